@@ -1,0 +1,31 @@
+// Time, as everything that waits sees it. Long-lived objects take a `Clock` in their options, so
+// that a test can run hours of a session in a moment.
+
+export type Cancel = () => void
+
+export interface Clock {
+  /** Wall time in milliseconds since 1970. It may jump when the computer's clock is set. */
+  now(): number
+  /** Milliseconds that never go back, for durations. */
+  monotonic(): number
+  /** Calls `run` once, `ms` from now, unless the returned function is called before. */
+  after(ms: number, run: () => void): Cancel
+  /** Calls `run` every `ms` until the returned function is called. */
+  every(ms: number, run: () => void): Cancel
+}
+
+// `setTimeout` fires at once beyond this.
+const LONGEST_TIMER = 2 ** 31 - 1
+
+export const systemClock: Clock = {
+  now: () => Date.now(),
+  monotonic: () => performance.now(),
+  after(ms, run) {
+    const timer = setTimeout(run, Math.min(ms, LONGEST_TIMER))
+    return () => clearTimeout(timer)
+  },
+  every(ms, run) {
+    const timer = setInterval(run, Math.min(ms, LONGEST_TIMER))
+    return () => clearInterval(timer)
+  },
+}

@@ -1,0 +1,22 @@
+// What everything else in the core stands on: ids and hashes, order keys, JSON values, automation
+// points and targets, events, log lines, retries and time.
+export * from './backoff.ts'
+export * from './base64url.ts'
+export * from './clock.ts'
+export * from './emitter.ts'
+export * from './hash.ts'
+export * from './ids.ts'
+export * from './json.ts'
+export * from './logger.ts'
+export {
+  DIGITS,
+  MAX_KEY_LENGTH,
+  SMALLEST_INTEGER,
+  ZERO,
+  compareOrdered,
+  isValidOrderKey,
+  keyBetween,
+  keysBetween,
+} from './order-keys.ts'
+export * from './points.ts'
+export * from './targets.ts'

@@ -1,0 +1,6 @@
+// The one door of the core: the session document, its schema, the sync protocol and its client, the
+// offline merge, and changes in words.
+export * from './base/index.ts'
+export * from './schema/index.ts'
+export * from './document/index.ts'
+export * from './protocol/index.ts'
