@@ -37,6 +37,9 @@ export type ValueSpec = SpecFlags &
     | { kind: 'json'; maxBytes: number; check?: ValueCheck }
   )
 
+/** Keys and their specs, in the schema's order. */
+export type KeyTable = Readonly<Record<string, ValueSpec>>
+
 /** Keys that begin with `prefix` and whose rest passes `suffix`. */
 export interface KeyFamily {
   prefix: string

@@ -1,0 +1,95 @@
+// The fixed keys of the master, of tracks with their take lanes, and of returns.
+import {
+  BOOLEAN,
+  COLOR,
+  ID,
+  INFO,
+  MAX_JSON_BYTES,
+  NAME,
+  int,
+  json,
+  nullable,
+  number,
+  oneOf,
+  required,
+  text,
+} from './specs.ts'
+import { checkRouting, checkSceneList } from './track-checks.ts'
+import type { KeyTable } from './types.ts'
+
+/** The name as typed, from which Live derives the name that it shows. */
+export const NAME_OWN = 'nameOwn'
+export const LINK_NAME_MAX = 64
+
+export const TRACK_DELAY: KeyTable = {
+  delay: number(-1_000_000, 1_000_000),
+  delaySamples: BOOLEAN,
+}
+
+export const PAN_PROPS: KeyTable = {
+  panMode: int(0, 1),
+  panL: number(-1, 1),
+  panR: number(-1, 1),
+}
+
+export const ROUTING_PROPS: KeyTable = {
+  inType: json(80, checkRouting),
+  inCh: text(128),
+  outType: json(80, checkRouting),
+  outCh: text(128),
+}
+
+export const ROUTING_KEYS: readonly string[] = Object.keys(ROUTING_PROPS)
+
+export const MASTER_KEYS: KeyTable = {
+  volume: number(0, 1),
+  pan: number(-1, 1),
+  color: COLOR,
+  ...TRACK_DELAY,
+  info: INFO,
+  ...PAN_PROPS,
+  crossfader: number(-1, 1),
+}
+
+export const TRACK_KEYS: KeyTable = {
+  kind: required(oneOf('midi', 'audio', 'group')),
+  name: NAME,
+  [NAME_OWN]: NAME,
+  color: COLOR,
+  mute: BOOLEAN,
+  solo: BOOLEAN,
+  volume: number(0, 1),
+  pan: number(-1, 1),
+  group: nullable(ID),
+  frozen: BOOLEAN,
+  ...TRACK_DELAY,
+  tuned: BOOLEAN,
+  link: nullable(text(LINK_NAME_MAX)),
+  info: INFO,
+  ...PAN_PROPS,
+  xfade: int(0, 2),
+  ...ROUTING_PROPS,
+  monitor: int(0, 2),
+  noStop: json(MAX_JSON_BYTES, checkSceneList),
+}
+
+export const RETURN_KEYS: KeyTable = {
+  name: NAME,
+  [NAME_OWN]: NAME,
+  color: COLOR,
+  mute: BOOLEAN,
+  solo: BOOLEAN,
+  volume: number(0, 1),
+  pan: number(-1, 1),
+  ...TRACK_DELAY,
+  info: INFO,
+  pre: BOOLEAN,
+  ...PAN_PROPS,
+  xfade: int(0, 2),
+  ...ROUTING_PROPS,
+}
+
+export const TAKE_KEYS: KeyTable = {
+  name: NAME,
+  info: INFO,
+}
