@@ -1,1 +1,23 @@
+// The sync protocol: the messages of both directions, presence, peer records and direct frames.
 export type * from './types.ts'
+export * from './direct-frames.ts'
+export {
+  CLIENT_KINDS,
+  HELPER_STATE_RE,
+  LEGACY_LIVE_MAJOR,
+  LIVE_EDITIONS,
+  LIVE_VERSION_RE,
+  SESSION_KINDS,
+  cleanText,
+  isPictureHash,
+  isValidColor,
+  liveMajorOf,
+  parseLiveInfo,
+  parseLiveMajor,
+  parseSessionKind,
+} from './peer-records.ts'
+export * from './presence-words.ts'
+export * from './presence.ts'
+export * from './protocol-version.ts'
+export { MAX_BEAT, isBeat, isCount, isStamp } from './value-checks.ts'
+export { isPlainObject as isObj } from '../base/index.ts'

@@ -1,0 +1,80 @@
+// What the relay sends to a client, and the check a client runs before it acts on it.
+import { isPlainObject } from '../base/index.ts'
+import { parseOps } from '../document/index.ts'
+import { SESSION_KEY_RE } from './client-messages.ts'
+import { isPictureHash, isValidColor } from './peer-records.ts'
+import { isMatch, readJson } from './value-checks.ts'
+import type { RelayMessage } from './types.ts'
+
+/** The same installation joined again. */
+export const REPLACED_CLOSE = 4001
+/** The relay inside the host's app stops because the host left. */
+export const HOST_LEFT_CLOSE = 4002
+
+/** Error codes after which a client doesn't try again, whatever the message's flag says. */
+export const FATAL_ERRORS: ReadonlySet<string> = new Set([
+  'unauthorized',
+  'not_found',
+  'room_full',
+  'incompatible',
+  'live_version',
+  'removed',
+  'banned',
+  'rekeyed',
+])
+
+export const BANNED_TEXT = "You can't join this session: the host has banned you."
+
+export function REMOVED_TEXT(by: string, ban: boolean): string {
+  return ban
+    ? `${by} removed you from this session and banned you: you can't join it again.`
+    : `${by} removed you from this session. You can join it again with its invite link.`
+}
+
+type Fields = Record<string, unknown>
+
+/** Types without an entry are unknown; those without a check are taken as they come. */
+const CHECKS = new Map<unknown, ((message: Fields) => boolean) | null>([
+  ['welcome', (m) => typeof m.clientId === 'string' && typeof m.seq === 'number'],
+  ['batch', (m) => typeof m.seq === 'number' && Array.isArray(m.ops)],
+  ['ack', null],
+  ['reject', null],
+  ['peer-join', null],
+  ['peer-leave', null],
+  ['peer-focus', null],
+  [
+    'peer-identity',
+    (m) =>
+      typeof m.clientId === 'string' &&
+      typeof m.name === 'string' &&
+      isValidColor(m.color) &&
+      (m.picture === undefined || isPictureHash(m.picture)),
+  ],
+  [
+    'peer-removed',
+    (m) =>
+      typeof m.clientId === 'string' &&
+      typeof m.name === 'string' &&
+      typeof m.by === 'string' &&
+      typeof m.ban === 'boolean',
+  ],
+  ['reply', (m) => typeof m.rid === 'string' && typeof m.ok === 'boolean'],
+  ['key', (m) => isMatch(SESSION_KEY_RE, m.key)],
+  ['error', null],
+  ['pong', null],
+])
+
+/** The message as received, or what is wrong with it. */
+export function parseServerMessage(text: string): RelayMessage | string {
+  const message = readJson(text)
+  if (message === undefined) return 'invalid JSON'
+  if (!isPlainObject(message) || typeof message.t !== 'string') return 'malformed message'
+  const check = CHECKS.get(message.t)
+  if (check === undefined) return 'unknown message type'
+  if (check && !check(message)) return `malformed ${message.t}`
+  if (message.t === 'batch') {
+    const ops = parseOps(message.ops)
+    if (typeof ops === 'string') return `unsupported batch from the relay: ${ops}`
+  }
+  return message as unknown as RelayMessage
+}
