@@ -19,5 +19,6 @@ export {
 export * from './presence-words.ts'
 export * from './presence.ts'
 export * from './protocol-version.ts'
+export * from './refusals.ts'
 export { MAX_BEAT, isBeat, isCount, isStamp } from './value-checks.ts'
 export { isPlainObject as isObj } from '../base/index.ts'

@@ -1,0 +1,26 @@
+// How a relay ends or refuses a connection, in codes and in words.
+
+/** The same installation joined again. */
+export const REPLACED_CLOSE = 4001
+/** The relay inside the host's app stops because the host left. */
+export const HOST_LEFT_CLOSE = 4002
+
+/** Error codes after which a client doesn't try again, whatever the message's flag says. */
+export const FATAL_ERRORS: ReadonlySet<string> = new Set([
+  'unauthorized',
+  'not_found',
+  'room_full',
+  'incompatible',
+  'live_version',
+  'removed',
+  'banned',
+  'rekeyed',
+])
+
+export const BANNED_TEXT = "You can't join this session: the host has banned you."
+
+export function REMOVED_TEXT(by: string, ban: boolean): string {
+  return ban
+    ? `${by} removed you from this session and banned you: you can't join it again.`
+    : `${by} removed you from this session. You can join it again with its invite link.`
+}
