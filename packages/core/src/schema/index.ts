@@ -7,8 +7,33 @@ export { CLIP_GROOVE_ID_KEY, CLIP_SCALE, FOLLOW_ACTION, MIDI_CLIP_PROGRAM } from
 export * from './conflict-checks.ts'
 export { CONFLICT_MAX_BYTES } from './conflict-keys.ts'
 export * from './device-checks.ts'
+export {
+  LONG_SETTING_MAX_BYTES,
+  NESTED_MAX_MAP_PREFIX,
+  PLUGIN_KNOB_PREFIX,
+  SETTING_MAX_BYTES,
+  isChainZoneKey,
+  isMaxMapKey,
+  isNestedChainKey,
+  isNestedMaxMapKey,
+  isPluginKnobKey,
+} from './device-families.ts'
+export * from './device-settings.ts'
+export { CLIP_SETTINGS, SEND_SWITCH_PREFIX } from './families.ts'
 export * from './file-refs.ts'
+export * from './key-groups.ts'
 export * from './limits.ts'
+export * from './max-maps.ts'
+export * from './nested-sounds.ts'
+export * from './note-tools.ts'
+export {
+  OVERRIDE_MIXER,
+  OVERRIDE_PREFIX,
+  SEND_PREFIX,
+  isOverridable,
+  isOverrideKey,
+} from './overrides.ts'
+export * from './passages.ts'
 export * from './plugin-content.ts'
 export { NODE_TYPES, SCHEMA, isNodeType, specFor } from './schema.ts'
 export * from './song-checks.ts'
