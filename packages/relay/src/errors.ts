@@ -1,0 +1,11 @@
+// Failures that the relay's HTTP API answers with a status and words of its own.
+
+export class StatusError extends Error {
+  readonly status: number
+
+  /** The message is English text for the client. */
+  constructor(status: number, message: string) {
+    super(message)
+    this.status = status
+  }
+}
