@@ -1,0 +1,7 @@
+// Work done offline, merged into the session; and what undo, held work and decisions need of it.
+export type * from './types.ts'
+export { conflictId } from './conflict-id.ts'
+export { keptOps } from './kept-ops.ts'
+export { NODE_KEY, provenanceOf } from './provenance.ts'
+export { collateralKeys, refTarget, splitRefs, targetRef } from './references.ts'
+export { TYPE_RANK, createOpOf, depth, inverseOps, moveOpOf, recreateOps } from './remake.ts'

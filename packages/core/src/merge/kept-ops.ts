@@ -1,0 +1,50 @@
+// Held operations must still find their nodes after someone else's delete: what they need is made
+// again before them.
+import type { Doc, DocOp } from '../document/index.ts'
+import { SCHEMA } from '../schema/index.ts'
+import { createOpsOf, inCreationOrder, nodesOf } from './remake.ts'
+
+/**
+ * What has to be made again so that `ops` still apply once the nodes `taken` are gone, or null when
+ * they need none of them. `view` is the document before the delete.
+ */
+export function keptOps(
+  view: Doc,
+  ops: readonly DocOp[],
+  taken: ReadonlySet<string>,
+): DocOp[] | null {
+  const made = new Set(ops.filter((op) => op.op === 'create').map((op) => op.id))
+  const isLost = (id: unknown): id is string =>
+    typeof id === 'string' && taken.has(id) && !made.has(id)
+  /** Needed as they are, without what is inside them. */
+  const alone = new Set<string>()
+  /** Needed with everything that went with them. */
+  const whole = new Set<string>()
+  const need = (id: unknown): void => {
+    if (isLost(id) && !whole.has(id)) alone.add(id)
+  }
+
+  for (const op of ops) {
+    if (op.op === 'delete') continue
+    if (op.op !== 'create' && isLost(op.id)) whole.add(op.id)
+    if (op.op === 'create' || op.op === 'move') need(op.parent)
+    if (op.op === 'create' || op.op === 'set') need(op.props.group)
+  }
+  // A set's walk reaches what is added to it meanwhile, here and below.
+  for (const id of whole) {
+    for (const inside of view.deletionEffects(id).deleted) if (isLost(inside)) whole.add(inside)
+  }
+  const visit = (id: string): void => {
+    const node = view.get(id)
+    need(node?.parent)
+    if (node?.type === 'track') need(node.props.group)
+  }
+  for (const id of whole) visit(id)
+  for (const id of made) visit(id)
+  for (const id of alone) visit(id)
+
+  const needed = nodesOf(view, new Set([...alone, ...whole])).filter(
+    (node) => SCHEMA[node.type].singleton === undefined,
+  )
+  return needed.length > 0 ? createOpsOf(inCreationOrder(view, needed)) : null
+}

@@ -1,0 +1,131 @@
+// Operations that make nodes again or take operations back, read from a document that still has what
+// they need.
+import { pointsWithin } from '../base/index.ts'
+import type { Point } from '../base/index.ts'
+import type { CreateOp, Doc, DocNode, DocOp, MoveOp, Props, SetOp } from '../document/index.ts'
+import { SCHEMA } from '../schema/index.ts'
+import type { NodeType } from '../schema/index.ts'
+import { cloneValue } from '../base/index.ts'
+import { collateralKeys, splitRefs } from './references.ts'
+
+/** Among nodes of one depth, what others need comes first. */
+export const TYPE_RANK: Readonly<Record<NodeType, number>> = {
+  song: 0,
+  master: 0,
+  track: 1,
+  return: 1,
+  scene: 1,
+  locator: 1,
+  groove: 1,
+  device: 2,
+  take: 2,
+  clip: 3,
+  lane: 3,
+  note: 4,
+  envelope: 4,
+  conflict: 5,
+}
+
+/** The number of a node's ancestors. */
+export function depth(doc: Doc, node: DocNode): number {
+  let ancestors = 0
+  for (let up = parentOf(doc, node); up; up = parentOf(doc, up)) ancestors++
+  return ancestors
+}
+
+const parentOf = (doc: Doc, node: DocNode): DocNode | undefined =>
+  node.parent === null ? undefined : doc.get(node.parent)
+
+/** Every parent, scene, take lane and device before what needs it; ties keep their order. */
+export function inCreationOrder(doc: Doc, nodes: Iterable<DocNode>): DocNode[] {
+  const ranked = Array.from(nodes, (node) => ({ node, depth: depth(doc, node) }))
+  ranked.sort((a, b) => a.depth - b.depth || TYPE_RANK[a.node.type] - TYPE_RANK[b.node.type])
+  return ranked.map(({ node }) => node)
+}
+
+const orderOf = (node: DocNode): { order?: string | null } =>
+  SCHEMA[node.type].ordered ? { order: node.order } : {}
+
+export const createOpOf = (node: DocNode): CreateOp => ({
+  op: 'create',
+  id: node.id,
+  type: node.type,
+  parent: node.parent!,
+  ...orderOf(node),
+  props: cloneValue(node.props),
+})
+
+export const moveOpOf = (node: DocNode, parent: string): MoveOp => ({
+  op: 'move',
+  id: node.id,
+  parent,
+  ...orderOf(node),
+})
+
+/** Gives a node those of the keys that it has now, or null when it has none of them. */
+export function setOpOf(node: DocNode, keys: Iterable<string>): SetOp | null {
+  const props: Props = {}
+  for (const key of keys) {
+    const value = node.props[key]
+    if (value !== undefined) props[key] = cloneValue(value)
+  }
+  return Object.keys(props).length > 0 ? { op: 'set', id: node.id, props } : null
+}
+
+/** Creates of the nodes, then the references that need all of them. */
+export function createOpsOf(nodes: readonly DocNode[]): DocOp[] {
+  const creates = nodes.map(createOpOf)
+  const refs = creates.flatMap((create): SetOp[] => {
+    const props = splitRefs(create)
+    return props ? [{ op: 'set', id: create.id, props }] : []
+  })
+  return [...creates, ...refs]
+}
+
+/** What makes a delete of `root` undone: the nodes it takes, and what it clears on others. */
+export function recreateOps(doc: Doc, rootId: string, skip?: (node: DocNode) => boolean): DocOp[] {
+  const root = doc.get(rootId)
+  if (!root) return []
+  const { deleted, changed } = doc.deletionEffects(rootId)
+  const nodes = nodesOf(doc, deleted).filter((node) => !skip?.(node))
+  const restored = nodesOf(doc, changed).flatMap(
+    (node) => setOpOf(node, collateralKeys(root.type, root.id, node.type)) ?? [],
+  )
+  return [...createOpsOf(inCreationOrder(doc, nodes)), ...restored]
+}
+
+/** Those of the ids that the document has. */
+export const nodesOf = (doc: Doc, ids: Iterable<string>): DocNode[] =>
+  Array.from(ids, (id) => doc.get(id)).filter((node) => node !== undefined)
+
+/** What takes the operations back; `doc` is the document before them. */
+export function inverseOps(doc: Doc, ops: readonly DocOp[]): DocOp[] {
+  const made = new Set(ops.filter((op) => op.op === 'create').map((op) => op.id))
+  return ops.flatMap((op) => inverseOf(doc, op, made))
+}
+
+function inverseOf(doc: Doc, op: DocOp, made: ReadonlySet<string>): DocOp[] {
+  if (op.op === 'create') {
+    // What hangs under another new node goes with it.
+    return doc.has(op.id) || made.has(op.parent) ? [] : [{ op: 'delete', id: op.id }]
+  }
+  const node = doc.get(op.id)
+  if (!node) return []
+  switch (op.op) {
+    case 'set': {
+      const set = setOpOf(node, Object.keys(op.props))
+      return set ? [set] : []
+    }
+    case 'splice': {
+      const points = Array.isArray(node.props.points) ? (node.props.points as Point[]) : []
+      const { from, to } = op
+      return [
+        { op: 'splice', id: node.id, from, to, points: cloneValue(pointsWithin(points, from, to)) },
+      ]
+    }
+    case 'move':
+      return node.parent === null ? [] : [moveOpOf(node, node.parent)]
+    case 'delete':
+      return recreateOps(doc, node.id)
+  }
+}
