@@ -1,0 +1,46 @@
+// The connection to the Remote Script inside Live, and what it says of itself.
+export { BridgeError, SCRIPT_UNREAD } from './bridge-error.ts'
+export type { BridgeErrorCode } from './bridge-error.ts'
+export type { LiveBridgeOptions } from './bridge-connection.ts'
+export { defaultDevicesFile } from './devices-file.ts'
+export { defaultDiscoveryFile, readDiscovery } from './discovery.ts'
+export type { Discovery, Endpoint } from './discovery.ts'
+export { EDITION_HAS, EDITION_LIMITS, PRODUCTS, parseEdition, parseLimitsBox } from './edition.ts'
+export type { LimitsBox, LiveEdition } from './edition.ts'
+export {
+  DevicePresetError,
+  GrooveFileError,
+  LivePluginsError,
+  PluginStateError,
+  SaveAsError,
+} from './export-errors.ts'
+export { plainHelperDetail, plainNative } from './helper-words.ts'
+export { LiveBridge } from './live-bridge.ts'
+export type * from './live-bridge.ts'
+export { isLiveNode } from './live-records.ts'
+export type {
+  ApplyAnswer,
+  CommandResult,
+  LiveChanges,
+  LiveFocus,
+  LiveNode,
+  LiveSnapshot,
+  LiveUpsert,
+} from './live-records.ts'
+export type { Message, OrderLists } from './message.ts'
+export { parseInput, parseModal } from './modal.ts'
+export type { LiveInput, ModalState } from './modal.ts'
+export type {
+  AutomationNews,
+  BridgeEvents,
+  LaneNews,
+  PlayerNews,
+  ShadowNews,
+  UndoKey,
+} from './pushed.ts'
+export * from './readiness.ts'
+export { requestWords } from './requests.ts'
+export type { Request } from './requests.ts'
+export { STEP_KINDS, parseHist } from './undo-history.ts'
+export type { StepKind, UndoHist, UndoStep } from './undo-history.ts'
+export type { LivePlayer, LiveService, LiveSet, Welcome } from './welcome.ts'

@@ -1,0 +1,497 @@
+// All that the engine asks of Live and tells it: a method each, every answer read field by field.
+import { isPlainObject } from '@vantoro/core'
+import { BridgeConnection } from './bridge-connection.ts'
+import { BridgeError, scriptUnread } from './bridge-error.ts'
+import {
+  DevicePresetError,
+  GrooveFileError,
+  LivePluginsError,
+  PluginStateError,
+  SaveAsError,
+} from './export-errors.ts'
+import type { LiveRefusalClass } from './export-errors.ts'
+import type { ApplyAnswer, LiveFocus, LiveSnapshot } from './live-records.ts'
+import { numberOf, orderLists, textOf } from './message.ts'
+import type { Message } from './message.ts'
+import { hasFeature } from './readiness.ts'
+import { stepText } from './undo-history.ts'
+import { readSet } from './welcome.ts'
+import type { LiveSet, Welcome } from './welcome.ts'
+
+const SNAPSHOT_MS = 120_000
+const EXPORT_MS = 40_000
+const LOOP_MS = 60_000
+const SAVE_MS = 130_000
+const RESYNC_MS = 300_000
+const NOTE_MS = 10_000
+const QUICK_MS = 5000
+
+const SCRIPT_TOO_OLD =
+  "Vantoro in this Live is out of date and can't save the Set under another name until Live is restarted"
+
+/** One instruction for Live; `c` names its kind. */
+export type LiveCommand = Readonly<{ c: string; [field: string]: unknown }>
+
+export interface WholeSnapshot extends LiveSnapshot {
+  focus: LiveFocus | null
+  set?: LiveSet
+}
+
+interface LiveFile {
+  path: string
+  size: number
+}
+export interface DeviceFile extends LiveFile {
+  cls: string
+  /** Microseconds for which Live was held up. */
+  us: number
+}
+export interface ClipFile extends LiveFile {
+  kind: 'audio' | 'midi'
+  us: number
+}
+export interface PluginStateFile extends LiveFile {
+  crc: number
+  uid: string
+  pstate?: string
+}
+export interface SavedSet extends LiveFile {
+  project: boolean
+  clean: boolean
+}
+export interface LoopFile extends LiveFile {
+  frames: number
+  crc: number
+  channels: number
+}
+export interface BlobFile {
+  path: string
+  n: number
+  crc: number
+  has: number
+}
+
+/** What Live can do with Set files. */
+export interface AlsInfo {
+  /** Write a copy of the open Set. */
+  docsave: boolean
+  /** Put tracks of another Set file in place, and several in one go. */
+  alsLoad: boolean
+  alsBatch: boolean
+  alsDevices?: true
+  saveAs?: true
+  gen?: number
+  state?: string
+  /** The Set's tracks in their flat order, null where the script knows none. */
+  flat?: (string | null)[]
+}
+
+export interface ResyncedTracks {
+  ok: boolean
+  replaced: unknown[]
+  failed: unknown[]
+  undoSteps?: number
+  code?: string
+  reason?: string
+}
+
+export type PluginFormat = 'vst2' | 'vst3'
+export interface LivePlugins {
+  vst3: number | null
+  vst2: number | null
+  scanning: boolean
+  /** False where all of Live's switches for the format are off. */
+  gates: Record<PluginFormat, boolean> | null
+  opened: PluginFormat[]
+  player?: { installed: boolean; fx: boolean; tap?: boolean }
+}
+
+export interface FlashItem {
+  id: string
+  kind: string
+  /** The object that it belongs to. */
+  ref?: string
+  index?: number
+  key?: string
+}
+
+export interface UndoneStep {
+  done: boolean
+  code?: string
+  text?: string
+}
+export interface UndoKeysState {
+  state: string
+  [field: string]: unknown
+}
+
+const FORMATS: readonly PluginFormat[] = ['vst2', 'vst3']
+
+export class LiveBridge extends BridgeConnection {
+  async snapshot(): Promise<WholeSnapshot> {
+    const { nodes, orders, focus, set } = await this.request({ t: 'snapshot' }, SNAPSHOT_MS)
+    if (!Array.isArray(nodes)) throw scriptUnread()
+    return {
+      nodes: this.records.nodes(nodes),
+      orders: orderLists(orders),
+      focus: isPlainObject(focus) ? (focus as LiveFocus) : null,
+      ...(isPlainObject(set) && { set: readSet(set) }),
+    }
+  }
+
+  async apply(cmds: readonly LiveCommand[], timeoutMs?: number): Promise<ApplyAnswer> {
+    const { message, seq } = await this.ask({ t: 'apply', cmds }, timeoutMs)
+    return this.records.applied(message, seq)
+  }
+
+  // ---- files that Live writes ----
+
+  async exportDevice(
+    id: string,
+    name?: string,
+    { watch, inner }: { watch?: boolean; inner?: string } = {},
+  ): Promise<DeviceFile> {
+    const fields = { id, ...(name && { name }), ...(watch && { watch }), ...given({ inner }) }
+    const answer = await this.device('export', fields, EXPORT_MS)
+    const file = fileOf(answer, DevicePresetError, 'Live could not save the device as a preset')
+    return { ...file, cls: textOf(answer.cls), us: heldUp(answer) }
+  }
+
+  async exportClip(id: string, { watch }: { watch?: boolean } = {}): Promise<ClipFile> {
+    const answer = await this.device('cexport', { id, ...(watch && { watch }) }, EXPORT_MS)
+    const file = fileOf(answer, DevicePresetError, 'Live could not write the clip')
+    return { ...file, kind: answer.kind === 'audio' ? 'audio' : 'midi', us: heldUp(answer) }
+  }
+
+  async exportPluginState(id: string, inner?: string, peek = false): Promise<PluginStateFile> {
+    const fields = { id, ...given({ inner }), ...(peek && { peek }) }
+    const answer = await this.device('pstate', fields, EXPORT_MS)
+    const file = fileOf(answer, PluginStateError, "Live could not give the plug-in's state")
+    const pstate = textOf(answer.pstate)
+    return {
+      ...file,
+      crc: numberOf(answer.crc),
+      uid: textOf(answer.uid),
+      ...(pstate && { pstate }),
+    }
+  }
+
+  async exportGroove(id: string): Promise<LiveFile> {
+    const answer = await this.device('grooveget', { id }, EXPORT_MS)
+    return fileOf(answer, GrooveFileError, 'Live could not write the groove to a file')
+  }
+
+  async exportLoop(id: string): Promise<LoopFile> {
+    const answer = await this.device('loopget', { id }, LOOP_MS)
+    const path = pathOf(answer, "Live could not give the Looper's loop")
+    const { frames, crc, channels, size } = answer
+    return {
+      path,
+      frames: numberOf(frames),
+      crc: numberOf(crc),
+      channels: numberOf(channels),
+      size: numberOf(size),
+    }
+  }
+
+  async exportBlob(id: string): Promise<BlobFile> {
+    const answer = await this.device('blobget', { id }, EXPORT_MS)
+    const path = pathOf(answer, "Live could not give the Max patch's BlobSlot")
+    return { path, n: numberOf(answer.n), crc: numberOf(answer.crc), has: numberOf(answer.has) }
+  }
+
+  // ---- the Set as a file ----
+
+  async alsInfo(): Promise<AlsInfo> {
+    if (!hasFeature(this.welcome, 'als-resync')) {
+      return { docsave: false, alsLoad: false, alsBatch: false }
+    }
+    const { docsave, alsLoad, alsBatch, alsDevices, saveAs, gen, state, flat } = await this.device(
+      'alsinfo',
+      {},
+      NOTE_MS,
+    )
+    return {
+      docsave: docsave === true,
+      alsLoad: alsLoad === true,
+      alsBatch: alsBatch === true,
+      ...(alsDevices === true && { alsDevices }),
+      ...(saveAs === true && { saveAs }),
+      ...(typeof gen === 'number' && { gen }),
+      ...(typeof state === 'string' && { state }),
+      ...(Array.isArray(flat) && { flat: flat.map((id) => (typeof id === 'string' ? id : null)) }),
+    }
+  }
+
+  async saveSetCopy(): Promise<LiveFile> {
+    const answer = await this.device('alssave', {}, SAVE_MS)
+    return fileOf(answer, DevicePresetError, 'Live wrote no copy of the Set', 'no_file')
+  }
+
+  async saveSetAs(
+    path: string,
+    { project, need = 0 }: { project?: boolean; need?: number } = {},
+  ): Promise<SavedSet> {
+    if (!hasFeature(this.welcome, 'als-resync')) {
+      throw new SaveAsError('unavailable', SCRIPT_TOO_OLD)
+    }
+    const wishes = { ...(project && { project }), ...(need > 0 && { need: Math.round(need) }) }
+    const answer = await this.device('saveas', { path, ...wishes }, SAVE_MS)
+    if (!wrotePath(answer)) {
+      const { code, reason } = refusalOf(answer, "Live didn't save the Set")
+      const gen = typeof answer.gen === 'number' ? answer.gen : undefined
+      throw new SaveAsError(code, reason, gen)
+    }
+    return {
+      path: answer.path,
+      size: numberOf(answer.size),
+      project: answer.project === true,
+      clean: answer.clean === true,
+    }
+  }
+
+  async resyncTracks(
+    path: string,
+    tracks: readonly unknown[],
+    timeoutMs = RESYNC_MS,
+  ): Promise<ResyncedTracks> {
+    const answer = await this.device('resync', { path, tracks }, timeoutMs)
+    const { ok, replaced, failed, undoSteps, code, reason } = answer
+    return {
+      ok: ok === true,
+      replaced: Array.isArray(replaced) ? replaced : [],
+      failed: Array.isArray(failed) ? failed : [],
+      ...(typeof undoSteps === 'number' && { undoSteps }),
+      ...(typeof code === 'string' && { code }),
+      ...(typeof reason === 'string' && { reason }),
+    }
+  }
+
+  /** Notes in the Set which session it belongs to. */
+  async mark(room: string, server: string): Promise<boolean> {
+    if (!hasFeature(this.welcome, 'mark')) return false
+    const { ok } = await this.request({ t: 'mark', room, server }, NOTE_MS)
+    if (ok !== true) return false
+    if (this.welcome) this.welcome.set = { ...this.welcome.set, room }
+    return true
+  }
+
+  /** Notes in the Set which resume point it was saved with; null takes the note out. */
+  async notePoint(id: string | null): Promise<boolean> {
+    if (!hasFeature(this.welcome, 'set-point')) return false
+    const what = id === null ? { clear: true } : { id }
+    const answer = await this.answerOrNull({ t: 'point', ...what }, NOTE_MS)
+    if (answer?.ok !== true) return false
+    if (id === null) delete this.welcome?.set.point
+    return true
+  }
+
+  /** How much the open Set holds; null when Live doesn't tell. */
+  async contents(): Promise<{ tracks: number; clips: number; devices: number } | null> {
+    if (!hasFeature(this.welcome, 'set-contents')) return null
+    const answer = await this.answerOrNull({ t: 'contents' }, QUICK_MS)
+    const { tracks, clips, devices } = answer ?? {}
+    return isAmount(tracks) && isAmount(clips) && isAmount(devices)
+      ? { tracks, clips, devices }
+      : null
+  }
+
+  // ---- plug-ins ----
+
+  /** Has Live read its plug-in list again, with the switches of the formats in `open` turned on. */
+  async reloadLivePlugins({
+    open = [],
+    peek,
+  }: { open?: readonly PluginFormat[]; peek?: boolean } = {}): Promise<LivePlugins> {
+    const wishes = { ...(open.length > 0 && { open }), ...(peek && { peek }) }
+    const answer = await this.device('plugins', wishes, EXPORT_MS)
+    if (answer.ok !== true) {
+      const { code, reason } = refusalOf(answer, 'Live could not read its plug-in list again')
+      throw new LivePluginsError(code, reason)
+    }
+    const { vst3, vst2, scanning, gates, opened, player } = answer
+    const plugins: LivePlugins = {
+      vst3: typeof vst3 === 'number' ? vst3 : null,
+      vst2: typeof vst2 === 'number' ? vst2 : null,
+      scanning: scanning === true,
+      gates: isPlainObject(gates) ? { vst3: gates.vst3 === true, vst2: gates.vst2 === true } : null,
+      opened: Array.isArray(opened)
+        ? opened.flatMap((format) => FORMATS.filter((known) => known === format))
+        : [],
+    }
+    if (isPlainObject(player)) {
+      const { installed, fx, tap } = player
+      plugins.player = {
+        installed: installed === true,
+        fx: fx === true,
+        ...(typeof tap === 'boolean' && { tap }),
+      }
+      if (this.welcome?.player) Object.assign(this.welcome.player, plugins.player)
+    }
+    return plugins
+  }
+
+  // ---- Live's undo ----
+
+  /** Has Live leave its undo keys to the app; null when nothing is known of them. */
+  async undoKeys(on: boolean): Promise<UndoKeysState | null> {
+    if (!this.isOpen || !hasFeature(this.welcome, 'undo-keys')) return null
+    const answer = await this.answerOrNull({ t: 'undo', op: 'arm', undo: on, redo: on }, QUICK_MS)
+    if (answer?.ok === true) return isKeysState(answer.info) ? answer.info : null
+    if (answer?.ok !== false) return null
+    const { state, reason } = answer
+    return {
+      state: typeof state === 'string' ? state : 'off',
+      ...(typeof reason === 'string' && { reason }),
+    }
+  }
+
+  /** Whether Live reports its undo history from now on. */
+  async undoHistory(on: boolean): Promise<boolean> {
+    if (!this.isOpen || !hasFeature(this.welcome, 'undo-live')) return false
+    const answer = await this.answerOrNull({ t: 'undo', op: 'hist', on }, QUICK_MS)
+    return answer?.ok === true
+  }
+
+  /** Takes back or brings back the step with this serial, if it is still the next one. */
+  async undoLive(which: 'undo' | 'redo', serial: number): Promise<UndoneStep> {
+    if (!this.isOpen || !hasFeature(this.welcome, 'undo-live')) {
+      return { done: false, code: 'unsupported' }
+    }
+    try {
+      const request = { t: 'undo', op: 'live', which, serial }
+      const { done, code, text } = await this.request(request, QUICK_MS)
+      const name = stepText(text)
+      return {
+        done: done === true,
+        ...(typeof code === 'string' && { code }),
+        ...(name && { text: name }),
+      }
+    } catch (error) {
+      const timedOut = error instanceof BridgeError && error.code === 'timeout'
+      return { done: false, code: timedOut ? 'timeout' : 'failed' }
+    }
+  }
+
+  // ---- diagnostics ----
+
+  /** The round trip in milliseconds. */
+  async ping(): Promise<number> {
+    const from = this.clock.monotonic()
+    await this.request({ t: 'ping' }, QUICK_MS)
+    return this.clock.monotonic() - from
+  }
+
+  async shadows(): Promise<unknown> {
+    return (await this.request({ t: 'shadows' }, 20_000)).report
+  }
+
+  async probe(): Promise<unknown> {
+    return (await this.request({ t: 'probe' }, 60_000)).report
+  }
+
+  introspect(): Promise<Message> {
+    return this.request({ t: 'introspect' }, 120_000)
+  }
+
+  async debug(message: Message): Promise<unknown> {
+    return (await this.request({ ...message, t: 'debug' })).result
+  }
+
+  // ---- what Live shows; no answer comes ----
+
+  /** A line in Live's status line. */
+  notify(text: string): void {
+    this.sendRaw({ t: 'notify', text })
+  }
+
+  /** Lights up what a collaborator changed. */
+  flash(by: { name: string; color: string }, items: readonly FlashItem[]): void {
+    if (items.length === 0 || !hasFeature(this.welcome, 'flash')) return
+    this.sendRaw({ t: 'flash', by, items: flashItemsFor(this.welcome, items) })
+  }
+
+  /** Shows where the collaborators are. */
+  presence(peers: readonly object[], avatars?: object): void {
+    if (!hasFeature(this.welcome, 'presence')) return
+    this.sendRaw({ t: 'presence', peers, ...given({ avatars }) })
+  }
+
+  prefs(prefs: object): void {
+    if (hasFeature(this.welcome, 'prefs')) this.sendRaw({ ...prefs, t: 'prefs' })
+  }
+
+  private device(op: string, fields: object, timeoutMs: number): Promise<Message> {
+    return this.request({ t: 'device', op, ...fields }, timeoutMs)
+  }
+
+  /** For questions whose asker only needs a yes: no failure reaches it. */
+  private async answerOrNull(
+    request: { t: string; [field: string]: unknown },
+    timeoutMs: number,
+  ): Promise<Message | null> {
+    try {
+      return await this.request(request, timeoutMs)
+    } catch {
+      return null
+    }
+  }
+}
+
+/** An older script can't show single devices or knobs inside them: it shows their tracks. */
+function flashItemsFor(welcome: Welcome | null, items: readonly FlashItem[]): readonly FlashItem[] {
+  const devices = hasFeature(welcome, 'flash-device')
+  const nested = hasFeature(welcome, 'flash-nested')
+  const isTooNew = ({ kind, key }: FlashItem): boolean =>
+    (kind === 'device' && !devices) || (key !== undefined && !nested)
+  const tooNew = items.filter(isTooNew)
+  if (tooNew.length === 0) return items
+  const tracks = new Set(tooNew.map(({ ref }) => ref).filter((ref) => ref !== undefined))
+  return [
+    ...items.filter((item) => !isTooNew(item)),
+    ...Array.from(tracks, (id) => ({ id, kind: 'track' })),
+  ]
+}
+
+const isAmount = (value: unknown): value is number => typeof value === 'number' && value >= 0
+
+const isKeysState = (value: unknown): value is UndoKeysState =>
+  isPlainObject(value) && typeof value.state === 'string'
+
+/** Only the fields that have a value. */
+const given = (fields: Record<string, unknown>): Record<string, unknown> =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
+
+const wrotePath = (answer: Message): answer is Message & { path: string } =>
+  answer.ok === true && typeof answer.path === 'string'
+
+const refusalOf = (
+  { code, reason }: Message,
+  otherwise: string,
+  otherCode = 'failed',
+): { code: string; reason: string } => ({
+  code: typeof code === 'string' ? code : otherCode,
+  reason: typeof reason === 'string' ? reason : otherwise,
+})
+
+function fileOf(
+  answer: Message,
+  Refusal: LiveRefusalClass,
+  otherwise: string,
+  otherCode?: string,
+): LiveFile {
+  if (wrotePath(answer)) return { path: answer.path, size: numberOf(answer.size) }
+  const { code, reason } = refusalOf(answer, otherwise, otherCode)
+  throw new Refusal(code, reason)
+}
+
+function pathOf(answer: Message, otherwise: string): string {
+  if (wrotePath(answer)) return answer.path
+  const { code } = answer
+  const error = new Error(refusalOf(answer, otherwise).reason)
+  throw typeof code === 'string' ? Object.assign(error, { code }) : error
+}
+
+function heldUp({ us }: Message): number {
+  return Number.isFinite(us) && (us as number) > 0 ? (us as number) : 0
+}

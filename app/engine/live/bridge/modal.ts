@@ -1,0 +1,53 @@
+// What the script says about Live's dialogs and about the person's hands.
+import { isPlainObject } from '@vantoro/core'
+
+const LONGEST_LINE = 240
+
+export interface ModalState {
+  /** Live waits on a dialog. */
+  waiting: boolean
+  what?: 'message' | 'window'
+  inside?: boolean
+  /** The dialog holds Live up. */
+  held?: boolean
+  line?: string
+  /** Wall time at which the wait began. */
+  since?: number
+  box?: [number, number]
+  answered?: number
+  answering?: boolean
+}
+
+export function parseModal(value: unknown): ModalState | null {
+  if (!isPlainObject(value) || typeof value.waiting !== 'boolean') return null
+  const { what, inside, held, line, since, box, answered, answering } = value
+  const state: ModalState = { waiting: value.waiting }
+  if (what === 'message' || what === 'window') state.what = what
+  if (typeof inside === 'boolean') state.inside = inside
+  if (typeof held === 'boolean') state.held = held
+  if (typeof line === 'string') state.line = line.slice(0, LONGEST_LINE)
+  if (Number.isFinite(since)) state.since = since as number
+  if (Array.isArray(box) && box.length === 2 && box.every((n) => typeof n === 'number')) {
+    state.box = box as [number, number]
+  }
+  if (Number.isFinite(answered)) state.answered = answered as number
+  if (typeof answering === 'boolean') state.answering = answering
+  return state
+}
+
+/** Unless `says` is true, nothing is known of `busy` and `held`. */
+export interface LiveInput {
+  says: boolean
+  /** The person works in Live now. */
+  busy: boolean
+  /** A mouse button or a key is held down. */
+  held: boolean
+  /** Live's window is in front. */
+  front: boolean
+}
+
+export function parseInput(value: unknown): LiveInput | null {
+  if (!isPlainObject(value) || typeof value.says !== 'boolean') return null
+  const { says, busy, held, front } = value
+  return { says, busy: busy === true, held: held === true, front: front === true }
+}

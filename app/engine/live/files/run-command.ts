@@ -1,0 +1,26 @@
+// The one way to the system's own programs, so that a test can answer for any system.
+import { execFile } from 'node:child_process'
+
+export interface CommandOutcome {
+  /** Null when the program couldn't be started or didn't end in time. */
+  code: number | null
+  stdout: string
+}
+
+/** Never fails: what went wrong shows in the outcome. */
+export type RunCommand = (
+  program: string,
+  args: readonly string[],
+  timeoutMs: number,
+) => Promise<CommandOutcome>
+
+const MOST_OUTPUT = 16 * 1024 * 1024
+
+export const runCommand: RunCommand = (program, args, timeoutMs) =>
+  new Promise((resolve) => {
+    const options = { timeout: timeoutMs, maxBuffer: MOST_OUTPUT, windowsHide: true }
+    const child = execFile(program, args, options, (_error, stdout) => {
+      resolve({ code: child.exitCode, stdout })
+    })
+    child.stdin?.end()
+  })

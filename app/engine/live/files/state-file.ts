@@ -1,0 +1,168 @@
+// Files are replaced whole: whoever reads one finds the old content or the new, never a part.
+import { randomBytes } from 'node:crypto'
+import { copyFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { chmod, mkdir, open, readFile, rename, rm } from 'node:fs/promises'
+import { dirname, posix, win32 } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+
+export const PRIVATE_FILE = 0o600
+const PRIVATE_FOLDER = 0o700
+
+/** Windows holds a file for a moment while something scans or indexes it. */
+const HELD: ReadonlySet<unknown> = new Set(['EPERM', 'EBUSY', 'EACCES'])
+const RETRIES = 5
+const RETRY_PAUSE_MS = 50
+
+export const errorCode = (error: unknown): unknown => (error as { code?: unknown } | null)?.code
+
+/** Whatever sweeps the folders knows a leftover by its ending, and its file by what stands before. */
+function temporaryName(path: string): string {
+  return `${path}.${process.pid}.${randomBytes(4).toString('hex')}.kestrin.tmp`
+}
+
+/**
+ * Replaces the file, its data flushed first. `ready` is asked right before the rename; when it says
+ * no, the file stays as it was and the answer is false.
+ */
+export async function replaceFile(
+  path: string,
+  data: string | Uint8Array,
+  ready: () => boolean | Promise<boolean> = () => true,
+  mode?: number,
+): Promise<boolean> {
+  await mkdir(dirname(path), { recursive: true })
+  const temporary = temporaryName(path)
+  try {
+    const file = await open(temporary, 'wx', mode)
+    try {
+      await file.writeFile(data)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    if (!(await ready())) return false
+    await renameWithRetry(temporary, path)
+    return true
+  } finally {
+    await rm(temporary, { force: true })
+  }
+}
+
+export async function writeJsonAtomic(
+  path: string,
+  value: unknown,
+  { private: isPrivate = false }: { private?: boolean } = {},
+): Promise<void> {
+  const text = JSON.stringify(value, null, 2) + '\n'
+  await replaceFile(path, text, undefined, isPrivate ? PRIVATE_FILE : undefined)
+}
+
+/** Replaces the file at once, by data or by a copy of another file, without flushing or retries. */
+export function putFileAtomicSync(
+  path: string,
+  what: { data: string | Uint8Array } | { from: string },
+): void {
+  const temporary = temporaryName(path)
+  try {
+    if ('data' in what) writeFileSync(temporary, what.data)
+    else copyFileSync(what.from, temporary)
+    renameSync(temporary, path)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+}
+
+export function renameWithRetry(
+  from: string,
+  to: string,
+  move: (from: string, to: string) => Promise<void> = rename,
+): Promise<void> {
+  return whileHeld(
+    () => move(from, to),
+    (error) => HELD.has(errorCode(error)),
+  )
+}
+
+async function whileHeld<T>(work: () => Promise<T>, isHeld: (error: unknown) => boolean) {
+  for (let retry = 1; ; retry++) {
+    try {
+      return await work()
+    } catch (error) {
+      if (!isHeld(error) || retry > RETRIES) throw error
+    }
+    await pause(retry * RETRY_PAUSE_MS)
+  }
+}
+
+/**
+ * The file's text, or null when there is none. A file that is there but can't be read is tried
+ * again for a moment and then throws: it must never count as empty.
+ */
+export async function readStateFile(
+  path: string,
+  read: (path: string) => Promise<string> = (file) => readFile(file, 'utf8'),
+): Promise<string | null> {
+  try {
+    return await whileHeld(
+      () => read(path),
+      (error) => errorCode(error) !== 'ENOENT',
+    )
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return null
+    throw error
+  }
+}
+
+/** The text's value, or nothing when it isn't JSON. */
+function jsonValue(text: string): unknown {
+  try {
+    return JSON.parse(text.charCodeAt(0) === 0xfeff ? text.slice(1) : text)
+  } catch {
+    return undefined
+  }
+}
+
+/** The file's value, or nothing when it is missing, can't be read or isn't JSON. */
+export async function readJson(path: string): Promise<unknown> {
+  try {
+    return jsonValue(await readFile(path, 'utf8'))
+  } catch {
+    return undefined
+  }
+}
+
+/** Like `readJson` for a file about to be replaced: throws when it is there but can't be read. */
+export async function readJsonToReplace(path: string): Promise<unknown> {
+  const text = await readStateFile(path)
+  return text === null ? undefined : jsonValue(text)
+}
+
+/** Makes a folder that only its owner may enter. */
+export async function privateDir(
+  path: string,
+  platform: NodeJS.Platform = process.platform,
+): Promise<void> {
+  await mkdir(path, { recursive: true, mode: PRIVATE_FOLDER })
+  // The folder may have stood there already, open to others.
+  if (platform !== 'win32') await chmod(path, PRIVATE_FOLDER).catch(() => {})
+}
+
+export function samePath(
+  a: string,
+  b: string,
+  platform: NodeJS.Platform = process.platform,
+): boolean {
+  const system = platform === 'win32' ? win32 : posix
+  const [one, other] = [system.resolve(a), system.resolve(b)]
+  if (platform !== 'win32' && platform !== 'darwin') return one === other
+  return one.toLowerCase() === other.toLowerCase()
+}
+
+export interface FileStamp {
+  mtimeMs: number
+  size: number
+}
+
+export const sameStamp = (a: FileStamp, b: FileStamp): boolean =>
+  a.mtimeMs === b.mtimeMs && a.size === b.size

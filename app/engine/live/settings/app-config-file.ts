@@ -1,0 +1,66 @@
+// app.json in the data folder. The engine starts without it, but never writes over settings that it
+// couldn't read.
+import { join } from 'node:path'
+import { newId } from '@vantoro/core'
+import { readJson, readJsonToReplace, writeJsonAtomic } from '../files/index.ts'
+import { sanitize } from './app-config.ts'
+import type { AppConfig } from './app-config.ts'
+import { configDir } from './data-folder.ts'
+
+const FILE = 'app.json'
+/** The settings of older versions: read while there are no newer ones, never written. */
+const LEGACY_FILE = 'agent.json'
+
+/** Keys to replace; one given as undefined is removed. */
+export type AppConfigPatch = { [Key in keyof AppConfig]?: AppConfig[Key] | undefined }
+
+/** The settings to start with. Never fails; to change them, use `updateAppConfig`. */
+export async function loadAppConfig(folder = configDir()): Promise<AppConfig> {
+  const value = await readJson(join(folder, FILE))
+  return sanitize(value === undefined ? await readJson(join(folder, LEGACY_FILE)) : value)
+}
+
+/** Writes the record whole, whatever the file holds. */
+export const saveAppConfig = (config: AppConfig, folder = configDir()): Promise<void> =>
+  writeJsonAtomic(join(folder, FILE), config)
+
+/** Lays the keys over the file's settings and saves them; answers the settings as they are then. */
+export const updateAppConfig = (patch: AppConfigPatch, folder?: string): Promise<AppConfig> =>
+  changeAppConfig((config) => withoutAbsent({ ...config, ...patch }), folder)
+
+/** This installation's id among its peers, made and saved on first use. */
+export async function ensurePeerId(folder?: string): Promise<string> {
+  const { peer } = await loadAppConfig(folder)
+  if (peer) return peer
+  const made = newId()
+  const config = await changeAppConfig((now) => (now.peer ? now : { ...now, peer: made }), folder)
+  return config.peer ?? made
+}
+
+let lastChange: Promise<unknown> = Promise.resolve()
+
+/** One change at a time; a failed one fails its caller only. */
+function changeAppConfig(
+  change: (now: AppConfig) => AppConfig,
+  folder = configDir(),
+): Promise<AppConfig> {
+  const changed = lastChange.then(async () => {
+    const now = await storedConfig(folder)
+    const next = change(now)
+    if (next !== now) await saveAppConfig(next, folder)
+    return next
+  })
+  lastChange = changed.catch(() => {})
+  return changed
+}
+
+/** Only a file that is missing or isn't JSON counts as empty: any other failure throws. */
+async function storedConfig(folder: string): Promise<AppConfig> {
+  const value = await readJsonToReplace(join(folder, FILE))
+  return sanitize(value === undefined ? await readJsonToReplace(join(folder, LEGACY_FILE)) : value)
+}
+
+function withoutAbsent(patched: AppConfigPatch): AppConfig {
+  const kept = Object.entries(patched).filter(([, value]) => value !== undefined)
+  return Object.fromEntries(kept) as AppConfig
+}

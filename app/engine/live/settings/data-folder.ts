@@ -1,0 +1,13 @@
+// Where this installation keeps its own files.
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+
+export type Environment = Readonly<Record<string, string | undefined>>
+
+/** The Remote Script's own folder, which no environment variable moves. */
+export const homeFolder = (): string => join(homedir(), '.kestrin')
+
+export const configDir = (env: Environment = process.env): string =>
+  env.KESTRIN_HOME || homeFolder()
+
+export const cacheDir = (env?: Environment): string => join(configDir(env), 'cache')

@@ -1,0 +1,51 @@
+// How this person hosts sessions: on this computer, on a relay, or privately across one.
+import { DEFAULT_RELAY_PORT, isPlainObject } from '@vantoro/core'
+import type { Environment } from './data-folder.ts'
+import { releaseBuild } from './release-build.ts'
+
+export type Hosting =
+  | { mode: 'local'; port: number }
+  | { mode: 'server'; url: string }
+  | { mode: 'private'; url: string }
+
+export const LOCAL_HOSTING: Hosting = { mode: 'local', port: DEFAULT_RELAY_PORT }
+
+const HTTP_URL = /^https?:\/\//i
+const RELAY_URL = /^https?:\/\/[^\s/]/i
+
+export const withoutTrailingSlashes = (url: string): string => {
+  let end = url.length
+  while (url[end - 1] === '/') end--
+  return url.slice(0, end)
+}
+
+export function sanitizeHosting(value: unknown): Hosting | undefined {
+  if (!isPlainObject(value)) return undefined
+  const { mode, port, url } = value
+  if (mode === 'local') {
+    const isPort = Number.isInteger(port) && (port as number) >= 1 && (port as number) <= 65_535
+    return isPort ? { mode, port: port as number } : undefined
+  }
+  if (typeof url !== 'string' || !HTTP_URL.test(url)) return undefined
+  if (mode === 'server') return { mode, url }
+  return mode === 'private' ? { mode, url: withoutTrailingSlashes(url) } : undefined
+}
+
+/** The hosted relay's address, which a release build carries. */
+export function givenRelay(env: Environment = process.env): string | null {
+  const address = releaseBuild()?.relayUrl ?? env.KESTRIN_RELAY_URL ?? ''
+  const url = withoutTrailingSlashes(address.trim())
+  return RELAY_URL.test(url) ? url : null
+}
+
+export function defaultHosting(env?: Environment): Hosting {
+  const url = givenRelay(env)
+  return url === null ? { ...LOCAL_HOSTING } : { mode: 'server', url }
+}
+
+/** The hosting in force. Where a relay is given, no other address is ever used. */
+export function hostingOf(chosen: Hosting | null | undefined, env?: Environment): Hosting {
+  if (!chosen) return defaultHosting(env)
+  const url = givenRelay(env)
+  return url === null || chosen.mode === 'local' ? chosen : { mode: chosen.mode, url }
+}

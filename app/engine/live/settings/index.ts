@@ -1,0 +1,12 @@
+// The data folder, the settings in it, and who this installation and this computer are.
+export { KNOWN_LIVES, THEMES, knownLiveOf, sanitize } from './app-config.ts'
+export type * from './app-config.ts'
+export * from './app-config-file.ts'
+export * from './data-folder.ts'
+export { LOCAL_HOSTING, defaultHosting, givenRelay, hostingOf, sanitizeHosting } from './hosting.ts'
+export type { Hosting } from './hosting.ts'
+export { machineId } from './machine-id.ts'
+export type { Machine } from './machine-id.ts'
+export { ensurePeerSecret } from './peer-secret.ts'
+export { releaseBuild } from './release-build.ts'
+export type { ReleaseBuild } from './release-build.ts'

@@ -1,0 +1,41 @@
+// The installation's own secret: relays know it again by a word made from it. It never leaves this
+// computer.
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { newSecret } from '@vantoro/core'
+import { PRIVATE_FILE, errorCode, readStateFile } from '../files/index.ts'
+import { configDir } from './data-folder.ts'
+
+const SECRET_FILE = 'installation.key'
+const SECRET_RE = /^[\w-]{32,64}$/
+const SECRET_BYTES = 32
+const REREADS = 10
+const REREAD_MS = 20
+
+export async function ensurePeerSecret(folder = configDir()): Promise<string> {
+  const file = join(folder, SECRET_FILE)
+  const stored = validSecret(await readStateFile(file))
+  if (stored) return stored
+  await mkdir(folder, { recursive: true })
+  const made = newSecret(SECRET_BYTES)
+  try {
+    await writeFile(file, made + '\n', { mode: PRIVATE_FILE, flag: 'wx' })
+    return made
+  } catch (error) {
+    if (errorCode(error) !== 'EEXIST') throw error
+  }
+  // Another engine made the file meanwhile and may still be writing it.
+  for (let reread = 0; reread < REREADS; reread++) {
+    await pause(REREAD_MS)
+    const theirs = validSecret(await readStateFile(file))
+    if (theirs) return theirs
+  }
+  await writeFile(file, made + '\n', { mode: PRIVATE_FILE })
+  return made
+}
+
+function validSecret(text: string | null): string | null {
+  const secret = text?.trim() ?? ''
+  return SECRET_RE.test(secret) ? secret : null
+}
