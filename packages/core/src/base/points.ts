@@ -14,6 +14,7 @@ export interface Splice {
 export type PointEquality = (a: Point, b: Point) => boolean
 
 export const MAX_POINTS = 250_000
+const MOST_ARGUMENTS = 10_000
 
 const timeOf = (point: Point): number => point[0]!
 
@@ -62,18 +63,11 @@ export function spliceRange(
 /** Replaces the covered points in place and returns them. */
 export function applySplice(points: Point[], splice: Splice): Point[] {
   const [start, end] = spliceRange(points, splice)
-  const removed = points.slice(start, end)
-  const grown = splice.points.length - removed.length
-  // Shifted by hand: spreading 250,000 points into `splice` would overflow the call stack.
-  if (grown > 0) {
-    const length = points.length
-    points.length += grown
-    points.copyWithin(end + grown, end, length)
-  } else if (grown < 0) {
-    points.copyWithin(end + grown, end)
-    points.length += grown
+  const removed = points.splice(start, end - start)
+  // In steps: a function takes only so many arguments.
+  for (let i = 0; i < splice.points.length; i += MOST_ARGUMENTS) {
+    points.splice(start + i, 0, ...splice.points.slice(i, i + MOST_ARGUMENTS))
   }
-  for (let i = 0; i < splice.points.length; i++) points[start + i] = splice.points[i]!
   return removed
 }
 

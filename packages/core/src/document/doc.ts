@@ -1,0 +1,127 @@
+// The session document: a tree of nodes under the song, held alike by every peer and every relay.
+// What it returns is its own, for reading only; it changes through operations.
+import { MASTER_ID, SONG_ID } from '../base/index.ts'
+import { specFor } from '../schema/index.ts'
+import type { NodeType } from '../schema/index.ts'
+import { applyCreate } from './create.ts'
+import { applyDelete, deletionEffects } from './delete.ts'
+import type { DeletionEffects } from './delete.ts'
+import { applyMove } from './move.ts'
+import { NodeStore } from './node-store.ts'
+import { cloneNode, drop } from './results.ts'
+import { applySet } from './set.ts'
+import { SCHEMA_VERSION, storeFromNodes, storeFromSnapshot } from './snapshots.ts'
+import { applySplice } from './splice.ts'
+import type { ApplyResult, DocNode, DocOp, DocSnapshot } from './types.ts'
+
+export class Doc {
+  private readonly store: NodeStore
+
+  private constructor(store: NodeStore) {
+    this.store = store
+  }
+
+  /** A document with only the song and the master. */
+  static empty(): Doc {
+    const store = new NodeStore()
+    store.insert({ id: SONG_ID, type: 'song', parent: null, order: null, props: {} })
+    store.insert({ id: MASTER_ID, type: 'master', parent: SONG_ID, order: null, props: {} })
+    return new Doc(store)
+  }
+
+  /** Throws when the snapshot is no document. */
+  static fromSnapshot(snapshot: DocSnapshot): Doc {
+    return new Doc(storeFromSnapshot(snapshot))
+  }
+
+  /** Takes the nodes over, without copying them. Throws when they are no document. */
+  static fromNodes(parts: Iterable<DocNode[]>, schema: number = SCHEMA_VERSION): Doc {
+    return new Doc(storeFromNodes(parts, schema))
+  }
+
+  toSnapshot(): DocSnapshot {
+    return { schema: SCHEMA_VERSION, nodes: this.all().map(cloneNode) }
+  }
+
+  /** The document's own nodes: to be written down at once, neither kept nor changed. */
+  snapshotView(): DocSnapshot {
+    return { schema: SCHEMA_VERSION, nodes: this.all() }
+  }
+
+  clone(): Doc {
+    return new Doc(this.store.clone())
+  }
+
+  get size(): number {
+    return this.store.size
+  }
+
+  get(id: string): DocNode | undefined {
+    return this.store.get(id)
+  }
+
+  has(id: string): boolean {
+    return this.store.has(id)
+  }
+
+  /** Every node in the order in which they came. */
+  all(): DocNode[] {
+    return this.store.all()
+  }
+
+  /** Sorted as siblings. */
+  children(parentId: string, type?: NodeType): DocNode[] {
+    return this.store.children(parentId, type)
+  }
+
+  childCount(parentId: string): number {
+    return this.store.childCount(parentId)
+  }
+
+  sessionClipAt(trackId: string, sceneId: string): DocNode | undefined {
+    return this.store.clipAt(trackId, sceneId)
+  }
+
+  noteCount(clipId: string): number {
+    return this.store.noteCount(clipId)
+  }
+
+  /** Equal on two documents when they hold equal nodes. */
+  checksum(): string {
+    return this.store.checksum()
+  }
+
+  /** What deleting the node would delete and change. */
+  deletionEffects(id: string): DeletionEffects {
+    return deletionEffects(this.store, id)
+  }
+
+  /** Carries out an operation that `parseOp` let through; never throws. */
+  apply(op: DocOp): ApplyResult {
+    switch (op.op) {
+      case 'create':
+        return applyCreate(this.store, op)
+      case 'delete':
+        return applyDelete(this.store, op)
+      case 'set':
+        return applySet(this.store, op)
+      case 'move':
+        return applyMove(this.store, op)
+      case 'splice':
+        return applySplice(this.store, op)
+      default: {
+        const { op: kind } = op as { op: unknown }
+        return drop(op, ['unsupported', `unsupported operation '${String(kind)}'`])
+      }
+    }
+  }
+
+  /** Takes keys off a node outside of operations: for documents that nobody shares. */
+  unset(id: string, keys: Iterable<string>): void {
+    for (const key of keys) {
+      const node = this.store.get(id)
+      if (!node || !Object.hasOwn(node.props, key) || specFor(node.type, key)?.immutable) continue
+      this.store.setProp(id, key, undefined)
+    }
+  }
+}
