@@ -1,6 +1,5 @@
 // The size limit of JSON values. It counts the UTF-16 code units of the value's compact text.
 
-const LONGEST_NUMBER = 25
 const LONGEST_ESCAPE = 6
 const LONGEST_WORD = 5
 
@@ -12,7 +11,7 @@ export function jsonFits(value: unknown, max: number): boolean {
 
 /** What is surely left of `room` behind the value's text; below 0 when that can't be told. */
 function spareRoom(value: unknown, room: number): number {
-  if (typeof value === 'number') return room - LONGEST_NUMBER
+  if (typeof value === 'number') return room - numberAtMost(value)
   if (typeof value === 'string') return room - quotedAtMost(value)
   if (typeof value !== 'object' || value === null) return room - LONGEST_WORD
   let left = room - 2
@@ -28,3 +27,10 @@ function spareRoom(value: unknown, room: number): number {
 }
 
 const quotedAtMost = (text: string): number => text.length * LONGEST_ESCAPE + 2
+
+// Seventeen digits, sign and point; very small and very large numbers have zeros or an exponent too.
+// A full automation list only just fits its limit, so this bound must be a close one.
+function numberAtMost(number: number): number {
+  const size = Math.abs(number)
+  return size >= 0.1 && size < 1e15 ? 20 : 25
+}

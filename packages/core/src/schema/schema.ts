@@ -72,8 +72,21 @@ const nodeTypes: ReadonlySet<unknown> = new Set(NODE_TYPES)
 
 export const isNodeType = (value: unknown): value is NodeType => nodeTypes.has(value)
 
+// The fixed keys of each type and the family keys met so far: every key of every edit is looked up, and
+// trying the families costs up to a hundred times as much. Ids in keys come from outside, so a full
+// memory starts again.
+const MOST_REMEMBERED = 10_000
+const remembered = new Map(NODE_TYPES.map((type) => [type, new Map(SCHEMA[type].props)]))
+
 /** The spec of a key, or null when the type knows no such key. */
 export function specFor(type: NodeType, key: string): ValueSpec | null {
+  const specs = remembered.get(type)!
+  const known = specs.get(key)
+  if (known) return known
   const { props, dynamic } = SCHEMA[type]
-  return props.get(key) ?? dynamic?.find((family) => belongsTo(family, key))?.spec ?? null
+  const spec = dynamic?.find((family) => belongsTo(family, key))?.spec ?? null
+  if (!spec) return null
+  if (specs.size < MOST_REMEMBERED) specs.set(key, spec)
+  else remembered.set(type, new Map(props).set(key, spec))
+  return spec
 }
