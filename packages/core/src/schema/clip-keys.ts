@@ -1,5 +1,8 @@
-// The fixed keys of scenes, clips and notes.
+// The keys of scenes, clips and notes.
+import { isValidId } from '../base/index.ts'
 import { checkExpr, checkFades, checkOnsets, checkWarps } from './clip-checks.ts'
+import { namedFamilies } from './key-family.ts'
+import { passages } from './passages.ts'
 import {
   BEATS_MAX,
   BOOLEAN,
@@ -21,7 +24,7 @@ import {
   required,
   text,
 } from './specs.ts'
-import type { KeyTable } from './types.ts'
+import type { KeyFamily, KeyTable } from './types.ts'
 
 export const CLIP_GROOVE_ID_KEY = 'grooveId'
 
@@ -101,6 +104,30 @@ export const CLIP_KEYS: KeyTable = {
   copy: FILE_REF,
   copySig: SIGNATURE,
 }
+
+/** How a clip's sample is warped. */
+export const CLIP_SETTINGS: KeyTable = {
+  tones: number(12, 100),
+  texture: number(2, 263),
+  flux: number(0, 100),
+  formants: number(0, 100),
+  cpenv: int(8, 256),
+  benv: number(0, 100),
+  preserve: int(0, 6),
+  loop: int(0, 2),
+  hiq: BOOLEAN,
+  fade: BOOLEAN,
+  leader: BOOLEAN,
+}
+
+export const CLIP_FAMILIES: readonly KeyFamily[] = [
+  ...namedFamilies('ws:', CLIP_SETTINGS),
+  { prefix: 'render@', suffix: isValidId, spec: FILE_REF },
+  { prefix: 'renderSig@', suffix: isValidId, spec: SIGNATURE },
+  { prefix: 'cap@', suffix: isValidId, spec: FILE_REF },
+  { prefix: 'capSig@', suffix: isValidId, spec: SIGNATURE },
+  passages,
+]
 
 export const NOTE_KEYS: KeyTable = {
   pitch: required(int(0, 127)),

@@ -16,7 +16,7 @@ import {
   TO_99,
 } from './device-grammar.ts'
 import { MAX_CONTENT_BYTES } from './device-keys.ts'
-import { belongsTo, family } from './key-families.ts'
+import { belongsTo, family } from './key-family.ts'
 import { checkMaxMap } from './max-maps.ts'
 import { NESTED_SOUND_KINDS, NESTED_SOUND_PREFIX } from './nested-sounds.ts'
 import { overrides } from './overrides.ts'

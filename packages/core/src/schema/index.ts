@@ -3,7 +3,13 @@ export type * from './types.ts'
 export * from './automation-checks.ts'
 export { MAX_POINTS_BYTES } from './automation-keys.ts'
 export * from './clip-checks.ts'
-export { CLIP_GROOVE_ID_KEY, CLIP_SCALE, FOLLOW_ACTION, MIDI_CLIP_PROGRAM } from './clip-keys.ts'
+export {
+  CLIP_GROOVE_ID_KEY,
+  CLIP_SCALE,
+  CLIP_SETTINGS,
+  FOLLOW_ACTION,
+  MIDI_CLIP_PROGRAM,
+} from './clip-keys.ts'
 export * from './conflict-checks.ts'
 export { CONFLICT_MAX_BYTES } from './conflict-keys.ts'
 export * from './device-checks.ts'
@@ -19,7 +25,6 @@ export {
   isPluginKnobKey,
 } from './device-families.ts'
 export * from './device-settings.ts'
-export { CLIP_SETTINGS, SEND_SWITCH_PREFIX } from './families.ts'
 export * from './file-refs.ts'
 export * from './key-groups.ts'
 export * from './limits.ts'
@@ -33,7 +38,7 @@ export {
   isOverridable,
   isOverrideKey,
 } from './overrides.ts'
-export * from './passages.ts'
+export { MAX_PASSAGES, PASSAGE_PREFIX, parsePassageSuffix, passageKey } from './passages.ts'
 export * from './plugin-content.ts'
 export { NODE_TYPES, SCHEMA, isNodeType, specFor } from './schema.ts'
 export * from './song-checks.ts'
@@ -58,6 +63,7 @@ export {
   PAN_PROPS,
   ROUTING_KEYS,
   ROUTING_PROPS,
+  SEND_SWITCH_PREFIX,
   TRACK_DELAY,
 } from './track-keys.ts'
 export { validateProps, validateValue } from './validate.ts'

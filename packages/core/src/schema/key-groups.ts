@@ -1,7 +1,7 @@
 // Kinds of keys that the engine treats apart: sounds rendered for peers, copies of a clip's file, and
 // settings of Live's objects, which are only written to a Live that reports them.
 import { FOLLOW_ACTION } from './clip-keys.ts'
-import { SEND_SWITCH_PREFIX } from './families.ts'
+import { SEND_SWITCH_PREFIX } from './track-keys.ts'
 import type { NodeType } from './types.ts'
 
 const RENDER_KEY = /^(?:render$|renderSig$|render@|renderSig@|cap@|capSig@|pas@)/

@@ -1,5 +1,7 @@
 // Keys of passages: the file of each stretch of a device's sound, kept where it plays.
 import { isValidId } from '../base/index.ts'
+import { FILE_REF } from './specs.ts'
+import type { KeyFamily } from './types.ts'
 
 export const PASSAGE_PREFIX = 'pas@'
 export const MAX_PASSAGES = 4096
@@ -15,4 +17,10 @@ export function parsePassageSuffix(suffix: string): { node: string; k: number } 
   const digits = suffix.slice(dot + 1)
   if (!isValidId(node) || !NUMBER.test(digits) || Number(digits) >= MAX_PASSAGES) return null
   return { node, k: Number(digits) }
+}
+
+export const passages: KeyFamily = {
+  prefix: PASSAGE_PREFIX,
+  suffix: (rest) => parsePassageSuffix(rest) !== null,
+  spec: FILE_REF,
 }

@@ -1,20 +1,21 @@
 // The node types of a session: where each may stand, and which keys it may hold.
 import { MASTER_ID, SONG_ID } from '../base/index.ts'
 import { ENVELOPE_KEYS, LANE_KEYS } from './automation-keys.ts'
-import { CLIP_KEYS, NOTE_KEYS, SCENE_KEYS } from './clip-keys.ts'
+import { CLIP_FAMILIES, CLIP_KEYS, NOTE_KEYS, SCENE_KEYS } from './clip-keys.ts'
 import { CONFLICT_KEYS } from './conflict-keys.ts'
 import { DEVICE_FAMILIES } from './device-families.ts'
 import { DEVICE_KEYS } from './device-keys.ts'
+import { belongsTo } from './key-family.ts'
+import { GROOVE_KEYS, LOCATOR_KEYS, SONG_FAMILIES, SONG_KEYS } from './song-keys.ts'
 import {
-  CLIP_FAMILIES,
   MASTER_FAMILIES,
+  MASTER_KEYS,
   RETURN_FAMILIES,
-  SONG_FAMILIES,
+  RETURN_KEYS,
+  TAKE_KEYS,
   TRACK_FAMILIES,
-} from './families.ts'
-import { belongsTo } from './key-families.ts'
-import { GROOVE_KEYS, LOCATOR_KEYS, SONG_KEYS } from './song-keys.ts'
-import { MASTER_KEYS, RETURN_KEYS, TAKE_KEYS, TRACK_KEYS } from './track-keys.ts'
+  TRACK_KEYS,
+} from './track-keys.ts'
 import type { KeyTable, NodeType, NodeTypeRecord, ValueSpec } from './types.ts'
 
 export const NODE_TYPES: readonly NodeType[] = [

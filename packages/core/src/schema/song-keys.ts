@@ -1,5 +1,8 @@
-// The fixed keys of the song and of what belongs to the whole Set: locators and grooves.
-import { checkSetName, checkTuning } from './song-checks.ts'
+// The keys of the song and of what belongs to the whole Set: locators and grooves.
+import { namedFamilies } from './key-family.ts'
+import { NOTE_TOOLS, NOTE_TOOL_PREFIX, STACKS_CHORDS_KEY } from './note-tools.ts'
+import { overrides } from './overrides.ts'
+import { checkChordList, checkSetName, checkTuning } from './song-checks.ts'
 import {
   BEATS_MAX,
   BOOLEAN,
@@ -15,7 +18,7 @@ import {
   required,
   text,
 } from './specs.ts'
-import type { KeyTable } from './types.ts'
+import type { KeyFamily, KeyTable } from './types.ts'
 
 export const DEFAULT_GROOVE_KEY = 'defaultGroove'
 export const DEFAULT_GROOVE_ID_KEY = 'defaultGrooveId'
@@ -73,6 +76,14 @@ export const SONG_KEYS: KeyTable = {
   tuning: nullable(json(163_840, checkTuning)),
   launchQuantization: int(0, 13),
 }
+
+export const SONG_FAMILIES: readonly KeyFamily[] = [
+  ...namedFamilies(NOTE_TOOL_PREFIX, NOTE_TOOLS),
+  ...namedFamilies(NOTE_TOOL_PREFIX, {
+    [STACKS_CHORDS_KEY.slice(NOTE_TOOL_PREFIX.length)]: json(8192, checkChordList),
+  }),
+  overrides('song'),
+]
 
 export const LOCATOR_KEYS: KeyTable = {
   time: required(number(0, BEATS_MAX)),

@@ -1,4 +1,7 @@
-// The fixed keys of the master, of tracks with their take lanes, and of returns.
+// The keys of the master, of tracks with their take lanes, and of returns.
+import { isValidId } from '../base/index.ts'
+import { SEND_PREFIX, overrides } from './overrides.ts'
+import { passages } from './passages.ts'
 import {
   BOOLEAN,
   COLOR,
@@ -15,11 +18,12 @@ import {
   text,
 } from './specs.ts'
 import { checkRouting, checkSceneList } from './track-checks.ts'
-import type { KeyTable } from './types.ts'
+import type { KeyFamily, KeyTable } from './types.ts'
 
 /** The name as typed, from which Live derives the name that it shows. */
 export const NAME_OWN = 'nameOwn'
 export const LINK_NAME_MAX = 64
+export const SEND_SWITCH_PREFIX = 'sendOn:'
 
 export const TRACK_DELAY: KeyTable = {
   delay: number(-1_000_000, 1_000_000),
@@ -93,3 +97,14 @@ export const TAKE_KEYS: KeyTable = {
   name: NAME,
   info: INFO,
 }
+
+const trackFamilies = (type: 'track' | 'return'): readonly KeyFamily[] => [
+  { prefix: SEND_PREFIX, suffix: isValidId, spec: number(0, 1) },
+  { prefix: SEND_SWITCH_PREFIX, suffix: isValidId, spec: BOOLEAN },
+  overrides(type),
+  passages,
+]
+
+export const MASTER_FAMILIES: readonly KeyFamily[] = [overrides('master'), passages]
+export const TRACK_FAMILIES = trackFamilies('track')
+export const RETURN_FAMILIES = trackFamilies('return')
