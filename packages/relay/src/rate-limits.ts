@@ -1,0 +1,94 @@
+// What one peer may ask of the relay, so that nobody notices a flood but its sender.
+import { type Clock, systemClock } from '@vantoro/core'
+
+/** Grants `rate` tokens a second, and up to `burst` at once after a rest. */
+export class TokenBucket {
+  private readonly rate: number
+  private readonly burst: number
+  private readonly now: () => number
+  private tokens: number
+  private last: number
+
+  /** `now` gives milliseconds that never go back. */
+  constructor(rate: number, burst: number, now = () => systemClock.monotonic()) {
+    this.rate = rate
+    this.burst = burst
+    this.now = now
+    this.tokens = burst
+    this.last = now()
+  }
+
+  /** Takes `n` tokens, or none when there are fewer. */
+  take(n = 1): boolean {
+    const now = this.now()
+    this.tokens = Math.min(this.burst, this.tokens + ((now - this.last) / 1000) * this.rate)
+    this.last = now
+    if (this.tokens < n) return false
+    this.tokens -= n
+    return true
+  }
+}
+
+export interface ConnectionLimits {
+  helloTimeoutMs: number
+  maxHelloBytes: number
+  /** Unsent data beyond which a peer is cut off. */
+  maxBufferedBytes: number
+  messagesPerSecond: number
+  messageBurst: number
+  opsPerSecond: number
+  opsBurst: number
+  bytesPerSecond: number
+  bytesBurst: number
+  directPerSecond: number
+  directBurst: number
+  directBytesPerSecond: number
+  directBytesBurst: number
+  /** Unsent data beyond which a peer gets no direct frames. */
+  maxDirectBufferedBytes: number
+}
+
+const KIB = 1024
+const MIB = 1024 * KIB
+
+export const DEFAULT_CONNECTION_LIMITS: Readonly<ConnectionLimits> = {
+  helloTimeoutMs: 10_000,
+  maxHelloBytes: 64 * KIB,
+  maxBufferedBytes: 64 * MIB,
+  messagesPerSecond: 400,
+  messageBurst: 4000,
+  opsPerSecond: 50_000,
+  opsBurst: 400_000,
+  bytesPerSecond: 32 * MIB,
+  bytesBurst: 256 * MIB,
+  directPerSecond: 1000,
+  directBurst: 2000,
+  directBytesPerSecond: 16 * MIB,
+  directBytesBurst: 64 * MIB,
+  maxDirectBufferedBytes: 16 * MIB,
+}
+
+export const PICTURES_PER_MINUTE = 30
+export const PICTURE_BURST = 64
+const MAX_PICTURE_BUCKETS = 10_000
+
+/** How many profile pictures each session may still take. */
+export class PictureLimits {
+  private readonly buckets = new Map<string, TokenBucket>()
+  private readonly clock: Clock
+
+  constructor(clock: Clock = systemClock) {
+    this.clock = clock
+  }
+
+  take(roomId: string): boolean {
+    let bucket = this.buckets.get(roomId)
+    if (!bucket) {
+      if (this.buckets.size >= MAX_PICTURE_BUCKETS) this.buckets.clear()
+      const now = (): number => this.clock.monotonic()
+      bucket = new TokenBucket(PICTURES_PER_MINUTE / 60, PICTURE_BURST, now)
+      this.buckets.set(roomId, bucket)
+    }
+    return bucket.take()
+  }
+}
