@@ -1,0 +1,56 @@
+// Which sessions use which stored files, and the Live Sets saved among them.
+import type { DatabaseSync } from 'node:sqlite'
+
+import type { VersionRecord } from './types.ts'
+
+const USED_BY = `
+  SELECT sha256 FROM room_blobs WHERE room_id = ?1
+  UNION ALL SELECT sha256 FROM versions WHERE room_id = ?1`
+
+export class FilesTable {
+  private readonly sql
+
+  constructor(db: DatabaseSync) {
+    this.sql = {
+      link: db.prepare(`
+        INSERT OR IGNORE INTO room_blobs (room_id, sha256, size, created_at) VALUES (?, ?, ?, ?)`),
+      size: db.prepare('SELECT size FROM room_blobs WHERE room_id = ? AND sha256 = ?'),
+      addVersion: db.prepare(`
+        INSERT INTO versions (room_id, id, created_at, author, seq, sha256, name, size)
+        VALUES (?, ?, ?, ?, ?, ?, ?, ?)`),
+      versions: db.prepare(`
+        SELECT room_id AS roomId, id, created_at AS createdAt, author, seq, sha256, name, size
+        FROM versions WHERE room_id = ? ORDER BY created_at DESC LIMIT ?`),
+      usedBy: db.prepare(USED_BY),
+      usedElsewhere: db.prepare(`
+        SELECT sha256 FROM room_blobs WHERE room_id <> ?1 AND sha256 IN (${USED_BY})
+        UNION SELECT sha256 FROM versions WHERE room_id <> ?1 AND sha256 IN (${USED_BY})`),
+    }
+  }
+
+  link(roomId: string, sha256: string, size: number, now: number): void {
+    this.sql.link.run(roomId, sha256, size, now)
+  }
+
+  size(roomId: string, sha256: string): number | null {
+    return (this.sql.size.get(roomId, sha256)?.['size'] as number | undefined) ?? null
+  }
+
+  addVersion(version: VersionRecord): void {
+    const { roomId, id, createdAt, author, seq, sha256, name, size } = version
+    this.sql.addVersion.run(roomId, id, createdAt, author, seq, sha256, name, size)
+  }
+
+  versions(roomId: string, limit: number): VersionRecord[] {
+    const rows = this.sql.versions.all(roomId, limit) as unknown as VersionRecord[]
+    return rows.map((row) => ({ ...row }))
+  }
+
+  /** The files that nobody needs once this session is gone. */
+  onlyUsedBy(roomId: string): string[] {
+    const hashes = (rows: Record<string, unknown>[]) =>
+      new Set(rows.map((row) => row['sha256'] as string))
+    const elsewhere = hashes(this.sql.usedElsewhere.all(roomId))
+    return [...hashes(this.sql.usedBy.all(roomId))].filter((sha256) => !elsewhere.has(sha256))
+  }
+}

@@ -1,0 +1,42 @@
+// Every session's document as a whole, which lets old batches go.
+import type { DocSnapshot } from '@vantoro/core'
+import type { DatabaseSync } from 'node:sqlite'
+
+import { decodeSnapshot } from './snapshot-encoding.ts'
+import { transaction } from './transaction.ts'
+
+export interface StoredSnapshot {
+  snapshot: DocSnapshot | null
+  seq: number
+}
+
+export class Snapshots {
+  private readonly db: DatabaseSync
+  private readonly sql
+
+  constructor(db: DatabaseSync) {
+    this.db = db
+    this.sql = {
+      load: db.prepare('SELECT snapshot, snapshot_seq AS seq FROM rooms WHERE id = ?'),
+      save: db.prepare(`
+        UPDATE rooms SET snapshot = ?, snapshot_seq = ?2, seq = max(seq, ?2), updated_at = ?
+        WHERE id = ? AND snapshot_seq < ?2`),
+      prune: db.prepare('DELETE FROM batches WHERE room_id = ? AND seq <= ?'),
+    }
+  }
+
+  load(id: string): StoredSnapshot {
+    const row = this.sql.load.get(id) as { snapshot: Uint8Array | null; seq: number } | undefined
+    if (!row) return { snapshot: null, seq: 0 }
+    return { snapshot: row.snapshot && decodeSnapshot(row.snapshot), seq: row.seq }
+  }
+
+  /** Changes nothing when the stored snapshot is as new. */
+  save(id: string, data: Uint8Array, seq: number, keepAfterSeq: number, now: number): boolean {
+    return transaction(this.db, () => {
+      const written = this.sql.save.run(data, seq, now, id).changes > 0
+      if (written && keepAfterSeq > 0) this.sql.prune.run(id, keepAfterSeq)
+      return written
+    })
+  }
+}

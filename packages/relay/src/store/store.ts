@@ -1,0 +1,224 @@
+// Everything a relay must not lose, in one SQLite database: the sessions with their keys, their
+// batches and snapshots, the hosts' bans, and which session uses which file.
+import { type BatchRecord, type Clock, Doc, newId, systemClock } from '@vantoro/core'
+import { mkdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+
+import { BatchLog } from './batch-log.ts'
+import { lockDataDir } from './data-folder-lock.ts'
+import { FilesTable } from './files-table.ts'
+import { People, peerWordsKey } from './people.ts'
+import { RoomsTable } from './rooms-table.ts'
+import { type Upgrade, migrate } from './schema.ts'
+import { encodeSnapshot, encodeSnapshotAsync } from './snapshot-encoding.ts'
+import { Snapshots, type StoredSnapshot } from './snapshots.ts'
+import { transaction } from './transaction.ts'
+import type { BanEntry, LoggedBatch, NewRoom, RoomRecord, VersionRecord } from './types.ts'
+
+const DATABASE = 'kestrin.sqlite'
+const IN_MEMORY = ':memory:'
+const BUSY_MS = 5000
+const WHOLE_LOG = 1_000_000
+
+export interface StoreOptions {
+  /** Every batch is on the disk before anyone hears of it. */
+  durable?: boolean
+  clock?: Clock
+}
+
+export class Store {
+  /** Names this database to peers, who start afresh when it was replaced. */
+  readonly epoch: string
+  /** What opening did to an older relay's database. */
+  readonly upgraded: Upgrade | null
+
+  private readonly clock: Clock
+  private readonly lock: string | null
+  private readonly db: DatabaseSync
+  private readonly rooms: RoomsTable
+  private readonly batches: BatchLog
+  private readonly snapshots: Snapshots
+  private readonly people: People
+  private readonly files: FilesTable
+  private closed = false
+
+  constructor(dataDir: string, options: StoreOptions = {}) {
+    this.clock = options.clock ?? systemClock
+    const file = dataDir === IN_MEMORY ? null : join(dataDir, DATABASE)
+    if (file !== null) mkdirSync(dataDir, { recursive: true })
+    this.lock = file === null ? null : lockDataDir(dataDir)
+    let db: DatabaseSync | null = null
+    try {
+      db = this.db = new DatabaseSync(file ?? IN_MEMORY, { timeout: BUSY_MS })
+      // First of all: the database of a newer relay stays as it is.
+      this.upgraded = migrate(db, file)
+      db.exec(`
+        PRAGMA journal_mode = WAL;
+        PRAGMA synchronous = ${options.durable ? 'FULL' : 'NORMAL'};`)
+      this.epoch = readEpoch(db)
+      this.rooms = new RoomsTable(db)
+      this.batches = new BatchLog(db)
+      this.snapshots = new Snapshots(db)
+      this.people = new People(db)
+      this.files = new FilesTable(db)
+    } catch (error) {
+      db?.close()
+      this.unlock()
+      throw error
+    }
+  }
+
+  close(): void {
+    if (this.closed) return
+    this.closed = true
+    this.db.close()
+    this.unlock()
+  }
+
+  /** Whether the database answers. */
+  ping(): boolean {
+    return !this.closed && this.db.prepare('SELECT 1 AS one').get()?.['one'] === 1
+  }
+
+  transaction<T>(work: () => T): T {
+    return transaction(this.db, work)
+  }
+
+  // ---- sessions ----
+
+  countRooms(): number {
+    return this.rooms.count()
+  }
+  createRoom(room: NewRoom): void {
+    this.rooms.create(room)
+  }
+  getRoom(id: string): RoomRecord | null {
+    return this.rooms.get(id)
+  }
+  /** Notes a use of the session, by which its expiry goes. */
+  touchRoom(id: string, at: number): void {
+    this.rooms.touch(id, at)
+  }
+  /** The sessions that nobody used since `before`, the longest unused first. */
+  staleRooms(before: number, limit = 100): { id: string; updatedAt: number }[] {
+    return this.rooms.stale(before, limit)
+  }
+  setKeys(roomId: string, editorKeyHash: string, viewerKeyHash: string): void {
+    this.rooms.setKeys(roomId, editorKeyHash, viewerKeyHash, this.clock.now())
+  }
+  /** Whether the session had this key before it got new ones. */
+  wasKey(roomId: string, keyHash: string): boolean {
+    return this.rooms.wasKey(roomId, keyHash)
+  }
+
+  /** Returns the files that no other session needs, for the caller to delete. */
+  deleteRoom(id: string): string[] {
+    return this.transaction(() => {
+      const unneeded = this.files.onlyUsedBy(id)
+      for (const table of ['batches', 'room_blobs', 'versions', 'room_bans', 'room_old_keys']) {
+        this.db.prepare(`DELETE FROM ${table} WHERE room_id = ?`).run(id)
+      }
+      this.db.prepare('DELETE FROM meta WHERE key = ?').run(peerWordsKey(id))
+      this.db.prepare('DELETE FROM rooms WHERE id = ?').run(id)
+      return unneeded
+    })
+  }
+
+  // ---- people ----
+
+  loadBans(roomId: string): BanEntry[] {
+    return this.people.loadBans(roomId)
+  }
+  saveBans(roomId: string, bans: readonly BanEntry[]): void {
+    this.people.saveBans(roomId, bans)
+  }
+  /** Each installation's id with its word. */
+  loadPeerWords(roomId: string): Map<string, string> {
+    return this.people.loadPeerWords(roomId)
+  }
+  savePeerWords(roomId: string, words: ReadonlyMap<string, string>): void {
+    this.people.savePeerWords(roomId, words)
+  }
+
+  // ---- batches ----
+
+  appendBatch(roomId: string, record: BatchRecord): void {
+    this.batches.append(roomId, record)
+  }
+  batchesAfter(roomId: string, seq: number, limit = WHOLE_LOG): BatchRecord[] {
+    return this.logAfter(roomId, seq, limit).map(({ batch }) => batch)
+  }
+  /** As `batchesAfter`, with the scheme of each batch's checksum. */
+  logAfter(roomId: string, seq: number, limit = WHOLE_LOG): LoggedBatch[] {
+    return this.batches.after(roomId, seq, limit)
+  }
+  firstBatchSeq(roomId: string): number | null {
+    return this.batches.firstSeq(roomId)
+  }
+  /** The number that a batch got when it was first sent. */
+  findBatch(roomId: string, batchId: string): number | null {
+    return this.batches.find(roomId, batchId)
+  }
+
+  // ---- snapshots ----
+
+  loadSnapshot(id: string): StoredSnapshot {
+    return this.snapshots.load(id)
+  }
+  loadDoc(id: string): { doc: Doc; seq: number } {
+    const { snapshot, seq } = this.loadSnapshot(id)
+    return { doc: snapshot ? Doc.fromSnapshot(snapshot) : Doc.empty(), seq }
+  }
+  saveSnapshotNow(id: string, doc: Doc, seq: number, keepAfterSeq: number): boolean {
+    return this.saveSnapshot(id, encodeSnapshot(doc.snapshotView()), seq, keepAfterSeq)
+  }
+  /** Saves the document as it is now, and compresses it in the background. */
+  async saveSnapshotAsync(
+    id: string,
+    doc: Doc,
+    seq: number,
+    keepAfterSeq: number,
+  ): Promise<boolean> {
+    const data = await encodeSnapshotAsync(JSON.stringify(doc.snapshotView()))
+    return this.saveSnapshot(id, data, seq, keepAfterSeq)
+  }
+  /**
+   * Stores an encoded snapshot unless there is one as new, and forgets the batches up to
+   * `keepAfterSeq`. Returns whether it did.
+   */
+  saveSnapshot(id: string, data: Uint8Array, seq: number, keepAfterSeq: number): boolean {
+    if (this.closed) return false
+    return this.snapshots.save(id, data, seq, keepAfterSeq, this.clock.now())
+  }
+
+  // ---- files ----
+
+  /** Lets the session read a stored file. */
+  linkBlob(roomId: string, sha256: string, size: number): void {
+    this.files.link(roomId, sha256, size, this.clock.now())
+  }
+  /** The size of a file that the session may read. */
+  roomHasBlob(roomId: string, sha256: string): number | null {
+    return this.files.size(roomId, sha256)
+  }
+  addVersion(version: VersionRecord): void {
+    this.files.addVersion(version)
+  }
+  /** The newest first. */
+  listVersions(roomId: string, limit = 50): VersionRecord[] {
+    return this.files.versions(roomId, limit)
+  }
+
+  private unlock(): void {
+    if (this.lock !== null) rmSync(this.lock, { force: true })
+  }
+}
+
+function readEpoch(db: DatabaseSync): string {
+  const row = db.prepare("SELECT value FROM meta WHERE key = 'epoch'").get()
+  if (row) return row['value'] as string
+  const epoch = newId()
+  db.prepare("INSERT INTO meta (key, value) VALUES ('epoch', ?)").run(epoch)
+  return epoch
+}

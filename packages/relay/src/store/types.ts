@@ -1,0 +1,55 @@
+// What the store keeps, as the relay uses it.
+import type { BatchRecord, SessionKind } from '@vantoro/core'
+
+/** What a new session is stored with. Keys are stored as their hashes only. */
+export interface NewRoom {
+  id: string
+  name: string
+  createdAt: number
+  editorKeyHash: string
+  viewerKeyHash: string
+  /** Null for sessions made before they had an owner key. */
+  ownerKeyHash?: string | null
+  kind?: SessionKind | null
+  liveMajor?: number | null
+}
+
+export interface RoomRecord extends Required<NewRoom> {
+  /** The last load, batch, snapshot or change of keys: expiry goes by it. */
+  updatedAt: number
+  /** The last batch. */
+  seq: number
+  /** The last batch that the stored snapshot holds. */
+  snapshotSeq: number
+}
+
+export interface LoggedBatch {
+  batch: BatchRecord
+  /** The scheme its checksum was made with; null for batches of an old relay. */
+  checksum: number | null
+}
+
+/** Someone the host banned, by account, by installation or by both. */
+export interface BanEntry {
+  id: string
+  name: string
+  color?: string
+  picture?: string
+  /** The host's name. */
+  by: string
+  at: number
+  account?: string
+  peer?: string
+}
+
+/** A Live Set that someone saved for the others. */
+export interface VersionRecord {
+  roomId: string
+  id: string
+  createdAt: number
+  author: string
+  seq: number
+  sha256: string
+  name: string
+  size: number
+}
