@@ -1,0 +1,61 @@
+// What every route does with a request and its answer.
+import type { IncomingMessage, ServerResponse } from 'node:http'
+
+import { isPlainObject } from '@vantoro/core'
+
+import { StatusError } from '../errors.ts'
+
+export const SECURITY_HEADERS = {
+  'X-Content-Type-Options': 'nosniff',
+  'Referrer-Policy': 'no-referrer',
+  'X-Frame-Options': 'DENY',
+  'Cross-Origin-Opener-Policy': 'same-origin',
+} as const
+
+/** One text for both, so that nobody learns which sessions exist. */
+export const NO_ACCESS = "This session doesn't exist, or its link is wrong."
+
+export async function readJsonBody(
+  request: IncomingMessage,
+  maxBytes = 65_536,
+): Promise<Record<string, unknown>> {
+  const chunks: Buffer[] = []
+  let size = 0
+  // The refusal still has to go out on this socket, which leaving the loop would destroy.
+  for await (const chunk of request.iterator({ destroyOnReturn: false })) {
+    size += (chunk as Buffer).length
+    if (size > maxBytes) throw new StatusError(413, 'request body too large')
+    chunks.push(chunk as Buffer)
+  }
+  if (size === 0) return {}
+  const body = parseJson(Buffer.concat(chunks).toString())
+  if (!isPlainObject(body)) throw new StatusError(400, 'invalid JSON body')
+  return body
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+export function sendJson(response: ServerResponse, status: number, body: unknown): void {
+  const text = JSON.stringify(body)
+  response.writeHead(status, {
+    ...SECURITY_HEADERS,
+    'Content-Type': 'application/json; charset=utf-8',
+    'Content-Length': Buffer.byteLength(text),
+    'Cache-Control': 'no-store',
+  })
+  response.end(text)
+}
+
+/** The address a request comes from; behind a reverse proxy, the one the proxy saw. */
+export function clientAddress(request: IncomingMessage, trustProxy: boolean): string {
+  const direct = request.socket.remoteAddress ?? '?'
+  if (!trustProxy) return direct
+  const forwarded = [request.headers['x-forwarded-for'] ?? []].flat().join(',').split(',')
+  return forwarded.map((entry) => entry.trim()).findLast((entry) => entry !== '') ?? direct
+}
