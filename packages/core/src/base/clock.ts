@@ -8,8 +8,11 @@ export interface Clock {
   now(): number
   /** Milliseconds that never go back, for durations. */
   monotonic(): number
-  /** Calls `run` once, `ms` from now, unless the returned function is called before. */
-  after(ms: number, run: () => void): Cancel
+  /**
+   * Calls `run` once, `ms` from now, unless the returned function is called before. One `inBackground`
+   * doesn't keep the program running.
+   */
+  after(ms: number, run: () => void, inBackground?: boolean): Cancel
   /** Calls `run` every `ms` until the returned function is called. */
   every(ms: number, run: () => void): Cancel
 }
@@ -20,8 +23,9 @@ const LONGEST_TIMER = 2 ** 31 - 1
 export const systemClock: Clock = {
   now: () => Date.now(),
   monotonic: () => performance.now(),
-  after(ms, run) {
+  after(ms, run, inBackground = false) {
     const timer = setTimeout(run, Math.min(ms, LONGEST_TIMER))
+    if (inBackground) unref(timer)
     return () => clearTimeout(timer)
   },
   every(ms, run) {
@@ -29,3 +33,6 @@ export const systemClock: Clock = {
     return () => clearInterval(timer)
   },
 }
+
+/** Only Node's timers hold a program; those of a browser are numbers. */
+const unref = (timer: unknown): void => (timer as { unref?: () => void }).unref?.()
