@@ -5,22 +5,21 @@ import { type Clock, systemClock } from '@vantoro/core'
 export class TokenBucket {
   private readonly rate: number
   private readonly burst: number
-  private readonly now: () => number
+  private readonly clock: Clock
   private tokens: number
   private last: number
 
-  /** `now` gives milliseconds that never go back. */
-  constructor(rate: number, burst: number, now = () => systemClock.monotonic()) {
+  constructor(rate: number, burst: number, clock: Clock = systemClock) {
     this.rate = rate
     this.burst = burst
-    this.now = now
+    this.clock = clock
     this.tokens = burst
-    this.last = now()
+    this.last = clock.monotonic()
   }
 
   /** Takes `n` tokens, or none when there are fewer. */
   take(n = 1): boolean {
-    const now = this.now()
+    const now = this.clock.monotonic()
     this.tokens = Math.min(this.burst, this.tokens + ((now - this.last) / 1000) * this.rate)
     this.last = now
     if (this.tokens < n) return false
@@ -85,8 +84,7 @@ export class PictureLimits {
     let bucket = this.buckets.get(roomId)
     if (!bucket) {
       if (this.buckets.size >= MAX_PICTURE_BUCKETS) this.buckets.clear()
-      const now = (): number => this.clock.monotonic()
-      bucket = new TokenBucket(PICTURES_PER_MINUTE / 60, PICTURE_BURST, now)
+      bucket = new TokenBucket(PICTURES_PER_MINUTE / 60, PICTURE_BURST, this.clock)
       this.buckets.set(roomId, bucket)
     }
     return bucket.take()
