@@ -31,13 +31,7 @@ export * from './limits.ts'
 export * from './max-maps.ts'
 export * from './nested-sounds.ts'
 export * from './note-tools.ts'
-export {
-  OVERRIDE_MIXER,
-  OVERRIDE_PREFIX,
-  SEND_PREFIX,
-  isOverridable,
-  isOverrideKey,
-} from './overrides.ts'
+export { OVERRIDE_MIXER, OVERRIDE_PREFIX, isOverridable, isOverrideKey } from './overrides.ts'
 export { MAX_PASSAGES, PASSAGE_PREFIX, parsePassageSuffix, passageKey } from './passages.ts'
 export * from './plugin-content.ts'
 export { NODE_TYPES, SCHEMA, isNodeType, specFor } from './schema.ts'
@@ -63,7 +57,6 @@ export {
   PAN_PROPS,
   ROUTING_KEYS,
   ROUTING_PROPS,
-  SEND_SWITCH_PREFIX,
   TRACK_DELAY,
 } from './track-keys.ts'
 export { validateProps, validateValue } from './validate.ts'
