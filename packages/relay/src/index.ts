@@ -1,1 +1,29 @@
-export {}
+// What other programs use of the relay: the app starts one inside itself to host a session.
+export {
+  DEFAULT_SITE_URL,
+  HelpRequested,
+  RELAY_VERSION,
+  type RelayConfig,
+  loadConfig,
+  testConfig,
+} from './config.ts'
+export { StatusError } from './errors.ts'
+export { RELAY_HELP } from './help.ts'
+export { SECURITY_HEADERS, clientAddress, generateRoomId, refuseUpgrade } from './http/index.ts'
+export { lanAddresses, primaryAddress, rankAddresses } from './lan-addresses.ts'
+export { createLogger, errorText } from './logger.ts'
+export { Metrics } from './metrics.ts'
+export { type ConnectionLimits, DEFAULT_CONNECTION_LIMITS, TokenBucket } from './rate-limits.ts'
+export { type RelayOptions, type RunningRelay, startRelay } from './relay.ts'
+export {
+  type CreatedRoom,
+  DEFAULT_ROOM_OPTIONS,
+  Room,
+  RoomManager,
+  type RoomOptions,
+  type RoomPeer,
+  hashKey,
+  safeEqualHex,
+} from './room/index.ts'
+export { settle } from './settle.ts'
+export { Store, encodeSnapshot, processAlive } from './store/index.ts'

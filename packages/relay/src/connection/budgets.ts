@@ -1,0 +1,31 @@
+// How much one peer may send, measured before anything it sent is read.
+import type { Clock } from '@vantoro/core'
+import { type ConnectionLimits, TokenBucket } from '../rate-limits.ts'
+
+export class Budgets {
+  private readonly messages: TokenBucket
+  private readonly bytes: TokenBucket
+  private readonly ops: TokenBucket
+  private readonly directs: TokenBucket
+  private readonly directBytes: TokenBucket
+
+  constructor(limits: ConnectionLimits, clock: Clock) {
+    this.messages = new TokenBucket(limits.messagesPerSecond, limits.messageBurst, clock)
+    this.bytes = new TokenBucket(limits.bytesPerSecond, limits.bytesBurst, clock)
+    this.ops = new TokenBucket(limits.opsPerSecond, limits.opsBurst, clock)
+    this.directs = new TokenBucket(limits.directPerSecond, limits.directBurst, clock)
+    this.directBytes = new TokenBucket(limits.directBytesPerSecond, limits.directBytesBurst, clock)
+  }
+
+  takeText(text: string): boolean {
+    return this.messages.take() && this.bytes.take(text.length)
+  }
+
+  takeOps(count: number): boolean {
+    return this.ops.take(count)
+  }
+
+  takeDirect(frame: Uint8Array): boolean {
+    return this.directs.take() && this.directBytes.take(frame.length)
+  }
+}

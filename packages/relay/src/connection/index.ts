@@ -1,0 +1,3 @@
+// One peer's WebSocket, from the accepted upgrade until it closes.
+export { Connection } from './connection.ts'
+export type { PeerSocket } from './peer-socket.ts'

@@ -1,0 +1,104 @@
+// The sending side of a peer's socket: nothing is queued without end for a peer that doesn't read,
+// and a peer that gives no sign of life is let go.
+import type { LogFields, Logger } from '@vantoro/core'
+import type { Metrics } from '../metrics.ts'
+import type { ConnectionLimits } from '../rate-limits.ts'
+import { type PeerSocket, SOCKET_OPEN, closeReason } from './peer-socket.ts'
+
+export class PeerLink {
+  /** The relay has begun to close it: what still arrives is ignored. */
+  closing = false
+  private readonly ws: PeerSocket
+  private readonly log: Logger
+  private readonly metrics: Metrics
+  private readonly limits: ConnectionLimits
+  /** Names the peer in the log. */
+  private readonly who: () => LogFields
+  private closed = false
+  /** Bytes queued so far, and those queued after the welcome. */
+  private queued = 0
+  private queuedSinceWelcome = 0
+  /** Whether the last ping was answered. */
+  private alive = true
+  private lastRound = { unsent: 0, written: 0 }
+
+  constructor(
+    ws: PeerSocket,
+    log: Logger,
+    metrics: Metrics,
+    limits: ConnectionLimits,
+    who: () => LogFields,
+  ) {
+    this.ws = ws
+    this.log = log
+    this.metrics = metrics
+    this.limits = limits
+    this.who = who
+    ws.on('pong', () => {
+      this.alive = true
+    })
+    ws.on('close', () => {
+      this.closed = true
+    })
+  }
+
+  send(text: string): void {
+    if (!this.isOpen) return
+    // The welcome may be larger than the bound: a slow line must be able to take it in its own time.
+    const buffered = Math.min(this.ws.bufferedAmount, this.queuedSinceWelcome)
+    if (buffered > this.limits.maxBufferedBytes) {
+      this.log.warn('client is not keeping up; disconnecting', { ...this.who(), buffered })
+      this.metrics.inc('kestrin_slow_consumers_total')
+      this.ws.terminate()
+      return
+    }
+    this.queue(Buffer.from(text), false)
+  }
+
+  sendWelcome(text: string): void {
+    if (!this.isOpen) return
+    this.queue(Buffer.from(text), false)
+    this.queuedSinceWelcome = 0
+  }
+
+  sendDirect(frame: Uint8Array): boolean {
+    if (!this.isOpen || this.closing) return false
+    if (this.ws.bufferedAmount > this.limits.maxDirectBufferedBytes) return false
+    this.queue(frame, true)
+    return true
+  }
+
+  close(code: number, reason: string): void {
+    if (this.closed) return
+    this.closing = true
+    this.ws.close(code, closeReason(reason))
+  }
+
+  terminate(): void {
+    this.ws.terminate()
+  }
+
+  /**
+   * One round of the relay's heartbeat: cuts off a peer that gave no sign of life since the last. A
+   * ping waits behind everything unsent, so a peer that still reads its backlog counts as alive.
+   */
+  beat(): void {
+    const unsent = this.ws.bufferedAmount
+    const written = this.queued - unsent
+    const reads = this.lastRound.unsent > 0 && written > this.lastRound.written
+    if (!this.alive && !reads) return this.ws.terminate()
+    this.alive = false
+    this.lastRound = { unsent, written }
+    this.ws.ping()
+  }
+
+  private get isOpen(): boolean {
+    return !this.closed && this.ws.readyState === SOCKET_OPEN
+  }
+
+  private queue(data: Uint8Array, binary: boolean): void {
+    this.queued += data.length
+    this.queuedSinceWelcome += data.length
+    this.ws.send(data, { binary })
+  }
+}

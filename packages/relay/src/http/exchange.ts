@@ -1,0 +1,32 @@
+// One request and everything its answer may need.
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Logger } from '@vantoro/core'
+import type { RelayConfig } from '../config.ts'
+import type { Metrics } from '../metrics.ts'
+import type { RoomManager } from '../room/index.ts'
+import type { Store } from '../store/index.ts'
+import type { RoomPath } from './room-paths.ts'
+
+export interface HttpDeps {
+  config: RelayConfig
+  rooms: RoomManager
+  store: Store
+  metrics: Metrics
+  log: Logger
+  /** The base of every link handed out, without a "/" at its end. */
+  publicUrl: () => string
+  urls: () => string[]
+  /** Whether the relay has begun to stop. */
+  draining: () => boolean
+}
+
+export interface Exchange extends HttpDeps {
+  request: IncomingMessage
+  response: ServerResponse
+  method: string
+  /** Without the query, which may hold a session's key. */
+  path: string
+}
+
+export type Route = (exchange: Exchange) => void | Promise<void>
+export type SessionRoute = (exchange: Exchange, path: RoomPath) => void | Promise<void>

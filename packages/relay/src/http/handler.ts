@@ -1,0 +1,75 @@
+// The relay's HTTP API: which request gets which answer, and what a failure looks like.
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { StatusError } from '../errors.ts'
+import { errorText } from '../logger.ts'
+import type { Exchange, HttpDeps, Route, SessionRoute } from './exchange.ts'
+import { sendHealth, sendInfo, sendMetrics, sendReadiness } from './operator-routes.ts'
+import { sendJson } from './requests.ts'
+import { type RoomPath, roomPath } from './room-paths.ts'
+import { createSession, deleteSession, describeSession, sendSnapshot } from './sessions.ts'
+
+/** By path, then by method; "any" answers them all. */
+const ROUTES: Record<string, Record<string, Route>> = {
+  '/healthz': { any: sendHealth },
+  '/readyz': { any: sendReadiness },
+  '/metrics': { any: sendMetrics },
+  '/api/info': { GET: sendInfo },
+  '/api/rooms': { POST: createSession },
+}
+
+/** By what follows a session's id, where <sha> is a file's hash, then by method. */
+const SESSION_ROUTES: Record<string, Record<string, SessionRoute>> = {
+  '': { GET: describeSession, DELETE: deleteSession },
+  snapshot: { GET: sendSnapshot },
+}
+
+export function createHttpHandler(
+  deps: HttpDeps,
+): (request: IncomingMessage, response: ServerResponse) => Promise<void> {
+  return async (request, response) => {
+    const start = performance.now()
+    const method = request.method ?? 'GET'
+    const path = (request.url ?? '/').split('?', 1)[0]!
+    response.once('finish', () => {
+      const ms = Math.round(performance.now() - start)
+      deps.log.debug('http', { method, path, status: response.statusCode, ms })
+    })
+    const exchange: Exchange = { ...deps, request, response, method, path }
+    try {
+      await route(exchange)
+    } catch (error) {
+      answerFailure(exchange, error)
+    }
+  }
+}
+
+async function route(exchange: Exchange): Promise<void> {
+  const { method, path } = exchange
+  const methods = own(ROUTES, path)
+  const answer = methods && (own(methods, method) ?? methods.any)
+  if (answer) return answer(exchange)
+  const session = roomPath(path)
+  if (session) return answerSession(exchange, session)
+  if (path.startsWith('/api/') || method === 'GET' || method === 'HEAD') {
+    throw new StatusError(404, 'not found')
+  }
+  throw new StatusError(405, 'method not allowed')
+}
+
+async function answerSession(exchange: Exchange, path: RoomPath): Promise<void> {
+  const below = (path.sub ?? '') + (path.sha === undefined ? '' : '/<sha>')
+  const answer = own(own(SESSION_ROUTES, below) ?? {}, exchange.method)
+  if (!answer) throw new StatusError(405, 'method not allowed')
+  return answer(exchange, path)
+}
+
+function answerFailure({ log, method, path, response }: Exchange, error: unknown): void {
+  const refusal = error instanceof StatusError ? error : null
+  if (!refusal) log.error('request failed', { method, url: path, error: errorText(error) })
+  if (response.headersSent) response.destroy()
+  else sendJson(response, refusal?.status ?? 500, { error: refusal?.message ?? 'internal error' })
+}
+
+/** Paths and methods come from outside: "constructor" is no route. */
+const own = <T>(table: Record<string, T>, key: string): T | undefined =>
+  Object.hasOwn(table, key) ? table[key] : undefined

@@ -1,0 +1,34 @@
+#!/usr/bin/env node
+// The program kestrin-relay: a relay of its own, for friends.
+import { HelpRequested, type RelayConfig, loadConfig } from './config.ts'
+import { RELAY_HELP } from './help.ts'
+import { startRelay } from './relay.ts'
+
+function readConfig(): RelayConfig | null {
+  try {
+    return loadConfig()
+  } catch (error) {
+    if (error instanceof HelpRequested) process.stdout.write(RELAY_HELP)
+    else fail(error)
+    return null
+  }
+}
+
+function fail(error: unknown): void {
+  console.error(error instanceof Error ? error.message : error)
+  process.exitCode = 1
+}
+
+async function run(config: RelayConfig): Promise<void> {
+  const relay = await startRelay(config)
+  relay.log.info(`Friends reach this relay at ${relay.urls.join(' or ')}`)
+  const stop = (): void => {
+    // A second Ctrl+C ends the program at once.
+    process.off('SIGINT', stop).off('SIGTERM', stop)
+    relay.close().catch(fail)
+  }
+  process.on('SIGINT', stop).on('SIGTERM', stop)
+}
+
+const config = readConfig()
+if (config) await run(config).catch(fail)

@@ -1,0 +1,160 @@
+// One relay put together: the store, the sessions, and a port that serves the HTTP API and the
+// peers' WebSockets. It runs alone or inside the app of whoever hosts.
+import { once } from 'node:events'
+import { type Server, createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Logger } from '@vantoro/core'
+import type { RelayConfig } from './config.ts'
+import { createHttpHandler } from './http/index.ts'
+import { lanAddresses } from './lan-addresses.ts'
+import { errorText, createLogger } from './logger.ts'
+import { LoopLag } from './loop-lag.ts'
+import { Metrics } from './metrics.ts'
+import { PeerServer } from './peer-server.ts'
+import { type ConnectionLimits, DEFAULT_CONNECTION_LIMITS } from './rate-limits.ts'
+import { RoomManager, type RoomManagerOptions } from './room/index.ts'
+import { Store } from './store/index.ts'
+
+const DRAIN_MS = 2000
+const IDLE_TIMEOUT_MS = 120_000
+const HEADERS_TIMEOUT_MS = 30_000
+const EVERY_INTERFACE = new Set(['0.0.0.0', '::'])
+
+export interface RelayOptions {
+  logger?: Logger
+  roomOptions?: Partial<RoomManagerOptions>
+  connectionLimits?: Partial<ConnectionLimits>
+  /** How long a stop waits for the peers to go. */
+  drainMs?: number
+}
+
+export interface RunningRelay {
+  /** Where it listens. */
+  url: string
+  /** Where others reach it, the best address first. */
+  urls: string[]
+  port: number
+  rooms: RoomManager
+  store: Store
+  metrics: Metrics
+  log: Logger
+  /** Completes when everything has stopped; `hostLeft` when the relay goes because its host does. */
+  close(opts?: { hostLeft?: boolean }): Promise<void>
+}
+
+export async function startRelay(
+  config: RelayConfig,
+  options: RelayOptions = {},
+): Promise<RunningRelay> {
+  // What has started stops again, last first: when the relay ends, or when a later step fails.
+  const started = new AsyncDisposableStack()
+  try {
+    return await start(config, options, started)
+  } catch (error) {
+    await started.disposeAsync()
+    throw error
+  }
+}
+
+async function start(
+  config: RelayConfig,
+  options: RelayOptions,
+  started: AsyncDisposableStack,
+): Promise<RunningRelay> {
+  const log = options.logger ?? createLogger({ level: config.logLevel, format: config.logFormat })
+  const metrics = new Metrics()
+  const store = new Store(config.dataDir, {
+    durable: config.durable === true,
+    ...(options.roomOptions?.clock && { clock: options.roomOptions.clock }),
+  })
+  started.defer(() => store.close())
+  if (store.upgraded) {
+    const { from, to, backup } = store.upgraded
+    log.info('database upgraded', { from, to, ...(backup !== null && { backup }) })
+  }
+
+  const rooms = new RoomManager(store, log, metrics, {
+    maxRooms: config.maxRooms,
+    ...options.roomOptions,
+  })
+  rooms.start()
+  started.defer(() => rooms.shutdown())
+
+  let draining = false
+  const addresses = { url: '', lan: [] as string[] }
+  const publicUrl = (): string =>
+    (config.publicUrl ?? addresses.lan[0] ?? addresses.url).replace(/\/+$/, '')
+  const urls = (): string[] =>
+    config.publicUrl !== null || addresses.lan.length === 0 ? [publicUrl()] : addresses.lan
+
+  const server = createServer(
+    { requestTimeout: 0, headersTimeout: HEADERS_TIMEOUT_MS },
+    createHttpHandler({
+      config,
+      rooms,
+      store,
+      metrics,
+      log,
+      publicUrl,
+      urls,
+      draining: () => draining,
+    }),
+  )
+  server.timeout = IDLE_TIMEOUT_MS
+
+  const lag = new LoopLag()
+  started.defer(() => lag.stop())
+  metrics.gauge(
+    'kestrin_event_loop_lag_ms',
+    'Event loop delay, 99th percentile since the previous reading (ms)',
+    () => lag.read(),
+  )
+  const limits = { ...DEFAULT_CONNECTION_LIMITS, ...options.connectionLimits }
+  const peers = new PeerServer(server, { config, rooms, metrics, log, limits })
+  started.defer(() => peers.drain())
+
+  const port = await listen(server, config)
+  started.defer(() => stopListening(server))
+  server.on('error', (error) => log.error('HTTP server error', { error: errorText(error) }))
+  if (EVERY_INTERFACE.has(config.host)) {
+    addresses.url = `http://localhost:${port}`
+    addresses.lan = (await lanAddresses()).map((address) => `http://${address}:${port}`)
+  } else {
+    const host = config.host.includes(':') ? `[${config.host}]` : config.host
+    addresses.url = `http://${host}:${port}`
+  }
+  log.info('relay listening', { url: addresses.url, data: config.dataDir })
+
+  const stop = async (hostLeft: boolean): Promise<void> => {
+    draining = true
+    peers.drain()
+    rooms.shutdown(hostLeft ? 'host-left' : 'restart')
+    await peers.close(options.drainMs ?? DRAIN_MS)
+    await started.disposeAsync()
+    log.info('relay stopped')
+  }
+  let stopped: Promise<void> | null = null
+  return {
+    url: addresses.url,
+    urls: urls(),
+    port,
+    rooms,
+    store,
+    metrics,
+    log,
+    close: ({ hostLeft = false } = {}) => (stopped ??= stop(hostLeft)),
+  }
+}
+
+async function listen(server: Server, { host, port }: RelayConfig): Promise<number> {
+  server.listen(port, host)
+  await once(server, 'listening')
+  return (server.address() as AddressInfo).port
+}
+
+async function stopListening(server: Server): Promise<void> {
+  const closed = once(server, 'close')
+  server.close()
+  server.closeAllConnections()
+  await closed
+}

@@ -1,0 +1,12 @@
+// The live sessions: their peers, the order of their batches, and who may join them.
+export type { BatchKind } from './sequencer.ts'
+export { DEFAULT_ROOM_OPTIONS, type RoomOptions } from './options.ts'
+export { Room } from './room.ts'
+export {
+  type CreatedRoom,
+  RoomManager,
+  type RoomManagerOptions,
+  type ShutdownReason,
+} from './room-manager.ts'
+export { type RoomPeer, encode } from './room-peer.ts'
+export { type SessionKeys, hashKey, safeEqualHex } from './session-keys.ts'

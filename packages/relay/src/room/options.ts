@@ -1,0 +1,35 @@
+// What a room is told from outside: its bounds, its clock and its source of ids.
+import { type Clock, newId } from '@vantoro/core'
+import { backgroundClock } from '../background-clock.ts'
+
+export interface RoomOptions {
+  /** Committed batches after which a snapshot is started. */
+  snapshotEvery: number
+  /** Batches kept in the store's log behind a written snapshot. */
+  retainBatches: number
+  /** Committed batches kept in memory, by number and by the bytes of their messages. */
+  memoryBatches: number
+  memoryBytes: number
+  /** A returning peer that missed more operations gets a snapshot. */
+  maxCatchupOps: number
+  maxPeers: number
+  /** How long an edit keeps others off what it changed; 0 or less turns that off. */
+  editLeaseMs: number
+  /** Batch ids remembered to recognise a batch that is sent again. */
+  maxRecentIds: number
+  clock: Clock
+  newId: () => string
+}
+
+export const DEFAULT_ROOM_OPTIONS: RoomOptions = {
+  snapshotEvery: 1000,
+  retainBatches: 5000,
+  memoryBatches: 2000,
+  memoryBytes: 64 * 1024 * 1024,
+  maxCatchupOps: 200_000,
+  maxPeers: 64,
+  editLeaseMs: 1200,
+  maxRecentIds: 20_000,
+  clock: backgroundClock,
+  newId,
+}

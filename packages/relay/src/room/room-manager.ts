@@ -1,0 +1,233 @@
+// The relay's one owner of sessions: makes them, tells which role a key opens, and keeps a session
+// in memory for as long as someone uses it.
+import {
+  type Clock,
+  HOST_LEFT_CLOSE,
+  type Logger,
+  type RelayMessage,
+  type Role,
+  type SessionKind,
+  newSecret,
+} from '@vantoro/core'
+import { StatusError } from '../errors.ts'
+import { generateRoomId } from '../http/index.ts'
+import type { Metrics } from '../metrics.ts'
+import type { RoomRecord, Store } from '../store/index.ts'
+import { DEFAULT_ROOM_OPTIONS, type RoomOptions } from './options.ts'
+import { Room } from './room.ts'
+import { type SessionKeys, hashKey, safeEqualHex } from './session-keys.ts'
+
+export interface RoomManagerOptions extends RoomOptions {
+  /** How long a loaded room may stay without peers and activity. */
+  idleUnloadMs: number
+  /** Sessions the store may hold. */
+  maxRooms: number
+}
+
+export interface CreatedRoom {
+  record: RoomRecord
+  editorKey: string
+  viewerKey: string
+  ownerKey: string
+}
+
+export type ShutdownReason = 'restart' | 'host-left'
+
+const DEFAULT_OPTIONS: RoomManagerOptions = {
+  ...DEFAULT_ROOM_OPTIONS,
+  idleUnloadMs: 300_000,
+  maxRooms: 10_000,
+}
+const SWEEP_MS = 30_000
+const ID_DRAWS = 21
+const SESSION_GONE_CLOSE = 4404
+
+const FAREWELLS: Record<ShutdownReason, { code: number; reason: string; notice: RelayMessage }> = {
+  'host-left': {
+    code: HOST_LEFT_CLOSE,
+    reason: 'the host left',
+    notice: {
+      t: 'error',
+      code: 'host_left',
+      message: 'The host left the session',
+      fatal: false,
+    },
+  },
+  restart: {
+    code: 1012,
+    reason: 'relay restarting',
+    notice: {
+      t: 'error',
+      code: 'shutdown',
+      message: 'The session server is restarting; reconnecting shortly',
+      fatal: false,
+    },
+  },
+}
+
+export class RoomManager {
+  private readonly store: Store
+  private readonly log: Logger
+  private readonly metrics: Metrics
+  private readonly opts: RoomManagerOptions
+  /** The time and the ids that everything around the rooms uses as well. */
+  readonly clock: Clock
+  readonly newId: () => string
+  /** In the order they were loaded. */
+  private readonly loaded = new Map<string, Room>()
+  private stopSweep = (): void => {}
+
+  constructor(store: Store, log: Logger, metrics: Metrics, opts: Partial<RoomManagerOptions> = {}) {
+    this.store = store
+    this.log = log
+    this.metrics = metrics
+    this.opts = { ...DEFAULT_OPTIONS, ...opts }
+    this.clock = this.opts.clock
+    this.newId = this.opts.newId
+    metrics.gauge(
+      'kestrin_rooms_loaded',
+      'Rooms currently loaded in memory',
+      () => this.stats().loaded,
+    )
+    metrics.gauge('kestrin_peers', 'Connected peers across all rooms', () => this.stats().peers)
+  }
+
+  start(): void {
+    this.stopSweep()
+    this.stopSweep = this.clock.every(SWEEP_MS, () => this.sweep())
+  }
+
+  stats(): { loaded: number; peers: number } {
+    let peers = 0
+    for (const room of this.loaded.values()) peers += room.peerCount
+    return { loaded: this.loaded.size, peers }
+  }
+
+  // ---- sessions and their keys ----
+
+  /** The keys are given out here and never again. */
+  create(name: string, kind: SessionKind = 'full', liveMajor: number | null = null): CreatedRoom {
+    const { maxRooms } = this.opts
+    if (this.store.countRooms() >= maxRooms) {
+      throw new StatusError(
+        503,
+        `This session server has reached its limit of ${maxRooms} sessions.`,
+      )
+    }
+    const id = this.freeRoomId()
+    const keys = { editorKey: newSecret(), viewerKey: newSecret(), ownerKey: newSecret() }
+    const createdAt = this.clock.now()
+    const record: RoomRecord = {
+      id,
+      name,
+      createdAt,
+      updatedAt: createdAt,
+      editorKeyHash: hashKey(keys.editorKey),
+      viewerKeyHash: hashKey(keys.viewerKey),
+      ownerKeyHash: hashKey(keys.ownerKey),
+      kind,
+      liveMajor,
+      seq: 0,
+      snapshotSeq: 0,
+    }
+    this.store.createRoom(record)
+    this.log.info('room created', { room: id, name, kind, liveMajor })
+    return { record, ...keys }
+  }
+
+  record(id: string): RoomRecord | null {
+    return this.store.getRoom(id)
+  }
+
+  authenticate(record: RoomRecord, key: string): Role | null {
+    const hash = hashKey(key)
+    if (safeEqualHex(hash, record.editorKeyHash)) return 'editor'
+    if (safeEqualHex(hash, record.viewerKeyHash)) return 'viewer'
+    return null
+  }
+
+  /** The editor key owns a session from before owner keys. */
+  isOwner(record: RoomRecord, key: string): boolean {
+    return safeEqualHex(hashKey(key), record.ownerKeyHash ?? record.editorKeyHash)
+  }
+
+  isHostKey(record: RoomRecord, key: string): boolean {
+    return record.ownerKeyHash !== null && safeEqualHex(hashKey(key), record.ownerKeyHash)
+  }
+
+  /** Whether the key opened the session before the host made new ones. */
+  wasKey(record: RoomRecord, key: string): boolean {
+    return this.store.wasKey(record.id, hashKey(key))
+  }
+
+  rekey(record: RoomRecord): SessionKeys {
+    const keys = { editor: newSecret(), viewer: newSecret() }
+    this.store.setKeys(record.id, hashKey(keys.editor), hashKey(keys.viewer))
+    this.log.info('session keys made anew by the host', { room: record.id })
+    return keys
+  }
+
+  // ---- rooms in memory ----
+
+  /** Null when there is no such session; throws when it can't be loaded. */
+  get(id: string): Room | null {
+    const current = this.loaded.get(id)
+    if (current && !current.isBroken) return current
+    const record = this.record(id)
+    if (!record) {
+      this.loaded.delete(id)
+      return null
+    }
+    // A session in use doesn't expire.
+    this.store.touchRoom(id, this.clock.now())
+    const room = Room.load(record, this.store, this.log, this.metrics, this.opts)
+    // Whoever sent the batch that broke the room sends it again.
+    if (current?.poisonedBatch) room.refuseBatch(current.poisonedBatch)
+    this.loaded.set(id, room)
+    return room
+  }
+
+  inUse(id: string): boolean {
+    return (this.loaded.get(id)?.peerCount ?? 0) > 0
+  }
+
+  sweep(now = this.clock.now()): void {
+    for (const [id, room] of this.loaded) {
+      room.sweepLeases()
+      if (room.peerCount > 0 || now - room.lastActivity <= this.opts.idleUnloadMs) continue
+      room.snapshotSoon()
+      this.loaded.delete(id)
+      this.log.debug('room unloaded', { room: id })
+    }
+  }
+
+  /** For a session that is being deleted. */
+  remove(id: string): void {
+    this.loaded.get(id)?.closeAll(SESSION_GONE_CLOSE, 'session removed')
+    this.loaded.delete(id)
+  }
+
+  /** For a session that expired: one that has peers stays. */
+  forget(id: string): void {
+    if (!this.inUse(id)) this.loaded.delete(id)
+  }
+
+  shutdown(why: ShutdownReason = 'restart'): void {
+    this.stopSweep()
+    const { code, reason, notice } = FAREWELLS[why]
+    for (const room of this.loaded.values()) {
+      if (why === 'host-left') room.hostLeft()
+      room.closeAll(code, reason, notice)
+      room.persistSnapshot()
+    }
+    this.loaded.clear()
+  }
+
+  private freeRoomId(): string {
+    for (let draw = 0; draw < ID_DRAWS; draw++) {
+      const id = generateRoomId()
+      if (!this.store.getRoom(id)) return id
+    }
+    throw new StatusError(503, 'Could not find a free session ID; try again.')
+  }
+}

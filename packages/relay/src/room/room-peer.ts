@@ -1,0 +1,20 @@
+// What a room knows of a connected peer. On the relay it is a `Connection`; a test hands in a few
+// lines of its own.
+import type { PeerInfo, RelayMessage, Role } from '@vantoro/core'
+
+export interface RoomPeer {
+  /** New for every connection. */
+  readonly clientId: string
+  /** The installation's id, when the room let the connection have it. */
+  readonly peerId: string | null
+  readonly account: string | null
+  readonly role: Role
+  /** The room keeps `focus`, `name`, `color`, `live` and `picture` current. */
+  readonly info: PeerInfo
+  send(text: string): void
+  /** False when the frame was not taken. */
+  sendDirect(frame: Uint8Array): boolean
+  close(code: number, reason: string): void
+}
+
+export const encode = (message: RelayMessage): string => JSON.stringify(message)

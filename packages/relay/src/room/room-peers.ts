@@ -1,0 +1,144 @@
+// The peers of one session and what they learn of each other: who is there, who they are, where
+// they look, and the bytes one of them sends to exactly one other.
+import {
+  type Focus,
+  type LiveInfo,
+  type PeerIdentityMessage,
+  type PeerInfo,
+  type RelayMessage,
+  encodeDirect,
+  valuesEqual,
+} from '@vantoro/core'
+import type { EditLeases } from './edit-leases.ts'
+import { FocusThrottle } from './focus-throttle.ts'
+import type { RoomContext } from './room-context.ts'
+import { type RoomPeer, encode } from './room-peer.ts'
+
+export class RoomPeers {
+  /** In the order they joined. */
+  private readonly peers = new Map<string, RoomPeer>()
+  private readonly context: RoomContext
+  private readonly leases: EditLeases
+  private readonly focus: FocusThrottle
+
+  constructor(context: RoomContext, leases: EditLeases) {
+    this.context = context
+    this.leases = leases
+    this.focus = new FocusThrottle(context.opts.clock, (clientId) => this.sendFocus(clientId))
+  }
+
+  get size(): number {
+    return this.peers.size
+  }
+
+  get(clientId: string): RoomPeer | undefined {
+    return this.peers.get(clientId)
+  }
+
+  has(peer: RoomPeer): boolean {
+    return this.peers.get(peer.clientId) === peer
+  }
+
+  all(): RoomPeer[] {
+    return [...this.peers.values()]
+  }
+
+  peerList(): PeerInfo[] {
+    return this.all().map((peer) => peer.info)
+  }
+
+  add(peer: RoomPeer): void {
+    this.peers.set(peer.clientId, peer)
+  }
+
+  /** Takes a peer out with everything it held, and tells nobody. */
+  drop(clientId: string): RoomPeer | undefined {
+    const peer = this.peers.get(clientId)
+    if (!peer) return undefined
+    this.peers.delete(clientId)
+    this.focus.forget(clientId)
+    this.leases.dropLeases((lease) => lease.clientId === clientId)
+    return peer
+  }
+
+  /** False when the peer had gone already. */
+  leave(clientId: string): boolean {
+    const peer = this.drop(clientId)
+    if (!peer) return false
+    this.broadcast({ t: 'peer-leave', clientId })
+    this.context.log.info('peer left', { client: clientId, name: peer.info.name })
+    return true
+  }
+
+  broadcast(message: RelayMessage, except?: string): void {
+    this.sendToAll(encode(message), except)
+  }
+
+  /** One text for everyone: a message is never encoded once for each peer. */
+  sendToAll(text: string, except?: string): void {
+    for (const peer of this.peers.values()) if (peer.clientId !== except) peer.send(text)
+  }
+
+  closeAll(code: number, reason: string, notice?: RelayMessage): void {
+    const text = notice && encode(notice)
+    for (const peer of this.all()) {
+      this.drop(peer.clientId)
+      if (text !== undefined) peer.send(text)
+      peer.close(code, reason)
+    }
+  }
+
+  /** What is absent stays as it is; a null picture takes the picture away. */
+  setIdentity(
+    peer: RoomPeer,
+    name: string,
+    color?: string,
+    live?: LiveInfo,
+    picture?: string | null,
+  ): void {
+    if (!this.has(peer)) return
+    const { info } = peer
+    const message: PeerIdentityMessage = {
+      t: 'peer-identity',
+      clientId: peer.clientId,
+      name,
+      color: color ?? info.color,
+    }
+    const newLive = live ?? info.live
+    if (newLive) message.live = newLive
+    const newPicture = picture === undefined ? info.picture : picture
+    if (newPicture) message.picture = newPicture
+    if (
+      message.name === info.name &&
+      message.color === info.color &&
+      message.picture === info.picture &&
+      valuesEqual(message.live, info.live)
+    ) {
+      return
+    }
+    info.name = message.name
+    info.color = message.color
+    if (message.live) info.live = message.live
+    if (message.picture) info.picture = message.picture
+    else delete info.picture
+    this.broadcast(message, peer.clientId)
+  }
+
+  setFocus(peer: RoomPeer, focus: Focus | null): void {
+    if (!this.has(peer)) return
+    // At once, so that whoever joins meanwhile gets the latest.
+    peer.info.focus = focus
+    this.focus.changed(peer.clientId)
+  }
+
+  /** Passes bytes to one other peer, which learns from whom; false when they were not taken. */
+  direct(from: RoomPeer, to: string, body: Uint8Array): boolean {
+    if (to === from.clientId || !this.has(from)) return false
+    return this.peers.get(to)?.sendDirect(encodeDirect(from.clientId, body)) ?? false
+  }
+
+  private sendFocus(clientId: string): void {
+    const focus = this.peers.get(clientId)?.info.focus ?? null
+    this.broadcast({ t: 'peer-focus', clientId, focus }, clientId)
+  }
+}

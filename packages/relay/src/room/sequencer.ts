@@ -1,0 +1,243 @@
+// The road of a batch: refused, recognised, or applied to the relay's document; then numbered,
+// stored and told to everyone. The order made here is the session's order.
+import {
+  type AckMessage,
+  type BatchRecord,
+  type Doc,
+  type DocChange,
+  type DocOp,
+  type DroppedOp,
+  type RejectCode,
+  type RejectMessage,
+  lastOne,
+} from '@vantoro/core'
+import { errorText } from '../logger.ts'
+import { BatchWindow } from './batch-window.ts'
+import type { EditLeases } from './edit-leases.ts'
+import type { RoomContext } from './room-context.ts'
+import { type RoomPeer, encode } from './room-peer.ts'
+import type { RoomPeers } from './room-peers.ts'
+import { staleMerge } from './stale-merge.ts'
+
+export interface BatchKind {
+  /** Keeps the document in line with Live: no person's edit. */
+  sync?: boolean
+  /** The number of the batch at which a merge of offline work was computed. */
+  merge?: number | undefined
+}
+
+/** What applying a batch came to. */
+interface Effect {
+  ops: DocOp[]
+  dropped: DroppedOp[]
+  nodes: Set<string>
+}
+
+// No property of a Set has these names, and code that reads one where it was never set would find
+// what every object inherits.
+const RESERVED_KEYS = new Set(Object.getOwnPropertyNames(Object.prototype))
+
+// The log is read in pieces, so that memory holds a few large batches and not all.
+const READ_AT_ONCE = 50
+
+export class Sequencer {
+  readonly doc: Doc
+  /** The number of the last committed batch. */
+  seq: number
+  /** Set when applying or storing failed: this document can't be trusted any more. */
+  broken = false
+  /** The batch that broke it, when one did. */
+  poisoned: string | null = null
+  private readonly context: RoomContext
+  private readonly peers: RoomPeers
+  private readonly leases: EditLeases
+  private readonly window: BatchWindow
+  /** The latest batch ids with their numbers, earliest first. */
+  private readonly recentIds = new Map<string, number>()
+  private readonly refused = new Set<string>()
+
+  constructor(context: RoomContext, doc: Doc, seq: number, peers: RoomPeers, leases: EditLeases) {
+    this.context = context
+    this.doc = doc
+    this.seq = seq
+    this.peers = peers
+    this.leases = leases
+    this.window = new BatchWindow(context.opts.memoryBatches, context.opts.memoryBytes)
+  }
+
+  refuseBatch(b: string): void {
+    this.refused.add(b)
+  }
+
+  /** Whether the batch was committed. */
+  submit(peer: RoomPeer, b: string, ops: readonly DocOp[], kind: BatchKind): boolean {
+    const refusal = this.refusal(peer, b, ops, kind.merge)
+    if (refusal) {
+      peer.send(encode(refusal))
+      return false
+    }
+    let effect: Effect
+    try {
+      effect = this.applyBatch(peer, ops, kind)
+    } catch (error) {
+      this.breakRoom('applying a batch failed', error, b)
+      return false
+    }
+    const { metrics } = this.context
+    metrics.inc('kestrin_ops_total', ops.length)
+    metrics.inc('kestrin_ops_dropped_total', effect.dropped.length)
+    if (effect.ops.length > 0) return this.commit(peer, b, effect)
+
+    this.remember(b, this.seq)
+    const ack: AckMessage = { t: 'ack', b, seq: this.seq }
+    if (effect.dropped.length > 0) ack.dropped = effect.dropped
+    peer.send(encode(ack))
+    return false
+  }
+
+  /** Every batch after `lastSeq`, or null when a snapshot serves the peer better. */
+  catchupAfter(lastSeq: number): BatchRecord[] | null {
+    if (lastSeq < 0 || lastSeq > this.seq) return null
+    if (lastSeq === this.seq) return []
+    const { maxCatchupOps } = this.context.opts
+    const batches = this.window.reachesBackTo(lastSeq)
+      ? this.window.after(lastSeq)
+      : this.storedAfter(lastSeq)
+    if (batches?.length !== this.seq - lastSeq) return null
+    return countOps(batches) > maxCatchupOps ? null : batches
+  }
+
+  private refusal(
+    peer: RoomPeer,
+    b: string,
+    ops: readonly DocOp[],
+    merge: number | undefined,
+  ): AckMessage | RejectMessage | null {
+    const { id, log, metrics, store } = this.context
+    const client = peer.clientId
+    const reject = (code: RejectCode, message: string): RejectMessage => ({
+      t: 'reject',
+      b,
+      code,
+      message,
+    })
+    if (peer.role !== 'editor') return reject('read_only', 'This session link is view-only')
+    if (this.refused.has(b)) {
+      return reject('bad_request', 'This change could not be applied and was dropped')
+    }
+    const key = reservedKey(ops)
+    if (key !== undefined) {
+      log.warn('a batch named a property every object has: refused', { client, key })
+      metrics.inc('kestrin_messages_rejected_total')
+      return reject('bad_request', `'${key}' isn't a property of anything in a Set`)
+    }
+    const seq = this.recentIds.get(b) ?? store.findBatch(id, b)
+    if (seq !== null) return { t: 'ack', b, seq, duplicate: true }
+    if (merge === undefined) return null
+    const why = staleMerge(this.doc, this.seq, this.window, client, ops, merge)
+    if (why === null) {
+      metrics.inc('kestrin_merges_total')
+      return null
+    }
+    metrics.inc('kestrin_merges_stale_total')
+    log.debug('merge batch is stale', { client, base: merge, why })
+    return reject('stale_base', why)
+  }
+
+  private applyBatch(peer: RoomPeer, ops: readonly DocOp[], kind: BatchKind): Effect {
+    const effect: Effect = { ops: [], dropped: [], nodes: new Set() }
+    const isMerge = kind.merge !== undefined
+    const now = this.context.opts.clock.monotonic()
+    for (const [i, op] of ops.entries()) {
+      const admitted = isMerge ? op : this.leases.admit(peer, op, i, now, effect.dropped)
+      if (!admitted) continue
+      const last = lastOne(this.doc, ops, i)
+      if (last) {
+        effect.dropped.push({ i, code: 'last', reason: last })
+        continue
+      }
+      const result = this.doc.apply(admitted)
+      if (result.status === 'dropped') {
+        effect.dropped.push({ i, code: result.code, reason: result.reason })
+      } else if (result.status === 'applied') {
+        effect.ops.push(result.op)
+        for (const change of result.changes) effect.nodes.add(changedNode(change))
+        if (!isMerge && !kind.sync) this.leases.takeLeases(peer, result.op, now)
+      }
+    }
+    return effect
+  }
+
+  private commit(peer: RoomPeer, b: string, { ops, dropped, nodes }: Effect): boolean {
+    const { id, metrics, opts, store } = this.context
+    const { name, color, kind } = peer.info
+    const record: BatchRecord = {
+      seq: this.seq + 1,
+      from: peer.clientId,
+      b,
+      ops,
+      actor: { name, color, kind, ...(peer.peerId !== null && { peer: peer.peerId }) },
+      at: opts.clock.now(),
+      sum: this.doc.checksum(),
+    }
+    // Before anyone hears of it: a crash here must lose the batch for everybody or for nobody.
+    try {
+      store.appendBatch(id, record)
+    } catch (error) {
+      this.breakRoom('saving a batch failed', error, null)
+      return false
+    }
+    this.seq = record.seq
+    this.remember(b, record.seq)
+    const text = encode({ t: 'batch', ...record, ...(dropped.length > 0 && { dropped }) })
+    this.window.add(record, text.length, nodes)
+    metrics.inc('kestrin_batches_total')
+    this.peers.sendToAll(text)
+    return true
+  }
+
+  private remember(b: string, seq: number): void {
+    this.recentIds.set(b, seq)
+    if (this.recentIds.size <= this.context.opts.maxRecentIds) return
+    for (const earliest of this.recentIds.keys()) {
+      this.recentIds.delete(earliest)
+      return
+    }
+  }
+
+  /** The session's next owner is a room loaded afresh, to which the peers reconnect. */
+  private breakRoom(why: string, error: unknown, b: string | null): void {
+    const { log, metrics } = this.context
+    this.broken = true
+    this.poisoned = b
+    log.error(`${why}; reloading the session from storage`, { batch: b, error: errorText(error) })
+    metrics.inc('kestrin_rooms_broken_total')
+    for (const peer of this.peers.all()) peer.close(1011, 'session reloading')
+  }
+
+  private storedAfter(lastSeq: number): BatchRecord[] | null {
+    const { id, opts, store } = this.context
+    const first = store.firstBatchSeq(id)
+    if (first === null || first > lastSeq + 1) return null
+    const batches: BatchRecord[] = []
+    for (;;) {
+      const more = store.batchesAfter(id, batches.at(-1)?.seq ?? lastSeq, READ_AT_ONCE)
+      batches.push(...more)
+      if (more.length < READ_AT_ONCE || countOps(batches) > opts.maxCatchupOps) return batches
+    }
+  }
+}
+
+const countOps = (batches: readonly BatchRecord[]): number =>
+  batches.reduce((count, batch) => count + batch.ops.length, 0)
+
+const changedNode = (change: DocChange): string =>
+  change.kind === 'create' || change.kind === 'delete' ? change.node.id : change.id
+
+function reservedKey(ops: readonly DocOp[]): string | undefined {
+  for (const op of ops) {
+    if (op.op !== 'create' && op.op !== 'set') continue
+    for (const key of Object.keys(op.props)) if (RESERVED_KEYS.has(key)) return key
+  }
+  return undefined
+}
