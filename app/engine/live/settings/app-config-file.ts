@@ -44,14 +44,14 @@ function changeAppConfig(
   change: (now: AppConfig) => AppConfig,
   folder = configDir(),
 ): Promise<AppConfig> {
-  const changed = lastChange.then(async () => {
+  const saved = lastChange.then(async () => {
     const now = await storedConfig(folder)
-    const next = change(now)
-    if (next !== now) await saveAppConfig(next, folder)
-    return next
+    const changed = change(now)
+    if (changed !== now) await saveAppConfig(changed, folder)
+    return changed
   })
-  lastChange = changed.catch(() => {})
-  return changed
+  lastChange = saved.catch(() => {})
+  return saved
 }
 
 /** Only a file that is missing or isn't JSON counts as empty: any other failure throws. */

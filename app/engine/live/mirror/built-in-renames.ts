@@ -1,0 +1,97 @@
+// Parameters of Live's own devices that are named otherwise in another version of Live. A pair works
+// in both directions.
+
+export type RenamePair = readonly [string, string]
+
+export const BUILT_IN_RENAMES: ReadonlyMap<string, readonly RenamePair[]> = new Map(
+  Object.entries({
+    AutoFilter2: [
+      ['LFO T Mode', 'LFO Rate Mode'],
+      ['LFO S Mode', 'LFO Stereo Mode'],
+      ['LFO Smoothing', 'LFO Smooth'],
+    ],
+    AutoPan2: [
+      ['Panning Shape', 'LFO Morph'],
+      ['Tremolo Shape', 'Tremolo Morph'],
+      ['Attack Time', 'LFO Attack'],
+      ['Dyn Mod', 'Dyn LFO Mod'],
+    ],
+    Chorus2: [
+      ['FB Inv', 'FB Invert'],
+      ['HPF Enabled', 'HP On'],
+      ['HPF Freq', 'HP Freq'],
+    ],
+    Delay: [
+      ['Mod Freq', 'LFO Freq'],
+      ['Dly < Mod', 'LFO > Delay'],
+      ['Filter < Mod', 'LFO > Filter'],
+    ],
+    Drift: [['LP Reso', 'LP Res']],
+    Echo: [
+      ['L Division', 'L Synced'],
+      ['R Division', 'R Synced'],
+      ['Feedback Inv', 'FB Invert'],
+      ['Mod Wave', 'LFO Wave'],
+      ['Mod Freq', 'LFO Freq'],
+      ['Mod Sync', 'LFO Sync'],
+      ['Mod Rate', 'LFO Synced'],
+      ['Mod Phase', 'LFO Phase'],
+      ['Mod 4x', 'LFO Mod x4'],
+    ],
+    Hybrid: [
+      ['P.Dly Sync', 'Predelay Sync'],
+      ['P.Dly Time', 'Predelay'],
+      ['P.Dly 16th', 'Predelay 16th'],
+      ['P.Dly Fb Time', 'Predelay FB'],
+      ['P.Dly Fb 16th', 'Predel. FB 16th'],
+      ['Low Slope', 'Lo Slope'],
+      ['P1 Freq', 'Peak 1 Freq'],
+      ['P1 Gain', 'Peak 1 Gain'],
+      ['P2 Freq', 'Peak 2 Freq'],
+      ['P2 Gain', 'Peak 2 Gain'],
+      ['High Slope', 'Hi Slope'],
+    ],
+    PhaserNew: [
+      ['Flange Time', 'Flanger Time'],
+      ['Amount', 'LFO Amount'],
+      ['Mod Wave', 'LFO Wave'],
+      ['Mod Freq', 'LFO 1 Freq'],
+      ['Mod Freq 2', 'LFO 2 Freq'],
+      ['Mod Sync', 'LFO 1 Sync'],
+      ['Mod Sync 2', 'LFO 2 Sync'],
+      ['Mod Rate', 'LFO 1 Synced'],
+      ['Mod Rate 2', 'LFO 2 Synced'],
+      ['Mod Phase', 'LFO Phase'],
+      ['Spin Enabled', 'LFO Stereo Mode'],
+      ['Spin', 'LFO Spin'],
+      ['Duty Cycle', 'LFO Morph'],
+      ['Lfo Blend', 'LFO Blend'],
+    ],
+    Reverb: [
+      ['In LowCut On', 'In Lo Cut On'],
+      ['In HighCut On', 'In Hi Cut On'],
+      ['In Filter Freq', 'Input Freq'],
+      ['In Filter Width', 'Input Width'],
+      ['HiFilter On', 'Diff. Hi On'],
+      ['HiFilter Type', 'Diff. Hi Type'],
+      ['HiFilter Freq', 'Diff. Hi Freq'],
+      ['LowShelf On', 'Diff. Lo On'],
+      ['LowShelf Freq', 'Diff. Lo Freq'],
+    ],
+    Roar: [
+      ['Fb Amt', 'Feedback'],
+      ['Fb Time Mode', 'FB Time Mode'],
+      ['Fb Time', 'FB Time'],
+      ['Fb Synced', 'FB Synced'],
+      ['Fb Note', 'FB Note'],
+      ['Fb Freq', 'FB Freq'],
+      ['Fb Width', 'FB Width'],
+    ],
+    Saturator: [['WS Lin', 'WS Linearity']],
+    Transmute: [
+      ['HF Damp', 'High Damp'],
+      ['LF Damp', 'Low Damp'],
+      ['Input Send Gain', 'Send Gain'],
+    ],
+  } satisfies Record<string, RenamePair[]>),
+)

@@ -1,0 +1,136 @@
+// Live's objects as the document takes them.
+import {
+  SCHEMA,
+  isMaxMapKey,
+  isNestedMaxMapKey,
+  isNodeType,
+  keyBetween,
+  noopLogger,
+  setOwn,
+  specFor,
+  validateValue,
+} from '@vantoro/core'
+import type { CreateOp, Doc, Json, Logger, NodeType, Props, ValueSpec } from '@vantoro/core'
+import type { LiveNode } from '../bridge/index.ts'
+import { isUnmappedTarget } from './id-map.ts'
+import type { IdMap } from './id-map.ts'
+import { Shadow } from './shadow.ts'
+
+/** Whether the peers keep a key to themselves now. */
+export type HeldKeys = (type: NodeType, key: string) => boolean
+
+export interface DocPropsOptions {
+  log?: Logger
+  held?: HeldKeys
+  /** The object's id in Live: a device's parameters are translated by it. */
+  liveId?: string
+  /** Collects the keys that have no place in the document. */
+  dropped?: string[]
+}
+
+export const docIdOfLive = (ids: IdMap, { id, type, parent, props }: LiveNode): string =>
+  type === 'envelope' && parent !== null && typeof props.target === 'string'
+    ? ids.envelopeDocId(parent, props.target)
+    : ids.toDoc(id)
+
+/** A Live object's props as valid props of the document: for a `set`, else for a `create`. */
+export function docProps(
+  ids: IdMap,
+  type: NodeType,
+  raw: Props,
+  forSet: boolean,
+  { log = noopLogger, held, liveId, dropped }: DocPropsOptions = {},
+): Props {
+  const shared: Props = {}
+  // What begins with "_" is between Live and this engine.
+  for (const [key, value] of Object.entries(raw)) if (key[0] !== '_') setOwn(shared, key, value)
+  const props: Props = {}
+  for (const [key, live] of Object.entries(ids.props(type, shared, 'toDoc', liveId, dropped))) {
+    const spec = specFor(type, key)
+    if (!spec || (forSet && spec.immutable) || held?.(type, key)) continue
+    if (type === 'device' && mapsNothingHere(key, live)) {
+      dropped?.push(key)
+      continue
+    }
+    const value = fitted(spec, live)
+    if (validateValue(spec, value) === null) props[key] = value
+    else log.debug('dropping invalid value from Live', { type, key })
+  }
+  return props
+}
+
+/** A Max mapping whose parameter the document's device lacks. */
+function mapsNothingHere(key: string, value: Json): boolean {
+  if (typeof value !== 'string' || !(isMaxMapKey(key) || isNestedMaxMapKey(key))) return false
+  const target = value.slice(value.indexOf('|') + 1)
+  return isUnmappedTarget(target.slice(target.indexOf('/') + 1))
+}
+
+/** Live holds numbers and texts that the document bounds. */
+function fitted(spec: ValueSpec, value: Json): Json {
+  if (typeof value === 'number' && (spec.kind === 'number' || spec.kind === 'int')) {
+    const held = Math.min(Math.max(value, spec.min), spec.max)
+    return spec.kind === 'int' ? Math.round(held) : held
+  }
+  if (typeof value === 'string' && spec.kind === 'string' && value.length > spec.maxLength) {
+    const cut = value.slice(0, spec.maxLength)
+    const endsInHalf = /[\ud800-\udbff]$/.test(cut)
+    return endsInHalf ? cut.slice(0, -1) : cut
+  }
+  return value
+}
+
+export interface CreateOptions extends Omit<DocPropsOptions, 'liveId'> {
+  /** In place of a key between the neighbours'. */
+  order?: string
+}
+
+/** The operation that brings a new Live object into the document; null for what can't be there. */
+export function createOp(
+  ids: IdMap,
+  shadow: Shadow,
+  doc: Doc,
+  node: LiveNode,
+  { order, ...options }: CreateOptions = {},
+): CreateOp | null {
+  const { id, type, parent } = node
+  if (parent === null || !isNodeType(type)) return null
+  const props = docProps(ids, type, node.props, false, { ...options, liveId: id })
+  if (ownMidiInput(type, props.kind, props.inType, undefined)) delete props.inType
+  const op: CreateOp = {
+    op: 'create',
+    id: docIdOfLive(ids, node),
+    type,
+    parent: ids.toDoc(parent),
+    props,
+  }
+  if (SCHEMA[type].ordered) op.order = order ?? orderKeyFor(ids, shadow, doc, node)
+  return op
+}
+
+/** A key between those of the nearest siblings that the document knows. */
+export function orderKeyFor(ids: IdMap, shadow: Shadow, doc: Doc, node: LiveNode): string {
+  const list = shadow.orders.get(Shadow.orderKey(node.type, node.parent) ?? '') ?? []
+  const place = list.indexOf(node.id)
+  if (place < 0) return keyBetween(null, null)
+  const nearest = (from: number, step: 1 | -1): string | null => {
+    for (let at = from; at >= 0 && at < list.length; at += step) {
+      const order = doc.get(ids.toDoc(list[at]!))?.order
+      if (order) return order
+    }
+    return null
+  }
+  const lower = nearest(place - 1, -1)
+  const upper = nearest(place + 1, 1)
+  // The document may have the neighbours the other way round.
+  return keyBetween(lower, lower !== null && upper !== null && lower >= upper ? null : upper)
+}
+
+/** "ext" on a MIDI track is this computer's own input: each peer keeps theirs. */
+export const ownMidiInput = (
+  type: string,
+  kind: unknown,
+  input: unknown,
+  inDocument: unknown,
+): boolean =>
+  type === 'track' && kind === 'midi' && input === 'ext' && (inDocument ?? null) === null

@@ -1,0 +1,195 @@
+// The two names of everything: the id that it has in Live and the id that it has in the document.
+// Most objects have one id on both sides, and stand in no pair.
+import {
+  MAX_OBJECT_PREFIX,
+  MODULATION_SUFFIX,
+  envelopeId,
+  isModulationTarget,
+  setOwn,
+} from '@vantoro/core'
+import type { Json, Props } from '@vantoro/core'
+import { paramTarget, translateParamKeys } from './param-keys.ts'
+import type { Direction } from './param-keys.ts'
+import type { ParamMap } from './param-map.ts'
+import type { ParamMapResolver } from './param-map-resolver.ts'
+
+/** Stands before the index of a parameter that the other side lacks. */
+const UNMAPPED = '?'
+const SLOT = 'slot:'
+const SEND_TARGET = 'mixer:send:'
+const FIXED_TARGET = /^(?:mixer|song|clip|midi):/
+const UNMAPPED_TARGET = /^[^:]+:\?\d+(?::mod)?$/
+
+/** Whether a target's parameter has no counterpart on the side that it was translated for. */
+export const isUnmappedTarget = (target: string): boolean => UNMAPPED_TARGET.test(target)
+
+const ID_KEYS = ['send:', 'ov:send:', 'sendOn:']
+const MAX_MAP_KEY = /^(?:mx|nm):/
+
+type Place = 'id' | 'source' | 'ids' | 'target' | 'maxMap'
+
+/** Where ids stand inside values. */
+const ID_VALUES: ReadonlyMap<string, ReadonlyMap<string, Place>> = new Map(
+  Object.entries({
+    clip: { scene: 'id', take: 'id', grooveId: 'id' },
+    track: { group: 'id', inType: 'source', outType: 'source', noStop: 'ids' },
+    return: { inType: 'source', outType: 'source' },
+    song: { defaultGrooveId: 'id' },
+    envelope: { target: 'target' },
+    lane: { target: 'target' },
+  } satisfies Record<string, Record<string, Place>>).map(([type, places]) => [
+    type,
+    new Map<string, Place>(Object.entries(places)),
+  ]),
+)
+
+export class IdMap {
+  private readonly toDocMap = new Map<string, string>()
+  private readonly toLiveMap = new Map<string, string>()
+  private paramMaps: ParamMapResolver | null = null
+
+  static from(pairs: Iterable<readonly [liveId: string, docId: string]>): IdMap {
+    const ids = new IdMap()
+    for (const [liveId, docId] of pairs) ids.bind(liveId, docId)
+    return ids
+  }
+
+  clear(): void {
+    this.toDocMap.clear()
+    this.toLiveMap.clear()
+  }
+
+  pairs(): [liveId: string, docId: string][] {
+    return [...this.toDocMap]
+  }
+
+  get size(): number {
+    return this.toDocMap.size
+  }
+
+  /** Pairs the two; each leaves the pair that it was in. */
+  bind(liveId: string, docId: string): void {
+    this.forgetLive(liveId)
+    const former = this.toLiveMap.get(docId)
+    if (former !== undefined) this.forgetLive(former)
+    if (liveId === docId) return
+    this.toDocMap.set(liveId, docId)
+    this.toLiveMap.set(docId, liveId)
+  }
+
+  forgetLive(liveId: string): void {
+    const docId = this.toDocMap.get(liveId)
+    if (docId === undefined) return
+    this.toDocMap.delete(liveId)
+    this.toLiveMap.delete(docId)
+  }
+
+  /** The id itself for an object in no pair: whether it exists, the document knows. */
+  toDoc(liveId: string): string
+  toDoc(liveId: string | null): string | null
+  toDoc(liveId: string | null): string | null {
+    return liveId === null ? null : (this.toDocMap.get(liveId) ?? liveId)
+  }
+
+  /** The id itself for an object in no pair: whether it exists, `Shadow` knows. */
+  toLive(docId: string): string
+  toLive(docId: string | null): string | null
+  toLive(docId: string | null): string | null {
+    return docId === null ? null : (this.toLiveMap.get(docId) ?? docId)
+  }
+
+  setParamMaps(resolver: ParamMapResolver): void {
+    this.paramMaps = resolver
+  }
+
+  /** How the device's parameters differ between the document and this Live; null when they don't. */
+  paramMap(docId: string): ParamMap | null {
+    const map = this.paramMaps?.(docId)
+    return map && !map.identity ? map : null
+  }
+
+  /** Translates what an envelope, a lane or a Max mapping moves. */
+  target(text: string, direction: Direction): string {
+    if (isModulationTarget(text)) {
+      return this.target(text.slice(0, -MODULATION_SUFFIX.length), direction) + MODULATION_SUFFIX
+    }
+    if (text.startsWith(SEND_TARGET)) {
+      return SEND_TARGET + this[direction](text.slice(SEND_TARGET.length))
+    }
+    const colon = text.indexOf(':')
+    if (colon < 1 || FIXED_TARGET.test(text)) return text
+    const owner = text.slice(0, colon)
+    const there = this[direction](owner)
+    const param = this.paramMaps ? paramTarget(text) : undefined
+    const map = param && this.paramMap(direction === 'toDoc' ? there : owner)
+    if (!map) return there + text.slice(colon)
+    const index = map[direction](param.index)
+    return `${there}:${index < 0 ? UNMAPPED + param.index : index}`
+  }
+
+  /** Translates a Max for Live mapping "<kind>|<target>". */
+  maxMap(value: string, direction: Direction): string {
+    const bar = value.indexOf('|')
+    if (bar < 0 || bar === value.length - 1) return value
+    return value.slice(0, bar + 1) + this.maxTarget(value.slice(bar + 1), direction)
+  }
+
+  private maxTarget(target: string, direction: Direction): string {
+    if (target.startsWith(MAX_OBJECT_PREFIX)) {
+      return MAX_OBJECT_PREFIX + this[direction](target.slice(MAX_OBJECT_PREFIX.length))
+    }
+    const slash = target.indexOf('/')
+    if (slash < 0) return this.target(target, direction)
+    const owner = this[direction](target.slice(0, slash))
+    const what = target.slice(slash + 1)
+    return what.startsWith(SLOT)
+      ? `${owner}/${SLOT}${this[direction](what.slice(SLOT.length))}`
+      : `${owner}/${this.target(what, direction)}`
+  }
+
+  /** An envelope's id comes from its clip and its target, as they are named on either side. */
+  envelopeDocId(liveClipId: string, liveTarget: string): string {
+    return envelopeId(this.toDoc(liveClipId), this.target(liveTarget, 'toDoc'))
+  }
+
+  envelopeLiveId(docClipId: string, docTarget: string): string {
+    return envelopeId(this.toLive(docClipId), this.target(docTarget, 'toLive'))
+  }
+
+  /**
+   * The props with every id in them translated. `id` is the node's id on the side that they come
+   * from; keys that have no place on the other side are dropped and listed.
+   */
+  props(type: string, props: Props, direction: Direction, id?: string, dropped?: string[]): Props {
+    const isDevice = type === 'device'
+    const map =
+      isDevice && id !== undefined
+        ? this.paramMap(direction === 'toDoc' ? this.toDoc(id) : id)
+        : null
+    const source = map ? translateParamKeys(props, map, direction, dropped) : props
+    const places = ID_VALUES.get(type)
+    const translated: Props = {}
+    for (const [key, value] of Object.entries(source)) {
+      const prefix = ID_KEYS.find((known) => key.startsWith(known))
+      if (prefix) translated[prefix + this[direction](key.slice(prefix.length))] = value
+      else {
+        const place = isDevice && MAX_MAP_KEY.test(key) ? 'maxMap' : places?.get(key)
+        setOwn(translated, key, place ? this.value(place, value, direction) : value)
+      }
+    }
+    return translated
+  }
+
+  private value(place: Place, value: Json, direction: Direction): Json {
+    if (place === 'ids') {
+      if (!Array.isArray(value)) return value
+      return value.map((id) => (typeof id === 'string' ? this[direction](id) : id))
+    }
+    if (typeof value !== 'string') return value
+    if (place === 'id') return this[direction](value)
+    if (place === 'source') {
+      return value.startsWith('t:') ? `t:${this[direction](value.slice(2))}` : value
+    }
+    return this[place](value, direction)
+  }
+}

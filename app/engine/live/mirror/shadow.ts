@@ -1,0 +1,201 @@
+// The engine's mirror of Live's object tree, kept for one running session: filled from a snapshot and
+// kept current from every batch of Live's changes.
+import { setOwn } from '@vantoro/core'
+import type { Json, Props } from '@vantoro/core'
+import type { LiveChanges, LiveNode, LiveSnapshot, OrderLists } from '../bridge/index.ts'
+import { paramKeyIndex } from './param-keys.ts'
+
+const REMOVED_KEPT = 20_000
+const MOST_PARENTS = 64
+/** Lists of siblings that belong to a parent, by its id. */
+const PARENT_LISTS = ['devices:', 'takes:']
+
+const SONG_LISTS: ReadonlyMap<string, string> = new Map([
+  ['track', 'tracks'],
+  ['return', 'returns'],
+  ['scene', 'scenes'],
+])
+
+export class Shadow {
+  readonly nodes = new Map<string, LiveNode>()
+  /** Lists of siblings in Live's order; they may name objects that aren't mirrored. */
+  readonly orders = new Map<string, string[]>()
+  private readonly kids = new Map<string, Set<string>>()
+  /** What Live deleted and with which message, the oldest first. */
+  private readonly removedAt = new Map<string, number>()
+
+  static from(snapshot: LiveSnapshot): Shadow {
+    const shadow = new Shadow()
+    shadow.reset(snapshot)
+    return shadow
+  }
+
+  /** The key of the order list that holds objects of this type, or null. */
+  static orderKey(type: string, parent: string | null): string | null {
+    if (type === 'device' || type === 'take') return parent && `${type}s:${parent}`
+    return SONG_LISTS.get(type) ?? null
+  }
+
+  reset({ nodes, orders }: LiveSnapshot): void {
+    this.nodes.clear()
+    this.orders.clear()
+    this.kids.clear()
+    this.removedAt.clear()
+    for (const [key, list] of Object.entries(orders)) this.orders.set(key, [...list])
+    for (const node of nodes) this.upsert(node)
+  }
+
+  snapshot(): LiveSnapshot {
+    const orders: OrderLists = {}
+    for (const [key, list] of this.orders) setOwn(orders, key, [...list])
+    const nodes = Array.from(this.nodes.values(), (node) => ({ ...node, props: { ...node.props } }))
+    return { nodes, orders }
+  }
+
+  get(id: string): LiveNode | undefined {
+    return this.nodes.get(id)
+  }
+
+  has(id: string): boolean {
+    return this.nodes.has(id)
+  }
+
+  prop(id: string, key: string): Json | undefined {
+    return this.nodes.get(id)?.props[key]
+  }
+
+  /** The parent's children in the order in which they came. */
+  children(parent: string, type?: string): LiveNode[] {
+    const children: LiveNode[] = []
+    for (const id of this.kids.get(parent) ?? []) {
+      const node = this.nodes.get(id)
+      if (node && (type === undefined || node.type === type)) children.push(node)
+    }
+    return children
+  }
+
+  /** Gives the ids of all that the batch touched. */
+  apply({ deletes, upserts, orders, seq }: LiveChanges): Set<string> {
+    const touched = new Set<string>()
+    for (const id of deletes) this.remove(id, touched, seq)
+    for (const node of upserts) {
+      this.upsert(node)
+      touched.add(node.id)
+    }
+    for (const [key, list] of Object.entries(orders)) {
+      this.orders.set(key, list)
+      for (const id of list) touched.add(id)
+    }
+    return touched
+  }
+
+  /** Adds the object, or the props that it names to those already known. */
+  upsert({ id, type, parent, props }: LiveNode): void {
+    const known = this.nodes.get(id)
+    if (!known) {
+      this.nodes.set(id, { id, type, parent, props: { ...props } })
+      if (parent !== null) this.link(parent, id)
+      return
+    }
+    for (const [key, value] of Object.entries(props)) setOwn(known.props, key, value)
+    if (Array.isArray(props.params)) forgetPastList(known.props, props.params.length)
+    if (parent === known.parent) return
+    if (known.parent !== null) this.kids.get(known.parent)?.delete(id)
+    known.parent = parent
+    if (parent !== null) this.link(parent, id)
+  }
+
+  link(parent: string, id: string): void {
+    const kids = this.kids.get(parent)
+    if (kids) kids.add(id)
+    else this.kids.set(parent, new Set([id]))
+  }
+
+  /** Forgets the object with all that is in it and all that can't be without it. */
+  remove(id: string, touched: Set<string>, seq?: number): void {
+    // Also of an object that was never mirrored: the answer that brings it may still be on its way.
+    this.noteRemoved(id, seq)
+    const node = this.nodes.get(id)
+    if (!node) return
+    this.nodes.delete(id)
+    for (const kid of this.kids.get(id) ?? []) this.remove(kid, touched, seq)
+    this.kids.delete(id)
+    if (node.parent !== null) this.kids.get(node.parent)?.delete(id)
+    touched.add(id)
+    for (const prefix of PARENT_LISTS) this.orders.delete(prefix + id)
+    if (node.type === 'return') this.forgetSends(node)
+    if (node.type === 'scene') this.emptySlots(node, touched, seq)
+  }
+
+  /**
+   * The batch without what Live deleted after it: an answer may be handled later than changes that
+   * came behind it.
+   */
+  withoutOvertaken(changes: LiveChanges): LiveChanges {
+    const { seq } = changes
+    const isStale = (id: string): boolean =>
+      seq !== undefined && (this.removedAt.get(id) ?? -1) > seq && !this.nodes.has(id)
+    const collected = new Map(
+      changes.upserts.filter(({ id }) => !isStale(id)).map((node) => [node.id, node]),
+    )
+    const deleted = new Set(changes.deletes)
+    const known = new Map<string, boolean>()
+    const isPresent = (id: string, depth = 0): boolean => {
+      if (depth > MOST_PARENTS) return true
+      const answer = known.get(id)
+      if (answer !== undefined) return answer
+      const node = collected.get(id) ?? (deleted.has(id) ? undefined : this.nodes.get(id))
+      const present =
+        node !== undefined && (node.parent === null || isPresent(node.parent, depth + 1))
+      known.set(id, present)
+      return present
+    }
+
+    const upserts = changes.upserts.filter(({ id }) => collected.has(id) && isPresent(id))
+    let dropped = upserts.length < changes.upserts.length
+    const orders: OrderLists = {}
+    for (const [key, list] of Object.entries(changes.orders)) {
+      const colon = key.indexOf(':')
+      if (colon >= 0 && !isPresent(key.slice(colon + 1))) {
+        dropped = true
+        continue
+      }
+      const kept = list.filter((id) => !isStale(id))
+      dropped ||= kept.length < list.length
+      setOwn(orders, key, kept)
+    }
+    return dropped ? { ...changes, upserts, orders } : changes
+  }
+
+  private noteRemoved(id: string, seq: number | undefined): void {
+    if (seq === undefined) return
+    this.removedAt.delete(id)
+    this.removedAt.set(id, seq)
+    if (this.removedAt.size <= REMOVED_KEPT) return
+    for (const oldest of this.removedAt.keys()) {
+      this.removedAt.delete(oldest)
+      break
+    }
+  }
+
+  /** Tracks and returns stand beside the return, under the song. */
+  private forgetSends({ id, parent }: LiveNode): void {
+    for (const { type, props } of this.children(parent ?? '')) {
+      if (type !== 'track' && type !== 'return') continue
+      for (const prefix of ['send:', 'sendOn:', 'ov:send:']) delete props[prefix + id]
+    }
+  }
+
+  private emptySlots({ id, parent }: LiveNode, touched: Set<string>, seq?: number): void {
+    for (const track of this.children(parent ?? '', 'track')) {
+      for (const clip of this.children(track.id, 'clip')) {
+        if (clip.props.scene === id) this.remove(clip.id, touched, seq)
+      }
+    }
+  }
+}
+
+/** A shorter list of parameters takes the values of those that it ends before. */
+function forgetPastList(props: Props, length: number): void {
+  for (const key of Object.keys(props)) if ((paramKeyIndex(key) ?? -1) >= length) delete props[key]
+}
