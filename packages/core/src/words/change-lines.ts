@@ -96,6 +96,7 @@ class Summary {
   private readonly notes = new NoteTallies()
   /** Everything but notes that the changes deleted so far. */
   private readonly deleted = new Set<unknown>()
+  private readonly abouts = new Map<string, string>()
 
   constructor(doc: Doc, moves: TakeLaneMoves) {
     this.doc = doc
@@ -166,9 +167,7 @@ class Summary {
       this.notes.edit(id, node.parent)
     } else if (isTold(node.type)) {
       if (isUntold(node, change) || this.deleted.has(sendReturn(key))) return
-      const line = setLine(doc, node, change)
-      const about = line && setLine(doc, node, { key, value: null, prev: null })
-      list.add(line, id, `${id}|${about || key}`)
+      list.add(setLine(doc, node, change), id, this.about(node, key))
     } else if (node.type === 'envelope' && key === 'loop') {
       list.add(envelopeLoopLine(doc, node, value, prev), id, `loop:${id}`)
     } else if (isAutomation(node)) {
@@ -177,6 +176,18 @@ class Summary {
       const decision = entry(RESOLUTIONS, value)
       if (decision) list.add(`${decision} ${textOf(node.props.what) || 'an item'}`, id)
     }
+  }
+
+  /** The fold key of all changes that give the same line once their values are left out. */
+  private about(node: DocNode, key: string): string {
+    const property = `${node.id}|${key}`
+    let about = this.abouts.get(property)
+    if (about === undefined) {
+      const line = setLine(this.doc, node, { key, value: null, prev: null })
+      about = line ? `${node.id}|${line}` : property
+      this.abouts.set(property, about)
+    }
+    return about
   }
 
   private move(id: string): void {
