@@ -1,5 +1,6 @@
 // The sync protocol: the messages of both directions, presence, peer records and direct frames.
 export type * from './types.ts'
+export * from './client-messages.ts'
 export * from './direct-frames.ts'
 export {
   CLIENT_KINDS,
@@ -20,5 +21,6 @@ export * from './presence-words.ts'
 export * from './presence.ts'
 export * from './protocol-version.ts'
 export * from './refusals.ts'
+export * from './relay-messages.ts'
 export { MAX_BEAT, isBeat, isCount, isOneOf, isStamp } from './value-checks.ts'
 export { isPlainObject as isObj } from '../base/index.ts'
