@@ -1,8 +1,15 @@
 // Held operations must still find their nodes after someone else's delete: what they need is made
 // again before them.
-import type { Doc, DocOp } from '../document/index.ts'
+import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { SCHEMA } from '../schema/index.ts'
+import { targetRef } from './references.ts'
 import { createOpsOf, inCreationOrder, nodesOf } from './remake.ts'
+
+/** What must exist before a node can: its parent, group, scene and take lane, and what it automates. */
+function needsOf({ type, parent, props }: Pick<DocNode, 'type' | 'parent' | 'props'>): unknown[] {
+  const { group, scene, take, target } = props
+  return [parent, group, scene, take, type === 'conflict' ? null : targetRef(target)]
+}
 
 /**
  * What has to be made again so that `ops` still apply once the nodes `taken` are gone, or null when
@@ -20,28 +27,27 @@ export function keptOps(
   const alone = new Set<string>()
   /** Needed with everything that went with them. */
   const whole = new Set<string>()
-  const need = (id: unknown): void => {
-    if (isLost(id) && !whole.has(id)) alone.add(id)
+  const need = (ids: unknown[]): void => {
+    for (const id of ids) if (isLost(id) && !whole.has(id)) alone.add(id)
   }
 
   for (const op of ops) {
     if (op.op === 'delete') continue
-    if (op.op !== 'create' && isLost(op.id)) whole.add(op.id)
-    if (op.op === 'create' || op.op === 'move') need(op.parent)
-    if (op.op === 'create' || op.op === 'set') need(op.props.group)
+    if (op.op === 'create') need(needsOf(op))
+    else if (isLost(op.id)) whole.add(op.id)
+    if (op.op === 'move') need([op.parent])
+    if (op.op === 'set') need([op.props.group, op.props.scene])
   }
   // A set's walk reaches what is added to it meanwhile, here and below.
   for (const id of whole) {
     for (const inside of view.deletionEffects(id).deleted) if (isLost(inside)) whole.add(inside)
   }
-  const visit = (id: string): void => {
-    const node = view.get(id)
-    need(node?.parent)
-    if (node?.type === 'track') need(node.props.group)
+  for (const ids of [whole, made, alone]) {
+    for (const id of ids) {
+      const node = view.get(id)
+      if (node) need(needsOf(node))
+    }
   }
-  for (const id of whole) visit(id)
-  for (const id of made) visit(id)
-  for (const id of alone) visit(id)
 
   const needed = nodesOf(view, new Set([...alone, ...whole])).filter(
     (node) => SCHEMA[node.type].singleton === undefined,
