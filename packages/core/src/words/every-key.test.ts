@@ -13,28 +13,11 @@ import {
   validateValue,
 } from '../schema/index.ts'
 import type { NodeType, ValueSpec } from '../schema/index.ts'
+import { randomValue, seededRandom } from '../testing/index.ts'
 import { summarizeChanges } from './change-lines.ts'
 import { DEVICE_SETTING_LABELS } from './device-settings.ts'
 import { conflictLabel } from './key-labels.ts'
 import { MIDI_CLIP, Session, create, envelope, lane, notes, set } from './session.testing.ts'
-
-const FILE = { sha256: 'a'.repeat(64), name: 'Kick.wav', size: 9 }
-
-/** Between them they satisfy every check of a structured value. */
-const STRUCTURED = JSON.parse(
-  `[
-    true, 3, "0|", "main", "t:t001", "none:2", "12 -4", ["s001"], ["name"],
-    [{"op": "delete", "id": "t001"}], [{"n": "Freq", "min": 0, "max": 1}], FILE, [FILE],
-    [[0, 0], [4, 2]], [[0, 0, 0]], [[0, 0, 60, 0, 0, 0, 0]], [0, 4, 0, 0, 1, 4, 0, 4],
-    {"in": 1}, {"0": [[0, 0, 0, 0, 0, 0]]},
-    {"name": "19-TET", "octave": 1200, "cents": [0], "ref": [4, 0, 440], "range": [0, 0, 8, 0]},
-    {"v": 1, "state": SHA, "libs": [], "dllsMissing": [], "silent": false},
-    {"v": 1, "drive": "C",
-      "libs": [{"name": "Kit", "dir": "Kit", "files": 1, "bytes": 9, "list": FILE}]}
-  ]`
-    .replaceAll('FILE', JSON.stringify(FILE))
-    .replaceAll('SHA', JSON.stringify(FILE.sha256)),
-) as Json[]
 
 const list = (keys: string): string[] => keys.trim().split(/\s+/)
 const prefixed = (prefix: string, names: Iterable<string>): string[] =>
@@ -66,11 +49,15 @@ const FAMILY_KEYS: Partial<Record<NodeType, string[]>> = {
 }
 
 function values(spec: ValueSpec): Json[] {
-  const candidates: Json[] = spec.kind === 'json' ? STRUCTURED : [true, false, 'Sub', '', 's001']
-  const more: Json[] =
-    'min' in spec ? [spec.min, spec.max] : 'values' in spec ? [...spec.values] : []
-  const good = [...candidates, ...more].filter((value) => validateValue(spec, value) === null)
-  return spec.nullable ? [...good, null] : good
+  if (spec.kind === 'json') {
+    const random = seededRandom(1)
+    return Array.from({ length: 5 }, () => randomValue(random, spec, ['s001', 't001']))
+  }
+  const bounds = 'min' in spec ? [spec.min, spec.max] : []
+  const choices = 'values' in spec ? spec.values : []
+  return [...bounds, ...choices, true, false, 'Sub', '', 's001', null].filter(
+    (value) => validateValue(spec, value) === null,
+  )
 }
 
 /** The nodes on which each type's keys are tried; clips in both views. */
@@ -102,6 +89,7 @@ const NODES = [
   create('clip', 'c002', { kind: 'midi', view: 'session', scene: 's000', length: 4 }),
   ...notes('c001', 1),
   create('device', 'd001', { className: 'Eq8' }),
+  create('device', 'd002', { className: '' }),
   envelope('c001', 'mixer:volume'),
   lane('t001', 'd001:0'),
   create('locator', 'l001', { time: 1 }),

@@ -55,8 +55,8 @@ export function quoted(node: MaybeNode, fallback: string): string {
 export function label(node: MaybeNode): string {
   if (!node) return 'an item'
   const { className } = node.props
-  const nameless =
-    node.type === 'device' && typeof className === 'string' ? className : NAMELESS[node.type]
+  const hasClass = node.type === 'device' && typeof className === 'string' && className !== ''
+  const nameless = hasClass ? className : NAMELESS[node.type]
   return NAMED.has(node.type) ? quoted(node, nameless) : nameless
 }
 
