@@ -43,9 +43,12 @@ export class Doc {
     return { schema: SCHEMA_VERSION, nodes: this.all().map(cloneNode) }
   }
 
-  /** The document's own nodes: to be written down at once, neither kept nor changed. */
+  /**
+   * The document's own nodes as they are now, for reading only. They stay so while the document
+   * changes, so that a large one can be written down little by little.
+   */
   snapshotView(): DocSnapshot {
-    return { schema: SCHEMA_VERSION, nodes: this.all() }
+    return { schema: SCHEMA_VERSION, nodes: this.store.freeze() }
   }
 
   clone(): Doc {

@@ -197,6 +197,12 @@ export class NodeStore {
     return copy
   }
 
+  /** Every node as it is now. They stay so: from here on a node is copied before it changes. */
+  freeze(): DocNode[] {
+    this.owner = {}
+    return this.all()
+  }
+
   /** The record of a node that is about to change: this store's own, and out of the sum. */
   private change(id: string): Held {
     let held = this.nodes.get(id)!
