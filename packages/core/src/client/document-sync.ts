@@ -1,0 +1,422 @@
+// Keeps the documents in step with the relay: the person's operations go out, the relay's batches come
+// in, and the optimistic document always shows the one on top of the other.
+import { newId, valuesEqual } from '../base/index.ts'
+import type { Cancel, Clock, Logger } from '../base/index.ts'
+import type { ApplyResult, Doc, DocChange, DocOp, DocSnapshot } from '../document/index.ts'
+import type { MergeAuthor, MergeSettings } from '../merge/index.ts'
+import type {
+  AckMessage,
+  BatchMessage,
+  BatchRecord,
+  DroppedOp,
+  RejectMessage,
+  WelcomeMessage,
+} from '../protocol/index.ts'
+import { HeldPreviews } from './held-previews.ts'
+import { withHiddenReferences } from './hidden-references.ts'
+import { keepWork } from './kept-work.ts'
+import { OfflineMerge } from './offline-merge.ts'
+import type { OfflineWork } from './offline-merge.ts'
+import { Outbox } from './outbox.ts'
+import type { Batch } from './outbox.ts'
+import { settleOvertaking } from './overtaking.ts'
+import { PendingWrites } from './pending-writes.ts'
+import { Replica } from './replica.ts'
+import type { OpKind, SyncEvents, UnsharedWork } from './types.ts'
+
+const RATE_LIMIT_WAIT_MS = 1000
+const MOST_DECISION_SENDS = 5
+
+export interface DocumentSyncOptions {
+  clock: Clock
+  logger: Logger
+  flushDelayMs: number
+  maxOpsPerBatch: number
+  author: () => MergeAuthor
+  /** Whether batches can go out now. */
+  isSynced: () => boolean
+  /** Sends a text; false when the line didn't take it. */
+  send: (text: string) => boolean
+  emit: <E extends keyof SyncEvents>(event: E, ...args: SyncEvents[E]) => void
+  /** The documents may have drifted: the line is dropped and all is compared again. */
+  resynchronise: (reason: string, fullSnapshot: boolean) => void
+}
+
+export class DocumentSync {
+  readonly replica: Replica
+  readonly outbox: Outbox
+  readonly held = new HeldPreviews()
+  readonly merge: OfflineMerge
+  readonly writes = new PendingWrites()
+  /** Asks what this computer has that the session lacks. */
+  unshared: (() => UnsharedWork | null) | null = null
+  /** The batches missed before the last welcome; null when it brought a snapshot. */
+  missed: BatchRecord[] | null = null
+
+  private readonly options: DocumentSyncOptions
+  private stopFlush: Cancel | null = null
+  private flushNotBefore = 0
+  private readonly idleWaiters = new Set<() => void>()
+  /** While a preview is released into a send, what the send changes gathers here. */
+  private readonly collectors: DocChange[][] = []
+
+  constructor(options: DocumentSyncOptions) {
+    const { logger, clock, emit } = options
+    this.options = options
+    this.replica = new Replica(logger)
+    this.outbox = new Outbox(this.writes, options.maxOpsPerBatch)
+    this.merge = new OfflineMerge({
+      replica: this.replica,
+      outbox: this.outbox,
+      held: this.held,
+      clock,
+      logger,
+      author: options.author,
+      rebuild: () => this.rebuild(),
+      send: (batch) => {
+        this.outbox.pending.push(batch)
+        if (options.isSynced()) this.send(batch)
+      },
+      refused: (ops, message, b = newId()) => {
+        emit('rejected', { b, code: 'too_large', message, ops })
+      },
+      finished: (applied, conflicts) => {
+        emit('merged', { applied, conflicts })
+        this.flush()
+        this.checkIdle()
+      },
+      settled: () => this.checkIdle(),
+    })
+  }
+
+  get pendingOps(): number {
+    return this.outbox.size + this.merge.queuedOps().length
+  }
+
+  /** What lies on top of the confirmed document, in order. */
+  localOps({ held = true } = {}): DocOp[] {
+    return [
+      ...this.outbox.sentOps(),
+      ...this.merge.queuedOps(),
+      ...(held ? this.held.ops() : []),
+      ...this.outbox.queuedOps(),
+    ]
+  }
+
+  stop(): void {
+    this.stopFlush?.()
+    this.stopFlush = null
+    this.merge.cancelRetry()
+  }
+
+  /** Drops everything that the relay hasn't confirmed; gives the number of operations. */
+  forgetUnsent(): number {
+    const count = this.pendingOps
+    this.outbox.clear()
+    this.merge.clear()
+    this.writes.recount(this.held.ops())
+    return count
+  }
+
+  // ---- own operations ----
+
+  submit(ops: DocOp[], kind: OpKind): ApplyResult[] {
+    const changes: DocChange[] = []
+    const results = ops.map((op) => {
+      const result = this.replica.optimistic.apply(op)
+      if (result.status !== 'applied') return result
+      for (const change of result.changes) changes.push(change)
+      const sent = this.held.isEmpty
+        ? result.op
+        : withHiddenReferences(op, result.op, this.replica.confirmed)
+      this.outbox.add(sent, kind)
+      return result
+    })
+    const collector = this.collectors.at(-1)
+    if (collector) for (const change of changes) collector.push(change)
+    else if (changes.length > 0) this.options.emit('change', { origin: 'local', changes, kind })
+    this.scheduleFlush(this.options.flushDelayMs)
+    return results
+  }
+
+  flush(): void {
+    if (!this.options.isSynced() || this.merge.isActive) return
+    if (this.outbox.returned.length > 0) {
+      // What came back goes first, and only once nothing made later can still be taken before it.
+      if (this.outbox.pending.length > 0) return
+      if (this.options.clock.monotonic() < this.flushNotBefore) {
+        this.scheduleFlush(0)
+        return
+      }
+    }
+    for (const batch of this.outbox.cut()) this.send(batch)
+  }
+
+  sendPending(): void {
+    for (const batch of this.outbox.pending) this.send(batch)
+  }
+
+  whenIdle(timeoutMs: number): Promise<void> {
+    if (this.isIdle()) return Promise.resolve()
+    return new Promise((resolve, reject) => {
+      const done = (): void => {
+        stopTimer()
+        resolve()
+      }
+      const stopTimer = this.options.clock.after(timeoutMs, () => {
+        this.idleWaiters.delete(done)
+        reject(new Error(`sync did not settle within ${timeoutMs} ms`))
+      })
+      this.idleWaiters.add(done)
+    })
+  }
+
+  private scheduleFlush(delayMs: number): void {
+    if (this.stopFlush || this.outbox.isEmpty) return
+    const { clock } = this.options
+    const wait = this.outbox.returned.length > 0 ? this.flushNotBefore - clock.monotonic() : 0
+    this.stopFlush = clock.after(Math.max(delayMs, wait), () => {
+      this.stopFlush = null
+      this.flush()
+    })
+  }
+
+  private send(batch: Batch): void {
+    let marks = batch.kind === 'sync' ? ',"sync":true' : ''
+    if (batch.merge && this.merge.isActive) marks = `,"merge":${this.merge.seq}`
+    else if (batch.kind === 'decision') marks = `,"merge":${this.replica.seq}`
+    if (this.options.send(`{"t":"ops","b":"${batch.b}","ops":${batch.text}${marks}}`)) {
+      batch.sentAt = this.options.clock.monotonic()
+    }
+  }
+
+  // ---- a new connection ----
+
+  /** Brings the documents to the relay's state; gives the reason to load everything anew, or null. */
+  takeWelcome(welcome: WelcomeMessage): string | null {
+    if (welcome.snapshot) {
+      this.replica.load(welcome.snapshot, welcome.seq)
+      this.missed = null
+      return null
+    }
+    const reason = this.replica.catchUp(welcome)
+    if (reason) return reason
+    this.missed = welcome.catchup ?? []
+    // Committed while the answer was lost.
+    for (const { b } of this.missed) {
+      const batch = this.outbox.find(b)
+      if (batch) this.outbox.settle(batch)
+    }
+    return null
+  }
+
+  /** Whether there is anything that a reconnection must bring into the session. */
+  hasUnsent(): boolean {
+    return !this.outbox.isEmpty || this.outbox.pending.length > 0 || this.merge.isActive
+  }
+
+  /** After a welcome: the offline work is merged, or what is pending goes out again as it is. */
+  resume(work: OfflineWork | null): void {
+    if (!work) {
+      this.outbox.reunite()
+      return
+    }
+    this.outbox.clear()
+    this.merge.start({ ...work, history: [...work.history, ...(this.missed ?? [])] })
+  }
+
+  mergeOffline(base: Doc, mine: Doc, settings: MergeSettings): void {
+    const history = [...(this.missed ?? [])]
+    const { peer } = this.options.author()
+    const isOwn = ({ actor }: BatchRecord): boolean => peer !== undefined && actor.peer === peer
+    const own = new Set(history.filter(isOwn).map(({ b }) => b))
+    this.merge.start({ base, mine, settings, history, own })
+    this.rebuild()
+  }
+
+  restore(snapshot: DocSnapshot, seq: number): void {
+    this.replica.load(snapshot, seq)
+    this.rebuildQuietly()
+  }
+
+  // ---- the relay's answers ----
+
+  handleBatch(message: BatchMessage): void {
+    const { resynchronise } = this.options
+    const expected = this.replica.seq + 1
+    if (message.seq !== expected) {
+      resynchronise(`sequence gap (expected ${expected}, got ${message.seq})`, false)
+      return
+    }
+    if (!this.replica.commit(message)) {
+      resynchronise('relay batch did not apply', true)
+      return
+    }
+    if (message.sum && message.sum !== this.replica.confirmed.checksum()) {
+      resynchronise('document checksum mismatch', true)
+      return
+    }
+    const own = this.outbox.find(message.b)
+    if (!own) this.takeForeign(message)
+    else if (own === this.outbox.pending[0]) this.takeOwn(own, message)
+    else resynchronise('batches acknowledged out of order', true)
+  }
+
+  private takeOwn(batch: Batch, message: BatchMessage): void {
+    const told = this.settle(batch, message.ops, message.dropped)
+    const exact = !message.dropped && !told.overtook && valuesEqual(batch.ops, message.ops)
+    if (!exact) this.rebuild()
+    this.tellDropped(batch, told.dropped)
+    this.options.emit('batch', message, true)
+    if (batch.merge) this.merge.committed(batch, message.ops, message.dropped ?? [])
+    this.afterAnswer()
+  }
+
+  private takeForeign(message: BatchMessage): void {
+    const { emit, logger } = this.options
+    this.merge.noteForeignBatch(message)
+    const kept = keepWork(message, this.replica.optimistic, this.held, this.unshared)
+    let changes: DocChange[]
+    if (kept) {
+      logger.info(
+        "a collaborator's delete took what this person has work on the session hasn't: kept here",
+        {
+          extended: kept.extended.map(({ id }) => id),
+          made: kept.made.map(({ target }) => target),
+        },
+      )
+      changes = this.replica.changesSince(this.rebuildQuietly())
+      emit('kept', kept)
+    } else changes = this.replica.rebase(message.ops, this.writes, () => this.localOps())
+    if (changes.length > 0) emit('change', { origin: 'remote', changes, batch: message })
+    emit('batch', message, false)
+    this.checkIdle()
+  }
+
+  handleAck(message: AckMessage): void {
+    const batch = this.outbox.find(message.b)
+    if (!batch) return
+    const { dropped } = this.settle(batch, [], message.dropped)
+    this.rebuild()
+    this.tellDropped(batch, dropped)
+    if (batch.merge) this.merge.acknowledged(batch, message.dropped ?? [])
+    this.afterAnswer()
+  }
+
+  handleReject({ b, code, message }: RejectMessage): void {
+    const batch = this.outbox.find(b)
+    if (!batch) return
+    if (code === 'stale_base' && batch.kind === 'decision') {
+      batch.attempts++
+      if (batch.attempts < MOST_DECISION_SENDS) {
+        this.outbox.retryLast(batch)
+        this.send(batch)
+        return
+      }
+    }
+    const merging = batch.merge && this.merge.isActive
+    if (code === 'rate_limited' && !merging) {
+      this.outbox.giveBack(batch)
+      this.flushNotBefore = this.options.clock.monotonic() + RATE_LIMIT_WAIT_MS
+      this.afterAnswer()
+      return
+    }
+    this.outbox.settle(batch)
+    if (merging && this.merge.rejected(batch, code, message)) return
+    this.rebuild()
+    this.options.emit('rejected', { b, code, message, ops: batch.ops })
+    if (merging) this.merge.sendNext()
+    this.afterAnswer()
+  }
+
+  /** Takes an answered batch out, and settles what it means for an earlier one that came back. */
+  private settle(
+    batch: Batch,
+    effective: DocOp[],
+    dropped: DroppedOp[] = [],
+  ): { dropped: DroppedOp[]; overtook: boolean } {
+    this.outbox.settle(batch)
+    const earlier = this.outbox.returned.filter(({ made }) => made < batch.made)
+    if (earlier.length === 0) return { dropped, overtook: false }
+    const result = settleOvertaking(earlier, batch, effective, dropped)
+    if (result.again.length > 0) {
+      this.outbox.giveBack({ ops: result.again, kind: batch.kind, made: batch.made })
+    }
+    return { dropped: result.dropped, overtook: true }
+  }
+
+  private tellDropped(batch: Batch, dropped: DroppedOp[]): void {
+    if (dropped.length > 0) this.options.emit('dropped', { b: batch.b, dropped, ops: batch.ops })
+  }
+
+  private afterAnswer(): void {
+    if (this.outbox.returned.length > 0 && this.outbox.pending.length === 0) this.scheduleFlush(0)
+    this.checkIdle()
+  }
+
+  // ---- held previews ----
+
+  hold(id: string, ops: DocOp[]): void {
+    this.held.set(id, ops)
+    this.rebuild()
+  }
+
+  unhold(id: string): void {
+    this.merge.unhold(id)
+    if (this.held.delete(id)) this.rebuild()
+  }
+
+  unholdInto(id: string, send: () => void): void {
+    if (!this.held.get(id)) {
+      send()
+      return
+    }
+    this.held.delete(id)
+    this.merge.unhold(id)
+    const before = this.rebuildQuietly()
+    const collected: DocChange[] = []
+    this.collectors.push(collected)
+    try {
+      send()
+    } finally {
+      this.collectors.pop()
+    }
+    this.tellResync(before)
+    if (collected.length > 0) {
+      this.options.emit('change', { origin: 'local', changes: collected, kind: 'decision' })
+    }
+  }
+
+  // ---- the optimistic document ----
+
+  rebuildQuietly(): Doc {
+    const local = this.localOps()
+    this.writes.recount(local)
+    return this.replica.rebuild(local)
+  }
+
+  rebuild(): void {
+    this.tellResync(this.rebuildQuietly())
+  }
+
+  private tellResync(before: Doc): void {
+    const changes = this.replica.changesSince(before)
+    if (changes.length > 0) this.options.emit('change', { origin: 'resync', changes })
+  }
+
+  private isIdle(): boolean {
+    const nothingSent = this.outbox.isEmpty && this.outbox.pending.length === 0
+    return this.options.isSynced() && nothingSent && !this.merge.isActive
+  }
+
+  checkIdle(): void {
+    if (!this.isIdle()) return
+    // With nothing of one's own on top both documents are one: a rebase that went astray ends here.
+    const { optimistic, confirmed } = this.replica
+    if (this.held.isEmpty && optimistic.checksum() !== confirmed.checksum()) this.rebuild()
+    const waiters = [...this.idleWaiters]
+    this.idleWaiters.clear()
+    for (const done of waiters) done()
+    this.options.emit('idle')
+  }
+}

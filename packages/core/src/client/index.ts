@@ -1,0 +1,13 @@
+export { SyncClient } from './sync-client.ts'
+export type {
+  ClientSocket,
+  KeptWork,
+  OpKind,
+  StatusInfo,
+  SyncChange,
+  SyncClientOptions,
+  SyncError,
+  SyncEvents,
+  SyncStatus,
+  UnsharedWork,
+} from './types.ts'

@@ -1,0 +1,57 @@
+// A collaborator deletes a track on which this person has work that the session doesn't know yet. The
+// track then stays here, as part of what is held, until the person decides.
+import type { Doc, DocOp } from '../document/index.ts'
+import { keptOps } from '../merge/index.ts'
+import type { BatchMessage } from '../protocol/index.ts'
+import type { HeldPreviews } from './held-previews.ts'
+import type { KeptWork, UnsharedWork } from './types.ts'
+
+export function keepWork(
+  batch: BatchMessage,
+  doc: Doc,
+  held: HeldPreviews,
+  askUnshared: (() => UnsharedWork | null) | null,
+): KeptWork | null {
+  if (!batch.ops.some(({ op }) => op === 'delete')) return null
+  const unshared = askUnshared?.()
+  const versions = unshared?.versions ?? new Map<string, DocOp[]>()
+  const objects = unshared?.objects ?? []
+  if (held.isEmpty && versions.size === 0 && objects.length === 0) return null
+
+  /** Each node that goes, with the delete that takes it. */
+  const rootOf = new Map<string, string>()
+  for (const op of batch.ops) {
+    if (op.op !== 'delete') continue
+    for (const id of doc.deletionEffects(op.id).deleted) if (!rootOf.has(id)) rootOf.set(id, op.id)
+  }
+  if (rootOf.size === 0) return null
+  const taken = new Set(rootOf.keys())
+  const rootsOf = (ops: DocOp[]): string[] => [
+    ...new Set(ops.flatMap((op) => (op.op === 'create' ? (rootOf.get(op.id) ?? []) : []))),
+  ]
+
+  const extended: KeptWork['extended'] = []
+  for (const [id, ops] of held.entries()) {
+    const more = keptOps(doc, ops, taken)
+    if (!more) continue
+    held.set(id, [...more, ...ops])
+    extended.push({ id, more, roots: rootsOf(more), held: true })
+  }
+  for (const [id, ops] of versions) {
+    const more = held.get(id) ? null : keptOps(doc, ops, taken)
+    if (more) extended.push({ id, more, roots: rootsOf(more), held: false })
+  }
+
+  const made: KeptWork['made'] = []
+  const heldCreates = new Set(held.ops().flatMap((op) => (op.op === 'create' ? op.id : [])))
+  for (const { target, record } of objects) {
+    if (!taken.has(target) || !doc.has(target) || held.get(record) || heldCreates.has(target)) {
+      continue
+    }
+    const ops = keptOps(doc, [{ op: 'set', id: target, props: {} }], taken)
+    if (!ops) continue
+    held.set(record, ops)
+    made.push({ id: record, target, ops, roots: rootsOf(ops) })
+  }
+  return extended.length > 0 || made.length > 0 ? { batch, extended, made } : null
+}

@@ -1,0 +1,173 @@
+// The person's own operations on their way: queued, cut into batches, sent, and kept until the relay
+// has answered. Also what the relay sent back because it came too fast.
+import { newId } from '../base/index.ts'
+import { MAX_PROPS_PER_OP } from '../document/index.ts'
+import type { DocOp, Props, SetOp } from '../document/index.ts'
+import type { PendingWrites } from './pending-writes.ts'
+import type { OpKind } from './types.ts'
+import { MAX_BATCH_TEXT, splitForWire } from './wire-sizes.ts'
+
+export interface Batch {
+  b: string
+  ops: DocOp[]
+  kind: OpKind
+  /** The ops as JSON text: made once, for the measure and for every sending. */
+  text: string
+  /** Part of an offline merge. */
+  merge?: true
+  /** When it was sent, on the monotonic clock; absent while unsent. */
+  sentAt?: number
+  /** How often a decision was refused because the session had moved on. */
+  attempts: number
+  /** Its place in the order in which the person made things. */
+  made: number
+}
+
+export type Returned = Pick<Batch, 'ops' | 'kind' | 'made' | 'merge'>
+
+interface Queued {
+  op: DocOp
+  kind: OpKind
+  /** Made by joining sets, so that nobody else holds it. */
+  joined?: number
+}
+
+export class Outbox {
+  /** Sent or about to be, in the order of sending. */
+  pending: Batch[] = []
+  /** Refused for coming too fast: goes out again, in the order made, once nothing is in flight. */
+  returned: Returned[] = []
+
+  private queue: Queued[] = []
+  private made = 0
+  private readonly writes: PendingWrites
+  private readonly maxOps: number
+
+  constructor(writes: PendingWrites, maxOps: number) {
+    this.writes = writes
+    this.maxOps = maxOps
+  }
+
+  get isEmpty(): boolean {
+    return this.queue.length === 0 && this.returned.length === 0
+  }
+
+  /** Own operations without the relay's confirmation. */
+  get size(): number {
+    const count = (batches: Returned[]): number => batches.reduce((n, { ops }) => n + ops.length, 0)
+    return this.queue.length + count(this.pending) + count(this.returned)
+  }
+
+  add(op: DocOp, kind: OpKind): void {
+    if (op.op === 'set' && this.joinLast(op, kind)) return
+    for (const part of splitForWire(op)) {
+      this.queue.push({ op: part, kind })
+      this.writes.add(part)
+    }
+  }
+
+  /** Sent and returned batches' operations in the order made; those of the queue are `queuedOps`. */
+  sentOps(): DocOp[] {
+    if (this.returned.length === 0) return this.pending.flatMap(({ ops }) => ops)
+    return [...this.pending, ...this.returned]
+      .toSorted((a, b) => a.made - b.made)
+      .flatMap(({ ops }) => ops)
+  }
+
+  queuedOps(): DocOp[] {
+    return this.queue.map(({ op }) => op)
+  }
+
+  /** Empties the queue, with what came back in front, into new pending batches. */
+  cut(): Batch[] {
+    const again = this.returned.flatMap(({ ops, kind }) => ops.map((op) => ({ op, kind })))
+    const batches = this.cutOps([...again, ...this.queue])
+    this.returned = []
+    this.queue = []
+    this.pending.push(...batches)
+    return batches
+  }
+
+  cutOps(entries: { op: DocOp; kind?: OpKind }[]): Batch[] {
+    const batches: Batch[] = []
+    let texts: string[] = []
+    let length = 0
+    let batch: Batch | null = null
+    const close = (): void => {
+      if (batch) batch.text = `[${texts.join(',')}]`
+    }
+    for (const { op, kind = 'edit' } of entries) {
+      const text = JSON.stringify(op)
+      const fits =
+        batch !== null &&
+        batch.kind === kind &&
+        batch.ops.length < this.maxOps &&
+        length + text.length <= MAX_BATCH_TEXT
+      if (!fits) {
+        close()
+        batch = { b: newId(), ops: [], kind, text: '', attempts: 0, made: this.made++ }
+        batches.push(batch)
+        texts = []
+        length = 0
+      }
+      batch!.ops.push(op)
+      texts.push(text)
+      length += text.length
+    }
+    close()
+    return batches
+  }
+
+  find(b: string): Batch | undefined {
+    return this.pending.find((batch) => batch.b === b)
+  }
+
+  /** Takes a pending batch out: it was answered. */
+  settle(batch: Batch): void {
+    this.pending = this.pending.filter((other) => other !== batch)
+    for (const op of batch.ops) this.writes.remove(op)
+  }
+
+  /** The relay had no time for it: it waits, and still counts as unconfirmed. */
+  giveBack(batch: Returned): void {
+    this.pending = this.pending.filter((other) => other !== batch)
+    this.returned = [...this.returned, batch].toSorted((a, b) => a.made - b.made)
+  }
+
+  /** A refused decision goes to the end, to be sent again. */
+  retryLast(batch: Batch): void {
+    batch.made = this.made++
+    this.pending = [...this.pending.filter((other) => other !== batch), batch]
+  }
+
+  /** On a new connection all is sent anew, so what came back takes its old place. */
+  reunite(): void {
+    const again = this.returned.flatMap(({ ops, kind, made }) =>
+      this.cutOps(ops.map((op) => ({ op, kind }))).map((batch) => ({ ...batch, made })),
+    )
+    this.pending = [...this.pending, ...again].toSorted((a, b) => a.made - b.made)
+    this.returned = []
+  }
+
+  clear(): void {
+    this.pending = []
+    this.returned = []
+    this.queue = []
+  }
+
+  /** Quick writes of one node become one: the last value of each key wins. */
+  private joinLast(op: SetOp, kind: OpKind): boolean {
+    const last = this.queue.at(-1)
+    if (!last || last.op.op !== 'set' || last.op.id !== op.id || last.kind !== kind) return false
+    const keys = Object.keys(op.props)
+    const before: Props = last.op.props
+    const fresh = keys.filter((key) => !Object.hasOwn(before, key))
+    const count = (last.joined ?? Object.keys(before).length) + fresh.length
+    if (count > MAX_PROPS_PER_OP) return false
+    if (last.joined === undefined) last.op = { ...last.op, props: { ...before } }
+    last.joined = count
+    for (const key of keys) last.op.props[key] = op.props[key]!
+    for (const key of fresh) this.writes.addKey(op.id, key)
+    return true
+  }
+}

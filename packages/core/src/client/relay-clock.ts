@@ -1,0 +1,31 @@
+// An estimate of the relay's clock, from the round trips of pings: the shortest one tells it best.
+
+const SAMPLES = 8
+const LONGEST_ROUND_TRIP_MS = 10_000
+
+export class RelayClock {
+  private samples: { rtt: number; offset: number }[] = []
+
+  /** `sent` and `now` are times of this computer, `relayNow` is the relay's between them. */
+  sample(sent: number, relayNow: unknown, now: number): void {
+    const rtt = now - sent
+    if (!(rtt >= 0 && rtt <= LONGEST_ROUND_TRIP_MS) || !Number.isFinite(relayNow)) return
+    this.samples.push({ rtt, offset: (relayNow as number) + rtt / 2 - now })
+    if (this.samples.length > SAMPLES) this.samples.shift()
+  }
+
+  /** Relay time minus local time; null before any sample. */
+  get offset(): number | null {
+    let best = this.samples[0]
+    for (const sample of this.samples) if (sample.rtt < best!.rtt) best = sample
+    return best?.offset ?? null
+  }
+
+  toRelay(localMs: number): number | null {
+    return this.offset === null ? null : Math.round(localMs + this.offset)
+  }
+
+  fromRelay(relayMs: number): number | null {
+    return this.offset === null ? null : Math.round(relayMs - this.offset)
+  }
+}

@@ -1,0 +1,394 @@
+// The line to the relay: one socket at a time, its heartbeat, the watch that finds a dead one, and the
+// return after a loss. It knows nothing of documents.
+import { backoffDelay } from '../base/index.ts'
+import type { Cancel, Clock, Logger } from '../base/index.ts'
+import { REPLACED_CLOSE } from '../protocol/index.ts'
+import type { ClientSocket, StatusInfo, SyncStatus } from './types.ts'
+
+const WATCH_MS = 500
+const PING_GAP_IDLE_MS = 300_000
+const PING_GAP_SENDING_MS = 30_000
+const SENDING_MS = 5000
+const MAX_KEEPALIVE_TEXT = 256
+const MAX_CLOSE_REASON = 100
+const DROPPED_CLOSE = 4000
+const OPEN_BRACE = 0x7b
+
+export interface LinkOptions {
+  url: string
+  createSocket: (url: string) => ClientSocket
+  clock: Clock
+  random: () => number
+  logger: Logger
+  reconnect: { enabled: boolean; initialMs: number; maxMs: number }
+  heartbeatMs: number
+  timeoutMs: number
+  answerMs: number
+  probeMs: number
+}
+
+/** How the link talks to its client. */
+export interface LinkHooks {
+  status(status: SyncStatus, info: StatusInfo): void
+  opened(): void
+  text(text: string): void
+  direct(bytes: Uint8Array): void
+  /** Sends a `ping`, which is also a sample of the relay's clock. */
+  ping(): void
+  /** The socket is gone, whether another follows or not. */
+  lost(): void
+  /** The same installation joined again elsewhere. */
+  replaced(): void
+  /** When the first batch that waits for its answer was sent, if one waits. */
+  waitingSince(): number | undefined
+  hasPending(): boolean
+}
+
+export class RelayLink {
+  status: SyncStatus = 'idle'
+  lastClose: { code: number; reason: string } | null = null
+  /** The close code of the last socket that had been welcomed, until the next welcome. */
+  closeCode: number | null = null
+  /** One delay that replaces the next back-off, once. */
+  nextRetryMs: number | null = null
+
+  private readonly options: LinkOptions
+  private readonly hooks: LinkHooks
+  private socket: ClientSocket | null = null
+  private stopped = false
+  private welcomed = false
+  private attempt = 0
+  private keepalive: { ping: string; pong: string } | null = null
+  private lastMessageAt = 0
+  private heard = 0
+  private arrived = 0
+  private sentAt = -Infinity
+  private pingedAt = -Infinity
+  private blobs: Promise<void> = Promise.resolve()
+  private stopHeartbeat: Cancel | null = null
+  private stopRetry: Cancel | null = null
+  private stopWatch: Cancel | null = null
+  private probe: { since: number; reason: string; heard: number } | null = null
+  private unsent = 0
+  private progressAt = 0
+
+  constructor(options: LinkOptions, hooks: LinkHooks) {
+    this.options = options
+    this.hooks = hooks
+  }
+
+  get isOpen(): boolean {
+    return this.socket?.readyState === 1
+  }
+
+  get buffered(): number {
+    return this.socket?.bufferedAmount ?? 0
+  }
+
+  get isStopped(): boolean {
+    return this.stopped
+  }
+
+  connect(): void {
+    if (this.status !== 'idle' && this.status !== 'closed') return
+    this.stopped = false
+    this.open()
+  }
+
+  /** Ends the link for good, until `connect`. */
+  close(): void {
+    this.stopped = true
+    this.stopTimers()
+    this.stopRetry?.()
+    this.stopRetry = null
+    const socket = this.release()
+    if (socket) closeQuietly(socket, 1000, 'client closed')
+    this.setStatus('closed')
+  }
+
+  /** The relay accepted this client; its documents are in step. */
+  synced(keepalive: unknown): void {
+    this.keepalive = readKeepalive(keepalive)
+    this.setStatus('synced')
+  }
+
+  markWelcomed(): void {
+    this.welcomed = true
+    this.closeCode = null
+  }
+
+  resetAttempts(): void {
+    this.attempt = 0
+  }
+
+  /** Sends a message; false when it could not be handed to the socket. */
+  send(data: string | Uint8Array<ArrayBuffer>, what: 'message' | 'ping' = 'message'): boolean {
+    const now = this.options.clock.monotonic()
+    if (what === 'ping') this.pingedAt = now
+    else this.sentAt = now
+    return this.transmit(data)
+  }
+
+  /** Watches for the answer of a batch that was just sent. */
+  watch(): void {
+    if (this.stopWatch) return
+    this.unsent = this.buffered
+    this.progressAt = this.options.clock.monotonic()
+    this.stopWatch = this.options.clock.every(WATCH_MS, () => this.look())
+  }
+
+  /** Lets go of the socket and connects again. */
+  drop(reason: string): void {
+    const socket = this.release()
+    this.lastClose = { code: DROPPED_CLOSE, reason }
+    if (socket) closeQuietly(socket, DROPPED_CLOSE, reason.slice(0, MAX_CLOSE_REASON))
+    this.lose(reason)
+  }
+
+  /** A hint from outside: the computer woke up, or its network changed. */
+  check(reason: string): void {
+    if (this.stopped) return
+    if (this.status === 'offline' && this.stopRetry) {
+      this.attempt = 0
+      this.options.logger.info('trying the relay again now', { reason })
+      this.open()
+    } else if (this.status === 'connecting' && this.socket?.readyState === 0) {
+      this.attempt = 0
+      this.drop(`reconnecting (${reason})`)
+    } else if (this.status === 'synced') {
+      this.startProbe(reason)
+    }
+  }
+
+  private setStatus(status: SyncStatus, info: StatusInfo = {}): void {
+    this.status = status
+    this.hooks.status(status, info)
+  }
+
+  private open(): void {
+    this.stopRetry?.()
+    this.stopRetry = null
+    this.setStatus('connecting')
+    // Whoever heard the status may have closed the client.
+    if (this.stopped || this.socket) return
+    let socket: ClientSocket
+    try {
+      socket = this.options.createSocket(this.options.url)
+    } catch (error) {
+      this.scheduleRetry(messageOf(error))
+      return
+    }
+    this.socket = socket
+    this.welcomed = false
+    this.keepalive = null
+    this.arrived = 0
+    this.lastMessageAt = this.options.clock.monotonic()
+    try {
+      socket.binaryType = 'arraybuffer'
+    } catch {
+      // Binary frames then arrive as blobs, which are read as well.
+    }
+    const current = (): boolean => this.socket === socket
+    socket.onopen = () => {
+      if (!current()) return
+      this.lastMessageAt = this.options.clock.monotonic()
+      this.hooks.opened()
+    }
+    socket.onmessage = ({ data }) => {
+      if (current()) this.receive(data, current)
+    }
+    socket.onclose = ({ code, reason }) => {
+      if (current()) this.closedByItself(code, reason)
+    }
+    // Every failure also ends in a close.
+    socket.onerror = () => {}
+    this.stopHeartbeat = this.options.clock.every(this.options.heartbeatMs, () => this.beat())
+  }
+
+  private receive(data: unknown, current: () => boolean): void {
+    this.lastMessageAt = this.options.clock.monotonic()
+    this.heard++
+    if (typeof data === 'string') this.receiveText(data)
+    else if (data instanceof ArrayBuffer) this.receiveBytes(new Uint8Array(data))
+    else if (ArrayBuffer.isView(data)) {
+      this.receiveBytes(new Uint8Array(data.buffer, data.byteOffset, data.byteLength))
+    } else if (isBlob(data)) {
+      // One after the other, so that frames are handled as they arrived.
+      this.blobs = this.blobs
+        .then(() => data.arrayBuffer())
+        .then((bytes) => {
+          if (current()) this.hooks.direct(new Uint8Array(bytes))
+        })
+        .catch(() => {})
+    } else this.receiveText(String(data))
+  }
+
+  private receiveBytes(bytes: Uint8Array): void {
+    // A direct frame never begins with a brace: some transports carry text as bytes.
+    if (bytes[0] === OPEN_BRACE) this.receiveText(new TextDecoder().decode(bytes))
+    else this.hooks.direct(bytes)
+  }
+
+  private receiveText(text: string): void {
+    if (text !== this.keepalive?.pong) this.hooks.text(text)
+  }
+
+  private closedByItself(code: number, reason: string): void {
+    if (this.welcomed) this.closeCode = code
+    this.lastClose = { code, reason: reason || '' }
+    if (code === REPLACED_CLOSE) {
+      this.release()
+      this.hooks.replaced()
+      return
+    }
+    this.release()
+    this.lose(reason ? `connection closed (${code}: ${reason})` : `connection closed (${code})`)
+  }
+
+  /** Forgets the socket: none of its handlers acts from now on. */
+  private release(): ClientSocket | null {
+    const socket = this.socket
+    this.socket = null
+    this.welcomed = false
+    if (socket) {
+      socket.onclose = null
+      socket.onmessage = null
+    }
+    return socket
+  }
+
+  private lose(reason: string): void {
+    this.stopTimers()
+    this.hooks.lost()
+    if (this.stopped) this.setStatus('closed')
+    else this.scheduleRetry(reason)
+  }
+
+  private scheduleRetry(reason: string): void {
+    const { reconnect, clock, random } = this.options
+    if (!reconnect.enabled) {
+      this.stopped = true
+      this.setStatus('closed', { error: reason })
+      return
+    }
+    const retryInMs =
+      this.nextRetryMs ?? backoffDelay(this.attempt++, reconnect.initialMs, reconnect.maxMs, random)
+    this.nextRetryMs = null
+    this.stopRetry?.()
+    this.stopRetry = clock.after(retryInMs, () => {
+      this.stopRetry = null
+      if (!this.stopped) this.open()
+    })
+    this.setStatus('offline', { error: reason, retryInMs })
+  }
+
+  private stopTimers(): void {
+    this.stopHeartbeat?.()
+    this.stopHeartbeat = null
+    this.endWatch()
+  }
+
+  /** A large message on a slow line is no silence: bytes that arrived count as life. */
+  private noteArrivals(now: number): boolean {
+    const arrived = this.socket?.bytesReceived ?? 0
+    if (arrived <= this.arrived) return false
+    this.arrived = arrived
+    this.lastMessageAt = now
+    return true
+  }
+
+  private beat(): void {
+    if (!this.socket) return
+    const now = this.options.clock.monotonic()
+    this.noteArrivals(now)
+    if (now - this.lastMessageAt > this.options.timeoutMs) {
+      this.options.logger.warn('relay timed out; reconnecting')
+      this.drop('relay timed out')
+    } else if (this.status === 'synced') {
+      const sincePing = now - this.pingedAt
+      const sending = now - this.sentAt <= SENDING_MS
+      const due =
+        !this.keepalive ||
+        sincePing >= PING_GAP_IDLE_MS ||
+        (sending && sincePing >= PING_GAP_SENDING_MS)
+      if (due) this.hooks.ping()
+      else this.transmit(this.keepalive!.ping)
+    }
+  }
+
+  private startProbe(reason: string): void {
+    if (this.probe || !this.socket) return
+    this.watch()
+    this.probe = { since: this.options.clock.monotonic(), reason, heard: this.heard }
+    if (this.status === 'synced') this.hooks.ping()
+  }
+
+  private endWatch(): void {
+    this.stopWatch?.()
+    this.stopWatch = null
+    this.probe = null
+  }
+
+  /** One look of the watch: is the relay still there? */
+  private look(): void {
+    if (!this.socket || this.status === 'offline' || this.status === 'closed') {
+      this.endWatch()
+      return
+    }
+    const now = this.options.clock.monotonic()
+    const unsent = this.buffered
+    if (unsent < this.unsent || this.noteArrivals(now)) this.progressAt = now
+    this.unsent = unsent
+    if (this.probe) this.judgeProbe(this.probe, now)
+    else if (this.status === 'synced') {
+      const since = this.hooks.waitingSince()
+      const quiet = Math.max(since ?? Infinity, this.lastMessageAt, this.progressAt)
+      if (now - quiet >= this.options.answerMs) this.startProbe('a change waits for its answer')
+    }
+    if (!this.probe && !this.hooks.hasPending()) this.endWatch()
+  }
+
+  private judgeProbe(probe: { since: number; reason: string; heard: number }, now: number): void {
+    if (this.heard !== probe.heard) {
+      this.probe = null
+    } else if (now - Math.max(probe.since, this.progressAt) >= this.options.probeMs) {
+      this.options.logger.warn("the relay doesn't answer; connecting again", {
+        reason: probe.reason,
+      })
+      this.attempt = 0
+      this.drop(`no answer from the relay (${probe.reason})`)
+    }
+  }
+
+  private transmit(data: string | Uint8Array<ArrayBuffer>): boolean {
+    if (!this.socket || this.socket.readyState !== 1) return false
+    try {
+      this.socket.send(data)
+      return true
+    } catch (error) {
+      this.options.logger.warn('send failed', { error: messageOf(error) })
+      return false
+    }
+  }
+}
+
+function readKeepalive(value: unknown): { ping: string; pong: string } | null {
+  const { ping, pong } = (value ?? {}) as { ping?: unknown; pong?: unknown }
+  return typeof ping === 'string' && typeof pong === 'string' && ping.length <= MAX_KEEPALIVE_TEXT
+    ? { ping, pong }
+    : null
+}
+
+const isBlob = (data: unknown): data is { arrayBuffer(): Promise<ArrayBuffer> } =>
+  typeof (data as { arrayBuffer?: unknown } | null)?.arrayBuffer === 'function'
+
+function closeQuietly(socket: ClientSocket, code: number, reason: string): void {
+  try {
+    socket.close(code, reason)
+  } catch {
+    // It is gone either way.
+  }
+}
+
+export const messageOf = (error: unknown): string =>
+  error instanceof Error ? error.message : String(error)

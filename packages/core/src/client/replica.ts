@@ -1,0 +1,95 @@
+// The two documents. The confirmed one holds exactly the relay's order of batches; the optimistic one
+// is what the person sees: the confirmed one with all their own unconfirmed work on top.
+import { Doc, diffDocs } from '../document/index.ts'
+import type { DocChange, DocOp, DocSnapshot, SetOp } from '../document/index.ts'
+import { MOVE_KEY } from '../document/index.ts'
+import type { BatchRecord, WelcomeMessage } from '../protocol/index.ts'
+import type { Logger } from '../base/index.ts'
+import type { PendingWrites } from './pending-writes.ts'
+
+export class Replica {
+  confirmed = Doc.empty()
+  optimistic = Doc.empty()
+  /** The relay's number of the last batch in the confirmed document. */
+  seq = 0
+  private readonly logger: Logger
+
+  constructor(logger: Logger) {
+    this.logger = logger
+  }
+
+  load(snapshot: DocSnapshot, seq: number): void {
+    this.confirmed = Doc.fromSnapshot(snapshot)
+    this.seq = seq
+  }
+
+  /** Applies a batch of the relay to the confirmed document; false when the copies have drifted. */
+  commit(batch: Pick<BatchRecord, 'seq' | 'ops'>): boolean {
+    for (const op of batch.ops) {
+      const { status } = this.confirmed.apply(op)
+      if (status === 'applied') continue
+      this.logger.error('relay op did not apply cleanly', { seq: batch.seq, op: op.op, status })
+      return false
+    }
+    this.seq = batch.seq
+    return true
+  }
+
+  /** Applies what was missed; gives the reason to load the whole document anew, or null. */
+  catchUp(welcome: WelcomeMessage): string | null {
+    for (const batch of welcome.catchup ?? []) {
+      if (batch.seq !== this.seq + 1 || !this.commit(batch)) return 'catch-up could not be applied'
+    }
+    if (this.seq !== welcome.seq) return 'catch-up ended at the wrong sequence number'
+    return this.confirmed.checksum() === welcome.sum ? null : 'checksum mismatch after catch-up'
+  }
+
+  /** Makes the optimistic document anew and gives the one before. */
+  rebuild(local: Iterable<DocOp>): Doc {
+    const before = this.optimistic
+    this.optimistic = this.confirmed.clone()
+    for (const op of local) this.optimistic.apply(op)
+    return before
+  }
+
+  changesSince(before: Doc): DocChange[] {
+    return diffDocs(before, this.optimistic)
+  }
+
+  /** Brings a collaborator's operations under this person's own work, in place. */
+  rebase(ops: DocOp[], writes: PendingWrites, ownOps: () => DocOp[]): DocChange[] {
+    const changes: DocChange[] = []
+    const apply = (op: DocOp): void => {
+      const result = this.optimistic.apply(op)
+      if (result.status === 'applied') for (const change of result.changes) changes.push(change)
+    }
+    for (const op of ops) {
+      if (op.op === 'move' && writes.has(op.id, MOVE_KEY)) continue
+      const visible = op.op === 'set' ? withoutOwnKeys(op, writes) : op
+      if (!visible) continue
+      apply(visible)
+      const drew = visible.op === 'splice' || (visible.op === 'set' && 'points' in visible.props)
+      if (drew && writes.has(op.id, 'points')) {
+        for (const own of ownOps()) if (own.id === op.id) pointWrites(own).forEach(apply)
+      }
+    }
+    return changes
+  }
+}
+
+/** Null when nothing is left of it. */
+function withoutOwnKeys(op: SetOp, writes: PendingWrites): SetOp | null {
+  const hidden = (key: string): boolean => key !== 'points' && writes.has(op.id, key)
+  const keys = Object.keys(op.props)
+  if (!keys.some(hidden)) return op
+  const left = keys.filter((key) => !hidden(key))
+  if (left.length === 0) return null
+  return { ...op, props: Object.fromEntries(left.map((key) => [key, op.props[key]!])) }
+}
+
+/** Own drawing goes on top again after someone else's in the same lane. */
+function pointWrites(op: DocOp): DocOp[] {
+  if (op.op === 'splice') return [op]
+  if (op.op !== 'set' || !('points' in op.props)) return []
+  return [{ op: 'set', id: op.id, props: { points: op.props['points']! } }]
+}

@@ -1,0 +1,584 @@
+// The client of one session on a relay. An edit shows at once in the optimistic document and travels
+// later; what others did arrives under it. The line, the documents, the people and the host's requests
+// are parts that know nothing of each other: here they meet.
+import { Emitter, newId, noopLogger, systemClock } from '../base/index.ts'
+import type { Cancel, Clock, Logger } from '../base/index.ts'
+import { CHECKSUM_VERSION } from '../document/index.ts'
+import type { ApplyResult, Doc, DocOp, DocSnapshot } from '../document/index.ts'
+import type { MergeSettings } from '../merge/index.ts'
+import {
+  FATAL_ERRORS,
+  PROTOCOL_VERSION,
+  decodeDirect,
+  encodeDirect,
+  parseServerMessage,
+} from '../protocol/index.ts'
+import type {
+  BatchRecord,
+  ErrorMessage,
+  Focus,
+  HelloMessage,
+  HostRequest,
+  Identity,
+  LiveInfo,
+  PeerInfo,
+  RelayMessage,
+  ReplyMessage,
+  Role,
+  WelcomeMessage,
+} from '../protocol/index.ts'
+import { LIMITS } from '../schema/index.ts'
+import {
+  DIFFERENT_CHECKSUMS,
+  REPLACED,
+  UNREADABLE_SESSION,
+  versionMismatch,
+} from './client-errors.ts'
+import { DocumentSync } from './document-sync.ts'
+import { HostRequests, NOT_CONNECTED, OLD_SERVER } from './host-requests.ts'
+import { PeerTable } from './peer-table.ts'
+import { platformSocket } from './platform-socket.ts'
+import { RelayClock } from './relay-clock.ts'
+import { RelayLink, messageOf } from './relay-link.ts'
+import type { SyncClientOptions, SyncError, SyncEvents, SyncStatus, UnsharedWork } from './types.ts'
+
+const READ_ONLY = 'This session link is read-only'
+const RELOADED_CLOSE = 1011
+const PRESENCE_MS = 100
+const OLD_RELAY_RETRY_MS = 30_000
+const MOST_FAILURES = 3
+const FAILURE_WINDOW_MS = 60_000
+
+type WithoutRid<T> = T extends unknown ? Omit<T, 'rid'> : never
+
+export class SyncClient extends Emitter<SyncEvents> {
+  private readonly options: SyncClientOptions
+  private readonly clock: Clock
+  private readonly logger: Logger
+  private readonly link: RelayLink
+  private readonly documents: DocumentSync
+  private readonly table = new PeerTable()
+  private readonly relayClock = new RelayClock()
+  private readonly requests: HostRequests
+
+  private sessionKey: string
+  private identity: Identity
+  private welcome: WelcomeFacts | null = null
+  private joined = false
+  private wantsSnapshot = false
+  private failures: number[] = []
+  private focus: Focus | null = null
+  private stopPresence: Cancel | null = null
+
+  constructor(options: SyncClientOptions) {
+    super()
+    this.options = options
+    this.clock = options.clock ?? systemClock
+    this.logger = options.logger ?? noopLogger
+    this.sessionKey = options.key
+    this.identity = options.identity
+    this.requests = new HostRequests(this.clock)
+    this.documents = new DocumentSync({
+      clock: this.clock,
+      logger: this.logger,
+      flushDelayMs: options.flushDelayMs ?? 15,
+      maxOpsPerBatch: options.maxOpsPerBatch ?? LIMITS.maxOpsPerBatch,
+      author: () => ({ name: this.identity.name, ...(options.peer && { peer: options.peer }) }),
+      isSynced: () => this.status === 'synced',
+      send: (text) => {
+        const sent = this.link.send(text)
+        if (sent) this.link.watch()
+        return sent
+      },
+      emit: (event, ...args) => this.emit(event, ...args),
+      resynchronise: (reason, fullSnapshot) => this.resynchronise(reason, fullSnapshot),
+    })
+    this.link = new RelayLink(
+      {
+        url: options.url,
+        createSocket: options.createSocket ?? platformSocket,
+        clock: this.clock,
+        random: options.random ?? Math.random,
+        logger: this.logger,
+        reconnect: { enabled: true, initialMs: 500, maxMs: 15_000, ...options.reconnect },
+        heartbeatMs: options.heartbeatMs ?? 15_000,
+        timeoutMs: options.timeoutMs ?? 45_000,
+        answerMs: options.answerMs ?? 10_000,
+        probeMs: options.probeMs ?? 8000,
+      },
+      {
+        status: (status, info) => this.emit('status', status, info),
+        opened: () => this.sayHello(),
+        text: (text) => this.receive(text),
+        direct: (bytes) => this.receiveDirect(bytes),
+        ping: () => this.ping(),
+        lost: () => {
+          this.requests.failAll('The connection to the session was lost. Try again in a moment.')
+        },
+        replaced: () => this.fail(REPLACED),
+        waitingSince: () => {
+          return this.documents.outbox.pending.find(({ sentAt }) => sentAt !== undefined)?.sentAt
+        },
+        hasPending: () => this.documents.outbox.pending.length > 0,
+      },
+    )
+  }
+
+  // ---- the connection ----
+
+  get status(): SyncStatus {
+    return this.link.status
+  }
+
+  get lastClose(): { code: number; reason: string } | null {
+    return this.link.lastClose
+  }
+
+  /** Whether this client was ever in the session, or starts from a stored state of it. */
+  get joinedOnce(): boolean {
+    return this.joined
+  }
+
+  get key(): string {
+    return this.sessionKey
+  }
+
+  setKey(key: string): void {
+    this.sessionKey = key
+  }
+
+  connect(): void {
+    this.link.connect()
+  }
+
+  /** Stops for good; the documents and what is unsent stay for the next `connect`. */
+  close(): void {
+    this.documents.stop()
+    this.stopPresence?.()
+    this.stopPresence = null
+    this.requests.failAll('You left the session.')
+    this.link.close()
+  }
+
+  /** A hint that the line may have changed, such as "the computer woke up". */
+  checkConnection(reason: string): void {
+    this.link.check(reason)
+  }
+
+  whenSynced(timeoutMs = 30_000): Promise<void> {
+    if (this.status === 'synced') return Promise.resolve()
+    return new Promise((resolve, reject) => {
+      const finish = (settle: () => void): void => {
+        for (const stop of stops) stop()
+        settle()
+      }
+      const stops = [
+        this.on('synced', () => finish(resolve)),
+        this.on('error', ({ fatal, message }) => {
+          if (fatal) finish(() => reject(new Error(message)))
+        }),
+        this.clock.after(timeoutMs, () => {
+          finish(() => reject(new Error(`could not join the session within ${timeoutMs} ms`)))
+        }),
+      ]
+    })
+  }
+
+  /** Starts from a document stored earlier, so that only what was missed is fetched. */
+  restore(state: { snapshot: DocSnapshot; seq: number }): void {
+    if (this.status !== 'idle') throw new Error('restore() must be called before connect()')
+    this.documents.restore(state.snapshot, state.seq)
+    this.joined = true
+  }
+
+  // ---- the documents ----
+
+  /** What the person sees. */
+  get doc(): Doc {
+    return this.documents.replica.optimistic
+  }
+
+  /** The relay's order of batches up to `seq`. */
+  get confirmedDoc(): Doc {
+    return this.documents.replica.confirmed
+  }
+
+  get seq(): number {
+    return this.documents.replica.seq
+  }
+
+  get lastCatchup(): BatchRecord[] | null {
+    return this.documents.missed
+  }
+
+  /** Shows the operations at once and sends what took effect. */
+  submit(ops: DocOp[], options: { decision?: boolean; sync?: boolean } = {}): ApplyResult[] {
+    if (this.role === 'viewer') throw new Error(READ_ONLY)
+    return this.documents.submit(
+      ops,
+      options.decision ? 'decision' : options.sync ? 'sync' : 'edit',
+    )
+  }
+
+  /** Own operations that the relay hasn't confirmed; held previews don't count. */
+  get pendingOps(): number {
+    return this.documents.pendingOps
+  }
+
+  hasPendingWrite(id: string, key: string): boolean {
+    return this.documents.writes.has(id, key)
+  }
+
+  unconfirmedOps(): DocOp[] {
+    return this.documents.localOps()
+  }
+
+  unconfirmedEdits(): DocOp[] {
+    return this.documents.localOps({ held: false })
+  }
+
+  whenIdle(timeoutMs = 30_000): Promise<void> {
+    return this.documents.whenIdle(timeoutMs)
+  }
+
+  get isMerging(): boolean {
+    return this.documents.merge.isActive
+  }
+
+  /** Merges work done without the session, given as the document before and after it. */
+  mergeOffline(base: Doc, mine: Doc, settings: MergeSettings = {}): void {
+    if (this.status !== 'synced') throw new Error('mergeOffline() needs a synced client')
+    if (this.role === 'viewer') throw new Error(READ_ONLY)
+    this.documents.mergeOffline(base, mine, settings)
+  }
+
+  /** Asked before a collaborator's delete takes something: what does the session not know yet? */
+  setUnshared(unshared: (() => UnsharedWork | null) | null): void {
+    this.documents.unshared = unshared
+  }
+
+  // ---- held previews: shown here, never sent ----
+
+  hold(id: string, ops: DocOp[]): void {
+    this.documents.hold(id, ops)
+  }
+
+  unhold(id: string): void {
+    this.documents.unhold(id)
+  }
+
+  /** Releases a preview and runs a send of the decided operations as one step. */
+  unholdInto(id: string, send: () => void): void {
+    this.documents.unholdInto(id, send)
+  }
+
+  holds(): string[] {
+    return this.documents.held.ids()
+  }
+
+  heldOps(id: string): DocOp[] | undefined {
+    return this.documents.held.get(id)
+  }
+
+  holdsTouchedBy(op: DocOp): string[] {
+    return this.documents.held.touchedBy(op, this.doc)
+  }
+
+  /** Conflict records that the session had no room for. */
+  get unrecorded(): ReadonlySet<string> {
+    return this.documents.held.unrecorded
+  }
+
+  // ---- people ----
+
+  get clientId(): string | undefined {
+    return this.welcome?.clientId
+  }
+
+  get role(): Role | undefined {
+    return this.welcome?.role
+  }
+
+  get room(): WelcomeMessage['room'] | undefined {
+    return this.welcome?.room
+  }
+
+  get features(): string[] {
+    return this.welcome?.features ?? []
+  }
+
+  /** The others in the session, never this client. */
+  get peers(): PeerInfo[] {
+    return this.table.list()
+  }
+
+  /** A colour or picture not given stays; a picture of null is removed. */
+  setIdentity(name: string, color?: string, picture?: string | null): void {
+    const { picture: old, ...rest } = this.identity
+    const kept = picture === undefined ? old : picture
+    this.identity = { ...rest, name, ...(color && { color }), ...(kept && { picture: kept }) }
+    if (this.status !== 'synced') return
+    this.say({
+      t: 'identity',
+      name,
+      ...(color && { color }),
+      ...(picture !== undefined && { picture }),
+    })
+  }
+
+  setLive(live: LiveInfo): void {
+    const old = this.identity.live
+    const same = (['version', 'edition', 'helper', 'format'] as const).every(
+      (key) => old?.[key] === live[key],
+    )
+    if (same) return
+    this.identity = { ...this.identity, live }
+    if (this.status === 'synced') this.say({ t: 'identity', name: this.identity.name, live })
+  }
+
+  setFocus(focus: Focus | null): void {
+    this.focus = focus
+    this.stopPresence ??= this.clock.after(PRESENCE_MS, () => {
+      this.stopPresence = null
+      if (this.status === 'synced') this.say({ t: 'presence', focus: this.focus })
+    })
+  }
+
+  /** The relay's reply, whatever it says: the caller looks at `ok`. */
+  async request(message: WithoutRid<HostRequest>): Promise<ReplyMessage> {
+    if (this.status !== 'synced') throw new Error(NOT_CONNECTED)
+    if (!this.features.includes('host-tools')) throw new Error(OLD_SERVER)
+    const rid = newId()
+    if (!this.say({ ...message, rid })) throw new Error(NOT_CONNECTED)
+    return this.requests.wait(rid)
+  }
+
+  /** Whether the frame was handed to the socket. */
+  sendDirect(to: string, body: Uint8Array): boolean {
+    const offered = this.features.includes('direct')
+    if (this.status !== 'synced' || !this.link.isOpen || !offered) return false
+    try {
+      return this.link.send(encodeDirect(to, body))
+    } catch (error) {
+      this.logger.warn('a direct message could not be sent', { error: messageOf(error) })
+      return false
+    }
+  }
+
+  /** Bytes that the socket still holds, for callers that pace themselves. */
+  get buffered(): number {
+    return this.link.buffered
+  }
+
+  // ---- the relay's clock ----
+
+  get clockOffset(): number | null {
+    return this.relayClock.offset
+  }
+
+  toRelayTime(localMs: number): number | null {
+    return this.relayClock.toRelay(localMs)
+  }
+
+  fromRelayTime(relayMs: number): number | null {
+    return this.relayClock.fromRelay(relayMs)
+  }
+
+  // ---- messages ----
+
+  private say(message: object): boolean {
+    return this.link.send(JSON.stringify(message))
+  }
+
+  private ping(): void {
+    this.link.send(JSON.stringify({ t: 'ping', ts: this.clock.now() }), 'ping')
+  }
+
+  private sayHello(): void {
+    const { peer, peerWord, appVersion, os, owner, account, room } = this.options
+    const hello: HelloMessage = {
+      t: 'hello',
+      v: PROTOCOL_VERSION,
+      room,
+      key: this.sessionKey,
+      lastSeq: this.joined && !this.wantsSnapshot ? this.seq : null,
+      identity: this.identity,
+      ...(peer && { peer }),
+      ...(peer && peerWord && { peerWord }),
+      ...(appVersion && { appVersion }),
+      ...(os && { os }),
+      ...(owner && { owner }),
+      ...(account && { account }),
+    }
+    this.say(hello)
+  }
+
+  private receive(text: string): void {
+    try {
+      const message = parseServerMessage(text)
+      if (typeof message !== 'string') this.handle(message)
+      else if (message.startsWith('unsupported batch')) throw new Error(message)
+      else this.logger.warn('ignoring malformed relay message', { error: message })
+    } catch (error) {
+      this.noteFailure(error)
+    }
+  }
+
+  private handle(message: RelayMessage): void {
+    switch (message.t) {
+      case 'welcome':
+        this.handleWelcome(message)
+        break
+      case 'batch':
+        if (this.joined) this.documents.handleBatch(message)
+        break
+      case 'ack':
+        this.documents.handleAck(message)
+        break
+      case 'reject':
+        this.documents.handleReject(message)
+        break
+      case 'reply':
+        this.requests.answer(message)
+        break
+      case 'pong':
+        this.relayClock.sample(message.ts, message.now, this.clock.now())
+        break
+      case 'key':
+        this.sessionKey = message.key
+        this.emit('key', message.key)
+        break
+      case 'error':
+        this.handleError(message)
+        break
+      default: {
+        const changed = this.table.apply(message)
+        if (message.t === 'peer-removed') {
+          const { clientId, name, by, ban } = message
+          this.emit('removed', { clientId, name, by, ban })
+        }
+        if (changed) this.emit('peers', this.peers)
+      }
+    }
+  }
+
+  private handleWelcome(welcome: WelcomeMessage): void {
+    if (welcome.v !== PROTOCOL_VERSION) {
+      this.refuseRelay(welcome.v)
+      return
+    }
+    if (welcome.checksum !== undefined && welcome.checksum !== CHECKSUM_VERSION) {
+      this.fail(DIFFERENT_CHECKSUMS)
+      return
+    }
+    const { documents } = this
+    // Taken now: the welcome changes the confirmed document under it.
+    const work = this.mustMerge(welcome) ? documents.merge.takeWork() : null
+    this.link.markWelcomed()
+    const { clientId, role, room, features = [] } = welcome
+    this.welcome = { clientId, role, room, features }
+    this.table.replace(welcome.peers)
+
+    const drift = documents.takeWelcome(welcome)
+    if (drift) {
+      this.resynchronise(drift, true)
+      return
+    }
+    const local = this.confirmedDoc.checksum()
+    if (local !== welcome.sum) {
+      this.logger.error('snapshot checksum mismatch', { local, relay: welcome.sum })
+      this.fail(DIFFERENT_CHECKSUMS)
+      return
+    }
+    const returning = this.joined
+    this.joined = true
+    this.wantsSnapshot = false
+    this.link.resetAttempts()
+    this.link.lastClose = null
+    documents.resume(work)
+    if (returning) documents.rebuild()
+    else documents.rebuildQuietly()
+    documents.sendPending()
+    this.link.synced(welcome.keepalive)
+    this.ping()
+    if (this.focus) this.say({ t: 'presence', focus: this.focus })
+    this.emit('peers', this.peers)
+    this.emit('synced', welcome)
+    documents.merge.sendNext()
+    documents.flush()
+    documents.checkIdle()
+  }
+
+  /** Whether the person has work that the session, which went on without them, may not take as it is. */
+  private mustMerge(welcome: WelcomeMessage): boolean {
+    const { outbox } = this.documents
+    const missed = welcome.catchup ?? []
+    const othersWrote =
+      welcome.snapshot !== undefined || !this.joined || missed.some(({ b }) => !outbox.find(b))
+    // A relay that only loaded the session anew has what we have.
+    if (this.link.closeCode === RELOADED_CLOSE && !othersWrote) return false
+    return (
+      this.joined &&
+      this.options.merge !== false &&
+      this.role !== 'viewer' &&
+      this.documents.hasUnsent()
+    )
+  }
+
+  private handleError(message: ErrorMessage): void {
+    const { code, message: text, removed } = message
+    if (code === 'version_mismatch') {
+      this.refuseRelay(message.relayVersion ?? PROTOCOL_VERSION - 1)
+    } else if (code === 'removed') {
+      const by = typeof removed?.by === 'string' ? removed.by : 'The host'
+      const dropped = this.documents.forgetUnsent()
+      this.fail({
+        code,
+        message: text,
+        fatal: true,
+        removed: { by, ban: removed?.ban === true, dropped },
+      })
+    } else this.fail({ code, message: text, fatal: message.fatal || FATAL_ERRORS.has(code) })
+  }
+
+  private refuseRelay(relayVersion: number): void {
+    const error = versionMismatch(relayVersion)
+    if (!error.fatal) this.link.nextRetryMs = OLD_RELAY_RETRY_MS
+    this.fail(error)
+  }
+
+  private fail(error: SyncError): void {
+    const { code, message } = error
+    if (error.fatal) this.logger.error('relay error', { code, message })
+    else this.logger.warn('relay error', { code, message })
+    this.emit('error', error)
+    if (error.fatal) this.close()
+  }
+
+  /** A message that could not be handled: what we have may be wrong, so all is loaded anew. */
+  private noteFailure(error: unknown): void {
+    const now = this.clock.monotonic()
+    this.failures = [...this.failures.filter((at) => now - at <= FAILURE_WINDOW_MS), now]
+    this.logger.error('could not handle a relay message', { error: messageOf(error) })
+    if (this.failures.length >= MOST_FAILURES) this.fail(UNREADABLE_SESSION)
+    else this.resynchronise('a relay message could not be handled', true)
+  }
+
+  private resynchronise(reason: string, fullSnapshot: boolean): void {
+    this.logger.warn('resynchronizing with the relay', { reason, fullSnapshot })
+    if (fullSnapshot) this.wantsSnapshot = true
+    this.link.resetAttempts()
+    this.link.drop(reason)
+  }
+
+  private receiveDirect(bytes: Uint8Array): void {
+    const frame = decodeDirect(bytes)
+    if (!frame) {
+      this.logger.warn('ignoring a malformed direct message', { bytes: bytes.length })
+      return
+    }
+    this.emit('direct', frame.peer, frame.body)
+  }
+}
+
+type WelcomeFacts = Pick<WelcomeMessage, 'clientId' | 'role' | 'room'> & { features: string[] }

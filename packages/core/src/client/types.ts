@@ -1,0 +1,109 @@
+// What the sync client is made with, what it needs of a socket, and what it tells.
+import type { Clock, Logger } from '../base/index.ts'
+import type { DocChange, DocOp } from '../document/index.ts'
+import type { Conflict } from '../merge/index.ts'
+import type {
+  BatchMessage,
+  DroppedOp,
+  Identity,
+  PeerInfo,
+  RejectCode,
+  RelayErrorCode,
+  WelcomeMessage,
+} from '../protocol/index.ts'
+
+/** The platform's WebSocket fits, and so does a private session's stream. */
+export interface ClientSocket {
+  /** 0 while opening, 1 when open. */
+  readonly readyState: number
+  binaryType: string
+  /** Bytes taken by `send` that have not left yet. */
+  readonly bufferedAmount?: number
+  /** Bytes that have arrived, those of an unfinished frame included, where the socket can tell. */
+  readonly bytesReceived?: number
+  send(data: string | Uint8Array<ArrayBuffer>): void
+  close(code?: number, reason?: string): void
+  onopen: ((event: never) => void) | null
+  onmessage: ((event: { data: unknown }) => void) | null
+  onclose: ((event: { code: number; reason: string }) => void) | null
+  onerror: ((event: never) => void) | null
+}
+
+export type SyncStatus = 'idle' | 'connecting' | 'synced' | 'offline' | 'closed'
+
+export interface StatusInfo {
+  error?: string
+  retryInMs?: number
+}
+
+/** A sync write keeps the document in line with Live; a decision settles a conflict. */
+export type OpKind = 'edit' | 'sync' | 'decision'
+
+export interface SyncClientOptions {
+  url: string
+  room: string
+  key: string
+  identity: Identity
+  peer?: string
+  peerWord?: string
+  appVersion?: string
+  os?: string
+  owner?: string
+  account?: string
+  logger?: Logger
+  createSocket?: (url: string) => ClientSocket
+  /** Off: work done offline is sent as it is, without a merge. */
+  merge?: boolean
+  reconnect?: { enabled?: boolean; initialMs?: number; maxMs?: number }
+  flushDelayMs?: number
+  maxOpsPerBatch?: number
+  heartbeatMs?: number
+  timeoutMs?: number
+  answerMs?: number
+  probeMs?: number
+  clock?: Clock
+  random?: () => number
+}
+
+export interface SyncError {
+  code: RelayErrorCode | 'replaced' | 'incompatible'
+  message: string
+  fatal: boolean
+  /** With `removed`: by whom, whether for good, and how many unsent operations went with it. */
+  removed?: { by: string; ban: boolean; dropped: number }
+}
+
+export type SyncChange =
+  | { origin: 'local'; changes: DocChange[]; kind: OpKind }
+  | { origin: 'remote'; changes: DocChange[]; batch: BatchMessage }
+  | { origin: 'resync'; changes: DocChange[] }
+
+/** Local work that a collaborator's delete took, and that is shown here all the same. */
+export interface KeptWork {
+  batch: BatchMessage
+  extended: { id: string; more: DocOp[]; roots: string[]; held: boolean }[]
+  made: { id: string; target: string; ops: DocOp[]; roots: string[] }[]
+}
+
+/** What this person has on their computer that the session lacks; the session's runtime knows it. */
+export interface UnsharedWork {
+  versions: ReadonlyMap<string, DocOp[]>
+  objects: readonly { target: string; record: string }[]
+}
+
+export interface SyncEvents extends Record<string, unknown[]> {
+  status: [status: SyncStatus, info: StatusInfo]
+  error: [error: SyncError]
+  peers: [peers: PeerInfo[]]
+  removed: [removed: { clientId: string; name: string; by: string; ban: boolean }]
+  key: [key: string]
+  synced: [welcome: WelcomeMessage]
+  change: [change: SyncChange]
+  batch: [batch: BatchMessage, own: boolean]
+  dropped: [dropped: { b: string; dropped: DroppedOp[]; ops: DocOp[] }]
+  rejected: [rejected: { b: string; code: RejectCode; message: string; ops: DocOp[] }]
+  kept: [kept: KeptWork]
+  merged: [merged: { applied: number; conflicts: Conflict[] }]
+  idle: []
+  direct: [from: string, body: Uint8Array]
+}
