@@ -1,7 +1,6 @@
 // Every session's batches in their order, as far back as peers may still need them.
-import { type BatchRecord, CHECKSUM_VERSION } from '@vantoro/core'
 import type { DatabaseSync } from 'node:sqlite'
-
+import { type BatchRecord, CHECKSUM_VERSION } from '@vantoro/core'
 import type { LoggedBatch } from './types.ts'
 
 interface BatchRow {

@@ -14,7 +14,6 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
-
 import { newId } from '@vantoro/core'
 
 const LOCK = 'relay.lock'

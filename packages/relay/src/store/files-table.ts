@@ -1,6 +1,5 @@
 // Which sessions use which stored files, and the Live Sets saved among them.
 import type { DatabaseSync } from 'node:sqlite'
-
 import type { VersionRecord } from './types.ts'
 
 const USED_BY = `
@@ -21,6 +20,11 @@ export class FilesTable {
       versions: db.prepare(`
         SELECT room_id AS roomId, id, created_at AS createdAt, author, seq, sha256, name, size
         FROM versions WHERE room_id = ? ORDER BY created_at DESC LIMIT ?`),
+      // By way of the sessions: the links have no index of their own by file.
+      isUsed: db.prepare(`
+        SELECT EXISTS (
+          SELECT 1 FROM room_blobs WHERE room_id IN (SELECT id FROM rooms) AND sha256 = ?1
+        ) OR EXISTS (SELECT 1 FROM versions WHERE sha256 = ?1) AS used`),
       usedBy: db.prepare(USED_BY),
       usedElsewhere: db.prepare(`
         SELECT sha256 FROM room_blobs WHERE room_id <> ?1 AND sha256 IN (${USED_BY})
@@ -34,6 +38,10 @@ export class FilesTable {
 
   size(roomId: string, sha256: string): number | null {
     return (this.sql.size.get(roomId, sha256)?.['size'] as number | undefined) ?? null
+  }
+
+  isUsed(sha256: string): boolean {
+    return this.sql.isUsed.get(sha256)?.['used'] === 1
   }
 
   addVersion(version: VersionRecord): void {

@@ -1,7 +1,6 @@
 // Whom a session's host has banned, and the words by which installations prove who they are.
-import { isPlainObject } from '@vantoro/core'
 import type { DatabaseSync } from 'node:sqlite'
-
+import { isPlainObject } from '@vantoro/core'
 import type { BanEntry } from './types.ts'
 
 export const peerWordsKey = (roomId: string): string => `peer-words:${roomId}`

@@ -1,7 +1,6 @@
 // The sessions with their keys.
-import { parseLiveMajor, parseSessionKind } from '@vantoro/core'
 import type { DatabaseSync } from 'node:sqlite'
-
+import { parseLiveMajor, parseSessionKind } from '@vantoro/core'
 import { transaction } from './transaction.ts'
 import type { NewRoom, RoomRecord } from './types.ts'
 

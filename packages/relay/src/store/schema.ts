@@ -1,7 +1,6 @@
 // The database's tables, and how those of older relays become today's.
 import { closeSync, existsSync, fsyncSync, openSync, renameSync, rmSync } from 'node:fs'
 import type { DatabaseSync } from 'node:sqlite'
-
 import { transaction } from './transaction.ts'
 
 const BANS_AND_OLD_KEYS = `

@@ -1,7 +1,6 @@
 // Every session's document as a whole, which lets old batches go.
-import type { DocSnapshot } from '@vantoro/core'
 import type { DatabaseSync } from 'node:sqlite'
-
+import type { DocSnapshot } from '@vantoro/core'
 import { decodeSnapshot } from './snapshot-encoding.ts'
 import { transaction } from './transaction.ts'
 

@@ -1,17 +1,17 @@
 // Everything a relay must not lose, in one SQLite database: the sessions with their keys, their
 // batches and snapshots, the hosts' bans, and which session uses which file.
-import { type BatchRecord, type Clock, Doc, newId, systemClock } from '@vantoro/core'
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-
+import { type BatchRecord, type Clock, Doc, newId, systemClock } from '@vantoro/core'
 import { BatchLog } from './batch-log.ts'
+import { BATCHES_PER_CHECKPOINT, Checkpoints } from './checkpoints.ts'
 import { lockDataDir } from './data-folder-lock.ts'
 import { FilesTable } from './files-table.ts'
 import { People, peerWordsKey } from './people.ts'
 import { RoomsTable } from './rooms-table.ts'
 import { type Upgrade, migrate } from './schema.ts'
-import { encodeSnapshot, encodeSnapshotAsync } from './snapshot-encoding.ts'
+import { encodeSnapshot, encodeSnapshotAsync, snapshotJson } from './snapshot-encoding.ts'
 import { Snapshots, type StoredSnapshot } from './snapshots.ts'
 import { transaction } from './transaction.ts'
 import type { BanEntry, LoggedBatch, NewRoom, RoomRecord, VersionRecord } from './types.ts'
@@ -20,6 +20,8 @@ const DATABASE = 'kestrin.sqlite'
 const IN_MEMORY = ':memory:'
 const BUSY_MS = 5000
 const WHOLE_LOG = 1_000_000
+// 32 MB. `Checkpoints` copies most of it before SQLite has to.
+const MOST_LOG_PAGES = 8000
 
 export interface StoreOptions {
   /** Every batch is on the disk before anyone hears of it. */
@@ -41,6 +43,7 @@ export class Store {
   private readonly snapshots: Snapshots
   private readonly people: People
   private readonly files: FilesTable
+  private readonly checkpoints: Checkpoints | null
   private closed = false
 
   constructor(dataDir: string, options: StoreOptions = {}) {
@@ -55,6 +58,7 @@ export class Store {
       this.upgraded = migrate(db, file)
       db.exec(`
         PRAGMA journal_mode = WAL;
+        PRAGMA wal_autocheckpoint = ${MOST_LOG_PAGES};
         PRAGMA synchronous = ${options.durable ? 'FULL' : 'NORMAL'};`)
       this.epoch = readEpoch(db)
       this.rooms = new RoomsTable(db)
@@ -62,6 +66,7 @@ export class Store {
       this.snapshots = new Snapshots(db)
       this.people = new People(db)
       this.files = new FilesTable(db)
+      this.checkpoints = file === null ? null : new Checkpoints(file)
     } catch (error) {
       db?.close()
       this.unlock()
@@ -72,6 +77,7 @@ export class Store {
   close(): void {
     if (this.closed) return
     this.closed = true
+    this.checkpoints?.close()
     this.db.close()
     this.unlock()
   }
@@ -145,6 +151,7 @@ export class Store {
 
   appendBatch(roomId: string, record: BatchRecord): void {
     this.batches.append(roomId, record)
+    this.checkpoints?.written()
   }
   batchesAfter(roomId: string, seq: number, limit = WHOLE_LOG): BatchRecord[] {
     return this.logAfter(roomId, seq, limit).map(({ batch }) => batch)
@@ -180,7 +187,7 @@ export class Store {
     seq: number,
     keepAfterSeq: number,
   ): Promise<boolean> {
-    const data = await encodeSnapshotAsync(JSON.stringify(doc.snapshotView()))
+    const data = await encodeSnapshotAsync(snapshotJson(doc.snapshotView()))
     return this.saveSnapshot(id, data, seq, keepAfterSeq)
   }
   /**
@@ -189,7 +196,9 @@ export class Store {
    */
   saveSnapshot(id: string, data: Uint8Array, seq: number, keepAfterSeq: number): boolean {
     if (this.closed) return false
-    return this.snapshots.save(id, data, seq, keepAfterSeq, this.clock.now())
+    const written = this.snapshots.save(id, data, seq, keepAfterSeq, this.clock.now())
+    this.checkpoints?.written(BATCHES_PER_CHECKPOINT)
+    return written
   }
 
   // ---- files ----
@@ -201,6 +210,10 @@ export class Store {
   /** The size of a file that the session may read. */
   roomHasBlob(roomId: string, sha256: string): number | null {
     return this.files.size(roomId, sha256)
+  }
+  /** Whether any session or saved version still needs the file. */
+  isBlobUsed(sha256: string): boolean {
+    return this.files.isUsed(sha256)
   }
   addVersion(version: VersionRecord): void {
     this.files.addVersion(version)

@@ -1,0 +1,44 @@
+// SQLite writes every change to the end of a log first and copies it to its place later, which waits
+// for the disk: 10 ms here, much more on a slow one. A thread does most of that copying, so that no
+// edit waits. It starts with the first few hundred batches.
+import { Worker } from 'node:worker_threads'
+
+export const BATCHES_PER_CHECKPOINT = 250
+const CLOSE_MS = 5000
+
+export class Checkpoints {
+  private readonly file: string
+  private thread: Worker | null = null
+  private batches = 0
+  /** Becomes 1 when the thread has closed the database. */
+  private readonly closed = new Int32Array(new SharedArrayBuffer(4))
+
+  constructor(file: string) {
+    this.file = file
+  }
+
+  written(batches = 1): void {
+    this.batches += batches
+    if (this.batches < BATCHES_PER_CHECKPOINT) return
+    this.batches = 0
+    this.thread ??= this.start()
+    this.thread.postMessage('checkpoint')
+  }
+
+  /** Waits for the thread: afterwards the folder is nobody's. */
+  close(): void {
+    if (!this.thread) return
+    this.thread.postMessage('close')
+    Atomics.wait(this.closed, 0, 0, CLOSE_MS)
+  }
+
+  private start(): Worker {
+    const thread = new Worker(new URL('./checkpoint-thread.ts', import.meta.url), {
+      workerData: { file: this.file, closed: this.closed },
+    })
+    thread.unref()
+    // Without the thread SQLite copies for itself, only less smoothly.
+    thread.on('error', () => {}).on('exit', () => Atomics.store(this.closed, 0, 1))
+    return thread
+  }
+}
