@@ -1,9 +1,7 @@
 // The relay's settings, read from its command line and the environment. An embedding program builds
 // the same record, with an environment of its own.
 import { parseArgs } from 'node:util'
-
 import { DEFAULT_RELAY_PORT } from '@vantoro/core'
-
 import { FORMATS, LEVEL_NAMES } from './logger.ts'
 import type { LogFormat, LogLevel } from './logger.ts'
 

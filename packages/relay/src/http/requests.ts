@@ -1,8 +1,6 @@
 // What every route does with a request and its answer.
 import type { IncomingMessage, ServerResponse } from 'node:http'
-
 import { isPlainObject } from '@vantoro/core'
-
 import { StatusError } from '../errors.ts'
 
 export const SECURITY_HEADERS = {
