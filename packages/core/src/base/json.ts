@@ -28,36 +28,68 @@ export function valuesEqual(a: unknown, b: unknown): boolean {
   return true
 }
 
+interface KeyOrder {
+  given: string[]
+  sorted: string[]
+  /** Each key as it opens its member. */
+  labels: string[]
+}
+
+// Sorting would cost more than all the rest, and most maps have the keys of one seen a moment ago.
+const lately: (KeyOrder | undefined)[] = Array.from({ length: 256 })
+
+function keyOrder(given: string[]): KeyOrder {
+  const { length } = given
+  const place = length === 0 ? 0 : (length * 31 + given[0]!.length * 7 + given.at(-1)!.length) % 256
+  const known = lately[place]
+  if (known?.given.length === length && known.given.every((key, i) => key === given[i]))
+    return known
+  const sorted = given.toSorted()
+  const labels = sorted.map((key) => JSON.stringify(key) + ':')
+  return (lately[place] = { given, sorted, labels })
+}
+
 /** No white space, keys in code-unit order, absent values left out of maps. */
 export function canonicalJson(value: unknown): string {
-  if (typeof value !== 'object' || value === null) {
-    return value === undefined ? 'null' : JSON.stringify(value)
+  switch (typeof value) {
+    case 'string':
+      return JSON.stringify(value)
+    case 'number':
+      return Number.isFinite(value) ? String(value) : 'null'
+    case 'boolean':
+      return value ? 'true' : 'false'
+    case 'object':
+      if (value !== null) return Array.isArray(value) ? canonicalList(value) : canonicalMap(value)
   }
-  if (Array.isArray(value)) {
-    let text = '['
-    for (let i = 0; i < value.length; i++) {
-      if (i > 0) text += ','
-      text += canonicalJson(value[i])
-    }
-    return text + ']'
+  return 'null'
+}
+
+function canonicalList(list: unknown[]): string {
+  let text = '['
+  for (let i = 0; i < list.length; i++) text += (i > 0 ? ',' : '') + canonicalJson(list[i])
+  return text + ']'
+}
+
+function canonicalMap(map: object): string {
+  const { sorted, labels } = keyOrder(Object.keys(map))
+  let text = ''
+  for (let i = 0; i < sorted.length; i++) {
+    const member = (map as Record<string, unknown>)[sorted[i]!]
+    if (member !== undefined) text += (text === '' ? '{' : ',') + labels[i]! + canonicalJson(member)
   }
-  const map = value as Record<string, unknown>
-  let text = '{'
-  for (const key of Object.keys(map).toSorted()) {
-    const member = map[key]
-    if (member === undefined) continue
-    if (text.length > 1) text += ','
-    text += JSON.stringify(key) + ':' + canonicalJson(member)
-  }
-  return text + '}'
+  return text === '' ? '{}' : text + '}'
 }
 
 /** A copy that shares nothing with the value. */
 export function cloneValue<T>(value: T): T {
   if (typeof value !== 'object' || value === null) return value
   if (Array.isArray(value)) return value.map(cloneValue) as T
-  const copy: Record<string, unknown> = {}
-  for (const [key, member] of Object.entries(value)) setOwn(copy, key, cloneValue(member))
+  // A spread copies plain members at once, and makes "__proto__" a key like any other.
+  const copy = { ...value } as Record<string, unknown>
+  for (const key in copy) {
+    const member = copy[key]
+    if (typeof member === 'object' && member !== null) copy[key] = cloneValue(member)
+  }
   return copy as T
 }
 

@@ -63,9 +63,14 @@ export function spliceRange(
 /** Replaces the covered points in place and returns them. */
 export function applySplice(points: Point[], splice: Splice): Point[] {
   const [start, end] = spliceRange(points, splice)
-  const removed = points.splice(start, end - start)
+  const removed = points.slice(start, end)
+  const { length } = splice.points
+  const replaced = Math.min(removed.length, length)
+  for (let i = 0; i < replaced; i++) points[start + i] = splice.points[i]!
+  // Only what is left over moves the rest of the list.
+  if (removed.length > replaced) points.splice(start + replaced, removed.length - replaced)
   // In steps: a function takes only so many arguments.
-  for (let i = 0; i < splice.points.length; i += MOST_ARGUMENTS) {
+  for (let i = replaced; i < length; i += MOST_ARGUMENTS) {
     points.splice(start + i, 0, ...splice.points.slice(i, i + MOST_ARGUMENTS))
   }
   return removed

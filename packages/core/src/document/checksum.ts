@@ -4,13 +4,13 @@ import {
   ZERO_HASH,
   addHashes,
   canonicalJson,
+  fnv1a64,
   hashBytes,
-  hashText,
   hashToBigInt,
 } from '../base/index.ts'
 import type { Hash64, Json, Point } from '../base/index.ts'
 import type { NodeType } from '../schema/index.ts'
-import type { DocNode } from './types.ts'
+import type { DocNode, Props } from './types.ts'
 
 /** The version of this scheme, which a relay announces. */
 export const CHECKSUM_VERSION = 2
@@ -22,15 +22,16 @@ const asPoints = (value: Json | undefined): Point[] =>
 
 export const pointsOf = (node: DocNode): Point[] => asPoints(node.props['points'])
 
-/** The hash of a node without its points. */
-export function hashNode({ id, type, parent, order, props }: DocNode): Hash64 {
-  let counted = props
-  if (hasPoints(type)) {
-    counted = { ...props }
-    delete counted['points']
-  }
-  return hashText(canonicalJson([id, type, parent, order, counted]))
+/** The props that are hashed as text. */
+export function textProps({ type, props }: DocNode): Props {
+  if (!hasPoints(type)) return props
+  const { points: _, ...others } = props
+  return others
 }
+
+/** What is hashed of a node, besides its points. */
+export const nodeText = (node: DocNode): string =>
+  canonicalJson([node.id, node.type, node.parent, node.order, textProps(node)])
 
 // The longest point has six values; its rank comes first.
 const scratch = new Uint8Array(56)
@@ -56,7 +57,7 @@ export function hashPoints(points: Point[]): Hash64 {
   return sum
 }
 
-export const baseHash = (node: DocNode): bigint => hashToBigInt(hashNode(node))
+export const baseHash = (node: DocNode): bigint => fnv1a64(nodeText(node))
 export const pointHash = (point: Point, rank: number): bigint =>
   hashToBigInt(hashPoint(point, rank))
 export const pointsSum = (points: Point[]): bigint => hashToBigInt(hashPoints(points))

@@ -10,11 +10,13 @@ import {
   cloneValue,
   compareOrdered,
   hashHex,
+  hashText,
   subtractHashes,
 } from '../base/index.ts'
 import type { Hash64, Json, Point, Splice } from '../base/index.ts'
 import type { NodeType } from '../schema/index.ts'
-import { hasPoints, hashNode, hashPoints, pointsOf } from './checksum.ts'
+import { hasPoints, hashPoints, nodeText, pointsOf } from './checksum.ts'
+import { LongText } from './long-text.ts'
 import type { DocNode } from './types.ts'
 
 /** Marks what one store may change in place. */
@@ -26,6 +28,8 @@ interface Held {
   /** The hashes of the node without its points and of its points, as far as they are known. */
   base: Hash64 | null
   points: Hash64 | null
+  /** Kept for a node whose text is so long that a change should not write all of it anew. */
+  long: LongText | null
 }
 
 interface Kids {
@@ -107,7 +111,7 @@ export class NodeStore {
 
   insert(node: DocNode): void {
     const { id, type, parent } = node
-    this.nodes.set(id, { owner: this.owner, node, base: null, points: null })
+    this.nodes.set(id, { owner: this.owner, node, base: null, points: null, long: null })
     this.unsummed.add(id)
     if (parent !== null) this.kidsOf(parent).add(id)
     const scene = sceneOf(node)
@@ -136,6 +140,8 @@ export class NodeStore {
     const { node } = held
     const isScene = key === 'scene' && node.type === 'clip'
     if (isScene) this.freeSlot(node)
+    if (value !== undefined && Object.hasOwn(node.props, key)) held.long?.changeValue(key)
+    else held.long?.forget()
     if (value === undefined) delete node.props[key]
     else node.props[key] = cloneValue(value)
     if (isScene && typeof value === 'string') this.slots.set(slotKey(node.parent, value), id)
@@ -161,6 +167,7 @@ export class NodeStore {
     const now = sceneOf(node)
     if (now !== null && isSessionClip(node)) this.slots.set(slotKey(parent, now), id)
     held.base = null
+    held.long?.forget()
   }
 
   /** Replaces the points that the splice covers and returns them. */
@@ -211,7 +218,8 @@ export class NodeStore {
       const props = { ...held.node.props }
       // The only value that changes in place.
       if (Array.isArray(props['points'])) props['points'] = props['points'].slice()
-      held = { ...held, owner: this.owner, node: { ...held.node, props } }
+      const long = held.long && new LongText()
+      held = { ...held, owner: this.owner, node: { ...held.node, props }, long }
       this.nodes.set(id, held)
     }
     return held
@@ -247,8 +255,17 @@ export class NodeStore {
 }
 
 function hashOf(held: Held): Hash64 {
-  held.base ??= hashNode(held.node)
+  held.base ??= hashTextOf(held)
   if (!hasPoints(held.node.type)) return held.base
   held.points ??= hashPoints(pointsOf(held.node))
   return addHashes(held.base, held.points)
+}
+
+const LONG = 4096
+
+function hashTextOf(held: Held): Hash64 {
+  if (held.long) return held.long.hash(held.node)
+  const text = nodeText(held.node)
+  if (text.length > LONG) held.long = new LongText()
+  return hashText(text)
 }
