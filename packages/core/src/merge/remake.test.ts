@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { laneId } from '../base/index.ts'
 import { Doc } from '../document/index.ts'
 import type { CreateOp, DocOp, Props } from '../document/index.ts'
 import type { NodeType } from '../schema/index.ts'
@@ -14,6 +15,16 @@ const create = (type: NodeType, id: string, parent: string, props: Props = {}): 
   return { op: 'create', id, type, parent, order: 'a0', props }
 }
 const set = (id: string, props: Props): DocOp => ({ op: 'set', id, props })
+
+const LANE = create('lane', laneId('t001', 'mixer:pan'), 't001', {
+  target: 'mixer:pan',
+  kind: 'float',
+  points: [
+    [0, 0],
+    [2, 0.2],
+    [3, 0.3],
+  ],
+})
 
 function docOf(...ops: DocOp[]): Doc {
   const doc = Doc.empty()
@@ -108,6 +119,7 @@ test('operations are taken back from the state before them', () => {
   const doc = docOf(
     create('track', 't001', 'song', { kind: 'midi', name: 'Bass' }),
     create('clip', 'c001', 't001', CLIP),
+    LANE,
   )
   const cases: [ops: DocOp[], inverse: DocOp[]][] = [
     [
@@ -115,7 +127,11 @@ test('operations are taken back from the state before them', () => {
       [{ op: 'delete', id: 't002' }],
     ],
     [[set('t001', { name: 'Sub', mute: true })], [set('t001', { name: 'Bass' })]],
-    [[set('t001', { mute: true }), set('gone', { mute: true })], []],
+    [[set('t001', { mute: true, constructor: 1 }), set('gone', { mute: true })], []],
+    [
+      [{ op: 'splice', id: LANE.id, from: 1, to: 2, points: [[1, 1]] }],
+      [{ op: 'splice', id: LANE.id, from: 1, to: 2, points: [[2, 0.2]] }],
+    ],
     [[{ op: 'move', id: 'c001', parent: 't002' }], [{ op: 'move', id: 'c001', parent: 't001' }]],
     [
       [{ op: 'delete', id: 'c001' }],

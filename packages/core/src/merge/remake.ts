@@ -1,11 +1,10 @@
 // Operations that make nodes again or take operations back, read from a document that still has what
 // they need.
-import { pointsWithin } from '../base/index.ts'
-import type { Point } from '../base/index.ts'
+import { cloneValue, pointsWithin } from '../base/index.ts'
+import { pointsOf } from '../document/index.ts'
 import type { CreateOp, Doc, DocNode, DocOp, MoveOp, Props, SetOp } from '../document/index.ts'
 import { SCHEMA } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
-import { cloneValue } from '../base/index.ts'
 import { collateralKeys, splitRefs } from './references.ts'
 
 /** Among nodes of one depth, what others need comes first. */
@@ -66,8 +65,7 @@ export const moveOpOf = (node: DocNode, parent: string): MoveOp => ({
 export function setOpOf(node: DocNode, keys: Iterable<string>): SetOp | null {
   const props: Props = {}
   for (const key of keys) {
-    const value = node.props[key]
-    if (value !== undefined) props[key] = cloneValue(value)
+    if (Object.hasOwn(node.props, key)) props[key] = cloneValue(node.props[key]!)
   }
   return Object.keys(props).length > 0 ? { op: 'set', id: node.id, props } : null
 }
@@ -117,11 +115,8 @@ function inverseOf(doc: Doc, op: DocOp, made: ReadonlySet<string>): DocOp[] {
       return set ? [set] : []
     }
     case 'splice': {
-      const points = Array.isArray(node.props.points) ? (node.props.points as Point[]) : []
-      const { from, to } = op
-      return [
-        { op: 'splice', id: node.id, from, to, points: cloneValue(pointsWithin(points, from, to)) },
-      ]
+      const points = cloneValue(pointsWithin(pointsOf(node), op.from, op.to))
+      return [{ ...op, points }]
     }
     case 'move':
       return node.parent === null ? [] : [moveOpOf(node, node.parent)]
