@@ -7,6 +7,8 @@ export {
   loadConfig,
   testConfig,
 } from './config.ts'
+export { Connection, type PeerSocket } from './connection/index.ts'
+export { Connection, type PeerSocket } from './connection/index.ts'
 export { StatusError } from './errors.ts'
 export { RELAY_HELP } from './help.ts'
 export { SECURITY_HEADERS, clientAddress, generateRoomId, refuseUpgrade } from './http/index.ts'
@@ -20,6 +22,7 @@ export {
   DEFAULT_ROOM_OPTIONS,
   Room,
   RoomManager,
+  type RoomManagerOptions,
   type RoomOptions,
   type RoomPeer,
   hashKey,

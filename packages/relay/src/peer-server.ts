@@ -4,7 +4,7 @@ import type { Duplex } from 'node:stream'
 import { type Cancel, LIMITS, type Logger } from '@vantoro/core'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { RelayConfig } from './config.ts'
-import { Connection } from './connection/index.ts'
+import { Connection, WsSocket } from './connection/index.ts'
 import { clientAddress, refuseUpgrade } from './http/index.ts'
 import type { Metrics } from './metrics.ts'
 import type { ConnectionLimits } from './rate-limits.ts'
@@ -111,7 +111,7 @@ export class PeerServer {
 
   private admit(ws: WebSocket, socket: Duplex, remote: string): void {
     const { limits, log, metrics, rooms } = this.deps
-    const connection = new Connection(ws, rooms, log, metrics, remote, limits)
+    const connection = new Connection(new WsSocket(ws, socket), rooms, log, metrics, remote, limits)
     this.connections.add(connection)
     ws.on('close', () => this.connections.delete(connection))
 

@@ -5,6 +5,18 @@ import type { Metrics } from '../metrics.ts'
 import type { ConnectionLimits } from '../rate-limits.ts'
 import { type PeerSocket, SOCKET_OPEN, closeReason } from './peer-socket.ts'
 
+// A broadcast gives every peer the same text: its bytes are made once.
+let lastText = ''
+let lastBytes = Buffer.alloc(0)
+
+function utf8(text: string): Buffer {
+  if (text !== lastText) {
+    lastText = text
+    lastBytes = Buffer.from(text)
+  }
+  return lastBytes
+}
+
 export class PeerLink {
   /** The relay has begun to close it: what still arrives is ignored. */
   closing = false
@@ -52,7 +64,7 @@ export class PeerLink {
       this.ws.terminate()
       return
     }
-    this.queue(Buffer.from(text), false)
+    this.queue(utf8(text), false)
   }
 
   sendWelcome(text: string): void {
