@@ -1,0 +1,167 @@
+// The relay's files, each kept once under the SHA-256 of its content. Which session may read which
+// file is kept by the database, not here.
+import { createHash, randomBytes } from 'node:crypto'
+import { type ReadStream, createReadStream } from 'node:fs'
+import { type FileHandle, mkdir, open, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { type Clock, SHA256_RE } from '@vantoro/core'
+import { backgroundClock } from '../background-clock.ts'
+import { StatusError } from '../errors.ts'
+import { FreeSpace, type Reservation, statfsFree } from './free-space.ts'
+import { GatheringWriter } from './gathering-writer.ts'
+import { codeOf, place } from './place.ts'
+import { RunningUploads } from './running-uploads.ts'
+import { Turns } from './turns.ts'
+import { READ_CHUNK, Upload } from './upload.ts'
+
+export class BlobError extends StatusError {}
+
+export interface BlobStoreOptions {
+  /** Bytes that uploads leave free on the volume; 0 keeps none. */
+  minFreeBytes?: number
+  /** Measures the free bytes of a folder's volume. */
+  free?: (dir: string) => Promise<number>
+  /** Whether anything still names the file: such a file is never removed. */
+  inUse?: (sha256: string) => boolean
+  clock?: Clock
+}
+
+/** A file's bytes, in as many pieces as they come. */
+export type FileBody = AsyncIterable<Uint8Array> | Iterable<Uint8Array>
+
+/** The session that an upload is for. */
+export interface UploadInto {
+  room: string
+  size: number
+  /** Called once the file is in its place: names it, so that it stays. */
+  stored: (size: number) => void
+}
+
+export interface ByteRange {
+  start: number
+  /** Inclusive. */
+  end: number
+}
+
+export class BlobStore {
+  readonly dir: string
+  private readonly inUse: (sha256: string) => boolean
+  private readonly space: FreeSpace
+  private readonly uploads: RunningUploads
+  private readonly turns = new Turns()
+
+  constructor(dir: string, options: BlobStoreOptions = {}) {
+    const { minFreeBytes = 0, free = statfsFree, clock = backgroundClock } = options
+    this.dir = dir
+    this.inUse = options.inUse ?? (() => false)
+    this.space = new FreeSpace(dir, minFreeBytes, free, clock)
+    this.uploads = new RunningUploads(clock)
+  }
+
+  path(sha256: string): string {
+    return join(this.dir, sha256.slice(0, 2), sha256.slice(2, 4), sha256)
+  }
+
+  /** Stores the body if it is what its hash says, and gives its size. */
+  async put(body: FileBody, sha256: string, maxBytes: number, into?: UploadInto): Promise<number> {
+    if (!SHA256_RE.test(sha256)) throw new BlobError(400, 'invalid sha256')
+    const final = this.path(sha256)
+    const tmp = join(this.partsDir, `${sha256}.${randomBytes(6).toString('hex')}.part`)
+    const upload = new Upload(into?.size ?? 0, tmp, final)
+    try {
+      await mkdir(this.partsDir, { recursive: true })
+      await mkdir(dirname(final), { recursive: true })
+      const file = await open(tmp, 'wx')
+      if (into) this.uploads.begin(into.room, sha256, upload)
+      await receive(body, file, sha256, maxBytes, upload)
+      // A removal of the same file comes before or after both: never between them.
+      await this.turns.take(sha256, async () => {
+        await place(tmp, final)
+        into?.stored(upload.written)
+      })
+      upload.finish()
+      return upload.written
+    } catch (error) {
+      const failure =
+        codeOf(error) === 'ENOSPC' ? new BlobError(507, "the session server's disk is full") : error
+      upload.fail(failure)
+      await rm(tmp, { force: true }).catch(() => {})
+      throw failure
+    } finally {
+      if (into) this.uploads.end(into.room, sha256, upload)
+    }
+  }
+
+  /** Whether an upload of `size` bytes may begin; its space is then kept for it. */
+  room(size: number): Promise<Reservation> {
+    return this.space.reserve(size)
+  }
+
+  open(sha256: string, range?: ByteRange): ReadStream {
+    return createReadStream(this.path(sha256), { ...range, highWaterMark: READ_CHUNK })
+  }
+
+  /** Deletes a file that nothing names any more. Returns whether it did. */
+  async remove(sha256: string): Promise<boolean> {
+    if (!SHA256_RE.test(sha256)) return false
+    return this.turns.take(sha256, async () => {
+      if (this.inUse(sha256)) return false
+      return rm(this.path(sha256)).then(
+        () => true,
+        () => false,
+      )
+    })
+  }
+
+  /** Forgets what a relay that stopped in the middle of uploads left behind. */
+  async clean(): Promise<void> {
+    await rm(this.partsDir, { recursive: true, force: true })
+  }
+
+  /** The upload of the file into the session that is in progress, if any. */
+  uploading(session: string, sha256: string): Upload | null {
+    return this.uploads.get(session, sha256)
+  }
+
+  /** The upload once it begins; null after `ms`, or when `cancel` fires. */
+  waitForUpload(
+    session: string,
+    sha256: string,
+    ms: number,
+    cancel?: AbortSignal,
+  ): Promise<Upload | null> {
+    return this.uploads.wait(session, sha256, ms, cancel)
+  }
+
+  private get partsDir(): string {
+    return join(this.dir, 'tmp')
+  }
+}
+
+/** Writes the body to the file and checks its hash. */
+async function receive(
+  body: FileBody,
+  file: FileHandle,
+  sha256: string,
+  maxBytes: number,
+  upload: Upload,
+): Promise<void> {
+  const hash = createHash('sha256')
+  const writer = new GatheringWriter(file, (bytes) => upload.grow(bytes))
+  try {
+    let size = 0
+    for await (const chunk of body) {
+      size += chunk.length
+      if (size > maxBytes) throw new BlobError(413, `file exceeds ${maxBytes} bytes`)
+      const written = writer.add(chunk)
+      hash.update(chunk)
+      await written
+    }
+    await writer.end()
+    if (hash.digest('hex') !== sha256) throw new BlobError(400, 'content does not match sha256')
+    // Before the rename: after a power cut the name must not stand for an empty file.
+    await file.datasync()
+  } finally {
+    await file.close()
+  }
+}

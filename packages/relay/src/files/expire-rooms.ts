@@ -1,0 +1,47 @@
+// Deletes the sessions that nobody has used for a long time.
+import type { Logger } from '@vantoro/core'
+import { errorText } from '../logger.ts'
+import type { RoomManager } from '../room/index.ts'
+import type { Store } from '../store/index.ts'
+import type { BlobStore } from './blob-store.ts'
+import { forgetSession } from './forget-session.ts'
+
+const DAY_MS = 24 * 60 * 60 * 1000
+
+interface ExpiryDeps {
+  store: Store
+  rooms: RoomManager
+  blobs: BlobStore
+  log: Logger
+}
+
+/** One pass; what is left over waits for the next. Returns how much was deleted. */
+export async function expireRooms(
+  deps: ExpiryDeps,
+  ttlMs: number,
+  now = Date.now(),
+): Promise<{ rooms: number; files: number }> {
+  const { store, rooms, log } = deps
+  const expired = { rooms: 0, files: 0 }
+  if (ttlMs <= 0) return expired
+  const before = now - ttlMs
+  for (const { id, updatedAt } of store.staleRooms(before)) {
+    // Someone may have come while the files of the last one were being deleted.
+    if (rooms.inUse(id) || (store.getRoom(id)?.updatedAt ?? 0) >= before) continue
+    try {
+      rooms.forget(id)
+      const { unnamed, deleted } = await forgetSession(deps, id)
+      expired.rooms++
+      expired.files += deleted
+      const unusedDays = Math.floor((now - updatedAt) / DAY_MS)
+      log.info('session expired: nobody used it for a long time', {
+        room: id,
+        unusedDays,
+        files: unnamed,
+      })
+    } catch (error) {
+      log.error("an expired session couldn't be deleted", { room: id, error: errorText(error) })
+    }
+  }
+  return expired
+}

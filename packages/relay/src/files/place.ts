@@ -1,0 +1,34 @@
+// Moves a verified file to where it is looked for.
+import fs from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
+
+/** What Windows answers while a virus scanner or an indexer holds the file. */
+const HELD = new Set(['EPERM', 'EBUSY', 'EACCES'])
+const MAX_WAITS = 5
+
+export async function place(tmp: string, final: string): Promise<void> {
+  const { size } = await fs.stat(tmp)
+  for (let attempt = 0; ; attempt++) {
+    // A file already there has the same content, unless a power cut left it short.
+    if ((await sizeOf(final)) === size) return fs.rm(tmp, { force: true })
+    try {
+      return await fs.rename(tmp, final)
+    } catch (error) {
+      if (attempt >= MAX_WAITS || !HELD.has(codeOf(error) ?? '')) throw error
+    }
+    await wait(50 * 2 ** attempt)
+  }
+}
+
+export function codeOf(error: unknown): string | undefined {
+  return (error as NodeJS.ErrnoException | null)?.code
+}
+
+async function sizeOf(path: string): Promise<number | null> {
+  try {
+    return (await fs.stat(path)).size
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return null
+    throw error
+  }
+}
