@@ -8,7 +8,6 @@ export {
   testConfig,
 } from './config.ts'
 export { Connection, type PeerSocket } from './connection/index.ts'
-export { Connection, type PeerSocket } from './connection/index.ts'
 export { StatusError } from './errors.ts'
 export { RELAY_HELP } from './help.ts'
 export { SECURITY_HEADERS, clientAddress, generateRoomId, refuseUpgrade } from './http/index.ts'
