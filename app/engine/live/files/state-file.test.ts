@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict'
+import { mkdir, mkdtemp, readFile, readdir, symlink, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { noopLogger } from '@vantoro/core'
+import { ManualClock } from '@vantoro/core/testing'
+import { FolderMemo, folderReachableSync } from './folder-memo.ts'
+import { removeShareCopy } from './share-copy.ts'
+import {
+  readJson,
+  readStateFile,
+  renameWithRetry,
+  replaceFile,
+  samePath,
+  writeJsonAtomic,
+} from './state-file.ts'
+
+const folder = await mkdtemp(join(tmpdir(), 'vantoro-'))
+const failing = (code: string) => Object.assign(new Error(code), { code })
+
+test('a file is replaced whole or not at all', async () => {
+  const file = join(folder, 'deep', 'state.json')
+  await writeJsonAtomic(file, { a: 1 })
+  assert.equal(await readFile(file, 'utf8'), '{\n  "a": 1\n}\n')
+  assert.equal(await replaceFile(file, 'new', () => false), false)
+  await assert.rejects(replaceFile(file, 'new', () => Promise.reject(failing('gone'))))
+  assert.deepEqual(await readJson(file), { a: 1 })
+  assert.deepEqual(await readdir(join(folder, 'deep')), ['state.json'])
+  await writeFile(file, '\ufeff{"b":2}')
+  assert.deepEqual(await readJson(file), { b: 2 })
+})
+
+test('what holds a file for a moment is waited for; a file that stays held never counts as missing', async () => {
+  let tries = 0
+  const held =
+    (times: number, code = 'EBUSY') =>
+    () =>
+      ++tries <= times ? Promise.reject(failing(code)) : Promise.resolve()
+  await renameWithRetry('a', 'b', held(2))
+  assert.equal(tries, 3)
+  tries = 0
+  await assert.rejects(renameWithRetry('a', 'b', held(9, 'ENOENT')))
+  assert.equal(tries, 1)
+  await assert.rejects(
+    readStateFile('x', () => Promise.reject(failing('EBUSY'))),
+    /EBUSY/,
+  )
+  assert.equal(await readStateFile(join(folder, 'none')), null)
+})
+
+test('paths are compared as their system does', () => {
+  assert.equal(samePath('/Sets/a.als', '/sets/x/../A.als', 'darwin'), true)
+  assert.equal(samePath('/Sets/a.als', '/sets/a.als', 'linux'), false)
+  assert.equal(samePath('C:\\Sets\\a.als', 'c:/sets/A.als', 'win32'), true)
+})
+
+test('an index in a folder that is out is nothing; a missing one within reach is null', async () => {
+  const clock = new ManualClock()
+  const memo = new FolderMemo(clock)
+  const file = join(folder, 'index.json')
+  assert.equal(memo.readIndex(file, true), null)
+
+  let [out, looks] = [true, 0]
+  const forget = memo.know({ out: (path) => (looks++, path.startsWith(folder) ? out : undefined) })
+  await writeFile(file, 'text')
+  assert.equal(memo.readIndex(file, true), undefined)
+  out = false
+  clock.run('1 h')
+  looks = 0
+  assert.deepEqual([memo.readIndex(file, true), looks], [undefined, 0], 'until the watcher speaks')
+  memo.changed()
+  assert.equal(memo.readIndex(file, true), 'text')
+  out = true
+  assert.throws(() => memo.assertKnownIn(folder, true), { code: 'EPLACEGONE' })
+  forget()
+
+  // A folder in the file's place can't be read: as if something held the file.
+  const odd = join(folder, 'odd')
+  await mkdir(odd)
+  assert.equal(memo.readIndex(odd, true), undefined)
+})
+
+test('a folder behind a link to a lost drive is out, one that is not made yet is not', async () => {
+  await symlink(join(folder, 'lost'), join(folder, 'link'))
+  assert.equal(folderReachableSync(join(folder, 'link', 'cache')), false)
+  assert.equal(folderReachableSync(join(folder, 'not', 'made')), true)
+})
+
+test("a shared file's copy that can't be removed is left to its sweep, with a word", async () => {
+  const said: string[] = []
+  const log = (line: string): void => void said.push(line)
+  const copy = join(folder, 'copy')
+  await mkdir(join(copy, 'inside'), { recursive: true })
+  removeShareCopy(copy, { ...noopLogger, info: log, warn: log })
+  assert.equal((await readdir(folder)).includes('copy'), false)
+  removeShareCopy('no\0path', { ...noopLogger, info: log, warn: log })
+  while (said.length < 2) await new Promise((resolve) => setImmediate(resolve))
+  assert.match(said[1]!, /its writer's sweep takes it later/)
+})
