@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Props } from '@vantoro/core'
+import type { LiveChanges, LiveNode } from '../bridge/index.ts'
+import { Shadow } from './shadow.ts'
+
+const node = (type: string, id: string, parent: string | null, props: Props = {}): LiveNode => ({
+  id,
+  type,
+  parent,
+  props,
+})
+const changes = (fields: Partial<LiveChanges>): LiveChanges => ({
+  upserts: [],
+  deletes: [],
+  orders: {},
+  ...fields,
+})
+
+const mirror = (): Shadow =>
+  Shadow.from({
+    nodes: [
+      node('song', 'song', null),
+      node('return', 'R', 'song', { 'send:R': 0 }),
+      node('scene', 'S', 'song'),
+      node('track', 'A', 'song', { 'send:R': 1, 'sendOn:R': true, 'ov:send:R': false, name: 'A' }),
+      node('device', 'D', 'A', { params: Array(12).fill({}), 'p:7': 1, 'p:8': 1, 'ov:p:11': true }),
+      node('clip', 'C', 'A', { scene: 'S' }),
+      node('note', 'N', 'C'),
+    ],
+    orders: { tracks: ['A'], 'devices:A': ['D'], 'takes:A': [] },
+  })
+
+test('what is deleted takes along what can not be without it', () => {
+  const shadow = mirror()
+  const touched = shadow.apply(changes({ deletes: ['A'] }))
+  assert.deepEqual([...touched].toSorted(), ['A', 'C', 'D', 'N'])
+  assert.deepEqual([...shadow.orders.keys()], ['tracks'])
+
+  const other = mirror()
+  assert.deepEqual([...other.apply(changes({ deletes: ['R'] }))], ['R'])
+  assert.deepEqual(other.get('A')?.props, { name: 'A' })
+  assert.deepEqual([...other.apply(changes({ deletes: ['S'] }))].toSorted(), ['C', 'N', 'S'])
+})
+
+test('an update changes what it names; a shorter list of parameters takes their values', () => {
+  const shadow = mirror()
+  const params = Array<object>(8).fill({}) as Props[]
+  shadow.apply(changes({ upserts: [node('device', 'D', 'R', { params })] }))
+  assert.deepEqual(shadow.get('D'), node('device', 'D', 'R', { params, 'p:7': 1 }))
+  assert.deepEqual([shadow.children('A', 'device'), shadow.children('R')], [[], [shadow.get('D')]])
+  const evil = JSON.parse('{"__proto__":{"name":"x"}}') as Props
+  shadow.apply(changes({ upserts: [node('device', 'D', 'R', evil)] }))
+  assert.equal(shadow.get('D')?.props.name, undefined)
+  assert.deepEqual(Shadow.from(shadow.snapshot()).snapshot(), shadow.snapshot())
+})
+
+test('an answer does not bring back what Live deleted after it', () => {
+  const shadow = mirror()
+  const answer = changes({
+    seq: 40,
+    upserts: [
+      node('clip', 'C', 'A', { name: 'x' }),
+      node('track', 'B', 'song'),
+      node('device', 'E', 'B'),
+      node('note', 'N2', 'C'),
+      node('note', 'N', 'C'),
+    ],
+    orders: { tracks: ['A', 'B'], 'devices:B': ['E'], 'devices:A': ['D'] },
+  })
+  assert.equal(shadow.withoutOvertaken({ ...answer, seq: 99 }).upserts.length, 5)
+  // B was made by the batch that this answers, and deleted before the mirror ever held it.
+  shadow.apply(changes({ seq: 41, deletes: ['B', 'N'] }))
+  const kept = shadow.withoutOvertaken(answer)
+  assert.deepEqual(
+    kept.upserts.map(({ id }) => id),
+    ['C', 'N2'],
+  )
+  assert.deepEqual(kept.orders, { tracks: ['A'], 'devices:A': ['D'] })
+
+  const good = changes({ seq: 42, upserts: [node('track', 'B', 'song')] })
+  assert.equal(shadow.withoutOvertaken(good), good, 'undone since')
+})
