@@ -1,0 +1,18 @@
+// New values for an object that is there, whoever gives them.
+import { Refusal, type LiveObject, type Props } from '../set/objects.ts'
+import type { OpenSet } from '../set/open-set.ts'
+
+export function change(
+  set: OpenSet,
+  object: LiveObject,
+  props: Props,
+): { written: string[]; skipped: string[] } {
+  set.ask({ do: 'set', object, props })
+  if (typeof props.scene === 'string') set.get(props.scene, 'scene')
+  if (props.frozen === true && set.stage.playing) {
+    throw new Refusal('busy', 'Live freezes no track while the song plays')
+  }
+  // These have commands of their own: a track isn't moved by naming another group.
+  const { group: _, kind: __, take: ___, view: ____, ...rest } = props
+  return set.put(object, rest)
+}

@@ -1,0 +1,154 @@
+import { envelopeId, isApiEnvelopeTarget, newId, type Point } from '@vantoro/core'
+import { startProps } from '../set/keys.ts'
+import { Refusal, missing, word } from '../set/objects.ts'
+import type { LiveObject, Props } from '../set/objects.ts'
+import type { OpenSet } from '../set/open-set.ts'
+import { renameTarget } from '../set/references.ts'
+
+export const startOf = (clip: LiveObject): number => clip.props.start as number
+export const endOf = (clip: LiveObject): number => startOf(clip) + (clip.props.length as number)
+
+export function addClip(
+  set: OpenSet,
+  given: { id?: string; track: LiveObject; props: Props; path?: string },
+): LiveObject {
+  const { id = newId(12), track, props, path } = given
+  if (track.type !== 'track') throw missing('track')
+  const audio = track.props.kind === 'audio'
+  if (track.props.kind === 'group' || (props.kind ?? track.props.kind) !== track.props.kind) {
+    throw new Refusal('failed', 'The track takes no clip of this kind')
+  }
+  if (audio && path === undefined) throw new Refusal('failed', 'An audio clip needs a file')
+  const session = props.view === 'session'
+  if (session) set.get(word(props.scene), 'scene')
+  else if (typeof props.take === 'string') set.get(props.take, 'take')
+  set.ask({ do: 'create', type: 'clip', parent: track, props })
+
+  const place: Props = { view: session ? 'session' : 'arrangement', kind: audio ? 'audio' : 'midi' }
+  const clip = set.tree.add({
+    id,
+    type: 'clip',
+    parent: track.id,
+    props: {
+      ...startProps('clip', { ...place, ...(props.take !== undefined && { take: props.take }) }),
+      ...place,
+      ...(session ? { scene: props.scene! } : { start: 0 }),
+      ...(typeof props.take === 'string' && { take: props.take }),
+      ...(path !== undefined && { _path: path }),
+    },
+  })
+  const { view: _, kind: __, scene: ___, take: ____, ...rest } = props
+  const { written } = set.put(clip, rest)
+  if (audio && !written.includes('warps')) {
+    const length = clip.props.length as number
+    const tempo = set.song.props.tempo as number
+    set.tree.set(clip, 'warps', [
+      [0, 0],
+      [length, (length * 60) / tempo],
+    ])
+  }
+  return clip
+}
+
+/** Puts an Arrangement clip's edges elsewhere; what it plays stays where it was in time. */
+export function trimClip(set: OpenSet, clip: LiveObject, start: number, end: number): void {
+  const cut = start - startOf(clip)
+  if (cut !== 0) {
+    set.put(clip, { start, startMarker: (clip.props.startMarker as number) + cut })
+  }
+  set.put(clip, { length: end - start })
+}
+
+/** A copy with everything in it, under ids of its own. */
+export function copyClip(
+  set: OpenSet,
+  clip: LiveObject,
+  changes: Props,
+  track = clip.parent!,
+): LiveObject {
+  const copy = set.tree.add({
+    ...clip,
+    id: newId(12),
+    parent: track,
+    props: { ...structuredClone(clip.props), ...changes },
+  })
+  for (const child of set.tree.children(clip.id)) {
+    const props = structuredClone(child.props)
+    const id = child.type === 'envelope' ? envelopeId(copy.id, word(props.target)) : newId(12)
+    set.tree.add({ ...child, id, parent: copy.id, props })
+  }
+  return copy
+}
+
+export function splitClip(set: OpenSet, clip: LiveObject, at: number): LiveObject {
+  const start = startOf(clip)
+  const end = endOf(clip)
+  if (at <= start || at >= end) throw new Refusal('failed', 'The clip isn’t there to be split')
+  const right = copyClip(set, clip, {})
+  trimClip(set, right, at, end)
+  trimClip(set, clip, start, at)
+  return right
+}
+
+export function moveClip(
+  set: OpenSet,
+  clip: LiveObject,
+  to: { track?: LiveObject; scene?: string; start?: number },
+): void {
+  const track = to.track ?? set.get(clip.parent!)
+  if (track.props.kind !== clip.props.kind) {
+    throw new Refusal('failed', 'The track takes no clip of this kind')
+  }
+  if (to.scene !== undefined) set.get(to.scene, 'scene')
+  set.ask({ do: 'move', object: clip, to: track })
+  set.tree.move(clip, track.id)
+  if (to.scene !== undefined && clip.props.scene !== to.scene) set.tree.set(clip, 'scene', to.scene)
+  if (to.start !== undefined) set.put(clip, { start: to.start })
+}
+
+/** Draws a clip's envelope anew; null takes it away. */
+export function drawEnvelope(
+  set: OpenSet,
+  clip: LiveObject,
+  target: string,
+  points: Point[] | null,
+): void {
+  set.ask({ do: 'envelope', clip })
+  checkTarget(set, clip, target)
+  // Only what Live's own interface reaches is an object; the rest is in Live's memory alone.
+  if (clip.props.view !== 'session' || !isApiEnvelopeTarget(target)) {
+    const present = set.tree.lane(clip.id, target)
+    if (points) {
+      set.tree.putLane({
+        parent: clip.id,
+        target,
+        kind: 'float',
+        clip: true,
+        points,
+        loop: present?.loop ?? null,
+      })
+    } else if (present) set.tree.dropLane(present)
+    return
+  }
+  const id = envelopeId(clip.id, target)
+  const envelope = set.tree.get(id)
+  if (points === null) {
+    if (envelope) set.tree.remove(id)
+  } else if (envelope) set.put(envelope, { points })
+  else set.tree.add({ id, type: 'envelope', parent: clip.id, props: { target, points } })
+}
+
+function checkTarget(set: OpenSet, clip: LiveObject, target: string): void {
+  let found = true
+  renameTarget(target, (id) => {
+    const object = set.tree.get(id)
+    const index = /^[^:]+:(\d+)/.exec(target)?.[1]
+    found =
+      object?.type === 'return' ||
+      (object?.type === 'device' &&
+        object.parent === clip.parent &&
+        (index === undefined || `p:${index}` in object.props))
+    return id
+  })
+  if (!found) throw missing('control')
+}

@@ -1,0 +1,206 @@
+import { isPlainObject, newId, type Json } from '@vantoro/core'
+import { findDevice, listParameters, type DeviceKind } from '../devices/library.ts'
+import type { Listed } from '../devices/parameter.ts'
+import { startProps } from '../set/keys.ts'
+import { Refusal, missing, word } from '../set/objects.ts'
+import type { Inside, LiveObject, Props } from '../set/objects.ts'
+import type { OpenSet } from '../set/open-set.ts'
+import type { Rig } from '../rig.ts'
+
+/** What a device is to be: named by its class, its name in the browser, or a preset. */
+export interface DeviceRequest {
+  props?: Props
+  plugin?: { name: string }
+  max?: { name: string }
+}
+
+export interface DeviceWish extends DeviceRequest {
+  id?: string
+  parent: LiveObject
+  index?: number
+  /** The sample that it is to play. */
+  path?: string
+  preset?: { props: Props; inside: Inside | undefined }
+}
+
+interface Model {
+  className: string
+  kind: DeviceKind
+  name: string
+  listed: Listed[]
+  settings: Record<string, Json>
+  external: boolean
+}
+
+const MAX_KINDS: Record<string, DeviceKind> = {
+  MxDeviceInstrument: 'instrument',
+  MxDeviceAudioEffect: 'audio_effect',
+  MxDeviceMidiEffect: 'midi_effect',
+}
+const PLUGINS = new Set(['PluginDevice', 'AuPluginDevice'])
+
+export const isPlugin = (device: LiveObject): boolean => PLUGINS.has(word(device.props.className))
+export const isMax = (device: LiveObject): boolean => word(device.props.className) in MAX_KINDS
+
+const isParameterList = (value: unknown): value is Listed['info'][] =>
+  Array.isArray(value) &&
+  value.every((entry) => isPlainObject(entry) && typeof entry.n === 'string')
+
+/** A plug-in or Max device lists what whoever made it says; its values start at their lowest. */
+function external(className: string, kind: DeviceKind, name: string, props: Props): Model {
+  const params = isParameterList(props.params)
+    ? props.params
+    : [{ n: 'Device On', min: 0, max: 1, q: true as const }]
+  const listed = params.map((info, i) => ({ info, value: i === 0 ? 1 : info.min }))
+  return { className, kind, name, listed, settings: {}, external: true }
+}
+
+function modelOf({ minor, plugins, max }: Rig, wish: DeviceRequest): Model {
+  const props = wish.props ?? {}
+  const className = word(props.className ?? '')
+  if (wish.plugin || PLUGINS.has(className)) {
+    const name = wish.plugin?.name ?? word(props.insertName ?? '')
+    if (!plugins.includes(name)) {
+      throw new Refusal('not_installed', `The plug-in “${name}” isn’t installed here`)
+    }
+    const kind =
+      props.kind === 'instrument' || props.kind === 'midi_effect' ? props.kind : 'audio_effect'
+    return external(className || 'PluginDevice', kind, name, props)
+  }
+  if (wish.max || className in MAX_KINDS) {
+    const name = wish.max?.name ?? word(props.insertName ?? '')
+    if (!max) throw new Refusal('not_installed', 'Max for Live isn’t installed here')
+    return external(className, MAX_KINDS[className] ?? 'audio_effect', name, props)
+  }
+  const device =
+    findDevice(word(props.insertName ?? className), minor) ?? findDevice(className, minor)
+  if (!device)
+    throw new Refusal('failed', `Live has no device “${word(props.insertName ?? className)}”`)
+  return {
+    className: device.className,
+    kind: device.kind,
+    name: device.name,
+    listed: listParameters(device, minor),
+    settings: device.settings ?? {},
+    external: false,
+  }
+}
+
+const nameOf = (info: unknown): string | null => {
+  if (!isPlainObject(info)) return null
+  return word(info.on ?? info.n ?? '') || null
+}
+
+/**
+ * The values of another Live's parameter list, each at the place where this Live lists the parameter
+ * of that name, or of a name that is known to mean the same.
+ */
+function valuesHere(model: Model, props: Props): Props {
+  const theirs = props.params
+  const renames = (Array.isArray(props._renames) ? props._renames : []) as unknown[]
+  const values: Props = {}
+  for (const [key, value] of Object.entries(props)) {
+    if (!/^p:\d+$/.test(key)) continue
+    const index = Number(key.slice(2))
+    if (model.external || !Array.isArray(theirs)) {
+      values[key] = value
+      continue
+    }
+    const name = nameOf(theirs[index])
+    const names = new Set([name])
+    for (const pair of renames) {
+      if (Array.isArray(pair) && pair.includes(name))
+        for (const other of pair) names.add(String(other))
+    }
+    const here = model.listed.findIndex(({ info }) => names.has(nameOf(info)))
+    if (here >= 0) values[`p:${here}`] = value
+  }
+  return values
+}
+
+/** A device as this Live makes it, with another Live's values where it has a place for them. */
+export function describeDevice(rig: Rig, request: DeviceRequest): { props: Props; wishes: Props } {
+  const { props = {} } = request
+  const model = modelOf(rig, request)
+  const { className: _, kind: __, insertName: ___, params: ____, ...rest } = props
+  const plain = Object.entries(rest).filter(([key]) => !/^(?:p:|_)/.test(key))
+  return {
+    props: {
+      ...startProps('device'),
+      className: model.className,
+      kind: model.kind,
+      name: model.name,
+      insertName: model.name,
+      params: model.listed.map(({ info }) => info),
+      ...Object.fromEntries(model.listed.map(({ value }, i) => [`p:${i}`, Math.fround(value)])),
+      ...Object.fromEntries(
+        Object.entries(model.settings).map(([key, value]) => [`x:${key}`, value]),
+      ),
+    },
+    wishes: { ...Object.fromEntries(plain), ...valuesHere(model, props) },
+  }
+}
+
+export function addDevice(set: OpenSet, wish: DeviceWish): LiveObject {
+  const { id = newId(12), parent, path, preset } = wish
+  const request = preset ? { ...wish, props: { ...preset.props, ...wish.props } } : wish
+  const { props, wishes } = describeDevice(set.options.rig, request)
+  if (parent.props.kind === 'group' && props.kind !== 'audio_effect') {
+    throw new Refusal('failed', 'A group takes only audio effects')
+  }
+  set.ask({ do: 'create', type: 'device', parent, props })
+  const device = set.tree.add({
+    id,
+    type: 'device',
+    parent: parent.id,
+    props: {
+      ...props,
+      ...(preset && ownValues(preset.props, props)),
+      // Its settings are read a while after it came.
+      _xread: !set.habits.has('firstRead'),
+      ...(path !== undefined && { _path: path }),
+    },
+    ...(preset?.inside && { inside: preset.inside }),
+  })
+  placeDevice(set, device, wish.index)
+  set.put(device, wishes)
+  return device
+}
+
+/** A preset was read into this Live's own list: its values stand where they are. */
+const ownValues = (preset: Props, props: Props): Props =>
+  Object.fromEntries(Object.entries(preset).filter(([key]) => key in props && key !== 'params'))
+
+const RANK: Record<string, number> = { midi_effect: 0, instrument: 1 }
+const rankOf = (device: LiveObject): number => RANK[word(device.props.kind)] ?? 2
+
+/** MIDI effects come first, then the instrument, then the rest, whatever place was asked for. */
+export function placeDevice(set: OpenSet, device: LiveObject, index = Infinity): void {
+  const key = `devices:${device.parent}`
+  const chain = set.tree.order(key).filter((id) => id !== device.id)
+  const at = Math.min(Math.max(index, 0), chain.length)
+  const asked = chain.toSpliced(at, 0, device.id).map((id) => set.get(id))
+  set.tree.arrange(
+    key,
+    asked.toSorted((a, b) => rankOf(a) - rankOf(b)).map(({ id }) => id),
+  )
+}
+
+export function moveDevice(
+  set: OpenSet,
+  device: LiveObject,
+  parent: LiveObject,
+  index?: number,
+): void {
+  if (!['track', 'return', 'master'].includes(parent.type)) throw missing('track')
+  set.ask({ do: 'move', object: device, to: parent })
+  const from = `devices:${device.parent}`
+  if (device.parent !== parent.id) {
+    set.tree.arrange(
+      from,
+      set.tree.order(from).filter((id) => id !== device.id),
+    )
+    set.tree.move(device, parent.id)
+  }
+  placeDevice(set, device, index)
+}

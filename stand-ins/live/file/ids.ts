@@ -1,0 +1,41 @@
+// Files number their objects; the ids by which the script knows them last only as long as a Set is open.
+import { newId } from '@vantoro/core'
+import type { Rename } from '../set/references.ts'
+
+const MARK = '#'
+
+export class Numbers {
+  private readonly numbers = new Map<string, number>()
+  private next = 1
+
+  of(id: string): number {
+    let number = this.numbers.get(id)
+    if (number === undefined) this.numbers.set(id, (number = this.next++))
+    return number
+  }
+
+  /** A number that no object has, for what can be automated. */
+  pointee(): number {
+    return this.next++
+  }
+
+  readonly mark: Rename = (id) => MARK + String(this.of(id))
+}
+
+export class Ids {
+  private readonly ids = new Map<string, string>()
+
+  know(number: string | null, id: string): void {
+    if (number !== null) this.ids.set(number, id)
+  }
+
+  of(number: string | null): string {
+    if (number === null) return newId(12)
+    let id = this.ids.get(number)
+    if (id === undefined) this.ids.set(number, (id = newId(12)))
+    return id
+  }
+
+  readonly unmark: Rename = (text) =>
+    text.startsWith(MARK) ? this.of(text.slice(MARK.length)) : text
+}

@@ -1,0 +1,46 @@
+// A habit is something that Live does whatever one asked of it. Each has a file, and a line in the list
+// beside this file.
+import type { Json } from '@vantoro/core'
+import type { Act } from '../set/acts.ts'
+import type { KeySpec } from '../set/keys.ts'
+import type { SetNews } from '../set/news.ts'
+import type { Change, LiveObject, Props } from '../set/objects.ts'
+import type { OpenSet } from '../set/open-set.ts'
+
+export interface Habit {
+  /** How Live is without a test's doing: false is off, anything else is the habit's setting. */
+  start: Json
+  /** Throws a `Refusal` when Live doesn't do it. */
+  refuse?(set: OpenSet, act: Act, setting: Json): void
+  /** What is written when these properties are asked for. */
+  wish?(set: OpenSet, object: LiveObject, props: Props): Props
+  /** The value that Live holds when this one is written; undefined when the key isn't taken. */
+  keep?(
+    set: OpenSet,
+    asked: { object: LiveObject; key: string; value: Json; spec: KeySpec },
+    setting: Json,
+  ): Json | undefined
+  /** What Live changes because of these changes, before anybody hears of them. */
+  settle?(set: OpenSet, changes: readonly Change[], setting: Json): void
+  /** The script has answered a request with this. */
+  answered?(set: OpenSet, news: SetNews, setting: Json): void
+}
+
+/** The objects of a type that these changes added, or changed in one of the keys. */
+export function touched(
+  set: OpenSet,
+  changes: readonly Change[],
+  type: LiveObject['type'],
+  keys: readonly string[],
+): LiveObject[] {
+  const found = new Map<string, LiveObject>()
+  for (const change of changes) {
+    if (change.what !== 'added' && change.what !== 'set' && change.what !== 'moved') continue
+    const { object } = change
+    if (object.type !== type || (change.what === 'set' && !keys.includes(change.key))) continue
+    // Whatever changed last comes last: it is what the others make room for.
+    found.delete(object.id)
+    if (set.tree.has(object.id)) found.set(object.id, object)
+  }
+  return [...found.values()]
+}

@@ -1,0 +1,123 @@
+// Live's habits, each with a switch. They answer in this order; a new one is a file and a line here.
+import type { Json } from '@vantoro/core'
+import type { Act } from '../set/acts.ts'
+import type { KeySpec } from '../set/keys.ts'
+import type { SetNews } from '../set/news.ts'
+import type { Change, LiveObject, Props } from '../set/objects.ts'
+import type { OpenSet } from '../set/open-set.ts'
+import { autoWarp } from './auto-warp.ts'
+import { bounds } from './bounds.ts'
+import { chain } from './chain.ts'
+import { clamps } from './clamps.ts'
+import { defaults } from './defaults.ts'
+import { echo } from './echo.ts'
+import { editionLimits } from './edition-limits.ts'
+import { firstRead } from './first-read.ts'
+import { frozen } from './frozen.ts'
+import { grooves } from './grooves.ts'
+import { groups } from './groups.ts'
+import type { Habit } from './habit.ts'
+import { insertJoinsGroup } from './insert-joins-group.ts'
+import { keepsOwn } from './keeps-own.ts'
+import { laneCut } from './lane-cut.ts'
+import { lastStays } from './last-stays.ts'
+import { locators } from './locators.ts'
+import { names } from './names.ts'
+import { onePitch } from './one-pitch.ts'
+import { routing } from './routing.ts'
+import { selects } from './selects.ts'
+import { slots } from './slots.ts'
+import { takes } from './takes.ts'
+
+const HABITS = {
+  takes,
+  frozen,
+  lastStays,
+  editionLimits,
+  bounds,
+  clamps,
+  keepsOwn,
+  insertJoinsGroup,
+  groups,
+  defaults,
+  chain,
+  routing,
+  grooves,
+  slots,
+  laneCut,
+  locators,
+  onePitch,
+  autoWarp,
+  firstRead,
+  names,
+  selects,
+  echo,
+} satisfies Record<string, Habit>
+
+export type HabitName = keyof typeof HABITS
+
+const ALL = Object.entries(HABITS) as [HabitName, Habit][]
+
+export const isHabit = (name: string): name is HabitName => Object.hasOwn(HABITS, name)
+
+export class Habits {
+  private readonly settings: Record<HabitName, Json>
+  private on: readonly (readonly [Habit, Json])[] = []
+
+  constructor() {
+    this.settings = Object.fromEntries(
+      ALL.map(([name, { start }]) => [name, start]),
+    ) as typeof this.settings
+    this.sort()
+  }
+
+  /** True turns a habit on with its usual setting, false off; anything else is its setting. */
+  turn(name: HabitName, setting: Json): void {
+    const usual = HABITS[name].start
+    this.settings[name] = setting === true && usual !== false ? usual : setting
+    this.sort()
+  }
+
+  list(): Readonly<Record<HabitName, Json>> {
+    return this.settings
+  }
+
+  has(name: HabitName): boolean {
+    return this.settings[name] !== false
+  }
+
+  refuse(set: OpenSet, act: Act): void {
+    for (const [habit, setting] of this.on) habit.refuse?.(set, act, setting)
+  }
+
+  wish(set: OpenSet, object: LiveObject, props: Props): Props {
+    return this.on.reduce((wished, [habit]) => habit.wish?.(set, object, wished) ?? wished, props)
+  }
+
+  keep(
+    set: OpenSet,
+    asked: { object: LiveObject; key: string; value: Json; spec: KeySpec },
+  ): Json | undefined {
+    let kept: Json | undefined = asked.value
+    for (const [habit, setting] of this.on) {
+      if (kept === undefined) return undefined
+      if (habit.keep) kept = habit.keep(set, { ...asked, value: kept }, setting)
+    }
+    return kept
+  }
+
+  settle(set: OpenSet, changes: readonly Change[]): void {
+    for (const [habit, setting] of this.on) habit.settle?.(set, changes, setting)
+  }
+
+  answered(set: OpenSet, news: SetNews): void {
+    for (const [habit, setting] of this.on) habit.answered?.(set, news, setting)
+  }
+
+  private sort(): void {
+    this.on = ALL.filter(([name]) => this.has(name)).map(([name, habit]) => [
+      habit,
+      this.settings[name],
+    ])
+  }
+}

@@ -1,0 +1,20 @@
+// While Live records, its structure stands still.
+import { Refusal } from '../set/objects.ts'
+import type { Habit } from './habit.ts'
+
+const STRUCTURE = new Set(['track', 'return', 'scene', 'device'])
+
+export const takes: Habit = {
+  start: true,
+  refuse: (set, act) => {
+    if (!set.stage.recording || set.by !== 'script') return
+    const structural =
+      act.do === 'layout' ||
+      act.do === 'retype' ||
+      act.do === 'load' ||
+      (act.do === 'create' && STRUCTURE.has(act.type)) ||
+      ((act.do === 'delete' || act.do === 'move') && STRUCTURE.has(act.object.type)) ||
+      (act.do === 'set' && 'frozen' in act.props)
+    if (structural) throw new Refusal('recording', 'Live is recording')
+  },
+}

@@ -1,0 +1,9 @@
+// The door of the stand-in for Ableton Live.
+import { Live } from './live.ts'
+import type { LiveOptions } from './options.ts'
+
+export { Live } from './live.ts'
+export type { LiveOptions } from './options.ts'
+
+/** A Live in this process, ready for an app to connect to its `endpoint`. */
+export const startLive = (options: LiveOptions = {}): Promise<Live> => new Live(options).start()

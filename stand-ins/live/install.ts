@@ -1,0 +1,50 @@
+// The folder that Live is installed in, as far as others look into it: its program, the Set format that
+// it writes, and the Set that every new one is copied from. Asked to open a Set, the program hands it to
+// the Live that runs.
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+/** The number of the Set format that each minor version of Live 12 writes. */
+const FORMATS = [12049, 12119, 12203, 12302, 12402]
+
+export const formatOf = (minor: number): string => `12.0_${FORMATS[minor] ?? FORMATS.at(-1)!}`
+
+export interface Install {
+  folder: string
+  program: string
+  /** The folder for exports, and the Player's own. */
+  exports: string
+  player: string
+  remove(): void
+}
+
+export function install(minor: number, edition: string): Install {
+  const folder = mkdtempSync(join(tmpdir(), 'virtual-live-'))
+  const within = (...parts: string[]): string => {
+    const path = join(folder, ...parts)
+    mkdirSync(path, { recursive: true })
+    return path
+  }
+  const program = join(within('Program'), `Ableton Live 12 ${edition}`)
+  writeFileSync(
+    join(within('Resources', 'Schema'), `${formatOf(minor)}.txt`),
+    '<AbletonSchema Version="5" ChangeCount="3">\n',
+  )
+  within('Resources', 'Builtin', 'Templates')
+  return {
+    folder,
+    program,
+    exports: within('Exports'),
+    player: within('Player'),
+    remove: () => rmSync(folder, { recursive: true, force: true }),
+  }
+}
+
+/** The program: a script that sends the Set's path to the Live that runs. */
+export function writeProgram(program: string, port: number, token: string): void {
+  const call = `require('node:net').connect(${port}, '127.0.0.1').end(JSON.stringify({
+  t: 'open', token: ${JSON.stringify(token)}, path: process.argv[2],
+}) + '\\n')\n`
+  writeFileSync(program, `#!${process.execPath}\n${call}`, { mode: 0o755 })
+}

@@ -1,0 +1,38 @@
+// Everything that a test can have happen, by name. A new lever is a function and a line here.
+import type { Live } from '../live.ts'
+import * as editing from './editing.ts'
+import * as files from './files.ts'
+import * as freezing from './freezing.ts'
+import * as machine from './machine.ts'
+import * as playing from './playing.ts'
+import * as recording from './recording.ts'
+import * as undoing from './undoing.ts'
+
+const LEVERS = {
+  ...editing,
+  ...files,
+  ...freezing,
+  ...machine,
+  ...playing,
+  ...recording,
+  ...undoing,
+}
+
+type All = typeof LEVERS
+type Arguments<F> = F extends (live: Live, ...rest: infer A) => unknown ? A : never
+type Result<F> = F extends (...all: never[]) => infer R ? Awaited<R> : never
+
+/** Each lever as a method; it is done once the app was told what came of it. */
+export type Levers = { [K in keyof All]: (...given: Arguments<All[K]>) => Promise<Result<All[K]>> }
+
+export function leversOf(live: Live): Levers {
+  const levers = Object.entries(LEVERS).map(([name, lever]) => [
+    name,
+    async (given: never): Promise<unknown> => {
+      const result = await (lever as (live: Live, given: never) => unknown)(live, given)
+      await live.script.teller.told()
+      return result
+    },
+  ])
+  return Object.fromEntries(levers) as Levers
+}

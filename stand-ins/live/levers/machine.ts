@@ -1,0 +1,52 @@
+// What befalls Live, its script and the computer.
+import type { Json } from '@vantoro/core'
+import { isHabit } from '../habits/index.ts'
+import type { Live } from '../live.ts'
+import type { Service, ServiceState } from '../script/features.ts'
+
+export const habit = (
+  live: Live,
+  { name, setting = true }: { name: string; setting?: Json },
+): void => {
+  if (!isHabit(name)) throw new Error(`Live has no habit “${name}”`)
+  live.habits.turn(name, setting)
+}
+
+/** Opens a dialog that holds Live up, until `answer`. */
+export const dialog = (
+  live: Live,
+  { line = 'Live wants to know something', held = true } = {},
+): void => void live.dialog.ask(line, { held })
+
+/** Live says nothing and does nothing for a while; then everything at once. */
+export const hang = (live: Live, { ms }: { ms: number }): void => {
+  const release = live.thread.hold()
+  void live.pass(ms).then(release)
+}
+
+/** The next commands of a kind ("any" for all) are refused. */
+export const refuse = (
+  live: Live,
+  { kind = 'any', code = 'busy', times = 1 }: { kind?: string; code?: string; times?: number },
+): void => live.refusals.plan(kind, code, times)
+
+/** Answers to commands come this much later than they were true. */
+export const late = (live: Live, { ms }: { ms: number }): void => {
+  live.lateMs = ms
+}
+
+/** The line to the app breaks; Live and its Set know nothing of it. */
+export const cut = (live: Live): void => live.script.dropClients()
+
+/** A part of the script inside Live stops, or comes back. */
+export const service = (
+  live: Live,
+  { name, state }: { name: Service; state: ServiceState },
+): void => {
+  live.services[name] = state
+  if (name === 'automation') live.script.push({ t: 'automation', event: 'state', state })
+}
+
+/** A clip's or device's file is gone, or back at another place. */
+export const sample = (live: Live, { id, path = '' }: { id: string; path?: string }): void =>
+  live.set.edit('live', '', () => live.set.tree.set(live.set.get(id), '_path', path))

@@ -1,0 +1,86 @@
+// Recording: the clip is there from the start, and its file grows under Live's hand until the stop.
+import {
+  appendFileSync,
+  mkdirSync,
+  openSync,
+  writeFileSync,
+  writeSync,
+  closeSync,
+  statSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { newId } from '@vantoro/core'
+import { addClip } from '../actions/clips.ts'
+import type { Live } from '../live.ts'
+import { byHand } from './lever.ts'
+
+const RATE = 44_100
+/** Mono, 16 bits. */
+const FRAME = 2
+const HEADER = 44
+
+function header(bytes: number): Buffer {
+  const head = Buffer.alloc(HEADER)
+  head.write('RIFF', 0)
+  head.writeUInt32LE(bytes === 0 ? 0 : bytes + HEADER - 8, 4)
+  head.write('WAVEfmt ', 8)
+  head.writeUInt32LE(16, 16)
+  head.writeUInt16LE(1, 20)
+  head.writeUInt16LE(1, 22)
+  head.writeUInt32LE(RATE, 24)
+  head.writeUInt32LE(RATE * FRAME, 28)
+  head.writeUInt16LE(FRAME, 32)
+  head.writeUInt16LE(8 * FRAME, 34)
+  head.write('data', 36)
+  head.writeUInt32LE(bytes, 40)
+  return head
+}
+
+/** Records on an audio track, into a slot or the Arrangement, until `finishTake`. */
+export const record = (live: Live, { track, scene }: { track: string; scene?: string }): string => {
+  const { set, install } = live
+  const project = set.record.path === undefined ? install.exports : dirname(set.record.path)
+  const folder = join(project, 'Samples', 'Recorded')
+  mkdirSync(folder, { recursive: true })
+  const path = join(folder, `${newId(8)}.wav`)
+  writeFileSync(path, header(0))
+  const id = byHand(live, 'Record', () => {
+    const place =
+      scene === undefined
+        ? { view: 'arrangement', start: set.stage.position }
+        : { view: 'session', scene }
+    const clip = addClip(set, {
+      track: set.get(track, 'track'),
+      path,
+      props: { ...place, length: 0.25 },
+    })
+    set.tree.set(clip, '_recording', true)
+    return clip.id
+  })
+  set.stage.record(true, true)
+  return id
+}
+
+/** The person stops: the file is whole, and the clip has its length. */
+export const finishTake = (
+  live: Live,
+  { clip: id, seconds }: { clip: string; seconds: number },
+): void => {
+  const { set } = live
+  const clip = set.get(id, 'clip')
+  const path = clip.props._path as string
+  appendFileSync(path, Buffer.alloc(Math.round(seconds * RATE) * FRAME, 1))
+  const file = openSync(path, 'r+')
+  writeSync(file, header(statSync(path).size - HEADER), 0, HEADER, 0)
+  closeSync(file)
+  set.stage.record(false, true)
+  byHand(live, 'Record', () => {
+    const length = (seconds * (set.song.props.tempo as number)) / 60
+    const warps = [
+      [0, 0],
+      [length, seconds],
+    ]
+    set.put(clip, { length, loopEnd: length, endMarker: length, warps })
+    set.tree.set(clip, '_recording', false)
+  })
+}

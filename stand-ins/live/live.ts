@@ -1,0 +1,225 @@
+// A running Live: the program with its windows and its main thread, the Set it has open, the person in
+// front of it, and the Remote Script through which the app sees all that.
+import { appendFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { basename } from 'node:path'
+import { noopLogger, systemClock, type Cancel, type Clock, type Logger } from '@vantoro/core'
+import { Dialog } from './dialog.ts'
+import { SetReader } from './file/read-set.ts'
+import { packSet, type SaveOptions } from './file/write-set.ts'
+import { readXmlFile } from './file/xml.ts'
+import { Habits, type HabitName } from './habits/index.ts'
+import { Hands } from './hands.ts'
+import { install, writeProgram, type Install } from './install.ts'
+import { MainThread } from './main-thread.ts'
+import { leversOf, type Levers } from './levers/index.ts'
+import type { LiveOptions } from './options.ts'
+import { Refusals } from './refusals.ts'
+import { editionOf, minorOf, type Rig } from './rig.ts'
+import { Automation } from './script/automation.ts'
+import { writeDiscovery } from './script/discovery.ts'
+import { FEATURES, SERVICES, type Service, type ServiceState } from './script/features.ts'
+import { Players } from './script/players.ts'
+import { RemoteScript } from './script/remote-script.ts'
+import { BEATS_MAX } from './set/keys.ts'
+import { demoSet, freshSet } from './set/new-set.ts'
+import { OpenSet } from './set/open-set.ts'
+
+const DEFAULTS = {
+  port: 0,
+  tickMs: 40,
+  liveVersion: '12.4.16',
+  edition: 'suite',
+  nativeGen: 400,
+  nativeFadesDelay: 0,
+  nativeTextsPerStep: 1000,
+  slowApplyTicks: 0,
+  freezeMs: 500,
+  songLengthLimit: BEATS_MAX,
+  localView: false,
+} as const
+
+type Settled = LiveOptions & { [K in keyof typeof DEFAULTS]: NonNullable<LiveOptions[K]> }
+
+/** Something that the app told Live, kept for tests to read. */
+export interface Told {
+  what: 'notify' | 'flash' | 'presence' | 'prefs' | 'command'
+  said: unknown
+}
+
+export class Live {
+  readonly options: Settled
+  readonly clock: Clock
+  readonly log: Logger
+  readonly pid = process.pid
+  readonly rig: Rig
+  readonly install: Install
+  readonly habits = new Habits()
+  readonly thread = new MainThread()
+  readonly hands = new Hands(this)
+  readonly dialog = new Dialog(this)
+  readonly refusals = new Refusals()
+  readonly script: RemoteScript
+  readonly automation = new Automation(this)
+  readonly services: Record<Service, ServiceState>
+  readonly record: Told[] = []
+  /** What the app put beside the Set. */
+  readonly holds = new Set<string>()
+  readonly shadows = new Map<string, Map<string, string>>()
+  readonly players = new Players()
+  undoKeys = { undo: false, redo: false }
+  /** How long answers to commands lie before they are sent. */
+  lateMs = 0
+  /** What a person or the computer does. */
+  readonly do: Levers = leversOf(this)
+  set: OpenSet
+  /** The person has quit Live, or it has crashed. */
+  onQuit = (): void => {}
+  private forget: (() => void) | null = null
+  private readonly waits = new Set<Cancel>()
+
+  constructor(options: LiveOptions = {}) {
+    this.options = { ...DEFAULTS, ...options }
+    const {
+      clock = systemClock,
+      log = noopLogger,
+      edition,
+      liveVersion,
+      maxTracks,
+      linksLimited,
+    } = this.options
+    this.clock = clock
+    this.log = log
+    this.rig = {
+      version: liveVersion,
+      minor: minorOf(liveVersion),
+      edition: editionOf(edition, { maxTracks, linksLimited }),
+      plugins: options.plugins ?? [],
+      max: !options.noMax,
+    }
+    const states = SERVICES.map((service) => [service, options.services?.[service] ?? 'ready'])
+    this.services = Object.fromEntries(states) as Record<Service, ServiceState>
+    for (const [name, setting] of Object.entries(options.habits ?? {})) {
+      this.habits.turn(name as HabitName, setting)
+    }
+    this.install = install(this.rig.minor, this.editionName)
+    this.script = new RemoteScript(this, options.token)
+    this.set = this.emptySet()
+  }
+
+  get editionName(): string {
+    const { product } = this.rig.edition
+    return product[0]!.toUpperCase() + product.slice(1)
+  }
+
+  get program(): string {
+    return this.options.liveProgram ?? this.install.program
+  }
+
+  get endpoint(): { port: number; token: string } {
+    return { port: this.script.port, token: this.script.token }
+  }
+
+  async start(): Promise<this> {
+    const { setFile, discoveryFile, port } = this.options
+    this.set = this.load(setFile)
+    await this.script.listen(port)
+    writeProgram(this.install.program, this.script.port, this.script.token)
+    if (discoveryFile !== undefined) this.forget = writeDiscovery(discoveryFile, this)
+    this.log.info('Live runs', { port: this.script.port, set: this.set.record.path })
+    return this
+  }
+
+  /** Ends without a word, as a crash does when `tidy` is false: the discovery file stays. */
+  async stop(tidy = true): Promise<void> {
+    if (tidy) this.forget?.()
+    for (const cancel of this.waits) cancel()
+    this.hands.close()
+    this.automation.stop()
+    this.set.close()
+    await this.script.close()
+    this.install.remove()
+  }
+
+  /** Another Set takes the place of the open one; without a path a new one. */
+  open(path?: string): void {
+    const next = this.load(path)
+    this.set.close()
+    this.set = next
+    this.holds.clear()
+    this.shadows.clear()
+    this.script.restart()
+  }
+
+  /** Replaces the Set's file whole, as Live does. */
+  save(path = this.set.record.path): void {
+    if (path === undefined) throw new Error('the Set was never saved: it needs a path')
+    this.write(path)
+    this.set.dirty = false
+    if (path === this.set.record.path) return
+    this.set.record = { ...this.set.record, path, name: basename(path, '.als') }
+    this.script.push({ t: 'set', set: this.set.record })
+  }
+
+  /** A copy beside the open Set, which stays as unsaved as it was. */
+  write(path: string): number {
+    const part = `${path}.tmp`
+    writeFileSync(part, packSet(this.set, this.fileOptions))
+    renameSync(part, path)
+    return statSync(path).size
+  }
+
+  get fileOptions(): SaveOptions {
+    const { version, minor } = this.rig
+    return { version, minor, ...(this.options.olderSet && { older: true }) }
+  }
+
+  readonly offers = (feature: string): boolean =>
+    FEATURES.includes(feature) && !this.options.lacks?.includes(feature)
+
+  told(what: Told['what'], said: unknown): void {
+    this.record.push({ what, said })
+    const file = { flash: this.options.flashFile, presence: this.options.peersFile }[
+      what as 'flash'
+    ]
+    if (file !== undefined) appendFileSync(file, JSON.stringify(said) + '\n')
+  }
+
+  /** Time that Live takes for something. */
+  pass(ms: number): Promise<void> {
+    return new Promise((resolve) => {
+      const cancel = this.clock.after(ms, () => {
+        this.waits.delete(cancel)
+        resolve()
+      })
+      this.waits.add(cancel)
+    })
+  }
+
+  private load(path: string | undefined): OpenSet {
+    const set = this.emptySet()
+    if (path !== undefined) {
+      new SetReader(set).read(readXmlFile(path))
+      set.record = { ...set.record, path, name: basename(path, '.als') }
+    } else if (this.options.demo) set.build(() => demoSet(set))
+    else set.build(() => freshSet(set, this.options.tracks, this.options.returns))
+    return set
+  }
+
+  private emptySet(): OpenSet {
+    const { songLengthLimit, localView, nativeFadesDelay, nativeTextsPerStep, tickMs } =
+      this.options
+    const { clock, habits, rig } = this
+    const set: OpenSet = new OpenSet({
+      clock,
+      habits,
+      rig,
+      songLengthLimit,
+      localView,
+      reading: { fadesDelay: nativeFadesDelay, textsPerStep: nativeTextsPerStep, tickMs },
+      changed: () => set === this.set && this.script.teller.soon(),
+      edited: (changes) => set === this.set && this.automation.note(changes),
+      stepped: () => set === this.set && this.script.teller.step(),
+    })
+    return set
+  }
+}

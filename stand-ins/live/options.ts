@@ -1,0 +1,58 @@
+// How a Live is to be: everything has a default, and the command line has the same names.
+import type { Clock, Json, Logger } from '@vantoro/core'
+import type { HabitName } from './habits/index.ts'
+import type { Product } from './rig.ts'
+import type { Service, ServiceState } from './script/features.ts'
+
+export interface LiveOptions {
+  /** Where the script listens; 0 takes a free port. */
+  port?: number
+  token?: string
+  /** Where the script says how it is reached. Without one nobody finds this Live by himself. */
+  discoveryFile?: string
+  /** Time between two batches of changes. */
+  tickMs?: number
+
+  /** The Set: the file to open, tracks full of music, a number of empty tracks, or a new Set. */
+  setFile?: string
+  demo?: boolean
+  tracks?: number
+  returns?: number
+  /** The file has no track ids, mark or point: a Set that no Vantoro has seen. */
+  olderSet?: boolean
+  songLengthLimit?: number
+
+  liveVersion?: string
+  /** Live's program; without one a folder is made that holds what the app looks for beside it. */
+  liveProgram?: string
+  edition?: Product
+  maxTracks?: number
+  linksLimited?: boolean
+  plugins?: readonly string[]
+  noMax?: boolean
+
+  /** Habits that are other than usual from the start. */
+  habits?: Partial<Record<HabitName, Json>>
+  /** The parts of the script that run inside Live; all of them are ready unless named here. */
+  services?: Partial<Record<Service, ServiceState>>
+  /** Features that this script doesn't have. */
+  lacks?: readonly string[]
+  /** The generation of the part inside Live. */
+  nativeGen?: number
+  /** How long fades take to be read after the other settings. */
+  nativeFadesDelay?: number
+  /** How many objects' texts are read at a tick. */
+  nativeTextsPerStep?: number
+  /** How many ticks a batch of commands takes. */
+  slowApplyTicks?: number
+  /** How long freezing a track takes. */
+  freezeMs?: number
+  localView?: boolean
+
+  /** What Live is told to show is also written here, a line of JSON each. */
+  flashFile?: string
+  peersFile?: string
+
+  clock?: Clock
+  log?: Logger
+}

@@ -1,0 +1,192 @@
+// The part of the script that reads automation in Live's memory: every lane has a version, and each
+// change names the version it starts from.
+import { word } from '../set/objects.ts'
+import type { Point } from '@vantoro/core'
+import type { Live } from '../live.ts'
+import type { Change, Lane, LiveObject } from '../set/objects.ts'
+import type { Message } from './client.ts'
+
+/** Live keeps a point before the song's start in every lane. */
+export const FIRST_POINT_TIME = -63_072_000
+
+interface Told {
+  parent: string
+  target: string
+  kind: Lane['kind']
+  points: readonly Point[]
+  loop: number[] | null
+  clip: boolean
+  /** It stands in the tree as well: only its loop is this part's. */
+  api: boolean
+}
+
+const samePoint = (a: Point, b: Point): boolean =>
+  a.length === b.length && a.every((part, i) => part === b[i])
+
+export class Automation {
+  private wants: { clips: boolean; loops: boolean } | null = null
+  private readonly versions = new Map<string, number>()
+  private readonly live: Live
+
+  constructor(live: Live) {
+    this.live = live
+  }
+
+  get running(): boolean {
+    return this.wants !== null
+  }
+
+  start({ clips, loops }: { clips: boolean; loops: boolean }): Message {
+    this.wants = { clips, loops: clips && loops }
+    const { owners, clips: clipOwners } = this.owners()
+    this.live.clock.after(0, () => this.announce())
+    return { ok: true, owners, ...this.wants, remove: true, ...(clips && { clipOwners }) }
+  }
+
+  stop(): void {
+    this.wants = null
+  }
+
+  /** Every lane anew. */
+  announce(reset = false): void {
+    if (!this.wants) return
+    const { set } = this.live
+    const items: Message[] = reset ? [{ k: 'reset' }] : []
+    for (const lane of set.tree.allLanes()) items.push(...this.full(this.ofLane(lane)))
+    if (this.wants.loops) {
+      for (const object of set.tree.all()) {
+        if (object.type === 'envelope') items.push(...this.full(this.ofEnvelope(object)))
+      }
+    }
+    this.push([...items, { k: 'synced' }], true)
+  }
+
+  version(parent: string, target: string): number {
+    return this.versions.get(`${parent}\0${target}`) ?? 0
+  }
+
+  /** An edit changed these; lanes are told as they change. */
+  note(changes: readonly Change[]): void {
+    const items: Message[] = []
+    let owners = false
+    for (const change of changes) {
+      if (change.what === 'lane') items.push(...this.changed(change.before, change.after))
+      else if (change.what === 'added' || change.what === 'removed') {
+        if (['track', 'return', 'clip'].includes(change.object.type)) owners = true
+        else if (change.object.type === 'envelope' && this.wants?.loops) {
+          const told = this.ofEnvelope(change.object)
+          items.push(...(change.what === 'added' ? this.full(told, true) : [this.gone(told)]))
+        }
+      } else if (change.what === 'inside' && change.object.type === 'envelope') {
+        items.push(...this.turned(this.ofEnvelope(change.object)))
+      }
+    }
+    if (this.wants && (items.length > 0 || owners)) this.push(items, owners)
+  }
+
+  private changed(before: Lane | null, after: Lane | null): Message[] {
+    if ((before ?? after)!.clip && !this.wants?.clips) return []
+    if (!after) return [this.gone(this.ofLane(before!))]
+    const told = this.ofLane(after)
+    if (!before) return this.full(told, true)
+    const items: Message[] = []
+    const splice = indexSplice(before.points, after.points)
+    if (splice) {
+      const ver0 = this.version(told.parent, told.target)
+      const ver = this.raise(told)
+      items.push({
+        k: 'splice',
+        ...this.name(told),
+        ver0,
+        ver,
+        ...splice,
+        total: after.points.length,
+      })
+    }
+    if (after.clip && JSON.stringify(before.loop) !== JSON.stringify(after.loop)) {
+      items.push(...this.turned(told))
+    }
+    return items
+  }
+
+  private full(told: Told, isNew = false): Message[] {
+    if (told.clip && !this.wants?.clips) return []
+    const ver = isNew ? this.raise(told) : this.version(told.parent, told.target)
+    const items: Message[] = [{ k: 'full', ...this.name(told), ver, points: told.points }]
+    if (told.clip && this.wants?.loops) items.push(this.loop(told, ver, ver))
+    return items
+  }
+
+  private turned(told: Told): Message[] {
+    const ver0 = this.version(told.parent, told.target)
+    const ver = this.raise(told)
+    return this.wants?.loops ? [this.loop(told, ver0, ver)] : []
+  }
+
+  private loop({ parent, target, loop }: Told, ver0: number, ver: number): Message {
+    return { k: 'loop', parent, target, ver0, ver, loop }
+  }
+
+  private gone({ parent, target, clip }: Told): Message {
+    return { k: 'gone', parent, target, ...(clip && { clip }) }
+  }
+
+  private name({ parent, target, kind, clip, api }: Told): Message {
+    return { parent, target, kind, ...(clip && { clip }), ...(api && { api }) }
+  }
+
+  private ofLane(lane: Lane): Told {
+    return { ...lane, api: false }
+  }
+
+  private ofEnvelope({ parent, props, inside }: LiveObject): Told {
+    return {
+      parent: parent!,
+      target: word(props.target),
+      kind: 'float',
+      points: props.points as Point[],
+      loop: inside?.turns ?? null,
+      clip: true,
+      api: true,
+    }
+  }
+
+  private raise({ parent, target }: Told): number {
+    const ver = this.version(parent, target) + 1
+    this.versions.set(`${parent}\0${target}`, ver)
+    return ver
+  }
+
+  private owners(): { owners: string[]; clips: string[] } {
+    const { tree } = this.live.set
+    const tracks = tree.order('tracks')
+    const owners = [...tracks, ...tree.order('returns'), 'master']
+    const clips = this.wants?.clips
+      ? tracks.flatMap((id) => tree.children(id, 'clip').map((clip) => clip.id))
+      : []
+    return { owners, clips }
+  }
+
+  private push(items: Message[], ownersToo: boolean): void {
+    const lists = ownersToo ? this.owners() : null
+    this.live.script.push({
+      t: 'lanes',
+      ...(lists && { owners: lists.owners, ...(this.wants?.clips && { clips: lists.clips }) }),
+      items,
+    })
+  }
+}
+
+/** The points that differ, by index; null when none do. */
+export function indexSplice(
+  a: readonly Point[],
+  b: readonly Point[],
+): { i0: number; del: number; points: Point[] } | null {
+  const shorter = Math.min(a.length, b.length)
+  let i0 = 0
+  while (i0 < shorter && samePoint(a[i0]!, b[i0]!)) i0++
+  if (i0 === a.length && i0 === b.length) return null
+  let tail = 0
+  while (tail < shorter - i0 && samePoint(a[a.length - 1 - tail]!, b[b.length - 1 - tail]!)) tail++
+  return { i0, del: a.length - tail - i0, points: b.slice(i0, b.length - tail) }
+}

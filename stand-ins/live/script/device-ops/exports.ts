@@ -1,0 +1,29 @@
+import { word } from '../../set/objects.ts'
+import { join } from 'node:path'
+import { newId } from '@vantoro/core'
+import { writeObject } from '../../file/presets.ts'
+import type { Live } from '../../live.ts'
+import type { LiveObject } from '../../set/objects.ts'
+import type { Message } from '../client.ts'
+
+function write(live: Live, object: LiveObject, ending: string): Message {
+  const began = performance.now()
+  const path = join(live.install.exports, newId(8) + ending)
+  const size = writeObject(live.set, object, path, live.fileOptions)
+  return { path, size, us: Math.round((performance.now() - began) * 1000) + 1 }
+}
+
+export function exportDevice(live: Live, { id }: Message): Message {
+  const device = live.set.get(String(id), 'device')
+  const cls = word(device.props.className)
+  return { ...write(live, device, cls.endsWith('GroupDevice') ? '.adg' : '.adv'), cls }
+}
+
+export function cexport(live: Live, { id }: Message): Message {
+  const clip = live.set.get(String(id), 'clip')
+  return { ...write(live, clip, '.xml'), kind: clip.props.kind }
+}
+
+export function grooveget(live: Live, { id }: Message): Message {
+  return write(live, live.set.get(String(id), 'groove'), '.agr')
+}

@@ -1,0 +1,38 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { newId } from '@vantoro/core'
+import type { Live } from '../../live.ts'
+import { Refusal, word } from '../../set/objects.ts'
+import type { Message } from '../client.ts'
+import { crc } from '../contents.ts'
+
+function write(live: Live, bytes: Uint8Array): { path: string; size: number; crc: number } {
+  const path = join(live.install.exports, newId(12))
+  writeFileSync(path, bytes)
+  return { path, size: bytes.length, crc: crc(bytes) }
+}
+
+const NOTHING = new Uint8Array()
+const LARGEST_BLOB = 256 * 1024
+/** Frames of stereo sound in 32-bit floats. */
+const FRAME = 8
+
+export function pstate(live: Live, { id }: Message): Message {
+  const { props, inside } = live.set.get(String(id), 'device')
+  if (props._pmissing || !inside?.sound) {
+    throw new Refusal('not_loaded', 'The plug-in isn’t loaded here')
+  }
+  const name = word(props._pstate)
+  return { ...write(live, inside.sound), uid: name.split(':').slice(0, -2).join(':'), pstate: name }
+}
+
+export function blobget(live: Live, { id }: Message): Message {
+  const blob = live.set.get(String(id), 'device').inside?.blob ?? NOTHING
+  if (blob.length > LARGEST_BLOB) throw new Refusal('unreadable', 'The patch’s data is too large')
+  return { ...write(live, blob), n: blob.length, has: blob.length > 0 ? 1 : 0 }
+}
+
+export function loopget(live: Live, { id }: Message): Message {
+  const loop = live.set.get(String(id), 'device').inside?.loop ?? NOTHING
+  return { ...write(live, loop), frames: Math.floor(loop.length / FRAME), channels: 2 }
+}

@@ -1,0 +1,47 @@
+import { accessSync, constants, existsSync, mkdirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { newId } from '@vantoro/core'
+import type { Live } from '../../live.ts'
+import { Refusal } from '../../set/objects.ts'
+import type { Message } from '../client.ts'
+
+export function alsinfo({ set, services, options }: Live): Message {
+  const can = services.devices === 'ready'
+  return {
+    docsave: can,
+    alsLoad: can,
+    alsBatch: can,
+    alsDevices: can,
+    saveAs: can,
+    gen: options.nativeGen,
+    state: services.devices,
+    flat: [...set.tree.order('tracks'), ...set.tree.order('returns')],
+  }
+}
+
+/** A copy of the Set as it is now; the open one stays as it was. */
+export function alssave(live: Live): Message {
+  const path = join(live.install.exports, `${newId(8)}.als`)
+  return { path, size: live.write(path) }
+}
+
+/** Live's Save As. The file that the Set had stays where it is. */
+export function saveas(live: Live, { path, project }: Message): Message {
+  if (typeof path !== 'string' || !path.endsWith('.als')) {
+    throw new Refusal('path', 'Live saves no Set under this name')
+  }
+  if (live.set.stage.recording) throw new Refusal('recording', 'Live is recording')
+  if (live.dialog.open || live.hands.input.held) throw new Refusal('busy', 'Live is busy')
+  if (existsSync(path) && path !== live.set.record.path) {
+    throw new Refusal('exists', 'There is a file of this name')
+  }
+  const folder = dirname(path)
+  try {
+    if (project === true) mkdirSync(join(folder, 'Ableton Project Info'), { recursive: true })
+    accessSync(folder, constants.W_OK)
+  } catch {
+    throw new Refusal('folder', 'The folder can’t be written to')
+  }
+  live.save(path)
+  return { path, size: live.write(path), project: project === true, clean: !live.set.dirty }
+}

@@ -1,0 +1,21 @@
+// The small file by which others find this Live.
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { Live } from '../live.ts'
+
+/** Gives what takes the file away again, unless another Live has put its own there since. */
+export function writeDiscovery(path: string, { pid, rig, endpoint }: Live): () => void {
+  mkdirSync(dirname(path), { recursive: true })
+  const record = { ...endpoint, host: '127.0.0.1', features: ['observers'], pid, live: rig.version }
+  const part = `${path}.${pid}.tmp`
+  writeFileSync(part, JSON.stringify(record), { mode: 0o600 })
+  renameSync(part, path)
+  return () => {
+    try {
+      const there = JSON.parse(readFileSync(path, 'utf8')) as { token?: unknown }
+      if (there.token === endpoint.token) rmSync(path)
+    } catch {
+      // Somebody else took it away.
+    }
+  }
+}

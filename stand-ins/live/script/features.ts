@@ -1,0 +1,94 @@
+// What this Remote Script can do, by the names that the welcome gives, and what it can't tell or write
+// when a part of it doesn't run.
+import type { LiveObject } from '../set/objects.ts'
+
+export const FEATURES: readonly string[] = `
+  als-resync auto-shift automation capture-buses clip-edges clip-envelopes clip-groove clip-onsets
+  clip-settings clip-to-track clip-watch device-hold device-matrices device-members device-presets
+  device-reload device-samples device-tables device-watch dry-tap edition-counts envelope-loops fades
+  flash flash-device flash-nested fx-records groove-default groove-files groove-pool helper-capture
+  helper-waits keep-view keep-view-quiet keep-view-track lane-remove launch-sync live-modal locators
+  looper-loops macro-variations mark max-blobs max-devices max-load max-maps max-objects max-params
+  max-racks note-expression note-tools object-settings play-from-position playback-sync player-anywhere
+  player-buses player-racks plugin-load plugin-player plugin-shadow plugin-state plugin-state-vst3 prefs
+  presence rack-knobs render-now sampler-zones scene-return-order script-files set-contents set-point
+  take-clip-delete take-lane-edits texts track-links track-retype track-structure transport tuning-system
+  undo-keys undo-live warp-answer warps`
+  .trim()
+  .split(/\s+/)
+
+/** The parts of the script that run inside Live's own code. */
+export const SERVICES = [
+  'fades',
+  'automation',
+  'devices',
+  'undo',
+  'texts',
+  'capture',
+  'knobs',
+] as const
+export type Service = (typeof SERVICES)[number]
+export type ServiceState = 'ready' | 'starting' | 'outdated' | 'lost' | 'unsupported'
+
+export const DEVICE_FLAGS: readonly string[] = `
+  export import tracks takeLanes takeClips mpe mpeTell links sceneMoves returnMoves pstate pstate3
+  grooveFiles looper blobs capture captureVst2 plugins pluginsOpen clipWatch clipCopy
+  clipCopyArrangement maxDevices texts textsMore tables matrices variations zones mxrefs mxrefs2 mxparams
+  mxcreate onsets tuning`
+  .trim()
+  .split(/\s+/)
+
+/** Flags of the welcome that stand or fall with the part that reads settings. */
+export const SETTING_FLAGS: readonly string[] = `
+  fades clipSettings clipGroove clipEdges objectSettings returnSettings noteTools warpQuestion
+  grooveDefault selectionQuiet selectionKept deviceSettings deviceClasses`
+  .trim()
+  .split(/\s+/)
+
+/** Properties that only reach the script through one of its parts, and the feature that names them. */
+const NEEDS: readonly (readonly [
+  type: readonly LiveObject['type'][] | null,
+  key: RegExp,
+  feature: string,
+  service: Service,
+])[] = [
+  [['clip'], /^fades$/, 'fades', 'fades'],
+  [['clip'], /^ws:/, 'clip-settings', 'fades'],
+  [['clip'], /^onsets$/, 'clip-onsets', 'devices'],
+  [['note'], /^expr$/, 'note-expression', 'devices'],
+  [['track'], /^frozen$/, 'track-structure', 'devices'],
+  [['track'], /^link$/, 'track-links', 'devices'],
+  [['song'], /^nt:/, 'note-tools', 'fades'],
+  [['song'], /^defaultGroove/, 'groove-default', 'fades'],
+  [
+    ['song'],
+    /^(?:quantize|crossfadeCurve|latencyCompensation|resetMidi|tuning)/,
+    'object-settings',
+    'fades',
+  ],
+  [['device'], /^(?:info|x:macro_(?:name|info)\.|c:[^:]+:info$)/, 'texts', 'texts'],
+  [['device'], /^vp:/, 'plugin-state', 'knobs'],
+  [['device'], /^(?:n|c):/, 'rack-knobs', 'devices'],
+  [['device'], /^x:/, 'device-members', 'fades'],
+  [
+    null,
+    /^(?:delay|delaySamples|tuned|pre|bank|subBank|program|info|sendOn:.*|fa\..*|scale\..*)$/,
+    'object-settings',
+    'fades',
+  ],
+]
+
+/** Whether the script reaches a property at all; otherwise it neither tells nor writes it. */
+export function reaches(
+  { type }: LiveObject,
+  key: string,
+  offers: (feature: string) => boolean,
+  states: Record<Service, ServiceState>,
+): boolean {
+  const need = NEEDS.find(
+    ([types, pattern]) => (!types || types.includes(type)) && pattern.test(key),
+  )
+  if (!need) return true
+  const state = states[need[3]]
+  return offers(need[2]) && (state === 'ready' || state === 'starting')
+}

@@ -1,0 +1,174 @@
+// The Remote Script as the engine meets it: it listens on the loopback address, lets one app in (and
+// observers beside it), answers requests and pushes what happens in Live.
+import { createServer, type AddressInfo, type Server } from 'node:net'
+import { newId, newSecret } from '@vantoro/core'
+import type { Live } from '../live.ts'
+import { Refusal, word } from '../set/objects.ts'
+import { Client, type Message } from './client.ts'
+import { REQUESTS, WORDS, type Request } from './requests/index.ts'
+import { Teller } from './teller.ts'
+import { welcome } from './welcome.ts'
+
+/** What an observer may ask: looking, never touching. */
+const OBSERVING = new Set(['ping', 'snapshot', 'contents', 'probe', 'shadows'])
+
+export class RemoteScript {
+  readonly teller: Teller
+  readonly token: string
+  /** This load of the script: another one with every Set that is opened. */
+  instance = newId(12)
+  port = 0
+  private readonly live: Live
+  private readonly server: Server
+  private readonly clients = new Set<Client>()
+  /** Requests that Live hasn't begun. */
+  private readonly waiting = new Map<Client, Set<number>>()
+  /** Batches of commands are carried out one after another. */
+  private applies: Promise<void> = Promise.resolve()
+
+  constructor(live: Live, token = newSecret()) {
+    this.live = live
+    this.token = token
+    this.teller = new Teller(live)
+    this.server = createServer((socket) => {
+      const client = new Client(socket, live.log, {
+        heard: (from, message) => this.hear(from, message),
+        closed: (gone) => this.left(gone),
+      })
+      this.clients.add(client)
+    })
+  }
+
+  async listen(port: number): Promise<void> {
+    await new Promise<void>((resolve, reject) => {
+      this.server.once('error', reject)
+      this.server.listen(port, '127.0.0.1', resolve)
+    })
+    this.port = (this.server.address() as AddressInfo).port
+  }
+
+  get app(): Client | null {
+    for (const client of this.clients) if (client.role === 'app') return client
+    return null
+  }
+
+  push(message: Message): void {
+    this.live.thread.run(() => this.app?.send(message))
+  }
+
+  /** Tells something that Live's main thread has no part in, such as the dialog that holds it up. */
+  pushNow(message: Message): void {
+    this.app?.send(message)
+  }
+
+  /** Another Set is opened: the script ends and starts again. */
+  restart(): void {
+    this.instance = newId(12)
+    this.dropClients()
+  }
+
+  dropClients(): void {
+    for (const client of this.clients) client.close()
+  }
+
+  async close(): Promise<void> {
+    this.teller.close()
+    this.dropClients()
+    await new Promise((resolve) => this.server.close(resolve))
+  }
+
+  private left(client: Client): void {
+    this.clients.delete(client)
+    this.waiting.delete(client)
+    if (client.role !== 'app') return
+    this.teller.undoReports.on = false
+    this.live.undoKeys = { undo: false, redo: false }
+    this.live.automation.stop()
+  }
+
+  private hear(client: Client, message: Message): void {
+    if (client.role === 'unknown') {
+      if (message.t === 'hello') this.greet(client, message)
+      else client.close()
+      return
+    }
+    const { t, rid } = message
+    if (t === 'cancel') {
+      if (this.waiting.get(client)?.delete(Number(rid))) {
+        client.send({ t: 'error', rid, message: 'The request was cancelled' })
+      }
+      return
+    }
+    if (typeof rid !== 'number') {
+      if (client.role === 'app') this.live.thread.run(() => WORDS[String(t)]?.(this.live, message))
+      return
+    }
+    let waiting = this.waiting.get(client)
+    if (!waiting) this.waiting.set(client, (waiting = new Set()))
+    waiting.add(rid)
+    const turn = (): Promise<void> =>
+      new Promise((done) => {
+        this.live.thread.run(() => void this.answer(client, message as Request).finally(done))
+      })
+    if (t === 'apply') this.applies = this.applies.then(turn)
+    else void turn()
+  }
+
+  private greet(client: Client, message: Message): void {
+    const refuse = (code: string, text: string): void => {
+      client.send({ t: 'error', code, message: text })
+      client.close()
+    }
+    if (message.token !== this.token) {
+      refuse('unauthorized', 'The token isn’t this Live’s')
+      return
+    }
+    const observer = message.role === 'observer'
+    const app = this.app
+    if (!observer && app) {
+      if (message.takeover !== true) {
+        refuse('busy', 'Another app is connected')
+        return
+      }
+      // The older one is out before the new one is in: there is never more than one.
+      this.left(app)
+      app.role = 'unknown'
+      app.close()
+    }
+    client.role = observer ? 'observer' : 'app'
+    client.agent = word(message.agent ?? '')
+    this.live.thread.run(() => client.send(welcome(this.live)))
+  }
+
+  private async answer(client: Client, request: Request): Promise<void> {
+    const { t, rid } = request
+    // Taken back before it was begun: it has its answer already.
+    if (!this.waiting.get(client)?.delete(rid)) return
+    const reply = (answer: Message, lateMs = 0): void => {
+      const send = (): void => {
+        this.live.thread.run(() => client.send({ ...answer, t: answer.t ?? t, rid }))
+      }
+      if (lateMs > 0) void this.live.pass(lateMs).then(send)
+      else send()
+    }
+    const handler = Object.hasOwn(REQUESTS, t) ? REQUESTS[t] : undefined
+    const observes = OBSERVING.has(t) || (t === 'device' && request.op === 'alsinfo')
+    if (!handler) reply({ t: 'error', message: 'unknown request' })
+    else if (client.role !== 'app' && !observes) {
+      reply({ t: 'error', message: 'An observer may not ask this' })
+    } else {
+      try {
+        const answer = handler(this.live, request)
+        // What is known at once is said at once, before anything else can happen in Live.
+        reply(
+          answer instanceof Promise ? await answer : answer,
+          t === 'apply' ? this.live.lateMs : 0,
+        )
+      } catch (error) {
+        const message = error instanceof Error ? error.message : String(error)
+        if (!(error instanceof Refusal)) this.live.log.error(`“${t}” failed`, { error: message })
+        reply({ t: 'error', message })
+      }
+    }
+  }
+}

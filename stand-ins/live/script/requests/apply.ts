@@ -1,0 +1,58 @@
+// Carries commands out in their order. The answer tells what they did, with every value that they wrote
+// as Live has it now; what the person did meanwhile is told beside it.
+import { isPlainObject } from '@vantoro/core'
+import type { Live } from '../../live.ts'
+import { Refusal, type Props } from '../../set/objects.ts'
+import type { Message } from '../client.ts'
+import { COMMANDS, type Command, type Result } from '../commands/index.ts'
+
+const MAX_COMMANDS = 250
+
+export async function apply(live: Live, { cmds }: Message): Promise<Message> {
+  const { set, script, options } = live
+  const commands: unknown[] = Array.isArray(cmds) ? cmds : []
+  if (commands.length > MAX_COMMANDS) throw new Refusal('protocol', 'Too many commands at once')
+  // The person's changes until now are told before the batch, theirs during it after the answer.
+  const release = script.teller.hold()
+  set.beginRequest()
+  try {
+    const results: Result[] = []
+    for (const command of commands) {
+      const ms = isPlainObject(command) ? durationOf(live, command) : 0
+      if (ms > 0) await live.pass(ms)
+      results.push(carryOut(live, command))
+    }
+    if (options.slowApplyTicks > 0) await live.pass(options.slowApplyTicks * options.tickMs)
+    const news = set.scriptNews!
+    news.adopt(set.news)
+    const state = news.take(set.tree, script.teller.tells)
+    set.habits.answered(set, state)
+    return { results, state }
+  } finally {
+    set.endRequest()
+    release()
+  }
+}
+
+function carryOut(live: Live, command: unknown): Result {
+  const kind = isPlainObject(command) ? String(command.c) : ''
+  const run = Object.hasOwn(COMMANDS, kind) ? COMMANDS[kind] : undefined
+  if (!run) return { ok: false, code: 'protocol', error: `Live knows no command “${kind}”` }
+  live.told('command', command)
+  try {
+    const refusal = live.refusals.next(kind)
+    if (refusal) throw refusal
+    return { ok: true, ...live.set.edit('script', kind, () => run(live, command as Command)) }
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error)
+    if (error instanceof Refusal) return { ok: false, code: error.code, error: message }
+    live.log.error('a command failed', { command: kind, error: message })
+    return { ok: false, code: 'failed', error: message }
+  }
+}
+
+/** Freezing renders the track first. */
+function durationOf({ set, options }: Live, { c, id, props }: Command): number {
+  const freezes = c === 'set' && isPlainObject(props) && (props as Props).frozen === true
+  return freezes && set.tree.get(String(id))?.props.frozen === false ? options.freezeMs : 0
+}

@@ -1,0 +1,18 @@
+import type { Live } from '../../live.ts'
+import { Refusal } from '../../set/objects.ts'
+import type { Message } from '../client.ts'
+import { DEVICE_OPS } from '../device-ops/index.ts'
+
+/** Reads and writes files for the app; what Live refuses comes back with a code. */
+export function device(live: Live, request: Message): Message {
+  const op = String(request.op)
+  const run = Object.hasOwn(DEVICE_OPS, op) ? DEVICE_OPS[op] : undefined
+  if (!run) return { ok: false, code: 'no_routine', reason: `Live has no routine “${op}”` }
+  try {
+    return { ok: true, ...run(live, request) }
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error
+    const code = error.code === 'missing' ? 'no_target' : error.code
+    return { ok: false, code, reason: error.message }
+  }
+}

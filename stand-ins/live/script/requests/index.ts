@@ -1,0 +1,43 @@
+// What the app can ask of the script, and what it only tells it. A new request is a file and a line here.
+import { word } from '../../set/objects.ts'
+import type { Live } from '../../live.ts'
+import type { Message } from '../client.ts'
+import { apply } from './apply.ts'
+import { automation } from './automation.ts'
+import { contents } from './contents.ts'
+import { device } from './device.ts'
+import { debug, introspect, probe, shadows } from './looks.ts'
+import { mark, point } from './mark.ts'
+import { snapshot } from './snapshot.ts'
+import { undo } from './undo.ts'
+
+export interface Request extends Message {
+  t: string
+  rid: number
+}
+
+export type Handler = (live: Live, request: Request) => Message | Promise<Message>
+
+export const REQUESTS: Record<string, Handler> = {
+  apply,
+  automation,
+  contents,
+  debug,
+  device,
+  introspect,
+  mark,
+  ping: () => ({}),
+  point,
+  probe,
+  shadows,
+  snapshot,
+  undo,
+}
+
+/** Words without an answer are kept, so that tests can read what Live was told to show. */
+export const WORDS: Record<string, (live: Live, message: Message) => void> = {
+  notify: (live, { text }) => live.told('notify', word(text ?? '').slice(0, 200)),
+  flash: (live, { by, items }) => live.told('flash', { by, items }),
+  presence: (live, { peers, avatars }) => live.told('presence', { peers, avatars }),
+  prefs: (live, { t: _, ...prefs }) => live.told('prefs', prefs),
+}

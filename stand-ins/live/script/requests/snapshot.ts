@@ -1,0 +1,18 @@
+import type { Live } from '../../live.ts'
+import { describeWhole, type NodeNews } from '../../set/news.ts'
+import type { Message } from '../client.ts'
+
+/** Everything the Set holds, parents first. */
+export function snapshot(live: Live): Message {
+  const { set, script } = live
+  // What changed before the snapshot is told before it: afterwards it would be told twice.
+  script.teller.flush()
+  const nodes: NodeNews[] = []
+  const put = (id: string): void => {
+    const object = set.tree.get(id)!
+    nodes.push(describeWhole(object, script.teller.tells))
+    for (const child of set.tree.children(id)) put(child.id)
+  }
+  put('song')
+  return { nodes, orders: set.tree.orders(), focus: set.stage.focus(), set: set.record }
+}

@@ -1,0 +1,79 @@
+// What the Remote Script says of itself and of Live when an app connects.
+import type { Live } from '../live.ts'
+import type { Message } from './client.ts'
+import { DEVICE_FLAGS, FEATURES, SETTING_FLAGS } from './features.ts'
+import { scriptFiles } from './fingerprint.ts'
+
+const all = (names: readonly string[], on: boolean): Record<string, boolean> =>
+  Object.fromEntries(names.map((name) => [name, on]))
+
+export function editionRecord({ rig }: Live): Message {
+  const { product, limits, linkedTracks } = rig.edition
+  const full = product === 'standard' || product === 'suite'
+  return {
+    source: 'helper',
+    product,
+    limits,
+    has: {
+      complexWarp: full,
+      video: full,
+      rex: true,
+      takeLanes: true,
+      linkedTracks,
+      maxForLive: rig.max && product === 'suite',
+    },
+    devicesOff: [],
+    devicesComplete: true,
+    demoSet: false,
+  }
+}
+
+export function welcome(live: Live): Message {
+  const { services, rig, install, options } = live
+  const settings = services.fades === 'ready'
+  const automation = services.automation === 'ready'
+  return {
+    t: 'welcome',
+    proto: 1,
+    script: '1.0.0',
+    features: FEATURES.filter(live.offers),
+    caps: {},
+    pid: live.pid,
+    instance: live.script.instance,
+    live: { version: rig.version, program: live.program, edition: live.editionName },
+    set: live.set.record,
+    edition: editionRecord(live),
+    native: {
+      state: Object.values(services).some((state) => state === 'ready') ? 'ready' : 'off',
+      gen: options.nativeGen,
+      platform: 'windows',
+    },
+    devices: {
+      state: services.devices,
+      ...all(DEVICE_FLAGS, true),
+      texts: services.texts === 'ready',
+    },
+    automation: {
+      state: services.automation,
+      write: automation,
+      clips: automation,
+      loops: automation,
+      remove: automation,
+    },
+    undoKeys: { state: services.undo },
+    modal: live.dialog.state,
+    input: live.hands.input,
+    limitsBox: { close: true, can: true, asked: false },
+    holds: [...live.holds],
+    shadows: [...live.shadows.keys()],
+    player: {
+      installed: true,
+      fx: true,
+      tap: true,
+      folder: install.player,
+      players: live.players.list(),
+    },
+    files: scriptFiles(),
+    ...all(SETTING_FLAGS, settings),
+  }
+}

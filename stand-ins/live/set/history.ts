@@ -1,0 +1,63 @@
+// Live's undo history: one list for everybody who changes the Set. A step is what changed, so taking
+// it back is doing the opposite in reverse; that again is a step, for redo.
+import { word } from './objects.ts'
+import { envelopeId, newId } from '@vantoro/core'
+import { Backwards } from './backwards.ts'
+import type { By, Change } from './objects.ts'
+import type { Tree } from './tree.ts'
+
+export type Which = 'undo' | 'redo'
+
+export interface Step {
+  serial: number
+  kind: Exclude<By, 'live'>
+  text: string
+  changes: Change[]
+}
+
+const STEPS_KEPT = 500
+
+export class History {
+  /** The newest step ever made. */
+  serial = 0
+  /** A gesture is under way: its step still grows. */
+  open = false
+  private readonly steps: Record<Which, Step[]> = { undo: [], redo: [] }
+  private readonly backwards = new Backwards(({ id, type, parent, props }) => {
+    if (type === 'envelope') return envelopeId(parent!, word(props.target))
+    return type === 'track' || type === 'return' ? id : newId(12)
+  })
+
+  top(which: Which): Step | undefined {
+    return this.steps[which].at(-1)
+  }
+
+  /** The steps made after this one that can still be taken back. */
+  since(serial: number): Step[] {
+    return this.steps.undo.filter((step) => step.serial > serial)
+  }
+
+  /** Adds to the step on top when it goes on, or begins one. */
+  record(kind: Step['kind'], text: string, changes: readonly Change[], goesOn: boolean): Step {
+    const top = this.top('undo')
+    if (goesOn && top) {
+      for (const change of changes) top.changes.push(change)
+      return top
+    }
+    const step = { serial: ++this.serial, kind, text, changes: [...changes] }
+    this.steps.undo.push(step)
+    if (this.steps.undo.length > STEPS_KEPT) this.steps.undo.shift()
+    this.steps.redo = []
+    return step
+  }
+
+  /** Takes the top step back, or makes it again; `made` are the changes that this causes. */
+  take(which: Which, tree: Tree, made: readonly Change[]): Step | null {
+    const step = this.steps[which].pop()
+    if (!step) return null
+    this.backwards.run(step.changes, tree)
+    step.changes = [...made]
+    this.steps[which === 'undo' ? 'redo' : 'undo'].push(step)
+    return step
+  }
+}

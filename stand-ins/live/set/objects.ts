@@ -1,0 +1,94 @@
+// What a Live Set is made of, and the changes that can happen to it.
+import type { Json, Point } from '@vantoro/core'
+
+export type ObjectType =
+  | 'song'
+  | 'master'
+  | 'track'
+  | 'return'
+  | 'scene'
+  | 'locator'
+  | 'groove'
+  | 'take'
+  | 'device'
+  | 'clip'
+  | 'note'
+  | 'envelope'
+
+export type Props = Record<string, Json>
+
+/** What an object holds that no property tells: it travels in files only. */
+export interface Inside {
+  /** A plug-in's whole sound, a Max patch's data, a Looper's recording. */
+  sound?: Uint8Array
+  blob?: Uint8Array
+  loop?: Uint8Array
+  /** The eight numbers of an envelope's own loop. */
+  turns?: number[]
+  /** The chains of a rack. */
+  chains?: Chain[]
+}
+
+export interface Chain {
+  name: string
+  devices: InnerDevice[]
+}
+
+export interface InnerDevice {
+  className: string
+  name: string
+  chains?: Chain[]
+}
+
+export interface LiveObject {
+  id: string
+  readonly type: ObjectType
+  parent: string | null
+  props: Props
+  inside?: Inside
+}
+
+/** An automation lane, or a clip's envelope that only Live's memory holds. */
+export interface Lane {
+  parent: string
+  target: string
+  kind: 'float' | 'bool' | 'enum'
+  clip: boolean
+  points: Point[]
+  /** The eight numbers of an envelope's own loop. */
+  loop: number[] | null
+}
+
+export type Change =
+  | { what: 'added'; object: LiveObject }
+  | { what: 'removed'; object: LiveObject }
+  | {
+      what: 'set'
+      object: LiveObject
+      key: string
+      before: Json | undefined
+      after: Json | undefined
+    }
+  | { what: 'moved'; object: LiveObject; before: string | null; after: string | null }
+  | { what: 'ordered'; key: string; before: string[]; after: string[] }
+  | { what: 'inside'; object: LiveObject; before: Inside | undefined; after: Inside | undefined }
+  | { what: 'lane'; before: Lane | null; after: Lane | null }
+
+/** Who does something to a Set: "live" is what Live does later because of it. */
+export type By = 'person' | 'script' | 'helper' | 'live'
+
+/** Live says no. Nothing of what was asked has happened. */
+export class Refusal extends Error {
+  readonly code: string
+
+  constructor(code: string, message: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+export const missing = (what = 'object'): Refusal => new Refusal('missing', `No such ${what}`)
+
+/** A value that should be a text, as one. */
+export const word = (value: unknown): string =>
+  typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''

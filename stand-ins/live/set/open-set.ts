@@ -1,0 +1,259 @@
+// One open Set. Whoever changes it, by hand or through the Remote Script, does it in an edit: Live's
+// habits answer to what changed, the history gets its step, and the news of it goes to the script. An
+// edit that Live refuses leaves nothing behind.
+import type { Cancel, Clock, Json } from '@vantoro/core'
+import type { Habits } from '../habits/index.ts'
+import type { Rig } from '../rig.ts'
+import type { Act } from './acts.ts'
+import { Backwards } from './backwards.ts'
+import { History, type Which } from './history.ts'
+import { familyOf, keySpec, type Family } from './keys.ts'
+import { News } from './news.ts'
+import { missing } from './objects.ts'
+import type { By, Change, LiveObject, ObjectType, Props } from './objects.ts'
+import { Stage } from './stage.ts'
+import { Tree } from './tree.ts'
+
+/** What the script says of the open Set. */
+export interface SetRecord {
+  path?: string
+  name?: string
+  room?: string
+  point?: string
+}
+
+export interface SetOptions {
+  clock: Clock
+  habits: Habits
+  /** What this computer's Live has and can. */
+  rig: Rig
+  /** Something was changed: the script tells it at the next tick. */
+  changed: () => void
+  /** An edit is complete; automation is told change by change. */
+  edited(changes: readonly Change[]): void
+  /** A step of the undo history came, went or grew. */
+  stepped(): void
+  songLengthLimit: number
+  localView: boolean
+  reading: { fadesDelay: number; textsPerStep: number; tickMs: number }
+}
+
+interface Edit {
+  by: By
+  changes: Change[]
+}
+
+const ROUNDS = 50
+
+export class OpenSet {
+  readonly tree: Tree
+  readonly history = new History()
+  /** What the person's hands changed, and what Live did by itself; told at each tick. */
+  readonly news = new News()
+  /** What the commands of the request under way changed; told in its answer. */
+  scriptNews: News | null = null
+  readonly stage: Stage
+  /** What the script hasn't read yet, by object, with the keys that a hand touched meanwhile. */
+  readonly unread = new Map<string, Map<Family, Set<string>>>()
+  record: SetRecord = {}
+  server: string | null = null
+  /** Whether Live would ask before it closes the Set. */
+  dirty = false
+  readonly options: SetOptions
+  private edit_: Edit | null = null
+  /** The script's steps of one request are one step for the person. */
+  private scriptStep = false
+  private readonly timers = new Set<Cancel>()
+  private soon: (() => void)[] | null = null
+
+  constructor(options: SetOptions) {
+    this.options = options
+    const { clock, changed, localView } = options
+    this.stage = new Stage({ clock, changed, localView, song: () => this.song })
+    this.tree = new Tree((change) => {
+      // Outside an edit only a new Set is laid out, which nobody needs to hear of.
+      this.edit_?.changes.push(change)
+    })
+  }
+
+  get habits(): Habits {
+    return this.options.habits
+  }
+
+  /** Who changes the Set right now. */
+  get by(): By {
+    return this.edit_?.by ?? 'live'
+  }
+
+  edit<T>(by: By, text: string, work: () => T, goesOn = false): T {
+    if (this.edit_) return work()
+    const edit: Edit = { by, changes: [] }
+    this.edit_ = edit
+    let result: T
+    try {
+      result = work()
+      this.settle(edit)
+    } catch (error) {
+      this.edit_ = null
+      new Backwards(({ id }) => id).run(edit.changes, this.tree)
+      throw error
+    } finally {
+      this.edit_ = null
+    }
+    if (edit.changes.length === 0) return result
+    if (by !== 'live') {
+      this.history.record(by, text, edit.changes, goesOn || (by === 'script' && this.scriptStep))
+      if (by === 'script') this.scriptStep = true
+      this.dirty = true
+      this.options.stepped()
+    }
+    this.tell(edit)
+    return result
+  }
+
+  /** The commands until `endRequest` make one undo step, and their news goes into the answer. */
+  beginRequest(): void {
+    this.scriptNews = new News()
+    this.scriptStep = false
+  }
+
+  endRequest(): void {
+    this.scriptNews = null
+    this.scriptStep = false
+  }
+
+  takeBack(which: Which, by: By = 'person'): string | null {
+    const edit: Edit = { by, changes: [] }
+    this.edit_ = edit
+    let text: string | null = null
+    try {
+      text = this.history.take(which, this.tree, edit.changes)?.text ?? null
+    } finally {
+      this.edit_ = null
+    }
+    if (text === null) return null
+    this.dirty = true
+    this.options.stepped()
+    this.tell(edit)
+    return text
+  }
+
+  /** Lays out a Set that nobody has seen yet: whatever Live does later of it is done at once. */
+  build(work: () => void): void {
+    this.soon = []
+    this.edit('live', '', work)
+    for (const run of this.soon) this.edit('live', '', run)
+    this.soon = null
+    this.news.take(this.tree, () => false)
+  }
+
+  /** What Live does by itself after a while. */
+  later(ms: number, run: () => void): void {
+    if (this.soon) {
+      this.soon.push(run)
+      return
+    }
+    const cancel = this.options.clock.after(ms, () => {
+      this.timers.delete(cancel)
+      this.edit('live', '', run)
+      this.options.changed()
+    })
+    this.timers.add(cancel)
+  }
+
+  close(): void {
+    for (const cancel of this.timers) cancel()
+    this.timers.clear()
+    this.stage.close()
+  }
+
+  /** Throws when Live refuses it. */
+  ask(act: Act): void {
+    this.habits.refuse(this, act)
+  }
+
+  /** Whether the script has read this property of this object. */
+  hasRead(object: LiveObject, key: string): boolean {
+    const unread = this.unread.get(object.id)
+    const family = unread && familyOf(object, key)
+    return !family || !unread.has(family)
+  }
+
+  get(id: string, type?: ObjectType): LiveObject {
+    const object = this.tree.get(id)
+    if (!object || (type !== undefined && object.type !== type)) throw missing()
+    return object
+  }
+
+  get song(): LiveObject {
+    return this.tree.get('song')!
+  }
+
+  /** A track, or what can stand in its place: a return or the master. */
+  owner(id: string): LiveObject {
+    const object = this.get(id)
+    if (!['track', 'return', 'master'].includes(object.type)) throw missing('track')
+    return object
+  }
+
+  /** The track, return or master that an object lies in; itself when it is one. */
+  trackOf(object: LiveObject): LiveObject | null {
+    let at: LiveObject | undefined = object
+    while (at && !['track', 'return', 'master'].includes(at.type)) {
+      at = at.parent === null ? undefined : this.tree.get(at.parent)
+    }
+    return at ?? null
+  }
+
+  /**
+   * Gives an object new values, as far as Live takes them, and says which keys it doesn't know here.
+   */
+  put(object: LiveObject, props: Props): { written: string[]; skipped: string[] } {
+    const written: string[] = []
+    const skipped: string[] = []
+    for (const [key, value] of Object.entries(this.habits.wish(this, object, props))) {
+      const spec = keySpec(object.type, key, object.props)
+      const kept = spec && this.habits.keep(this, { object, key, value, spec })
+      if (kept === undefined) {
+        skipped.push(key)
+        continue
+      }
+      written.push(key)
+      if (!same(object.props[key], kept)) this.tree.set(object, key, kept)
+    }
+    return { written, skipped }
+  }
+
+  private settle(edit: Edit): void {
+    let seen = 0
+    for (let round = 0; seen < edit.changes.length; round++) {
+      if (round === ROUNDS) throw new Error('the habits of Live never come to rest')
+      const fresh = edit.changes.slice(seen)
+      seen = edit.changes.length
+      this.habits.settle(this, fresh)
+    }
+  }
+
+  private tell(edit: Edit): void {
+    const script = edit.by === 'script' ? this.scriptNews : null
+    const news = script ?? this.news
+    const other = script ? this.news : this.scriptNews
+    for (const change of edit.changes) {
+      news.note(change)
+      if (change.what === 'removed') other?.forget(change.object.id)
+      if (change.what === 'set' && change.object === this.song && RETIMES.has(change.key)) {
+        this.stage.retime()
+      }
+    }
+    this.options.edited(edit.changes)
+    this.options.changed()
+  }
+}
+
+const RETIMES = new Set(['tempo', 'loop', 'loopStart', 'loopLength'])
+
+function same(a: Json | undefined, b: Json): boolean {
+  if (a === b) return true
+  if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false
+  return JSON.stringify(a) === JSON.stringify(b)
+}
