@@ -6,18 +6,23 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { Worker } from 'node:worker_threads'
 import { PROTOCOL_VERSION } from '@vantoro/core'
 import type { DocOp } from '@vantoro/core'
 import { startRelay, testConfig } from '@vantoro/relay'
-import type { RunningRelay } from '@vantoro/relay'
-import { WebSocketServer } from 'ws'
+import type { RoomManagerOptions, RunningRelay } from '@vantoro/relay'
+import { WebSocket, WebSocketServer } from 'ws'
 import type { PeersJob, PeersReport } from './relay/peers.ts'
 
 const EDITORS = 4
 const PEERS = 16
 const FULL_LOAD_MS = 4000
 const LATENCY_MS = 6000
+const IDLE_SESSIONS = 200
+const IDLE_MS = 3000
 const NO_LIMIT = 1e9
 const UNLIMITED = {
   messagesPerSecond: NO_LIMIT,
@@ -155,27 +160,90 @@ function relaySession(relay: RunningRelay, nodes: number): Session {
   }
 }
 
-export default async function relayBench(): Promise<void> {
+/** Runs `use` with a relay on a disk folder of its own. */
+async function withRelay<T>(
+  roomOptions: Partial<RoomManagerOptions>,
+  use: (relay: RunningRelay) => Promise<T>,
+): Promise<T> {
   const folder = mkdtempSync(join(tmpdir(), 'vantoro-bench-'))
-  const bare = await bareServer(folder)
-  const relay = await startRelay(
-    testConfig({ dataDir: join(folder, 'relay'), maxConnectionsPerIp: 0 }),
-    { connectionLimits: UNLIMITED },
-  )
+  const relay = await startRelay(testConfig({ dataDir: folder, maxConnectionsPerIp: 0 }), {
+    connectionLimits: UNLIMITED,
+    roomOptions,
+  })
   try {
-    const bareRate = perSecond(await run(bare.session, FULL_LOAD_MS, null), FULL_LOAD_MS)
-    const session = relaySession(relay, 10_000)
-    const rate = perSecond(await run(session, FULL_LOAD_MS, null), FULL_LOAD_MS)
-    console.log(
-      `  ${EDITORS} editors among ${PEERS} peers, 10 sets a batch: ${rate.toFixed(0)} batches a second` +
-        `  (bare server: ${bareRate.toFixed(0)}; ${((100 * rate) / bareRate).toFixed(0)} %)`,
-    )
-    const every = (1000 * EDITORS) / (rate / 10)
-    console.log(`  at a tenth of that: ${latencies(await run(session, LATENCY_MS, every))}`)
-    console.log(`  (bare server: ${latencies(await run(bare.session, LATENCY_MS, every))})`)
+    return await use(relay)
   } finally {
-    bare.close()
     await relay.close()
     rmSync(folder, { recursive: true })
   }
+}
+
+async function withBareServer<T>(use: (session: Session) => Promise<T>): Promise<T> {
+  const folder = mkdtempSync(join(tmpdir(), 'vantoro-bench-'))
+  const bare = await bareServer(folder)
+  try {
+    return await use(bare.session)
+  } finally {
+    bare.close()
+    rmSync(folder, { recursive: true })
+  }
+}
+
+async function idleSessions(relay: RunningRelay): Promise<string> {
+  setFlagsFromString('--expose-gc')
+  const collectGarbage = runInNewContext('gc') as () => void
+  const heap = (): number => {
+    collectGarbage()
+    return process.memoryUsage().heapUsed / 2 ** 20
+  }
+  const cpu = async (): Promise<string> => {
+    const before = process.threadCpuUsage()
+    await sleep(IDLE_MS)
+    const { user, system } = process.threadCpuUsage(before)
+    return `${((user + system) / 10 / IDLE_MS).toFixed(1)} % of a core`
+  }
+  const heapBefore = heap()
+  const cpuBefore = await cpu()
+  const sockets: WebSocket[] = []
+  for (let i = 0; i < IDLE_SESSIONS; i++) {
+    const session = relaySession(relay, 0)
+    const ws = new WebSocket(session.url)
+    sockets.push(ws)
+    await once(ws, 'open')
+    ws.send(JSON.stringify(session.hello('Idle')))
+    await once(ws, 'message')
+  }
+  const used = heap() - heapBefore
+  const cpuAfter = await cpu()
+  for (const ws of sockets) ws.terminate()
+  return `${cpuAfter}, ${used.toFixed(0)} MB with a peer each  (without any: ${cpuBefore})`
+}
+
+export default async function relayBench(): Promise<void> {
+  const bareRate = await withBareServer(async (session) =>
+    perSecond(await run(session, FULL_LOAD_MS, null), FULL_LOAD_MS),
+  )
+  let every = 0
+  await withRelay({}, async (relay) => {
+    const session = relaySession(relay, 10_000)
+    const rate = perSecond(await run(session, FULL_LOAD_MS, null), FULL_LOAD_MS)
+    const share = ((100 * rate) / bareRate).toFixed(0)
+    console.log(
+      `  ${EDITORS} editors among ${PEERS} peers, 10 sets a batch: ${rate.toFixed(0)} batches a second` +
+        `  (bare server: ${bareRate.toFixed(0)}; ${share} %)`,
+    )
+    every = (1000 * EDITORS) / (rate / 10)
+    console.log(`  at a tenth of that: ${latencies(await run(session, LATENCY_MS, every))}`)
+  })
+  await withRelay({ snapshotEvery: 200 }, async (relay) => {
+    const reports = await run(relaySession(relay, 50_000), LATENCY_MS, every)
+    const snapshots = relay.metrics.get('kestrin_snapshots_total')
+    console.log(`  with ${snapshots} snapshots of 50,000 nodes: ${latencies(reports)}`)
+  })
+  await withBareServer(async (session) => {
+    console.log(`  (bare server: ${latencies(await run(session, LATENCY_MS, every))})`)
+  })
+  await withRelay({}, async (relay) => {
+    console.log(`  ${IDLE_SESSIONS} idle sessions: ${await idleSessions(relay)}`)
+  })
 }
