@@ -2,6 +2,7 @@
 export type * from './types.ts'
 export { conflictId } from './conflict-id.ts'
 export { keptOps } from './kept-ops.ts'
+export { Merger, merge3 } from './merger.ts'
 export { NODE_KEY, provenanceOf } from './provenance.ts'
 export { collateralKeys, refTarget, splitRefs, targetRef } from './references.ts'
 export { TYPE_RANK, createOpOf, depth, inverseOps, moveOpOf, recreateOps } from './remake.ts'

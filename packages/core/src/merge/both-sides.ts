@@ -1,0 +1,110 @@
+// Nodes that the person and the session both have: their place, and their keys one by one.
+import { MOVE_KEY, hasPoints } from '../document/index.ts'
+import type { DocNode, DocOp } from '../document/index.ts'
+import { specFor } from '../schema/index.ts'
+import { mergePoints } from './merge-points.ts'
+import type { MergeState } from './merge-state.ts'
+import { hasMoved, placeClash } from './places.ts'
+import { moveOpOf, setOpOf } from './remake.ts'
+
+/** One node as each side has it; nobody had it before when both made it. */
+export interface Sides {
+  before: DocNode | undefined
+  mine: DocNode
+  now: DocNode
+}
+
+/** The props that belong to an arrangement clip's place. */
+const CLIP_PLACE_KEYS = ['start']
+
+export function bothSides(merge: MergeState): void {
+  const { base, current, handled } = merge
+  for (const mine of merge.mine.all()) {
+    const now = current.get(mine.id)
+    // Most nodes are the same in all three documents, and often the very same object.
+    if (!now || now === mine || handled.has(mine.id) || merge.skip(mine)) continue
+    const sides = { before: base.get(mine.id), mine, now }
+    if (merge.placed.has(mine.id)) mergeProps(merge, sides)
+    else if (mergeClipPlace(merge, sides)) mergeProps(merge, sides, CLIP_PLACE_KEYS)
+    else {
+      mergePlace(merge, sides)
+      mergeProps(merge, sides)
+    }
+  }
+}
+
+/** A clip's place in the arrangement is its track and its start together, once both sides moved it. */
+function mergeClipPlace(merge: MergeState, { before, mine, now }: Sides): boolean {
+  const { same } = merge
+  const { id, type, props } = mine
+  if (!before || type !== 'clip' || props.view !== 'arrangement') return false
+  const isAt = (a: DocNode, b: DocNode): boolean =>
+    a.parent === b.parent && same(a.props.start, b.props.start)
+  if (isAt(mine, before) || isAt(now, before)) return false
+  if (merge.own(id, MOVE_KEY) || merge.own(id, 'start')) return false
+  if (isAt(mine, now)) return true
+  const place = (to: DocNode, from: DocNode): DocOp[] => {
+    const start = setOpOf(to, CLIP_PLACE_KEYS)
+    const move = to.parent === from.parent ? [] : [moveOpOf(to, to.parent!)]
+    return start ? [...move, start] : move
+  }
+  merge.drafts.add({
+    target: id,
+    kind: 'value',
+    keys: [MOVE_KEY, ...CLIP_PLACE_KEYS],
+    mine: place(mine, now),
+    theirs: place(now, mine),
+    other: merge.writerName(id, MOVE_KEY) ?? merge.writerName(id, 'start'),
+    where: merge.mine,
+  })
+  return true
+}
+
+function mergePlace(merge: MergeState, { before, mine, now }: Sides): void {
+  if (!before || mine.parent === null || !hasMoved(before, mine) || !hasMoved(now, mine)) return
+  const { id } = mine
+  if (!hasMoved(before, now) || merge.own(id, MOVE_KEY)) {
+    merge.updates.push(moveOpOf(mine, mine.parent))
+  } else if (now.parent === mine.parent) {
+    merge.bothMoved.push(id)
+  } else {
+    merge.drafts.add(placeClash(merge, mine, now))
+  }
+}
+
+/**
+ * A key that only one side changed takes that side's value; a key that both changed differently is a
+ * conflict, unless the session's value is the person's own.
+ */
+function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] = []): void {
+  const { before, mine, now } = sides
+  const { id, type, props } = mine
+  const taken: string[] = []
+  const clashing: string[] = []
+  for (const key of Object.keys({ ...before?.props, ...props })) {
+    const value = props[key]
+    const isSame = (other: DocNode | undefined): boolean => merge.same(value, other?.props[key])
+    if (value === undefined || isSame(now)) continue
+    if (leftOut.includes(key) || merge.isHeld(id, key)) continue
+    if (key === 'points' && hasPoints(type)) {
+      mergePoints(merge, sides)
+      continue
+    }
+    if ((before && isSame(before)) || specFor(type, key)?.immutable) continue
+    const isTheirs = !merge.same(now.props[key], before?.props[key]) && !merge.own(id, key)
+    ;(isTheirs ? clashing : taken).push(key)
+  }
+  const set = setOpOf(mine, taken)
+  if (set) merge.updates.push(set)
+  if (clashing.length === 0) return
+  const theirs = setOpOf(now, clashing)
+  merge.drafts.add({
+    target: id,
+    kind: 'value',
+    keys: clashing,
+    mine: [setOpOf(mine, clashing)!],
+    theirs: theirs ? [theirs] : [],
+    other: merge.writerName(id, clashing[0]!),
+    where: merge.mine,
+  })
+}

@@ -1,0 +1,157 @@
+// The accepted operations, tried on a copy of the session: what it would refuse becomes a conflict that
+// the person decides.
+import { claimedKeys, lastOne } from '../document/index.ts'
+import type { DeleteOp, Doc, DocOp } from '../document/index.ts'
+import type { NodeType } from '../schema/index.ts'
+import type { Clash } from './conflict-drafts.ts'
+import type { MergeState } from './merge-state.ts'
+import { automatedBy, placeAsMine, placedInGone, sceneOf } from './places.ts'
+import { NODE_KEY } from './provenance.ts'
+import { inverseOps, nodesOf, recreateOps } from './remake.ts'
+import { reorders } from './reorders.ts'
+import { inSlotOrder } from './slot-order.ts'
+
+/** What speaks against an operation, with what would have to go first. */
+type Objection = Pick<Clash, 'mine' | 'other' | 'reason'>
+
+/** What others need is made before anything moves. */
+const STRUCTURAL: ReadonlySet<NodeType> = new Set([
+  'track',
+  'return',
+  'scene',
+  'device',
+  'take',
+  'groove',
+])
+
+/** The operations that the session takes, in the order in which it takes them. */
+export function dryRun(merge: MergeState): DocOp[] {
+  const run = new DryRun(merge)
+  run.tryAll()
+  run.leaveBeforeDeletes()
+  reorders(merge, run.trial)
+  return run.kept
+}
+
+class DryRun {
+  readonly trial: Doc
+  readonly kept: DocOp[] = []
+  private readonly merge: MergeState
+  /** New nodes that the session doesn't take, with the one whose conflict they belong to. */
+  private readonly refused = new Map<string, string>()
+
+  constructor(merge: MergeState) {
+    this.merge = merge
+    this.trial = merge.current.clone()
+  }
+
+  tryAll(): void {
+    const { deletes, lateDeletes, creates, updates, splices } = this.merge
+    // A Set's last scene or track can go once the person's new ones are there.
+    const isLast = (op: DeleteOp): boolean => lastOne(this.trial, [op], 0) !== null
+    const last: DeleteOp[] = []
+    for (const op of deletes) {
+      if (isLast(op)) last.push(op)
+      else this.apply(op)
+    }
+    for (const op of creates) if (STRUCTURAL.has(op.type)) this.try(op)
+    for (const op of last) this.tryDelete(op)
+    for (const op of inSlotOrder(this.trial, updates)) this.try(op)
+    for (const op of lateDeletes) this.tryDelete(op)
+    for (const op of creates) if (!STRUCTURAL.has(op.type)) this.try(op)
+    for (const op of splices) this.try(op)
+  }
+
+  /** Where a delete is in question, what the person moved out of it must leave it first. */
+  leaveBeforeDeletes(): void {
+    const { merge, trial } = this
+    for (const { kind, target, mine } of merge.drafts.all()) {
+      if (kind !== 'delete' || !trial.has(target)) continue
+      const inside = nodesOf(merge.mine, trial.deletionEffects(target).deleted)
+      const leaving = inside.filter((node) => node.id !== target && !placedInGone(merge, node))
+      mine.unshift(...leaving.flatMap(({ id }) => placeAsMine(merge, id, trial)))
+    }
+  }
+
+  private tryDelete(op: DeleteOp): void {
+    const { drafts, current, taken, skip } = this.merge
+    const isInside = (id: string): boolean => !taken.has(id)
+    const rule = lastOne(this.trial, [op], 0)
+    const reason = [...this.trial.deletionEffects(op.id).deleted].some(isInside)
+      ? 'what you moved out of it first has no place yet'
+      : rule && `not taken: ${rule}`
+    if (reason === null) {
+      this.apply(op)
+      return
+    }
+    const theirs = recreateOps(current, op.id, skip)
+    drafts.add({ target: op.id, kind: 'delete', mine: [op], theirs, where: current, reason })
+  }
+
+  private try(op: DocOp): void {
+    const { drafts, mine: where, current } = this.merge
+    const root = this.refusedRoot(op)
+    const objection = root === null ? this.objection(op) : null
+    if (root === null && !objection) return
+    const isNew = root !== null || op.op === 'create'
+    if (op.op === 'create') this.refused.set(op.id, root ?? op.id)
+    drafts.add({
+      target: root ?? op.id,
+      kind: isNew ? 'orphan' : 'value',
+      keys: isNew ? [] : claimedKeys(op),
+      theirs: isNew ? [] : inverseOps(current, [op]),
+      where,
+      ...objection,
+      mine: [...(objection?.mine ?? []), op],
+    })
+  }
+
+  /** The new node that the operation can't do without and that the session didn't take. */
+  private refusedRoot(op: DocOp): string | null {
+    const needed =
+      op.op === 'create'
+        ? [op.parent, sceneOf(op), automatedBy(op)]
+        : [op.id, op.op === 'move' ? op.parent : null]
+    for (const id of needed) {
+      const root = id === null ? undefined : this.refused.get(id)
+      if (root !== undefined) return root
+    }
+    return null
+  }
+
+  private objection(op: DocOp): Objection | null {
+    const others = this.otherInstruments(op)
+    if (others.length > 0) {
+      const names = others.map((id) => this.merge.writerName(id, NODE_KEY))
+      return {
+        mine: others.map((id) => ({ op: 'delete', id })),
+        other: names.find((name) => name !== null) ?? null,
+        reason: 'not added: the session has another instrument on that track',
+      }
+    }
+    const reason = this.apply(op)
+    if (reason === null) return null
+    return { mine: [], reason: `${op.op === 'create' ? 'not added' : 'not taken'}: ${reason}` }
+  }
+
+  /** A track plays one instrument: those that others put where the operation puts one. */
+  private otherInstruments(op: DocOp): string[] {
+    if (op.op !== 'create' && op.op !== 'move') return []
+    const { trial, merge } = this
+    const device = op.op === 'create' ? op : trial.get(op.id)
+    const isInstrument = device?.type === 'device' && device.props.kind === 'instrument'
+    const staysThere = op.op === 'move' && device?.parent === op.parent
+    if (!isInstrument || staysThere || trial.get(op.parent)?.type !== 'track') return []
+    return trial
+      .children(op.parent, 'device')
+      .filter(({ id, props }) => props.kind === 'instrument' && !merge.mine.has(id))
+      .map(({ id }) => id)
+  }
+
+  /** Why the session refuses the operation, or null. */
+  private apply(op: DocOp): string | null {
+    const result = this.trial.apply(op)
+    if (result.status === 'applied') this.kept.push(op)
+    return result.status === 'dropped' ? result.reason : null
+  }
+}

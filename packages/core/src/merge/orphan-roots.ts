@@ -1,0 +1,129 @@
+// What others deleted although the person worked in it or refers to it, and which of it belongs
+// together.
+import type { DeletionEffects } from '../document/index.ts'
+import type { Reference } from './made-references.ts'
+import type { MergeState } from './merge-state.ts'
+import { causeOf } from './places.ts'
+import { refTarget } from './references.ts'
+import { inCreationOrder, nodesOf } from './remake.ts'
+
+const ROUTE_KEYS = ['inType', 'outType']
+
+/** A node whose delete by others took the person's work along. */
+export interface Root {
+  id: string
+  /** What its delete would do to the person's version. */
+  effects: DeletionEffects
+  /** What else of the person's refers to it. */
+  refs: Reference[]
+  /** Whether anything of the person's needs it; otherwise it stays deleted. */
+  isWanted: boolean
+  /** The roots that only make sense together. */
+  group: Set<Root>
+}
+
+export class OrphanRoots {
+  private readonly merge: MergeState
+  private readonly roots = new Map<string, Root>()
+  /** The roots that took each missing node along. */
+  private readonly causes = new Map<string, Root[]>()
+  /** References that stay deleted, by node. */
+  private readonly cut = new Map<string, Set<string>>()
+
+  constructor(merge: MergeState) {
+    this.merge = merge
+    for (const id of this.find()) this.roots.set(id, this.read(id))
+    for (const root of this.roots.values()) this.claim(root)
+    const links = this.linkReferences()
+    for (const roots of this.causes.values()) {
+      if (roots.every((root) => root.isWanted)) for (const root of roots) join(roots[0]!, root)
+    }
+    for (const [a, b] of links) if (a.isWanted && b.isWanted) join(a, b)
+  }
+
+  /** The wanted roots, each group in the order in which its members were found. */
+  groups(): Root[][] {
+    const wanted = [...this.roots.values()].filter((root) => root.isWanted)
+    return [...Map.groupBy(wanted, (root) => root.group).values()]
+  }
+
+  /** Whether nothing outside the group took the node along. */
+  isWhole(id: string, group: ReadonlySet<Root>): boolean {
+    return (this.causes.get(id) ?? []).every((root) => group.has(root))
+  }
+
+  isCut(id: string, key: string): boolean {
+    return this.cut.get(id)?.has(key) === true
+  }
+
+  private find(): Set<string> {
+    const { base, mine, current, handled, skip } = this.merge
+    const missing = mine
+      .all()
+      .filter((node) => !current.has(node.id) && !handled.has(node.id) && !skip(node))
+    const causes = inCreationOrder(mine, missing).map((node) => causeOf(this.merge, node))
+    return new Set(causes.filter((id) => base.has(id) && mine.has(id) && !current.has(id)))
+  }
+
+  private read(id: string): Root {
+    const { merge } = this
+    const effects = merge.mine.deletionEffects(id)
+    const refs = merge.refsInMine.to(id, effects.deleted)
+    const isWanted =
+      refs.length > 0 ||
+      effects.deleted.values().some((inside) => merge.changedByMe(inside)) ||
+      merge.base
+        .deletionEffects(id)
+        .deleted.values()
+        .some((inside) => !merge.mine.has(inside))
+    return { id, effects, refs, isWanted, group: new Set() }
+  }
+
+  private claim(root: Root): void {
+    root.group.add(root)
+    for (const id of root.effects.deleted) {
+      if (this.merge.inSession(id)) continue
+      this.merge.handled.add(id)
+      const causes = this.causes.get(id)
+      if (causes) causes.push(root)
+      else this.causes.set(id, [root])
+    }
+  }
+
+  /**
+   * References from one root's contents to another root: those that the person made want it back, the
+   * others are cut unless it comes back anyway. Gives the roots that routings tie together.
+   */
+  private linkReferences(): [Root, Root][] {
+    const { base, mine, same } = this.merge
+    const kept: { id: string; key: string; to: Root; isMine: boolean }[] = []
+    for (const { id, type, props } of nodesOf(mine, this.causes.keys())) {
+      if (type !== 'track' && type !== 'return') continue
+      for (const [key, value] of Object.entries(props)) {
+        const target = refTarget(key, value)
+        const to = target === null ? undefined : this.roots.get(target)
+        if (!to || this.merge.inSession(to.id) || this.causes.get(id)!.includes(to)) continue
+        const isMine = !same(value, base.get(id)?.props[key])
+        if (isMine) to.isWanted = true
+        kept.push({ id, key, to, isMine })
+      }
+    }
+    const links: [Root, Root][] = []
+    for (const { id, key, to, isMine } of kept) {
+      if (!isMine && !to.isWanted) this.cut.set(id, (this.cut.get(id) ?? new Set()).add(key))
+      else if (ROUTE_KEYS.includes(key)) {
+        for (const root of this.causes.get(id)!) links.push([root, to])
+      }
+    }
+    return links
+  }
+}
+
+function join(a: Root, b: Root): void {
+  const [into, from] = a.group.size < b.group.size ? [b.group, a.group] : [a.group, b.group]
+  if (into === from) return
+  for (const root of from) {
+    into.add(root)
+    root.group = into
+  }
+}

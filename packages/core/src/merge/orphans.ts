@@ -1,0 +1,108 @@
+// The person's work inside what others deleted. Nothing of it is applied: each group of deleted things
+// becomes one conflict, which can make them again as the person has them.
+import { sendKeys } from '../document/index.ts'
+import type { CreateOp, DocNode, DocOp, SetOp } from '../document/index.ts'
+import { conflictLabel } from '../words/index.ts'
+import type { MergeState } from './merge-state.ts'
+import { OrphanRoots } from './orphan-roots.ts'
+import type { Root } from './orphan-roots.ts'
+import { automatedBy, placeAsMine, placeOps } from './places.ts'
+import { NODE_KEY } from './provenance.ts'
+import { collateralKeys, splitRefs } from './references.ts'
+import { createOpOf, inCreationOrder, inverseOps, nodesOf, setOpOf } from './remake.ts'
+
+export function orphans(merge: MergeState): void {
+  const roots = new OrphanRoots(merge)
+  for (const group of roots.groups()) restore(merge, roots, group)
+}
+
+function restore(merge: MergeState, roots: OrphanRoots, group: Root[]): void {
+  const { mine, current } = merge
+  const [first, ...others] = group
+  const nodes = restoredNodes(merge, roots, group)
+  const placing = placeInside(merge, nodes)
+  const creates: DocOp[] = []
+  const refs: SetOp[] = []
+  for (const node of nodes) {
+    for (const op of placing.get(node.id) ?? []) creates.push(op)
+    // The session may still have the node. Its create is refused then, and needed once it is gone.
+    const create = createOpOf(node)
+    addSendsOfBase(merge, create)
+    const props = Object.entries(splitRefs(create) ?? {}).filter(
+      ([key]) => !roots.isCut(node.id, key),
+    )
+    creates.push(create)
+    if (props.length > 0) refs.push({ op: 'set', id: node.id, props: Object.fromEntries(props) })
+  }
+  const labels = others.map(({ id }) => conflictLabel(mine, id, [], 'orphan'))
+  merge.drafts.add({
+    target: first!.id,
+    kind: 'orphan',
+    mine: [...creates, ...refs, ...group.flatMap((root) => restoredReferences(merge, root))],
+    theirs: [
+      // First, or the deletes would take along what the session has elsewhere.
+      ...inverseOps(current, [...placing.values()].flat()),
+      ...group.map(({ id }): DocOp => ({ op: 'delete', id })),
+    ],
+    other: merge.writerName(first!.id, NODE_KEY),
+    where: mine,
+    ...(labels.length > 0 && { reason: `with ${labels.join(', ')}` }),
+  })
+}
+
+function restoredNodes({ mine, skip }: MergeState, roots: OrphanRoots, group: Root[]): DocNode[] {
+  const members = new Set(group)
+  const ids = new Set(group.flatMap(({ effects }) => [...effects.deleted]))
+  const nodes = nodesOf(mine, ids).filter((node) => !skip(node) && roots.isWhole(node.id, members))
+  return inCreationOrder(mine, nodes)
+}
+
+/** Where the session still has one of the nodes: what puts it inside, as the person has it. */
+function placeInside(merge: MergeState, nodes: DocNode[]): Map<string, DocOp[]> {
+  const placing = new Map<string, DocOp[]>()
+  // Automation only works beside what it automates.
+  const automated = new Set(nodes.map(automatedBy))
+  for (const node of nodes) {
+    if (!merge.inSession(node.id)) continue
+    const { ops, keys } = placeOps(merge, node)
+    const place = automated.has(node.id) ? placeAsMine(merge, node.id) : ops
+    if (place.length === 0) continue
+    placing.set(node.id, place)
+    merge.placed.add(node.id)
+    merge.holdKeys(node.id, keys)
+  }
+  return placing
+}
+
+/** Sends to returns that the person deleted: those returns may stay in the session. */
+function addSendsOfBase({ base, deletedReturns }: MergeState, create: CreateOp): void {
+  const before =
+    create.type === 'track' || create.type === 'return' ? base.get(create.id) : undefined
+  if (!before) return
+  for (const key of deletedReturns.flatMap(sendKeys)) {
+    const value = before.props[key]
+    if (value !== undefined) create.props[key] ??= value
+  }
+}
+
+/** What others say of the root, once it is there again. */
+function restoredReferences(merge: MergeState, { id, effects, refs }: Root): DocOp[] {
+  const { base, mine, current } = merge
+  const { type } = mine.get(id)!
+  const cleared = nodesOf(mine, effects.changed).map((holder) =>
+    setOpOf(holder, collateralKeys(type, id, holder.type)),
+  )
+  const isDeletedByMe = (node: DocNode): boolean =>
+    (node.type === 'track' || node.type === 'return') &&
+    node.id !== id &&
+    !mine.has(node.id) &&
+    current.has(node.id)
+  const senders = type === 'return' ? base.all().filter(isDeletedByMe) : []
+  const made = refs.map(({ holder, keys }) => {
+    merge.holdKeys(holder, keys)
+    return setOpOf(mine.get(holder)!, keys)
+  })
+  return [...cleared, ...senders.map((node) => setOpOf(node, sendKeys(id))), ...made].filter(
+    (op) => op !== null,
+  )
+}

@@ -1,0 +1,109 @@
+// Where a node is: its parent and its order among the siblings, for a session clip its scene, for an
+// arrangement clip or a note its start.
+import { MOVE_KEY } from '../document/index.ts'
+import type { Doc, DocNode, DocOp } from '../document/index.ts'
+import type { Clash } from './conflict-drafts.ts'
+import { targetRef } from './references.ts'
+import { moveOpOf, setOpOf } from './remake.ts'
+import type { Versions } from './versions.ts'
+
+const PLACE_KEYS = ['scene', 'start']
+
+export const hasMoved = (from: DocNode, to: DocNode): boolean =>
+  from.parent !== to.parent || from.order !== to.order
+
+/** The scene that a session clip is in. */
+export function sceneOf({ type, props }: DocNode): string | null {
+  return type === 'clip' && props.view === 'session' && typeof props.scene === 'string'
+    ? props.scene
+    : null
+}
+
+/** Those of the place's keys in which `node` is elsewhere than `there`. */
+const otherPlaceKeys = ({ same }: Versions, node: DocNode, there: DocNode): string[] =>
+  PLACE_KEYS.filter(
+    (key) => node.props[key] !== undefined && !same(node.props[key], there.props[key]),
+  )
+
+/** Nobody in the session moved the node. */
+export function samePlace({ base, current, same }: Versions, id: string): boolean {
+  const before = base.get(id)
+  const now = current.get(id)
+  return (
+    before !== undefined &&
+    now !== undefined &&
+    !hasMoved(before, now) &&
+    PLACE_KEYS.every((key) => same(before.props[key], now.props[key]))
+  )
+}
+
+/** Puts the node of `there` where the person has it. */
+export function placeAsMine(
+  versions: Versions,
+  id: string,
+  there: Doc = versions.current,
+): DocOp[] {
+  const node = versions.mine.get(id)
+  const now = there.get(id)
+  if (!node || !now || node.parent === null) return []
+  const place = setOpOf(node, otherPlaceKeys(versions, node, now))
+  return [...(hasMoved(now, node) ? [moveOpOf(node, node.parent)] : []), ...(place ? [place] : [])]
+}
+
+/** Puts the session's node where the person moved it, if they did; `keys` are what that sets. */
+export function placeOps(versions: Versions, node: DocNode): { ops: DocOp[]; keys: string[] } {
+  const before = versions.base.get(node.id)
+  const now = versions.current.get(node.id)
+  const isMoved =
+    before !== undefined &&
+    (node.parent !== before.parent || otherPlaceKeys(versions, node, before).length > 0)
+  if (!now || node.parent === null || !isMoved) return { ops: [], keys: [] }
+  const keys = otherPlaceKeys(versions, node, now)
+  const place = setOpOf(node, keys)
+  const move = node.parent === now.parent ? [] : [moveOpOf(node, node.parent)]
+  return { ops: [...move, ...(place ? [place] : [])], keys }
+}
+
+const parentIn = (doc: Doc, node: DocNode): DocNode | undefined =>
+  node.parent === null ? undefined : doc.get(node.parent)
+
+/** Whether the person has the node inside something that others deleted. */
+export function placedInGone({ base, mine, current }: Versions, node: DocNode): boolean {
+  const isGone = (id: string | null): boolean => id !== null && base.has(id) && !current.has(id)
+  for (let at: DocNode | undefined = node; at; at = parentIn(mine, at)) {
+    if (isGone(at.parent) || isGone(sceneOf(at))) return true
+  }
+  return false
+}
+
+/** What others deleted so that the person's node is missing from the session. */
+export function causeOf({ base, mine, current }: Versions, node: DocNode): string {
+  let top = node
+  for (
+    let up = parentIn(mine, top);
+    up && !current.has(up.id) && base.has(up.id);
+    up = parentIn(mine, up)
+  ) {
+    top = up
+  }
+  const needed = sceneOf(top) ?? automatedBy(top)
+  const isCause = needed !== null && !current.has(needed) && mine.has(needed) && base.has(needed)
+  return isCause ? needed : top.id
+}
+
+/** The device or the return that a lane or an envelope automates. */
+export const automatedBy = ({ type, props }: DocNode): string | null =>
+  type === 'lane' || type === 'envelope' ? targetRef(props.target) : null
+
+/** Both sides moved the node, to places that can't both be. */
+export function placeClash(versions: Versions, mine: DocNode, now: DocNode): Clash {
+  return {
+    target: mine.id,
+    kind: 'value',
+    keys: [MOVE_KEY],
+    mine: [moveOpOf(mine, mine.parent!)],
+    theirs: now.parent === null ? [] : [moveOpOf(now, now.parent)],
+    other: versions.writerName(mine.id, MOVE_KEY),
+    where: versions.mine,
+  }
+}

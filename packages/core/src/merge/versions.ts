@@ -1,0 +1,88 @@
+// The three versions of the session that a merge compares, and who changed what between them.
+import { pointListsEqual, pointsEqual, valuesEqual } from '../base/index.ts'
+import type { Json, Point, PointEquality } from '../base/index.ts'
+import { MOVE_KEY, hasPoints } from '../document/index.ts'
+import type { Doc, DocNode } from '../document/index.ts'
+import type { NodeType } from '../schema/index.ts'
+import { NODE_KEY } from './provenance.ts'
+import type { MergeSettings, Provenance } from './types.ts'
+
+export class Versions {
+  /** The session when the person's unseen work began. */
+  readonly base: Doc
+  /** The base with the person's work in it. */
+  readonly mine: Doc
+  /** The session now. */
+  readonly current: Doc
+  readonly same: (a: unknown, b: unknown) => boolean
+  readonly samePoint: PointEquality
+  private readonly ignore: (node: DocNode) => boolean
+  private readonly provenance: Provenance | undefined
+
+  constructor(base: Doc, mine: Doc, current: Doc, settings: MergeSettings) {
+    this.base = base
+    this.mine = mine
+    this.current = current
+    this.same = settings.same ?? valuesEqual
+    this.samePoint = settings.samePoint ?? pointsEqual
+    this.ignore = settings.ignore ?? (() => false)
+    this.provenance = settings.provenance
+  }
+
+  /** Conflict records have rules of their own, and the caller may leave nodes out. */
+  readonly skip = (node: DocNode): boolean => node.type === 'conflict' || this.ignore(node)
+
+  /** Whether the session's last write of the key came from the person whose work is merged. */
+  own(id: string, key: string): boolean {
+    return this.provenance?.writer(id, key)?.own === true
+  }
+
+  /** The collaborator who wrote the key last. */
+  writerName(id: string, key: string): string | null {
+    const writer = this.provenance?.writer(id, key)
+    return writer && !writer.own ? writer.name : null
+  }
+
+  /** The first collaborator known to have written anything of the node. */
+  anyWriter(id: string): string | null {
+    for (const key of [MOVE_KEY, ...Object.keys(this.current.get(id)?.props ?? {})]) {
+      const name = this.writerName(id, key)
+      if (name !== null) return name
+    }
+    return null
+  }
+
+  samePoints(a: Point[], b: Point[]): boolean {
+    return pointListsEqual(a, b, this.samePoint)
+  }
+
+  sameProp(type: NodeType, key: string, a: Json | undefined, b: Json | undefined): boolean {
+    return key === 'points' && hasPoints(type) && Array.isArray(a) && Array.isArray(b)
+      ? this.samePoints(a as Point[], b as Point[])
+      : this.same(a, b)
+  }
+
+  /** Whether two versions of a node differ in anything but what `except` accepts. */
+  differs(a: DocNode, b: DocNode, except: (key: string) => boolean = () => false): boolean {
+    // Documents that were cloned from each other share the nodes that neither changed.
+    if (a === b) return false
+    if ((a.parent !== b.parent || a.order !== b.order) && !except(MOVE_KEY)) return true
+    const isOther = (key: string): boolean =>
+      !this.sameProp(a.type, key, a.props[key], b.props[key]) && !except(key)
+    return Object.keys({ ...a.props, ...b.props }).some(isOther)
+  }
+
+  changedByThem(id: string): boolean {
+    const now = this.current.get(id)
+    if (!now || this.skip(now)) return false
+    const before = this.base.get(id)
+    return before ? this.differs(before, now, (key) => this.own(id, key)) : !this.own(id, NODE_KEY)
+  }
+
+  changedByMe(id: string): boolean {
+    const now = this.mine.get(id)
+    const before = this.base.get(id)
+    if (!now || !before) return now !== before
+    return !this.skip(now) && this.differs(before, now)
+  }
+}
