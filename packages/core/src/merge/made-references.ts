@@ -4,7 +4,7 @@ import type { Doc, DocNode } from '../document/index.ts'
 import { refTarget } from './references.ts'
 import type { Versions } from './versions.ts'
 
-interface Reference {
+export interface Reference {
   holder: string
   keys: string[]
 }

@@ -38,7 +38,7 @@ function myDelete(merge: MergeState, id: string): void {
   merge.drafts.add({
     target: id,
     kind: 'delete',
-    mine: [...[...moved].flatMap((survivor) => placeAsMine(merge, survivor)), { op: 'delete', id }],
+    mine: [{ op: 'delete', id }],
     theirs: recreateOps(current, id, merge.skip),
     other: firstName(merge, touched),
     where: current,

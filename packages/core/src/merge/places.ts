@@ -13,7 +13,7 @@ export const hasMoved = (from: DocNode, to: DocNode): boolean =>
   from.parent !== to.parent || from.order !== to.order
 
 /** The scene that a session clip is in. */
-export function sceneOf({ type, props }: DocNode): string | null {
+export function sceneOf({ type, props }: Pick<DocNode, 'type' | 'props'>): string | null {
   return type === 'clip' && props.view === 'session' && typeof props.scene === 'string'
     ? props.scene
     : null
@@ -92,7 +92,7 @@ export function causeOf({ base, mine, current }: Versions, node: DocNode): strin
 }
 
 /** The device or the return that a lane or an envelope automates. */
-export const automatedBy = ({ type, props }: DocNode): string | null =>
+export const automatedBy = ({ type, props }: Pick<DocNode, 'type' | 'props'>): string | null =>
   type === 'lane' || type === 'envelope' ? targetRef(props.target) : null
 
 /** Both sides moved the node, to places that can't both be. */
