@@ -15,6 +15,7 @@ import type {
 import { HeldPreviews } from './held-previews.ts'
 import { withHiddenReferences } from './hidden-references.ts'
 import { keepWork } from './kept-work.ts'
+import { findDropped } from './lost-answers.ts'
 import { OfflineMerge } from './offline-merge.ts'
 import type { OfflineWork } from './offline-merge.ts'
 import { Outbox } from './outbox.ts'
@@ -56,6 +57,7 @@ export class DocumentSync {
   private readonly options: DocumentSyncOptions
   private stopFlush: Cancel | null = null
   private flushNotBefore = 0
+  private lostAnswers: [batch: Batch, dropped: DroppedOp[]][] = []
   private readonly idleWaiters = new Set<() => void>()
   /** While a preview is released into a send, what the send changes gathers here. */
   private readonly collectors: DocChange[][] = []
@@ -199,15 +201,17 @@ export class DocumentSync {
       this.missed = null
       return null
     }
-    const reason = this.replica.catchUp(welcome)
-    if (reason) return reason
-    this.missed = welcome.catchup ?? []
-    // Committed while the answer was lost.
-    for (const { b } of this.missed) {
-      const batch = this.outbox.find(b)
-      if (batch) this.outbox.settle(batch)
-    }
-    return null
+    const reason = this.replica.catchUp(welcome, ({ b }) => this.settleMissed(b))
+    if (!reason) this.missed = welcome.catchup ?? []
+    return reason
+  }
+
+  /** A batch of one's own that was committed while the answer was lost. */
+  private settleMissed(b: string): void {
+    const batch = this.outbox.find(b)
+    if (!batch) return
+    this.outbox.settle(batch)
+    this.lostAnswers.push([batch, findDropped(batch.ops, this.replica.confirmed)])
   }
 
   /** Whether there is anything that a reconnection must bring into the session. */
@@ -221,8 +225,17 @@ export class DocumentSync {
       this.outbox.reunite()
       return
     }
+    // The merge finds by itself what the relay dropped.
+    this.lostAnswers = []
     this.outbox.clear()
     this.merge.start({ ...work, history: [...work.history, ...(this.missed ?? [])] })
+  }
+
+  /** Tells what the relay dropped of batches whose answers never came. */
+  tellLostAnswers(): void {
+    const answers = this.lostAnswers
+    this.lostAnswers = []
+    for (const [batch, dropped] of answers) this.tellDropped(batch, dropped)
   }
 
   mergeOffline(base: Doc, mine: Doc, settings: MergeSettings): void {

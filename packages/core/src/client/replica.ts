@@ -36,9 +36,10 @@ export class Replica {
   }
 
   /** Applies what was missed; gives the reason to load the whole document anew, or null. */
-  catchUp(welcome: WelcomeMessage): string | null {
+  catchUp(welcome: WelcomeMessage, committed: (batch: BatchRecord) => void): string | null {
     for (const batch of welcome.catchup ?? []) {
       if (batch.seq !== this.seq + 1 || !this.commit(batch)) return 'catch-up could not be applied'
+      committed(batch)
     }
     if (this.seq !== welcome.seq) return 'catch-up ended at the wrong sequence number'
     return this.confirmed.checksum() === welcome.sum ? null : 'checksum mismatch after catch-up'

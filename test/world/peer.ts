@@ -1,0 +1,83 @@
+// One person of a test world: a real sync client, and the line it hangs on.
+import { SyncClient } from '@vantoro/core'
+import type { DocOp, DroppedOp, SyncClientOptions } from '@vantoro/core'
+import type { ManualClock, SeededRandom } from '@vantoro/core/testing'
+import { Connection } from './line.ts'
+import type { LineWeather } from './line.ts'
+import type { WorldRelay } from './relay.ts'
+
+/** An operation that didn't make it, and what the person was told of it. */
+export interface Told {
+  op: DocOp
+  code: string
+}
+
+export interface PeerOptions extends Partial<SyncClientOptions> {
+  role?: 'editor' | 'viewer' | 'host'
+  weather?: Partial<LineWeather>
+}
+
+export class Peer extends SyncClient {
+  readonly name: string
+  /** May be changed at any time; new connections take the new weather. */
+  readonly weather: LineWeather
+  readonly told: Told[] = []
+  private line: Connection | null = null
+  private network: 'up' | 'down' | 'frozen' = 'up'
+
+  constructor(
+    name: string,
+    clock: ManualClock,
+    random: SeededRandom,
+    relay: WorldRelay,
+    { role = 'editor', weather, ...options }: PeerOptions,
+  ) {
+    const { record, editorKey, viewerKey, ownerKey } = relay.session
+    super({
+      url: 'world:',
+      room: record.id,
+      key: role === 'viewer' ? viewerKey : editorKey,
+      ...(role === 'host' && { owner: ownerKey }),
+      identity: { name, kind: 'live' },
+      peer: `installation-${name}`,
+      clock,
+      random,
+      createSocket: () => {
+        const line = new Connection(clock, random, this.weather)
+        this.line = line
+        if (this.network === 'frozen') line.freeze()
+        if (this.network === 'down' || !relay.isUp) clock.after(20, () => line.break())
+        else line.open((socket) => relay.accept(socket))
+        return line.client
+      },
+      ...options,
+    })
+    this.name = name
+    this.weather = { latency: [5, 40], bytesPerSecond: null, ...weather }
+    const tell = (ops: DocOp[], { i, code }: DroppedOp): void => {
+      this.told.push({ op: ops[i]!, code })
+    }
+    this.on('dropped', ({ ops, dropped }) => dropped.forEach((drop) => tell(ops, drop)))
+    this.on('rejected', ({ ops, code }) => ops.forEach((op) => this.told.push({ op, code })))
+  }
+
+  /** The line breaks, and nothing gets through until `join`. */
+  cut(): void {
+    this.network = 'down'
+    this.line?.break()
+  }
+
+  /** Nothing moves any more, and nobody is told. */
+  freeze(): void {
+    this.network = 'frozen'
+    this.line?.freeze()
+  }
+
+  /** The network is back. */
+  join(): void {
+    this.network = 'up'
+    this.line?.thaw()
+    if (this.status === 'idle' || this.status === 'closed') this.connect()
+    else this.checkConnection('the network is back')
+  }
+}
