@@ -6,7 +6,6 @@ import {
   isNodeType,
   keyBetween,
   noopLogger,
-  setOwn,
   specFor,
   validateValue,
 } from '@vantoro/core'
@@ -41,11 +40,9 @@ export function docProps(
   forSet: boolean,
   { log = noopLogger, held, liveId, dropped }: DocPropsOptions = {},
 ): Props {
-  const shared: Props = {}
-  // What begins with "_" is between Live and this engine.
-  for (const [key, value] of Object.entries(raw)) if (key[0] !== '_') setOwn(shared, key, value)
   const props: Props = {}
-  for (const [key, live] of Object.entries(ids.props(type, shared, 'toDoc', liveId, dropped))) {
+  for (const [key, live] of Object.entries(ids.props(type, raw, 'toDoc', liveId, dropped))) {
+    // None for what begins with "_": those props are between Live and this engine.
     const spec = specFor(type, key)
     if (!spec || (forSet && spec.immutable) || held?.(type, key)) continue
     if (type === 'device' && mapsNothingHere(key, live)) {

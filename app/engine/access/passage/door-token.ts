@@ -1,0 +1,18 @@
+// The relay that carries a private session lets guests in without learning the session's keys: they
+// show a token that only a key's holder can make, and the relay knows nothing but its hash.
+import { createHash, createHmac } from 'node:crypto'
+
+const DOOR_SCHEME = 'Vantoro-Door'
+// Part of what hosts and guests agree on: another text locks every guest out.
+const DOOR_LABEL = 'vantoro private session door v1'
+
+/** The relay inside the host's app knows a session key by this hash. */
+export const keyHash = (key: string): Buffer => createHash('sha256').update(key).digest()
+
+export function doorToken(hash: Uint8Array, passageId: string): string {
+  const data = Buffer.concat([Buffer.from(`${DOOR_LABEL}\0`), Buffer.from(passageId, 'base64url')])
+  return createHmac('sha256', hash).update(data).digest('base64url')
+}
+
+/** The `Authorization` header that shows the token. */
+export const doorHeader = (token: string): string => `${DOOR_SCHEME} ${token}`

@@ -1,0 +1,5 @@
+// The lines to a relay, and which one leads to an address.
+export { ApiError } from './api-error.ts'
+export { transportFor } from './choice.ts'
+export { plainTransport } from './plain-transport.ts'
+export type { FetchHooks, RelayTransport, UploadAnswer, UploadRequest } from './relay-transport.ts'

@@ -1,0 +1,25 @@
+// The session's live connection, straight to its relay. Unlike the platform's WebSocket it tells how
+// much has arrived, so that a large Set on a slow line isn't taken for silence.
+import type { Socket } from 'node:net'
+import { WebSocket } from 'ws'
+import type { ClientSocket } from '@vantoro/core'
+
+/** A whole Set arrives as one message. */
+const MAX_MESSAGE_BYTES = 512 * 1024 * 1024
+
+class PlainSocket extends WebSocket {
+  private line: Socket | null = null
+
+  constructor(url: string) {
+    super(url, { maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false })
+    this.once('upgrade', ({ socket }) => (this.line = socket))
+    // Every failure also ends in a close; nobody has to listen for it.
+    this.on('error', () => {})
+  }
+
+  get bytesReceived(): number {
+    return this.line?.bytesRead ?? 0
+  }
+}
+
+export const plainSocket = (url: string): ClientSocket => new PlainSocket(url) as ClientSocket

@@ -1,0 +1,52 @@
+// A file's way to a relay: its bytes stream from the disk into one request.
+import { request as httpRequest } from 'node:http'
+import type { ClientRequest, IncomingMessage } from 'node:http'
+import { request as httpsRequest } from 'node:https'
+import { text } from 'node:stream/consumers'
+import type { UploadAnswer, UploadRequest } from './relay-transport.ts'
+
+const CANCELLED = 'the upload was cancelled'
+
+export async function plainUpload(url: string, upload: UploadRequest): Promise<UploadAnswer> {
+  const { method = 'PUT', headers, size, body, stallMs: timeout, signal } = upload
+  let request: ClientRequest | undefined
+  const cancel = (): void => void request?.destroy(new Error(CANCELLED))
+  try {
+    if (signal?.aborted) throw new Error(CANCELLED)
+    const open = url.startsWith('https:') ? httpsRequest : httpRequest
+    request = open(url, { method, headers: { ...headers, 'Content-Length': size }, timeout })
+    signal?.addEventListener('abort', cancel)
+    request.on('timeout', () => request?.destroy(new Error('upload stalled')))
+    send(upload, request)
+    return await answerOf(request)
+  } finally {
+    signal?.removeEventListener('abort', cancel)
+    body?.destroy()
+    // A refusal may come long before the last byte has left.
+    if (!request?.writableFinished) request?.destroy()
+  }
+}
+
+function send({ size, body, progress }: UploadRequest, request: ClientRequest): void {
+  if (!body || size === 0) return void request.end()
+  let sent = 0
+  body.on('data', (chunk: Buffer) => progress?.((sent += chunk.length)))
+  body.on('error', (error) => request.destroy(error))
+  // The relay would wait for the rest in vain.
+  body.on('end', () => {
+    if (sent < size) request.destroy(new Error('the file became shorter while it was uploaded'))
+  })
+  body.pipe(request)
+}
+
+function answerOf(request: ClientRequest): Promise<UploadAnswer> {
+  return new Promise((resolve, reject) => {
+    request.on('error', reject)
+    request.on('response', (response: IncomingMessage) => {
+      text(response).then(
+        (answer) => resolve({ status: response.statusCode ?? 0, text: answer }),
+        reject,
+      )
+    })
+  })
+}

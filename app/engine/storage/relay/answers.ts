@@ -1,0 +1,94 @@
+// What a relay answers, and the least that each answer must hold: the address may lead to any server.
+import { ROOM_ID_RE, SHA256_RE, isPlainObject } from '@vantoro/core'
+import type { PeerInfo, Role, SessionKind } from '@vantoro/core'
+
+/** A hosted relay tells more: how it takes large files, and what else it offers. */
+export interface RelayInfo {
+  version: string
+  /** The sync protocol it speaks. Relays that don't say speak the first. */
+  protocol?: number
+  /** Where others reach it. */
+  urls?: string[]
+  files?: unknown
+  accounts?: unknown
+  private?: unknown
+}
+
+export interface RoomAnswer {
+  id: string
+  name: string
+  createdAt: number
+  kind?: SessionKind
+  liveMajor?: number
+}
+
+export interface RoomCreated {
+  room: RoomAnswer
+  editorKey: string
+  viewerKey: string
+  ownerKey: string
+  links: { editor: string; viewer: string; ws: string }
+}
+
+export interface RoomInfo {
+  room: RoomAnswer
+  /** The role that the key opens. */
+  role?: Role
+  seq: number
+  peers: PeerInfo[]
+  nodes: number | null
+}
+
+/** A Live Set that someone saved for the others. */
+export interface VersionRecord {
+  id: string
+  roomId: string
+  createdAt: number
+  author: string
+  seq: number
+  sha256: string
+  name: string
+  size: number
+}
+
+export type NewVersion = Pick<VersionRecord, 'sha256' | 'name' | 'author' | 'seq'>
+
+export type Shape = (body: Record<string, unknown>) => boolean
+
+const isText = (value: unknown): value is string => typeof value === 'string'
+
+export const SHAPES = {
+  info: ({ version, protocol }) =>
+    isText(version) && (protocol === undefined || typeof protocol === 'number'),
+  created: ({ room, editorKey, viewerKey, links }) =>
+    isPlainObject(room) &&
+    isText(room.id) &&
+    ROOM_ID_RE.test(room.id) &&
+    isText(room.name) &&
+    isText(editorKey) &&
+    isText(viewerKey) &&
+    isPlainObject(links),
+  room: ({ room, seq, peers }) =>
+    isPlainObject(room) &&
+    isText(room.id) &&
+    isText(room.name) &&
+    typeof seq === 'number' &&
+    Array.isArray(peers),
+  versions: ({ versions }) => Array.isArray(versions),
+  version: ({ version }) => isPlainObject(version),
+  missing: ({ missing }) =>
+    Array.isArray(missing) && missing.every((hash) => isText(hash) && SHA256_RE.test(hash)),
+} satisfies Record<string, Shape>
+
+/** Null for an empty text and for one that isn't JSON. */
+export function readJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}
+
+/** What the relay said about a request that it refused. */
+export const refusalIn = (body: unknown): string | null =>
+  isPlainObject(body) && isText(body.error) ? body.error : null
