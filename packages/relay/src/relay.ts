@@ -1,10 +1,15 @@
 // One relay put together: the store, the sessions, and a port that serves the HTTP API and the
 // peers' WebSockets. It runs alone or inside the app of whoever hosts.
 import { once } from 'node:events'
+import { mkdtemp, rm } from 'node:fs/promises'
 import { type Server, createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { Logger } from '@vantoro/core'
+import { backgroundClock } from './background-clock.ts'
 import type { RelayConfig } from './config.ts'
+import { BlobStore, startExpiry } from './files/index.ts'
 import { createHttpHandler } from './http/index.ts'
 import { lanAddresses } from './lan-addresses.ts'
 import { errorText, createLogger } from './logger.ts'
@@ -18,6 +23,7 @@ import { Store } from './store/index.ts'
 const DRAIN_MS = 2000
 const IDLE_TIMEOUT_MS = 120_000
 const HEADERS_TIMEOUT_MS = 30_000
+const DAY_MS = 24 * 60 * 60 * 1000
 const EVERY_INTERFACE = new Set(['0.0.0.0', '::'])
 
 export interface RelayOptions {
@@ -73,12 +79,21 @@ async function start(
     log.info('database upgraded', { from, to, ...(backup !== null && { backup }) })
   }
 
+  const blobs = new BlobStore(await filesDir(config, started), {
+    minFreeBytes: config.minFreeBytes ?? 0,
+    inUse: (sha256) => store.isBlobUsed(sha256),
+  })
+  await blobs.clean()
+
   const rooms = new RoomManager(store, log, metrics, {
     maxRooms: config.maxRooms,
     ...options.roomOptions,
   })
   rooms.start()
   started.defer(() => rooms.shutdown())
+  const clock = options.roomOptions?.clock ?? backgroundClock
+  const ttlMs = (config.roomTtlDays ?? 0) * DAY_MS
+  started.defer(startExpiry({ store, rooms, blobs, log }, ttlMs, clock))
 
   let draining = false
   const addresses = { url: '', lan: [] as string[] }
@@ -93,6 +108,7 @@ async function start(
       config,
       rooms,
       store,
+      blobs,
       metrics,
       log,
       publicUrl,
@@ -144,6 +160,14 @@ async function start(
     log,
     close: ({ hostLeft = false } = {}) => (stopped ??= stop(hostLeft)),
   }
+}
+
+/** The files of a relay that keeps nothing go when it stops. */
+async function filesDir(config: RelayConfig, started: AsyncDisposableStack): Promise<string> {
+  if (config.dataDir !== ':memory:') return join(config.dataDir, 'files')
+  const dir = await mkdtemp(join(tmpdir(), 'kestrin-blobs-'))
+  started.defer(() => rm(dir, { recursive: true, force: true, maxRetries: 3 }))
+  return dir
 }
 
 async function listen(server: Server, { host, port }: RelayConfig): Promise<number> {

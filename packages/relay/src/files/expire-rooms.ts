@@ -1,18 +1,38 @@
 // Deletes the sessions that nobody has used for a long time.
-import type { Logger } from '@vantoro/core'
+import type { Clock, Logger } from '@vantoro/core'
 import { errorText } from '../logger.ts'
 import type { RoomManager } from '../room/index.ts'
 import type { Store } from '../store/index.ts'
 import type { BlobStore } from './blob-store.ts'
 import { forgetSession } from './forget-session.ts'
 
-const DAY_MS = 24 * 60 * 60 * 1000
+const HOUR_MS = 60 * 60 * 1000
+const DAY_MS = 24 * HOUR_MS
+const PASS_EVERY_MS = 6 * HOUR_MS
 
 interface ExpiryDeps {
   store: Store
   rooms: RoomManager
   blobs: BlobStore
   log: Logger
+}
+
+/** Deletes unused sessions now and every few hours. The returned function ends that. */
+export function startExpiry(deps: ExpiryDeps, ttlMs: number, clock: Clock): () => Promise<void> {
+  if (ttlMs <= 0) return () => Promise.resolve()
+  let pass = Promise.resolve()
+  const run = (): void => {
+    pass = expireRooms(deps, ttlMs, clock.now()).then(
+      () => {},
+      (error) => deps.log.error('expiring old sessions failed', { error: errorText(error) }),
+    )
+  }
+  run()
+  const stop = clock.every(PASS_EVERY_MS, run)
+  return () => {
+    stop()
+    return pass
+  }
 }
 
 /** One pass; what is left over waits for the next. Returns how much was deleted. */

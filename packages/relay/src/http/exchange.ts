@@ -2,7 +2,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Logger } from '@vantoro/core'
 import type { RelayConfig } from '../config.ts'
+import type { BlobStore } from '../files/index.ts'
 import type { Metrics } from '../metrics.ts'
+import type { PictureLimits } from '../rate-limits.ts'
 import type { RoomManager } from '../room/index.ts'
 import type { Store } from '../store/index.ts'
 import type { RoomPath } from './room-paths.ts'
@@ -11,6 +13,7 @@ export interface HttpDeps {
   config: RelayConfig
   rooms: RoomManager
   store: Store
+  blobs: BlobStore
   metrics: Metrics
   log: Logger
   /** The base of every link handed out, without a "/" at its end. */
@@ -21,6 +24,7 @@ export interface HttpDeps {
 }
 
 export interface Exchange extends HttpDeps {
+  pictureLimits: PictureLimits
   request: IncomingMessage
   response: ServerResponse
   method: string

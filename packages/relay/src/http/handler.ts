@@ -2,11 +2,17 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { StatusError } from '../errors.ts'
 import { errorText } from '../logger.ts'
+import { PictureLimits } from '../rate-limits.ts'
 import type { Exchange, HttpDeps, Route, SessionRoute } from './exchange.ts'
+import { downloadFile } from './file-downloads.ts'
+import { listMissingFiles, uploadFile } from './file-uploads.ts'
 import { sendHealth, sendInfo, sendMetrics, sendReadiness } from './operator-routes.ts'
+import { showPage } from './pages.ts'
+import { uploadPicture } from './pictures.ts'
 import { sendJson } from './requests.ts'
 import { type RoomPath, roomPath } from './room-paths.ts'
 import { createSession, deleteSession, describeSession, sendSnapshot } from './sessions.ts'
+import { listVersions, saveVersion } from './versions.ts'
 
 /** By path, then by method; "any" answers them all. */
 const ROUTES: Record<string, Record<string, Route>> = {
@@ -21,11 +27,16 @@ const ROUTES: Record<string, Record<string, Route>> = {
 const SESSION_ROUTES: Record<string, Record<string, SessionRoute>> = {
   '': { GET: describeSession, DELETE: deleteSession },
   snapshot: { GET: sendSnapshot },
+  versions: { GET: listVersions, POST: saveVersion },
+  blobs: { POST: listMissingFiles },
+  'blobs/<sha>': { PUT: uploadFile, GET: downloadFile, HEAD: downloadFile },
+  'pictures/<sha>': { PUT: uploadPicture },
 }
 
 export function createHttpHandler(
   deps: HttpDeps,
 ): (request: IncomingMessage, response: ServerResponse) => Promise<void> {
+  const pictureLimits = new PictureLimits()
   return async (request, response) => {
     const start = performance.now()
     const method = request.method ?? 'GET'
@@ -34,7 +45,7 @@ export function createHttpHandler(
       const ms = Math.round(performance.now() - start)
       deps.log.debug('http', { method, path, status: response.statusCode, ms })
     })
-    const exchange: Exchange = { ...deps, request, response, method, path }
+    const exchange: Exchange = { ...deps, pictureLimits, request, response, method, path }
     try {
       await route(exchange)
     } catch (error) {
@@ -50,10 +61,8 @@ async function route(exchange: Exchange): Promise<void> {
   if (answer) return answer(exchange)
   const session = roomPath(path)
   if (session) return answerSession(exchange, session)
-  if (path.startsWith('/api/') || method === 'GET' || method === 'HEAD') {
-    throw new StatusError(404, 'not found')
-  }
-  throw new StatusError(405, 'method not allowed')
+  if (path.startsWith('/api/')) throw new StatusError(404, 'not found')
+  return showPage(exchange)
 }
 
 async function answerSession(exchange: Exchange, path: RoomPath): Promise<void> {

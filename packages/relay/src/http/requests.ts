@@ -17,18 +17,28 @@ export async function readJsonBody(
   request: IncomingMessage,
   maxBytes = 65_536,
 ): Promise<Record<string, unknown>> {
-  const chunks: Buffer[] = []
-  let size = 0
-  // The refusal still has to go out on this socket, which leaving the loop would destroy.
-  for await (const chunk of request.iterator({ destroyOnReturn: false })) {
-    size += (chunk as Buffer).length
-    if (size > maxBytes) throw new StatusError(413, 'request body too large')
-    chunks.push(chunk as Buffer)
-  }
-  if (size === 0) return {}
-  const body = parseJson(Buffer.concat(chunks).toString())
+  const bytes = await readBody(request, maxBytes)
+  if (!bytes) throw new StatusError(413, 'request body too large')
+  if (bytes.length === 0) return {}
+  const body = parseJson(bytes.toString())
   if (!isPlainObject(body)) throw new StatusError(400, 'invalid JSON body')
   return body
+}
+
+/** Null when there is more than `maxBytes`. */
+export async function readBody(request: IncomingMessage, maxBytes: number): Promise<Buffer | null> {
+  const chunks: Buffer[] = []
+  let size = 0
+  // The refusal still has to go out on this socket, which leaving the loop would destroy by default.
+  for await (const chunk of request.iterator({ destroyOnReturn: false })) {
+    size += (chunk as Buffer).length
+    if (size > maxBytes) break
+    chunks.push(chunk as Buffer)
+  }
+  if (size <= maxBytes) return Buffer.concat(chunks)
+  // The rest is dropped as it comes: the client's next request waits behind it.
+  request.resume()
+  return null
 }
 
 function parseJson(text: string): unknown {

@@ -8,6 +8,7 @@ import {
   parseSessionKind,
 } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
+import { forgetSession } from '../files/index.ts'
 import { authorize, requireOwner, requireRoom } from './access.ts'
 import type { Route, SessionRoute } from './exchange.ts'
 import { NO_ACCESS, SECURITY_HEADERS, readJsonBody, sendJson } from './requests.ts'
@@ -89,8 +90,8 @@ export const sendSnapshot: SessionRoute = (exchange, { id }) => {
   exchange.response.end(room.snapshotJson())
 }
 
-export const deleteSession: SessionRoute = (exchange, { id }) => {
-  const { log, metrics, response, rooms, store } = exchange
+export const deleteSession: SessionRoute = async (exchange, { id }) => {
+  const { log, metrics, response, rooms } = exchange
   const record = requireOwner(exchange, id)
   if (record.ownerKeyHash === null) {
     throw new StatusError(
@@ -99,8 +100,8 @@ export const deleteSession: SessionRoute = (exchange, { id }) => {
     )
   }
   rooms.remove(id)
-  const files = store.deleteRoom(id)
+  const { deleted } = await forgetSession(exchange, id)
   metrics.inc('kestrin_rooms_removed_total')
-  log.info('session removed by its host', { room: id, files: files.length })
+  log.info('session removed by its host', { room: id, files: deleted })
   sendJson(response, 200, { deleted: true })
 }

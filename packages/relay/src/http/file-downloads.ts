@@ -1,0 +1,87 @@
+// Files on their way out of a session, from the store or while someone else still uploads them.
+import type { ServerResponse } from 'node:http'
+import { pipeline } from 'node:stream/promises'
+import { StatusError } from '../errors.ts'
+import type { Upload } from '../files/index.ts'
+import { requireRoom } from './access.ts'
+import { byteRange } from './byte-range.ts'
+import type { Exchange, SessionRoute } from './exchange.ts'
+import { SECURITY_HEADERS } from './requests.ts'
+
+/** The longest that a download waits for an upload of its file to begin. */
+const MAX_WAIT_MS = 30_000
+
+export const downloadFile: SessionRoute = async (exchange, { id, sha: sha256 = '' }) => {
+  const { blobs, method, request, response, store } = exchange
+  requireRoom(exchange, id)
+  let size = store.roomHasBlob(id, sha256)
+  if (size === null && method === 'GET') {
+    const gone = whenGone(response)
+    const wait = Math.min(Math.max(Number(request.headers['x-kestrin-wait']) || 0, 0), MAX_WAIT_MS)
+    const upload = await blobs.waitForUpload(id, sha256, wait, gone)
+    if (gone.aborted) return
+    // The whole upload may have come and gone during the wait.
+    size = store.roomHasBlob(id, sha256)
+    if (size === null && upload) return sendUpload(exchange, upload, gone)
+  }
+  if (size === null) throw new StatusError(404, 'file not found')
+  return sendBlob(exchange, sha256, size)
+}
+
+async function sendBlob(exchange: Exchange, sha256: string, size: number): Promise<void> {
+  const { blobs, method, response } = exchange
+  const range = startAnswer(exchange, size, {
+    'Cache-Control': 'private, max-age=31536000, immutable',
+    ETag: `"${sha256}"`,
+  })
+  if (!range) return
+  if (method === 'HEAD' || range.end < range.start) response.end()
+  else await send(blobs.open(sha256, range), response)
+}
+
+async function sendUpload(exchange: Exchange, upload: Upload, gone: AbortSignal): Promise<void> {
+  // Not verified yet: neither cached nor named by its hash.
+  const range = startAnswer(exchange, upload.size, {
+    'Cache-Control': 'no-store',
+    'X-Kestrin-Blob': 'partial',
+  })
+  if (!range) return
+  exchange.metrics.inc('kestrin_blob_cutthrough_total')
+  gone.addEventListener('abort', () => upload.poke())
+  await send(upload.read(range.start, range.end, gone), exchange.response)
+}
+
+/** Sends the head of the answer, and gives the bytes that follow: null when none of them can. */
+function startAnswer(
+  { request, response }: Exchange,
+  size: number,
+  headers: Record<string, string>,
+): { start: number; end: number } | null {
+  const range = byteRange(request.headers.range, size)
+  if (range === 'unsatisfiable') {
+    response.writeHead(416, { ...SECURITY_HEADERS, 'Content-Range': `bytes */${size}` }).end()
+    return null
+  }
+  const { start, end } = range ?? { start: 0, end: size - 1 }
+  response.writeHead(range ? 206 : 200, {
+    ...SECURITY_HEADERS,
+    'Content-Type': 'application/octet-stream',
+    'Accept-Ranges': 'bytes',
+    ...headers,
+    'Content-Length': end - start + 1,
+    ...(range && { 'Content-Range': `bytes ${start}-${end}/${size}` }),
+  })
+  return { start, end }
+}
+
+/** A source that breaks off cuts the answer short, so that nobody takes it for whole. */
+async function send(source: AsyncIterable<Uint8Array>, response: ServerResponse): Promise<void> {
+  await pipeline(source, response).catch(() => response.destroy())
+}
+
+/** Fires when the client goes away before its answer is complete. */
+function whenGone(response: ServerResponse): AbortSignal {
+  const gone = new AbortController()
+  response.once('close', () => gone.abort())
+  return gone.signal
+}

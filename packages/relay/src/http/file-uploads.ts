@@ -1,0 +1,78 @@
+// Files on their way into a session: which ones it lacks, and their uploads.
+import type { IncomingMessage } from 'node:http'
+import { SHA256_RE } from '@vantoro/core'
+import { StatusError } from '../errors.ts'
+import { type UploadInto, forgetSession } from '../files/index.ts'
+import { requireRoom } from './access.ts'
+import type { Exchange, SessionRoute } from './exchange.ts'
+import { NO_ACCESS, readJsonBody, sendJson } from './requests.ts'
+
+const MAX_HASHES = 10_000
+const MAX_HASH_LIST_BYTES = 1024 * 1024
+
+export const listMissingFiles: SessionRoute = async (exchange, { id }) => {
+  const { request, response, store } = exchange
+  requireRoom(exchange, id)
+  const hashes = parseHashList(await readJsonBody(request, MAX_HASH_LIST_BYTES))
+  if (!hashes) {
+    throw new StatusError(400, `sha256: a list of at most ${MAX_HASHES} file hashes`)
+  }
+  const missing = hashes.filter((sha256) => store.roomHasBlob(id, sha256) === null)
+  sendJson(response, 200, { missing })
+}
+
+export function parseHashList(body: Record<string, unknown>): string[] | null {
+  const { sha256: hashes } = body
+  if (!Array.isArray(hashes) || hashes.length > MAX_HASHES) return null
+  return hashes.every((hash) => typeof hash === 'string' && SHA256_RE.test(hash)) ? hashes : null
+}
+
+export const uploadFile: SessionRoute = async (exchange, { id, sha: sha256 = '' }) => {
+  const { blobs, config, metrics, request, response } = exchange
+  requireRoom(exchange, id, true)
+  const declared = contentLength(request)
+  if (declared > config.maxBlobBytes) {
+    throw new StatusError(413, `file exceeds ${config.maxBlobBytes} bytes`)
+  }
+  const space = await blobs.room(declared)
+  try {
+    if (!space.ok) {
+      metrics.inc('kestrin_blob_refused_space_total')
+      throw new StatusError(507, 'the session server is short of disk space')
+    }
+    // A refusal still has to go out on this socket, which leaving the body would destroy.
+    const body = request.iterator({ destroyOnReturn: false })
+    const into = intoSession(exchange, id, declared, sha256)
+    const size = await blobs.put(body, sha256, config.maxBlobBytes, into)
+    await stillThere(exchange, id)
+    metrics.inc('kestrin_blob_bytes_total', size)
+    sendJson(response, 201, { sha256, size })
+  } finally {
+    space.done()
+    // What a refused upload still sends is dropped as it comes.
+    request.resume()
+  }
+}
+
+export function contentLength({ headers }: IncomingMessage): number {
+  const declared = Number(headers['content-length'] ?? NaN)
+  if (Number.isNaN(declared)) throw new StatusError(411, 'Content-Length required')
+  return declared
+}
+
+/** Links the file to the session once it is in its place: from then on the session may read it. */
+export function intoSession(
+  { store }: Exchange,
+  room: string,
+  size: number,
+  sha256: string,
+): UploadInto {
+  return { room, size, stored: (stored) => store.linkBlob(room, sha256, stored) }
+}
+
+/** For an upload that has ended: takes it back when its session was deleted meanwhile. */
+export async function stillThere(exchange: Exchange, id: string): Promise<void> {
+  if (exchange.rooms.record(id)) return
+  await forgetSession(exchange, id)
+  throw new StatusError(401, NO_ACCESS)
+}
