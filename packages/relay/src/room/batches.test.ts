@@ -1,0 +1,194 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { type BatchRecord, Doc, type DocOp } from '@vantoro/core'
+import { TestSession, addTrack, set } from './session.testing.ts'
+
+test('every peer hears every batch in one order, the sender too', () => {
+  const session = new TestSession()
+  const [ann, ben] = [session.join('ann1'), session.join('ben1', { peerId: 'bens-computer' })]
+  ann.submit('b001', [addTrack('t001')])
+  ben.submit('b002', [addTrack('t002'), addTrack('t001')])
+  const batches = ann.take('batch')
+  assert.deepEqual(ben.take('batch'), batches)
+  assert.deepEqual(
+    batches.map(({ seq, b, from, actor, ops }) => [seq, b, from, actor.peer, ops.length]),
+    [
+      [1, 'b001', 'ann1', undefined, 1],
+      [2, 'b002', 'ben1', 'bens-computer', 1],
+    ],
+  )
+  assert.deepEqual(batches[1]!.dropped, [
+    { i: 1, code: 'exists', reason: 'node t001 already exists' },
+  ])
+  const copy = Doc.empty()
+  for (const { ops, sum } of batches) {
+    for (const op of ops) assert.equal(copy.apply(op).status, 'applied')
+    assert.equal(copy.checksum(), sum)
+  }
+})
+
+test('a batch without effect gets no number; one that is sent again gets its old one', () => {
+  const session = new TestSession()
+  const ann = session.join('ann1')
+  ann.submit('b001', [addTrack('t001')])
+  assert.deepEqual(ann.submit('b002', [set('t001', { name: 't001' })]), {
+    t: 'ack',
+    b: 'b002',
+    seq: 1,
+  })
+  ann.submit('b003', [set('t001', { name: 'Lead' })])
+  const again = { t: 'ack', b: 'b001', seq: 1, duplicate: true }
+  assert.deepEqual(ann.submit('b001', [addTrack('t001')]), again)
+
+  // The log remembers what memory forgot.
+  session.room.leave('ann1')
+  session.clock.run('6 min')
+  session.rooms.sweep()
+  assert.equal(session.rooms.stats().loaded, 0)
+  assert.deepEqual(session.join('ann2').submit('b001', [addTrack('t001')]), again)
+  assert.equal(session.room.currentSeq, 2)
+})
+
+test('what is refused whole changes nothing', () => {
+  const session = new TestSession()
+  const [ann, cleo] = [session.join('ann1'), session.join('cleo', { role: 'viewer' })]
+  ann.submit('b001', [addTrack('t001')])
+  const inherited = (key: string): DocOp => ({
+    op: 'set',
+    id: 't001',
+    props: JSON.parse(`{"name":"x","${key}":1}`),
+  })
+  const cases: [ReturnType<typeof ann.submit>, code: string, message: string][] = [
+    [cleo.submit('b002', [addTrack('t002')]), 'read_only', 'This session link is view-only'],
+    ...['__proto__', 'constructor', 'toString'].map((key): (typeof cases)[0] => [
+      ann.submit(`b-${key}`, [inherited(key)]),
+      'bad_request',
+      `'${key}' isn't a property of anything in a Set`,
+    ]),
+    [ann.submit('b004', [], { merge: 9 }), 'stale_base', 'the session is not at that point'],
+  ]
+  for (const [answer, code, message] of cases) {
+    assert.equal(answer?.t, 'reject')
+    assert.deepEqual([answer.code, answer.message], [code, message])
+  }
+  assert.equal(session.room.currentSeq, 1)
+  assert.equal(session.metrics.get('kestrin_messages_rejected_total'), 3)
+})
+
+test('the last track of a Set stays, unless the batch brings another', () => {
+  const session = new TestSession()
+  const ann = session.join('ann1')
+  ann.submit('b001', [addTrack('t001')])
+  const answer = ann.submit('b002', [{ op: 'delete', id: 't001' }, set('song', { tempo: 99 })])
+  assert.equal(answer?.t === 'batch' && answer.dropped?.[0]?.code, 'last')
+  ann.submit('b003', [{ op: 'delete', id: 't001' }, addTrack('t002')])
+  assert.equal(session.room.currentSeq, 3)
+})
+
+test('a merge is refused when others changed what it touches', () => {
+  const session = new TestSession({ memoryBatches: 4 })
+  const [ann, ben] = [session.join('ann1'), session.join('ben1')]
+  ann.submit('b001', [addTrack('t001'), addTrack('t002')])
+  ben.submit('b002', [set('t001', { name: 'Ben' })])
+  const why = (b: string, ops: DocOp[], merge: number): string => {
+    const answer = ann.submit(b, ops, { merge })
+    return answer?.t === 'reject' ? answer.message : answer!.t
+  }
+  const changed = 'changed by someone else since (#2)'
+  assert.equal(why('m001', [set('t001', { name: 'Ann' })], 1), changed)
+  assert.equal(why('m002', [{ op: 'delete', id: 't001' }], 1), changed)
+  const props = { kind: 'midi', view: 'arrangement', start: 0, length: 4 }
+  const clip: DocOp = { op: 'create', id: 'clip1', type: 'clip', parent: 't001', props }
+  assert.equal(why('m003', [clip], 1), changed)
+  assert.equal(why('m004', [set('t002', { name: 'Ann' })], 1), 'batch')
+  // Her own changes don't count, and neither do the leases on Ben's.
+  assert.equal(why('m005', [set('t002', { name: 'Ann 2' })], 2), 'batch')
+  assert.equal(why('m006', [set('t001', { name: 'Ann' })], 4), 'batch')
+  assert.equal(why('m007', [set('t001', { name: 'Ann 2' })], 0), 'too much changed since')
+})
+
+test('who was away is caught up from memory, then from the log, then by a snapshot', async () => {
+  const session = new TestSession({
+    memoryBatches: 3,
+    retainBatches: 6,
+    snapshotEvery: 10,
+    maxCatchupOps: 8,
+  })
+  const ann = session.join('ann1')
+  ann.submit('b001', [addTrack('t001')])
+  for (let i = 2; i <= 10; i++) ann.submit(`b00${i}`, [set('t001', { name: `${i}` })])
+  while (session.metrics.get('kestrin_snapshots_total') === 0) {
+    await new Promise((resolve) => setImmediate(resolve))
+  }
+  const missed = (lastSeq: number): number[] | undefined =>
+    session.room.catchupAfter(lastSeq)?.map((batch) => batch.seq)
+  assert.deepEqual(missed(10), [])
+  assert.deepEqual(missed(7), [8, 9, 10])
+  assert.deepEqual(missed(4), [5, 6, 7, 8, 9, 10])
+  for (const lastSeq of [3, 11, -1]) assert.equal(missed(lastSeq), undefined)
+
+  const welcome = session.room.join(session.peer('ben1'), 3)
+  assert.ok('snapshot' in welcome && !('catchup' in welcome))
+  const copy = Doc.fromSnapshot(JSON.parse(JSON.stringify(welcome.snapshot)))
+  assert.deepEqual([copy.checksum(), welcome.seq], [welcome.sum, 10])
+
+  for (let i = 11; i <= 16; i++) ann.submit(`b0${i}`, [set('t001', { name: `${i}` })])
+  assert.equal(missed(7), undefined, 'nine operations are more than a catch-up may carry')
+})
+
+test('a batch that breaks the document code is refused by the room loaded after it', (t) => {
+  const session = new TestSession()
+  const [ann, ben] = [session.join('ann1'), session.join('ben1')]
+  ann.submit('b001', [addTrack('t001')])
+  const apply = Doc.prototype.apply
+  t.mock.method(Doc.prototype, 'apply', function (this: Doc, op: DocOp) {
+    if (op.id === 'poison') throw new Error('a fault in the document code')
+    return apply.call(this, op)
+  })
+  const batch = [set('t001', { name: 'half applied' }), addTrack('poison')]
+  ann.submit('b002', batch)
+  for (const peer of [ann, ben]) {
+    assert.deepEqual(peer.closed, { code: 1011, reason: 'session reloading' })
+  }
+  const returned = session.join('ann2')
+  assert.equal(JSON.parse(session.room.snapshotJson()).snapshot.nodes.at(-1).props.name, 't001')
+  const answer = returned.submit('b002', batch)
+  assert.deepEqual(
+    answer?.t === 'reject' && answer.message,
+    'This change could not be applied and was dropped',
+  )
+  assert.equal(returned.submit('b003', [set('t001', { name: 'Lead' })])?.t, 'batch')
+})
+
+test('a batch that could not be stored was told to nobody, and is taken when it comes again', (t) => {
+  const session = new TestSession()
+  const ann = session.join('ann1')
+  const failing = t.mock.method(session.store, 'appendBatch', () => {
+    throw new Error('disk I/O error')
+  })
+  assert.equal(ann.submit('b001', [addTrack('t001')]), undefined)
+  assert.equal(ann.closed?.code, 1011)
+  failing.mock.restore()
+  const returned = session.join('ann2')
+  assert.equal(session.room.nodeCount, 2)
+  const answer = returned.submit('b001', [addTrack('t001')])
+  assert.equal(answer?.t === 'batch' && answer.seq, 1)
+})
+
+test('a log with a hole is not loaded', () => {
+  const session = new TestSession()
+  const record = (seq: number): BatchRecord => ({
+    seq,
+    b: `b00${seq}`,
+    from: 'ann1',
+    ops: [addTrack(`t00${seq}`)],
+    actor: { name: 'Ann', color: '#000000', kind: 'bot' },
+    at: 0,
+    sum: '',
+  })
+  session.store.appendBatch(session.id, record(1))
+  session.store.appendBatch(session.id, record(3))
+  const message = `room ${session.id}: batch log has a gap at 2 (found 3)`
+  assert.throws(() => session.room, { message })
+  assert.equal(session.rooms.stats().loaded, 0)
+})

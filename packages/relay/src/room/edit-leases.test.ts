@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { type DocOp, type DroppedOp, laneId } from '@vantoro/core'
+import { TestSession, type TestPeer, addTrack, set } from './session.testing.ts'
+
+const LANE = laneId('t001', 'mixer:volume')
+const lane: DocOp = {
+  op: 'create',
+  id: LANE,
+  type: 'lane',
+  parent: 't001',
+  props: { kind: 'float', target: 'mixer:volume', points: [] },
+}
+const splice = (value: number): DocOp => ({
+  op: 'splice',
+  id: LANE,
+  from: 0,
+  to: 1,
+  points: [[0, value]],
+})
+const move = (order: string): DocOp => ({ op: 'move', id: 't001', parent: 'song', order })
+
+function start(editLeaseMs = 1200): { session: TestSession; ann: TestPeer; ben: TestPeer } {
+  const session = new TestSession({ editLeaseMs })
+  const ann = session.join('ann1', { name: 'Ann' })
+  const ben = session.join('ben1', { name: 'Ben' })
+  ann.submit('b000', [addTrack('t001'), lane])
+  return { session, ann, ben }
+}
+
+let batches = 0
+/** What was dropped of the peer's batch. */
+function dropped(peer: TestPeer, ops: DocOp[], kind = {}): DroppedOp[] | undefined {
+  const answer = peer.submit(`batch-${batches++}`, ops, kind)
+  return answer?.t === 'batch' || answer?.t === 'ack' ? answer.dropped : undefined
+}
+
+test('who edits something first holds it for a moment, and the others hear who', () => {
+  const { session, ann, ben } = start()
+  const busy = { i: 0, code: 'busy', holder: 'Ann' }
+  dropped(ann, [set('t001', { volume: 0.5 }), move('a1'), splice(1)])
+  session.clock.run(300)
+  assert.deepEqual(dropped(ben, [set('t001', { volume: 0.1, name: 'Bass' })]), [
+    { ...busy, reason: 'Ann is editing this', keys: ['volume'] },
+  ])
+  assert.deepEqual(dropped(ben, [move('a2')]), [{ ...busy, reason: 'Ann is moving this' }])
+  assert.deepEqual(dropped(ben, [splice(0)]), [
+    { ...busy, reason: 'Ann is editing this automation', keys: ['points'] },
+  ])
+  // Her own next turn of the knob holds it anew.
+  assert.equal(dropped(ann, [set('t001', { volume: 0.6 })]), undefined)
+  session.clock.run(1000)
+  assert.equal(dropped(ben, [move('a2')]), undefined)
+  assert.equal(dropped(ben, [set('t001', { volume: 0.1 })])?.length, 1)
+  session.clock.run(200)
+  assert.equal(dropped(ben, [set('t001', { volume: 0.1 })]), undefined)
+})
+
+test('leases hold off edits of Live itself, but not merges and deletes', () => {
+  const { session, ann, ben } = start()
+  const edit = [set('t001', { volume: 0.1 })]
+  dropped(ann, [set('t001', { volume: 0.5 })])
+  assert.equal(dropped(ben, edit, { sync: true })?.length, 1)
+  assert.equal(dropped(ben, edit, { merge: session.room.currentSeq }), undefined)
+  // Neither took a lease of its own.
+  assert.equal(dropped(ann, [set('t001', { volume: 0.5 })]), undefined)
+  dropped(ben, [addTrack('t002'), { op: 'delete', id: 't001' }, addTrack('t001')])
+  assert.equal(dropped(ben, [set('t001', { volume: 0.2 })]), undefined)
+})
+
+test('leases end with their holder, and can be turned off', () => {
+  const { session, ann, ben } = start()
+  dropped(ann, [set('t001', { volume: 0.5 })])
+  assert.equal(session.room.leaseCount, 1)
+  session.room.leave('ann1')
+  assert.equal(session.room.leaseCount, 0)
+  assert.equal(dropped(ben, [set('t001', { volume: 0.1 })]), undefined)
+
+  const free = start(0)
+  dropped(free.ann, [set('t001', { volume: 0.5 })])
+  assert.equal(dropped(free.ben, [set('t001', { volume: 0.1 })]), undefined)
+  assert.equal(free.session.room.leaseCount, 0)
+})
