@@ -1,43 +1,23 @@
 // One relay at a time works on a data folder: its process id stands in `relay.lock`.
-//
-// Several relays may start at one moment and find the lock of one that died. So a lock comes into
-// place whole, and a dead one is moved aside and looked at again before it goes: it may have become
-// a live one, which is put back. While it lies aside, it still counts.
-import {
-  constants,
-  copyFileSync,
-  linkSync,
-  readFileSync,
-  readdirSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { closeSync, openSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { newId } from '@vantoro/core'
+import { DatabaseSync } from 'node:sqlite'
 
-const LOCK = 'relay.lock'
-const ASIDE = `${LOCK}.aside-`
+const GUARD_MS = 5000
 
 /** Takes the folder, or throws when another live relay has it. Deleting the file gives it back. */
 export function lockDataDir(dataDir: string): string {
-  const lock = join(dataDir, LOCK)
-  const own = join(dataDir, `${LOCK}.new-${newId()}`)
-  writeFileSync(own, String(process.pid))
-  try {
-    for (;;) {
-      if (putInPlace(own, lock) && !returnLiveLock(dataDir, lock)) return lock
-      const holder = otherHolder(lock)
-      if (holder !== null) {
-        throw new Error(
-          `Another relay (process ${holder}) is already using ${dataDir}. Stop it first, or give this one its own data folder.`,
-        )
-      }
-      takeAway(dataDir, lock)
+  const lock = join(dataDir, 'relay.lock')
+  return alone(dataDir, () => {
+    const holder = readHolder(lock)
+    if (holder > 0 && holder !== process.pid && processAlive(holder)) {
+      throw new Error(
+        `Another relay (process ${holder}) is already using ${dataDir}. Stop it first, or give this one its own data folder.`,
+      )
     }
-  } finally {
-    rmSync(own, { force: true })
-  }
+    writeFileSync(lock, String(process.pid))
+    return lock
+  })
 }
 
 /** Whether a process with that id exists, whoever it belongs to. */
@@ -46,71 +26,33 @@ export function processAlive(pid: number): boolean {
     process.kill(pid, 0)
     return true
   } catch (error) {
-    return codeOf(error) === 'EPERM'
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }
 
-/** The process that a lock names, if it lives and isn't this one. */
-function otherHolder(lock: string): number | null {
-  let pid: number
+/** 0 when the lock is free or names no process. */
+function readHolder(lock: string): number {
   try {
-    pid = Number(readFileSync(lock, 'utf8'))
+    return Number(readFileSync(lock, 'utf8'))
   } catch {
-    return null
+    return 0
   }
-  const isOther = Number.isInteger(pid) && pid > 0 && pid !== process.pid
-  return isOther && processAlive(pid) ? pid : null
 }
 
-function takeAway(dataDir: string, lock: string): void {
-  const aside = join(dataDir, ASIDE + newId())
+/**
+ * Keeps other relays from looking at the lock meanwhile: several may start at one moment and find
+ * that its holder died. The system takes the guard from a process that ends, so it is never stale
+ * itself.
+ */
+function alone<T>(dataDir: string, work: () => T): T {
+  const file = join(dataDir, 'relay.guard')
+  // Says why when the folder can't be written, which SQLite doesn't.
+  closeSync(openSync(file, 'a'))
+  const guard = new DatabaseSync(file, { timeout: GUARD_MS })
   try {
-    renameSync(lock, aside)
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return
-    throw error
-  }
-  if (otherHolder(aside) === null) rmSync(aside, { force: true })
-  else giveBack(aside, lock)
-}
-
-/** Makes room for a live lock that another relay has just moved aside. */
-function returnLiveLock(dataDir: string, lock: string): boolean {
-  const aside = readdirSync(dataDir)
-    .filter((name) => name.startsWith(ASIDE))
-    .map((name) => join(dataDir, name))
-    .find((file) => otherHolder(file) !== null)
-  if (aside === undefined) return false
-  takeAway(dataDir, lock)
-  giveBack(aside, lock)
-  return true
-}
-
-function giveBack(aside: string, lock: string): void {
-  try {
-    // Else a third relay stands there, which finds the one aside and makes room.
-    if (putInPlace(aside, lock)) rmSync(aside, { force: true })
-  } catch (error) {
-    // Gone: the other relay was faster to put it back.
-    if (codeOf(error) !== 'ENOENT') throw error
+    guard.exec('BEGIN EXCLUSIVE')
+    return work()
+  } finally {
+    guard.close()
   }
 }
-
-/** Whether the lock was free. */
-function putInPlace(file: string, lock: string): boolean {
-  try {
-    try {
-      linkSync(file, lock)
-    } catch (error) {
-      if (codeOf(error) === 'EEXIST') return false
-      // Some disks know no links.
-      copyFileSync(file, lock, constants.COPYFILE_EXCL)
-    }
-    return true
-  } catch (error) {
-    if (codeOf(error) === 'EEXIST') return false
-    throw error
-  }
-}
-
-const codeOf = (error: unknown): string | undefined => (error as NodeJS.ErrnoException).code

@@ -1,0 +1,70 @@
+import assert from 'node:assert/strict'
+import { type ChildProcess, fork } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { Store } from '@vantoro/relay'
+
+const LIMIT = { timeout: 30_000 }
+
+function folder(t: TestContext): string {
+  const dir = mkdtempSync(join(tmpdir(), 'kestrin-folder-'))
+  t.after(() => rmSync(dir, { recursive: true, force: true }))
+  return dir
+}
+
+function run(t: TestContext, program: string, dir: string): ChildProcess {
+  const child = fork(join(import.meta.dirname, program), [dir])
+  t.after(() => child.kill('SIGKILL'))
+  return child
+}
+
+test('of many relays that find a dead one, one at a time gets its folder', LIMIT, async (t) => {
+  const dir = folder(t)
+  const contenders = Array.from({ length: 8 }, () => run(t, 'contender.ts', dir))
+  await Promise.all(contenders.map((contender) => once(contender, 'message')))
+  const ends = contenders.map((contender) => once(contender, 'exit'))
+  for (const contender of contenders) contender.send('go')
+  for (const end of ends) assert.deepEqual(await end, [null, 'SIGKILL'])
+})
+
+test('a killed relay leaves all it told of, and the next one goes on', LIMIT, async (t) => {
+  const dir = folder(t)
+  const epochs = new Set<string>()
+  let last = 0
+  for (let round = 0; round < 3; round++) {
+    const writer = run(t, 'writer.ts', dir)
+    let told = last
+    writer.on('message', (seq) => {
+      assert.equal(seq, ++told)
+      if (told !== last + 700) return
+      assert.throws(() => new Store(dir), {
+        message: `Another relay (process ${writer.pid}) is already using ${dir}. Stop it first, or give this one its own data folder.`,
+      })
+      writer.kill('SIGKILL')
+    })
+    await once(writer, 'exit')
+
+    const store = new Store(dir)
+    epochs.add(store.epoch)
+    const { doc, seq } = store.loadDoc('amber-chord-417')
+    const batches = store.batchesAfter('amber-chord-417', seq)
+    for (const { ops } of batches) for (const op of ops) doc.apply(op)
+    assert.equal(doc.checksum(), batches.at(-1)?.sum)
+    last = store.getRoom('amber-chord-417')!.seq
+    assert.equal(seq + batches.length, last)
+    assert.ok(last >= told && told > 0)
+    store.close()
+  }
+  assert.equal(epochs.size, 1)
+})
+
+test('a lock that names nobody else is taken over', (t) => {
+  const dir = folder(t)
+  for (const content of ['', 'x', '-1', '1.5', String(process.pid)]) {
+    writeFileSync(join(dir, 'relay.lock'), content)
+    new Store(dir).close()
+  }
+})
