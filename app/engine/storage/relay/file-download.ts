@@ -1,5 +1,5 @@
 // A file on its way from a relay. It grows in a partial file beside its place, from which a later try
-// goes on; only the whole file with the right hash ever gets the name.
+// goes on; only the whole file with the right hash gets the name.
 import { createHash } from 'node:crypto'
 import type { Hash } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
@@ -14,7 +14,7 @@ import { errorCode, renameWithRetry } from '../../live/index.ts'
 
 export const TOO_LONG = 'downloaded file is longer than it was said to be'
 
-const IO_BYTES = 256 * 1024
+const BLOCK_BYTES = 256 * 1024
 
 export interface DownloadOptions {
   /** The download fails when no bytes come for this long. */
@@ -27,24 +27,124 @@ export interface DownloadOptions {
   progress?: ((bytes: number) => void) | undefined
 }
 
-export interface FileDownload {
+export interface FileDownload extends DownloadOptions {
+  transport: RelayTransport
   url: string
   key: string
   sha256: string
   dest: string
+  stallMs: number
 }
 
-/** The content isn't what was asked for: nothing of it is worth keeping. */
+/** What came isn't the file that was asked for: nothing of it is worth keeping. */
 class WrongContent extends Error {}
 
-export async function downloadFile(
-  transport: RelayTransport,
-  file: FileDownload,
-  options: DownloadOptions & { stallMs: number },
-): Promise<void> {
-  const partial = `${file.dest}.part`
-  await mkdir(dirname(file.dest), { recursive: true })
-  const stop = new AbortController()
-  const cancel = (): void => stop.abort(new Error('the download was cancelled'))
-  …
+export const downloadFile = (file: FileDownload): Promise<void> => new Download(file).run()
+
+class Download {
+  private readonly file: FileDownload
+  private readonly partial: string
+  private readonly stop = new AbortController()
+  private stopTimer: Cancel = () => {}
+
+  constructor(file: FileDownload) {
+    this.file = file
+    this.partial = `${file.dest}.part`
+  }
+
+  async run(): Promise<void> {
+    const { dest, signal } = this.file
+    const cancel = (): void => this.stop.abort(new Error('the download was cancelled'))
+    if (signal?.aborted) cancel()
+    signal?.addEventListener('abort', cancel)
+    try {
+      await mkdir(dirname(dest), { recursive: true })
+      if (!(await this.receive())) {
+        // What is there reaches beyond the file's end.
+        await rm(this.partial)
+        if (!(await this.receive())) throw failed(416)
+      }
+      await renameWithRetry(this.partial, dest)
+    } catch (error) {
+      if (error instanceof WrongContent) await rm(this.partial, { force: true })
+      throw this.stop.signal.aborted ? this.stop.signal.reason : error
+    } finally {
+      this.stopTimer()
+      signal?.removeEventListener('abort', cancel)
+    }
+  }
+
+  /** Completes the partial file; false when the relay has nothing to add to it. */
+  private async receive(): Promise<boolean> {
+    const { transport, url, key, sha256, waitMs = 0, stallMs } = this.file
+    const { hash, length } = await this.readPartial()
+    // An earlier try may have failed to move it into its place.
+    if (length > 0 && hash.copy().digest('hex') === sha256) return true
+    const headers = {
+      Authorization: `Bearer ${key}`,
+      ...(waitMs > 0 && { 'X-Kestrin-Wait': String(waitMs) }),
+      ...(length > 0 && { Range: `bytes=${length}-` }),
+    }
+    const started = (): void => this.expectBytes(stallMs + waitMs)
+    const { signal } = this.stop
+    const answer = await transport.fetch(url, { headers, signal }, { started })
+    const { status, ok, body } = answer
+    if (!ok || !body) {
+      await body?.cancel()
+      if (status === 416) return false
+      throw failed(status)
+    }
+    // Any answer but 206 begins the file anew.
+    const goesOn = status === 206
+    const digest = goesOn ? hash : createHash('sha256')
+    const flags = goesOn && length > 0 ? 'a' : 'w'
+    await pipeline(
+      this.checked(body, digest, goesOn ? length : 0),
+      // Flushed before it gets its name: a power cut must not leave an empty file under a hash.
+      createWriteStream(this.partial, { flags, flush: true, highWaterMark: BLOCK_BYTES }),
+    )
+    if (digest.digest('hex') !== sha256) {
+      throw new WrongContent('downloaded file does not match its checksum')
+    }
+    return true
+  }
+
+  private async readPartial(): Promise<{ hash: Hash; length: number }> {
+    const hash = createHash('sha256')
+    let length = 0
+    try {
+      const options = { highWaterMark: BLOCK_BYTES, signal: this.stop.signal }
+      for await (const block of createReadStream(this.partial, options)) {
+        hash.update(block as Buffer)
+        length += (block as Buffer).length
+      }
+    } catch (error) {
+      if (errorCode(error) !== 'ENOENT') throw error
+    }
+    return { hash, length }
+  }
+
+  private async *checked(
+    body: AsyncIterable<Uint8Array>,
+    hash: Hash,
+    length: number,
+  ): AsyncGenerator<Uint8Array> {
+    const { maxBytes = Infinity, progress, stallMs } = this.file
+    for await (const chunk of body) {
+      this.expectBytes(stallMs)
+      length += chunk.length
+      if (length > maxBytes) throw new WrongContent(TOO_LONG)
+      hash.update(chunk)
+      yield chunk
+      progress?.(length)
+    }
+    this.stopTimer()
+  }
+
+  private expectBytes(ms: number): void {
+    this.stopTimer()
+    this.stopTimer = systemClock.after(ms, () => this.stop.abort(new Error('download stalled')))
+  }
 }
+
+const failed = (status: number): ApiError => new ApiError(status, `download failed (${status})`)

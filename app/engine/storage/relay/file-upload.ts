@@ -128,7 +128,10 @@ async function putBytes(
       ...headers,
     },
     size: end - start,
-    body: end > start ? createReadStream(path, { start, end: end - 1, highWaterMark: READ_BYTES }) : undefined,
+    body:
+      end > start
+        ? createReadStream(path, { start, end: end - 1, highWaterMark: READ_BYTES })
+        : undefined,
     stallMs,
     signal,
     progress,

@@ -12,6 +12,8 @@ import type {
   Shape,
   VersionRecord,
 } from './answers.ts'
+import { OLD_RELAY, capabilitiesOf } from './capabilities.ts'
+import type { Capabilities } from './capabilities.ts'
 import { downloadFile } from './file-download.ts'
 import type { DownloadOptions } from './file-download.ts'
 import { assertFileHash, filePath } from './file-path.ts'
@@ -23,17 +25,6 @@ const API_TIMEOUT_MS = 30_000
 const CAPABILITIES_MS = 10_000
 /** A file that moves no bytes for this long has failed. */
 export const STALL_MS = 60_000
-
-/** How a relay takes files. */
-export interface Capabilities {
-  /** The largest file it takes in one request; null for no limit. */
-  singleBytes: number | null
-  /** 0 when it takes no files in parts. */
-  partBytes: number
-}
-
-/** What is assumed of a relay that tells nothing. */
-const OLD_RELAY: Capabilities = { singleBytes: null, partBytes: 0 }
 
 export interface JsonRequest extends RequestInit {
   /** Shown as "Bearer <key>". */
@@ -135,7 +126,7 @@ export class RelayApi {
 
   /** Which of the files the session lacks; null from a relay that can't tell. */
   async missingBlobs(room: string, key: string, sha256s: string[]): Promise<string[] | null> {
-    sha256s.forEach(assertFileHash)
+    for (const sha256 of sha256s) assertFileHash(sha256)
     const request = { method: 'POST', key, body: JSON.stringify({ sha256: sha256s }) }
     try {
       const answer = await this.json<{ missing: string[] }>(
@@ -181,11 +172,8 @@ export class RelayApi {
     options: DownloadOptions = {},
   ): Promise<void> {
     const url = this.baseUrl + filePath(room, sha256)
-    await downloadFile(
-      this.transport,
-      { url, key, sha256, dest },
-      { stallMs: STALL_MS, ...options },
-    )
+    const { transport } = this
+    await downloadFile({ stallMs: STALL_MS, ...options, transport, url, key, sha256, dest })
   }
 
   async putPicture(
@@ -214,7 +202,8 @@ export class RelayApi {
   ): Promise<Uint8Array<ArrayBuffer>> {
     const url = this.baseUrl + filePath(room, sha256)
     const timeoutMs = waitMs + API_TIMEOUT_MS
-    return downloadPicture(this.transport, { url, key, sha256, waitMs, timeoutMs, signal })
+    const { transport } = this
+    return downloadPicture({ transport, url, key, sha256, waitMs, timeoutMs, signal })
   }
 
   /** What an account keeps on the hosted relay; `pass` is that account's storage pass. */

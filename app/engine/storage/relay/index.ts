@@ -1,0 +1,16 @@
+// The client of a relay's HTTP interface.
+export type {
+  NewVersion,
+  RelayInfo,
+  RoomAnswer,
+  RoomCreated,
+  RoomInfo,
+  VersionRecord,
+} from './answers.ts'
+export type { Capabilities } from './capabilities.ts'
+export { TOO_LONG } from './file-download.ts'
+export type { DownloadOptions } from './file-download.ts'
+export { partsDoneWaitMs } from './file-upload.ts'
+export { whyUnreachable } from './network-error.ts'
+export { RelayApi, STALL_MS } from './relay-api.ts'
+export type { JsonRequest, SessionOptions } from './relay-api.ts'

@@ -1,0 +1,56 @@
+// A profile picture is small: it is read whole, checked, and handed over as bytes.
+import { createHash } from 'node:crypto'
+import { MAX_PICTURE_BYTES } from '@vantoro/core'
+import { ApiError } from '../../access/index.ts'
+import type { RelayTransport } from '../../access/index.ts'
+import { whyUnreachable } from './network-error.ts'
+
+export interface PictureDownload {
+  transport: RelayTransport
+  url: string
+  key: string
+  sha256: string
+  waitMs: number
+  timeoutMs: number
+  signal?: AbortSignal | undefined
+}
+
+export async function downloadPicture(picture: PictureDownload): Promise<Uint8Array<ArrayBuffer>> {
+  const { transport, url, key, sha256, waitMs, timeoutMs, signal } = picture
+  const headers = { Authorization: `Bearer ${key}`, 'X-Kestrin-Wait': String(waitMs) }
+  const request = { headers, ...(signal && { signal }) }
+  const bytes = await transport
+    .fetch(url, request, { timeoutMs })
+    .then(readPicture)
+    .catch((error: unknown) => {
+      if (error instanceof ApiError) throw error
+      const why = whyUnreachable(error)
+      throw new ApiError(0, `Cannot reach the session server (${why})`, error)
+    })
+  if (createHash('sha256').update(bytes).digest('hex') !== sha256) {
+    throw new ApiError(502, "the picture doesn't match its hash")
+  }
+  return bytes
+}
+
+async function readPicture(answer: Response): Promise<Uint8Array<ArrayBuffer>> {
+  const { status, ok, body, headers } = answer
+  if (!ok || !body) {
+    await body?.cancel()
+    throw new ApiError(status, `download failed (${status})`)
+  }
+  if (Number(headers.get('content-length')) > MAX_PICTURE_BYTES) {
+    await body.cancel()
+    throw tooLarge()
+  }
+  const chunks: Uint8Array[] = []
+  let length = 0
+  for await (const chunk of body) {
+    length += chunk.length
+    if (length > MAX_PICTURE_BYTES) throw tooLarge()
+    chunks.push(chunk)
+  }
+  return Uint8Array.from(Buffer.concat(chunks))
+}
+
+const tooLarge = (): ApiError => new ApiError(413, 'the picture is too large')
