@@ -1,3 +1,4 @@
 // How the engine reaches relays, hosts and checks sessions, and keeps the files they share.
 export { ApiError } from '../access/index.ts'
 export * from './relay/index.ts'
+export * from './place/index.ts'
