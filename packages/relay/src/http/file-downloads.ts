@@ -48,6 +48,8 @@ async function sendUpload(exchange: Exchange, upload: Upload, gone: AbortSignal)
   if (!range) return
   exchange.metrics.inc('kestrin_blob_cutthrough_total')
   gone.addEventListener('abort', () => upload.poke())
+  // The next byte may be long in coming.
+  exchange.response.flushHeaders()
   await send(upload.read(range.start, range.end, gone), exchange.response)
 }
 

@@ -72,7 +72,10 @@ async function answerSession(exchange: Exchange, path: RoomPath): Promise<void> 
   return answer(exchange, path)
 }
 
-function answerFailure({ log, method, path, response }: Exchange, error: unknown): void {
+function answerFailure(exchange: Exchange, error: unknown): void {
+  const { log, method, path, request, response } = exchange
+  // Whoever left in the middle of an upload gets no answer, and nothing is wrong here.
+  if (request.readableAborted) return
   const refusal = error instanceof StatusError ? error : null
   if (!refusal) log.error('request failed', { method, url: path, error: errorText(error) })
   if (response.headersSent) response.destroy()
