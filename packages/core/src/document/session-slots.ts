@@ -2,6 +2,9 @@
 import { SONG_ID } from '../base/index.ts'
 import type { NodeStore } from './node-store.ts'
 
+export const hasFreeSlot = (store: NodeStore, trackId: string): boolean =>
+  store.children(SONG_ID, 'scene').some((scene) => !store.clipAt(trackId, scene.id))
+
 /**
  * The scene where a clip finds its place on a track: the wanted one, else the next free one after it,
  * else the nearest free one before it.

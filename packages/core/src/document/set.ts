@@ -7,7 +7,7 @@ import type { NodeStore } from './node-store.ts'
 import { GROOVE_KEYS, isGroupTrack, isReturn, isScene, sendReturn } from './references.ts'
 import { drop, setChange } from './results.ts'
 import type { Refusal } from './results.ts'
-import { resolveSlot } from './session-slots.ts'
+import { hasFreeSlot, resolveSlot } from './session-slots.ts'
 import type { ApplyResult, DocChange, DocNode, Props, SetOp } from './types.ts'
 
 export function applySet(store: NodeStore, op: SetOp): ApplyResult {
@@ -41,14 +41,20 @@ export function applySet(store: NodeStore, op: SetOp): ApplyResult {
     }
   }
 
-  if (changes.length > 0)
+  if (changes.length > 0) {
     return { status: 'applied', op: { op: 'set', id, props: applied }, changes }
-  return node.type === 'clip' &&
-    isScene(store, props['scene']) &&
-    !slotFor(store, node, props['scene'])
+  }
+  return foundNoSlot(store, node, props['scene'])
     ? drop(op, ['slot_occupied', 'no free clip slot on this track'])
     : { status: 'noop', op }
 }
+
+/** Whether a clip stays where it is because every slot of its track is taken. */
+const foundNoSlot = (store: NodeStore, node: DocNode, wanted: Json | undefined): boolean =>
+  node.type === 'clip' &&
+  isScene(store, wanted) &&
+  wanted !== node.props['scene'] &&
+  !hasFreeSlot(store, node.parent!)
 
 function refusedValue(
   store: NodeStore,
@@ -101,7 +107,8 @@ function fittingValue(store: NodeStore, node: DocNode, key: string, value: Json)
   const { type } = node
   if (type === 'device') return key.startsWith('p:') ? paramValue(node, key, value) : value
   if (type === 'clip' && key === 'scene') {
-    return isScene(store, value) ? (slotFor(store, node, value) ?? undefined) : undefined
+    if (!isScene(store, value)) return undefined
+    return resolveSlot(store, node.parent!, value, node.id) ?? undefined
   }
   if (type === 'track' && key === 'group') {
     return value === null || isGroupTrack(store, value) ? value : undefined
@@ -110,9 +117,6 @@ function fittingValue(store: NodeStore, node: DocNode, key: string, value: Json)
   const returnId = sendReturn(key)
   return returnId === undefined || isReturn(store, returnId) ? value : undefined
 }
-
-const slotFor = (store: NodeStore, clip: DocNode, scene: string): string | null =>
-  resolveSlot(store, clip.parent!, scene, clip.id)
 
 /** A parameter's value within its range; undefined for one that the device doesn't have. */
 function paramValue(device: DocNode, key: string, value: Json): Json | undefined {

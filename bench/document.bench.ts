@@ -1,0 +1,184 @@
+// Every knob that someone turns changes the document three times on each computer: what one operation
+// costs with the schema checked and the checksum read after each batch. The yardstick is Yjs, a
+// library for shared data, which does neither.
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+import { Doc, laneId } from '@vantoro/core'
+import type { CreateOp, DocNode, DocOp, SetOp } from '@vantoro/core'
+import { deviceProps, randomPoints, randomSong, seededRandom } from '@vantoro/core/testing'
+import type { SeededRandom } from '@vantoro/core/testing'
+import * as Y from 'yjs'
+
+const OPS = 100_000
+const BATCH = 100
+const ROUNDS = 5
+
+const KNOBS: Partial<Record<DocNode['type'], string>> = {
+  note: 'velocity',
+  clip: 'length',
+  device: 'p:3',
+  track: 'volume',
+  return: 'volume',
+}
+
+/** Nine property sets to one new note, anywhere in the song. */
+function edits(random: SeededRandom, doc: Doc, round: number): (SetOp | CreateOp)[] {
+  const nodes = doc.all().filter((node) => KNOBS[node.type])
+  const notes = nodes.filter((node) => node.type === 'note')
+  return Array.from({ length: OPS }, (_, i) => {
+    if (i % 10 === 9) {
+      const { parent, type, props } = random.pick(notes)
+      return { op: 'create', id: `new-${round}-${i}`, type, parent: parent!, props }
+    }
+    const { id, type } = random.pick(nodes)
+    return { op: 'set', id, props: { [KNOBS[type]!]: random() } }
+  })
+}
+
+/** Operations a second, in batches, in the best of the rounds so far. */
+class Rate {
+  best = 0
+
+  measure(ops: DocOp[], run: (batch: DocOp[]) => void): void {
+    const batches = Array.from({ length: OPS / BATCH }, (_, i) =>
+      ops.slice(i * BATCH, (i + 1) * BATCH),
+    )
+    const start = performance.now()
+    for (const batch of batches) run(batch)
+    this.best = Math.max(this.best, OPS / ((performance.now() - start) / 1000))
+  }
+
+  toString(): string {
+    return `${Math.round(this.best / 1000)},000 a second`
+  }
+}
+
+function applyTo(doc: Doc): (batch: DocOp[]) => void {
+  return (batch) => {
+    for (const op of batch) {
+      if (doc.apply(op).status === 'dropped') throw new Error(JSON.stringify(op))
+    }
+    doc.checksum()
+  }
+}
+
+function yjsSong(nodes: DocNode[]): (batch: DocOp[]) => void {
+  const doc = new Y.Doc()
+  const song = doc.getMap<Y.Map<unknown>>('nodes')
+  const create = ({ id, type, parent, props }: Omit<DocNode, 'order'>): void => {
+    const members = Object.entries({ type, parent, ...props })
+    song.set(id, new Y.Map(members))
+  }
+  const apply = (op: DocOp): void => {
+    if (op.op === 'create') create(op)
+    else if (op.op === 'set') {
+      for (const [key, value] of Object.entries(op.props)) song.get(op.id)!.set(key, value)
+    }
+  }
+  doc.transact(() => nodes.forEach(create))
+  return (batch) => doc.transact(() => batch.forEach(apply))
+}
+
+function bareMap(nodes: DocNode[]): (batch: DocOp[]) => void {
+  const song = new Map(nodes.map((node) => [node.id, node.props]))
+  return (batch) => {
+    for (const op of batch) {
+      if ('props' in op) song.set(op.id, { ...song.get(op.id), ...op.props })
+      JSON.stringify(op)
+    }
+  }
+}
+
+function operations(): void {
+  const random = seededRandom(1)
+  const small = randomSong(random, 10_000)
+  const large = randomSong(random, 300_000 - (ROUNDS * OPS) / 10)
+  const [ours, onLarge, yjs, bare] = [new Rate(), new Rate(), new Rate(), new Rate()]
+  for (let round = 0; round < ROUNDS; round++) {
+    // Each round anew, since documents grow.
+    const doc = small.clone()
+    const ops = edits(random, doc, round)
+    yjs.measure(ops, yjsSong(doc.all()))
+    bare.measure(ops, bareMap(doc.all()))
+    ours.measure(ops, applyTo(doc))
+    onLarge.measure(edits(random, large, round), applyTo(large))
+  }
+  const ratio = (ours.best / yjs.best).toFixed(1)
+  console.log(`  10,000 nodes: ${ours}, ${ratio} times Yjs  (Yjs: ${yjs}, a bare Map: ${bare})`)
+  console.log(`  300,000 nodes: ${onLarge}`)
+}
+
+function microseconds(times: number, run: (i: number) => void): string {
+  for (let i = 0; i < times / 4; i++) run(i)
+  const start = performance.now()
+  for (let i = 0; i < times; i++) run(i)
+  return `${Math.round(((performance.now() - start) * 1000) / times)} µs`
+}
+
+function largeNodes(): void {
+  const random = seededRandom(2)
+  const doc = Doc.empty()
+  const create = (id: string, type: CreateOp['type'], parent: string, props: CreateOp['props']) =>
+    applyTo(doc)([{ op: 'create', id, type, parent, order: 'a0', props }])
+  create('track', 'track', 'song', { kind: 'midi' })
+  create('device', 'device', 'track', deviceProps(random, 500))
+  const { props } = doc.get('device')!
+  const knob = microseconds(2000, (i) => {
+    applyTo(doc)([{ op: 'set', id: 'device', props: { [`p:${i % 500}`]: random() } }])
+  })
+  const written = microseconds(2000, () => JSON.stringify(props))
+  console.log(`  a knob of a device with 500 parameters: ${knob}  (JSON.stringify: ${written})`)
+
+  const target = 'mixer:volume'
+  const lane = laneId('track', target)
+  const points = randomPoints(random, 249_990, 0, 100_000)
+  create(lane, 'lane', 'track', { target, kind: 'float', points })
+  const splice = microseconds(2000, (i) => {
+    // In turn a second point at the same place and none.
+    const drawn =
+      i % 2
+        ? []
+        : [
+            [i, random()],
+            [i, random()],
+          ]
+    applyTo(doc)([{ op: 'splice', id: lane, from: i, to: i, points: drawn }])
+  })
+  const copied = microseconds(100, () => points.slice())
+  console.log(`  a splice into 250,000 points: ${splice}  (copying the list: ${copied})`)
+}
+
+function snapshots(): void {
+  setFlagsFromString('--expose-gc')
+  const gc = runInNewContext('gc') as () => void
+  const heap = (): number => {
+    gc()
+    return process.memoryUsage().heapUsed
+  }
+  const song = randomSong(seededRandom(3), 300_000)
+  const text = JSON.stringify(song.snapshotView())
+  const before = heap()
+  let start = performance.now()
+  const snapshot = JSON.parse(text)
+  const parsed = performance.now() - start
+  start = performance.now()
+  const doc = Doc.fromSnapshot(snapshot)
+  doc.checksum()
+  const loaded = performance.now() - start
+  // What the parsed snapshot itself takes doesn't count.
+  snapshot.nodes = null
+  const megabytes = (heap() - before) / 1e6
+  start = performance.now()
+  doc.clone()
+  const cloned = performance.now() - start
+  console.log(
+    `  a snapshot of 300,000 nodes: ${loaded.toFixed()} ms, ${megabytes.toFixed()} MB` +
+      `  (JSON.parse: ${parsed.toFixed()} ms); a clone: ${cloned.toFixed()} ms`,
+  )
+}
+
+export default function document(): void {
+  operations()
+  largeNodes()
+  snapshots()
+}
