@@ -5,8 +5,11 @@ import { join, resolve } from 'node:path'
 
 type Environment = Readonly<Record<string, string | undefined>>
 
-/** From this file's folder, or from that of the one script which the engine is packed into. */
-const CANDIDATES = ['../../..', '.', '..']
+/**
+ * From this file's folder, or from that of the one script which the engine is packed into. The last is
+ * for development, where stand-ins take the place of what isn't part of this system.
+ */
+const CANDIDATES = ['../../..', '.', '..', '../../../stand-ins/live']
 
 export interface BundledPlace {
   env?: Environment

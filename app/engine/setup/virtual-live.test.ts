@@ -45,6 +45,7 @@ test('the newest Python of those there is taken, or all are named', async () => 
 })
 
 test('a program that plays Live is ready when it says so, and ends with its input', async (t) => {
+  if (!(await findPython().catch(() => null))) return t.skip('no Python here')
   const script = join(await mkdtemp(join(tmpdir(), 'vantoro-')), 'headless.py')
   process.env.KESTRIN_HEADLESS = script
   t.after(() => delete process.env.KESTRIN_HEADLESS)

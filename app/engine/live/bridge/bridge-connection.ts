@@ -171,7 +171,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
 
   protected async ask(request: Request, timeoutMs?: number): Promise<Answer> {
     if (!this.isOpen) throw new BridgeError('closed', 'not connected to Live')
-    return this.requests.ask(request, timeoutMs)
+    return this.requests.ask(request, this.seq, timeoutMs)
   }
 
   /** Writes one line when a connection is open. */
@@ -322,7 +322,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
     else if (t === 'modal' && rid === undefined) this.onModal(message)
     else if (t === 'error' && rid === undefined) this.onRefusal(message)
     else if (!emitPushed(message, this.receiver, seq) && typeof rid === 'number') {
-      return this.requests.answer(rid, { message, seq })
+      return this.requests.answer(rid, message, seq)
     }
     return false
   }

@@ -4,16 +4,24 @@
 const LINE_FEED = 0x0a
 /** Beyond this a line is no message of Live's, and no text that could be held. */
 const LONGEST_LINE = 256 * 1024 * 1024
+/** In a shorter line nothing can be nested so deep that parsing it would exhaust the memory. */
+const LONG_LINE = 1024 * 1024
+const DEEPEST = 100_000
+
+/** What each byte does to the depth of nesting. */
+const STEPS = new Int8Array(256)
+for (const open of '[{') STEPS[open.charCodeAt(0)] = 1
+for (const close of ']}') STEPS[close.charCodeAt(0)] = -1
 
 export class LineReader {
   private readonly lines: Buffer[] = []
   private unfinished: Buffer[] = []
   private unfinishedBytes = 0
   private readonly longest: number
-  private readonly onTooLong: () => void
+  private readonly onUnreadable: () => void
 
-  constructor(onTooLong: () => void, longest = LONGEST_LINE) {
-    this.onTooLong = onTooLong
+  constructor(onUnreadable: () => void, longest = LONGEST_LINE) {
+    this.onUnreadable = onUnreadable
     this.longest = longest
   }
 
@@ -44,10 +52,21 @@ export class LineReader {
   }
 
   private finish(): void {
-    const [first, ...more] = this.unfinished
-    if (this.unfinishedBytes > this.longest) this.onTooLong()
-    else if (first) this.lines.push(more.length > 0 ? Buffer.concat(this.unfinished) : first)
+    const { unfinished, unfinishedBytes } = this
     this.unfinished = []
     this.unfinishedBytes = 0
+    if (unfinishedBytes === 0) return
+    if (unfinishedBytes > this.longest || (unfinishedBytes > LONG_LINE && isTooDeep(unfinished))) {
+      this.onUnreadable()
+    } else this.lines.push(unfinished.length > 1 ? Buffer.concat(unfinished) : unfinished[0]!)
   }
+}
+
+function isTooDeep(parts: readonly Buffer[]): boolean {
+  let depth = 0
+  for (const part of parts) {
+    for (let at = 0; at < part.length; at++) depth += STEPS[part[at]!]!
+    if (depth > DEEPEST) return true
+  }
+  return false
 }

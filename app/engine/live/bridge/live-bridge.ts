@@ -140,8 +140,8 @@ export class LiveBridge extends BridgeConnection {
   }
 
   async apply(cmds: readonly LiveCommand[], timeoutMs?: number): Promise<ApplyAnswer> {
-    const { message, seq } = await this.ask({ t: 'apply', cmds }, timeoutMs)
-    return this.records.applied(message, seq)
+    const { message, ...moments } = await this.ask({ t: 'apply', cmds }, timeoutMs)
+    return this.records.applied(message, moments)
   }
 
   // ---- files that Live writes ----

@@ -4,6 +4,7 @@ import type { Json, Logger, Props } from '@vantoro/core'
 import { scriptUnread } from './bridge-error.ts'
 import { orderLists, strings } from './message.ts'
 import type { Message, OrderLists } from './message.ts'
+import type { Moments } from './requests.ts'
 
 /** One object of Live's tree. */
 export interface LiveNode {
@@ -31,6 +32,8 @@ export interface LiveChanges {
   hist?: true
   /** The message's place on the stream. */
   seq?: number
+  /** Of an answer: the place up to which the stream was read when its question was sent. */
+  asked?: number
 }
 
 export interface LiveSnapshot {
@@ -85,20 +88,20 @@ export class RecordReader {
     return nodes
   }
 
-  changes(message: Message, seq: number): LiveChanges {
+  changes(message: Message, moments: Partial<Moments>): LiveChanges {
     const { upserts, deletes, orders, focus } = message
     return {
       upserts: this.nodes(upserts),
       deletes: strings(deletes),
       orders: orderLists(orders),
       ...(isFocus(focus) && { focus }),
-      seq,
+      ...moments,
     }
   }
 
-  applied({ results, state }: Message, seq: number): ApplyAnswer {
+  applied({ results, state }: Message, moments: Moments): ApplyAnswer {
     if (!Array.isArray(results) || !isPlainObject(state)) throw scriptUnread()
-    return { results: results.map(readResult), state: this.changes(state, seq) }
+    return { results: results.map(readResult), state: this.changes(state, moments) }
   }
 }
 

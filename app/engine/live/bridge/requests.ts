@@ -18,15 +18,22 @@ export interface Request extends Message {
   t: string
 }
 
-export interface Answer {
-  message: Message
-  /** Its place on the stream. */
+/** Where the stream stood, counted in messages from Live. */
+export interface Moments {
+  /** When the question was sent. */
+  asked: number
+  /** The answer's own place. */
   seq: number
+}
+
+export interface Answer extends Moments {
+  message: Message
 }
 
 interface Pending {
   what: string
   at: number
+  asked: number
   resolve: (answer: Answer) => void
   reject: (error: BridgeError) => void
   /** Gives the question up when its time has run out. */
@@ -35,6 +42,7 @@ interface Pending {
 }
 
 interface LateWaiter {
+  asked: number
   resolve: (answer: ApplyAnswer) => void
   reject: (error: unknown) => void
 }
@@ -69,7 +77,8 @@ export class Requests {
     this.heardAt = this.clock.monotonic()
   }
 
-  ask(request: Request, timeoutMs?: number): Promise<Answer> {
+  /** `asked`: how many messages were read from Live until now. */
+  ask(request: Request, asked: number, timeoutMs?: number): Promise<Answer> {
     const { requestTimeoutMs = REQUEST_TIMEOUT_MS, applyQuietMs } = this.options
     const isApply = request.t === 'apply'
     const limit = timeoutMs ?? requestTimeoutMs
@@ -99,22 +108,34 @@ export class Requests {
         this.take(rid)
         this.options.cancel(rid)
         const message = `Live did not answer '${request.t}' in time`
-        reject(new BridgeError('timeout', message, isApply ? this.lateAnswer(rid) : undefined))
+        reject(
+          new BridgeError('timeout', message, isApply ? this.lateAnswer(rid, asked) : undefined),
+        )
       }
       const timer = this.clock.after(first, check)
-      const pending: Pending = { what: requestWords(request), at, resolve, reject, check, timer }
+      const pending: Pending = {
+        what: requestWords(request),
+        at,
+        asked,
+        resolve,
+        reject,
+        check,
+        timer,
+      }
       this.pending.set(rid, pending)
       this.options.write({ ...request, rid })
     })
   }
 
   /** Gives an answer to whoever waits for it; false when nobody does. */
-  answer(rid: number, answer: Answer): boolean {
+  answer(rid: number, message: Message, seq: number): boolean {
     const pending = this.take(rid)
-    if (!pending) return this.answerLate(rid, answer)
-    const { t, message } = answer.message
-    if (t !== 'error') pending.resolve(answer)
-    else pending.reject(new BridgeError('protocol', errorText(message, 'Live reported an error')))
+    if (!pending) return this.answerLate(rid, message, seq)
+    if (message.t !== 'error') pending.resolve({ message, seq, asked: pending.asked })
+    else
+      pending.reject(
+        new BridgeError('protocol', errorText(message.message, 'Live reported an error')),
+      )
     return true
   }
 
@@ -149,9 +170,9 @@ export class Requests {
     return pending
   }
 
-  private lateAnswer(rid: number): Promise<ApplyAnswer> {
+  private lateAnswer(rid: number, asked: number): Promise<ApplyAnswer> {
     const late = new Promise<ApplyAnswer>((resolve, reject) => {
-      this.abandoned.set(rid, { resolve, reject })
+      this.abandoned.set(rid, { asked, resolve, reject })
     })
     // Nobody has to wait for it.
     late.catch(() => {})
@@ -163,7 +184,7 @@ export class Requests {
     return late
   }
 
-  private answerLate(rid: number, { message, seq }: Answer): boolean {
+  private answerLate(rid: number, message: Message, seq: number): boolean {
     const waiter = this.abandoned.get(rid)
     if (!waiter) return false
     this.abandoned.delete(rid)
@@ -172,7 +193,7 @@ export class Requests {
       if (message.t === 'error') {
         throw new BridgeError('protocol', errorText(message.message, SCRIPT_UNREAD))
       }
-      const applied = this.options.records.applied(message, seq)
+      const applied = this.options.records.applied(message, { seq, asked: waiter.asked })
       outcome = { commands: applied.results.length }
       waiter.resolve(applied)
     } catch (error) {

@@ -128,13 +128,13 @@ export class Shadow {
   }
 
   /**
-   * The batch without what Live deleted after it: an answer may be handled later than changes that
-   * came behind it.
+   * The batch without what Live deleted since. An answer may tell of objects that were deleted while
+   * it was on its way, and it may be handled later than changes that came behind it.
    */
   withoutOvertaken(changes: LiveChanges): LiveChanges {
-    const { seq } = changes
+    const { seq, asked = seq } = changes
     const isStale = (id: string): boolean =>
-      seq !== undefined && (this.removedAt.get(id) ?? -1) > seq && !this.nodes.has(id)
+      asked !== undefined && (this.removedAt.get(id) ?? -1) > asked && !this.nodes.has(id)
     const collected = new Map(
       changes.upserts.filter(({ id }) => !isStale(id)).map((node) => [node.id, node]),
     )

@@ -2,6 +2,7 @@
 
 export interface ReleaseBuild {
   relayUrl?: string
+  siteUrl?: string
 }
 
 declare const KESTRIN_RELEASE: ReleaseBuild | undefined

@@ -1,0 +1,21 @@
+// A Live in which a person works without pause: an hour of it passes in a few seconds.
+import { ManualClock, seededRandom } from '@vantoro/core/testing'
+import { startLive } from '../../stand-ins/live/index.ts'
+import { doAnything } from '../../stand-ins/live/testing/deeds.ts'
+
+const HOUR = 3_600_000
+const clock = new ManualClock()
+const random = seededRandom(Number(process.argv[2]))
+const live = await startLive({ clock, demo: true, habits: { firstRead: 400, names: 200 } })
+process.send!(live.endpoint)
+process.once('message', () => void work())
+
+async function work(): Promise<void> {
+  while (clock.monotonic() < HOUR) {
+    const deed = random.chance(0.1) ? live.do.undo() : doAnything(live, random)
+    await clock.runAsync(100 + random.int(10_000))
+    await deed
+  }
+  await clock.runAsync('1 min')
+  process.send!('done')
+}

@@ -1,0 +1,54 @@
+// The stand-in for Live as a program of its own, told over its input what happens in it.
+import { spawn } from 'node:child_process'
+import type { ChildProcessByStdio } from 'node:child_process'
+import { once } from 'node:events'
+import { createInterface } from 'node:readline'
+import type { Readable, Writable } from 'node:stream'
+import { fileURLToPath } from 'node:url'
+
+const PROGRAM = fileURLToPath(new URL('../../stand-ins/live/main.ts', import.meta.url))
+
+interface Said {
+  event: string
+  result?: unknown
+  error?: string
+}
+
+export class LiveProcess {
+  private readonly program: ChildProcessByStdio<Writable, Readable, null>
+  private readonly heard: ((said: Said) => void)[] = []
+
+  private constructor(switches: readonly string[]) {
+    const { execPath, execArgv } = process
+    this.program = spawn(execPath, [...execArgv, PROGRAM, '--quiet', ...switches], {
+      stdio: ['pipe', 'pipe', 'inherit'],
+    })
+    createInterface({ input: this.program.stdout }).on('line', (line) =>
+      this.heard.shift()?.(JSON.parse(line) as Said),
+    )
+  }
+
+  static async start(...switches: string[]): Promise<LiveProcess> {
+    const live = new LiveProcess(switches)
+    await live.next()
+    return live
+  }
+
+  /** Pulls a lever and gives what came of it, once the app was told. */
+  async do<T = unknown>(lever: string, given: object = {}): Promise<T> {
+    this.program.stdin.write(JSON.stringify({ do: lever, ...given }) + '\n')
+    const { event, result, error } = await this.next()
+    if (event !== 'done') throw new Error(`${lever}: ${error}`)
+    return result as T
+  }
+
+  async kill(): Promise<void> {
+    if (this.program.exitCode !== null || this.program.signalCode !== null) return
+    this.program.kill('SIGKILL')
+    await once(this.program, 'exit')
+  }
+
+  private next(): Promise<Said> {
+    return new Promise((resolve) => this.heard.push(resolve))
+  }
+}
