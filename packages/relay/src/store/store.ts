@@ -22,6 +22,8 @@ const BUSY_MS = 5000
 const WHOLE_LOG = 1_000_000
 // 32 MB. `Checkpoints` copies most of it before SQLite has to.
 const MOST_LOG_PAGES = 8000
+// Room for a large session's row: some of its columns lie behind the snapshot.
+const CACHE_KIB = 16_384
 
 export interface StoreOptions {
   /** Every batch is on the disk before anyone hears of it. */
@@ -59,6 +61,7 @@ export class Store {
       db.exec(`
         PRAGMA journal_mode = WAL;
         PRAGMA wal_autocheckpoint = ${MOST_LOG_PAGES};
+        PRAGMA cache_size = -${CACHE_KIB};
         PRAGMA synchronous = ${options.durable ? 'FULL' : 'NORMAL'};`)
       this.epoch = readEpoch(db)
       this.rooms = new RoomsTable(db)
