@@ -1,0 +1,15 @@
+// The forms in which a session's link travels between people.
+export {
+  APP_SCHEME,
+  MAX_LINK,
+  cleanMeta,
+  formatShareLink,
+  fromBase64Url,
+  joinFragment,
+  parseInvite,
+  shareFragment,
+} from './invite.ts'
+export type { LinkMeta, ParsedInvite } from './invite.ts'
+export { formatLink, parseLink } from './session-link.ts'
+export type { LinkParts } from './session-link.ts'
+export { shareSite, siteUrl } from './site.ts'

@@ -1,0 +1,24 @@
+// The link that opens a session: "<server>/r/<room>#k=<key>". The key stands in the fragment, which a
+// browser never sends to a server.
+import { ROOM_ID_RE } from '@vantoro/core'
+
+export interface LinkParts {
+  /** The relay's address, without a trailing slash. */
+  server: string
+  room: string
+  key: string
+}
+
+const withoutTrailingSlashes = (text: string): string => text.replace(/\/+$/, '')
+
+export const formatLink = (server: string, room: string, key: string): string =>
+  `${withoutTrailingSlashes(server)}/r/${room}#k=${key}`
+
+export function parseLink(text: string): LinkParts | null {
+  const url = URL.parse(text.trim())
+  if (!url || (url.protocol !== 'http:' && url.protocol !== 'https:')) return null
+  const [, prefix = '', room = ''] = /^(.*)\/r\/([^/]+)\/?$/.exec(url.pathname) ?? []
+  const key = new URLSearchParams(url.hash.slice(1)).get('k') ?? url.searchParams.get('k')
+  if (!ROOM_ID_RE.test(room) || !key) return null
+  return { server: withoutTrailingSlashes(`${url.protocol}//${url.host}${prefix}`), room, key }
+}

@@ -1,0 +1,30 @@
+// How a session's relay knows someone again, also after a ban, without learning who they are: each
+// token is a hash that belongs to one session alone.
+import { createHash } from 'node:crypto'
+
+// Part of the tokens: another text makes everyone a stranger, and undoes every ban.
+const ACCOUNT_LABEL = 'vantoro account token v1'
+const PEER_LABEL = 'vantoro peer word v1'
+
+const IPV4 = /^\d{1,3}(\.\d{1,3}){3}$/
+
+const hashOfLines = (...lines: string[]): string =>
+  createHash('sha256').update(lines.join('\n')).digest('base64url')
+
+export const accountToken = (room: string, accountId: string): string =>
+  hashOfLines(ACCOUNT_LABEL, room, accountId)
+
+/** `secret` is this installation's. */
+export const peerWord = (server: string, room: string, secret: string): string =>
+  hashOfLines(PEER_LABEL, serverName(server), room, secret)
+
+/** A local relay changes its address with the network: all of them count as one. */
+function serverName(server: string): string {
+  const host = URL.parse(server)?.hostname.toLowerCase() ?? ''
+  const isLocal =
+    IPV4.test(host) ||
+    host.startsWith('[') ||
+    !host.includes('.') ||
+    /\.(localhost|local)$/.test(host)
+  return isLocal ? '' : host
+}
