@@ -17,11 +17,11 @@ import { Refusals } from './refusals.ts'
 import { editionOf, minorOf, type Rig } from './rig.ts'
 import { Automation } from './script/automation.ts'
 import { writeDiscovery } from './script/discovery.ts'
-import { FEATURES, SERVICES, type Service, type ServiceState } from './script/features.ts'
+import { FEATURES, Reach, SERVICES, type Service, type ServiceState } from './script/features.ts'
 import { Players } from './script/players.ts'
 import { RemoteScript } from './script/remote-script.ts'
 import { BEATS_MAX } from './set/keys.ts'
-import { demoSet, freshSet } from './set/new-set.ts'
+import { demoSet, freshSet, fullSet } from './set/new-set.ts'
 import { OpenSet } from './set/open-set.ts'
 
 const DEFAULTS = {
@@ -61,6 +61,7 @@ export class Live {
   readonly script: RemoteScript
   readonly automation = new Automation(this)
   readonly services: Record<Service, ServiceState>
+  reach: Reach
   readonly record: Told[] = []
   /** What the app put beside the Set. */
   readonly holds = new Set<string>()
@@ -98,6 +99,7 @@ export class Live {
     }
     const states = SERVICES.map((service) => [service, options.services?.[service] ?? 'ready'])
     this.services = Object.fromEntries(states) as Record<Service, ServiceState>
+    this.reach = new Reach(options.lacks ?? [], this.services)
     for (const [name, setting] of Object.entries(options.habits ?? {})) {
       this.habits.turn(name as HabitName, setting)
     }
@@ -176,6 +178,12 @@ export class Live {
   readonly offers = (feature: string): boolean =>
     FEATURES.includes(feature) && !this.options.lacks?.includes(feature)
 
+  /** A part of the script starts or stops. */
+  serve(service: Service, state: ServiceState): void {
+    this.services[service] = state
+    this.reach = new Reach(this.options.lacks ?? [], this.services)
+  }
+
   told(what: Told['what'], said: unknown): void {
     this.record.push({ what, said })
     const file = { flash: this.options.flashFile, presence: this.options.peersFile }[
@@ -200,7 +208,8 @@ export class Live {
     if (path !== undefined) {
       new SetReader(set).read(readXmlFile(path))
       set.record = { ...set.record, path, name: basename(path, '.als') }
-    } else if (this.options.demo) set.build(() => demoSet(set))
+    } else if (this.options.fill) set.build(() => fullSet(set, this.options.fill!))
+    else if (this.options.demo) set.build(() => demoSet(set))
     else set.build(() => freshSet(set, this.options.tracks, this.options.returns))
     return set
   }
@@ -216,6 +225,7 @@ export class Live {
       songLengthLimit,
       localView,
       reading: { fadesDelay: nativeFadesDelay, textsPerStep: nativeTextsPerStep, tickMs },
+      reaches: (object, key) => this.reach.has(object, key),
       changed: () => set === this.set && this.script.teller.soon(),
       edited: (changes) => set === this.set && this.automation.note(changes),
       stepped: () => set === this.set && this.script.teller.step(),

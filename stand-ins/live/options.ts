@@ -4,6 +4,12 @@ import type { HabitName } from './habits/index.ts'
 import type { Product } from './rig.ts'
 import type { Service, ServiceState } from './script/features.ts'
 
+export interface Fill {
+  tracks: number
+  clips: number
+  notes: number
+}
+
 export interface LiveOptions {
   /** Where the script listens; 0 takes a free port. */
   port?: number
@@ -18,6 +24,8 @@ export interface LiveOptions {
   demo?: boolean
   tracks?: number
   returns?: number
+  /** A Set of this size, to see what it costs. */
+  fill?: Fill
   /** The file has no track ids, mark or point: a Set that no Vantoro has seen. */
   olderSet?: boolean
   songLengthLimit?: number

@@ -99,7 +99,11 @@ export function moveClip(
   if (track.props.kind !== clip.props.kind) {
     throw new Refusal('failed', 'The track takes no clip of this kind')
   }
-  if (to.scene !== undefined) set.get(to.scene, 'scene')
+  if (to.scene !== undefined) {
+    if (clip.props.view !== 'session')
+      throw new Refusal('failed', 'The clip lies in the Arrangement')
+    set.get(to.scene, 'scene')
+  }
   set.ask({ do: 'move', object: clip, to: track })
   set.tree.move(clip, track.id)
   if (to.scene !== undefined && clip.props.scene !== to.scene) set.tree.set(clip, 'scene', to.scene)

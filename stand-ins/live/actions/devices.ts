@@ -1,4 +1,5 @@
 import { isPlainObject, newId, type Json } from '@vantoro/core'
+import { moveAutomation } from './automation.ts'
 import { findDevice, listParameters, type DeviceKind } from '../devices/library.ts'
 import type { Listed } from '../devices/parameter.ts'
 import { startProps } from '../set/keys.ts'
@@ -196,6 +197,7 @@ export function moveDevice(
   set.ask({ do: 'move', object: device, to: parent })
   const from = `devices:${device.parent}`
   if (device.parent !== parent.id) {
+    moveAutomation(set, device.id, device.parent!, parent.id)
     set.tree.arrange(
       from,
       set.tree.order(from).filter((id) => id !== device.id),

@@ -3,6 +3,7 @@ import type { LiveObject, ObjectType } from '../set/objects.ts'
 import { Refusal } from '../set/objects.ts'
 import { targetReferences } from '@vantoro/core'
 import type { OpenSet } from '../set/open-set.ts'
+import { dropEnvelopes } from './automation.ts'
 import { blockOf } from './layout.ts'
 
 type LetGo = (set: OpenSet, object: LiveObject) => void
@@ -16,19 +17,14 @@ const unlist = (set: OpenSet, key: string, id: string): void => {
     )
 }
 
-/** Automation of what is going: lanes anywhere, envelopes in clips. */
-const dropAutomation: LetGo = (set, { id }) => {
-  for (const lane of set.tree.allLanes()) {
-    if (targetReferences(lane.target, id)) set.tree.dropLane(lane)
-  }
-  const tracks = [...set.tree.order('tracks')]
+const dropAutomation: LetGo = (set, { id, type, parent }) => {
+  const tracks =
+    type === 'device' ? [parent!] : [...set.tree.order('tracks'), ...set.tree.order('returns')]
   for (const track of tracks) {
-    for (const clip of set.tree.children(track, 'clip')) {
-      if (clip.props.view !== 'session') continue
-      for (const envelope of set.tree.children(clip.id, 'envelope')) {
-        if (targetReferences(envelope.props.target, id)) set.tree.remove(envelope.id)
-      }
+    for (const lane of set.tree.lanesOf(track)) {
+      if (targetReferences(lane.target, id)) set.tree.dropLane(lane)
     }
+    dropEnvelopes(set, track, id)
   }
 }
 

@@ -249,7 +249,8 @@ export class SetReader {
     const inside = readInside(element)
     let props: Props
     try {
-      props = describeDevice(this.set.options.rig, { props: saved }).props
+      const device = describeDevice(this.set.options.rig, { props: saved })
+      props = { ...device.props, ...device.wishes }
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
       props = { ...startProps('device'), ...saved, _pmissing: true }

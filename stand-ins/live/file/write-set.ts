@@ -71,6 +71,11 @@ export class SetWriter {
   wholeSet(): string {
     const { tree, song, record, server } = this.set
     const list = (key: string): LiveObject[] => tree.order(key).map((id) => tree.get(id)!)
+    // Numbered before anything names them, so that their numbers say only where they stand.
+    for (const { id } of [...list('scenes'), ...list('tracks'), ...list('returns')]) {
+      this.numbers.of(id)
+      for (const device of tree.order(`devices:${id}`)) this.numbers.of(device)
+    }
     return this.file(() =>
       this.xml.element('LiveSet', {}, () => {
         this.xml.element('Tracks', {}, () => {
@@ -231,15 +236,21 @@ export class SetWriter {
     }
   }
 
+  /** A device's own target names the device; the others are the same words on every track. */
   private pointee(owner: string, target: string): number {
-    return this.numbers.of(`${owner}\0${target}`)
+    return this.numbers.of(/^(?:mixer|clip|midi):/.test(target) ? `${owner}\0${target}` : target)
   }
 
   private envelopes(list: string, tag: string, lanes: readonly Lane[]): void {
     this.xml.element(list, {}, () =>
       this.xml.element('Envelopes', {}, () => {
-        const inOrder = lanes.toSorted((a, b) => (a.target < b.target ? -1 : 1))
-        inOrder.forEach((lane, i) => this.envelope(tag, i, lane))
+        const named = lanes.map((lane) => ({
+          lane,
+          name: renameTarget(lane.target, this.numbers.mark),
+        }))
+        named
+          .toSorted((a, b) => (a.name < b.name ? -1 : 1))
+          .forEach(({ lane }, i) => this.envelope(tag, i, lane))
       }),
     )
   }

@@ -19,7 +19,7 @@ export const firstRead: Habit = {
     const added: LiveObject[] = []
     for (const change of changes) {
       if (change.what === 'added') added.push(change.object)
-      else if (change.what === 'set' && set.by === 'person') {
+      else if (change.what === 'set' && set.by === 'person' && change.before !== undefined) {
         const family = familyOf(change.object, change.key)
         if (family) set.unread.get(change.object.id)?.get(family)?.add(change.key)
       }

@@ -22,6 +22,8 @@ export interface Habit {
   ): Json | undefined
   /** What Live changes because of these changes, before anybody hears of them. */
   settle?(set: OpenSet, changes: readonly Change[], setting: Json): void
+  /** What it settles follows from the Set as it is: a step taken back is settled by it too. */
+  derives?: true
   /** The script has answered a request with this. */
   answered?(set: OpenSet, news: SetNews, setting: Json): void
 }

@@ -106,8 +106,10 @@ export class Habits {
     return kept
   }
 
-  settle(set: OpenSet, changes: readonly Change[]): void {
-    for (const [habit, setting] of this.on) habit.settle?.(set, changes, setting)
+  settle(set: OpenSet, changes: readonly Change[], takenBack = false): void {
+    for (const [habit, setting] of this.on) {
+      if (!takenBack || habit.derives) habit.settle?.(set, changes, setting)
+    }
   }
 
   answered(set: OpenSet, news: SetNews): void {

@@ -10,6 +10,7 @@ const isTrack = ({ type }: LiveObject): boolean => type === 'track' || type === 
 
 export const names: Habit = {
   start: 100,
+  derives: true,
   /** What is typed is the track's own name; the one it shows follows from that. */
   wish: (_set, object, props) => {
     if (!isTrack(object)) return props

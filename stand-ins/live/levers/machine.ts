@@ -43,7 +43,7 @@ export const service = (
   live: Live,
   { name, state }: { name: Service; state: ServiceState },
 ): void => {
-  live.services[name] = state
+  live.serve(name, state)
   if (name === 'automation') live.script.push({ t: 'automation', event: 'state', state })
 }
 

@@ -78,17 +78,35 @@ const NEEDS: readonly (readonly [
   ],
 ]
 
-/** Whether the script reaches a property at all; otherwise it neither tells nor writes it. */
-export function reaches(
-  { type }: LiveObject,
-  key: string,
-  offers: (feature: string) => boolean,
-  states: Record<Service, ServiceState>,
-): boolean {
-  const need = NEEDS.find(
-    ([types, pattern]) => (!types || types.includes(type)) && pattern.test(key),
-  )
-  if (!need) return true
-  const state = states[need[3]]
-  return offers(need[2]) && (state === 'ready' || state === 'starting')
+const runs = (state: ServiceState): boolean => state === 'ready' || state === 'starting'
+
+/** Which properties the script reaches at all; the others it neither tells nor writes. */
+export class Reach {
+  /** Nothing is out of reach. */
+  readonly whole: boolean
+  private readonly lacks: ReadonlySet<string>
+  private readonly states: Record<Service, ServiceState>
+  /** Asked for every property of every note: patterns alone would take longer than all the rest. */
+  private readonly known = new Map<LiveObject['type'], Map<string, boolean>>()
+
+  constructor(lacks: readonly string[], states: Record<Service, ServiceState>) {
+    this.lacks = new Set(lacks)
+    this.states = { ...states }
+    this.whole = lacks.length === 0 && Object.values(states).every(runs)
+  }
+
+  has({ type }: LiveObject, key: string): boolean {
+    let keys = this.known.get(type)
+    if (!keys) this.known.set(type, (keys = new Map()))
+    let reached = keys.get(key)
+    if (reached === undefined) keys.set(key, (reached = this.look(type, key)))
+    return reached
+  }
+
+  private look(type: LiveObject['type'], key: string): boolean {
+    const need = NEEDS.find(
+      ([types, pattern]) => (!types || types.includes(type)) && pattern.test(key),
+    )
+    return !need || (!this.lacks.has(need[2]) && runs(this.states[need[3]]))
+  }
 }

@@ -3,7 +3,6 @@
 import type { Cancel } from '@vantoro/core'
 import type { Live } from '../live.ts'
 import type { LiveObject } from '../set/objects.ts'
-import { reaches } from './features.ts'
 import { UndoReports } from './undo-reports.ts'
 
 export class Teller {
@@ -55,10 +54,7 @@ export class Teller {
   }
 
   readonly tells = (object: LiveObject, key: string): boolean =>
-    this.live.set.hasRead(object, key) && this.reaches(object, key)
-
-  readonly reaches = (object: LiveObject, key: string): boolean =>
-    reaches(object, key, this.live.offers, this.live.services)
+    this.live.reach.has(object, key) && this.live.set.hasRead(object, key)
 
   flush(): void {
     const { set, script } = this.live

@@ -5,6 +5,7 @@ import { addDevice } from '../actions/devices.ts'
 import { changeNotes } from '../actions/notes.ts'
 import { addLocator, addReturn, addScene } from '../actions/objects.ts'
 import { addTrack } from '../actions/tracks.ts'
+import type { Fill } from '../options.ts'
 import { startProps } from './keys.ts'
 import type { LiveObject } from './objects.ts'
 import type { OpenSet } from './open-set.ts'
@@ -27,6 +28,31 @@ export function freshSet(set: OpenSet, tracks?: number, returns?: number): void 
   const kinds =
     tracks === undefined ? ['midi', 'midi', 'audio', 'audio'] : Array(tracks).fill('midi')
   for (const kind of kinds as ('midi' | 'audio')[]) addTrack(set, { kind })
+}
+
+/** A Set of any size: every track has its share of the clips, every clip its share of the notes. */
+export function fullSet(set: OpenSet, { tracks, clips, notes }: Fill): void {
+  freshSet(set, tracks)
+  const ids = set.tree.order('tracks')
+  const scenes = set.tree.order('scenes')
+  for (let i = 0; i < clips; i++) {
+    const track = set.get(ids[i % tracks]!)
+    const turn = Math.floor(i / tracks)
+    const place =
+      turn < scenes.length
+        ? { view: 'session', scene: scenes[turn]! }
+        : { view: 'arrangement', start: turn * 8 }
+    const clip = addClip(set, { track, props: { ...place, length: 8, name: `Clip ${i + 1}` } })
+    const share = Math.floor(((i + 1) * notes) / clips) - Math.floor((i * notes) / clips)
+    const add = Array.from({ length: share }, (_, n) => ({
+      props: {
+        pitch: 36 + (n % 48),
+        start: (Math.floor(n / 48) * 8) / Math.ceil(share / 48),
+        duration: 0.25,
+      },
+    }))
+    changeNotes(set, clip, { add })
+  }
 }
 
 const SOUNDS = ['Operator', 'Wavetable', 'Drift', 'Analog']

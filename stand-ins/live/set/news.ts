@@ -169,8 +169,10 @@ export class News {
   }
 }
 
-/** One object as a snapshot holds it. */
-export function describeWhole(object: LiveObject, tells: Tells): NodeNews {
+/** One object as a snapshot holds it; without `tells` everything is told. */
+export function describeWhole(object: LiveObject, tells: Tells | null): NodeNews {
+  if (!tells)
+    return { id: object.id, type: object.type, parent: object.parent, props: object.props }
   const props: Props = {}
   for (const key in object.props) if (tells(object, key)) props[key] = object.props[key]!
   return { id: object.id, type: object.type, parent: object.parent, props }

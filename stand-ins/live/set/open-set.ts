@@ -27,6 +27,8 @@ export interface SetOptions {
   habits: Habits
   /** What this computer's Live has and can. */
   rig: Rig
+  /** Whether the script can write this property. */
+  reaches: (object: LiveObject, key: string) => boolean
   /** Something was changed: the script tells it at the next tick. */
   changed: () => void
   /** An edit is complete; automation is told change by change. */
@@ -128,6 +130,7 @@ export class OpenSet {
     let text: string | null = null
     try {
       text = this.history.take(which, this.tree, edit.changes)?.text ?? null
+      this.habits.settle(this, [...edit.changes], true)
     } finally {
       this.edit_ = null
     }
@@ -212,7 +215,8 @@ export class OpenSet {
     const written: string[] = []
     const skipped: string[] = []
     for (const [key, value] of Object.entries(this.habits.wish(this, object, props))) {
-      const spec = keySpec(object.type, key, object.props)
+      const open = this.by !== 'script' || this.options.reaches(object, key)
+      const spec = open ? keySpec(object.type, key, object.props) : undefined
       const kept = spec && this.habits.keep(this, { object, key, value, spec })
       if (kept === undefined) {
         skipped.push(key)

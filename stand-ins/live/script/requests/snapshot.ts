@@ -7,10 +7,11 @@ export function snapshot(live: Live): Message {
   const { set, script } = live
   // What changed before the snapshot is told before it: afterwards it would be told twice.
   script.teller.flush()
+  const tells = live.reach.whole && set.unread.size === 0 ? null : script.teller.tells
   const nodes: NodeNews[] = []
   const put = (id: string): void => {
     const object = set.tree.get(id)!
-    nodes.push(describeWhole(object, script.teller.tells))
+    nodes.push(describeWhole(object, tells))
     for (const child of set.tree.children(id)) put(child.id)
   }
   put('song')

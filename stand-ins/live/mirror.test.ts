@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { seededRandom } from '@vantoro/core/testing'
+import { startLive } from './index.ts'
+import type { NodeNews } from './set/news.ts'
+import { TestApp, type Message } from './testing/app.ts'
+import { doAnything } from './testing/deeds.ts'
+
+/** Words that count only in the batch that holds them. */
+const ONCE = /^_(?:took$|hands\.)/
+
+const plain = (nodes: Iterable<NodeNews>): Record<string, unknown> =>
+  Object.fromEntries(
+    Array.from(nodes, ({ id, type, parent, props }) => [
+      id,
+      {
+        type,
+        parent,
+        props: Object.fromEntries(Object.entries(props).filter(([key]) => !ONCE.test(key))),
+      },
+    ]),
+  )
+
+for (const seed of [1, 2, 3, 4]) {
+  test(`whoever hears everything knows the whole Set (seed ${seed})`, async (t) => {
+    const random = seededRandom(seed)
+    const live = await startLive({ demo: true, tickMs: 1, habits: { firstRead: 5, names: 2 } })
+    t.after(() => live.stop())
+    const app = await TestApp.join(live)
+    for (let i = 0; i < 250; i++) {
+      // The app's commands and the person's work meet: an answer tells both.
+      const commands: Message[] = []
+      if (random.chance(0.3)) {
+        const id = `made-${i}`
+        commands.push({
+          c: 'create',
+          type: 'track',
+          id,
+          index: random.int(3),
+          props: { kind: 'midi' },
+        })
+        commands.push({ c: 'delete', id: random.pick(live.set.tree.order('tracks')) })
+      }
+      const applied = commands.length > 0 ? app.apply(...commands) : null
+      await (random.chance(0.1) ? live.do.undo() : doAnything(live, random))
+      await applied
+    }
+    await live.pass(50)
+    await live.script.teller.told()
+    await app.request({ t: 'ping' })
+    const [told, orders] = [plain(app.nodes.values()), app.orders]
+    await app.look()
+    assert.deepEqual(told, plain(app.nodes.values()))
+    assert.deepEqual(orders, app.orders)
+    app.close()
+  })
+}

@@ -1,0 +1,126 @@
+// An app as simple as can be, for tests of this Live: it connects as the protocol says, keeps every
+// message, and mirrors the Set from what it is told and nothing else.
+import { once } from 'node:events'
+import { connect, type Socket } from 'node:net'
+import type { Live } from '../live.ts'
+import type { NodeNews, SetNews } from '../set/news.ts'
+import type { Props } from '../set/objects.ts'
+
+export type Message = Record<string, any>
+
+interface Waiting {
+  fits: (message: Message) => boolean
+  found: (message: Message) => void
+}
+
+export class TestApp {
+  readonly heard: Message[] = []
+  readonly nodes = new Map<string, NodeNews>()
+  orders: Record<string, string[]> = {}
+  private readonly socket: Socket
+  private waiting: Waiting[] = []
+  private rest = ''
+  private rid = 0
+
+  private constructor(socket: Socket) {
+    this.socket = socket
+    socket.setEncoding('utf8')
+    socket.on('error', () => {})
+    socket.on('data', (chunk: string) => {
+      const lines = (this.rest + chunk).split('\n')
+      this.rest = lines.pop()!
+      for (const line of lines) this.hear(JSON.parse(line) as Message)
+    })
+  }
+
+  /** Connects without a word. */
+  static async dial({ endpoint }: Live): Promise<TestApp> {
+    const socket = connect(endpoint.port, '127.0.0.1')
+    await once(socket, 'connect')
+    return new TestApp(socket)
+  }
+
+  /** Connects, is welcomed, and has the whole Set in its mirror. */
+  static async join(live: Live, hello: Message = {}): Promise<TestApp> {
+    const app = await TestApp.dial(live)
+    app.send({ t: 'hello', token: live.endpoint.token, agent: 'test', ...hello })
+    await app.next((message) => message.t === 'welcome')
+    await app.look()
+    return app
+  }
+
+  get closed(): Promise<unknown> {
+    return this.socket.closed ? Promise.resolve() : once(this.socket, 'close')
+  }
+
+  close(): void {
+    this.socket.destroy()
+  }
+
+  send(message: Message): void {
+    this.socket.write(JSON.stringify(message) + '\n')
+  }
+
+  next(fits: (message: Message) => boolean): Promise<Message> {
+    return new Promise((found) => this.waiting.push({ fits, found }))
+  }
+
+  request(message: Message): Promise<Message> {
+    const rid = ++this.rid
+    const answer = this.next((heard) => heard.rid === rid)
+    this.send({ ...message, rid })
+    return answer
+  }
+
+  async look(): Promise<void> {
+    const { nodes, orders } = await this.request({ t: 'snapshot' })
+    this.nodes.clear()
+    for (const node of nodes as NodeNews[]) this.nodes.set(node.id, node)
+    this.orders = orders as Record<string, string[]>
+  }
+
+  /** Has commands carried out; gives their results. */
+  async apply(...cmds: Message[]): Promise<Message[]> {
+    return (await this.request({ t: 'apply', cmds })).results as Message[]
+  }
+
+  props(id: string): Props {
+    const node = this.nodes.get(id)
+    if (!node) throw new Error(`the app knows no ${id}`)
+    return node.props
+  }
+
+  of(parent: string, type: string): NodeNews[] {
+    return [...this.nodes.values()].filter((node) => node.parent === parent && node.type === type)
+  }
+
+  private hear(message: Message): void {
+    this.heard.push(message)
+    if (message.t === 'changes') this.take(message as unknown as SetNews)
+    if (message.state) this.take(message.state as SetNews)
+    const waiting = this.waiting.find(({ fits }) => fits(message))
+    this.waiting = this.waiting.filter((one) => one !== waiting)
+    waiting?.found(message)
+  }
+
+  private take({ upserts, deletes, orders }: SetNews): void {
+    for (const id of deletes) this.drop(id)
+    for (const node of upserts) {
+      const known = this.nodes.get(node.id)
+      const { new: _, ...rest } = node
+      this.nodes.set(node.id, known ? { ...rest, props: { ...known.props, ...node.props } } : rest)
+    }
+    for (const [key, list] of Object.entries(orders)) this.orders[key] = list
+  }
+
+  /** With an object goes what lies in it, a return's sends, and the clips in a scene's slots. */
+  private drop(id: string): void {
+    if (!this.nodes.delete(id)) return
+    delete this.orders[`devices:${id}`]
+    delete this.orders[`takes:${id}`]
+    for (const { id: other, parent, props } of this.nodes.values()) {
+      if (parent === id || (props.scene === id && props.view === 'session')) this.drop(other)
+      for (const key of ['send:', 'sendOn:', 'ov:send:']) delete props[key + id]
+    }
+  }
+}
