@@ -16,6 +16,7 @@ import type { LiveOptions } from './options.ts'
 import { Refusals } from './refusals.ts'
 import { editionOf, minorOf, type Rig } from './rig.ts'
 import { Automation } from './script/automation.ts'
+import { beat } from './script/devices-bin.ts'
 import { writeDiscovery } from './script/discovery.ts'
 import { FEATURES, Reach, SERVICES, type Service, type ServiceState } from './script/features.ts'
 import { Players } from './script/players.ts'
@@ -77,6 +78,7 @@ export class Live {
   onQuit = (): void => {}
   private forget: (() => void) | null = null
   private readonly waits = new Set<Cancel>()
+  private readonly ended: Cancel[] = []
 
   constructor(options: LiveOptions = {}) {
     this.options = { ...DEFAULTS, ...options }
@@ -122,11 +124,12 @@ export class Live {
   }
 
   async start(): Promise<this> {
-    const { setFile, discoveryFile, port } = this.options
+    const { setFile, discoveryFile, devicesFile, port } = this.options
     this.set = this.load(setFile)
     await this.script.listen(port)
     writeProgram(this.install.program, this.script.port, this.script.token)
     if (discoveryFile !== undefined) this.forget = writeDiscovery(discoveryFile, this)
+    if (devicesFile !== undefined) this.ended.push(beat(devicesFile, this))
     this.log.info('Live runs', { port: this.script.port, set: this.set.record.path })
     return this
   }
@@ -134,7 +137,7 @@ export class Live {
   /** Ends without a word, as a crash does when `tidy` is false: the discovery file stays. */
   async stop(tidy = true): Promise<void> {
     if (tidy) this.forget?.()
-    for (const cancel of this.waits) cancel()
+    for (const end of [...this.waits, ...this.ended]) end()
     this.hands.close()
     this.automation.stop()
     this.set.close()
@@ -203,12 +206,18 @@ export class Live {
     })
   }
 
-  private load(path: string | undefined): OpenSet {
+  /** A Set file, without opening it. */
+  read(path: string): OpenSet {
     const set = this.emptySet()
-    if (path !== undefined) {
-      new SetReader(set).read(readXmlFile(path))
-      set.record = { ...set.record, path, name: basename(path, '.als') }
-    } else if (this.options.fill) set.build(() => fullSet(set, this.options.fill!))
+    new SetReader(set).read(readXmlFile(path))
+    set.record = { ...set.record, path, name: basename(path, '.als') }
+    return set
+  }
+
+  private load(path: string | undefined): OpenSet {
+    if (path !== undefined) return this.read(path)
+    const set = this.emptySet()
+    if (this.options.fill) set.build(() => fullSet(set, this.options.fill!))
     else if (this.options.demo) set.build(() => demoSet(set))
     else set.build(() => freshSet(set, this.options.tracks, this.options.returns))
     return set

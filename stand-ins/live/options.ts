@@ -16,6 +16,8 @@ export interface LiveOptions {
   token?: string
   /** Where the script says how it is reached. Without one nobody finds this Live by himself. */
   discoveryFile?: string
+  /** Where the part inside Live says whether a dialog is open; it isn't written without one. */
+  devicesFile?: string
   /** Time between two batches of changes. */
   tickMs?: number
 

@@ -8,6 +8,9 @@ import { renameTarget } from '../set/references.ts'
 export const startOf = (clip: LiveObject): number => clip.props.start as number
 export const endOf = (clip: LiveObject): number => startOf(clip) + (clip.props.length as number)
 
+/** How long a clip is when nobody says. */
+const LENGTH = 4
+
 export function addClip(
   set: OpenSet,
   given: { id?: string; track: LiveObject; props: Props; path?: string },
@@ -38,7 +41,9 @@ export function addClip(
     },
   })
   const { view: _, kind: __, scene: ___, take: ____, ...rest } = props
-  const { written } = set.put(clip, rest)
+  // Without a loop of its own a clip plays all of its length.
+  const { length = LENGTH } = props
+  const { written } = set.put(clip, { length, loopEnd: length, endMarker: length, ...rest })
   if (audio && !written.includes('warps')) {
     const length = clip.props.length as number
     const tempo = set.song.props.tempo as number

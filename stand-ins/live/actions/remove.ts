@@ -90,6 +90,11 @@ export function remove(set: OpenSet, object: LiveObject): void {
     throw new Refusal('failed', 'The Set itself can’t be deleted')
   }
   set.ask({ do: 'delete', object })
+  takeOut(set, object)
+}
+
+/** Deletes without asking, for what takes the object's place at once. */
+export function takeOut(set: OpenSet, object: LiveObject): void {
   LET_GO[object.type]?.(set, object)
   set.tree.remove(object.id)
 }

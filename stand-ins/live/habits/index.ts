@@ -21,6 +21,7 @@ import { insertJoinsGroup } from './insert-joins-group.ts'
 import { keepsOwn } from './keeps-own.ts'
 import { laneCut } from './lane-cut.ts'
 import { lastStays } from './last-stays.ts'
+import { lengths } from './lengths.ts'
 import { locators } from './locators.ts'
 import { names } from './names.ts'
 import { onePitch } from './one-pitch.ts'
@@ -43,6 +44,7 @@ const HABITS = {
   chain,
   routing,
   grooves,
+  lengths,
   slots,
   laneCut,
   locators,

@@ -89,7 +89,13 @@ export class RemoteScript {
   private hear(client: Client, message: Message): void {
     if (client.role === 'unknown') {
       if (message.t === 'hello') this.greet(client, message)
-      else client.close()
+      else {
+        // Live's program was started with a Set: the Live that runs opens it.
+        const { t, token, path } = message
+        if (t === 'open' && token === this.token)
+          void this.live.do.open(typeof path === 'string' ? { path } : {})
+        client.close()
+      }
       return
     }
     const { t, rid } = message

@@ -12,6 +12,5 @@ export function hold({ set, holds }: Live, command: Command): Result {
     if (on) holds.add(device.id)
     else holds.delete(device.id)
   }
-  set.put(device, { 'p:0': on ? 0 : 1 })
   return { held: on }
 }

@@ -1,4 +1,4 @@
-import { accessSync, constants, existsSync, mkdirSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { newId } from '@vantoro/core'
 import type { Live } from '../../live.ts'
@@ -43,5 +43,5 @@ export function saveas(live: Live, { path, project }: Message): Message {
     throw new Refusal('folder', 'The folder can’t be written to')
   }
   live.save(path)
-  return { path, size: live.write(path), project: project === true, clean: !live.set.dirty }
+  return { path, size: statSync(path).size, project: project === true, clean: !live.set.dirty }
 }

@@ -1,0 +1,32 @@
+// The status file of the part inside Live: it says whether a dialog is open, and beats while Live runs.
+import { writeFileSync } from 'node:fs'
+import type { Live } from '../live.ts'
+
+const SIZE = 120
+const MAGIC = 0x4c564544
+const MODAL_WINDOW = 1
+const MESSAGE_BOX = 2
+const SAYS = 128
+const BEAT_MS = 1000
+
+/** Gives what ends it. */
+export function beat(path: string, live: Live): () => void {
+  const write = (): void => {
+    const bytes = Buffer.alloc(SIZE)
+    const { waiting, what } = live.dialog.state
+    const open = waiting ? (what === 'window' ? MODAL_WINDOW : MESSAGE_BOX) : 0
+    const words: [at: number, value: number][] = [
+      [0, MAGIC],
+      [4, 1],
+      [8, live.pid],
+      [12, live.options.nativeGen],
+      [24, 1],
+      [76, SAYS | open],
+    ]
+    for (const [at, value] of words) bytes.writeUInt32LE(value, at)
+    bytes.writeBigUInt64LE(BigInt(live.clock.now()), 88)
+    writeFileSync(path, bytes)
+  }
+  write()
+  return live.clock.every(BEAT_MS, write)
+}
