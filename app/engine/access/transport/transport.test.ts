@@ -22,7 +22,9 @@ test('an upload arrives whole, with its length and its progress', async (t) => {
   const { url } = await serve(t, async (request, response) => {
     const { method, headers } = request
     const length = headers['content-length']
-    response.writeHead(201).end(`${method} ${length} ${headers['x-test']} ${await text(request)}`)
+    response
+      .writeHead(201)
+      .end(`${method} ${length} ${String(headers['x-test'])} ${await text(request)}`)
   })
   const moved: number[] = []
   const progress = (sent: number): void => void moved.push(sent)
@@ -66,7 +68,7 @@ test('an upload that stalls, is cancelled or runs out of bytes fails with its re
 test('a request starts at once and ends at its time limit, also while its answer comes', async (t) => {
   const { url } = await serve(t, (_request, response) => void response.writeHead(200).write('some'))
   let started = 0
-  const hooks = { timeoutMs: 50, started: () => void started++ }
+  const hooks = { timeoutMs: 50, started: () => started++ }
   const answering = plainTransport.fetch(url, {}, hooks)
   assert.equal(started, 1)
   await assert.rejects((await answering).text(), { name: 'TimeoutError' })
@@ -78,7 +80,7 @@ test('the live connection tells of bytes before their message is complete', asyn
   const upgraded = once(server, 'upgrade') as Promise<[unknown, Socket]>
   const client = plainTransport.socket(url.replace('http', 'ws'))
   let messages = 0
-  client.onmessage = () => void messages++
+  client.onmessage = () => messages++
   const [, line] = await upgraded
   while (client.readyState !== 1) await pause(1)
   const before = client.bytesReceived!

@@ -1,4 +1,5 @@
 // The client of a relay's HTTP interface.
+export { readJson } from './answers.ts'
 export type {
   NewVersion,
   RelayInfo,

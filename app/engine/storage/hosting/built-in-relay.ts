@@ -1,0 +1,131 @@
+// The relay that a session is hosted on: one that runs already, or else one inside this app.
+import { randomBytes } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { rename } from 'node:fs/promises'
+import { join } from 'node:path'
+import { DEFAULT_RELAY_PORT } from '@vantoro/core'
+import type { RelayConfig, RunningRelay } from '@vantoro/relay'
+import { configDir, givenRelay } from '../../live/index.ts'
+import { checkRelayProtocol, isLoopbackUrl } from '../reach/index.ts'
+import { RelayApi } from '../relay/index.ts'
+import { advertised, ownAddresses } from './addresses.ts'
+
+type Environment = Readonly<Record<string, string | undefined>>
+
+export interface RelayStart {
+  /** What the host's own session link uses. */
+  url: string
+  /** What invite links carry. */
+  inviteUrl: string
+  /** Null when the relay was running already: whoever started it also ends it. */
+  embedded: RunningRelay | null
+  /** Creating a session there needs it. */
+  createToken?: string
+}
+
+export interface RelayStartOptions {
+  port?: number
+  /** The address for invite links, when this computer can't know it. */
+  advertise?: string
+  verbose?: boolean
+}
+
+/** What a relay is started with, besides its options. */
+export interface HostingPlace {
+  env?: Environment
+  startRelay?: (config: RelayConfig) => Promise<RunningRelay>
+}
+
+export async function ensureRelay(
+  url: string,
+  options: RelayStartOptions = {},
+  lan = false,
+  place: HostingPlace = {},
+): Promise<RelayStart> {
+  const { env = process.env } = place
+  const { hostname, port = '' } = URL.parse(url) ?? {}
+  const token = env.KESTRIN_CREATE_TOKEN || undefined
+  const running = await new RelayApi(url).info().catch(() => null)
+  if (running) {
+    checkRelayProtocol(url, running.protocol)
+    const reachable = isLoopbackUrl(url)
+      ? running.urls?.find((address) => !isLoopbackUrl(address))
+      : undefined
+    const inviteUrl = advertised(options.advertise, port) ?? reachable ?? url
+    return { url, inviteUrl, embedded: null, ...(token && { createToken: token }) }
+  }
+  if (hostname === undefined || !(isLoopbackUrl(url) || ownAddresses().includes(hostname))) {
+    throw new Error(
+      url.replace(/\/+$/, '') === givenRelay(env)
+        ? "Vantoro's servers don't answer. Check this computer's internet connection, then try again."
+        : `The session server at ${url} doesn't answer. Check its address in Settings › Hosting.`,
+    )
+  }
+
+  // Whoever is on the same network reaches this relay; only the host creates sessions on it.
+  const createToken = token ?? (lan ? newToken() : undefined)
+  const embedded = await start(place, {
+    KESTRIN_PORT: String(options.port ?? (port || DEFAULT_RELAY_PORT)),
+    KESTRIN_HOST: lan ? '0.0.0.0' : '127.0.0.1',
+    KESTRIN_LOG_LEVEL: options.verbose ? 'info' : 'warn',
+    KESTRIN_CREATE_TOKEN: createToken,
+    KESTRIN_METRICS_TOKEN: env.KESTRIN_METRICS_TOKEN || newToken(),
+  })
+  const inviteUrl =
+    advertised(options.advertise, String(embedded.port)) ?? embedded.urls[0] ?? embedded.url
+  return {
+    url: lan ? inviteUrl : embedded.url,
+    inviteUrl,
+    embedded,
+    ...(createToken && { createToken }),
+  }
+}
+
+/** For a session that guests reach through a passage alone: it listens to this computer only. */
+export async function startPrivateRelay(
+  options: Pick<RelayStartOptions, 'verbose'> = {},
+  place: HostingPlace = {},
+): Promise<RelayStart & { embedded: RunningRelay; createToken: string }> {
+  const createToken = newToken()
+  const embedded = await start(place, {
+    KESTRIN_PORT: '0',
+    KESTRIN_HOST: '127.0.0.1',
+    KESTRIN_LOG_LEVEL: options.verbose ? 'info' : 'warn',
+    KESTRIN_CREATE_TOKEN: createToken,
+    KESTRIN_METRICS_TOKEN: newToken(),
+    KESTRIN_TRUST_PROXY: '0',
+  })
+  return { url: embedded.url, inviteUrl: embedded.url, embedded, createToken }
+}
+
+/** The hashes of a session's editor and viewer keys, by which a passage lets guests in. */
+export function roomKeyHashes(relay: Pick<RunningRelay, 'rooms'>, room: string): Buffer[] {
+  const record = relay.rooms.record(room)
+  if (!record) return []
+  return [record.editorKeyHash, record.viewerKeyHash].map((hash) => Buffer.from(hash, 'hex'))
+}
+
+/** An older version kept the relay's data under another name. */
+export async function adoptLegacyDir(legacy: string, current: string): Promise<void> {
+  if (!existsSync(current) && existsSync(legacy)) await rename(legacy, current).catch(() => {})
+}
+
+async function start(place: HostingPlace, settings: Environment): Promise<RunningRelay> {
+  const { env = process.env } = place
+  const home = configDir(env)
+  const dataDir = join(home, 'relay-data')
+  await adoptLegacyDir(join(home, 'server-data'), dataDir)
+  // Most people never host: the relay's code is loaded for those who do.
+  const { loadConfig, startRelay } = await import('@vantoro/relay')
+  const config = loadConfig([], {
+    ...env,
+    KESTRIN_DATA_DIR: dataDir,
+    KESTRIN_DURABLE: env.KESTRIN_DURABLE || '1',
+    KESTRIN_MIN_FREE_MB: env.KESTRIN_MIN_FREE_MB || '256',
+    KESTRIN_ROOM_TTL_DAYS: env.KESTRIN_ROOM_TTL_DAYS || '0',
+    ...settings,
+  })
+  return (place.startRelay ?? startRelay)(config)
+}
+
+const newToken = (): string => randomBytes(16).toString('hex')

@@ -1,0 +1,4 @@
+// Hosting: the relay of a session that runs on this computer.
+export { advertised, ownAddresses } from './addresses.ts'
+export { adoptLegacyDir, ensureRelay, roomKeyHashes, startPrivateRelay } from './built-in-relay.ts'
+export type { HostingPlace, RelayStart, RelayStartOptions } from './built-in-relay.ts'

@@ -1,0 +1,115 @@
+// What a session link leads to, before anyone joins. A link that opens nothing any more is told apart
+// from a relay or host that can't be reached now.
+import { cleanText, isPictureHash, isPlainObject, isValidColor } from '@vantoro/core'
+import type { Role, SessionKind } from '@vantoro/core'
+import { ApiError, privateFailureOf } from '../../access/index.ts'
+import type { LinkParts } from '../../access/index.ts'
+import { sessionKindOf, sessionMajorOf } from '../../setup/index.ts'
+import { RelayApi, whyUnreachable } from '../relay/index.ts'
+import type { RelayInfo, RoomInfo } from '../relay/index.ts'
+import { isLocalUrl } from './local-address.ts'
+import { checkRelayProtocol } from './relay-protocol.ts'
+
+const MAX_NAME = 64
+const DEFAULT_COLOR = '#4dabf7'
+
+export interface PersonThere {
+  name: string
+  color: string
+  picture?: string
+  host?: true
+}
+
+export interface SessionCheck {
+  name: string
+  kind: SessionKind
+  liveMajor: number
+  relay: RelayInfo
+  /** The names alone. */
+  peers: string[]
+  people: PersonThere[]
+  /** What the link lets its holder do. */
+  role?: Role
+}
+
+/** The relay or the private host can't be reached now; the link may still be good. */
+export class RelayUnreachableError extends Error {
+  override readonly name = 'RelayUnreachableError'
+  readonly code = 'relay_unreachable'
+}
+
+/** The link doesn't open a session any more. */
+export class SessionGoneError extends Error {
+  override readonly name = 'SessionGoneError'
+}
+
+export async function checkSession(
+  link: LinkParts,
+  api = new RelayApi(link.server),
+): Promise<SessionCheck> {
+  api.useKey(link.key)
+  const relay = await api.info().catch((error: unknown) => {
+    throw api.isPrivate ? privateTrouble(error, HOST_AWAY) : unreachable(link.server, error)
+  })
+  checkRelayProtocol(link.server, relay.protocol)
+  const answer = await api.roomInfo(link.room, link.key).catch((error: unknown) => {
+    if (error instanceof ApiError && (error.status === 404 || error.status === 401)) {
+      throw new SessionGoneError(DEAD_LINK, { cause: error })
+    }
+    throw api.isPrivate
+      ? privateTrouble(error, "The host's computer can't be reached right now.")
+      : error
+  })
+  return sessionCheckOf(relay, answer)
+}
+
+const HOST_AWAY =
+  "The host isn't hosting this session right now: it runs from their computer while Vantoro is open there."
+const DEAD_LINK =
+  "This invite link doesn't open a session (it was deleted, or the link is incomplete). Ask the host for the link again."
+
+function privateTrouble(error: unknown, otherwise: string): Error {
+  const failure = privateFailureOf(error)
+  const Trouble = failure?.sealed ? SessionGoneError : RelayUnreachableError
+  return new Trouble(failure?.message ?? otherwise, { cause: error })
+}
+
+function unreachable(server: string, error: unknown): RelayUnreachableError {
+  // A relay that wasn't reached is named here already: only the reason is missing.
+  const isOffline = error instanceof ApiError && error.status === 0
+  const why = isOffline ? whyUnreachable(error) : (error as Error).message
+  const advice = isLocalUrl(server)
+    ? "Check that Vantoro is open on the host's computer, and that this computer is on the same network."
+    : "Check this computer's internet connection, or ask the host whether the session is still on."
+  const message = `Can't reach the session server at ${server} (${why}). ${advice}`
+  return new RelayUnreachableError(message, { cause: error })
+}
+
+function sessionCheckOf(relay: RelayInfo, { room, role, peers }: RoomInfo): SessionCheck {
+  const people = peers.flatMap(personThere)
+  return {
+    name: room.name,
+    kind: sessionKindOf(room.kind),
+    liveMajor: sessionMajorOf(room.liveMajor),
+    relay,
+    peers: people.map(({ name }) => name),
+    people,
+    ...(role && { role }),
+  }
+}
+
+/** The relay may be anyone's: what it says of people is shown, and therefore checked. */
+function personThere(peer: unknown): PersonThere[] {
+  if (!isPlainObject(peer) || typeof peer.name !== 'string') return []
+  const { color, picture, host } = peer
+  const name = cleanText(peer.name).slice(0, MAX_NAME)
+  if (name === '') return []
+  return [
+    {
+      name,
+      color: isValidColor(color) ? color : DEFAULT_COLOR,
+      ...(isPictureHash(picture) && { picture }),
+      ...(host === true && { host }),
+    },
+  ]
+}
