@@ -21,7 +21,7 @@ interface Mark {
   peer: Peer
   id: string
   text: string
-  /** The same person wrote something else in its place. */
+  /** The same person wrote something else in its place, or deleted the node. */
   replaced?: true
 }
 
@@ -45,9 +45,11 @@ export function liveThrough({ seed, rounds = 120, peer = {} }: Life): void {
     peer.on('change', (change) => {
       if (change.origin !== 'local') return
       for (const made of change.changes) {
-        if (made.kind !== 'set' || made.key !== 'name') continue
-        for (const mark of marks)
-          if (mark.peer === peer && mark.id === made.id) mark.replaced = true
+        const gone = made.kind === 'delete' ? made.node.id : null
+        const renamed = made.kind === 'set' && made.key === 'name' ? made.id : null
+        for (const mark of marks) {
+          if (mark.peer === peer && (mark.id === gone || mark.id === renamed)) mark.replaced = true
+        }
       }
     })
   }
@@ -72,18 +74,17 @@ export function liveThrough({ seed, rounds = 120, peer = {} }: Life): void {
     one.join()
   }
   life.settle()
-  assertSame(life.relay, ...peers)
+  assertSame(life.relay, ...peers.map(({ confirmedDoc }) => ({ doc: confirmedDoc })))
+  // Whoever has an open conflict still sees their own side of it.
+  assertSame(life.relay, ...peers.filter((one) => one.holds().length === 0))
   for (const one of actors) {
     ok(one.status === 'synced', `${one.name} is ${one.status}`)
     expectSound(one.doc)
   }
   for (const mark of marks) {
     const told = mark.peer.told.some(({ op }) => marksIn(op).includes(mark.text))
-    const recorded = life.relay.doc
-      .children('song', 'conflict')
-      .some(({ props }) => JSON.stringify(props).includes(`"${mark.text}"`))
     ok(
-      committed.has(mark.text) || mark.replaced || told || recorded,
+      committed.has(mark.text) || mark.replaced || told,
       `${mark.peer.name}'s ${mark.text} on ${mark.id} is gone without a word`,
     )
   }
@@ -92,11 +93,8 @@ export function liveThrough({ seed, rounds = 120, peer = {} }: Life): void {
 
 const NAMED: ReadonlySet<string> = new Set(['master', 'track', 'return', 'scene', 'clip'])
 
-function marksIn(op: DocOp): string[] {
-  if (op.op !== 'set' && op.op !== 'create') return []
-  const { name } = op.props
-  return typeof name === 'string' && name.startsWith('mark-') ? [name] : []
-}
+/** Also those within a conflict's record. */
+const marksIn = (op: DocOp): string[] => JSON.stringify(op).match(/mark-\d+/g) ?? []
 
 /** What happens to networks and servers. */
 function disturb({ random, relay, clock }: World, peer: Peer): void {

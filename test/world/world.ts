@@ -87,11 +87,13 @@ export function world<const Names extends string = 'ann' | 'ben'>(
     clock.run('1 s')
   }
   const settle = (): void => {
-    for (let i = 0; i < 3600; i++) {
+    const isThere = (peer: Peer): boolean =>
+      peer.status === 'synced' && peer.pendingOps === 0 && peer.seq === relay.room.currentSeq
+    // A line that was frozen may still be given up by the relay: it has to hold for a while.
+    for (let calm = 0, i = 0; calm < 60 && i < 3600; i++) {
       clock.run('1 s')
-      if (peers.every((peer) => peer.status === 'synced' && peer.pendingOps === 0)) break
+      calm = peers.every(isThere) ? calm + 1 : 0
     }
-    clock.run('1 s')
   }
   const close = (): void => {
     for (const peer of peers) peer.close()

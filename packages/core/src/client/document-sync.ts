@@ -17,7 +17,6 @@ import { withHiddenReferences } from './hidden-references.ts'
 import { keepWork } from './kept-work.ts'
 import { findDropped } from './lost-answers.ts'
 import { OfflineMerge } from './offline-merge.ts'
-import type { OfflineWork } from './offline-merge.ts'
 import { Outbox } from './outbox.ts'
 import type { Batch } from './outbox.ts'
 import { settleOvertaking } from './overtaking.ts'
@@ -57,7 +56,7 @@ export class DocumentSync {
   private readonly options: DocumentSyncOptions
   private stopFlush: Cancel | null = null
   private flushNotBefore = 0
-  private lostAnswers: [batch: Batch, dropped: DroppedOp[]][] = []
+  private untold: { b: string; dropped: DroppedOp[]; ops: DocOp[] }[] = []
   private readonly idleWaiters = new Set<() => void>()
   /** While a preview is released into a send, what the send changes gathers here. */
   private readonly collectors: DocChange[][] = []
@@ -211,7 +210,8 @@ export class DocumentSync {
     const batch = this.outbox.find(b)
     if (!batch) return
     this.outbox.settle(batch)
-    this.lostAnswers.push([batch, findDropped(batch.ops, this.replica.confirmed)])
+    const dropped = findDropped(batch.ops, this.replica.confirmed)
+    this.untold.push({ b, dropped, ops: batch.ops })
   }
 
   /** Whether there is anything that a reconnection must bring into the session. */
@@ -220,22 +220,23 @@ export class DocumentSync {
   }
 
   /** After a welcome: the offline work is merged, or what is pending goes out again as it is. */
-  resume(work: OfflineWork | null): void {
-    if (!work) {
+  resume(taken: ReturnType<OfflineMerge['takeWork']> | null): void {
+    if (!taken) {
       this.outbox.reunite()
       return
     }
-    // The merge finds by itself what the relay dropped.
-    this.lostAnswers = []
+    const { work, lost, dropped } = taken
+    // What the relay dropped meanwhile, the merge finds by itself.
+    this.untold = [{ b: newId(), dropped, ops: lost }]
     this.outbox.clear()
     this.merge.start({ ...work, history: [...work.history, ...(this.missed ?? [])] })
   }
 
-  /** Tells what the relay dropped of batches whose answers never came. */
-  tellLostAnswers(): void {
-    const answers = this.lostAnswers
-    this.lostAnswers = []
-    for (const [batch, dropped] of answers) this.tellDropped(batch, dropped)
+  /** Tells what was dropped while there was no line. */
+  tellMissedDrops(): void {
+    const { untold } = this
+    this.untold = []
+    for (const { b, dropped, ops } of untold) this.tellDropped({ b, ops }, dropped)
   }
 
   mergeOffline(base: Doc, mine: Doc, settings: MergeSettings): void {
@@ -358,8 +359,8 @@ export class DocumentSync {
     return { dropped: result.dropped, overtook: true }
   }
 
-  private tellDropped(batch: Batch, dropped: DroppedOp[]): void {
-    if (dropped.length > 0) this.options.emit('dropped', { b: batch.b, dropped, ops: batch.ops })
+  private tellDropped({ b, ops }: Pick<Batch, 'b' | 'ops'>, dropped: DroppedOp[]): void {
+    if (dropped.length > 0) this.options.emit('dropped', { b, dropped, ops })
   }
 
   private afterAnswer(): void {

@@ -98,22 +98,38 @@ export class OfflineMerge {
     this.stopRetry = null
   }
 
-  /** Everything unconfirmed as two documents, before a welcome changes the confirmed one. */
-  takeWork(): OfflineWork {
+  /**
+   * Everything unconfirmed as two documents, before a welcome changes the confirmed one. Edits of what
+   * only a held preview shows have no place in them: they are told as dropped.
+   */
+  takeWork(): { work: OfflineWork; lost: DocOp[]; dropped: DroppedOp[] } {
     const { replica, outbox } = this.host
-    const queued = outbox.queuedOps()
-    const own = new Set(outbox.pending.map(({ b }) => b))
-    if (!this.run) {
-      const mine = replica.confirmed.clone()
-      for (const op of outbox.sentOps()) mine.apply(op)
-      for (const op of queued) mine.apply(op)
-      return { base: replica.confirmed.clone(), mine, settings: {}, history: [], own }
+    const { run } = this
+    const lost: DocOp[] = []
+    const dropped: DroppedOp[] = []
+    const apply = (op: DocOp, doc: Doc): void => {
+      const result = doc.apply(op)
+      if (result.status !== 'dropped') return
+      dropped.push({ i: lost.length, code: result.code, reason: result.reason })
+      lost.push(op)
     }
-    const { base, mine, settings, history } = this.run
-    const edits = [...outbox.pending, ...outbox.returned].filter(({ merge }) => !merge)
-    for (const op of edits.flatMap(({ ops }) => ops)) applyBeneath(op, mine, base)
-    for (const op of queued) mine.apply(op)
-    return { base, mine, settings, history, own: own.union(this.run.own) }
+    const own = new Set(outbox.pending.map(({ b }) => b))
+    const work: OfflineWork = run
+      ? { ...run, own: own.union(run.own) }
+      : {
+          base: replica.confirmed.clone(),
+          mine: replica.confirmed.clone(),
+          settings: {},
+          history: [],
+          own,
+        }
+    const { base, mine } = work
+    if (run) {
+      const edits = [...outbox.pending, ...outbox.returned].filter(({ merge }) => !merge)
+      for (const op of edits.flatMap(({ ops }) => ops)) applyBeneath(op, mine, base)
+    } else for (const op of outbox.sentOps()) apply(op, mine)
+    for (const op of outbox.queuedOps()) apply(op, mine)
+    return { work, lost, dropped }
   }
 
   start(work: OfflineWork, before: Pick<Run, 'attempts' | 'full'> | null = null): void {

@@ -504,7 +504,7 @@ export class SyncClient extends Emitter<SyncEvents> {
     if (this.focus) this.say({ t: 'presence', focus: this.focus })
     this.emit('peers', this.peers)
     this.emit('synced', welcome)
-    documents.tellLostAnswers()
+    documents.tellMissedDrops()
     documents.merge.sendNext()
     documents.flush()
     documents.checkIdle()
