@@ -1,5 +1,8 @@
 // A look at a session's relay from beside the session, once the live connection is lost: is it the
 // network, the relay, or something between them?
+import { request as httpRequest } from 'node:http'
+import { request as httpsRequest } from 'node:https'
+import { text } from 'node:stream/consumers'
 import { doorHeader, doorToken, keyHash, parsePassageAddress } from '../../access/index.ts'
 import type { Passage } from '../../access/index.ts'
 import { readJson } from '../relay/index.ts'
@@ -7,17 +10,22 @@ import { reasonOf } from './network-reason.ts'
 import type { NetworkReason } from './network-reason.ts'
 
 const PROBE_MS = 6000
-const FRESH = { 'Cache-Control': 'no-store' }
 
 export interface RelayProbe {
   http: 'ok' | 'host-away' | 'door' | 'blocked' | 'server-error' | NetworkReason
 }
 
+/** The platform's `fetch` fits. */
+type ProbeFetch = (
+  url: string,
+  request: { headers: Record<string, string>; signal: AbortSignal },
+) => Promise<Pick<Response, 'status' | 'text'>>
+
 export interface ProbeOptions {
   /** The session key, with which a private session's relay tells more. */
   key?: string
   timeoutMs?: number
-  fetch?: typeof globalThis.fetch
+  fetch?: ProbeFetch
 }
 
 /** Never fails: a request without an answer says something too. */
@@ -31,10 +39,9 @@ export async function probeRelay(baseUrl: string, options: ProbeOptions = {}): P
 }
 
 async function probePlain(baseUrl: string, options: ProbeOptions): Promise<RelayProbe['http']> {
-  const answer = await ask(`${baseUrl.replace(/\/+$/, '')}/api/info`, FRESH, options)
-  await answer.body?.cancel()
-  if (answer.status >= 500) return 'server-error'
-  return answer.status === 403 || answer.status === 407 ? 'blocked' : 'ok'
+  const { status } = await ask(`${baseUrl.replace(/\/+$/, '')}/api/info`, {}, options)
+  if (status >= 500) return 'server-error'
+  return status === 403 || status === 407 ? 'blocked' : 'ok'
 }
 
 async function probePassage(
@@ -43,19 +50,32 @@ async function probePassage(
 ): Promise<RelayProbe['http']> {
   const { key } = options
   const door = key ? { Authorization: doorHeader(doorToken(keyHash(key), id)) } : {}
-  const answer = await ask(`${relay}/p/${id}/status`, { ...FRESH, ...door }, options)
-  const body = readJson(await answer.text())
-  if (answer.status >= 500) return 'server-error'
-  if (answer.status === 403) return 'door'
-  if (answer.status === 407) return 'blocked'
-  return (body as { host?: unknown } | null)?.host === true ? 'ok' : 'host-away'
+  const { status, body } = await ask(`${relay}/p/${id}/status`, door, options)
+  if (status >= 500) return 'server-error'
+  if (status === 403) return 'door'
+  if (status === 407) return 'blocked'
+  return (readJson(body) as { host?: unknown } | null)?.host === true ? 'ok' : 'host-away'
 }
 
-function ask(
+async function ask(
   url: string,
   headers: Record<string, string>,
-  options: ProbeOptions,
-): Promise<Response> {
-  const { fetch = globalThis.fetch, timeoutMs = PROBE_MS } = options
-  return fetch(url, { headers, signal: AbortSignal.timeout(timeoutMs) })
+  { fetch = freshFetch, timeoutMs = PROBE_MS }: ProbeOptions,
+): Promise<{ status: number; body: string }> {
+  const signal = AbortSignal.timeout(timeoutMs)
+  const answer = await fetch(url, { headers: { 'Cache-Control': 'no-store', ...headers }, signal })
+  return { status: answer.status, body: await answer.text() }
 }
+
+/**
+ * On a connection of its own: one from before may be as dead as the session's. The platform's `fetch`
+ * also hides that a proxy refused.
+ */
+const freshFetch: ProbeFetch = (url, { headers, signal }) =>
+  new Promise((resolve, reject) => {
+    const open = url.startsWith('https:') ? httpsRequest : httpRequest
+    const request = open(url, { headers, signal, agent: false }, (answer) => {
+      resolve({ status: answer.statusCode ?? 0, text: () => text(answer) })
+    })
+    request.on('error', reject).end()
+  })

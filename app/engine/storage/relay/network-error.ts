@@ -3,11 +3,11 @@
  * behind that, and stands once for each address that was tried.
  */
 export function whyUnreachable(error: unknown): string {
-  let reason = error
-  while (reason instanceof Error) {
-    const next = reason instanceof AggregateError ? reason.errors[0] : reason.cause
-    if (!(next instanceof Error)) return reason.message
-    reason = next
+  let reason = String(error)
+  let cause = error
+  while (cause instanceof Error) {
+    if (cause.message) reason = cause.message
+    cause = cause instanceof AggregateError ? cause.errors[0] : cause.cause
   }
-  return String(reason)
+  return reason
 }
