@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -67,4 +67,13 @@ test('a lock that names nobody else is taken over', (t) => {
     writeFileSync(join(dir, 'relay.lock'), content)
     new Store(dir).close()
   }
+})
+
+test("a relay leaves a later one's lock in its folder", (t) => {
+  const dir = folder(t)
+  const lock = join(dir, 'relay.lock')
+  const store = new Store(dir)
+  writeFileSync(lock, String(process.ppid))
+  store.close()
+  assert.equal(readFileSync(lock, 'utf8'), String(process.ppid))
 })

@@ -1,11 +1,11 @@
 // One relay at a time works on a data folder: its process id stands in `relay.lock`.
-import { closeSync, openSync, readFileSync, writeFileSync } from 'node:fs'
+import { closeSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
 const GUARD_MS = 5000
 
-/** Takes the folder, or throws when another live relay has it. Deleting the file gives it back. */
+/** Takes the folder, or throws when another live relay has it. */
 export function lockDataDir(dataDir: string): string {
   const lock = join(dataDir, 'relay.lock')
   return alone(dataDir, () => {
@@ -18,6 +18,11 @@ export function lockDataDir(dataDir: string): string {
     writeFileSync(lock, String(process.pid))
     return lock
   })
+}
+
+/** Gives the folder back. The lock of a relay that came after this one stays. */
+export function unlockDataDir(lock: string): void {
+  if (readHolder(lock) === process.pid) rmSync(lock, { force: true })
 }
 
 /** Whether a process with that id exists, whoever it belongs to. */

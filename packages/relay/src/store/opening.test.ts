@@ -54,6 +54,23 @@ test('a new folder gets a database, whose epoch lasts', (t) => {
   again.close()
 })
 
+test('a store that was busy closes for good: its folder can go at once', (t) => {
+  const dir = folder(t)
+  const store = new Store(dir)
+  const batch = {
+    from: 'ann1',
+    ops: [],
+    actor: { name: 'Ann', color: '#ff5c5c', kind: 'live' as const },
+  }
+  for (let seq = 1; seq <= 1000; seq++) {
+    store.appendBatch('amber-chord-417', { seq, b: `b${seq}`, at: 1, sum: '', ...batch })
+  }
+  const start = performance.now()
+  store.close()
+  assert.ok(performance.now() - start < 4000, 'nobody is waited for in vain')
+  assert.deepEqual(files(dir), ['kestrin.sqlite'])
+})
+
 test("the first relays' database is upgraded, with a copy from before", (t) => {
   const [dir, fresh] = [folder(t), folder(t)]
   const file = join(dir, 'kestrin.sqlite')

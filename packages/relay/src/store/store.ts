@@ -1,12 +1,12 @@
 // Everything a relay must not lose, in one SQLite database: the sessions with their keys, their
 // batches and snapshots, the hosts' bans, and which session uses which file.
-import { mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { type BatchRecord, type Clock, Doc, newId, systemClock } from '@vantoro/core'
 import { BatchLog } from './batch-log.ts'
 import { BATCHES_PER_CHECKPOINT, Checkpoints } from './checkpoints.ts'
-import { lockDataDir } from './data-folder-lock.ts'
+import { lockDataDir, unlockDataDir } from './data-folder-lock.ts'
 import { FilesTable } from './files-table.ts'
 import { People, peerWordsKey } from './people.ts'
 import { RoomsTable } from './rooms-table.ts'
@@ -227,7 +227,7 @@ export class Store {
   }
 
   private unlock(): void {
-    if (this.lock !== null) rmSync(this.lock, { force: true })
+    if (this.lock !== null) unlockDataDir(this.lock)
   }
 }
 
