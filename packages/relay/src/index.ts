@@ -28,4 +28,4 @@ export {
   safeEqualHex,
 } from './room/index.ts'
 export { settle } from './settle.ts'
-export { Store, encodeSnapshot, processAlive } from './store/index.ts'
+export { Store, encodeSnapshot, encodeSnapshotAsync, processAlive } from './store/index.ts'
