@@ -1,15 +1,18 @@
 import { test } from 'node:test'
 import { liveThrough } from '../world/random-life.ts'
 
-// Seeds that once showed a fault stay here under its name; long runs are `npm run soak`.
-const SEEDS = Array.from({ length: 40 }, (_, i) => i + 1)
+// Long runs are `npm run soak`; a seed that showed a fault there comes here under the fault's name.
+const SEEDS = Array.from({ length: 30 }, (_, i) => i + 1)
 
-test('people who edit while their lines break end with one document', () => {
-  for (const seed of SEEDS) {
-    try {
-      liveThrough({ seed, peer: { merge: false } })
-    } catch (error) {
-      throw new Error(`seed ${seed}`, { cause: error })
+for (const merge of [true, false]) {
+  const how = merge ? 'merging what they did offline' : 'sending what they did offline as it is'
+  test(`people who edit while their lines break end with one document, ${how}`, () => {
+    for (const seed of SEEDS) {
+      try {
+        liveThrough({ seed, peer: { merge } })
+      } catch (error) {
+        throw new Error(`seed ${seed}`, { cause: error })
+      }
     }
-  }
-})
+  })
+}

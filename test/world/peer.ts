@@ -61,6 +61,16 @@ export class Peer extends SyncClient {
     this.on('rejected', ({ ops, code }) => ops.forEach((op) => this.told.push({ op, code })))
   }
 
+  /** A message comes in that the relay never sent. */
+  hear(text: string): void {
+    this.line?.client.onmessage?.({ data: text })
+  }
+
+  /** The connection breaks, and the next one may work. */
+  dropLine(): void {
+    this.line?.break()
+  }
+
   /** The line breaks, and nothing gets through until `join`. */
   cut(): void {
     this.network = 'down'

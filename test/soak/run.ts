@@ -1,0 +1,23 @@
+// Long random runs of whole sessions, with the code that the test suite uses underneath:
+//   npm run soak -- --seeds 5000 [--from 1]
+import { parseArgs } from 'node:util'
+import { liveThrough } from '../world/random-life.ts'
+
+const { values } = parseArgs({
+  options: { seeds: { type: 'string', default: '500' }, from: { type: 'string', default: '1' } },
+})
+const from = Number(values.from)
+const seeds = Number(values.seeds)
+let failed = 0
+for (let seed = from; seed < from + seeds; seed++) {
+  for (const merge of [true, false]) {
+    try {
+      liveThrough({ seed, peer: { merge } })
+    } catch (error) {
+      failed++
+      console.error(`seed ${seed}${merge ? '' : ' without merging'}:`, error)
+    }
+  }
+  if ((seed - from + 1) % 100 === 0) console.log(`${seed - from + 1} seeds, ${failed} failed`)
+}
+process.exitCode = failed > 0 ? 1 : 0

@@ -1,0 +1,155 @@
+// What the sync client does when its line breaks, falls silent or is slow.
+import { deepEqual, equal, ok } from 'node:assert/strict'
+import { test } from 'node:test'
+import type { StatusInfo, SyncStatus } from '@vantoro/core'
+import { assertSame, set, world } from '../world/index.ts'
+import type { Peer } from '../world/index.ts'
+
+function statusesOf(peer: Peer): [SyncStatus, StatusInfo][] {
+  const seen: [SyncStatus, StatusInfo][] = []
+  peer.on('status', (status, info) => seen.push([status, info]))
+  return seen
+}
+
+test('a relay that falls silent after a change was sent is found by a probe', () => {
+  const { ann, clock, close } = world()
+  const seen = statusesOf(ann)
+  ann.freeze()
+  ann.submit([set('t001', { name: 'Lead' })])
+  clock.run('17 s')
+  equal(seen.length, 0)
+  clock.run('2 s')
+  equal(seen[0]?.[0], 'offline')
+  equal(seen[0]?.[1].error, 'no answer from the relay (a change waits for its answer)')
+  close()
+})
+
+test('a slow upload is no dead line', () => {
+  const { ann, ben, clock, relay, close } = world({ people: ['ann', 'ben'] })
+  ann.weather.bytesPerSecond = 20_000
+  ann.join()
+  const seen = statusesOf(ann)
+  const info = 'x'.repeat(4000)
+  const ops = Array.from({ length: 500 }, (_, i) => ({
+    op: 'create' as const,
+    id: `g${String(i).padStart(4, '0')}`,
+    type: 'groove' as const,
+    parent: 'song',
+    props: { name: `Groove ${i}`, info },
+  }))
+  ann.submit(ops)
+  clock.run('90 s')
+  ok(ann.pendingOps > 0, 'still on its way')
+  clock.run('60 s')
+  deepEqual(seen, [])
+  equal(ann.pendingOps, 0)
+  assertSame(ann, ben, relay)
+  close()
+})
+
+test('a large session arrives over a slow line, however long it takes', () => {
+  const { ann, add, clock, relay, close } = world({ people: ['ann'] })
+  const text = 'x'.repeat(4000)
+  for (let i = 0; i < 1000; i++) {
+    const id = `g${String(i).padStart(4, '0')}`
+    ann.submit([{ op: 'create', id, type: 'groove', parent: 'song', props: { info: text } }])
+  }
+  clock.run('5 s')
+  const late = add('late', { weather: { bytesPerSecond: 30_000 } })
+  const seen = statusesOf(late)
+  late.connect()
+  clock.run('4 min')
+  deepEqual(
+    seen.map(([status]) => status),
+    ['connecting', 'synced'],
+  )
+  assertSame(late, relay)
+  close()
+})
+
+test('a relay killed with a batch in flight commits it once', () => {
+  for (let after = 0; after < 60; after += 4) {
+    const { ann, ben, clock, relay, settle, close } = world({ seed: after + 1 })
+    ann.submit([set('t001', { name: 'Lead' })])
+    clock.run(after)
+    relay.kill()
+    ben.submit([
+      {
+        op: 'create',
+        id: 't002',
+        type: 'track',
+        parent: 'song',
+        order: 'a1',
+        props: { kind: 'audio' },
+      },
+    ])
+    clock.run('3 s')
+    relay.start()
+    settle()
+    assertSame(ann, ben, relay)
+    equal(relay.doc.get('t001')?.props['name'], 'Lead', `killed after ${after} ms`)
+    const writes = relay.room.catchupAfter(0)!.flatMap(({ ops }) => ops)
+    equal(writes.filter((op) => op.op === 'set' && op.props['name'] === 'Lead').length, 1)
+    close()
+  }
+})
+
+test('a hint that the network changed brings an offline client back at once', () => {
+  const { ann, clock, close } = world()
+  ann.cut()
+  clock.run('10 min')
+  equal(ann.status === 'synced', false)
+  ann.join()
+  clock.run('1 s')
+  equal(ann.status, 'synced')
+  close()
+})
+
+test('an older relay is tried again every 30 s, a newer one ends the client', () => {
+  const { ann, clock, close } = world()
+  const errors: [string, boolean][] = []
+  ann.on('error', ({ message, fatal }) => errors.push([message, fatal]))
+  const seen = statusesOf(ann)
+  const say = (relayVersion: number): void => {
+    const error = { t: 'error', code: 'version_mismatch', message: '', fatal: false, relayVersion }
+    ann.hear(JSON.stringify(error))
+  }
+  say(71)
+  ann.dropLine()
+  equal(seen[0]?.[1].retryInMs, 30_000)
+  clock.run('31 s')
+  equal(ann.status, 'synced')
+  say(73)
+  equal(ann.status, 'closed')
+  deepEqual(
+    errors.map(([, fatal]) => fatal),
+    [false, true],
+  )
+  close()
+})
+
+test('three messages that can not be handled end the client, two load the session anew', () => {
+  const { ann, clock, close } = world()
+  const errors: string[] = []
+  ann.on('error', ({ code }) => errors.push(code))
+  const unreadable = JSON.stringify({ t: 'batch', seq: 2, ops: [{ op: 'rename', id: 't001' }] })
+  for (let i = 0; i < 3; i++) {
+    deepEqual(errors, [])
+    ann.hear(unreadable)
+    clock.run('2 s')
+  }
+  deepEqual(errors, ['incompatible'])
+  equal(ann.status, 'closed')
+  close()
+})
+
+test('someone who joins again on the same computer ends the first client there', () => {
+  const { ann, add, clock, close } = world()
+  const errors: string[] = []
+  ann.on('error', ({ code }) => errors.push(code))
+  add('ann again', { peer: 'installation-ann' }).connect()
+  clock.run('1 s')
+  deepEqual(errors, ['replaced'])
+  equal(ann.status, 'closed')
+  close()
+})

@@ -1,0 +1,151 @@
+// The road of the person's own operations: joined, cut to what the wire carries, sent in the order in
+// which they were made, whatever the relay makes of it.
+import { deepEqual, equal, ok, throws } from 'node:assert/strict'
+import { test } from 'node:test'
+import { laneId } from '@vantoro/core'
+import type { DocOp, Props, SyncChange } from '@vantoro/core'
+import { assertSame, set, world } from '../world/index.ts'
+
+const track = (id: string, order: string, props: Props = {}): DocOp => ({
+  op: 'create',
+  id,
+  type: 'track',
+  parent: 'song',
+  order,
+  props: { kind: 'midi', ...props },
+})
+
+test('quick turns of one knob go as one write, 15 ms after the first', () => {
+  const { ann, ben, clock, close } = world({ peer: { weather: { latency: [0, 0] } } })
+  const heard: number[] = []
+  ben.on('batch', ({ ops }) => heard.push(ops.length))
+  for (let i = 0; i <= 10; i++) {
+    ann.submit([set('t001', { volume: i / 10 })])
+    clock.run(1)
+  }
+  clock.run(3)
+  deepEqual(heard, [])
+  clock.run(1)
+  deepEqual(heard, [1])
+  equal(ben.doc.get('t001')?.props['volume'], 1)
+  close()
+})
+
+test('a write between two of another node keeps them apart, and a sync write joins no edit', () => {
+  const { ann, ben, clock, close } = world()
+  const batches: DocOp[][] = []
+  ben.on('batch', ({ ops }) => batches.push(ops))
+  ann.submit([set('t001', { name: 'A' }), set('c001', { name: 'B' }), set('t001', { name: 'C' })])
+  ann.submit([set('t001', { color: 1 })], { sync: true })
+  clock.run('1 s')
+  deepEqual(
+    batches.map((ops) => ops.length),
+    [3, 1],
+  )
+  close()
+})
+
+test('a viewer’s edit changes neither document', () => {
+  const { ann, add, clock, close } = world()
+  const eve = add('eve', { role: 'viewer' })
+  eve.connect()
+  clock.run('1 s')
+  throws(() => eve.submit([set('t001', { name: 'Mine' })]), /This session link is read-only/)
+  assertSame(eve, ann)
+  equal(eve.pendingOps, 0)
+  close()
+})
+
+test('what one operation can not carry on the wire goes as several', () => {
+  const { ann, ben, relay, settle, close } = world()
+  const wide = (from: number): Props =>
+    Object.fromEntries(Array.from({ length: 5000 }, (_, i) => [`vp:00000000.${from + i}`, 0.5]))
+  ann.submit([
+    {
+      op: 'create',
+      id: 'd001',
+      type: 'device',
+      parent: 't001',
+      order: 'a0',
+      props: { ...wide(0), className: 'PluginDevice' },
+    },
+  ])
+  ann.submit([set('d001', wide(5000))])
+  const id = laneId('t001', 'mixer:volume')
+  ann.submit([
+    {
+      op: 'create',
+      id,
+      type: 'lane',
+      parent: 't001',
+      props: { target: 'mixer:volume', points: [] },
+    },
+  ])
+  const points = Array.from({ length: 120_000 }, (_, i) => {
+    const time = Math.floor(i / 3) + 1 / 3
+    return [time, 1 / 3, 0.123456789012345, 0.1234567890123, 0.98765432101234, 0.9876543210987]
+  })
+  ann.submit([{ op: 'splice', id, from: 0, to: 50_000, points }])
+  settle()
+  equal(ann.told.length, 0)
+  equal(Object.keys(relay.doc.get('d001')!.props).length, 10_001)
+  assertSame(ann, ben, relay)
+  close()
+})
+
+test('what the relay sends back for coming too fast arrives in the order in which it was made', () => {
+  for (let seed = 1; seed <= 20; seed++) {
+    // The first batch is refused; those after it may be taken, since the budget fills again.
+    const slow = { messagesPerSecond: 8, messageBurst: 3 }
+    const { ann, ben, clock, relay, random, settle, close } = world({
+      seed,
+      relay: { limits: slow },
+      peer: { merge: false },
+    })
+    clock.run('5 s')
+    const names: string[] = []
+    for (let i = 0; i < 12; i++) {
+      const id = `n${String(i).padStart(3, '0')}`
+      ann.submit([
+        track(id, `a${'0123456789AB'[i]}`),
+        {
+          op: 'create',
+          id: `${id}c`,
+          type: 'clip',
+          parent: id,
+          props: { view: 'arrangement', kind: 'midi', start: 0, length: 4 },
+        },
+      ])
+      clock.run(random.int(60))
+      names.push(`name ${i}`)
+      ann.submit([
+        set('t001', { name: `name ${i}`, volume: i / 20 }),
+        set(id, { name: `track ${i}` }),
+      ])
+      clock.run(random.int(60))
+    }
+    settle()
+    equal(relay.doc.get('t001')?.props['name'], names.at(-1), `seed ${seed}`)
+    equal(relay.doc.children('song', 'track').length, 13)
+    for (const { id } of relay.doc.children('song', 'track')) {
+      equal(relay.doc.children(id, 'clip').length, 1, `seed ${seed}: the clip of ${id}`)
+    }
+    deepEqual(ann.told, [])
+    assertSame(ann, ben, relay)
+    close()
+  }
+})
+
+test('the relay’s refusal takes the edit back and tells it', () => {
+  const { ann, ben, clock, close } = world()
+  const changes: SyncChange[] = []
+  ben.on('change', (change) => changes.push(change))
+  ann.submit([set('t001', { volume: 0.1 })])
+  clock.run('100 ms')
+  ben.submit([set('t001', { volume: 0.9, name: 'Ben' })])
+  clock.run('1 s')
+  equal(ben.doc.get('t001')?.props['volume'], 0.1)
+  ok(ben.told.some(({ code }) => code === 'busy'))
+  equal(changes.at(-1)?.origin, 'resync')
+  close()
+})
