@@ -1,5 +1,6 @@
 // What the steps of a merge find that can't stand together, gathered by the node that it is about.
 import type { Doc, DocOp } from '../document/index.ts'
+import { createOpOf } from './remake.ts'
 import type { ConflictKind } from './types.ts'
 
 export interface Clash {
@@ -20,10 +21,17 @@ export interface Draft {
   readonly kind: ConflictKind
   readonly keys: Set<string>
   mine: DocOp[]
-  readonly theirs: DocOp[]
+  theirs: DocOp[]
   other: string | null
   readonly where: Doc
   reason: string | null
+}
+
+/** A delete of the person's that can't be made. What it would take is read at the end of the merge. */
+export function deleteClash(where: Doc, id: string): Clash {
+  const node = where.get(id)!
+  const theirs = node.type === 'note' ? [createOpOf(node)] : []
+  return { target: id, kind: 'delete', mine: [{ op: 'delete', id }], theirs, where }
 }
 
 export class ConflictDrafts {

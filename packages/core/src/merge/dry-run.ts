@@ -3,6 +3,7 @@
 import { claimedKeys, lastOne } from '../document/index.ts'
 import type { DeleteOp, Doc, DocOp } from '../document/index.ts'
 import type { NodeType } from '../schema/index.ts'
+import { deleteClash } from './conflict-drafts.ts'
 import type { Clash } from './conflict-drafts.ts'
 import type { MergeState } from './merge-state.ts'
 import { automatedBy, placeAsMine, placedInGone, sceneOf } from './places.ts'
@@ -28,7 +29,7 @@ const STRUCTURAL: ReadonlySet<NodeType> = new Set([
 export function dryRun(merge: MergeState): DocOp[] {
   const run = new DryRun(merge)
   run.tryAll()
-  run.leaveBeforeDeletes()
+  run.settleDeletes()
   reorders(merge, run.trial)
   return run.kept
 }
@@ -56,25 +57,35 @@ class DryRun {
     }
     for (const op of creates) if (STRUCTURAL.has(op.type)) this.try(op)
     for (const op of last) this.tryDelete(op)
-    for (const op of inSlotOrder(this.trial, updates)) this.try(op)
+    const later: DocOp[] = []
+    for (const op of inSlotOrder(this.trial, updates)) {
+      // Notes may move into clips that are made further below.
+      if (op.op === 'move' && !this.trial.has(op.parent)) later.push(op)
+      else this.try(op)
+    }
     for (const op of lateDeletes) this.tryDelete(op)
     for (const op of creates) if (!STRUCTURAL.has(op.type)) this.try(op)
+    for (const op of later) this.try(op)
     for (const op of splices) this.try(op)
   }
 
-  /** Where a delete is in question, what the person moved out of it must leave it first. */
-  leaveBeforeDeletes(): void {
+  /** Completes the deletes that are in question by what they would do to the merged session. */
+  settleDeletes(): void {
     const { merge, trial } = this
-    for (const { kind, target, mine } of merge.drafts.all()) {
-      if (kind !== 'delete' || !trial.has(target)) continue
-      const inside = nodesOf(merge.mine, trial.deletionEffects(target).deleted)
-      const leaving = inside.filter((node) => node.id !== target && !placedInGone(merge, node))
-      mine.unshift(...leaving.flatMap(({ id }) => placeAsMine(merge, id, trial)))
+    for (const draft of merge.drafts.all()) {
+      const { kind, target } = draft
+      if (kind !== 'delete') continue
+      // What the person moved out before must leave it first.
+      const leaving = nodesOf(merge.mine, trial.deletionEffects(target).deleted)
+        .filter((node) => node.id !== target && !placedInGone(merge, node))
+        .flatMap(({ id }) => placeAsMine(merge, id, trial))
+      draft.mine = [...leaving, ...draft.mine]
+      draft.theirs = recreateOps(trial, target, merge.skip)
     }
   }
 
   private tryDelete(op: DeleteOp): void {
-    const { drafts, current, taken, skip } = this.merge
+    const { drafts, current, taken } = this.merge
     const isInside = (id: string): boolean => !taken.has(id)
     const rule = lastOne(this.trial, [op], 0)
     const reason = [...this.trial.deletionEffects(op.id).deleted].some(isInside)
@@ -84,8 +95,7 @@ class DryRun {
       this.apply(op)
       return
     }
-    const theirs = recreateOps(current, op.id, skip)
-    drafts.add({ target: op.id, kind: 'delete', mine: [op], theirs, where: current, reason })
+    drafts.add({ ...deleteClash(current, op.id), reason })
   }
 
   private try(op: DocOp): void {

@@ -1,10 +1,10 @@
-// Which tracks and returns were made to name a node since the base: by a send, a group or a routing.
+// Which nodes were made to name another since the base: by a send, a group, a routing or a groove.
 // Every deleted node is asked about, so the document is read once.
 import type { Doc, DocNode } from '../document/index.ts'
-import { refTarget } from './references.ts'
+import { referencesOf } from './references.ts'
 import type { Versions } from './versions.ts'
 
-export interface Reference {
+export interface MadeReference {
   holder: string
   keys: string[]
 }
@@ -12,7 +12,7 @@ export interface Reference {
 export class MadeReferences {
   private readonly versions: Versions
   private readonly doc: Doc
-  private byTarget: Map<string, Reference[]> | null = null
+  private byTarget: Map<string, MadeReference[]> | null = null
 
   constructor(versions: Versions, doc: Doc) {
     this.versions = versions
@@ -20,25 +20,26 @@ export class MadeReferences {
   }
 
   /** The references to `root` from outside `inside`. */
-  to(root: string, inside?: ReadonlySet<string>): Reference[] {
+  to(root: string, inside?: ReadonlySet<string>): MadeReference[] {
     this.byTarget ??= this.read()
     const references = this.byTarget.get(root) ?? []
     return references.filter(({ holder }) => holder !== root && !inside?.has(holder))
   }
 
-  private read(): Map<string, Reference[]> {
-    const byTarget = new Map<string, Reference[]>()
+  private read(): Map<string, MadeReference[]> {
+    const { base, same } = this.versions
+    const byTarget = new Map<string, MadeReference[]>()
     for (const node of this.doc.all()) {
-      if ((node.type !== 'track' && node.type !== 'return') || !this.counts(node)) continue
-      const before = this.versions.base.get(node.id)?.props
-      for (const [key, value] of Object.entries(node.props)) {
-        const target = refTarget(key, value)
-        if (target === null || this.versions.same(value, before?.[key])) continue
+      const made = referencesOf(node)
+      if (made.length === 0 || !this.counts(node)) continue
+      const before = base.get(node.id)?.props
+      for (const { target, keys } of made) {
+        if (keys.every((key) => same(node.props[key], before?.[key]))) continue
         let references = byTarget.get(target)
         if (!references) byTarget.set(target, (references = []))
         const last = references.at(-1)
-        if (last?.holder === node.id) last.keys.push(key)
-        else references.push({ holder: node.id, keys: [key] })
+        if (last?.holder === node.id) last.keys.push(...keys)
+        else references.push({ holder: node.id, keys: [...keys] })
       }
     }
     return byTarget

@@ -15,7 +15,7 @@ export function mergePoints(merge: MergeState, { before, mine, now }: Sides): vo
   const { id } = mine
   const points = { mine: pointsOf(mine), theirs: pointsOf(now) }
   if (merge.samePoints(points.mine, points.theirs)) return
-  // After the person's own last write nothing of the session's counts as someone else's.
+  // Where only the person drew since the base, nothing of the session's stands against them.
   const isOwn = merge.own(id, 'points')
   const base = isOwn ? points.theirs : before ? pointsOf(before) : []
   const changes = diffPointRanges(base, points.mine, merge.samePoint)

@@ -1,10 +1,11 @@
 // What the person deleted and the session still has. A delete stands unless it would take along what
 // others worked on meanwhile.
+import { deleteClash } from './conflict-drafts.ts'
 import type { MergeState } from './merge-state.ts'
 import { placedInGone, samePlace } from './places.ts'
 import { NODE_KEY } from './provenance.ts'
 import { collateralKeys } from './references.ts'
-import { inCreationOrder, nodesOf, recreateOps } from './remake.ts'
+import { inCreationOrder, nodesOf } from './remake.ts'
 
 export function myDeletes(merge: MergeState): void {
   const { base, mine, current, handled, skip } = merge
@@ -36,12 +37,8 @@ function myDelete(merge: MergeState, id: string): void {
     return
   }
   merge.drafts.add({
-    target: id,
-    kind: 'delete',
-    mine: [{ op: 'delete', id }],
-    theirs: recreateOps(current, id, merge.skip),
+    ...deleteClash(current, id),
     other: firstName(merge, touched),
-    where: current,
   })
 }
 

@@ -1,13 +1,14 @@
 // What others deleted although the person worked in it or refers to it, and which of it belongs
 // together.
 import type { DeletionEffects } from '../document/index.ts'
-import type { Reference } from './made-references.ts'
+import type { MadeReference } from './made-references.ts'
 import type { MergeState } from './merge-state.ts'
 import { causeOf } from './places.ts'
-import { refTarget } from './references.ts'
+import { referencesOf } from './references.ts'
 import { inCreationOrder, nodesOf } from './remake.ts'
 
-const ROUTE_KEYS = ['inType', 'outType']
+/** The document drops sends and groups that lead nowhere, but takes any routing and any groove. */
+const isChecked = (key: string): boolean => key === 'group' || /^(?:send|sendOn|ov:send):/.test(key)
 
 /** A node whose delete by others took the person's work along. */
 export interface Root {
@@ -15,7 +16,7 @@ export interface Root {
   /** What its delete would do to the person's version. */
   effects: DeletionEffects
   /** What else of the person's refers to it. */
-  refs: Reference[]
+  refs: MadeReference[]
   /** Whether anything of the person's needs it; otherwise it stays deleted. */
   isWanted: boolean
   /** The roots that only make sense together. */
@@ -52,8 +53,9 @@ export class OrphanRoots {
     return (this.causes.get(id) ?? []).every((root) => group.has(root))
   }
 
-  isCut(id: string, key: string): boolean {
-    return this.cut.get(id)?.has(key) === true
+  /** The node's keys that must not come back with it: what they name stays deleted. */
+  cutKeys(id: string): Iterable<string> {
+    return this.cut.get(id) ?? []
   }
 
   private find(): Set<string> {
@@ -96,22 +98,24 @@ export class OrphanRoots {
    */
   private linkReferences(): [Root, Root][] {
     const { base, mine, same } = this.merge
-    const kept: { id: string; key: string; to: Root; isMine: boolean }[] = []
-    for (const { id, type, props } of nodesOf(mine, this.causes.keys())) {
-      if (type !== 'track' && type !== 'return') continue
-      for (const [key, value] of Object.entries(props)) {
-        const target = refTarget(key, value)
-        const to = target === null ? undefined : this.roots.get(target)
-        if (!to || this.merge.inSession(to.id) || this.causes.get(id)!.includes(to)) continue
-        const isMine = !same(value, base.get(id)?.props[key])
+    const found: { id: string; keys: readonly string[]; to: Root; isMine: boolean }[] = []
+    for (const node of nodesOf(mine, this.causes.keys())) {
+      const { id, props } = node
+      for (const { target, keys } of referencesOf(node)) {
+        const to = this.roots.get(target)
+        if (!to || this.merge.inSession(target) || this.causes.get(id)!.includes(to)) continue
+        const before = base.get(id)?.props
+        const isMine = keys.some((key) => !same(props[key], before?.[key]))
         if (isMine) to.isWanted = true
-        kept.push({ id, key, to, isMine })
+        found.push({ id, keys, to, isMine })
       }
     }
     const links: [Root, Root][] = []
-    for (const { id, key, to, isMine } of kept) {
-      if (!isMine && !to.isWanted) this.cut.set(id, (this.cut.get(id) ?? new Set()).add(key))
-      else if (ROUTE_KEYS.includes(key)) {
+    for (const { id, keys, to, isMine } of found) {
+      if (!isMine && !to.isWanted) {
+        const cut = this.cut.get(id) ?? new Set()
+        this.cut.set(id, cut.union(new Set(keys)))
+      } else if (!keys.every(isChecked)) {
         for (const root of this.causes.get(id)!) links.push([root, to])
       }
     }

@@ -27,21 +27,21 @@ function restore(merge: MergeState, roots: OrphanRoots, group: Root[]): void {
     for (const op of placing.get(node.id) ?? []) creates.push(op)
     // The session may still have the node. Its create is refused then, and needed once it is gone.
     const create = createOpOf(node)
+    for (const key of roots.cutKeys(node.id)) delete create.props[key]
     addSendsOfBase(merge, create)
-    const props = Object.entries(splitRefs(create) ?? {}).filter(
-      ([key]) => !roots.isCut(node.id, key),
-    )
     creates.push(create)
-    if (props.length > 0) refs.push({ op: 'set', id: node.id, props: Object.fromEntries(props) })
+    const props = splitRefs(create)
+    if (props) refs.push({ op: 'set', id: node.id, props })
   }
   const labels = others.map(({ id }) => conflictLabel(mine, id, [], 'orphan'))
+  const references = group.flatMap((root) => restoredReferences(merge, root))
   merge.drafts.add({
     target: first!.id,
     kind: 'orphan',
-    mine: [...creates, ...refs, ...group.flatMap((root) => restoredReferences(merge, root))],
+    mine: [...creates, ...refs, ...references],
     theirs: [
       // First, or the deletes would take along what the session has elsewhere.
-      ...inverseOps(current, [...placing.values()].flat()),
+      ...inverseOps(current, [...placing.values().flatMap((ops) => ops), ...references]),
       ...group.map(({ id }): DocOp => ({ op: 'delete', id })),
     ],
     other: merge.writerName(first!.id, NODE_KEY),

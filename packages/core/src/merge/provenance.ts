@@ -23,6 +23,8 @@ export function provenanceOf<Batch extends Pick<BatchRecord, 'actor' | 'ops'>>(
     for (const op of batch.ops) {
       let keys = writers.get(op.id)
       if (!keys) writers.set(op.id, (keys = new Map()))
+      // A splice leaves what others drew elsewhere in the lane: that mustn't count as one's own.
+      if (op.op === 'splice' && writer.own && keys.get('points')?.own === false) continue
       for (const key of writtenKeys(op)) keys.set(key, writer)
     }
   }

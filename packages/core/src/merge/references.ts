@@ -1,7 +1,7 @@
 // What a node says of other nodes: sends, groups, routings, targets and grooves. A node that is made
 // again gets its references last, once everything that they name exists.
 import type { Json } from '../base/index.ts'
-import type { CreateOp, Props } from '../document/index.ts'
+import type { CreateOp, DocNode, Props } from '../document/index.ts'
 import { CLIP_GROOVE_ID_KEY, DEFAULT_GROOVE_ID_KEY, DEFAULT_GROOVE_KEY } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { targetOwner } from '../words/index.ts'
@@ -33,10 +33,36 @@ export function splitRefs(op: CreateOp): Props | null {
   return Object.keys(refs).length > 0 ? refs : null
 }
 
-const GROOVE_KEYS: Readonly<Partial<Record<NodeType, readonly string[]>>> = {
+/** A groove is named by its name and by its id. */
+const GROOVE_KEYS: Readonly<Partial<Record<NodeType, readonly [string, string]>>> = {
   clip: ['groove', CLIP_GROOVE_ID_KEY],
   // The song's own "groove" is the global amount, which no delete touches.
   song: [DEFAULT_GROOVE_KEY, DEFAULT_GROOVE_ID_KEY],
+}
+
+/** A groove's name that is set alone clears the id beside it, so the two travel together. */
+export function withGrooveId(type: NodeType, keys: Iterable<string>): Set<string> {
+  const all = new Set(keys)
+  const groove = GROOVE_KEYS[type]
+  return groove && all.has(groove[0]) ? all.add(groove[1]) : all
+}
+
+/** What a node says of another one, and the keys that say it. */
+export interface Reference {
+  target: string
+  keys: readonly string[]
+}
+
+export function referencesOf({ type, props }: DocNode): Reference[] {
+  if (type === 'track' || type === 'return') {
+    return Object.entries(props).flatMap(([key, value]) => {
+      const target = refTarget(key, value)
+      return target === null ? [] : { target, keys: [key] }
+    })
+  }
+  const keys = GROOVE_KEYS[type]
+  const target = keys ? props[keys[1]] : null
+  return keys && typeof target === 'string' ? [{ target, keys }] : []
 }
 
 /** The keys that a delete of the node clears on another node, by that holder's type. */

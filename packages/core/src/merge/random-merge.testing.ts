@@ -1,0 +1,222 @@
+// Random merges and what always holds of them. A command of its own runs thousands, the suite some.
+import assert from 'node:assert/strict'
+import { canonicalJson, valuesEqual } from '../base/index.ts'
+import { Doc } from '../document/index.ts'
+import type { ApplyResult, DocNode, DocOp } from '../document/index.ts'
+import { expectSound, randomOp, seededRandom } from '../testing/index.ts'
+import type { SeededRandom } from '../testing/index.ts'
+import { merge3, provenanceOf, targetRef } from './index.ts'
+import type { MergeOptions, MergeResult } from './index.ts'
+import { referencesOf } from './references.ts'
+import { songEdit } from './song-edits.testing.ts'
+
+/** Applies so many edits: mostly what people do in a song, else anything that the schema has. */
+function edit(random: SeededRandom, doc: Doc, count: number, making?: number): DocOp[] {
+  const ops: DocOp[] = []
+  for (let tries = 0; ops.length < count && tries < count * 20; tries++) {
+    const isOrdinary = random.chance(0.85)
+    const result = doc.apply(isOrdinary ? songEdit(random, doc, making) : randomOp(random, doc))
+    if (result.status === 'applied') ops.push(result.op)
+  }
+  return ops
+}
+
+/** References to nodes that aren't there. */
+function dangling(doc: Doc): Set<string> {
+  const found = new Set<string>()
+  for (const node of doc.all()) {
+    const { id, type, props } = node
+    const expect = (key: string, target: unknown): void => {
+      if (typeof target === 'string' && !doc.has(target))
+        found.add(`${type} ${id} ${key} ${target}`)
+    }
+    for (const key of ['scene', 'take']) expect(key, props[key])
+    for (const { target, keys } of referencesOf(node)) expect(keys.at(-1)!, target)
+    if (type === 'lane' || type === 'envelope') expect('target', targetRef(props['target']))
+  }
+  return found
+}
+
+/** References that mean nothing: automation apart from its device, a send to what is no return. */
+function strays(doc: Doc): string[] {
+  return doc.all().flatMap((node) => {
+    const { id, type, parent, props } = node
+    const target = type === 'lane' || type === 'envelope' ? targetRef(props['target']) : null
+    const device = target === null ? undefined : doc.get(target)
+    const track = type === 'lane' ? parent : doc.get(parent ?? '')?.parent
+    const isApart = device?.type === 'device' && device.parent !== track
+    const misdirected = referencesOf(node).flatMap(({ target: to, keys }) => {
+      const key = keys.at(-1)!
+      const meant = /end/.test(key) ? 'return' : /roove/.test(key) ? 'groove' : 'track'
+      return doc.get(to)?.type === meant ? [] : `${type} ${id} ${key} ${to}`
+    })
+    return [...(isApart ? [`${type} ${id} target ${target}`] : []), ...misdirected]
+  })
+}
+
+/** Deletes leave routings to what they delete, and automation of it on other tracks. */
+function expectNothingNew(doc: Doc, before: Doc, known: Set<string>, where: string): void {
+  const isOld = (reference: string): boolean => {
+    const [, id, key, target] = reference.split(' ')
+    const value = before.get(id!)?.props[key!]
+    const isRouting = key === 'inType' || key === 'outType'
+    // A key that the session never had can't be taken back.
+    if (isRouting) return value === `t:${target}` || (value === undefined && before.has(id!))
+    return key === 'target' && value !== undefined
+  }
+  const found = [...dangling(doc).difference(known)].filter((reference) => !isOld(reference))
+  assert.deepEqual(found, [], `dangling in ${where}`)
+}
+
+interface Setup {
+  base: Doc
+  mine: Doc
+  current: Doc
+  theirs: DocOp[]
+  options: MergeOptions
+}
+
+const ACTOR = { color: '#ffffff', kind: 'live' } as const
+
+/** What Ben, and then Ann herself, wrote since the base. */
+function optionsAfter(theirs: DocOp[], own: DocOp[] = []): MergeOptions {
+  const batches = [
+    { actor: { ...ACTOR, name: 'Ben' }, ops: theirs },
+    { actor: { ...ACTOR, name: 'Ann' }, ops: own },
+  ]
+  const provenance = provenanceOf(batches, ({ actor }) => actor.name === 'Ann')
+  return { author: { name: 'Ann', peer: 'peer-ann' }, now: 1, provenance }
+}
+
+export function setup(seed: number): Setup {
+  const random = seededRandom(seed)
+  const base = Doc.empty()
+  edit(random, base, 10 + random.int(60), 0.9)
+  for (const { id, type } of base.all()) {
+    // As in Live, where each has its routing: a key that was never there can't be taken back.
+    const props = { inType: 'ext', outType: 'main' }
+    if (type === 'track' || type === 'return') base.apply({ op: 'set', id, props })
+  }
+  const mine = base.clone()
+  const current = base.clone()
+  const size = 1 + random.int(20)
+  const theirs = edit(random, current, size)
+  edit(random, mine, 1 + random.int(20))
+  return { base, mine, current, theirs, options: optionsAfter(theirs) }
+}
+
+export function checkMerge(seed: number): MergeResult {
+  const { base, mine, current, theirs, options } = setup(seed)
+  const before = [base, mine, current].map((doc) => canonicalJson(doc.toSnapshot()))
+  const result = merge3(base, mine, current, options)
+  const untouched = [base, mine, current].map((doc) => canonicalJson(doc.toSnapshot()))
+  assert.deepEqual(untouched, before, 'a document changed')
+  assert.deepEqual(merge3(base, mine, current, options), result, 'another run')
+
+  const after = current.clone()
+  const baseAfter = base.clone()
+  const known = new Set([mine, current].flatMap((doc) => [...dangling(doc), ...strays(doc)]))
+  const sent: DocOp[] = []
+  let isAlike = true
+  for (const op of result.ops) {
+    const applied = after.apply(op)
+    assert.equal(applied.status, 'applied', JSON.stringify(applied))
+    sent.push(applied.op)
+    isAlike &&= effects(baseAfter.apply(applied.op)) === effects(applied)
+  }
+  expectSound(after)
+  expectNothingNew(after, current, known, 'the merged document')
+  for (const { what, mine: ours, theirs: back } of result.conflicts) {
+    const decided = after.clone()
+    for (const op of ours) decided.apply(op)
+    expectSound(decided)
+    expectNothingNew(decided, after, known, `mine of ${what}`)
+    for (const op of back) decided.apply(op)
+    expectSound(decided)
+    expectNothingNew(decided, after, known, `theirs of ${what}`)
+  }
+  expectKept(base, mine, after, result)
+  // Where others moved things, a delete may take more from the base than from the session.
+  if (isAlike) expectSettled(baseAfter, mine, after, result, optionsAfter(theirs, sent))
+  return result
+}
+
+/** What an operation did, whatever was there before. */
+const effects = (result: ApplyResult): string =>
+  result.status === 'applied'
+    ? JSON.stringify(result.changes.map((change) => ({ ...change, node: null, prev: null })))
+    : result.status
+
+/** A client that starts again, with the base that its sent operations moved on, finds nothing new. */
+function expectSettled(
+  base: Doc,
+  mine: Doc,
+  current: Doc,
+  { conflicts }: MergeResult,
+  options: MergeOptions,
+): void {
+  const again = merge3(base, mine, current, options)
+  const known = new Set(conflicts.flatMap(({ id, kind, target }) => [id, `${kind} ${target}`]))
+  // What stood against a delete, and the record of it, may be gone by now.
+  const isNew = (op: DocOp): boolean =>
+    op.op !== 'delete' || !(known.has(op.id) || known.has(`delete ${op.id}`))
+  assert.deepEqual(again.ops.slice(0, again.applied).filter(isNew), [], 'merged again')
+  const unknown = again.conflicts.filter(({ id }) => !known.has(id))
+  assert.deepEqual(unknown, [], 'new conflicts when merged again')
+  const after = current.clone()
+  for (const op of again.ops) after.apply(op)
+  expectKept(base, mine, after, again)
+}
+
+/** Every edit of the person is in the document, in a conflict, or has no effect any more. */
+function expectKept(base: Doc, mine: Doc, after: Doc, { conflicts }: MergeResult): void {
+  const held = new Map<string, DocOp[]>()
+  for (const op of conflicts.flatMap((conflict) => conflict.mine)) {
+    held.set(op.id, [...(held.get(op.id) ?? []), op])
+  }
+  const isHeld = (id: string, test: (op: DocOp) => boolean): boolean =>
+    held.get(id)?.some((op) => op.op === 'create' || test(op)) ?? false
+  const hasNoEffect = (op: DocOp): boolean => after.clone().apply(op).status !== 'applied'
+  const expect = (what: string, isKept: boolean): void => assert.ok(isKept, `lost: ${what}`)
+
+  const heldDeletes = new Set(
+    conflicts.flatMap((conflict) =>
+      conflict.mine.flatMap((op) =>
+        op.op === 'delete' ? [...after.deletionEffects(op.id).deleted] : [],
+      ),
+    ),
+  )
+  for (const { id, type } of base.all()) {
+    if (!mine.has(id) && type !== 'conflict')
+      expect(`the delete of ${id}`, !after.has(id) || heldDeletes.has(id))
+  }
+  for (const node of mine.all()) {
+    const { id, type, parent, order, props } = node
+    const was: DocNode | undefined = base.get(id)
+    if (!was) {
+      expect(`the new ${type} ${id}`, after.has(id) || isHeld(id, () => false))
+      continue
+    }
+    if (was === node) continue
+    if (parent !== was.parent || order !== was.order) {
+      const move: DocOp = { op: 'move', id, parent: parent!, order }
+      const isThere = after.get(id)?.parent === parent
+      expect(
+        `the move of ${type} ${id}`,
+        isThere || hasNoEffect(move) || isHeld(id, (op) => op.op === 'move'),
+      )
+    }
+    for (const [key, value] of Object.entries(props)) {
+      if (valuesEqual(value, was.props[key])) continue
+      const isKept =
+        valuesEqual(after.get(id)?.props[key], value) ||
+        isHeld(
+          id,
+          (op) => op.op === 'splice' || (op.op === 'set' && Object.hasOwn(op.props, key)),
+        ) ||
+        hasNoEffect({ op: 'set', id, props: { [key]: value } }) ||
+        key === 'points'
+      expect(`${key} of ${type} ${id}`, isKept)
+    }
+  }
+}
