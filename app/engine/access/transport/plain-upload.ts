@@ -30,7 +30,10 @@ export async function plainUpload(url: string, upload: UploadRequest): Promise<U
 function send({ size, body, progress }: UploadRequest, request: ClientRequest): void {
   if (!body || size === 0) return void request.end()
   let sent = 0
-  body.on('data', (chunk: Buffer) => progress?.((sent += chunk.length)))
+  body.on('data', (chunk: Buffer) => {
+    sent += chunk.length
+    progress?.(sent)
+  })
   body.on('error', (error) => request.destroy(error))
   // The relay would wait for the rest in vain.
   body.on('end', () => {

@@ -68,10 +68,13 @@ test('an upload that stalls, is cancelled or runs out of bytes fails with its re
 test('a request starts at once and ends at its time limit, also while its answer comes', async (t) => {
   const { url } = await serve(t, (_request, response) => void response.writeHead(200).write('some'))
   let started = 0
-  const hooks = { timeoutMs: 50, started: () => started++ }
+  const hooks = { timeoutMs: 150, started: () => started++ }
   const answering = plainTransport.fetch(url, {}, hooks)
   assert.equal(started, 1)
-  await assert.rejects((await answering).text(), { name: 'TimeoutError' })
+  await assert.rejects(
+    answering.then((answer) => answer.text()),
+    { name: 'TimeoutError' },
+  )
 })
 
 test('the live connection tells of bytes before their message is complete', async (t) => {

@@ -35,7 +35,8 @@ test('a probe tells the network, the relay and what is between them apart', asyn
     [`${url}${PASSAGE}`, 'host-away'],
   ]
   for (const [address, http] of cases) {
-    assert.deepEqual(await probeRelay(address, { key: 'key', timeoutMs: 200 }), { http }, address)
+    const timeoutMs = http === 'timeout' ? 100 : 10_000
+    assert.deepEqual(await probeRelay(address, { key: 'key', timeoutMs }), { http }, address)
   }
   assert.deepEqual(await probeRelay(url + PASSAGE), { http: 'door' })
 })

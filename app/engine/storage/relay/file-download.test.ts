@@ -1,0 +1,104 @@
+import assert from 'node:assert/strict'
+import { createHash } from 'node:crypto'
+import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
+import type { ServerResponse } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import { serve } from '../../access/loopback.testing.ts'
+import { RelayApi, TOO_LONG } from './index.ts'
+import type { DownloadOptions } from './index.ts'
+
+const CONTENT = Buffer.from(Array.from({ length: 5000 }, (_, i) => i % 251))
+const SHA = createHash('sha256').update(CONTENT).digest('hex')
+
+type Answer = (response: ServerResponse, from: number) => unknown
+
+const whole: Answer = (response) => response.end(CONTENT)
+const rest: Answer = (response, from) =>
+  from < CONTENT.length
+    ? response.writeHead(from > 0 ? 206 : 200).end(CONTENT.subarray(from))
+    : response.writeHead(416).end()
+const someThenSilence: Answer = (response, from) =>
+  response.writeHead(206).write(CONTENT.subarray(from, from + 2000))
+
+async function relay(t: TestContext, answer: Answer) {
+  const folder = await mkdtemp(join(tmpdir(), 'vantoro-'))
+  t.after(() => rm(folder, { recursive: true }))
+  const asked: string[] = []
+  const { url } = await serve(t, ({ headers }, response) => {
+    const { range = 'all', 'x-kestrin-wait': wait } = headers
+    asked.push(range + (wait ? ` in ${String(wait)}` : ''))
+    answer(response, Number(/\d+/.exec(range) ?? 0))
+  })
+  const dest = join(folder, 'ab', 'file.wav')
+  return {
+    asked,
+    dest,
+    partial: (bytes: Uint8Array) => writeFile(`${dest}.part`, bytes),
+    left: () => readdir(join(folder, 'ab')),
+    download: (options?: DownloadOptions) =>
+      new RelayApi(url).downloadBlob('amber-chord-417', 'key', SHA, dest, options),
+  }
+}
+
+test('a download goes on from what is there, and ends with the right file alone', async (t) => {
+  const broken = Buffer.alloc(6000)
+  const cases: [string, Uint8Array, Answer, string[]][] = [
+    ['nothing there', Buffer.alloc(0), rest, ['all']],
+    ['the beginning', CONTENT.subarray(0, 1000), rest, ['bytes=1000-']],
+    ['a relay that sends it all again', CONTENT.subarray(0, 1000), whole, ['bytes=1000-']],
+    ['more than the file holds', broken, rest, ['bytes=6000-', 'all']],
+    ['all but its name', CONTENT, rest, []],
+  ]
+  for (const [what, there, answer, asked] of cases) {
+    const file = await relay(t, answer)
+    await file.download({ signal: AbortSignal.abort() }).catch(() => {})
+    await file.partial(there)
+    const progress: number[] = []
+    await file.download({ maxBytes: 5000, progress: (bytes) => progress.push(bytes) })
+    assert.deepEqual(file.asked, asked, what)
+    assert.deepEqual(await file.left(), ['file.wav'])
+    assert.ok((await readFile(file.dest)).equals(CONTENT), what)
+    if (asked.length > 0) assert.equal(progress.at(-1), 5000, what)
+  }
+})
+
+test('a broken line keeps what came; wrong content leaves nothing', async (t) => {
+  const cut: Answer = (response, from) => {
+    response.writeHead(206, { 'Content-Length': 5000 - from })
+    response.write(CONTENT.subarray(from, from + 2000), () => response.destroy())
+  }
+  const cases: [string | RegExp, Answer, DownloadOptions, string[]][] = [
+    ['download stalled', someThenSilence, { stallMs: 60 }, ['file.wav.part']],
+    [
+      'the download was cancelled',
+      someThenSilence,
+      { signal: AbortSignal.timeout(100) },
+      ['file.wav.part'],
+    ],
+    [/terminated/, cut, {}, ['file.wav.part']],
+    ['download failed (404)', (response) => response.writeHead(404).end(), {}, ['file.wav.part']],
+    [TOO_LONG, whole, { maxBytes: 4999 }, []],
+    [
+      'downloaded file does not match its checksum',
+      (response) => response.end(CONTENT.subarray(1)),
+      {},
+      [],
+    ],
+  ]
+  for (const [message, answer, options, left] of cases) {
+    const file = await relay(t, answer)
+    await file.download({ signal: AbortSignal.abort() }).catch(() => {})
+    await file.partial(CONTENT.subarray(0, 1000))
+    await assert.rejects(file.download(options), { message })
+    assert.deepEqual(await file.left(), left, String(message))
+  }
+})
+
+test('the wait for an upload to begin is no stall', async (t) => {
+  const file = await relay(t, (response) => setTimeout(() => response.end(CONTENT), 400))
+  await file.download({ stallMs: 250, waitMs: 5000 })
+  assert.deepEqual(file.asked, ['all in 5000'])
+})
