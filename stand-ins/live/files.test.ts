@@ -1,11 +1,14 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test, type TestContext } from 'node:test'
+import { gunzipSync, gzipSync } from 'node:zlib'
 import { seededRandom } from '@vantoro/core/testing'
 import { SetWriter } from './file/write-set.ts'
 import { startLive, type Live, type LiveOptions } from './index.ts'
+import { TestApp } from './testing/app.ts'
 import { doAnything } from './testing/deeds.ts'
 import { assertPossible } from './testing/possible.ts'
 
@@ -64,3 +67,76 @@ for (const seed of [1, 2, 3, 4]) {
     sameText(textOf(live), worked)
   })
 }
+
+test('a file says which session and which tracks it holds, from the next save on', async (t) => {
+  const { live, path } = await begin(t)
+  const app = await TestApp.join(live)
+  live.save(path)
+  await app.request({ t: 'mark', room: 'my-room', server: 'https://relay.example' })
+  await app.request({ t: 'point', id: 'pointOne' })
+  assert.equal(live.set.dirty, false)
+  const text = (): string => gunzipSync(readFileSync(path)).toString()
+  assert.ok(!text().includes('my-room'))
+  live.save()
+  assert.match(
+    text(),
+    /&quot;kestrin&quot;: &quot;{\\&quot;room\\&quot;: \\&quot;my-room\\&quot;, /,
+  )
+  const [track] = app.orders.tracks!
+  assert.ok(text().includes(`&quot;kestrin.id&quot;: &quot;${track}&quot;`))
+  live.open(path)
+  assert.deepEqual(live.set.record, { path, name: 'Take 1', room: 'my-room', point: 'pointOne' })
+  app.close()
+})
+
+test('Live never sees that its file changed, until somebody starts its program with it', async (t) => {
+  const { live, path } = await begin(t)
+  const track = live.set.tree.order('tracks')[0]!
+  live.save(path)
+  const text = gunzipSync(readFileSync(path)).toString()
+  writeFileSync(
+    path,
+    gzipSync(text.replace(/(<FloatEvent Id="2" Time="16" Value=")0.5"/, '$10.25"')),
+  )
+  const value = (): number => live.set.tree.lane(track, 'mixer:volume')!.points[2]![1]!
+  assert.equal(value(), 0.5)
+
+  await live.do.set({ id: 'song', props: { tempo: 90 } })
+  const app = await TestApp.join(live)
+  const asked = app.next((message) => message.t === 'modal')
+  spawn(live.program, [path])
+  assert.match((await asked).modal.line, /Save changes to the Live Set “Take 1”/)
+  await live.do.answer({ answer: 'dont' })
+  await app.closed
+  assert.deepEqual([value(), live.set.song.props.tempo], [0.25, 120])
+})
+
+test('tracks of another Set take the place of own ones', async (t) => {
+  const { live: theirs, path } = await begin(t)
+  const { live } = await begin(t)
+  const [first, second] = theirs.set.tree.order('tracks') as [string, string]
+  await theirs.do.rename({ id: first, name: 'Theirs' })
+  theirs.save(path)
+  const app = await TestApp.join(live)
+  const own = app.orders.tracks!
+  const answer = await app.request({
+    t: 'device',
+    op: 'resync',
+    path,
+    tracks: [
+      { src: 0, id: own[0] },
+      { src: 1, before: null },
+      { src: 99, before: null },
+    ],
+  })
+  assert.deepEqual(
+    [answer.replaced, answer.failed.length, answer.undoSteps],
+    [[{ src: 0 }, { src: 1 }], 1, 2],
+  )
+  await live.script.teller.told()
+  await app.listen()
+  assert.deepEqual(app.orders.tracks, [first, ...own.slice(1), second])
+  assert.equal(app.props(first).name, 'Theirs')
+  assert.equal(app.of(first, 'clip').length, 8)
+  app.close()
+})

@@ -155,6 +155,14 @@ export class Live {
     this.script.restart()
   }
 
+  /** Somebody starts Live's program with a Set file. */
+  openFor(path: unknown): void {
+    const opened = this.do.open(typeof path === 'string' ? { path } : {})
+    opened.catch((error: unknown) =>
+      this.log.warn('the Set can’t be opened', { path, error: String(error) }),
+    )
+  }
+
   /** Replaces the Set's file whole, as Live does. */
   save(path = this.set.record.path): void {
     if (path === undefined) throw new Error('the Set was never saved: it needs a path')

@@ -13,6 +13,8 @@ export interface DeviceRequest {
   props?: Props
   plugin?: { name: string }
   max?: { name: string }
+  /** It is only now being loaded: some devices don't list all of their parameters yet. */
+  loading?: boolean
 }
 
 export interface DeviceWish extends DeviceRequest {
@@ -81,7 +83,9 @@ function modelOf({ minor, plugins, max }: Rig, wish: DeviceRequest): Model {
     className: device.className,
     kind: device.kind,
     name: device.name,
-    listed: listParameters(device, minor),
+    listed: listParameters(device, minor).filter(
+      ({ info }) => !(wish.loading && device.later?.test(info.n)),
+    ),
     settings: device.settings ?? {},
     external: false,
   }
@@ -144,7 +148,11 @@ export function describeDevice(rig: Rig, request: DeviceRequest): { props: Props
 
 export function addDevice(set: OpenSet, wish: DeviceWish): LiveObject {
   const { id = newId(12), parent, path, preset } = wish
-  const request = preset ? { ...wish, props: { ...preset.props, ...wish.props } } : wish
+  const request = {
+    ...wish,
+    ...(preset && { props: { ...preset.props, ...wish.props } }),
+    loading: set.habits.has('firstRead'),
+  }
   const { props, wishes } = describeDevice(set.options.rig, request)
   if (parent.props.kind === 'group' && props.kind !== 'audio_effect') {
     throw new Refusal('failed', 'A group takes only audio effects')

@@ -3,6 +3,7 @@ import { startProps } from '../set/keys.ts'
 import { Refusal, missing } from '../set/objects.ts'
 import type { LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
+import { change } from './change.ts'
 import { groupAt, groupOf, membersOf } from './layout.ts'
 
 /** What the script says of a track's state in Live, beside its settings. */
@@ -134,5 +135,5 @@ export function linkTracks(
   tracks: readonly LiveObject[],
   token: string | null,
 ): void {
-  for (const track of tracks) set.put(track, { link: token })
+  for (const track of tracks) change(set, track, { link: token })
 }

@@ -36,9 +36,10 @@ export const laneCut: Habit = {
         if (other === clip) continue
         const before = startOf(other) < start - TINY
         const after = endOf(other) > end + TINY
-        if (before && after) trimClip(set, splitClip(set, other, start), end, endOf(other))
+        const last = endOf(other)
+        if (before && after) trimClip(set, splitClip(set, other, start), end, last)
         else if (before) trimClip(set, other, startOf(other), start)
-        else if (after) trimClip(set, other, end, endOf(other))
+        else if (after) trimClip(set, other, end, last)
         else remove(set, other)
       }
     }

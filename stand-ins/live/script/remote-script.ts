@@ -91,9 +91,7 @@ export class RemoteScript {
       if (message.t === 'hello') this.greet(client, message)
       else {
         // Live's program was started with a Set: the Live that runs opens it.
-        const { t, token, path } = message
-        if (t === 'open' && token === this.token)
-          void this.live.do.open(typeof path === 'string' ? { path } : {})
+        if (message.t === 'open' && message.token === this.token) this.live.openFor(message.path)
         client.close()
       }
       return

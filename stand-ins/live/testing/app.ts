@@ -79,6 +79,12 @@ export class TestApp {
     this.orders = orders as Record<string, string[]>
   }
 
+  /** Everything that Live has said so far is heard; gives what it pushed last. */
+  async listen(): Promise<Message> {
+    await this.request({ t: 'ping' })
+    return this.heard.findLast((message) => message.rid === undefined)!
+  }
+
   /** Has commands carried out; gives their results. */
   async apply(...cmds: Message[]): Promise<Message[]> {
     return (await this.request({ t: 'apply', cmds })).results as Message[]

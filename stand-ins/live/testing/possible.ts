@@ -45,6 +45,7 @@ export function assertPossible(set: OpenSet): void {
       'one clip at a time',
     )
     for (const clip of clips) {
+      assert.ok((clip.props.length as number) > 0, 'a clip has a length')
       const keys = Map.groupBy(tree.children(clip.id, 'note'), ({ props }) => props.pitch)
       for (const notes of keys.values()) {
         apart(notes, (note) => startOf(note) + (note.props.duration as number), 'one note a key')

@@ -1,0 +1,192 @@
+import assert from 'node:assert/strict'
+import { test, type TestContext } from 'node:test'
+import { startLive, type Live, type LiveOptions } from './index.ts'
+import { TestApp, type Message } from './testing/app.ts'
+
+async function begin(t: TestContext, options: LiveOptions = {}): Promise<Live> {
+  const live = await startLive({ tickMs: 5, ...options })
+  t.after(() => live.stop())
+  return live
+}
+
+test('lets one app in, and observers beside it', async (t) => {
+  const live = await begin(t)
+  const hello = { t: 'hello', token: live.endpoint.token, agent: 'test' }
+  const first = await TestApp.join(live)
+
+  for (const [said, code] of [
+    [{ ...hello, token: 'wrong' }, 'unauthorized'],
+    [hello, 'busy'],
+  ] as const) {
+    const refused = await TestApp.dial(live)
+    refused.send(said)
+    assert.equal((await refused.next((message) => message.t === 'error')).code, code)
+    await refused.closed
+  }
+
+  const observer = await TestApp.join(live, { role: 'observer' })
+  assert.equal((await observer.request({ t: 'apply', cmds: [] })).t, 'error')
+  await live.do.set({ id: 'song', props: { tempo: 90 } })
+  await observer.request({ t: 'ping' })
+  assert.ok(observer.heard.every((message) => message.t !== 'changes'))
+
+  const second = await TestApp.join(live, { takeover: true })
+  await first.closed
+  assert.equal(second.props('song').tempo, 90)
+  for (const app of [observer, second]) app.close()
+})
+
+test('a lost line changes nothing, another Set everything', async (t) => {
+  const live = await begin(t, { demo: true })
+  const path = `${live.install.folder}/Song.als`
+  live.save(path)
+  const met: Message[] = []
+  const meet = async (): Promise<{ tracks: string[]; clips: string[] }> => {
+    const app = await TestApp.join(live)
+    met.push(app.heard[0]!)
+    const tracks = app.orders.tracks!
+    const clips = tracks.flatMap((track) => app.of(track, 'clip').map(({ id }) => id))
+    return { tracks, clips }
+  }
+  const before = await meet()
+  await live.do.cut()
+  assert.deepEqual(await meet(), before)
+  await live.do.open({ path })
+  const after = await meet()
+  assert.deepEqual(after.tracks, before.tracks)
+  assert.ok(after.clips.every((id) => !before.clips.includes(id)))
+  const instances = met.map(({ instance }) => instance as string)
+  assert.equal(instances[0], instances[1])
+  assert.notEqual(instances[1], instances[2])
+  assert.ok(met.every(({ pid }) => pid === met[0]!.pid))
+})
+
+test('a dialog holds everything up, and afterwards all of it happens in order', async (t) => {
+  const live = await begin(t)
+  const app = await TestApp.join(live)
+  const opened = app.next((message) => message.t === 'modal')
+  await live.do.dialog({ line: 'Save changes?' })
+  assert.equal((await opened).modal.waiting, true)
+
+  const since = app.heard.length
+  const made = app.apply({ c: 'create', type: 'scene', id: 'sceneOne', props: {} })
+  const pinged = app.request({ t: 'ping' })
+  const dropped = app.request({ t: 'contents' })
+  app.send({ t: 'cancel', rid: 4 })
+  // Taken back before it was begun: answered at once, even now.
+  assert.equal((await dropped).t, 'error')
+  await live.do.rename({ id: live.set.tree.order('tracks')[0]!, name: 'Lead' })
+  assert.equal(app.heard.length, since + 1)
+
+  await live.do.answer({ answer: 'cancel' })
+  assert.deepEqual(await made, [{ ok: true }])
+  await pinged
+  assert.ok(app.nodes.has('sceneOne'))
+  app.close()
+})
+
+test('an answer can be late, and what it tells overtaken', async (t) => {
+  const live = await begin(t)
+  const app = await TestApp.join(live)
+  await live.do.late({ ms: 60 })
+  const answer = app.request({
+    t: 'apply',
+    cmds: [{ c: 'create', type: 'scene', id: 'sceneOne', props: {} }],
+  })
+  while (!live.set.tree.has('sceneOne')) await live.pass(1)
+  await live.do.erase({ id: 'sceneOne' })
+  assert.deepEqual((await app.listen()).deletes, ['sceneOne'])
+  assert.equal((await answer).state.upserts[0].id, 'sceneOne')
+  app.close()
+})
+
+test('what the person does during a batch is told once, beside the answer', async (t) => {
+  const live = await begin(t, { slowApplyTicks: 4 })
+  const app = await TestApp.join(live)
+  const [track] = app.orders.tracks!
+  const answer = app.request({ t: 'apply', cmds: [{ c: 'set', id: 'song', props: { tempo: 90 } }] })
+  while (live.set.song.props.tempo !== 90) await live.pass(1)
+  const turned = live.do.set({ id: track!, props: { volume: 0.5 } })
+  const added = live.do.addTracks({ name: 'New' })
+
+  const { upserts } = (await answer).state as { upserts: Message[] }
+  const id = await added
+  await turned
+  await app.listen()
+  assert.deepEqual(upserts.find((node) => node.id === 'song')!.props, { tempo: 90 })
+  assert.equal(upserts.find((node) => node.id === id)!.new, true)
+  assert.equal(
+    upserts.find((node) => node.id === track),
+    undefined,
+  )
+  const pushed = app.heard
+    .filter((message) => message.t === 'changes')
+    .flatMap((m) => m.upserts as Message[])
+  assert.deepEqual(
+    pushed
+      .filter((node) => node.id === track && 'volume' in node.props)
+      .map((node) => node.props.volume),
+    [0.5],
+  )
+  assert.ok(!pushed.some((node) => node.id === id && node.new))
+  app.close()
+})
+
+test('undo is told step by step, and taken back only where the app means it', async (t) => {
+  const live = await begin(t)
+  const app = await TestApp.join(live)
+  const began = app.next((message) => message.t === 'hist')
+  await app.request({ t: 'undo', op: 'hist', on: true })
+  const { seq, serial } = await began
+  await live.do.set({ id: 'song', props: { tempo: 90 } })
+  const { hist } = await app.listen()
+  assert.deepEqual(hist.steps, [{ serial: serial + 1, kind: 'person', text: 'Change' }])
+  assert.deepEqual([hist.seq, hist.top, hist.ack], [seq + 1, serial + 1, { seq, serial }])
+
+  const take = (which: string, of: number): Promise<Message> =>
+    app.request({ t: 'undo', op: 'live', which, serial: of })
+  assert.deepEqual((await take('undo', serial)).code, 'stale')
+  assert.equal((await take('undo', hist.top)).done, true)
+  await live.script.teller.told()
+  assert.equal(live.set.song.props.tempo, 120)
+
+  await app.request({ t: 'undo', op: 'arm', undo: true, redo: true })
+  const key = app.next((message) => message.t === 'undo' && message.op === 'key')
+  await live.do.redo()
+  assert.equal((await key).which, 'redo')
+  assert.equal(live.set.song.props.tempo, 120)
+  app.close()
+})
+
+test('automation lanes are told and written version by version', async (t) => {
+  const live = await begin(t)
+  const app = await TestApp.join(live)
+  const parent = app.orders.tracks![0]!
+  const lanes = (): Promise<Message> => app.next((message) => message.t === 'lanes')
+  const announced = lanes()
+  assert.equal((await app.request({ t: 'automation', op: 'start', clips: true })).ok, true)
+  assert.deepEqual((await announced).items, [{ k: 'synced' }])
+
+  const write = async (op: Message): Promise<Message> => {
+    const ops = [{ parent, target: 'mixer:pan', ...op }]
+    return (await app.request({ t: 'automation', op: 'write', ops })).results[0]
+  }
+  let told = lanes()
+  assert.deepEqual(await write({ o: 'create' }), { ok: true, ver: 1, total: 1 })
+  assert.equal((await told).items[0].k, 'full')
+  told = lanes()
+  const points = [
+    [0, 0],
+    [4, 1],
+  ]
+  assert.deepEqual(await write({ o: 'splice', ver: 1, i0: 1, del: 0, points }), {
+    ok: true,
+    ver: 2,
+    total: 3,
+  })
+  const item = (await told).items[0] as Message
+  assert.deepEqual([item.ver0, item.ver, item.i0, item.total], [1, 2, 1, 3])
+  assert.equal((await write({ o: 'splice', ver: 1, i0: 0, del: 1, points: [] })).code, 'stale')
+  assert.equal((await write({ o: 'create', target: 'gone:3' })).code, 'no_param')
+  app.close()
+})
