@@ -1,0 +1,44 @@
+// A helper program answers with one line. What it does after that is its own affair, for a moment.
+import { spawn } from 'node:child_process'
+import { systemClock } from '@vantoro/core'
+import type { Clock } from '@vantoro/core'
+import { BorrowError } from './borrow-error.ts'
+
+/** How long a program that has answered, or hasn't in time, may go on. */
+const LINGER_MS = 2000
+
+export type RunHelper = (
+  program: string,
+  args: readonly string[],
+  limitMs: number,
+) => Promise<string>
+
+/** The first line of the program's output. */
+export function runHelper(
+  program: string,
+  args: readonly string[],
+  limitMs: number,
+  clock: Clock = systemClock,
+): Promise<string> {
+  const { promise, resolve, reject } = Promise.withResolvers<string>()
+  const fail = (code: string, message: string): void => reject(new BorrowError(code, message))
+
+  const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true })
+  child.on('error', ({ message }) => fail('spawn', `the take reader can't be run: ${message}`))
+  child.on('close', () => fail('no_answer', 'the take reader ended without an answer'))
+  child.stderr.resume()
+  let said = ''
+  child.stdout.setEncoding('utf8').on('data', (text: string) => {
+    said += text
+    const end = said.indexOf('\n')
+    if (end >= 0) resolve(said.slice(0, end))
+  })
+
+  const stopLimit = clock.after(limitMs, () => {
+    fail('timeout', `the take reader didn't answer in ${Math.round(limitMs / 1000)} s`)
+  })
+  return promise.finally(() => {
+    stopLimit()
+    clock.after(LINGER_MS, () => child.kill(), true)
+  })
+}
