@@ -140,3 +140,21 @@ test('tracks of another Set take the place of own ones', async (t) => {
   assert.equal(app.of(first, 'clip').length, 8)
   app.close()
 })
+
+test('a clip whose file is gone keeps its place, and the file’s', async (t) => {
+  const { live, path } = await begin(t)
+  const sample = join(path, '..', 'loop.wav')
+  writeFileSync(sample, 'sound')
+  const track = await live.do.addTracks({ kind: 'audio' })
+  const props = { view: 'arrangement', start: 0, length: 4 }
+  await live.do.addClips({ track, path: sample, props })
+  live.save(path)
+  rmSync(sample)
+  const playing = (): unknown => live.set.tree.children(track, 'clip')[0]!.props._path
+  live.open(path)
+  assert.equal(playing(), '')
+  live.save()
+  writeFileSync(sample, 'sound')
+  live.open(path)
+  assert.equal(playing(), sample)
+})

@@ -1,7 +1,7 @@
 // The folder that Live is installed in, as far as others look into it: its program, the Set format that
 // it writes, and the Set that every new one is copied from. Asked to open a Set, the program hands it to
 // the Live that runs.
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -19,8 +19,24 @@ export interface Install {
   remove(): void
 }
 
+const PREFIX = 'virtual-live-'
+
+/** What Lives left behind that were killed. */
+function sweep(): void {
+  for (const name of readdirSync(tmpdir())) {
+    if (!name.startsWith(PREFIX)) continue
+    try {
+      process.kill(Number(name.split('-')[2]), 0)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ESRCH') continue
+      rmSync(join(tmpdir(), name), { recursive: true, force: true })
+    }
+  }
+}
+
 export function install(minor: number, edition: string): Install {
-  const folder = mkdtempSync(join(tmpdir(), 'virtual-live-'))
+  sweep()
+  const folder = mkdtempSync(join(tmpdir(), `${PREFIX}${process.pid}-`))
   const within = (...parts: string[]): string => {
     const path = join(folder, ...parts)
     mkdirSync(path, { recursive: true })

@@ -243,6 +243,7 @@ export class Live {
       localView,
       reading: { fadesDelay: nativeFadesDelay, textsPerStep: nativeTextsPerStep, tickMs },
       reaches: (object, key) => this.reach.has(object, key),
+      arranges: () => this.services.devices === 'ready',
       changed: () => set === this.set && this.script.teller.soon(),
       edited: (changes) => set === this.set && this.automation.note(changes),
       stepped: () => set === this.set && this.script.teller.step(),

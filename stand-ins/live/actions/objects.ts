@@ -81,6 +81,7 @@ export function addTake(
 
 /** Puts an object elsewhere among its siblings; null is the end. */
 export function reorder(set: OpenSet, key: string, id: string, before: string | null): void {
+  set.ask({ do: 'layout', object: set.get(id) })
   const rest = set.tree.order(key).filter((other) => other !== id)
   const at = before === null ? rest.length : rest.indexOf(before)
   if (at < 0) throw new Refusal('stale', 'The list has changed: this move no longer fits')

@@ -1,5 +1,6 @@
 // A Set file becomes the open Set. Tracks and returns keep the ids that the file gives them; every other
 // object gets a new one, as the script hasn't seen it before.
+import { existsSync } from 'node:fs'
 import {
   envelopeId,
   isApiEnvelopeTarget,
@@ -292,7 +293,10 @@ export class SetReader {
   private clip(element: XmlElement, parent: string, place: Props): void {
     const id = this.ids.of(element.attribute('Id'))
     const { props, notes } = this.clipProps(element, place)
-    this.set.tree.add({ id, type: 'clip', parent, props })
+    const path = props._path
+    const lost = typeof path === 'string' && !existsSync(path)
+    if (lost) props._path = ''
+    this.set.tree.add({ id, type: 'clip', parent, props, ...(lost && { inside: { lost: path } }) })
     for (const [number, note] of notes) {
       this.set.tree.add({ id: this.ids.of(number), type: 'note', parent: id, props: note })
     }

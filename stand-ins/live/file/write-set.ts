@@ -339,7 +339,7 @@ export class SetWriter {
       this.xml.value('Color', (props.color as number | null) ?? -1)
       this.settings(clip)
       if (midi) this.notes(id)
-      else this.sample(props)
+      else this.sample(props, clip.inside?.lost)
       const native = this.set.tree.lanesOf(id)
       const own = this.set.tree
         .children(id, 'envelope')
@@ -389,10 +389,9 @@ export class SetWriter {
     )
   }
 
-  private sample({ _path, warps }: Props): void {
-    if (typeof _path === 'string') {
-      this.xml.element('SampleRef', {}, () => this.fileRef(_path))
-    }
+  private sample({ _path, warps }: Props, lost?: string): void {
+    const path = lost ?? _path
+    if (typeof path === 'string') this.xml.element('SampleRef', {}, () => this.fileRef(path))
     this.xml.element('WarpMarkers', {}, () =>
       (warps as [number, number][]).forEach(([beat, second], i) =>
         this.xml.leaf('WarpMarker', { Id: i, SecTime: second, BeatTime: beat }),

@@ -25,12 +25,14 @@ import { lengths } from './lengths.ts'
 import { locators } from './locators.ts'
 import { names } from './names.ts'
 import { onePitch } from './one-pitch.ts'
+import { plainInterface } from './plain-interface.ts'
 import { routing } from './routing.ts'
 import { selects } from './selects.ts'
 import { slots } from './slots.ts'
 import { takes } from './takes.ts'
 
 const HABITS = {
+  plainInterface,
   takes,
   frozen,
   lastStays,

@@ -1,8 +1,11 @@
 // What befalls Live, its script and the computer.
+import { copyFileSync, mkdirSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import type { Json } from '@vantoro/core'
 import { isHabit } from '../habits/index.ts'
 import type { Live } from '../live.ts'
 import type { Service, ServiceState } from '../script/features.ts'
+import { word } from '../set/objects.ts'
 
 export const habit = (
   live: Live,
@@ -47,6 +50,25 @@ export const service = (
   if (name === 'automation') live.script.push({ t: 'automation', event: 'state', state })
 }
 
-/** A clip's or device's file is gone, or back at another place. */
-export const sample = (live: Live, { id, path = '' }: { id: string; path?: string }): void =>
-  live.set.edit('live', '', () => live.set.tree.set(live.set.get(id), '_path', path))
+/** A clip's or device's file is gone, or found again. */
+export const sample = (live: Live, { id, path }: { id: string; path?: string }): void =>
+  live.set.edit('live', '', () => {
+    const { tree } = live.set
+    const object = live.set.get(id)
+    const { lost = word(object.props._path), ...inside } = object.inside ?? {}
+    tree.fill(object, path === undefined ? { ...inside, lost } : inside)
+    tree.set(object, '_path', path ?? '')
+  })
+
+/** Live copies a clip's or device's file into the Set's project, and plays the copy. */
+export const collect = (live: Live, { id }: { id: string }): string => {
+  const { set } = live
+  const object = set.get(id)
+  const from = word(object.props._path)
+  const folder = join(dirname(set.record.path ?? live.install.exports), 'Samples', 'Imported')
+  mkdirSync(folder, { recursive: true })
+  const path = join(folder, basename(from))
+  copyFileSync(from, path)
+  set.edit('person', 'Collect All and Save', () => set.tree.set(object, '_path', path))
+  return path
+}

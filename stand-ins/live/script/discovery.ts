@@ -1,11 +1,21 @@
 // The small file by which others find this Live.
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { Live } from '../live.ts'
+
+/** The Live that the script is for. */
+const SUPPORTED = 12
 
 /** Gives what takes the file away again, unless another Live has put its own there since. */
 export function writeDiscovery(path: string, { pid, rig, endpoint }: Live): () => void {
   mkdirSync(dirname(path), { recursive: true })
+  const major = Number(rig.version.split('.')[0])
+  if (major !== SUPPORTED) {
+    // In another Live the script says only that it doesn't work here.
+    const refused = join(process.env.KESTRIN_HOME ?? dirname(path), 'live-refused.json')
+    writeFileSync(refused, JSON.stringify({ version: rig.version, major, pid }))
+    return () => rmSync(refused, { force: true })
+  }
   const record = { ...endpoint, host: '127.0.0.1', features: ['observers'], pid, live: rig.version }
   const part = `${path}.${pid}.tmp`
   writeFileSync(part, JSON.stringify(record), { mode: 0o600 })

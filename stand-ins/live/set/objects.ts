@@ -23,6 +23,8 @@ export interface Inside {
   sound?: Uint8Array
   blob?: Uint8Array
   loop?: Uint8Array
+  /** Where a file lay that is gone: it keeps its place in the Set. */
+  lost?: string
   /** The eight numbers of an envelope's own loop. */
   turns?: number[]
   /** The chains of a rack. */

@@ -29,6 +29,8 @@ export interface SetOptions {
   rig: Rig
   /** Whether the script can write this property. */
   reaches: (object: LiveObject, key: string) => boolean
+  /** Whether the script can arrange tracks, scenes and take lanes. */
+  arranges: () => boolean
   /** Something was changed: the script tells it at the next tick. */
   changed: () => void
   /** An edit is complete; automation is told change by change. */

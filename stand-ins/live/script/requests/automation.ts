@@ -14,8 +14,12 @@ export function automation(live: Live, { op, clips, loops, ops }: Message): Mess
   const state = live.services.automation
   if (state !== 'ready') return { ok: false, reason: `Live’s native module is ${state}` }
   switch (op) {
-    case 'start':
+    case 'start': {
+      // A part that says it is ready may need a moment more.
+      const refusal = live.refusals.next('automation')
+      if (refusal) return { ok: false, reason: 'Live’s native module is starting' }
       return live.automation.start({ clips: clips === true, loops: loops === true })
+    }
     case 'stop':
       live.automation.stop()
       return { ok: true }
