@@ -5,3 +5,4 @@ const relay = await startRelay(testConfig({ dataDir: process.argv[2]!, maxBlobBy
 const { record, editorKey } = relay.rooms.create('Song')
 process.send!({ url: `${relay.url}/api/rooms/${record.id}`, key: editorKey })
 process.on('message', () => process.send!(process.resourceUsage().maxRSS * 1024))
+process.on('disconnect', () => process.exit())

@@ -9,6 +9,7 @@ export {
 } from './config.ts'
 export { Connection, type PeerSocket } from './connection/index.ts'
 export { StatusError } from './errors.ts'
+export { BlobError, BlobStore, type BlobStoreOptions } from './files/index.ts'
 export { RELAY_HELP } from './help.ts'
 export { SECURITY_HEADERS, clientAddress, generateRoomId, refuseUpgrade } from './http/index.ts'
 export { lanAddresses, primaryAddress, rankAddresses } from './lan-addresses.ts'

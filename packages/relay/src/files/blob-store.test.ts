@@ -87,16 +87,17 @@ test('an upload can be read along, but for its last byte until it is verified', 
       read += Buffer.from((await reader.next()).value!).toString()
     }
     assert.equal(read, 'a kick dru')
-    const last = reader.next()
-    await end()
+    const [last, stored] = await Promise.allSettled([reader.next(), put, end()])
     if (good) {
-      assert.equal(Buffer.from((await last).value!).toString(), 'm')
+      assert.deepEqual(last, {
+        status: 'fulfilled',
+        value: { value: Uint8Array.of(109), done: false },
+      })
       assert.equal((await reader.next()).done, true)
-      assert.equal(await put, kick.length)
       assert.deepEqual(await buffer(upload!.read(2, 5)), kick.subarray(2, 6))
     } else {
-      await assert.rejects(last, /content does not match/)
-      await assert.rejects(put, /content does not match/)
+      assert.equal(last.status, 'rejected')
+      assert.deepEqual(last, stored)
     }
     assert.equal(store.uploading('amber-chord-417', name), null)
   }

@@ -84,8 +84,9 @@ export class BlobStore {
     } catch (error) {
       const failure =
         codeOf(error) === 'ENOSPC' ? new BlobError(507, "the session server's disk is full") : error
-      upload.fail(failure)
       await rm(tmp, { force: true }).catch(() => {})
+      // Last, so that whoever hears of it finds no upload and no file any more.
+      upload.fail(failure)
       throw failure
     } finally {
       if (into) this.uploads.end(into.room, sha256, upload)

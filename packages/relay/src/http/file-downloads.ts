@@ -35,8 +35,14 @@ async function sendBlob(exchange: Exchange, sha256: string, size: number): Promi
     ETag: `"${sha256}"`,
   })
   if (!range) return
-  if (method === 'HEAD' || range.end < range.start) response.end()
-  else await send(blobs.open(sha256, range), response)
+  if (method === 'HEAD' || range.end < range.start) {
+    response.end()
+    return
+  }
+  await pipeline(blobs.open(sha256, range), response).catch((error) => {
+    // Anything but a client that left is worth a line in the log.
+    if (error.code !== 'ERR_STREAM_PREMATURE_CLOSE') throw error
+  })
 }
 
 async function sendUpload(exchange: Exchange, upload: Upload, gone: AbortSignal): Promise<void> {
@@ -50,7 +56,8 @@ async function sendUpload(exchange: Exchange, upload: Upload, gone: AbortSignal)
   gone.addEventListener('abort', () => upload.poke())
   // The next byte may be long in coming.
   exchange.response.flushHeaders()
-  await send(upload.read(range.start, range.end, gone), exchange.response)
+  // An upload that fails cuts the answer short, so that nobody takes it for whole.
+  await pipeline(upload.read(range.start, range.end, gone), exchange.response).catch(() => {})
 }
 
 /** Sends the head of the answer, and gives the bytes that follow: null when none of them can. */
@@ -74,11 +81,6 @@ function startAnswer(
     ...(range && { 'Content-Range': `bytes ${start}-${end}/${size}` }),
   })
   return { start, end }
-}
-
-/** A source that breaks off cuts the answer short, so that nobody takes it for whole. */
-async function send(source: AsyncIterable<Uint8Array>, response: ServerResponse): Promise<void> {
-  await pipeline(source, response).catch(() => response.destroy())
 }
 
 /** Fires when the client goes away before its answer is complete. */
