@@ -158,3 +158,25 @@ test('a clip whose file is gone keeps its place, and the file’s', async (t) =>
   live.open(path)
   assert.equal(playing(), sample)
 })
+
+test('a device travels as a preset, with its knobs and what is inside it', async (t) => {
+  const { live } = await begin(t)
+  const app = await TestApp.join(live)
+  const [rack] = app.orders['devices:master']!
+  const knob = Object.keys(app.props(rack!)).find((key) => /^n:.*:0\.0:StereoGain:4$/.test(key))!
+  await app.apply({ c: 'set', id: rack, props: { 'p:1': 99, [knob]: 2 } })
+  const { path, cls, size } = await app.request({ t: 'device', op: 'export', id: rack })
+  assert.deepEqual([cls, size], ['AudioEffectGroupDevice', readFileSync(path).length])
+
+  const [parent] = app.orders.tracks!
+  const props = { className: cls, name: 'Copy', 'p:2': 5 }
+  const made = { c: 'create', type: 'device', id: 'copyOne', parent, index: 9, preset: path, props }
+  assert.deepEqual(await app.apply(made), [{ ok: true }])
+  await live.pass(5)
+  await live.script.teller.told()
+  await app.listen()
+  const copy = app.props('copyOne')
+  assert.deepEqual([copy.name, copy['p:1'], copy['p:2'], copy[knob]], ['Copy', 99, 5, 2])
+  assert.equal(copy._nsig, app.props(rack!)._nsig)
+  app.close()
+})

@@ -1,10 +1,11 @@
 import { isPlainObject, newId, type Json } from '@vantoro/core'
 import { moveAutomation } from './automation.ts'
+import { rackProps } from '../devices/inside-racks.ts'
 import { findDevice, listParameters, type DeviceKind } from '../devices/library.ts'
 import type { Listed } from '../devices/parameter.ts'
 import { startProps } from '../set/keys.ts'
 import { Refusal, missing, word } from '../set/objects.ts'
-import type { Inside, LiveObject, Props } from '../set/objects.ts'
+import type { Chain, Inside, LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import type { Rig } from '../rig.ts'
 
@@ -23,6 +24,8 @@ export interface DeviceWish extends DeviceRequest {
   index?: number
   /** The sample that it is to play. */
   path?: string
+  /** What a rack holds. */
+  chains?: Chain[]
   preset?: { props: Props; inside: Inside | undefined }
 }
 
@@ -147,12 +150,12 @@ export function describeDevice(rig: Rig, request: DeviceRequest): { props: Props
 }
 
 export function addDevice(set: OpenSet, wish: DeviceWish): LiveObject {
-  const { id = newId(12), parent, path, preset } = wish
-  const request = {
-    ...wish,
-    ...(preset && { props: { ...preset.props, ...wish.props } }),
-    loading: set.habits.has('firstRead'),
-  }
+  const { id = newId(12), parent, path, preset, chains } = wish
+  const inside = chains ? { chains } : preset?.inside
+  // A preset says what the device is, and brings its values; what else is asked for comes on top.
+  const { className = '', insertName = '' } = preset?.props ?? {}
+  const asked = preset ? { className, insertName, ...wish.props } : (wish.props ?? {})
+  const request = { ...wish, props: asked, loading: set.habits.has('firstRead') }
   const { props, wishes } = describeDevice(set.options.rig, request)
   if (parent.props.kind === 'group' && props.kind !== 'audio_effect') {
     throw new Refusal('failed', 'A group takes only audio effects')
@@ -164,21 +167,18 @@ export function addDevice(set: OpenSet, wish: DeviceWish): LiveObject {
     parent: parent.id,
     props: {
       ...props,
-      ...(preset && ownValues(preset.props, props)),
+      ...(inside?.chains && rackProps(inside.chains, set.options.rig.minor)),
+      ...preset?.props,
       // Its settings are read a while after it came.
       _xread: !set.habits.has('firstRead'),
       ...(path !== undefined && { _path: path }),
     },
-    ...(preset?.inside && { inside: preset.inside }),
+    ...(inside && { inside }),
   })
   placeDevice(set, device, wish.index)
   set.put(device, wishes)
   return device
 }
-
-/** A preset was read into this Live's own list: its values stand where they are. */
-const ownValues = (preset: Props, props: Props): Props =>
-  Object.fromEntries(Object.entries(preset).filter(([key]) => key in props && key !== 'params'))
 
 const RANK: Record<string, number> = { midi_effect: 0, instrument: 1 }
 const rankOf = (device: LiveObject): number => RANK[word(device.props.kind)] ?? 2

@@ -9,6 +9,7 @@ import {
   type Point,
 } from '@vantoro/core'
 import { describeDevice } from '../actions/devices.ts'
+import { rackProps } from '../devices/inside-racks.ts'
 import { startProps } from '../set/keys.ts'
 import { Refusal, word } from '../set/objects.ts'
 import type { Chain, Inside, Lane, LiveObject, ObjectType, Props } from '../set/objects.ts'
@@ -251,7 +252,8 @@ export class SetReader {
     let props: Props
     try {
       const device = describeDevice(this.set.options.rig, { props: saved })
-      props = { ...device.props, ...device.wishes }
+      const rack = inside?.chains && rackProps(inside.chains, this.set.options.rig.minor)
+      props = { ...device.props, ...rack, ...device.wishes }
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
       props = { ...startProps('device'), ...saved, _pmissing: true }

@@ -378,7 +378,10 @@ const structured = (value: Json): Json =>
   typeof value === 'object' ? structuredClone(value) : value
 
 export const familyOf = (object: LiveObject, key: string): Family | undefined =>
-  keySpec(object.type, key, object.props)?.family
+  // A rack's layout is the sign that its inside was read.
+  object.type === 'device' && key.startsWith('_n')
+    ? 'settings'
+    : keySpec(object.type, key, object.props)?.family
 
 /** Where an automated value stands among the properties, if it has one there. */
 export function keyOfTarget(target: string): string | null {

@@ -92,6 +92,14 @@ export function demoSet(set: OpenSet): void {
       ],
     })
   })
+  addDevice(set, {
+    parent: set.get('master'),
+    props: { insertName: 'Audio Effect Rack' },
+    chains: [
+      { name: 'Dry', devices: [{ className: 'StereoGain', name: 'Utility' }] },
+      { name: 'Wet', devices: [{ className: 'Echo', name: 'Echo' }] },
+    ],
+  })
   addLocator(set, { props: { time: 0, name: 'Verse' } })
   addLocator(set, { props: { time: 16, name: 'Chorus' } })
 }
