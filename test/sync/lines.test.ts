@@ -40,7 +40,8 @@ test('a slow upload is no dead line', () => {
   ann.submit(ops)
   clock.run('90 s')
   ok(ann.pendingOps > 0, 'still on its way')
-  clock.run('60 s')
+  // The batch comes back to its sender over the same line.
+  clock.run('3 min')
   deepEqual(seen, [])
   equal(ann.pendingOps, 0)
   assertSame(ann, ben, relay)

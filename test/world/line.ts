@@ -208,6 +208,9 @@ export class Connection {
       get bufferedAmount() {
         return down.waiting
       },
+      get bytesReceived() {
+        return up.transmitted
+      },
       send(data, { binary }) {
         const copy = binary ? data.slice().buffer : new TextDecoder().decode(data)
         down.send(data.length, () => {

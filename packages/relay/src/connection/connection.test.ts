@@ -19,6 +19,7 @@ import type { PeerSocket } from './peer-socket.ts'
 class FakeSocket implements PeerSocket {
   readyState = 1
   bufferedAmount = 0
+  bytesReceived = 0
   readonly heard: RelayMessage[] = []
   readonly frames: Uint8Array[] = []
   closed: { code: number; reason: string } | 'terminated' | null = null

@@ -32,7 +32,7 @@ export class PeerLink {
   private queuedSinceWelcome = 0
   /** Whether the last ping was answered. */
   private alive = true
-  private lastRound = { unsent: 0, written: 0 }
+  private lastRound = { unsent: 0, written: 0, received: 0 }
 
   constructor(
     ws: PeerSocket,
@@ -92,15 +92,18 @@ export class PeerLink {
 
   /**
    * One round of the relay's heartbeat: cuts off a peer that gave no sign of life since the last. A
-   * ping waits behind everything unsent, so a peer that still reads its backlog counts as alive.
+   * ping waits behind everything unsent, and its answer behind what the peer is sending: whoever
+   * still reads its backlog or is in the middle of a large message counts as alive.
    */
   beat(): void {
     const unsent = this.ws.bufferedAmount
     const written = this.queued - unsent
     const reads = this.lastRound.unsent > 0 && written > this.lastRound.written
-    if (!this.alive && !reads) return this.ws.terminate()
+    const received = this.ws.bytesReceived
+    const writes = received > this.lastRound.received
+    if (!this.alive && !reads && !writes) return this.ws.terminate()
     this.alive = false
-    this.lastRound = { unsent, written }
+    this.lastRound = { unsent, written, received }
     this.ws.ping()
   }
 

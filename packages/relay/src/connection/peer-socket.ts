@@ -6,6 +6,8 @@ export interface PeerSocket {
   readonly readyState: number
   /** Bytes taken by `send` that the network hasn't taken yet. */
   readonly bufferedAmount: number
+  /** Bytes that have arrived, those of an unfinished message included. */
+  readonly bytesReceived: number
   send(data: Uint8Array, options: { binary: boolean }): void
   ping(): void
   close(code: number, reason: string): void

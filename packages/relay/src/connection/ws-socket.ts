@@ -1,6 +1,7 @@
 // A peer's socket on the relay. While many batches arrive at once, writing each to each peer by
 // itself would cost more than everything else: what is said in one turn of the event loop goes out
 // together, at its end.
+import type { Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import type { PeerSocket } from './peer-socket.ts'
@@ -22,6 +23,10 @@ export class WsSocket implements PeerSocket {
 
   get bufferedAmount(): number {
     return this.ws.bufferedAmount
+  }
+
+  get bytesReceived(): number {
+    return (this.stream as Partial<Socket>).bytesRead ?? 0
   }
 
   send(data: Uint8Array, options: { binary: boolean }): void {
