@@ -8,7 +8,7 @@ import { gunzipSync, gzipSync } from 'node:zlib'
 import { seededRandom } from '@vantoro/core/testing'
 import { SetWriter } from './file/write-set.ts'
 import { startLive, type Live, type LiveOptions } from './index.ts'
-import { TestApp } from './testing/app.ts'
+import { TestApp, type Message } from './testing/app.ts'
 import { doAnything } from './testing/deeds.ts'
 import { assertPossible } from './testing/possible.ts'
 
@@ -178,5 +178,37 @@ test('a device travels as a preset, with its knobs and what is inside it', async
   const copy = app.props('copyOne')
   assert.deepEqual([copy.name, copy['p:1'], copy['p:2'], copy[knob]], ['Copy', 99, 5, 2])
   assert.equal(copy._nsig, app.props(rack!)._nsig)
+  app.close()
+})
+
+test('a plug-in takes another sound and keeps the one it had', async (t) => {
+  const { live, path } = await begin(t, { plugins: ['Glass'] })
+  const app = await TestApp.join(live)
+  const [parent, other] = app.orders.tracks!
+  const props = { className: 'PluginDevice', kind: 'audio_effect', insertName: 'Glass' }
+  const plugin = (id: string, at: string): Message => {
+    return {
+      c: 'create',
+      type: 'device',
+      id,
+      parent: at,
+      index: 9,
+      plugin: { name: 'Glass' },
+      props,
+    }
+  }
+  await app.apply(plugin('glassOne', parent!), plugin('glassTwo', other!))
+  const first = await app.request({ t: 'device', op: 'pstate', id: 'glassOne' })
+  assert.equal(first.pstate, app.props('glassOne')._pstate)
+  const theirs = `${path}.theirs`
+  writeFileSync(theirs, 'another patch')
+  const backup = `${path}.backup`
+  const give = { c: 'pstate', id: 'glassOne', uid: first.uid, backup }
+  const [given, again] = await app.apply({ ...give, path: theirs }, { ...give, path: theirs })
+  assert.deepEqual([given!.pstate, again!.same], [app.props('glassOne')._pstate, true])
+  assert.deepEqual(readFileSync(backup), readFileSync(first.path))
+  // The same bytes have the same word, in whichever plug-in they are.
+  const [back] = await app.apply({ ...give, path: backup })
+  assert.deepEqual([back!.pstate, app.props('glassTwo')._pstate], [first.pstate, first.pstate])
   app.close()
 })

@@ -1,5 +1,6 @@
 import { isPlainObject, newId, type Json } from '@vantoro/core'
 import { moveAutomation } from './automation.ts'
+import { firstSound, pluginId, stateWord } from '../devices/contents.ts'
 import { rackProps } from '../devices/inside-racks.ts'
 import { findDevice, listParameters, type DeviceKind } from '../devices/library.ts'
 import type { Listed } from '../devices/parameter.ts'
@@ -151,7 +152,7 @@ export function describeDevice(rig: Rig, request: DeviceRequest): { props: Props
 
 export function addDevice(set: OpenSet, wish: DeviceWish): LiveObject {
   const { id = newId(12), parent, path, preset, chains } = wish
-  const inside = chains ? { chains } : preset?.inside
+  const inside = chains ? { chains } : (preset?.inside ?? newInside(wish))
   // A preset says what the device is, and brings its values; what else is asked for comes on top.
   const { className = '', insertName = '' } = preset?.props ?? {}
   const asked = preset ? { className, insertName, ...wish.props } : (wish.props ?? {})
@@ -169,6 +170,7 @@ export function addDevice(set: OpenSet, wish: DeviceWish): LiveObject {
       ...props,
       ...(inside?.chains && rackProps(inside.chains, set.options.rig.minor)),
       ...preset?.props,
+      ...soundWord(props, inside),
       // Its settings are read a while after it came.
       _xread: !set.habits.has('firstRead'),
       ...(path !== undefined && { _path: path }),
@@ -179,6 +181,13 @@ export function addDevice(set: OpenSet, wish: DeviceWish): LiveObject {
   set.put(device, wishes)
   return device
 }
+
+/** A plug-in has a sound from the start. */
+const newInside = ({ plugin }: DeviceWish): Inside | undefined =>
+  plugin && { sound: firstSound(plugin.name) }
+
+export const soundWord = ({ insertName }: Props, inside: Inside | undefined): Props =>
+  inside?.sound ? { _pstate: stateWord(pluginId(word(insertName)), inside.sound) } : {}
 
 const RANK: Record<string, number> = { midi_effect: 0, instrument: 1 }
 const rankOf = (device: LiveObject): number => RANK[word(device.props.kind)] ?? 2

@@ -8,7 +8,7 @@ import {
   type Json,
   type Point,
 } from '@vantoro/core'
-import { describeDevice } from '../actions/devices.ts'
+import { describeDevice, soundWord } from '../actions/devices.ts'
 import { rackProps } from '../devices/inside-racks.ts'
 import { startProps } from '../set/keys.ts'
 import { Refusal, word } from '../set/objects.ts'
@@ -253,7 +253,7 @@ export class SetReader {
     try {
       const device = describeDevice(this.set.options.rig, { props: saved })
       const rack = inside?.chains && rackProps(inside.chains, this.set.options.rig.minor)
-      props = { ...device.props, ...rack, ...device.wishes }
+      props = { ...device.props, ...rack, ...device.wishes, ...soundWord(device.props, inside) }
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
       props = { ...startProps('device'), ...saved, _pmissing: true }

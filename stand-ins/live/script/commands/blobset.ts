@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import type { Live } from '../../live.ts'
-import { blobWord, crc } from '../contents.ts'
+import { blobWord, crc } from '../../devices/contents.ts'
 import { text, type Command, type Result } from './fields.ts'
 
 /** Gives a Max patch its own data. */

@@ -1,8 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
-import { isPlugin } from '../../actions/devices.ts'
+import { isPlugin, soundWord } from '../../actions/devices.ts'
 import type { Live } from '../../live.ts'
 import { Refusal } from '../../set/objects.ts'
-import { stateWord } from '../contents.ts'
 import { maybeText, text, type Command, type Result } from './fields.ts'
 
 /** Gives a plug-in another sound, and keeps the one it had. */
@@ -17,11 +16,11 @@ export function pstate({ set }: Live, command: Command): Result {
   }
   const before = device.inside?.sound
   const backup = maybeText(command, 'backup')
-  const uid = maybeText(command, 'uid') ?? ''
-  const word = stateWord(uid, sound)
-  if (before && Buffer.compare(before, sound) === 0) return { pstate: word, same: true }
+  const inside = { ...device.inside, sound }
+  const words = soundWord(device.props, inside)
+  if (before && Buffer.compare(before, sound) === 0) return { pstate: words._pstate!, same: true }
   if (before && backup !== undefined) writeFileSync(backup, before)
-  set.tree.fill(device, { ...device.inside, sound })
-  set.tree.set(device, '_pstate', word)
-  return { pstate: word, ...(before && backup !== undefined && { backup }) }
+  set.tree.fill(device, inside)
+  set.tree.set(device, '_pstate', words._pstate)
+  return { pstate: words._pstate!, ...(before && backup !== undefined && { backup }) }
 }

@@ -4,7 +4,7 @@ import { newId } from '@vantoro/core'
 import type { Live } from '../../live.ts'
 import { Refusal, word } from '../../set/objects.ts'
 import type { Message } from '../client.ts'
-import { crc } from '../contents.ts'
+import { crc } from '../../devices/contents.ts'
 
 function write(live: Live, bytes: Uint8Array): { path: string; size: number; crc: number } {
   const path = join(live.install.exports, newId(12))

@@ -5,12 +5,13 @@ export const crc = (bytes: Uint8Array): number => crc32(bytes)
 const hex = (bytes: Uint8Array): string => crc(bytes).toString(16).padStart(8, '0')
 
 const CONTAINER = 'KTV3'
+const HEAD = 16
 
 /** A VST3 state is a container of two parts, of which the first one is the sound. */
 function soundOf(bytes: Uint8Array): Uint8Array {
   const buffer = Buffer.from(bytes)
-  if (buffer.length < 16 || buffer.toString('latin1', 0, 4) !== CONTAINER) return bytes
-  return buffer.subarray(16, 16 + buffer.readUInt32LE(8))
+  if (buffer.length < HEAD || buffer.toString('latin1', 0, 4) !== CONTAINER) return bytes
+  return buffer.subarray(HEAD, HEAD + buffer.readUInt32LE(8))
 }
 
 export function stateWord(uid: string, state: Uint8Array): string {
@@ -19,3 +20,16 @@ export function stateWord(uid: string, state: Uint8Array): string {
 }
 
 export const blobWord = (blob: Uint8Array): string => `${hex(blob)}:${blob.length}`
+
+/** The id under which a plug-in's states are known: the same on every computer that has it. */
+export const pluginId = (name: string): string => hex(Buffer.from(name))
+
+/** The sound that a plug-in has when it is new. */
+export function firstSound(name: string): Buffer {
+  const sound = Buffer.from(`${name}: the first patch`)
+  const head = Buffer.alloc(HEAD)
+  head.write(CONTAINER, 0, 'latin1')
+  head.writeUInt32LE(1, 4)
+  head.writeUInt32LE(sound.length, 8)
+  return Buffer.concat([head, sound])
+}
