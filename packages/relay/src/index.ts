@@ -29,4 +29,10 @@ export {
   safeEqualHex,
 } from './room/index.ts'
 export { settle } from './settle.ts'
-export { Store, encodeSnapshot, encodeSnapshotAsync, processAlive } from './store/index.ts'
+export {
+  Store,
+  type VersionRecord,
+  encodeSnapshot,
+  encodeSnapshotAsync,
+  processAlive,
+} from './store/index.ts'

@@ -1,6 +1,7 @@
 // What a relay answers, and the least that each answer must hold: the address may lead to any server.
 import { ROOM_ID_RE, SHA256_RE, isPlainObject } from '@vantoro/core'
 import type { PeerInfo, Role, SessionKind } from '@vantoro/core'
+import type { VersionRecord } from '@vantoro/relay'
 
 /** A hosted relay tells more: how it takes large files, and what else it offers. */
 export interface RelayInfo {
@@ -37,18 +38,6 @@ export interface RoomInfo {
   seq: number
   peers: PeerInfo[]
   nodes: number | null
-}
-
-/** A Live Set that someone saved for the others. */
-export interface VersionRecord {
-  id: string
-  roomId: string
-  createdAt: number
-  author: string
-  seq: number
-  sha256: string
-  name: string
-  size: number
 }
 
 export type NewVersion = Pick<VersionRecord, 'sha256' | 'name' | 'author' | 'seq'>

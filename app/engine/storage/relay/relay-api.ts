@@ -1,17 +1,11 @@
 // The engine's one client of a relay's HTTP interface: one object for each relay address.
 import { SyncClient, isPlainObject, parseAccountStorage } from '@vantoro/core'
 import type { AccountStorage, SessionKind, SyncClientOptions } from '@vantoro/core'
+import type { VersionRecord } from '@vantoro/relay'
 import { ApiError, transportFor } from '../../access/index.ts'
 import type { RelayTransport } from '../../access/index.ts'
 import { SHAPES, readJson, refusalIn } from './answers.ts'
-import type {
-  NewVersion,
-  RelayInfo,
-  RoomCreated,
-  RoomInfo,
-  Shape,
-  VersionRecord,
-} from './answers.ts'
+import type { NewVersion, RelayInfo, RoomCreated, RoomInfo, Shape } from './answers.ts'
 import { OLD_RELAY, capabilitiesOf } from './capabilities.ts'
 import type { Capabilities } from './capabilities.ts'
 import { downloadFile } from './file-download.ts'
