@@ -47,7 +47,6 @@ const MAX_KINDS: Record<string, DeviceKind> = {
 const PLUGINS = new Set(['PluginDevice', 'AuPluginDevice'])
 
 export const isPlugin = (device: LiveObject): boolean => PLUGINS.has(word(device.props.className))
-export const isMax = (device: LiveObject): boolean => word(device.props.className) in MAX_KINDS
 
 const isParameterList = (value: unknown): value is Listed['info'][] =>
   Array.isArray(value) &&

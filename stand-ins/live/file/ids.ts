@@ -14,11 +14,6 @@ export class Numbers {
     return number
   }
 
-  /** A number that no object has, for what can be automated. */
-  pointee(): number {
-    return this.next++
-  }
-
   readonly mark: Rename = (id) => MARK + String(this.of(id))
 }
 

@@ -13,8 +13,6 @@ export interface KeySpec {
   keep(value: unknown, longest: number): Json | undefined
   start?: Json
   family?: Family
-  /** The number's range, so that wishes can be told from what Live made of them. */
-  range?: readonly [min: number, max: number]
 }
 
 type Keys = Record<string, KeySpec>
@@ -28,13 +26,11 @@ const isNumber = (value: unknown): value is number =>
 /** Knobs, faders and amounts are 32-bit floats. */
 const number = (min: number, max: number, start?: number): KeySpec => ({
   keep: (value) => (isNumber(value) ? Math.fround(clamp(value, min, max)) : undefined),
-  range: [min, max],
   ...(start !== undefined && { start: Math.fround(start) }),
 })
 
 const whole = (min: number, max: number, start?: number): KeySpec => ({
   keep: (value) => (isNumber(value) ? clamp(Math.round(value), min, max) : undefined),
-  range: [min, max],
   ...(start !== undefined && { start }),
 })
 
