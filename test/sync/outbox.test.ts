@@ -78,7 +78,7 @@ test('what one operation can not carry on the wire goes as several', () => {
       id,
       type: 'lane',
       parent: 't001',
-      props: { target: 'mixer:volume', points: [] },
+      props: { target: 'mixer:volume', kind: 'float', points: [] },
     },
   ])
   const points = Array.from({ length: 120_000 }, (_, i) => {
@@ -89,6 +89,7 @@ test('what one operation can not carry on the wire goes as several', () => {
   settle()
   equal(ann.told.length, 0)
   equal(Object.keys(relay.doc.get('d001')!.props).length, 10_001)
+  equal((relay.doc.get(id)!.props['points'] as unknown[]).length, 120_000)
   assertSame(ann, ben, relay)
   close()
 })

@@ -1,6 +1,6 @@
 // The relay of a test world: the real rooms, connections and store, without HTTP and real sockets.
 import { Doc, noopLogger } from '@vantoro/core'
-import type { DocSnapshot, Logger } from '@vantoro/core'
+import type { DocOp, DocSnapshot, Logger, OpsMessage } from '@vantoro/core'
 import type { ManualClock } from '@vantoro/core/testing'
 import { Connection, DEFAULT_CONNECTION_LIMITS, Metrics, RoomManager, Store } from '@vantoro/relay'
 import type {
@@ -14,6 +14,8 @@ import type {
 const HEARTBEAT_MS = 30_000
 
 export interface RelayOptions {
+  /** Batches that the session has no room for, as a hosted relay says it. */
+  hasNoRoomFor?: (ops: DocOp[]) => boolean
   rooms?: Partial<RoomManagerOptions>
   limits?: Partial<ConnectionLimits>
   log?: Logger
@@ -53,6 +55,8 @@ export class WorldRelay {
 
   accept(socket: PeerSocket): void {
     const limits = { ...DEFAULT_CONNECTION_LIMITS, ...this.options.limits }
+    const { hasNoRoomFor } = this.options
+    if (hasNoRoomFor) socket = refusing(socket, hasNoRoomFor)
     const connection = new Connection(socket, this.rooms, this.log, new Metrics(), 'world', limits)
     this.connections.add(connection)
     socket.on('close', () => this.connections.delete(connection))
@@ -82,4 +86,20 @@ export class WorldRelay {
       ...this.options.rooms,
     })
   }
+}
+
+/** Answers what there is no room for before the relay hears of it. */
+function refusing(socket: PeerSocket, hasNoRoomFor: (ops: DocOp[]) => boolean): PeerSocket {
+  const on = socket.on.bind(socket) as (event: string, listener: unknown) => unknown
+  return Object.assign(Object.create(socket) as PeerSocket, {
+    on(event: string, listener: (data: Uint8Array, isBinary: boolean) => void) {
+      if (event !== 'message') return on(event, listener)
+      return on(event, (data: Uint8Array, isBinary: boolean) => {
+        const message = isBinary ? null : (JSON.parse(new TextDecoder().decode(data)) as OpsMessage)
+        if (message?.t !== 'ops' || !hasNoRoomFor(message.ops)) return listener(data, isBinary)
+        const refusal = { t: 'reject', b: message.b, code: 'too_large', message: 'no room' }
+        socket.send(new TextEncoder().encode(JSON.stringify(refusal)), { binary: false })
+      })
+    },
+  })
 }

@@ -1,0 +1,253 @@
+// Two people worked apart. Back in the session their work goes together; where both changed one thing,
+// both versions are kept until someone decides.
+import { deepEqual, equal, ok } from 'node:assert/strict'
+import { test } from 'node:test'
+import { keysBetween, laneId } from '@vantoro/core'
+import type { Conflict, DocOp, Point } from '@vantoro/core'
+import { assertSame, set, world } from '../world/index.ts'
+import type { Peer, World } from '../world/index.ts'
+
+type Pair = World & Record<'ann' | 'ben', Peer>
+
+/** Ann works without the session while Ben goes on, then comes back. */
+function apart({ ann, ben, clock, settle }: Pair, hers: DocOp[], his: DocOp[]): Conflict[] {
+  const conflicts: Conflict[] = []
+  const stop = ann.on('merged', (merged) => conflicts.push(...merged.conflicts))
+  ann.cut()
+  ann.submit(hers)
+  ben.submit(his)
+  clock.run('2 h')
+  ann.join()
+  settle()
+  stop()
+  return conflicts
+}
+
+const openRecords = ({ doc }: { doc: Peer['doc'] }): string[] =>
+  doc
+    .children('song', 'conflict')
+    .filter(({ props }) => props['status'] === 'open')
+    .map(({ id }) => id)
+
+test('edits of different things merge without a word', () => {
+  const pair = world()
+  const conflicts = apart(
+    pair,
+    [set('t001', { name: 'Lead' }), set('c001', { length: 8 })],
+    [set('t001', { volume: 0.4 }), set('s001', { name: 'Verse' })],
+  )
+  deepEqual(conflicts, [])
+  const { ann, ben, relay, close } = pair
+  assertSame(ann, ben, relay)
+  const { name, volume } = relay.doc.get('t001')!.props
+  deepEqual([name, volume], ['Lead', 0.4])
+  close()
+})
+
+test('two names for one track become one record, and each sees their own until one is chosen', () => {
+  for (const choice of ['mine', 'theirs'] as const) {
+    const pair = world()
+    const { ann, ben, relay, settle, close } = pair
+    const [conflict] = apart(pair, [set('t001', { name: 'Lead' })], [set('t001', { name: 'Bass' })])
+    ok(conflict)
+    deepEqual([conflict.kind, conflict.keys, conflict.other], ['value', ['name'], 'ben'])
+    deepEqual([ann, ben].map(openRecords), [[conflict.id], [conflict.id]])
+    deepEqual(
+      [ann, ben].map(({ doc }) => doc.get('t001')?.props['name']),
+      ['Lead', 'Bass'],
+    )
+    ann.unholdInto(conflict.id, () => {
+      const chosen = choice === 'mine' ? conflict.mine : []
+      ann.submit([...chosen, set(conflict.id, { status: choice })], { decision: true })
+    })
+    settle()
+    assertSame(ann, ben, relay)
+    equal(relay.doc.get('t001')?.props['name'], choice === 'mine' ? 'Lead' : 'Bass')
+    close()
+  }
+})
+
+test('automation drawn on both sides merges by time', () => {
+  const lane = laneId('t001', 'mixer:volume')
+  const points: Point[] = Array.from({ length: 17 }, (_, i) => [i, 0.5])
+  const draw = (from: number, value: number): DocOp => {
+    return { op: 'splice', id: lane, from, to: from + 2, points: [[from + 1, value]] }
+  }
+  for (const [hers, his, expected] of [
+    [0, 8, 0],
+    [4, 5, 1],
+  ] as const) {
+    const pair = world()
+    pair.ann.submit([
+      {
+        op: 'create',
+        id: lane,
+        type: 'lane',
+        parent: 't001',
+        props: { target: 'mixer:volume', kind: 'float', points },
+      },
+    ])
+    pair.settle()
+    const conflicts = apart(pair, [draw(hers, 1)], [draw(his, 0)])
+    equal(conflicts.length, expected, `${hers} and ${his}`)
+    const values = pair.relay.doc.get(lane)!.props['points'] as Point[]
+    ok(values.some(([time, value]) => time === his + 1 && value === 0))
+    equal(
+      values.some(([time, value]) => time === hers + 1 && value === 1),
+      expected === 0,
+    )
+    pair.close()
+  }
+})
+
+test('a track with 6,000 notes, deleted here and changed there, can be decided either way', () => {
+  const notes = Array.from({ length: 6000 }, (_, i): DocOp => {
+    const props = { pitch: i % 128, start: Math.floor(i / 128), duration: 0.5, velocity: 100 }
+    return { op: 'create', id: `note${i}`, type: 'note', parent: 'c001', props }
+  })
+  for (const choice of ['mine', 'theirs'] as const) {
+    const pair = world()
+    const { ann, ben, relay, settle, close } = pair
+    ann.submit([
+      {
+        op: 'create',
+        id: 't002',
+        type: 'track',
+        parent: 'song',
+        order: 'a1',
+        props: { kind: 'midi' },
+      },
+    ])
+    ann.submit(notes)
+    settle()
+    const [conflict, ...others] = apart(
+      pair,
+      [{ op: 'delete', id: 't001' }],
+      [set('c001', { name: 'Better chords' })],
+    )
+    ok(conflict)
+    deepEqual([conflict.kind, conflict.local, others.length], ['delete', true, 0])
+    equal(ann.doc.has('t001'), false)
+    equal(relay.doc.childCount('c001'), 6000)
+    ann.unholdInto(conflict.id, () => {
+      const chosen = choice === 'mine' ? conflict.mine : []
+      ann.submit([...chosen, set(conflict.id, { status: choice })], { decision: true })
+    })
+    settle()
+    assertSame(ann, ben, relay)
+    equal(relay.doc.has('t001'), choice === 'theirs')
+    // Whoever chose their own side can still bring the session's back.
+    if (choice === 'mine') {
+      ann.submit(conflict.theirs)
+      settle()
+      equal(relay.doc.get('c001')?.props['name'], 'Better chords')
+      equal(relay.doc.childCount('c001'), 6000)
+    }
+    assertSame(ann, ben, relay)
+    close()
+  }
+})
+
+test('someone who edits without a pause can’t stop a merge', () => {
+  const { ann, ben, clock, relay, settle, close } = world()
+  let merged = 0
+  ann.on('merged', () => merged++)
+  ann.cut()
+  for (let i = 0; i < 40; i++)
+    ann.submit([set('c001', { length: i + 1 }), set('t001', { pan: i / 40 })])
+  clock.run('1 h')
+  const scribble = clock.every(20, () => ben.submit([set('t001', { volume: Math.random() })]))
+  ann.join()
+  clock.run('20 s')
+  equal(merged, 1)
+  scribble()
+  settle()
+  equal(relay.doc.get('t001')?.props['pan'], 39 / 40)
+  assertSame(ann, ben, relay)
+  close()
+})
+
+test('a line that breaks in the middle of a merge, at any point, loses and doubles nothing', () => {
+  const orders = keysBetween('a1', null, 30)
+  for (let after = 0; after < 400; after += 13) {
+    const { ann, ben, clock, relay, settle, close } = world({
+      seed: after + 1,
+      peer: { maxOpsPerBatch: 7 },
+    })
+    ann.cut()
+    orders.forEach((order, i) => {
+      const id = `new${i}`
+      ann.submit([
+        {
+          op: 'create',
+          id,
+          type: 'track',
+          parent: 'song',
+          order,
+          props: { kind: 'audio', name: id },
+        },
+      ])
+    })
+    ann.submit([set('t001', { name: 'Hers' })])
+    ben.submit([set('t001', { name: 'His' })])
+    clock.run('1 h')
+    ann.join()
+    clock.run(after)
+    ann.dropLine()
+    clock.run(20)
+    ann.submit([set('new0', { volume: 0.2 })])
+    settle()
+    equal(relay.doc.children('song', 'track').length, 31, `broken after ${after} ms`)
+    equal(relay.doc.get('new0')?.props['volume'], 0.2)
+    equal(openRecords(relay).length, 1)
+    const [record] = ann.holds()
+    ann.unhold(record!)
+    assertSame(ann, ben, relay)
+    close()
+  }
+})
+
+test('a session without room for new objects takes the rest, and says what it could not take', () => {
+  const pair = world({
+    relay: {
+      hasNoRoomFor: (ops) => ops.some((op) => op.op === 'create' && op.type !== 'scene'),
+    },
+    song: [{ op: 'create', id: 's001', type: 'scene', parent: 'song', order: 'a0', props: {} }],
+  })
+  const { ann, ben, relay, close } = pair
+  apart(
+    pair,
+    [
+      set('song', { tempo: 99 }),
+      {
+        op: 'create',
+        id: 't101',
+        type: 'track',
+        parent: 'song',
+        order: 'a0',
+        props: { kind: 'midi' },
+      },
+      {
+        op: 'create',
+        id: 't102',
+        type: 'track',
+        parent: 'song',
+        order: 'a1',
+        props: { kind: 'midi' },
+      },
+      set('s001', { name: 'Verse' }),
+    ],
+    [],
+  )
+  assertSame(ann, ben, relay)
+  equal(relay.doc.get('song')?.props['tempo'], 99)
+  equal(relay.doc.get('s001')?.props['name'], 'Verse')
+  deepEqual(
+    ann.told.map(({ op, code }) => [op.id, code]),
+    [
+      ['t101', 'too_large'],
+      ['t102', 'too_large'],
+    ],
+  )
+  close()
+})
