@@ -38,7 +38,7 @@ test('lets one app in, and observers beside it', async (t) => {
 
 test('a lost line changes nothing, another Set everything', async (t) => {
   const live = await begin(t, { demo: true })
-  const path = `${live.install.folder}/Song.als`
+  const path = `${live.install.exports}/Song.als`
   live.save(path)
   const met: Message[] = []
   const meet = async (): Promise<{ tracks: string[]; clips: string[] }> => {

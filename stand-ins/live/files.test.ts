@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test, type TestContext } from 'node:test'
@@ -211,4 +211,22 @@ test('a plug-in takes another sound and keeps the one it had', async (t) => {
   const [back] = await app.apply({ ...give, path: backup })
   assert.deepEqual([back!.pstate, app.props('glassTwo')._pstate], [first.pstate, first.pstate])
   app.close()
+})
+
+test('the Set that new ones are copied from opens as a new Set', async (t) => {
+  const { live, path } = await begin(t, { demo: false })
+  const app = await TestApp.join(live)
+  const factory = join(live.program, '..', '..', 'Resources/Builtin/Templates/DefaultLiveSet.als')
+  copyFileSync(factory, path)
+  assert.ok(!gunzipSync(readFileSync(path)).toString().includes('kestrin'))
+  const names = (list: string): unknown[] =>
+    live.set.tree.order(list).map((id) => live.set.get(id).props.name)
+  live.open(path)
+  assert.deepEqual(names('tracks'), ['1-MIDI', '2-MIDI', '3-Audio', '4-Audio'])
+  assert.deepEqual(names('returns'), ['A-Reverb', 'B-Delay'])
+  await app.closed
+  const again = await TestApp.join(live)
+  const { tracks, clips, devices } = await again.request({ t: 'contents' })
+  assert.deepEqual([tracks, clips, devices], [4, 0, 0])
+  again.close()
 })

@@ -11,8 +11,9 @@ const FORMATS = [12049, 12119, 12203, 12302, 12402]
 export const formatOf = (minor: number): string => `12.0_${FORMATS[minor] ?? FORMATS.at(-1)!}`
 
 export interface Install {
-  folder: string
   program: string
+  /** The Set that every new one is copied from. */
+  newSet: string
   /** The folder for exports, and the Player's own. */
   exports: string
   player: string
@@ -47,10 +48,9 @@ export function install(minor: number, edition: string): Install {
     join(within('Resources', 'Schema'), `${formatOf(minor)}.txt`),
     '<AbletonSchema Version="5" ChangeCount="3">\n',
   )
-  within('Resources', 'Builtin', 'Templates')
   return {
-    folder,
     program,
+    newSet: join(within('Resources', 'Builtin', 'Templates'), 'DefaultLiveSet.als'),
     exports: within('Exports'),
     player: within('Player'),
     remove: () => rmSync(folder, { recursive: true, force: true }),

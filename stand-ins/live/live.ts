@@ -5,7 +5,8 @@ import { basename } from 'node:path'
 import { noopLogger, systemClock, type Cancel, type Clock, type Logger } from '@vantoro/core'
 import { Dialog } from './dialog.ts'
 import { SetReader } from './file/read-set.ts'
-import { packSet, type SaveOptions } from './file/write-set.ts'
+import type { SaveOptions } from './file/file-writer.ts'
+import { packSet } from './file/write-set.ts'
 import { readXmlFile } from './file/xml.ts'
 import { Habits, type HabitName } from './habits/index.ts'
 import { Hands } from './hands.ts'
@@ -127,6 +128,7 @@ export class Live {
     const { setFile, discoveryFile, devicesFile, port } = this.options
     this.set = this.load(setFile)
     await this.script.listen(port)
+    this.writeNewSet()
     writeProgram(this.install.program, this.script.port, this.script.token)
     if (discoveryFile !== undefined) this.forget = writeDiscovery(discoveryFile, this)
     if (devicesFile !== undefined) this.ended.push(beat(devicesFile, this))
@@ -229,6 +231,13 @@ export class Live {
     else if (this.options.demo) set.build(() => demoSet(set))
     else set.build(() => freshSet(set, this.options.tracks, this.options.returns))
     return set
+  }
+
+  private writeNewSet(): void {
+    const set = this.emptySet()
+    set.build(() => freshSet(set))
+    writeFileSync(this.install.newSet, packSet(set, { ...this.fileOptions, older: true }))
+    set.close()
   }
 
   private emptySet(): OpenSet {

@@ -4,8 +4,9 @@ import { writeFileSync } from 'node:fs'
 import { gzipSync } from 'node:zlib'
 import type { Inside, LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
-import { SetReader } from './read-set.ts'
-import { SetWriter, type SaveOptions } from './write-set.ts'
+import { ObjectReader } from './read-objects.ts'
+import type { SaveOptions } from './file-writer.ts'
+import { ObjectWriter } from './write-objects.ts'
 import { readXmlFile, type XmlElement } from './xml.ts'
 
 function elementOf(path: string): XmlElement | null {
@@ -21,19 +22,19 @@ export function readDevice(
   path: string,
 ): { props: Props; inside: Inside | undefined } | null {
   const element = elementOf(path)
-  return element && new SetReader(set).device(element, 'preset')
+  return element && new ObjectReader(set).device(element, 'preset')
 }
 
 export function readClip(set: OpenSet, path: string): { props: Props; notes: Props[] } | null {
   const element = elementOf(path)
   if (!element || !['MidiClip', 'AudioClip'].includes(element.tag)) return null
-  const { props, notes } = new SetReader(set).clipProps(element, {})
+  const { props, notes } = new ObjectReader(set).clipProps(element, {})
   return { props, notes: notes.map(([, note]) => note) }
 }
 
 export function readGroove(set: OpenSet, path: string): Props | null {
   const element = elementOf(path)
-  return element?.tag === 'Groove' ? new SetReader(set).named(element, 'groove') : null
+  return element?.tag === 'Groove' ? new ObjectReader(set).named(element, 'groove') : null
 }
 
 /** Writes one object, and says how large the file is. */
@@ -43,7 +44,7 @@ export function writeObject(
   path: string,
   options: SaveOptions,
 ): number {
-  const writer = new SetWriter(set, options)
+  const writer = new ObjectWriter(set, options)
   const text = writer.file(() => {
     if (object.type === 'device') writer.device(object)
     else if (object.type === 'clip') writer.clip(object)

@@ -1,21 +1,11 @@
 // A Set file becomes the open Set. Tracks and returns keep the ids that the file gives them; every other
 // object gets a new one, as the script hasn't seen it before.
 import { existsSync } from 'node:fs'
-import {
-  envelopeId,
-  isApiEnvelopeTarget,
-  isPlainObject,
-  type Json,
-  type Point,
-} from '@vantoro/core'
-import { describeDevice, soundWord } from '../actions/devices.ts'
-import { rackProps } from '../devices/inside-racks.ts'
+import { envelopeId, isApiEnvelopeTarget, isPlainObject } from '@vantoro/core'
 import { startProps } from '../set/keys.ts'
 import { Refusal, word } from '../set/objects.ts'
-import type { Chain, Inside, Lane, LiveObject, ObjectType, Props } from '../set/objects.ts'
-import type { OpenSet } from '../set/open-set.ts'
-import { renameTarget, renameValue } from '../set/references.ts'
-import { Ids } from './ids.ts'
+import type { Lane, LiveObject, ObjectType, Props } from '../set/objects.ts'
+import { renameTarget } from '../set/references.ts'
 import {
   MASTER_CONTROLS,
   SONG_CONTROLS,
@@ -24,6 +14,7 @@ import {
   signatureOf,
   type Control,
 } from './mixer.ts'
+import { ObjectReader, color, events, parse } from './read-objects.ts'
 import { routeFromFile } from './routes.ts'
 import type { XmlElement } from './xml.ts'
 
@@ -32,35 +23,8 @@ const KINDS: Record<string, string> = {
   AudioTrack: 'audio',
   GroupTrack: 'group',
 }
-const EVENT_KINDS: Record<string, Lane['kind']> = {
-  FloatEvent: 'float',
-  BoolEvent: 'bool',
-  EnumEvent: 'enum',
-}
 
-const color = (element: XmlElement): Json => {
-  const value = Number(element.valueAt('Color') ?? -1)
-  return value < 0 ? null : value
-}
-
-const parse = (text: string | null): Json | undefined => {
-  try {
-    return text === null ? undefined : (JSON.parse(text) as Json)
-  } catch {
-    return undefined
-  }
-}
-
-export class SetReader {
-  private readonly ids = new Ids()
-  private readonly set: OpenSet
-  /** What each number that automation points at stands for. */
-  private readonly pointees = new Map<string, string>()
-
-  constructor(set: OpenSet) {
-    this.set = set
-  }
-
+export class SetReader extends ObjectReader {
   read(root: XmlElement): void {
     const live = root.at('LiveSet')
     if (!live) throw new Refusal('unreadable', 'The file is no Live Set')
@@ -156,11 +120,6 @@ export class SetReader {
     return props
   }
 
-  private pointee(parameter: XmlElement | undefined, target: string): void {
-    const id = parameter?.at('AutomationTarget')?.attribute('Id')
-    if (id) this.pointees.set(id, target)
-  }
-
   private several(elements: readonly XmlElement[], type: ObjectType): void {
     for (const element of elements) this.plain(element, type, 'song')
   }
@@ -169,12 +128,6 @@ export class SetReader {
     const id = this.ids.of(element.attribute('Id'))
     this.set.tree.add({ id, type, parent, props: this.named(element, type) })
     return id
-  }
-
-  /** An object that is its name and its settings. */
-  named(element: XmlElement, type: ObjectType): Props {
-    const name = element.valueAt('Name') ?? ''
-    return { ...startProps(type), ...this.settings(element, type), name }
   }
 
   private scene(element: XmlElement): string {
@@ -235,41 +188,6 @@ export class SetReader {
     if (devices.length > 0) this.set.tree.arrange(`devices:${parent}`, devices)
   }
 
-  /** A device whose plug-in isn't here keeps its place and its knobs. */
-  device(element: XmlElement, id: string): { props: Props; inside: Inside | undefined } {
-    const params = parse(element.valueAt('ParameterList')) ?? []
-    const saved: Props = {
-      ...this.settings(element, 'device'),
-      className: element.tag,
-      name: element.valueAt('UserName') ?? '',
-      params,
-      'p:0': element.valueAt('On/Manual') === 'true' ? 1 : 0,
-    }
-    const knobs = element.kids.filter((kid) => kid.tag !== 'On' && kid.at('AutomationTarget'))
-    knobs.forEach((knob, i) => (saved[`p:${i + 1}`] = Math.fround(Number(knob.valueAt('Manual')))))
-    const path = element.valueAt('SampleRef/FileRef/Path')
-    const inside = readInside(element)
-    let props: Props
-    try {
-      const device = describeDevice(this.set.options.rig, { props: saved })
-      const rack = inside?.chains && rackProps(inside.chains, this.set.options.rig.minor)
-      props = { ...device.props, ...rack, ...device.wishes, ...soundWord(device.props, inside) }
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error
-      props = { ...startProps('device'), ...saved, _pmissing: true }
-    }
-    if (path) props._path = path
-    this.pointee(element.at('On'), `${id}:0`)
-    // The file may list the knobs in another order than this Live does.
-    const names = (props.params as { n: string }[]).map(({ n }) => n)
-    knobs.forEach((knob, i) => {
-      const name = (params as { n: string }[])[i + 1]?.n
-      const here = name === undefined ? -1 : names.indexOf(name)
-      if (here >= 0) this.pointee(knob, `${id}:${here}`)
-    })
-    return { props, inside }
-  }
-
   private clips(element: XmlElement, track: LiveObject): void {
     const { tree } = this.set
     const sequencer = element.at('DeviceChain/MainSequencer')
@@ -325,35 +243,6 @@ export class SetReader {
     })
   }
 
-  clipProps(element: XmlElement, place: Props): { props: Props; notes: [string | null, Props][] } {
-    const kind = element.tag === 'MidiClip' ? 'midi' : 'audio'
-    const path = element.valueAt('SampleRef/FileRef/Path')
-    const props: Props = {
-      ...startProps('clip', { kind, ...place }),
-      kind,
-      ...place,
-      ...this.settings(element, 'clip'),
-      name: element.valueAt('Name') ?? '',
-      color: color(element),
-    }
-    if (kind === 'audio') {
-      props.warps = element
-        .under('WarpMarkers')
-        .map((marker) => [
-          Number(marker.attribute('BeatTime')),
-          Number(marker.attribute('SecTime')),
-        ])
-      if (path !== null) props._path = path
-    }
-    const notes = element.under('Notes/KeyTracks').flatMap((key) => {
-      const pitch = Number(key.valueAt('MidiKey'))
-      return key
-        .under('Notes')
-        .map((note): [string | null, Props] => [note.attribute('NoteId'), noteProps(note, pitch)])
-    })
-    return { props, notes }
-  }
-
   private lanes(element: XmlElement, parent: string): void {
     for (const envelope of element.under('AutomationEnvelopes/Envelopes')) {
       const target = this.pointees.get(envelope.valueAt('EnvelopeTarget/PointeeId') ?? '')
@@ -361,76 +250,4 @@ export class SetReader {
       this.set.tree.putLane({ parent, target, ...events(envelope), clip: false, loop: null })
     }
   }
-
-  private settings(element: XmlElement, type: ObjectType): Props {
-    const props: Props = {}
-    for (const kid of element.kids) {
-      const key =
-        kid.tag === 'Setting'
-          ? kid.attribute('Name')!
-          : kid.tag[0]!.toLowerCase() + kid.tag.slice(1)
-      if (kid.kids.length > 0 || NOT_SETTINGS.has(kid.tag)) continue
-      const value = parse(kid.attribute('Value'))
-      if (value !== undefined) props[key] = renameValue(type, key, value, this.ids.unmark)
-    }
-    return props
-  }
 }
-
-const NOT_SETTINGS = new Set(
-  `Name Color TrackGroupId LinkedTrackGroupId Freeze ViewData Tempo IsTempoEnabled UserName ParameterList
-  SendsPre`.split(/\s+/),
-)
-
-function noteProps(note: XmlElement, pitch: number): Props {
-  const number = (name: string): number => Number(note.attribute(name))
-  return {
-    pitch,
-    start: number('Time'),
-    duration: number('Duration'),
-    velocity: number('Velocity'),
-    mute: note.attribute('IsEnabled') === 'false',
-    probability: number('Probability'),
-    velDev: number('VelocityDeviation'),
-    relVel: number('OffVelocity'),
-    expr: parse(note.attribute('Expression')) ?? null,
-  }
-}
-
-function events(envelope: XmlElement): { kind: Lane['kind']; points: Point[] } {
-  const list = envelope.under('Automation/Events')
-  const points = list.map((event): Point => {
-    const value = event.attribute('Value') ?? '0'
-    const number = value === 'true' ? 1 : value === 'false' ? 0 : Number(value)
-    const point = [Number(event.attribute('Time')), number]
-    const curve = ['CurveControl1X', 'CurveControl1Y', 'CurveControl2X', 'CurveControl2Y'].map(
-      (name) => event.attribute(name),
-    )
-    return curve[0] === null ? point : [...point, ...curve.map(Number)]
-  })
-  return { kind: EVENT_KINDS[list[0]?.tag ?? ''] ?? 'float', points }
-}
-
-function readInside(element: XmlElement): Inside | undefined {
-  const inside: Inside = {}
-  for (const part of ['sound', 'blob', 'loop'] as const) {
-    const text = element.at(`Device${part}`)?.text
-    if (text !== undefined) inside[part] = Buffer.from(text, 'hex')
-  }
-  const chains = readChains(element)
-  if (chains.length > 0) inside.chains = chains
-  return Object.keys(inside).length > 0 ? inside : undefined
-}
-
-const readChains = (element: XmlElement): Chain[] =>
-  element.under('Branches').map((branch) => ({
-    name: branch.valueAt('Name') ?? '',
-    devices: branch.under('Devices').map((device) => {
-      const chains = readChains(device)
-      return {
-        className: device.tag,
-        name: device.valueAt('UserName') ?? '',
-        ...(chains.length > 0 && { chains }),
-      }
-    }),
-  }))

@@ -1,15 +1,10 @@
 // The open Set as a file. Objects are numbered in the order in which they stand, so that two Sets with
 // the same music make the same file, whatever ids they have in Live.
-import { word } from '../set/objects.ts'
-import { readFileSync, statSync } from 'node:fs'
-import { basename } from 'node:path'
-import { crc32, gzipSync } from 'node:zlib'
-import type { Point } from '@vantoro/core'
-import type { Chain, Lane, LiveObject, Props } from '../set/objects.ts'
+import { gzipSync } from 'node:zlib'
+import { word, type LiveObject, type Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
-import { renameTarget, renameValue } from '../set/references.ts'
-import { formatOf } from '../install.ts'
-import { Numbers } from './ids.ts'
+import { renameTarget } from '../set/references.ts'
+import { sorted, type SaveOptions } from './file-writer.ts'
 import {
   MASTER_CONTROLS,
   SONG_CONTROLS,
@@ -19,55 +14,15 @@ import {
   type Control,
 } from './mixer.ts'
 import { routeToFile } from './routes.ts'
-import { XmlWriter } from './xml.ts'
+import { ObjectWriter } from './write-objects.ts'
 
 const TRACK_TAGS: Record<string, string> = {
   midi: 'MidiTrack',
   audio: 'AudioTrack',
   group: 'GroupTrack',
 }
-const EVENTS = { float: 'FloatEvent', bool: 'BoolEvent', enum: 'EnumEvent' }
 
-/** What has a place of its own in the file; all else stands under its own name. */
-const PLACED = new Set(
-  `name nameOwn kind color group link frozen inType outType scene start take className params points
-  target warps noStop volume pan panL panR mute xfade crossfader tempo groove sigNum sigDen view`.split(
-    /\s+/,
-  ),
-)
-const NAMED = /^[a-z][A-Za-z0-9._-]*$/
-
-export interface SaveOptions {
-  version: string
-  minor: number
-  /** Written by a Live without the Remote Script: nothing says which track is which. */
-  older?: boolean
-}
-
-export class SetWriter {
-  readonly xml = new XmlWriter()
-  private readonly numbers = new Numbers()
-  private readonly set: OpenSet
-  private readonly options: SaveOptions
-
-  constructor(set: OpenSet, options: SaveOptions) {
-    this.set = set
-    this.options = options
-  }
-
-  file(inside: () => void): string {
-    const { version, minor } = this.options
-    const head = {
-      MajorVersion: 5,
-      MinorVersion: formatOf(minor),
-      SchemaChangeCount: 3,
-      Creator: `Ableton Live ${version}`,
-      Revision: '',
-    }
-    this.xml.element('Ableton', head, inside)
-    return this.xml.toString()
-  }
-
+export class SetWriter extends ObjectWriter {
   wholeSet(): string {
     const { tree, song, record, server } = this.set
     const list = (key: string): LiveObject[] => tree.order(key).map((id) => tree.get(id)!)
@@ -191,22 +146,6 @@ export class SetWriter {
     })
   }
 
-  private control(owner: string, { key, tag, target, write }: Control, props: Props): void {
-    this.parameter(tag, write(props[key]!), owner, target)
-  }
-
-  private parameter(
-    tag: string,
-    value: string | number | boolean,
-    owner: string,
-    target: string,
-  ): void {
-    this.xml.element(tag, {}, () => {
-      this.xml.value('Manual', value)
-      this.xml.leaf('AutomationTarget', { Id: this.pointee(owner, target) })
-    })
-  }
-
   private songControls(): void {
     const { props } = this.set.song
     for (const control of SONG_CONTROLS) this.control('master', control, props)
@@ -234,56 +173,6 @@ export class SetWriter {
         this.xml.leaf('AutomationTarget', { Id: this.pointee(owner, target) }),
       )
     }
-  }
-
-  /** A device's own target names the device; the others are the same words on every track. */
-  private pointee(owner: string, target: string): number {
-    return this.numbers.of(/^(?:mixer|clip|midi):/.test(target) ? `${owner}\0${target}` : target)
-  }
-
-  private envelopes(list: string, tag: string, lanes: readonly Lane[]): void {
-    this.xml.element(list, {}, () =>
-      this.xml.element('Envelopes', {}, () => {
-        const named = lanes.map((lane) => ({
-          lane,
-          name: renameTarget(lane.target, this.numbers.mark),
-        }))
-        named
-          .toSorted((a, b) => (a.name < b.name ? -1 : 1))
-          .forEach(({ lane }, i) => this.envelope(tag, i, lane))
-      }),
-    )
-  }
-
-  private envelope(tag: string, index: number, { parent, target, kind, points, loop }: Lane): void {
-    this.xml.element(tag, { Id: index }, () => {
-      this.xml.element('EnvelopeTarget', {}, () =>
-        this.xml.value('PointeeId', this.pointee(parent, target)),
-      )
-      if (tag === 'ClipEnvelope') {
-        this.xml.value('Control', renameTarget(target, this.numbers.mark))
-        if (loop) this.xml.value('LoopPositions', loop.join(' '))
-      }
-      this.xml.element('Automation', {}, () =>
-        this.xml.element('Events', {}, () =>
-          points.forEach((point, id) => this.event(kind, id, point)),
-        ),
-      )
-    })
-  }
-
-  private event(kind: Lane['kind'], id: number, [time, value, c1x, c1y, c2x, c2y]: Point): void {
-    this.xml.leaf(EVENTS[kind], {
-      Id: id,
-      Time: time!,
-      Value: kind === 'bool' ? value! >= 0.5 : value!,
-      ...(c1x !== undefined && {
-        CurveControl1X: c1x,
-        CurveControl1Y: c1y!,
-        CurveControl2X: c2x!,
-        CurveControl2Y: c2y!,
-      }),
-    })
   }
 
   private takes(track: LiveObject): void {
@@ -329,170 +218,9 @@ export class SetWriter {
       }),
     )
   }
-
-  clip(clip: LiveObject): void {
-    const { props, id } = clip
-    const midi = props.kind === 'midi'
-    const head = { Id: this.numbers.of(id), Time: (props.start as number | undefined) ?? 0 }
-    this.xml.element(midi ? 'MidiClip' : 'AudioClip', head, () => {
-      this.xml.value('Name', word(props.name))
-      this.xml.value('Color', (props.color as number | null) ?? -1)
-      this.settings(clip)
-      if (midi) this.notes(id)
-      else this.sample(props, clip.inside?.lost)
-      const native = this.set.tree.lanesOf(id)
-      const own = this.set.tree
-        .children(id, 'envelope')
-        .map(({ props: { target, points }, inside }): Lane => ({
-          parent: id,
-          target: word(target),
-          kind: 'float',
-          clip: true,
-          points: points as Point[],
-          loop: inside?.turns ?? null,
-        }))
-      this.envelopes('Envelopes', 'ClipEnvelope', [...own, ...native])
-    })
-  }
-
-  private notes(clip: string): void {
-    const keys = new Map<number, LiveObject[]>()
-    for (const note of this.set.tree.children(clip, 'note')) {
-      const pitch = note.props.pitch as number
-      const notes = keys.get(pitch)
-      if (notes) notes.push(note)
-      else keys.set(pitch, [note])
-    }
-    this.xml.element('Notes', {}, () =>
-      this.xml.element('KeyTracks', {}, () => {
-        for (const [pitch, notes] of [...keys].toSorted(([a], [b]) => a - b)) {
-          this.xml.element('KeyTrack', { Id: pitch }, () => {
-            this.xml.element('Notes', {}, () => {
-              for (const { id, props } of sorted(notes, 'start')) {
-                this.xml.leaf('MidiNoteEvent', {
-                  Time: props.start as number,
-                  Duration: props.duration as number,
-                  Velocity: props.velocity as number,
-                  VelocityDeviation: props.velDev as number,
-                  OffVelocity: props.relVel as number,
-                  Probability: props.probability as number,
-                  IsEnabled: !props.mute,
-                  NoteId: this.numbers.of(id),
-                  ...(props.expr !== null && { Expression: JSON.stringify(props.expr) }),
-                })
-              }
-            })
-            this.xml.value('MidiKey', pitch)
-          })
-        }
-      }),
-    )
-  }
-
-  private sample({ _path, warps }: Props, lost?: string): void {
-    const path = lost ?? _path
-    if (typeof path === 'string') this.xml.element('SampleRef', {}, () => this.fileRef(path))
-    this.xml.element('WarpMarkers', {}, () =>
-      (warps as [number, number][]).forEach(([beat, second], i) =>
-        this.xml.leaf('WarpMarker', { Id: i, SecTime: second, BeatTime: beat }),
-      ),
-    )
-  }
-
-  private fileRef(path: string): void {
-    let size = 0
-    let crc = 0
-    try {
-      size = statSync(path).size
-      // Live's own check of a file is 16 bits wide.
-      crc = crc32(readFileSync(path)) & 0xffff
-    } catch {
-      // A file that is offline keeps its place in the Set.
-    }
-    this.xml.element('FileRef', {}, () => {
-      this.xml.value('RelativePathType', 0)
-      this.xml.value('RelativePath', basename(path))
-      this.xml.value('Path', path)
-      this.xml.value('Type', 2)
-      this.xml.value('LivePackName', '')
-      this.xml.value('LivePackId', '')
-      this.xml.value('OriginalFileSize', size)
-      this.xml.value('OriginalCrc', crc)
-    })
-  }
-
-  device(device: LiveObject): void {
-    const { props, id, inside } = device
-    const params = props.params as { n: string }[]
-    this.xml.element(word(props.className), { Id: this.numbers.of(id) }, () => {
-      this.parameter('On', props['p:0'] !== 0, id, `${id}:0`)
-      this.xml.leaf('LockedScripts')
-      this.xml.value('UserName', word(props.name))
-      this.xml.value('ParameterList', JSON.stringify(params))
-      params.forEach(({ n }, i) => {
-        if (i > 0) this.parameter(tagOf(n), props[`p:${i}`] as number, id, `${id}:${i}`)
-      })
-      this.settings(device)
-      if (typeof props._path === 'string') {
-        this.xml.element('SampleRef', {}, () => this.fileRef(word(props._path)))
-      }
-      for (const part of ['sound', 'blob', 'loop'] as const) {
-        const bytes = inside?.[part]
-        if (bytes) this.xml.data(`Device${part}`, Buffer.from(bytes).toString('hex').toUpperCase())
-      }
-      if (inside?.chains) this.branches(inside.chains)
-    })
-  }
-
-  private branches(chains: readonly Chain[]): void {
-    this.xml.element('Branches', {}, () =>
-      chains.forEach(({ name, devices }, i) =>
-        this.xml.element('InstrumentBranch', { Id: i }, () => {
-          this.xml.value('Name', name)
-          this.xml.element('Devices', {}, () => {
-            for (const device of devices) {
-              this.xml.element(device.className, {}, () => {
-                this.xml.value('UserName', device.name)
-                if (device.chains) this.branches(device.chains)
-              })
-            }
-          })
-        }),
-      ),
-    )
-  }
-
-  groove(groove: LiveObject): void {
-    this.xml.element('Groove', { Id: this.numbers.of(groove.id) }, () => {
-      this.xml.value('Name', word(groove.props.name))
-      this.settings(groove)
-      this.xml.leaf('SourceContext')
-    })
-  }
-
-  /** All that has no place of its own, each value as JSON under its own name. */
-  private settings({ type, props }: LiveObject): void {
-    const keys = Object.keys(props).filter(
-      (key) => !PLACED.has(key) && !/^(?:_|send:|sendOn:|p:)/.test(key),
-    )
-    for (const key of keys.toSorted()) {
-      const value = JSON.stringify(renameValue(type, key, props[key]!, this.numbers.mark))
-      if (NAMED.test(key)) this.xml.value(key[0]!.toUpperCase() + key.slice(1), value)
-      else this.xml.leaf('Setting', { Name: key, Value: value })
-    }
-  }
 }
 
 const PLACED_TARGET = /^(?:mixer:[A-Za-z]+(?::[^:]+)?|[^:]+:\d+)$/
-
-const tagOf = (name: string): string =>
-  name.replace(/[^A-Za-z0-9]+/g, '').replace(/^(?=\d|$)/, 'Band')
-
-const sorted = (objects: readonly LiveObject[], key: string): LiveObject[] =>
-  objects.toSorted((a, b) => {
-    const [x, y] = [a.props[key]!, b.props[key]!]
-    return x < y ? -1 : x > y ? 1 : 0
-  })
 
 /** JSON as the Remote Script, a Python program, writes it: with a blank behind each colon and comma. */
 function pythonJson(value: Record<string, unknown>): string {
