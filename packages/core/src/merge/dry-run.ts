@@ -10,7 +10,7 @@ import { automatedBy, placeAsMine, placedInGone, sceneOf } from './places.ts'
 import { NODE_KEY } from './provenance.ts'
 import { inverseOps, nodesOf, recreateOps } from './remake.ts'
 import { reorders } from './reorders.ts'
-import { inSlotOrder } from './slot-order.ts'
+import { clipsInSlotOrder, inSlotOrder } from './slot-order.ts'
 
 /** What speaks against an operation, with what would have to go first. */
 type Objection = Pick<Clash, 'mine' | 'other' | 'reason'>
@@ -64,7 +64,8 @@ class DryRun {
       else this.try(op)
     }
     for (const op of lateDeletes) this.tryDelete(op)
-    for (const op of creates) if (!STRUCTURAL.has(op.type)) this.try(op)
+    const others = creates.filter(({ type }) => !STRUCTURAL.has(type))
+    for (const op of clipsInSlotOrder(this.trial, others)) this.try(op)
     for (const op of later) this.try(op)
     for (const op of splices) this.try(op)
   }

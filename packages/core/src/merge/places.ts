@@ -86,9 +86,17 @@ export function causeOf({ base, mine, current }: Versions, node: DocNode): strin
   ) {
     top = up
   }
-  const needed = sceneOf(top) ?? automatedBy(top)
+  const needed = sceneOf(top) ?? automatedBeside(mine, top)
   const isCause = needed !== null && !current.has(needed) && mine.has(needed) && base.has(needed)
   return isCause ? needed : top.id
+}
+
+/** What the node automates, unless that is a device of another track: such a delete leaves it alone. */
+function automatedBeside(doc: Doc, node: DocNode): string | null {
+  const id = automatedBy(node)
+  const device = id === null ? undefined : doc.get(id)
+  const track = node.type === 'lane' ? node.parent : parentIn(doc, node)?.parent
+  return device?.type === 'device' && device.parent !== track ? null : id
 }
 
 /** The device or the return that a lane or an envelope automates. */

@@ -1,12 +1,13 @@
 // Random merges and what always holds of them. A command of its own runs thousands, the suite some.
 import assert from 'node:assert/strict'
-import { canonicalJson, valuesEqual } from '../base/index.ts'
-import { Doc } from '../document/index.ts'
-import type { ApplyResult, DocNode, DocOp } from '../document/index.ts'
+import { canonicalJson, diffPointRanges } from '../base/index.ts'
+import type { Point } from '../base/index.ts'
+import { Doc, MOVE_KEY, claimedKeys, diffDocs } from '../document/index.ts'
+import type { ApplyResult, DocChange, DocOp } from '../document/index.ts'
 import { expectSound, randomOp, seededRandom } from '../testing/index.ts'
 import type { SeededRandom } from '../testing/index.ts'
 import { merge3, provenanceOf, targetRef } from './index.ts'
-import type { MergeOptions, MergeResult } from './index.ts'
+import type { Conflict, MergeOptions, MergeResult } from './index.ts'
 import { referencesOf } from './references.ts'
 import { songEdit } from './song-edits.testing.ts'
 
@@ -44,7 +45,7 @@ function strays(doc: Doc): string[] {
     const target = type === 'lane' || type === 'envelope' ? targetRef(props['target']) : null
     const device = target === null ? undefined : doc.get(target)
     const track = type === 'lane' ? parent : doc.get(parent ?? '')?.parent
-    const isApart = device?.type === 'device' && device.parent !== track
+    const isApart = device && device.type !== 'return' && device.parent !== track
     const misdirected = referencesOf(node).flatMap(({ target: to, keys }) => {
       const key = keys.at(-1)!
       const meant = /end/.test(key) ? 'return' : /roove/.test(key) ? 'groove' : 'track'
@@ -161,7 +162,10 @@ function expectSettled(
   const isNew = (op: DocOp): boolean =>
     op.op !== 'delete' || !(known.has(op.id) || known.has(`delete ${op.id}`))
   assert.deepEqual(again.ops.slice(0, again.applied).filter(isNew), [], 'merged again')
-  const unknown = again.conflicts.filter(({ id }) => !known.has(id))
+  // A clip that found no place in its slot's track asks for it again.
+  const isKnown = ({ id, what }: Conflict): boolean =>
+    known.has(id) || /no free clip slot/.test(what)
+  const unknown = again.conflicts.filter((conflict) => !isKnown(conflict))
   assert.deepEqual(unknown, [], 'new conflicts when merged again')
   const after = current.clone()
   for (const op of again.ops) after.apply(op)
@@ -170,53 +174,44 @@ function expectSettled(
 
 /** Every edit of the person is in the document, in a conflict, or has no effect any more. */
 function expectKept(base: Doc, mine: Doc, after: Doc, { conflicts }: MergeResult): void {
-  const held = new Map<string, DocOp[]>()
-  for (const op of conflicts.flatMap((conflict) => conflict.mine)) {
-    held.set(op.id, [...(held.get(op.id) ?? []), op])
-  }
-  const isHeld = (id: string, test: (op: DocOp) => boolean): boolean =>
-    held.get(id)?.some((op) => op.op === 'create' || test(op)) ?? false
-  const hasNoEffect = (op: DocOp): boolean => after.clone().apply(op).status !== 'applied'
-  const expect = (what: string, isKept: boolean): void => assert.ok(isKept, `lost: ${what}`)
-
-  const heldDeletes = new Set(
-    conflicts.flatMap((conflict) =>
-      conflict.mine.flatMap((op) =>
-        op.op === 'delete' ? [...after.deletionEffects(op.id).deleted] : [],
-      ),
-    ),
+  const held = Map.groupBy(
+    conflicts.flatMap((conflict) => conflict.mine),
+    (op) => op.id,
   )
-  for (const { id, type } of base.all()) {
-    if (!mine.has(id) && type !== 'conflict')
-      expect(`the delete of ${id}`, !after.has(id) || heldDeletes.has(id))
+  const heldDeletes = new Set(
+    [...held.values()]
+      .flat()
+      .flatMap(({ op, id }) => (op === 'delete' ? [...after.deletionEffects(id).deleted] : [])),
+  )
+  const isHeld = (id: string, key?: string): boolean =>
+    held
+      .get(id)
+      ?.some((op) => op.op === 'create' || claimedKeys(op).some((claimed) => claimed === key)) ===
+    true
+  const isInEffect = (op: DocOp): boolean => {
+    const { status } = after.clone().apply(op)
+    // The document refuses what has become impossible, but never because the node is gone.
+    return status === 'noop' || (status === 'dropped' && after.has(op.id))
   }
-  for (const node of mine.all()) {
-    const { id, type, parent, order, props } = node
-    const was: DocNode | undefined = base.get(id)
-    if (!was) {
-      expect(`the new ${type} ${id}`, after.has(id) || isHeld(id, () => false))
-      continue
+  const isKept = (change: DocChange): boolean => {
+    if (change.kind === 'create') return after.has(change.node.id) || isHeld(change.node.id)
+    if (change.kind === 'delete') {
+      const { id, type } = change.node
+      return !after.has(id) || heldDeletes.has(id) || type === 'conflict'
     }
-    if (was === node) continue
-    if (parent !== was.parent || order !== was.order) {
-      const move: DocOp = { op: 'move', id, parent: parent!, order }
+    const { id, kind } = change
+    if (kind === 'move') {
+      const { parent, order } = change
       const isThere = after.get(id)?.parent === parent
-      expect(
-        `the move of ${type} ${id}`,
-        isThere || hasNoEffect(move) || isHeld(id, (op) => op.op === 'move'),
-      )
+      return isThere || isHeld(id, MOVE_KEY) || isInEffect({ op: 'move', id, parent, order })
     }
-    for (const [key, value] of Object.entries(props)) {
-      if (valuesEqual(value, was.props[key])) continue
-      const isKept =
-        valuesEqual(after.get(id)?.props[key], value) ||
-        isHeld(
-          id,
-          (op) => op.op === 'splice' || (op.op === 'set' && Object.hasOwn(op.props, key)),
-        ) ||
-        hasNoEffect({ op: 'set', id, props: { [key]: value } }) ||
-        key === 'points'
-      expect(`${key} of ${type} ${id}`, isKept)
-    }
+    if (kind !== 'set' || change.value === undefined) return true
+    const { key, value, prev = [] } = change
+    if (isHeld(id, key)) return true
+    if (key !== 'points') return isInEffect({ op: 'set', id, props: { [key]: value } })
+    const drawn = diffPointRanges(prev as Point[], value as Point[])
+    return drawn.every((range) => isInEffect({ op: 'splice', id, ...range }))
   }
+  const lost = diffDocs(base, mine).filter((change) => !isKept(change))
+  assert.deepEqual(lost, [], 'lost edits')
 }

@@ -40,11 +40,11 @@ const GROOVE_KEYS: Readonly<Partial<Record<NodeType, readonly [string, string]>>
   song: [DEFAULT_GROOVE_KEY, DEFAULT_GROOVE_ID_KEY],
 }
 
-/** A groove's name that is set alone clears the id beside it, so the two travel together. */
-export function withGrooveId(type: NodeType, keys: Iterable<string>): Set<string> {
+/** A groove's name and id travel together: alone, the name clears the id, and a delete clears both. */
+export function withWholeGroove(type: NodeType, keys: Iterable<string>): Set<string> {
   const all = new Set(keys)
   const groove = GROOVE_KEYS[type]
-  return groove && all.has(groove[0]) ? all.add(groove[1]) : all
+  return groove?.some((key) => all.has(key)) ? all.union(new Set(groove)) : all
 }
 
 /** What a node says of another one, and the keys that say it. */

@@ -5,7 +5,7 @@ import { pointsOf } from '../document/index.ts'
 import type { CreateOp, Doc, DocNode, DocOp, MoveOp, Props, SetOp } from '../document/index.ts'
 import { SCHEMA } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
-import { collateralKeys, splitRefs, withGrooveId } from './references.ts'
+import { collateralKeys, splitRefs, withWholeGroove } from './references.ts'
 
 /** Among nodes of one depth, what others need comes first. */
 export const TYPE_RANK: Readonly<Record<NodeType, number>> = {
@@ -64,7 +64,7 @@ export const moveOpOf = (node: DocNode, parent: string): MoveOp => ({
 /** Gives a node those of the keys that it has now, or null when it has none of them. */
 export function setOpOf(node: DocNode, keys: Iterable<string>): SetOp | null {
   const props: Props = {}
-  for (const key of withGrooveId(node.type, keys)) {
+  for (const key of withWholeGroove(node.type, keys)) {
     if (Object.hasOwn(node.props, key)) props[key] = cloneValue(node.props[key]!)
   }
   return Object.keys(props).length > 0 ? { op: 'set', id: node.id, props } : null

@@ -1,7 +1,8 @@
 // Session clips that change slots among themselves. One after the other, as they come, each would find
-// its slot still taken by the next and be put somewhere else.
+// its slot still taken by the next and be put somewhere else; and so would new clips, once the first of
+// them finds someone else's clip in its slot.
 import { SONG_ID } from '../base/index.ts'
-import type { Doc, DocOp } from '../document/index.ts'
+import type { CreateOp, Doc, DocNode, DocOp } from '../document/index.ts'
 import { sceneOf } from './places.ts'
 
 /** A session clip's way to another slot. */
@@ -13,47 +14,40 @@ interface Trip {
 }
 
 /**
- * The updates in an order in which the clips find their slots free. Whoever asks applies each to `doc`
+ * The updates in an order in which clips find their slots free. Whoever asks applies each to `doc`
  * before asking for the next.
  */
 export function* inSlotOrder(doc: Doc, updates: readonly DocOp[]): Generator<DocOp> {
+  const holder = ({ track, scene }: Trip): DocNode | undefined => doc.sessionClipAt(track, scene)
   const trips = tripsOf(doc, updates)
-  const leaving = new Set(trips.keys())
-  /** Trips by the clip that is still in their slot. */
-  const waiting = new Map<string, Trip[]>()
-
-  function* start(ready: Trip[]): Generator<DocOp> {
-    for (let trip = ready.pop(); trip; trip = ready.pop()) {
-      const { id, track, scene } = trip
-      const holder = doc.sessionClipAt(track, scene)
-      if (holder && holder.id !== id && leaving.has(holder.id)) {
-        waiting.set(holder.id, [...(waiting.get(holder.id) ?? []), trip])
-        continue
-      }
-      yield* trip.ops
-      const clip = doc.get(id)
-      // It had stepped aside, and nothing else brings it back to its scene.
-      const isAside = clip?.parent === track && clip.props.scene !== scene
-      if (isAside && !doc.sessionClipAt(track, scene)) yield { op: 'set', id, props: { scene } }
-      leaving.delete(id)
-      ready.push(...(waiting.get(id) ?? []))
-      waiting.delete(id)
-    }
-  }
-
+  let waiting: Trip[] = []
   for (const op of updates) {
     const trip = trips.get(op.id)
     if (!trip) yield op
-    else if (op === trip.ops[0]) yield* start([trip])
+    else if (op !== trip.ops[0]) continue
+    else if (holder(trip)) waiting.push(trip)
+    else yield* trip.ops
   }
-  // What still waits goes round in circles, until one steps aside.
-  for (const [id, trips] of waiting) {
-    const scene = freeScene(doc, doc.get(id)!.parent!)
-    if (scene === undefined) leaving.delete(id)
-    else yield { op: 'set', id, props: { scene } }
-    waiting.delete(id)
-    yield* start(trips)
+  while (waiting.length > 0) {
+    const still: Trip[] = []
+    for (const trip of waiting) {
+      if (holder(trip)) still.push(trip)
+      else yield* trip.ops
+    }
+    if (still.length === waiting.length) {
+      const inTheWay = new Set(still.map((trip) => holder(trip)!.id))
+      const circling = still.find(({ id }) => inTheWay.has(id) && freeScene(doc, id) !== undefined)
+      if (!circling) break
+      // They go round in circles until one steps aside. It comes back to its own scene at the end.
+      const { id, scene, ops } = circling
+      yield { op: 'set', id, props: { scene: freeScene(doc, id)! } }
+      ops.push({ op: 'set', id, props: { scene } })
+    }
+    // Clips mostly move in step: in one of the two directions each frees the slot of the next.
+    waiting = still.toReversed()
   }
+  // The others find someone else's clips in their slots and get what is left.
+  for (const { ops } of waiting) yield* ops
 }
 
 function tripsOf(doc: Doc, updates: readonly DocOp[]): Map<string, Trip> {
@@ -74,5 +68,24 @@ function tripsOf(doc: Doc, updates: readonly DocOp[]): Map<string, Trip> {
   return trips
 }
 
-const freeScene = (doc: Doc, track: string): string | undefined =>
-  doc.children(SONG_ID, 'scene').find(({ id }) => !doc.sessionClipAt(track, id))?.id
+/** A scene in which the clip's track has room. */
+const freeScene = (doc: Doc, clip: string): string | undefined =>
+  doc.children(SONG_ID, 'scene').find(({ id }) => !doc.sessionClipAt(doc.get(clip)!.parent!, id))
+    ?.id
+
+/** New nodes that aren't structural, with those clips last whose slots are taken. */
+export function clipsInSlotOrder(doc: Doc, creates: readonly CreateOp[]): CreateOp[] {
+  const isDisplaced = (op: CreateOp): boolean => {
+    const scene = sceneOf(op)
+    return scene !== null && doc.sessionClipAt(op.parent, scene) !== undefined
+  }
+  const isInClip = ({ type }: CreateOp): boolean => type === 'note' || type === 'envelope'
+  const {
+    displaced = [],
+    inside = [],
+    others = [],
+  } = Object.groupBy(creates, (op) =>
+    isInClip(op) ? 'inside' : isDisplaced(op) ? 'displaced' : 'others',
+  )
+  return [...others, ...displaced, ...inside]
+}
