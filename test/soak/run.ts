@@ -1,10 +1,16 @@
 // Long random runs of whole sessions, with the code that the test suite uses underneath:
-//   npm run soak -- --seeds 5000 [--from 1]
+//   npm run soak -- --seeds 5000 [--from 1]     in one process, on a clock that jumps
+//   npm run soak -- --seeds 0 --real 60          over real sockets, for 60 s
 import { parseArgs } from 'node:util'
+import { liveForReal } from '../sync/real-life.ts'
 import { liveThrough } from '../world/random-life.ts'
 
 const { values } = parseArgs({
-  options: { seeds: { type: 'string', default: '500' }, from: { type: 'string', default: '1' } },
+  options: {
+    seeds: { type: 'string', default: '500' },
+    from: { type: 'string', default: '1' },
+    real: { type: 'string', default: '0' },
+  },
 })
 const from = Number(values.from)
 const seeds = Number(values.seeds)
@@ -20,4 +26,5 @@ for (let seed = from; seed < from + seeds; seed++) {
   }
   if ((seed - from + 1) % 100 === 0) console.log(`${seed - from + 1} seeds, ${failed} failed`)
 }
+if (Number(values.real) > 0) await liveForReal(Number(values.real) * 1000, from)
 process.exitCode = failed > 0 ? 1 : 0
