@@ -68,7 +68,14 @@ export class RemoteScript {
   }
 
   dropClients(): void {
-    for (const client of this.clients) client.close()
+    for (const client of this.clients) this.drop(client)
+  }
+
+  /** Gone at once for the script, whenever the socket follows: the next app finds its place free. */
+  private drop(client: Client): void {
+    this.left(client)
+    client.role = 'unknown'
+    client.close()
   }
 
   async close(): Promise<void> {
@@ -87,6 +94,8 @@ export class RemoteScript {
   }
 
   private hear(client: Client, message: Message): void {
+    // What a dropped client had sent before it heard of it.
+    if (!this.clients.has(client)) return
     if (client.role === 'unknown') {
       if (message.t === 'hello') this.greet(client, message)
       else {
@@ -104,7 +113,8 @@ export class RemoteScript {
       return
     }
     if (typeof rid !== 'number') {
-      if (client.role === 'app') this.live.thread.run(() => WORDS[String(t)]?.(this.live, message))
+      const said = client.role === 'app' ? WORDS.get(t) : undefined
+      if (said) this.live.thread.run(() => said(this.live, message))
       return
     }
     let waiting = this.waiting.get(client)
@@ -134,10 +144,7 @@ export class RemoteScript {
         refuse('busy', 'Another app is connected')
         return
       }
-      // The older one is out before the new one is in: there is never more than one.
-      this.left(app)
-      app.role = 'unknown'
-      app.close()
+      this.drop(app)
     }
     client.role = observer ? 'observer' : 'app'
     client.agent = word(message.agent ?? '')

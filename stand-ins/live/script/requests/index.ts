@@ -34,10 +34,12 @@ export const REQUESTS: Record<string, Handler> = {
   undo,
 }
 
+type Said = (live: Live, message: Message) => void
+
 /** Words without an answer are kept, so that tests can read what Live was told to show. */
-export const WORDS: Record<string, (live: Live, message: Message) => void> = {
-  notify: (live, { text }) => live.told('notify', word(text ?? '').slice(0, 200)),
-  flash: (live, { by, items }) => live.told('flash', { by, items }),
-  presence: (live, { peers, avatars }) => live.told('presence', { peers, avatars }),
-  prefs: (live, { t: _, ...prefs }) => live.told('prefs', prefs),
-}
+export const WORDS: ReadonlyMap<unknown, Said> = new Map<unknown, Said>([
+  ['notify', (live, { text }) => live.told('notify', word(text).slice(0, 200))],
+  ['flash', (live, { by, items }) => live.told('flash', { by, items })],
+  ['presence', (live, { peers, avatars }) => live.told('presence', { peers, avatars })],
+  ['prefs', (live, { t: _, ...prefs }) => live.told('prefs', prefs)],
+])
