@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { type BatchRecord, Doc, type DocOp } from '@vantoro/core'
+import { type ApplyResult, type BatchRecord, Doc, type DocOp } from '@vantoro/core'
 import { TestSession, addTrack, set } from './session.testing.ts'
 
 test('every peer hears every batch in one order, the sender too', () => {
@@ -140,7 +140,7 @@ test('a batch that breaks the document code is refused by the room loaded after 
   const session = new TestSession()
   const [ann, ben] = [session.join('ann1'), session.join('ben1')]
   ann.submit('b001', [addTrack('t001')])
-  const apply = Doc.prototype.apply
+  const apply = Reflect.get(Doc.prototype, 'apply') as (op: DocOp) => ApplyResult
   t.mock.method(Doc.prototype, 'apply', function (this: Doc, op: DocOp) {
     if (op.id === 'poison') throw new Error('a fault in the document code')
     return apply.call(this, op)
