@@ -11,8 +11,9 @@ import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import { Doc } from '@vantoro/core'
+import { Doc, newId } from '@vantoro/core'
 import type { DocOp, Props } from '@vantoro/core'
+import { seededRandom } from '@vantoro/core/testing'
 import {
   IdMap,
   LiveBridge,
@@ -131,7 +132,20 @@ for (const seed of [11, 12]) {
     t.after(() => engine.bridge.close())
     let batches = 0
     engine.onChanges = () => batches++
-    await once(live, 'message')
+    const finished = once(live, 'message')
+    let working = true
+    void finished.then(() => (working = false))
+    // The app's commands and the person's work meet.
+    for (const random = seededRandom(seed); working;) {
+      const id = random.pick(engine.shadow.orders.get('tracks')!)
+      const { results, state } = await engine.bridge.apply([
+        { c: 'set', id, props: { volume: random() } },
+        { c: 'create', type: 'track', id: newId(), index: 0, props: { kind: 'audio' } },
+        { c: 'delete', id },
+      ])
+      assert.equal(results.length, 3)
+      engine.shadow.apply(engine.shadow.withoutOvertaken(state))
+    }
     const now = Shadow.from(await engine.bridge.snapshot())
     assert.ok(batches > 300, `${batches} batches`)
     assert.deepEqual(plain(engine.shadow), plain(now))

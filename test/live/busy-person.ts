@@ -12,9 +12,12 @@ process.once('message', () => void work())
 
 async function work(): Promise<void> {
   while (clock.monotonic() < HOUR) {
+    let done = false
     const deed = random.chance(0.1) ? live.do.undo() : doAnything(live, random)
+    void deed.finally(() => (done = true))
     await clock.runAsync(100 + random.int(10_000))
-    await deed
+    // A command of the app's may have held it up.
+    while (!done) await clock.runAsync(50)
   }
   await clock.runAsync('1 min')
   process.send!('done')

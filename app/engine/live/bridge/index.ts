@@ -39,6 +39,8 @@ export type {
   UndoKey,
 } from './pushed.ts'
 export * from './readiness.ts'
+export { SCRIPT_FEATURES } from './script-features.ts'
+export type { ScriptFeature } from './script-features.ts'
 export { requestWords } from './requests.ts'
 export type { Request } from './requests.ts'
 export { STEP_KINDS, parseHist } from './undo-history.ts'

@@ -2,19 +2,20 @@
 // every use asks first: for the script's feature, and for the state and flags of the service behind.
 import type { Discovery } from './discovery.ts'
 import type { LiveEdition } from './edition.ts'
+import type { ScriptFeature } from './script-features.ts'
 import type { LiveService, Welcome } from './welcome.ts'
 
 type MaybeWelcome = Welcome | null | undefined
 type Test = (welcome: MaybeWelcome) => boolean
 
-export const hasFeature = (welcome: MaybeWelcome, feature: string): boolean =>
+export const hasFeature = (welcome: MaybeWelcome, feature: ScriptFeature): boolean =>
   welcome?.features.includes(feature) === true
 
 const isUsable = (devices: LiveService | undefined): boolean =>
   devices?.state === 'ready' || devices?.state === 'starting'
 
 const feature =
-  (...names: string[]): Test =>
+  (...names: ScriptFeature[]): Test =>
   (welcome) =>
     names.every((name) => hasFeature(welcome, name))
 
