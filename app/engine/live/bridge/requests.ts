@@ -107,10 +107,8 @@ export class Requests {
         }
         this.take(rid)
         this.options.cancel(rid)
-        const message = `Live did not answer '${request.t}' in time`
-        reject(
-          new BridgeError('timeout', message, isApply ? this.lateAnswer(rid, asked) : undefined),
-        )
+        const late = isApply ? this.lateAnswer(rid, asked) : undefined
+        reject(new BridgeError('timeout', `Live did not answer '${request.t}' in time`, late))
       }
       const timer = this.clock.after(first, check)
       const pending: Pending = {
@@ -131,11 +129,10 @@ export class Requests {
   answer(rid: number, message: Message, seq: number): boolean {
     const pending = this.take(rid)
     if (!pending) return this.answerLate(rid, message, seq)
-    if (message.t !== 'error') pending.resolve({ message, seq, asked: pending.asked })
-    else
-      pending.reject(
-        new BridgeError('protocol', errorText(message.message, 'Live reported an error')),
-      )
+    if (message.t === 'error') {
+      const text = errorText(message.message, 'Live reported an error')
+      pending.reject(new BridgeError('protocol', text))
+    } else pending.resolve({ message, seq, asked: pending.asked })
     return true
   }
 
