@@ -28,6 +28,7 @@ test('a key lies between its bounds', () => {
     ['a0', 'a01', 'a00V'],
     [LARGEST_INTEGER, null, `${LARGEST_INTEGER}V`],
     [null, `${SMALLEST_INTEGER}1`, `${SMALLEST_INTEGER}0V`],
+    [null, `${SMALLEST_INTEGER.slice(0, -1)}1`, `${SMALLEST_INTEGER}V`],
   ]
   for (const [a, b, between] of cases) assert.equal(keyBetween(a, b), between)
 })

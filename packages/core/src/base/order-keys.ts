@@ -103,7 +103,9 @@ export function keyBetween(a: string | null, b: string | null): string {
     const integer = integerPart(b)
     if (integer === SMALLEST_INTEGER) return integer + midpoint('', b.slice(integer.length))
     if (integer < b) return integer
-    return decrementInteger(integer) ?? fail('cannot decrement any more')
+    const before = decrementInteger(integer) ?? fail('cannot decrement any more')
+    // The smallest integer is no key by itself: nobody could place a node before `b`.
+    return before === SMALLEST_INTEGER ? before + midpoint('', null) : before
   }
   const integer = integerPart(a)
   const fraction = a.slice(integer.length)
