@@ -15,7 +15,8 @@ export function checkParamInfoList(value: unknown): string | null {
     if (!isPlainObject(param)) return 'param must be an object'
     const { n, min, max } = param
     if (typeof n !== 'string' || n.length > LONGEST_PARAM_NAME) return 'param name invalid'
-    if (typeof min !== 'number' || typeof max !== 'number' || !(min <= max)) {
+    // JSON text can hold 1e999, which is read as infinite and sent on as null: peers would refuse it.
+    if (!Number.isFinite(min) || !Number.isFinite(max) || (min as number) > (max as number)) {
       return 'param range invalid'
     }
   }

@@ -152,6 +152,7 @@ judge('device', 'params', [
   [[[]], 'param must be an object'],
   [[{ ...param, n: 'x'.repeat(257) }], 'param name invalid'],
   [[{ ...param, min: 2 }], 'param range invalid'],
+  [[{ ...param, max: Infinity }], 'param range invalid'],
   [[{ n: 'Freq', min: 0 }], 'param range invalid'],
 ])
 
