@@ -41,7 +41,7 @@ async function begin(
   return { live, path: join(folder, 'Take 1.als') }
 }
 
-for (const seed of [1, 2, 3, 4]) {
+for (const seed of [1, 2, 3, 233]) {
   test(`a Set comes back whole from its file, and from Live’s own undo (seed ${seed})`, async (t) => {
     const random = seededRandom(seed)
     const { live, path } = await begin(t)

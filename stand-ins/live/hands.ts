@@ -21,12 +21,6 @@ export class Hands {
     this.live = live
   }
 
-  /** One touch, over at once. */
-  touch(): void {
-    this.hold()
-    this.release()
-  }
-
   hold(): void {
     this.idle?.()
     this.idle = null

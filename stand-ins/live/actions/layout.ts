@@ -32,11 +32,11 @@ export function groupAt(set: OpenSet, index: number): string | null {
   return next === undefined ? null : groupOf(set.get(next))
 }
 
-/** Whether every track in the list stands in the run of its own group. */
-function nests(set: OpenSet, list: readonly string[], groups: Map<string, string | null>): boolean {
+/** Whether every track in the list stands in the run of its group, the moved one in its new one. */
+function nests(set: OpenSet, list: readonly string[], moved: string, into: string | null): boolean {
   const open: string[] = []
   for (const id of list) {
-    const group = groups.get(id) ?? groupOf(set.get(id))
+    const group = id === moved ? into : groupOf(set.get(id))
     while (open.length > 0 && open.at(-1) !== group) open.pop()
     if (group !== null && open.length === 0) return false
     open.push(id)
@@ -66,7 +66,7 @@ export function dragTrack(
     if (from !== undefined) at = rest.indexOf(from)
   }
   const arranged = [...rest.slice(0, at), ...block, ...rest.slice(at)]
-  if (!nests(set, arranged, new Map([[track.id, group]]))) throw stale
+  if (!nests(set, arranged, track.id, group)) throw stale
   if (groupOf(track) !== group) set.tree.set(track, 'group', group)
   set.tree.arrange('tracks', arranged)
 }

@@ -3,7 +3,7 @@ import { copyFileSync, mkdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { Json } from '@vantoro/core'
 import { isHabit } from '../habits/index.ts'
-import type { Live } from '../live.ts'
+import type { Live, Told } from '../live.ts'
 import type { Service, ServiceState } from '../script/features.ts'
 import { word } from '../set/objects.ts'
 
@@ -72,3 +72,7 @@ export const collect = (live: Live, { id }: { id: string }): string => {
   set.edit('person', 'Collect All and Save', () => set.tree.set(object, '_path', path))
   return path
 }
+
+/** What the app told Live so far: commands, and what to show. */
+export const told = (live: Live, { what }: { what?: Told['what'] } = {}): Told[] =>
+  live.record.filter((one) => what === undefined || one.what === what)

@@ -1,3 +1,4 @@
+import type { Json } from '@vantoro/core'
 import type { Live } from '../live.ts'
 import type { Launch, Selection } from '../set/stage.ts'
 
@@ -19,3 +20,12 @@ export const look = (
   { set: { stage } }: Live,
   { view }: { view: 'session' | 'arrangement' },
 ): void => stage.look(view)
+
+/** Selects a stretch of time, or drags one about; null takes it away. */
+export const mark = (
+  { set: { stage } }: Live,
+  { range, drag }: { range: Json; drag?: Json },
+): void => stage.mark(range, drag)
+
+/** Live's window comes to the front, or another program's does. */
+export const front = ({ hands }: Live, { on }: { on: boolean }): void => hands.look(on)
