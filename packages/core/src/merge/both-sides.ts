@@ -5,6 +5,7 @@ import { specFor } from '../schema/index.ts'
 import { mergePoints } from './merge-points.ts'
 import type { MergeState } from './merge-state.ts'
 import { hasMoved, placeClash } from './places.ts'
+import { withWholeGroove } from './references.ts'
 import { moveOpOf, setOpOf } from './remake.ts'
 
 /** One node as each side has it; nobody had it before when both made it. */
@@ -79,7 +80,7 @@ function mergePlace(merge: MergeState, { before, mine, now }: Sides): void {
 function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] = []): void {
   const { before, mine, now } = sides
   const { id, type, props } = mine
-  const taken: string[] = []
+  const changed: string[] = []
   const clashing: string[] = []
   for (const key of Object.keys({ ...before?.props, ...props })) {
     const value = props[key]
@@ -91,18 +92,25 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
       continue
     }
     if ((before && isSame(before)) || specFor(type, key)?.immutable) continue
+    changed.push(key)
     const isTheirs = !merge.same(now.props[key], before?.props[key]) && !merge.own(id, key)
-    ;(isTheirs ? clashing : taken).push(key)
+    if (isTheirs) clashing.push(key)
   }
-  const set = setOpOf(mine, taken)
+  // Of a groove, name and id can't go to different sides.
+  const disputed = withWholeGroove(type, clashing)
+  const set = setOpOf(
+    mine,
+    changed.filter((key) => !disputed.has(key)),
+  )
   if (set) merge.updates.push(set)
   if (clashing.length === 0) return
-  const theirs = setOpOf(now, clashing)
+  const keys = changed.filter((key) => disputed.has(key))
+  const theirs = setOpOf(now, keys)
   merge.drafts.add({
     target: id,
     kind: 'value',
-    keys: clashing,
-    mine: [setOpOf(mine, clashing)!],
+    keys,
+    mine: [setOpOf(mine, keys)!],
     theirs: theirs ? [theirs] : [],
     other: merge.writerName(id, clashing[0]!),
     where: merge.mine,

@@ -29,7 +29,7 @@ const STRUCTURAL: ReadonlySet<NodeType> = new Set([
 export function dryRun(merge: MergeState): DocOp[] {
   const run = new DryRun(merge)
   run.tryAll()
-  run.settleDeletes()
+  run.settleDrafts()
   reorders(merge, run.trial)
   return run.kept
 }
@@ -70,18 +70,23 @@ class DryRun {
     for (const op of splices) this.try(op)
   }
 
-  /** Completes the deletes that are in question by what they would do to the merged session. */
-  settleDeletes(): void {
+  /** Completes the conflicts that depend on what the merged session looks like. */
+  settleDrafts(): void {
     const { merge, trial } = this
     for (const draft of merge.drafts.all()) {
-      const { kind, target } = draft
-      if (kind !== 'delete') continue
-      // What the person moved out before must leave it first.
-      const leaving = nodesOf(merge.mine, trial.deletionEffects(target).deleted)
-        .filter((node) => node.id !== target && !placedInGone(merge, node))
-        .flatMap(({ id }) => placeAsMine(merge, id, trial))
-      draft.mine = [...leaving, ...draft.mine]
-      draft.theirs = recreateOps(trial, target, merge.skip)
+      const { kind, target, mine, theirs } = draft
+      if (kind === 'delete') {
+        // What the person moved out before must leave it first.
+        const leaving = nodesOf(merge.mine, trial.deletionEffects(target).deleted)
+          .filter((node) => node.id !== target && !placedInGone(merge, node))
+          .flatMap(({ id }) => placeAsMine(merge, id, trial))
+        draft.mine = [...leaving, ...mine]
+        draft.theirs = recreateOps(trial, target, merge.skip)
+      } else if (kind === 'orphan') {
+        // Before the restored things go again: they would take along what was put into them.
+        const changes = mine.filter(({ op }) => op === 'set' || op === 'move')
+        draft.theirs = [...inverseOps(trial, changes), ...theirs]
+      }
     }
   }
 

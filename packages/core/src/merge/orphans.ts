@@ -9,7 +9,7 @@ import type { Root } from './orphan-roots.ts'
 import { automatedBy, placeAsMine, placeOps } from './places.ts'
 import { NODE_KEY } from './provenance.ts'
 import { collateralKeys, splitRefs } from './references.ts'
-import { createOpOf, inCreationOrder, inverseOps, nodesOf, setOpOf } from './remake.ts'
+import { createOpOf, inCreationOrder, nodesOf, setOpOf } from './remake.ts'
 
 export function orphans(merge: MergeState): void {
   const roots = new OrphanRoots(merge)
@@ -17,7 +17,7 @@ export function orphans(merge: MergeState): void {
 }
 
 function restore(merge: MergeState, roots: OrphanRoots, group: Root[]): void {
-  const { mine, current } = merge
+  const { mine } = merge
   const [first, ...others] = group
   const nodes = restoredNodes(merge, roots, group)
   const placing = placeInside(merge, nodes)
@@ -39,11 +39,7 @@ function restore(merge: MergeState, roots: OrphanRoots, group: Root[]): void {
     target: first!.id,
     kind: 'orphan',
     mine: [...creates, ...refs, ...references],
-    theirs: [
-      // First, or the deletes would take along what the session has elsewhere.
-      ...inverseOps(current, [...placing.values().flatMap((ops) => ops), ...references]),
-      ...group.map(({ id }): DocOp => ({ op: 'delete', id })),
-    ],
+    theirs: group.map(({ id }) => ({ op: 'delete', id })),
     other: merge.writerName(first!.id, NODE_KEY),
     where: mine,
     ...(labels.length > 0 && { reason: `with ${labels.join(', ')}` }),

@@ -1,6 +1,6 @@
 // Random merges and what always holds of them. A command of its own runs thousands, the suite some.
 import assert from 'node:assert/strict'
-import { canonicalJson, diffPointRanges } from '../base/index.ts'
+import { canonicalJson, diffPointRanges, valuesEqual } from '../base/index.ts'
 import type { Point } from '../base/index.ts'
 import { Doc, MOVE_KEY, claimedKeys, diffDocs } from '../document/index.ts'
 import type { ApplyResult, DocChange, DocOp } from '../document/index.ts'
@@ -45,7 +45,8 @@ function strays(doc: Doc): string[] {
     const target = type === 'lane' || type === 'envelope' ? targetRef(props['target']) : null
     const device = target === null ? undefined : doc.get(target)
     const track = type === 'lane' ? parent : doc.get(parent ?? '')?.parent
-    const isApart = device && device.type !== 'return' && device.parent !== track
+    const isBeside = device?.type === 'device' && device.parent === track
+    const isApart = device && device.type !== 'return' && !isBeside
     const misdirected = referencesOf(node).flatMap(({ target: to, keys }) => {
       const key = keys.at(-1)!
       const meant = /end/.test(key) ? 'return' : /roove/.test(key) ? 'groove' : 'track'
@@ -158,9 +159,15 @@ function expectSettled(
 ): void {
   const again = merge3(base, mine, current, options)
   const known = new Set(conflicts.flatMap(({ id, kind, target }) => [id, `${kind} ${target}`]))
-  // What stood against a delete, and the record of it, may be gone by now.
-  const isNew = (op: DocOp): boolean =>
-    op.op !== 'delete' || !(known.has(op.id) || known.has(`delete ${op.id}`))
+  const isNew = (op: DocOp): boolean => {
+    // What stood against a delete, and the record of it, may be gone by now.
+    if (op.op === 'delete') {
+      const device = targetRef(base.get(op.id)?.props['target']) ?? ''
+      return ![op.id, `delete ${op.id}`, `delete ${device}`].some((id) => known.has(id))
+    }
+    // Clips that found their slots taken ask for them again, and so does a groove that went by its name.
+    return op.op !== 'set' || !Object.keys(op.props).every((key) => /^scene$|groove/i.test(key))
+  }
   assert.deepEqual(again.ops.slice(0, again.applied).filter(isNew), [], 'merged again')
   // A clip that found no place in its slot's track asks for it again.
   const isKnown = ({ id, what }: Conflict): boolean =>
@@ -196,8 +203,10 @@ function expectKept(base: Doc, mine: Doc, after: Doc, { conflicts }: MergeResult
   const isKept = (change: DocChange): boolean => {
     if (change.kind === 'create') return after.has(change.node.id) || isHeld(change.node.id)
     if (change.kind === 'delete') {
-      const { id, type } = change.node
-      return !after.has(id) || heldDeletes.has(id) || type === 'conflict'
+      const { id, type, props } = change.node
+      // Automation goes with its device, wherever its clip has moved meanwhile.
+      const isHeldDelete = heldDeletes.has(id) || heldDeletes.has(targetRef(props['target']) ?? '')
+      return !after.has(id) || isHeldDelete || type === 'conflict'
     }
     const { id, kind } = change
     if (kind === 'move') {
@@ -205,10 +214,14 @@ function expectKept(base: Doc, mine: Doc, after: Doc, { conflicts }: MergeResult
       const isThere = after.get(id)?.parent === parent
       return isThere || isHeld(id, MOVE_KEY) || isInEffect({ op: 'move', id, parent, order })
     }
-    if (kind !== 'set' || change.value === undefined) return true
+    const isRecord = mine.get(id)?.type === 'conflict'
+    if (kind !== 'set' || change.value === undefined || isRecord) return true
     const { key, value, prev = [] } = change
     if (isHeld(id, key)) return true
-    if (key !== 'points') return isInEffect({ op: 'set', id, props: { [key]: value } })
+    if (key !== 'points') {
+      const isThere = valuesEqual(after.get(id)?.props[key], value)
+      return isThere || isInEffect({ op: 'set', id, props: { [key]: value } })
+    }
     const drawn = diffPointRanges(prev as Point[], value as Point[])
     return drawn.every((range) => isInEffect({ op: 'splice', id, ...range }))
   }
