@@ -32,10 +32,10 @@ export interface World {
   relay: WorldRelay
   peers: Peer[]
   /** Someone who joins later: `connect` them. */
-  add(name: string, options?: PeerOptions): Peer
+  add: (name: string, options?: PeerOptions) => Peer
   /** Lets time pass until everyone is in the session with nothing unsent; an hour at most. */
-  settle(): void
-  close(): void
+  settle: () => void
+  close: () => void
 }
 
 /** A track with a clip, and a scene: `t001`, `c001`, `s001`. */
