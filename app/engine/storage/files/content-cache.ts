@@ -1,0 +1,97 @@
+// The storage folder's files, each named by its content. A project's copy may be a hard link to one:
+// when the person edits that copy in place, the cached file changes with it and counts no more.
+import { createHash } from 'node:crypto'
+import { rmSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { SHA256_RE } from '@vantoro/core'
+import type { FileRef, Logger } from '@vantoro/core'
+import { samePath, sameStamp } from '../../live/index.ts'
+import type { FileHashes } from './file-hashes.ts'
+import { fileNow } from './file-now.ts'
+import type { FileUses, LinkStamp } from './file-uses.ts'
+
+const LONGEST_EXTENSION = 10
+const CACHED_NAME = /^([0-9a-f]{64})(?:\.[.A-Za-z0-9]*)?$/
+
+/** Where a shared file lies in the storage folder. Nothing of the name but its extension gets there. */
+export function cachePath(folder: string, { sha256, name }: FileRef): string {
+  // What isn't a hash gets a name of the same form that no file can have.
+  const hash = SHA256_RE.test(sha256) ? sha256 : `x${sha256Of(sha256).slice(1)}`
+  return join(folder, hash.slice(0, 2), hash + extensionOf(name))
+}
+
+const sha256Of = (text: string): string => createHash('sha256').update(text).digest('hex')
+
+function extensionOf(name: string): string {
+  const dot = name.lastIndexOf('.')
+  if (dot < 0) return ''
+  const extension = name.slice(dot).replace(/[^.A-Za-z0-9]/g, '')
+  // Windows drops a dot at the end, and would look for another file.
+  return extension === '.' ? '' : extension.slice(0, LONGEST_EXTENSION)
+}
+
+export class ContentCache {
+  private readonly folder: string
+  private readonly hashes: FileHashes
+  private readonly uses: FileUses | undefined
+  private readonly log: Logger
+
+  constructor(folder: string, hashes: FileHashes, uses: FileUses | undefined, log: Logger) {
+    this.folder = folder
+    this.hashes = hashes
+    this.uses = uses
+    this.log = log
+  }
+
+  pathOf(ref: FileRef): string {
+    return cachePath(this.folder, ref)
+  }
+
+  /** The content after which a file of the cache is named; null for any other path. */
+  hashOf(path: string): string | null {
+    const [, sha256] = CACHED_NAME.exec(basename(path)) ?? []
+    if (!sha256) return null
+    return samePath(dirname(path), join(this.folder, sha256.slice(0, 2))) ? sha256 : null
+  }
+
+  /** The cached file as it is now, when it is known to hold its content. */
+  look(ref: FileRef): LinkStamp | null {
+    const path = this.pathOf(ref)
+    const now = fileNow(path)
+    if (!now) return null
+    const { sha256 } = ref
+    const linked = this.uses?.linkedStamp(sha256)
+    if (linked?.ino === now.ino) {
+      if (sameStamp(linked, now)) return now
+      this.remove(path)
+      return null
+    }
+    // A link that nobody has a record of: the index of links may have been lost.
+    return now.nlink === 1 || this.hashes.knownContent(path) === sha256 ? now : null
+  }
+
+  /** The same, read when there is no other way to know. */
+  async find(ref: FileRef): Promise<string | null> {
+    const path = this.pathOf(ref)
+    if (!this.look(ref) && fileNow(path)) {
+      const content = await this.hashes.contentOf(path)
+      if (content !== null && content !== ref.sha256) this.remove(path)
+    }
+    return this.look(ref) && path
+  }
+
+  touch(ref: FileRef): void {
+    this.uses?.touch(this.pathOf(ref))
+  }
+
+  private remove(path: string): void {
+    const changed = "a cached file was changed through a project's copy of it; fetching it again"
+    this.log.warn(changed, { path })
+    try {
+      rmSync(path, { force: true })
+    } catch (error) {
+      // A download replaces it once nothing holds it any more.
+      this.log.debug('a changed cached file could not be removed', { path, error: String(error) })
+    }
+  }
+}

@@ -1,0 +1,171 @@
+// Files on their way from the session's relay into the storage folder: each content once, whoever asks
+// for it. A download waits for room on its disk, and goes on from what an earlier try left.
+import { stat } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import type { FileRef } from '@vantoro/core'
+import { ApiError } from '../../access/index.ts'
+import { errorCode } from '../../live/index.ts'
+import { PlaceGoneError, missingWaitText } from '../place/index.ts'
+import { waitText } from '../space/index.ts'
+import type { SpaceGrant, WaitInfo } from '../space/index.ts'
+import { JoinedJobs } from './joined-jobs.ts'
+import { Limiter } from './limiter.ts'
+import type { Place } from './limiter.ts'
+import { rate } from './transfer-context.ts'
+import type { TransferContext } from './transfer-context.ts'
+import { TransferReport } from './transfer-report.ts'
+import type { Line } from './tries.ts'
+
+/** A request that the relay holds for this long, until the upload begins, takes nobody's place. */
+const HELD_MS = 1000
+
+const NO_GRANT: SpaceGrant = { release() {} }
+
+export const diskFull = (error: unknown): boolean => errorCode(error) === 'ENOSPC'
+
+export interface DownloadsOptions {
+  concurrency: number
+  /** How long the relay may hold a request until the file's upload begins. */
+  announcedWaitMs: number
+}
+
+export class Downloads {
+  private readonly context: TransferContext
+  private readonly places: Limiter
+  private readonly announcedWaitMs: number
+  private readonly joined = new JoinedJobs()
+
+  constructor(context: TransferContext, { concurrency, announcedWaitMs }: DownloadsOptions) {
+    this.context = context
+    this.places = new Limiter(concurrency)
+    this.announcedWaitMs = announcedWaitMs
+  }
+
+  report({ sha256, name, size }: FileRef): TransferReport {
+    const subject = { id: `down:${sha256}`, name, direction: 'down', total: size } as const
+    return new TransferReport(subject, this.context.tell, this.context.clock)
+  }
+
+  /**
+   * Resolves with the path that the content was written to: another than `dest` when someone else
+   * asked for it under another extension.
+   */
+  get(ref: FileRef, dest: string, kind: string): Promise<string> {
+    return this.joined.run(`down:${ref.sha256}`, async () => {
+      await this.download(ref, dest, kind)
+      return dest
+    })
+  }
+
+  private async download(ref: FileRef, dest: string, kind: string): Promise<void> {
+    const { log, storage } = this.context
+    const report = this.report(ref)
+    /** How often in a row the disk was full without a byte more, and what was there then. */
+    let full = 0
+    let reached = -1
+    for (;;) {
+      const grant = await this.admit(ref, dest, kind, full, report)
+      try {
+        await this.receive(ref, dest, report)
+        return report.done()
+      } catch (error) {
+        const waits = storage.gate !== undefined && !this.context.tries.stopped
+        if (waits && error instanceof PlaceGoneError) {
+          const { drive } = error.missing
+          log.warn("the folder of Vantoro's files went away during a download: it waits for it", {
+            drive,
+          })
+          full = 0
+        } else if (waits && diskFull(error)) {
+          const have = await sizeOf(`${dest}.part`)
+          full = have > reached ? 1 : full + 1
+          reached = have
+          log.warn('the disk filled up during a download: it waits for room, then goes on')
+        } else {
+          report.failed(error)
+          throw error
+        }
+      } finally {
+        grant.release()
+      }
+    }
+  }
+
+  private async admit(
+    { name, sha256, size }: FileRef,
+    dest: string,
+    kind: string,
+    full: number,
+    report: TransferReport,
+  ): Promise<SpaceGrant> {
+    const { gate, leaving: signal } = this.context.storage
+    if (!gate) return NO_GRANT
+    const have = await sizeOf(`${dest}.part`)
+    const onWait = ({ disk, need, missing }: WaitInfo): void => {
+      const why = missing ? missingWaitText(missing) : waitText(disk, need, { name, size })
+      report.waiting(`${why}.`, have)
+    }
+    const options = { signal, name, onWait, ...(full > 0 && { full }) }
+    return this.context.storage.noting(sha256, dest, () =>
+      gate.whenFits(dirname(dest), Math.max(0, size - have), kind, options),
+    )
+  }
+
+  private async receive(ref: FileRef, dest: string, report: TransferReport): Promise<void> {
+    const place = this.places.place(ref.size)
+    try {
+      await this.context.tries.run(`downloading ${ref.name}`, async (line) => {
+        await this.enter(place, ref.sha256)
+        await this.fetch(ref, dest, report, line, place)
+      })
+    } finally {
+      place.leave()
+    }
+  }
+
+  /** In a crowd only what is there gets a place: files that nobody sends would keep out all others. */
+  private async enter(place: Place, sha256: string): Promise<void> {
+    if (place.taken) return
+    if (this.places.full && !(await this.context.relay.has(sha256).catch(() => true))) {
+      throw new ApiError(404, "the file isn't on the session server yet")
+    }
+    await place.take()
+  }
+
+  private async fetch(
+    { name, sha256, size }: FileRef,
+    dest: string,
+    report: TransferReport,
+    line: Line,
+    place: Place,
+  ): Promise<void> {
+    const { clock, log, relay, storage } = this.context
+    const { api, room, key } = relay
+    const start = clock.monotonic()
+    const stopHold = clock.after(HELD_MS, () => place.leave())
+    report.active()
+    log.debug('downloading sample', { name, size })
+    try {
+      await api.downloadBlob(room, key, sha256, dest, {
+        waitMs: this.announcedWaitMs,
+        signal: line.signal,
+        ...(size > 0 && { maxBytes: size }),
+        progress: (bytes) => {
+          stopHold()
+          line.moved()
+          report.moved(bytes)
+        },
+      })
+    } catch (error) {
+      // Whoever is to send it may be gone for long.
+      if (error instanceof ApiError && error.status === 404) place.leave()
+      throw storage.explain(error, dest)
+    } finally {
+      stopHold()
+    }
+    log.info('downloaded sample', { name, size, ...rate(size, clock.monotonic() - start) })
+  }
+}
+
+const sizeOf = async (path: string): Promise<number> =>
+  (await stat(path).catch(() => null))?.size ?? 0

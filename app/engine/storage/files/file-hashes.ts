@@ -1,0 +1,125 @@
+// What the files of this computer hold. A file is read once and remembered with its size and time; it
+// counts as changed when either differs.
+import { stat } from 'node:fs/promises'
+import { basename, dirname } from 'node:path'
+import type { Clock, FileRef } from '@vantoro/core'
+import { folderKnownOut, sameStamp } from '../../live/index.ts'
+import type { FileStamp } from '../../live/index.ts'
+import { fileNow } from './file-now.ts'
+import type { HeldTakes } from './held-takes.ts'
+import { Limiter } from './limiter.ts'
+import type { Pauses } from './pauses.ts'
+import { lockedFile } from './tries.ts'
+
+const MOST_LOOKS = 2
+/** Each opens its file: a whole Set's samples at once would be more than a program may hold open. */
+const MOST_SHARES = 8
+
+/** A file that nobody writes to any more, ready to be sent. */
+export interface SettledFile {
+  path: string
+  ref: FileRef
+  /** Where its bytes are: the file itself or, while Live holds that, a copy. */
+  source: string
+  /** The file's own, as it was read. */
+  stamp: FileStamp
+  /** Removes the copy, if it is one. */
+  release: () => Promise<void>
+}
+
+interface KnownFile {
+  stamp: FileStamp
+  ref: FileRef
+}
+
+export interface FileHashesOptions {
+  clock: Clock
+  /** Waits that only the session's end cuts short. */
+  pauses: Pauses
+  settleMs: number
+  hash: (path: string) => Promise<string>
+  takes: HeldTakes
+}
+
+export class FileHashes {
+  private readonly options: FileHashesOptions
+  private readonly known = new Map<string, KnownFile>()
+  private readonly looks = new Limiter(MOST_LOOKS)
+  private readonly shares = new Limiter(MOST_SHARES)
+
+  constructor(options: FileHashesOptions) {
+    this.options = options
+  }
+
+  /** The file's SHA-256 when it was read before and hasn't changed since. */
+  knownContent(path: string): string | null {
+    const known = this.known.get(path)
+    const now = known && fileNow(path)
+    return now && sameStamp(known.stamp, now) ? known.ref.sha256 : null
+  }
+
+  /** The same, read now when need be; null when it can't be read or changes meanwhile. */
+  async contentOf(path: string): Promise<string | null> {
+    try {
+      if (folderKnownOut(dirname(path))) return null
+      const { size } = await stat(path)
+      return await this.looks.run(size, async () => {
+        const stamp = await stat(path)
+        const known = this.known.get(path)
+        if (known && sameStamp(known.stamp, stamp)) return known.ref.sha256
+        const sha256 = await this.options.hash(path)
+        if (!sameStamp(stamp, await stat(path))) return null
+        return this.remember(path, stamp, sha256).sha256
+      })
+    } catch {
+      return null
+    }
+  }
+
+  remember(path: string, { mtimeMs, size }: FileStamp, sha256: string): FileRef {
+    const ref = { sha256, name: basename(path), size }
+    this.known.set(path, { stamp: { mtimeMs, size }, ref })
+    return ref
+  }
+
+  /** Null while the file is still being written; fails with the system's error when it can't be read. */
+  async readSettled(path: string): Promise<SettledFile | null> {
+    const { clock, pauses, settleMs } = this.options
+    const stamp = await stat(path)
+    if (clock.now() - stamp.mtimeMs < settleMs) {
+      await pauses.wait(settleMs)
+      if (!sameStamp(stamp, await stat(path))) return null
+    }
+    const file = await this.read(path, stamp)
+    if (!(await hasChanged(file))) return file
+    await file.release()
+    return null
+  }
+
+  private async read(path: string, stamp: FileStamp): Promise<SettledFile> {
+    const known = this.known.get(path)
+    const own = { path, source: path, stamp, release: async () => {} }
+    if (known && sameStamp(known.stamp, stamp)) return { ...own, ref: known.ref }
+    const hash = (file: string): Promise<string> =>
+      this.shares.run(stamp.size, () => this.options.hash(file))
+    try {
+      return { ...own, ref: this.remember(path, stamp, await hash(path)) }
+    } catch (error) {
+      if (!lockedFile(error)) throw error
+      const copy = await this.options.takes.borrow(path, stamp.size, error)
+      try {
+        const ref = { sha256: await hash(copy.path), name: basename(path), size: copy.size }
+        return { path, ref, source: copy.path, stamp, release: copy.release }
+      } catch (unreadable) {
+        await copy.release()
+        throw unreadable
+      }
+    }
+  }
+}
+
+/** Whether the file is there and no longer as it was read. */
+export async function hasChanged({ path, stamp }: SettledFile): Promise<boolean> {
+  const now = await stat(path).catch(() => null)
+  return now !== null && !sameStamp(now, stamp)
+}

@@ -1,0 +1,74 @@
+// Names that files got on other people's computers, made fit for a folder of this one.
+import { existsSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { join, posix } from 'node:path'
+import type { FileRef } from '@vantoro/core'
+import { sha256File } from './sha256-file.ts'
+
+const MOST_CHARACTERS = 120
+const MOST_EXTENSION = 12
+const MOST_NUMBERED = 99
+const HASH_DIGITS = 12
+
+// The last range is every character below the space.
+const UNSAFE = /[<>:"/\\|?*]|[^ -\uffff]/g
+const TRAILING = /[. ]+$/
+/** Windows opens a device under these names, whatever the extension. */
+const DEVICE = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9]) *(?:\.|$)/i
+
+/** A file name that every system can store: no path, no reserved name, not too long. */
+export function safeFileName(name: string): string {
+  const last = posix.basename(name.replaceAll('\\', '/'))
+  const safe = last.replace(UNSAFE, '_').replace(TRAILING, '') || 'sample'
+  const short = shortened(DEVICE.test(safe) ? `_${safe}` : safe)
+  // Half a character, cut or sent so, is no text that Live could read.
+  return short.toWellFormed()
+}
+
+function shortened(name: string): string {
+  if (name.length <= MOST_CHARACTERS) return name
+  const [stem, extension] = split(name)
+  const kept = extension.slice(0, MOST_EXTENSION)
+  return (stem.slice(0, MOST_CHARACTERS - kept.length) + kept).replace(TRAILING, '')
+}
+
+const split = (name: string): [stem: string, extension: string] => {
+  const extension = posix.extname(name)
+  return [name.slice(0, name.length - extension.length), extension]
+}
+
+/** Neither the file nor one being written under its name is there. */
+const isTaken = (path: string): boolean => existsSync(path) || existsSync(`${path}.part`)
+
+/** A path in the folder for a new file of that name, numbered when others have the name already. */
+export function freeName(
+  dir: string,
+  name: string,
+  sha256: string,
+  taken: (path: string) => boolean = isTaken,
+): string {
+  const [stem, extension] = split(name)
+  let path = join(dir, name)
+  for (let n = 2; taken(path); n++) {
+    if (n > MOST_NUMBERED) return join(dir, `${stem} ${sha256.slice(0, HASH_DIGITS)}${extension}`)
+    path = join(dir, `${stem} (${n})${extension}`)
+  }
+  return path
+}
+
+/** The file's path when it is there already with the right content, else null. */
+export async function sameFileThere(
+  dir: string,
+  name: string,
+  ref: FileRef,
+): Promise<string | null> {
+  const path = join(dir, name)
+  try {
+    const found = await stat(path)
+    const same =
+      found.isFile() && found.size === ref.size && (await sha256File(path)) === ref.sha256
+    return same ? path : null
+  } catch {
+    return null
+  }
+}

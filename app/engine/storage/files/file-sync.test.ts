@@ -1,0 +1,307 @@
+import assert from 'node:assert/strict'
+import { createHash } from 'node:crypto'
+import { appendFileSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { test } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { FileRef } from '@vantoro/core'
+import { ApiError } from '../../access/index.ts'
+import { cachePath } from './index.ts'
+import { TestSession } from './session.testing.ts'
+import type { TestPeer } from './session.testing.ts'
+
+const LIMIT = { timeout: 20_000 }
+const sha = (text: string): string => createHash('sha256').update(text).digest('hex')
+const refOf = (name: string, content: string): FileRef => ({
+  sha256: sha(content),
+  name,
+  size: content.length,
+})
+const text = (path: string): string => readFileSync(path, 'utf8')
+const states = ({ transfers }: TestPeer): string[] =>
+  transfers.map(({ id, state, bytes }) => `${id.split(':')[0]} ${state} ${bytes}`)
+
+test('nothing of a shared name but letters and digits of its extension gets into the cache', () => {
+  const hash = `ab12${'0'.repeat(60)}`
+  const odd = `x${sha('../../evil').slice(1)}`
+  const cases: [string, string, string][] = [
+    [hash, 'Kick.WAV', `ab/${hash}.WAV`],
+    [hash, 'loop.w-v', `ab/${hash}.wv`],
+    [hash, 'no extension', `ab/${hash}`],
+    [hash, 'ends in a dot.', `ab/${hash}`],
+    [hash, 'a.wav/../../../x', `ab/${hash}.x`],
+    [hash, 'a.averylongextension', `ab/${hash}.averylong`.slice(0, 3 + 64 + 10)],
+    ['../../evil', 'a.wav', `${odd.slice(0, 2)}/${odd}.wav`],
+  ]
+  for (const [sha256, name, path] of cases) {
+    assert.equal(cachePath('/cache', { sha256, name, size: 1 }), join('/cache', path), name)
+  }
+})
+
+test('each content travels once, whoever shares it and whoever asks for it', LIMIT, async (t) => {
+  const session = await TestSession.start(t)
+  const [ann, ben] = [session.join('ann'), session.join('ben')]
+  const paths = ['Music/kick.wav', 'Music/copy of kick.wav'].map((name) =>
+    session.write(name, 'boom'),
+  )
+  const [kick, copy] = await Promise.all(paths.map((path) => ann.files.share(path)))
+  assert.deepEqual(kick, refOf('kick.wav', 'boom'))
+  assert.equal(copy!.sha256, kick!.sha256)
+  assert.deepEqual(ann.api.noted, ['ask 1', 'put 4'])
+  const ended = ann.transfers.filter(({ state }) => state === 'done').map(({ id }) => id)
+  assert.deepEqual(ended.toSorted(), paths.map((path) => `up:${path}`).toSorted())
+
+  const got = await Promise.all([ben.files.fetch(kick!), ben.files.fetch(kick!)])
+  assert.deepEqual(got, [cachePath(ben.cache, kick!), got[0]])
+  assert.equal(text(got[0]!), 'boom')
+  assert.deepEqual(ben.api.noted, ['get'])
+  assert.deepEqual(states(ben), ['down active 0', 'down done 4'])
+  assert.equal(ben.transfers[0]!.id, `down:${kick!.sha256}`)
+
+  // What the relay has is never sent again, and what is here is never fetched again.
+  await session.share(ben, 'Ben/my kick.wav', 'boom')
+  assert.deepEqual(ben.api.noted, ['get', 'ask 1'])
+  assert.equal(states(ben).at(-1), 'up done 4')
+  assert.equal(await session.join('ben').files.fetch(kick!), got[0])
+  assert.deepEqual(await ben.files.missing([sha('x'), 'odd', kick!.sha256]), [sha('x'), 'odd'])
+})
+
+test('many small samples need few questions, and the smallest go first', LIMIT, async (t) => {
+  const session = await TestSession.start(t)
+  const ann = session.join('ann', { concurrency: 1 })
+  const sizes = Array.from({ length: 60 }, (_, i) => 1 + ((i * 37) % 60))
+  const refs: FileRef[] = []
+  const paths = sizes.map((size) => session.write(`kit/${size}.wav`, 'x'.repeat(size)))
+  await Promise.all(paths.map((path) => ann.files.share(path, undefined, (ref) => refs.push(ref))))
+  const puts = ann.api.noted.filter((call) => call.startsWith('put'))
+  assert.equal(puts.length, 60)
+  assert.ok(ann.api.noted.length - puts.length < 10, ann.api.noted.join())
+  const order = puts.map((call) => Number(call.slice(4)))
+  // The first that is ready doesn't wait for the others to be.
+  assert.deepEqual(
+    order.slice(1),
+    order.slice(1).toSorted((a, b) => a - b),
+  )
+
+  const ben = session.join('ben')
+  await Promise.all(refs.map((ref) => ben.files.fetch(ref)))
+  const gets = ben.api.noted.filter((call) => call === 'get')
+  assert.equal(gets.length, 60)
+  assert.ok(ben.api.noted.length < 70, ben.api.noted.join())
+})
+
+test('a take is shared only once it is whole', LIMIT, async (t) => {
+  const session = await TestSession.start(t)
+  const ann = session.join('ann', { settleMs: 60 })
+  const take = join(session.folder, 'take.wav')
+  writeFileSync(take, 'begin')
+  const ready: FileRef[] = []
+  const sharing = ann.files.share(take, undefined, (ref) => ready.push(ref))
+  for (let i = 0; i < 8; i++) {
+    await pause(20)
+    appendFileSync(take, ' more')
+    assert.equal(ready.length, 0)
+  }
+  const whole = text(take)
+  assert.deepEqual(await sharing, refOf('take.wav', whole))
+  assert.deepEqual(ready, [refOf('take.wav', whole)])
+
+  // Written to again while it is sent: the relay refuses it, and what it has become is shared.
+  ann.api.before = () => {
+    ann.api.before = () => {}
+    writeFileSync(take, 'another take')
+  }
+  writeFileSync(take, 'a second take')
+  assert.deepEqual(await ann.files.share(take), refOf('take.wav', 'another take'))
+
+  let wanted = true
+  writeFileSync(take, 'a third take')
+  const unwanted = ann.files.share(take, () => wanted)
+  const timer = setInterval(() => appendFileSync(take, '.'), 10)
+  await pause(100)
+  wanted = false
+  assert.equal(await unwanted, null)
+  clearInterval(timer)
+})
+
+test('a file that another program holds open is shared once released', LIMIT, async (t) => {
+  const session = await TestSession.start(t)
+  let held = true
+  const hash = async (path: string): Promise<string> => {
+    if (held && !path.endsWith('.part')) throw Object.assign(new Error('held'), { code: 'EBUSY' })
+    return sha(text(path))
+  }
+  const ann = session.join('ann', { hash, waitBaseMs: 60_000, waitMaxMs: 60_000 })
+  const waiting: unknown[] = []
+  ann.files.on('waiting', (file) => waiting.push(file))
+  const take = session.write('take.wav', 'take')
+  const sharing = ann.files.share(take)
+  while (waiting.length === 0) await pause(1)
+  ann.files.retryNow()
+  await pause(20)
+  assert.deepEqual(waiting, [{ path: take, name: 'take.wav' }])
+  assert.equal(ann.transfers[0]!.detail, 'Waiting for Live to release the file')
+  held = false
+  ann.files.retryNow()
+  assert.equal((await sharing)!.sha256, sha('take'))
+  assert.deepEqual(states(ann), ['up waiting 0', 'up active 0', 'up done 4'])
+  assert.ok(ann.transfers.every(({ id }) => id === `up:${take}`))
+
+  // The take reader copies it through Live's own handle: only the whole sound counts.
+  held = true
+  const wav = Buffer.alloc(60)
+  wav.write('RIFF')
+  wav.writeUInt32LE(36 + 8, 4)
+  wav.write('WAVEfmt ', 8)
+  wav.write('data', 20)
+  wav.writeUInt32LE(24, 24)
+  let finished = false
+  const readLocked = async (_path: string, dest: string): Promise<{ size: number }> => {
+    writeFileSync(dest, finished ? wav : wav.subarray(0, 40))
+    return { size: finished ? 60 : 40 }
+  }
+  const ben = session.join('ben', { hash, readLocked })
+  const borrowing = ben.files.share(session.write('held.wav', 'unreadable'))
+  while (ben.transfers.length === 0) await pause(1)
+  finished = true
+  const ref = await borrowing
+  assert.deepEqual([ref!.name, ref!.size], ['held.wav', 52])
+  assert.equal(ref!.sha256, sha(wav.toString('latin1', 0, 52)))
+  assert.deepEqual(readdirSync(join(ben.cache, 'locked')), [])
+  assert.equal(ben.log.filter((line) => line.includes("Live's handle")).length, 1)
+})
+
+test('a path never stands for what it held before', LIMIT, async (t) => {
+  const session = await TestSession.start(t)
+  const ann = session.join('ann')
+  const vox = session.write('vox.wav', 'first')
+  const ref = (await ann.files.share(vox))!
+  assert.equal(ann.files.localPath(ref), vox)
+  assert.equal(ann.files.knownContent(vox), ref.sha256)
+  writeFileSync(vox, 'other')
+  assert.deepEqual([ann.files.localPath(ref), ann.files.knownContent(vox)], [null, null])
+  assert.equal(await ann.files.contentOf(vox), sha('other'))
+  assert.equal(await ann.files.provide(ref, vox), false)
+  const path = await ann.files.fetch(ref)
+  assert.deepEqual([path, text(path)], [cachePath(ann.cache, ref), 'first'])
+})
+
+test(
+  "a project's copy takes no room, and editing it leaves the shared content right",
+  LIMIT,
+  async (t) => {
+    const session = await TestSession.start(t)
+    const ref = await session.share(session.join('ann'), 'vox.wav', 'first')
+    const ben = session.join('ben')
+    const project = join(session.folder, 'Song Project')
+    const copy = await ben.files.fetch(ref, project)
+    assert.equal(copy, join(project, 'Samples/Imported/Vantoro/vox.wav'))
+    const cached = cachePath(ben.cache, ref)
+    assert.equal(statSync(copy).ino, statSync(cached).ino)
+    assert.deepEqual([ben.files.copyOf(copy), ben.files.copyOf(cached)], [ref.sha256, ref.sha256])
+    assert.equal(ben.files.localPath(ref, project), copy)
+    const index = { copies: { [ref.sha256]: [copy] } }
+    assert.equal(text(join(ben.cache, 'copies.json')), JSON.stringify(index))
+
+    writeFileSync(copy, 'edited in place')
+    for (const engine of [ben, session.join('ben')]) {
+      assert.equal(engine.files.localPath(ref, project), null)
+      assert.equal(engine.files.localPath(ref), null)
+    }
+    const other = await ben.files.fetch(ref, project)
+    assert.deepEqual([basename(other), text(other)], ['vox (2).wav', 'first'])
+    assert.equal(text(copy), 'edited in place')
+    assert.deepEqual([text(cached), await ben.files.fetch(ref, project)], ['first', other])
+
+    // The index of links is gone: a linked file counts only once it was read.
+    writeFileSync(other, 'again')
+    rmSync(join(session.folder, 'ben', 'storage-uses.json'), { force: true })
+    const anew = session.join('ben')
+    assert.equal(anew.files.localPath(ref), null)
+    assert.equal(text(await anew.files.fetch(ref)), 'first')
+  },
+)
+
+test('names from others stay inside the project and hurt no file there', LIMIT, async (t) => {
+  const session = await TestSession.start(t)
+  const [ann, ben] = [session.join('ann'), session.join('ben', { uses: undefined! })]
+  const project = join(session.folder, 'Song Project')
+  const folder = join(project, 'Samples', 'Imported', 'Vantoro')
+  session.write('Song Project/Samples/Imported/Vantoro/kick.wav', 'mine')
+  const names = ['../../../../evil.als', '..\\..\\kick.wav', 'sub/kick.wav', 'aux.wav', '..']
+  const refs = await Promise.all(
+    names.map(async (name, i) => ({ ...(await session.share(ann, `${i}`, `their ${i}`)), name })),
+  )
+  const paths = await Promise.all(refs.map((ref) => ben.files.fetch(ref, project)))
+  assert.deepEqual(
+    paths.map((path) => dirname(path)),
+    names.map(() => folder),
+  )
+  assert.deepEqual(readdirSync(folder).toSorted(), [
+    '_aux.wav',
+    'evil.als',
+    'kick (2).wav',
+    'kick (3).wav',
+    'kick.wav',
+    'sample',
+  ])
+  assert.deepEqual(
+    paths.map(text),
+    names.map((_, i) => `their ${i}`),
+  )
+  assert.equal(text(join(folder, 'kick.wav')), 'mine')
+  assert.deepEqual(readdirSync(session.folder).includes('evil.als'), false)
+
+  // The same content under a name that is there already is that file.
+  rmSync(join(ben.cache, 'copies.json'))
+  assert.equal(await session.join('ben').files.fetch(refs[0]!, project), paths[0])
+
+  for (const sha256 of ['../../../api/info', 'A'.repeat(64), '']) {
+    await assert.rejects(ben.files.fetch({ sha256, name: 'x.wav', size: 1 }), { status: 400 })
+  }
+})
+
+test('a refusal ends a transfer; trouble on the way is tried again', LIMIT, async (t) => {
+  const session = await TestSession.start(t)
+  const ann = session.join('ann', { giveUpMs: 300 })
+  const failures = [new ApiError(503, 'restarting'), new Error('upload stalled')]
+  ann.api.before = () => {
+    const failure = failures.shift()
+    if (failure) throw failure
+  }
+  const ref = await session.share(ann, 'kick.wav', 'boom')
+  assert.equal(ann.api.noted.filter((call) => call.startsWith('put')).length, 3)
+
+  ann.api.before = () => Promise.reject(new ApiError(413, 'file exceeds 5 bytes'))
+  await assert.rejects(session.share(ann, 'long.wav', 'too long'), { status: 413 })
+  assert.equal(ann.api.noted.filter((call) => call === 'put 8').length, 1)
+  assert.equal(ann.transfers.at(-1)!.detail, "It's larger than the session server takes.")
+
+  // Not sent yet: fetched as soon as it is.
+  const ben = session.join('ben')
+  const late = refOf('late.wav', 'later')
+  const fetching = ben.files.fetch(late)
+  await pause(250)
+  ann.api.before = () => {}
+  await session.share(ann, 'late.wav', 'later')
+  assert.equal(text(await fetching), 'later')
+  await assert.rejects(
+    session.join('cleo', { giveUpMs: 50, announcedWaitMs: 10 }).files.fetch(refOf('never', 'x')),
+    { status: 404 },
+  )
+  ben.files.stop()
+  const ended = { message: 'the session ended' }
+  await assert.rejects(ben.files.fetch(refOf('x', 'x')), ended)
+  await assert.rejects(ben.files.share(ref.name), ended)
+})
+
+test('files that nobody sends keep no others waiting', LIMIT, async (t) => {
+  const session = await TestSession.start(t)
+  const ref = await session.share(session.join('ann'), 'long.wav', 'long'.repeat(1000))
+  const ben = session.join('ben', { announcedWaitMs: 20_000 })
+  const never = Array.from({ length: 8 }, (_, i) => ben.files.fetch(refOf(`${i}.wav`, `${i}`)))
+  assert.equal(text(await ben.files.fetch(ref)).length, 4000)
+  ben.files.stop()
+  const ends = await Promise.allSettled(never)
+  assert.ok(ends.every(({ status }) => status === 'rejected'))
+})

@@ -1,0 +1,275 @@
+// One session's files. What this computer shares is hashed and sent to the session's relay, each content
+// once; what others shared is fetched into the storage folder and, where a Set needs it, copied into its
+// project.
+import { Emitter, noopLogger, systemClock } from '@vantoro/core'
+import type { Clock, FileRef, Logger } from '@vantoro/core'
+import type { RelayApi } from '../relay/index.ts'
+import type { SpaceGate } from '../space/index.ts'
+import { ContentCache } from './content-cache.ts'
+import { Downloads } from './downloads.ts'
+import { FileHashes } from './file-hashes.ts'
+import type { FileUses } from './file-uses.ts'
+import { HeldTakes } from './held-takes.ts'
+import type { TakeReader } from './held-takes.ts'
+import { JoinedJobs } from './joined-jobs.ts'
+import { LocalFiles } from './local-files.ts'
+import { Pauses } from './pauses.ts'
+import { ProjectCopies } from './project-copies.ts'
+import { ProjectImport } from './project-import.ts'
+import { ReadableFiles } from './readable-files.ts'
+import { RelayFiles } from './relay-files.ts'
+import { sha256File } from './sha256-file.ts'
+import { StorageFolder } from './storage-folder.ts'
+import type { FolderWatch } from './storage-folder.ts'
+import type { TransferContext } from './transfer-context.ts'
+import type { FileTransfer } from './transfer-report.ts'
+import { FileChangedError, Tries } from './tries.ts'
+import { Uploads } from './uploads.ts'
+
+export interface FileSyncOptions {
+  /** The most uploads, and the most downloads, at once. */
+  concurrency?: number
+  /** How long a failing transfer is tried again. */
+  giveUpMs?: number
+  retryBaseMs?: number
+  /** The first and the longest wait before another look at a file that can't be read yet. */
+  waitBaseMs?: number
+  waitMaxMs?: number
+  /** A file changed less than this long ago is looked at again. */
+  settleMs?: number
+  /** How long the relay may hold a download until the file's upload begins. */
+  announcedWaitMs?: number
+  /** For who fetches files: the first pause before a failed one is fetched anew. */
+  refetchMs?: number
+  hash?: (path: string) => Promise<string>
+  /** Copies a file that Live holds open. */
+  readLocked?: TakeReader
+  /** Without one, nothing waits for room or for the storage folder. */
+  space?: SpaceGate
+  uses?: FileUses
+  clock?: Clock
+}
+
+const DEFAULTS = {
+  concurrency: 3,
+  giveUpMs: 600_000,
+  retryBaseMs: 1000,
+  waitBaseMs: 2000,
+  waitMaxMs: 30_000,
+  settleMs: 1000,
+  announcedWaitMs: 20_000,
+  refetchMs: 15_000,
+  hash: sha256File,
+  clock: systemClock,
+}
+
+export interface FileSyncEvents {
+  transfer: [transfer: FileTransfer]
+  /** A file to share is held open by another program. */
+  waiting: [file: { path: string; name: string }]
+}
+
+export interface FetchOptions {
+  /** "set" for what a Set needs; anything else waits behind that when room is short. */
+  kind?: string
+}
+
+const always = (): boolean => true
+
+export class FileSync extends Emitter<FileSyncEvents> {
+  readonly refetchMs: number
+  /** What is known of the storage folder; nothing when nobody watches it. */
+  readonly folder: FolderWatch | undefined
+  private readonly session = new AbortController()
+  private readonly stay = new AbortController()
+  private readonly joined = new JoinedJobs()
+  private readonly relay: RelayFiles
+  private readonly storage: StorageFolder
+  private readonly clock: Clock
+  private readonly tries: Tries
+  private readonly hashes: FileHashes
+  private readonly readable: ReadableFiles
+  private readonly local: LocalFiles
+  private readonly cache: ContentCache
+  private readonly uploads: Uploads
+  private readonly downloads: Downloads
+  private readonly projects: ProjectImport
+
+  constructor(
+    api: RelayApi,
+    room: string,
+    key: string,
+    cacheDir: string,
+    log: Logger = noopLogger,
+    options: FileSyncOptions = {},
+  ) {
+    super()
+    const settings = { ...DEFAULTS, ...options }
+    const { clock, hash, space, uses } = settings
+    const stopped = this.session.signal
+    this.refetchMs = settings.refetchMs
+    this.clock = clock
+    this.relay = new RelayFiles(api, room, key, clock)
+    this.storage = new StorageFolder(cacheDir, space, AbortSignal.any([stopped, this.stay.signal]))
+    this.folder = this.storage.watch
+    const tell = (transfer: FileTransfer): void => this.emit('transfer', transfer)
+    const { giveUpMs, retryBaseMs: firstPauseMs } = settings
+    this.tries = new Tries({ clock, log, giveUpMs, firstPauseMs, stopped })
+
+    const takes = new HeldTakes(this.storage, settings.readLocked, clock, log)
+    const pauses = new Pauses(clock)
+    stopped.addEventListener('abort', () => pauses.end())
+    this.hashes = new FileHashes({ clock, pauses, settleMs: settings.settleMs, hash, takes })
+    this.readable = new ReadableFiles({
+      clock,
+      log,
+      hashes: this.hashes,
+      takes,
+      tell,
+      held: (path, name) => this.emit('waiting', { path, name }),
+      firstWaitMs: settings.waitBaseMs,
+      longestWaitMs: settings.waitMaxMs,
+      stopped,
+    })
+
+    const { hashes, relay, storage, tries } = this
+    const context: TransferContext = { clock, log, relay, storage, tries, tell }
+    const copies = new ProjectCopies(cacheDir, log)
+    this.cache = new ContentCache(cacheDir, hashes, uses, log)
+    this.local = new LocalFiles(this.cache, copies, hashes, uses)
+    this.uploads = new Uploads(context, settings.concurrency)
+    this.downloads = new Downloads(context, settings)
+    this.projects = new ProjectImport({ context, cache: this.cache, copies, hashes, uses })
+  }
+
+  /**
+   * Shares a file once it is whole, and resolves when the relay has it; null when nobody wants it any
+   * more. `ready` is called before the upload, and again should the file change during it.
+   */
+  async share(
+    path: string,
+    wanted: () => boolean = always,
+    ready: (ref: FileRef) => void = () => {},
+  ): Promise<FileRef | null> {
+    const since = this.clock.monotonic()
+    for (;;) {
+      const file = await this.readable.when(path, wanted).catch((error) => {
+        throw this.storage.explain(error, path, false)
+      })
+      if (!file) return null
+      try {
+        this.local.noteOwn(file)
+        ready(file.ref)
+        await this.uploads.send(file, since)
+        return file.ref
+      } catch (error) {
+        if (!(error instanceof FileChangedError)) throw error
+      } finally {
+        await file.release()
+      }
+    }
+  }
+
+  /** Sends the file for a reference that the session has; false when it can't be read or holds another content. */
+  async provide(ref: FileRef, path: string): Promise<boolean> {
+    const file = await this.hashes.readSettled(path).catch(() => null)
+    if (!file) return false
+    try {
+      if (file.ref.sha256 !== ref.sha256) return false
+      this.local.noteOwn(file)
+      await this.uploads.send(file)
+      return true
+    } finally {
+      await file.release()
+    }
+  }
+
+  /** A path that holds the content, inside the project when one is given. */
+  async fetch(
+    ref: FileRef,
+    project: string | null = null,
+    options: FetchOptions = {},
+  ): Promise<string> {
+    const here =
+      this.local.pathOf(ref, project) ?? (project && (await this.local.inProject(ref, project)))
+    if (here) return here
+    const source = await this.local.source(ref)
+    if (!source) {
+      const dest = this.cache.pathOf(ref)
+      if (this.storage.isOut(dest)) return this.fetchLater(ref, project, options)
+      await this.downloads.get(ref, dest, options.kind ?? 'set')
+      return this.fetch(ref, project, options)
+    }
+    if (!project) return source
+    return this.joined.run(`copy:${ref.sha256}:${project}`, () =>
+      this.projects.put(ref, source, project),
+    )
+  }
+
+  /** The storage folder can't be used now; when it is back, the file may be in it. */
+  private async fetchLater(
+    ref: FileRef,
+    project: string | null,
+    options: FetchOptions,
+  ): Promise<string> {
+    const report = this.downloads.report(ref)
+    const tell = (why: string): void => report.waiting(why)
+    await this.storage.untilUsable(ref, this.cache.pathOf(ref), tell)
+    const path = await this.fetch(ref, project, options)
+    if (report.open) report.done()
+    return path
+  }
+
+  localPath(ref: FileRef, project: string | null = null): string | null {
+    return this.local.pathOf(ref, project)
+  }
+
+  /** Which of the files the session's relay lacks. */
+  missing(sha256s: readonly string[]): Promise<string[]> {
+    return this.relay.missing(sha256s)
+  }
+
+  contentOf(path: string): Promise<string | null> {
+    return this.hashes.contentOf(path)
+  }
+
+  knownContent(path: string): string | null {
+    return this.hashes.knownContent(path)
+  }
+
+  copyOf(path: string): string | null {
+    return this.local.copyOf(path)
+  }
+
+  async hasRoom(path: string, bytes: number, hold?: string): Promise<boolean> {
+    const { gate } = this.storage
+    return !gate || gate.allows(path, bytes, hold === undefined ? undefined : { id: hold })
+  }
+
+  waitsForFolder(sha256: string): boolean {
+    return this.storage.waitsForFolder(sha256)
+  }
+
+  /** For whoever learns that a file, the network or the storage folder is back: nothing waits longer. */
+  retryNow(): void {
+    this.readable.now()
+    this.tries.now()
+  }
+
+  setKey(key: string): void {
+    this.relay.key = key
+  }
+
+  /** The session was left: transfers under way go on, but nothing waits any more. */
+  leave(): void {
+    this.stay.abort(new Error('the session was left'))
+  }
+
+  stop(): void {
+    this.session.abort(new Error('the session ended'))
+  }
+
+  get stopped(): boolean {
+    return this.session.signal.aborted
+  }
+}

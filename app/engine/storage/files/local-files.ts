@@ -1,0 +1,83 @@
+// Where this computer has a shared file already: the person's own, a copy in a project, or the cache.
+// A path counts only while it still holds the content.
+import type { FileRef } from '@vantoro/core'
+import { sameStamp } from '../../live/index.ts'
+import type { FileStamp } from '../../live/index.ts'
+import type { ContentCache } from './content-cache.ts'
+import type { FileHashes, SettledFile } from './file-hashes.ts'
+import { fileNow } from './file-now.ts'
+import type { FileUses } from './file-uses.ts'
+import type { ProjectCopies } from './project-copies.ts'
+
+interface OwnFile {
+  path: string
+  stamp: FileStamp
+}
+
+export class LocalFiles {
+  private readonly cache: ContentCache
+  private readonly copies: ProjectCopies
+  private readonly hashes: FileHashes
+  private readonly uses: FileUses | undefined
+  /** The person's own files, by content. */
+  private readonly own = new Map<string, OwnFile>()
+
+  constructor(
+    cache: ContentCache,
+    copies: ProjectCopies,
+    hashes: FileHashes,
+    uses: FileUses | undefined,
+  ) {
+    this.cache = cache
+    this.copies = copies
+    this.hashes = hashes
+    this.uses = uses
+  }
+
+  noteOwn({ path, ref, stamp }: SettledFile): void {
+    if (this.copyOf(path) !== ref.sha256) this.own.set(ref.sha256, { path, stamp })
+  }
+
+  /** The content that a path of the cache or of a project was made to hold. */
+  copyOf(path: string): string | null {
+    return this.cache.hashOf(path) ?? this.copies.contentOf(path)
+  }
+
+  /** What can be told at once; a copy that would have to be read first doesn't count. */
+  pathOf(ref: FileRef, project?: string | null): string | null {
+    const own = this.own.get(ref.sha256)
+    const now = own && fileNow(own.path)
+    if (now && sameStamp(own.stamp, now)) return own.path
+    if (project)
+      return this.copies.of(ref.sha256, project).find((path) => this.holds(path, ref)) ?? null
+    if (!this.cache.look(ref)) return null
+    this.cache.touch(ref)
+    return this.cache.pathOf(ref)
+  }
+
+  /** The project's copy, read when need be. */
+  inProject(ref: FileRef, project: string): Promise<string | null> {
+    return this.firstThatHolds(this.copies.of(ref.sha256, project), ref)
+  }
+
+  /** Any sound copy to make another from. */
+  async source(ref: FileRef): Promise<string | null> {
+    return (await this.cache.find(ref)) ?? this.firstThatHolds(this.copies.of(ref.sha256), ref)
+  }
+
+  private async firstThatHolds(paths: string[], ref: FileRef): Promise<string | null> {
+    for (const path of paths) {
+      if (this.holds(path, ref)) return path
+      if ((await this.hashes.contentOf(path)) === ref.sha256) return path
+    }
+    return null
+  }
+
+  private holds(path: string, { sha256 }: FileRef): boolean {
+    const linked = this.uses?.linkedStamp(sha256)
+    const now = linked?.ino === undefined ? null : fileNow(path)
+    // A hard link to the cached file, untouched since it was made.
+    if (now && now.ino === linked?.ino && sameStamp(linked, now)) return true
+    return this.hashes.knownContent(path) === sha256
+  }
+}

@@ -1,0 +1,27 @@
+import type { Clock } from '@vantoro/core'
+
+/** Waits that can be cut short, all at once. */
+export class Pauses {
+  private readonly clock: Clock
+  private readonly running = new Set<() => void>()
+
+  constructor(clock: Clock) {
+    this.clock = clock
+  }
+
+  wait(ms: number): Promise<void> {
+    return new Promise((resolve) => {
+      const end = (): void => {
+        stopTimer()
+        this.running.delete(end)
+        resolve()
+      }
+      const stopTimer = this.clock.after(ms, end)
+      this.running.add(end)
+    })
+  }
+
+  end(): void {
+    for (const end of this.running) end()
+  }
+}

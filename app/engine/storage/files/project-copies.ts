@@ -1,0 +1,110 @@
+// Where copies of shared files were put into the person's projects: the index `copies.json` of the
+// storage folder. It tells where a copy is, not that nobody has edited it since.
+import { dirname, join, resolve } from 'node:path'
+import { SHA256_RE, isPlainObject } from '@vantoro/core'
+import type { Logger } from '@vantoro/core'
+import { readIndexSync, replaceFile, samePath } from '../../live/index.ts'
+import { fileNow } from './file-now.ts'
+
+export const IMPORT_DIR = join('Samples', 'Imported', 'Vantoro')
+/** Where earlier versions put them. */
+const OLD_IMPORT_DIR = join('Samples', 'Imported', 'Kestrin')
+
+const CASELESS = process.platform === 'win32' || process.platform === 'darwin'
+const pathKey = (path: string): string => (CASELESS ? resolve(path).toLowerCase() : resolve(path))
+
+export class ProjectCopies {
+  private readonly path: string
+  private readonly log: Logger
+  private readonly copies = new Map<string, string[]>()
+  private readonly contents = new Map<string, string>()
+  private loaded = false
+  private written: Promise<void> = Promise.resolve()
+  private nextWrite: Promise<void> | null = null
+
+  constructor(folder: string, log: Logger) {
+    this.path = join(folder, 'copies.json')
+    this.log = log
+  }
+
+  /** The copies of the content that are there; only those of one project when it is given. */
+  of(sha256: string, project?: string): string[] {
+    this.load()
+    const folders = project && [IMPORT_DIR, OLD_IMPORT_DIR].map((dir) => join(project, dir))
+    return (this.copies.get(sha256) ?? []).filter(
+      (path) =>
+        (!folders || folders.some((folder) => samePath(dirname(path), folder))) && fileNow(path),
+    )
+  }
+
+  /** The content of which the path is a copy. */
+  contentOf(path: string): string | null {
+    this.load()
+    return this.contents.get(pathKey(path)) ?? null
+  }
+
+  /** Resolves when it is written down, or can't be. */
+  async add(sha256: string, path: string): Promise<void> {
+    this.load()
+    const before = this.contentOf(path)
+    if (before !== null && before !== sha256) {
+      const others = this.copies.get(before)!.filter((copy) => !samePath(copy, path))
+      this.copies.set(before, others)
+    }
+    const others = (this.copies.get(sha256) ?? []).filter((copy) => fileNow(copy))
+    if (!others.some((copy) => samePath(copy, path))) others.push(path)
+    this.copies.set(sha256, others)
+    this.contents.set(pathKey(path), sha256)
+    // What is only in memory yet joins the index once that can be read.
+    if (this.loaded) await this.save()
+  }
+
+  /** Whoever comes before a write begins is part of it: a Set's samples come by the thousand. */
+  private save(): Promise<void> {
+    this.nextWrite ??= this.written.then(() => {
+      this.nextWrite = null
+      return this.write()
+    })
+    this.written = this.nextWrite
+    return this.nextWrite
+  }
+
+  private async write(): Promise<void> {
+    try {
+      const copies = Object.fromEntries(this.copies)
+      await replaceFile(this.path, JSON.stringify({ copies }))
+    } catch (error) {
+      const unsaved = "the index of projects' copies couldn't be saved; the next copy saves it"
+      this.log.warn(unsaved, { error: String(error) })
+    }
+  }
+
+  private load(): void {
+    if (this.loaded) return
+    const text = readIndexSync(this.path)
+    // It can't be told now: never taken as empty, or the next write would lose what it holds.
+    if (text === undefined) return
+    this.loaded = true
+    for (const [sha256, paths] of text === null ? [] : entriesOf(text)) {
+      const newer = this.copies.get(sha256) ?? []
+      const older = paths.filter((path) => !newer.some((other) => samePath(other, path)))
+      this.copies.set(sha256, [...older, ...newer])
+      for (const path of older) this.contents.set(pathKey(path), sha256)
+    }
+  }
+}
+
+function entriesOf(text: string): [string, string[]][] {
+  let index: unknown
+  try {
+    index = JSON.parse(text)
+  } catch {
+    return []
+  }
+  if (!isPlainObject(index) || !isPlainObject(index.copies)) return []
+  return Object.entries(index.copies)
+    .filter(
+      (entry): entry is [string, unknown[]] => SHA256_RE.test(entry[0]) && Array.isArray(entry[1]),
+    )
+    .map(([sha256, paths]) => [sha256, paths.filter((path) => typeof path === 'string')])
+}

@@ -1,0 +1,116 @@
+// A file is shared only once it is whole: while someone writes to it or holds it open, its share waits.
+import { basename } from 'node:path'
+import { backoffDelay } from '@vantoro/core'
+import type { Clock, Logger } from '@vantoro/core'
+import type { FileHashes, SettledFile } from './file-hashes.ts'
+import type { HeldTakes } from './held-takes.ts'
+import { Pauses } from './pauses.ts'
+import { TransferReport } from './transfer-report.ts'
+import type { Tell } from './transfer-report.ts'
+import { lockedFile } from './tries.ts'
+
+export interface ReadableFilesOptions {
+  clock: Clock
+  log: Logger
+  hashes: FileHashes
+  takes: HeldTakes
+  tell: Tell
+  /** Called the first time that a file is found held open. */
+  held: (path: string, name: string) => void
+  firstWaitMs: number
+  longestWaitMs: number
+  stopped: AbortSignal
+}
+
+interface Wait {
+  /** The tests of all who want the file. */
+  wanted: (() => boolean)[]
+  /** Something may have changed since the file was last looked at. */
+  woken: boolean
+  pauses: Pauses
+  result: Promise<SettledFile | null>
+}
+
+export class ReadableFiles {
+  private readonly options: ReadableFilesOptions
+  private readonly waits = new Map<string, Wait>()
+
+  constructor(options: ReadableFilesOptions) {
+    this.options = options
+    options.stopped.addEventListener('abort', () => this.now())
+  }
+
+  /** Null once nobody wants the file any more. */
+  when(path: string, wanted: () => boolean): Promise<SettledFile | null> {
+    const running = this.waits.get(path)
+    if (running) {
+      running.wanted.push(wanted)
+      wake(running)
+      return running.result
+    }
+    const wait: Omit<Wait, 'result'> = {
+      wanted: [wanted],
+      woken: false,
+      pauses: new Pauses(this.options.clock),
+    }
+    const result = this.wait(path, wait).finally(() => {
+      this.waits.delete(path)
+      this.options.takes.forget(path)
+    })
+    this.waits.set(path, Object.assign(wait, { result }))
+    return result
+  }
+
+  /** Looks at once at every file that is waited for. */
+  now(): void {
+    for (const wait of this.waits.values()) wake(wait)
+  }
+
+  private async wait(path: string, wait: Omit<Wait, 'result'>): Promise<SettledFile | null> {
+    const { clock, log, tell, stopped, firstWaitMs, longestWaitMs } = this.options
+    const subject = { id: `up:${path}`, name: basename(path), direction: 'up', total: 0 } as const
+    const report = new TransferReport(subject, tell, clock)
+    try {
+      for (let attempt = 0; wait.wanted.some((isWanted) => isWanted()); attempt++) {
+        stopped.throwIfAborted()
+        wait.woken = false
+        const file = await this.look(path, report)
+        if (file) {
+          if (report.open) log.info('file released; sharing it', { path, attempts: attempt + 1 })
+          return file
+        }
+        if (!wait.woken) await wait.pauses.wait(backoffDelay(attempt, firstWaitMs, longestWaitMs))
+      }
+      // Nothing waits in the window any more.
+      if (report.open) report.done()
+      return null
+    } catch (error) {
+      if (report.open) report.failed(error)
+      throw error
+    }
+  }
+
+  private async look(path: string, report: TransferReport): Promise<SettledFile | null> {
+    const { hashes, held, log } = this.options
+    try {
+      const file = await hashes.readSettled(path)
+      if (!file) log.debug('the file is still being written; sharing it once it is whole', { path })
+      return file
+    } catch (error) {
+      if (!lockedFile(error)) throw error
+      const open = 'another program holds the file open; sharing it once released'
+      if (report.open) log.debug(open, { path })
+      else {
+        log.info(open, { path })
+        held(path, basename(path))
+        report.waiting('Waiting for Live to release the file')
+      }
+      return null
+    }
+  }
+}
+
+function wake(wait: Pick<Wait, 'woken' | 'pauses'>): void {
+  wait.woken = true
+  wait.pauses.end()
+}

@@ -1,0 +1,95 @@
+// Why a transfer failed, in words that end a sentence such as "kick.wav couldn't be downloaded: …".
+import { isAccountFull } from '@vantoro/core'
+import { ApiError } from '../../access/index.ts'
+import { errorCode } from '../../live/index.ts'
+import { PlaceGoneError } from '../place/index.ts'
+import { TOO_LONG } from '../relay/index.ts'
+
+export type TroubleKind =
+  | 'folder-missing'
+  | 'disk-full'
+  | 'blocked'
+  | 'missing'
+  | 'server-full'
+  | 'refused'
+  | 'damaged'
+  | 'network'
+
+export interface TransferTrouble {
+  kind: TroubleKind
+  text: string
+}
+
+const DISK_FULL: TransferTrouble = { kind: 'disk-full', text: "this computer's disk is full" }
+const BLOCKED: TransferTrouble = {
+  kind: 'blocked',
+  text: "it couldn't be saved on this computer (another program, such as a security program, may be holding it)",
+}
+const DAMAGED: TransferTrouble = { kind: 'damaged', text: 'it arrived damaged' }
+const NETWORK: TransferTrouble = {
+  kind: 'network',
+  text: 'the connection to the session server failed',
+}
+
+const BY_CODE = new Map<unknown, TransferTrouble>([
+  ['ENOSPC', DISK_FULL],
+  ['EACCES', BLOCKED],
+  ['EPERM', BLOCKED],
+  ['EBUSY', BLOCKED],
+])
+
+const REFUSED: TransferTrouble = { kind: 'refused', text: 'the session server refused it' }
+
+const BY_STATUS = new Map<number, TransferTrouble>([
+  [401, REFUSED],
+  [403, REFUSED],
+  [
+    404,
+    {
+      kind: 'missing',
+      text: "it isn't on the session server yet: the computer that shared it hasn't uploaded it (it may be offline)",
+    },
+  ],
+  [
+    507,
+    {
+      kind: 'server-full',
+      text: "the session server is out of disk space (when the session runs on the host's computer: that computer's disk)",
+    },
+  ],
+])
+
+const ACCOUNT_FULL =
+  "the session's host has no online storage left: the files of all of their sessions have reached " +
+  'what their plan gives (the host can make room in Settings, under Online storage; the file is sent ' +
+  'again when the session is next opened)'
+const SESSION_FULL =
+  'the session has no room left on its server: it holds as many files as the server gives one ' +
+  'session (a new session of this Set has room again)'
+
+function tooLarge(message: string): string {
+  if (isAccountFull(message)) return ACCOUNT_FULL
+  if (message.includes('reached the storage')) return SESSION_FULL
+  return "it's larger than the session server takes"
+}
+
+export function transferTrouble(error: unknown): TransferTrouble {
+  const message = error instanceof Error ? error.message : String(error)
+  if (error instanceof PlaceGoneError) return { kind: 'folder-missing', text: message }
+  const onDisk = BY_CODE.get(errorCode(error))
+  if (onDisk) return onDisk
+  if (error instanceof ApiError) {
+    if (error.status === 413) return { kind: 'refused', text: tooLarge(message) }
+    const refusal = BY_STATUS.get(error.status)
+    if (refusal) return refusal
+  }
+  const damaged = message === TOO_LONG || message.includes('does not match its checksum')
+  return damaged ? DAMAGED : NETWORK
+}
+
+/** The same as a sentence of its own, which says whether anyone has to do something. */
+export function troubleDetail(error: unknown): string {
+  const { kind, text } = transferTrouble(error)
+  const sentence = `${text.charAt(0).toUpperCase()}${text.slice(1)}.`
+  return kind === 'refused' ? sentence : `${sentence} Vantoro tries again by itself.`
+}

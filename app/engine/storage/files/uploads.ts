@@ -1,0 +1,86 @@
+// Files on their way to the session's relay: each content once, whoever shares it.
+import { JoinedJobs } from './joined-jobs.ts'
+import { Limiter } from './limiter.ts'
+import { hasChanged } from './file-hashes.ts'
+import type { SettledFile } from './file-hashes.ts'
+import { rate } from './transfer-context.ts'
+import type { TransferContext } from './transfer-context.ts'
+import { TransferReport } from './transfer-report.ts'
+import { FileChangedError } from './tries.ts'
+import type { Line } from './tries.ts'
+
+/** How long the relay's word that it lacks a file is good for: someone else may be sending it. */
+const LACKING_MS = 10_000
+
+export class Uploads {
+  private readonly context: TransferContext
+  private readonly places: Limiter
+  private readonly joined = new JoinedJobs()
+
+  constructor(context: TransferContext, concurrency: number) {
+    this.context = context
+    this.places = new Limiter(concurrency)
+  }
+
+  /** Resolves once the relay has the file; `since` is when its share began. */
+  async send(file: SettledFile, since?: number): Promise<void> {
+    const { path, ref } = file
+    const subject = { id: `up:${path}`, name: ref.name, direction: 'up', total: ref.size } as const
+    const report = new TransferReport(subject, this.context.tell, this.context.clock)
+    try {
+      await this.joined.run(`up:${ref.sha256}`, () => this.upload(file, report, since))
+      report.done()
+    } catch (error) {
+      report.failed(error)
+      throw error
+    }
+  }
+
+  private async upload(file: SettledFile, report: TransferReport, since?: number): Promise<void> {
+    const { clock, relay, tries } = this.context
+    const { name, sha256, size } = file.ref
+    let lackedAt = -Infinity
+    const isThere = async (): Promise<boolean> => {
+      if (clock.monotonic() - lackedAt < LACKING_MS) return false
+      const there = await relay.has(sha256)
+      lackedAt = clock.monotonic()
+      return there
+    }
+    // Asked before the queue: what is there already needs no place in it.
+    if (await isThere().catch(() => false)) return
+    await this.places.run(size, () =>
+      tries.run(`uploading ${name}`, async (line) => {
+        if (await isThere()) return
+        // It may arrive though this try fails.
+        lackedAt = -Infinity
+        try {
+          await this.put(file, report, line, since)
+        } catch (error) {
+          throw (await hasChanged(file)) ? new FileChangedError(error) : error
+        }
+      }),
+    )
+  }
+
+  private async put(
+    { ref, source }: SettledFile,
+    report: TransferReport,
+    line: Line,
+    since?: number,
+  ): Promise<void> {
+    const { clock, log, relay } = this.context
+    const { name, sha256, size } = ref
+    const start = clock.monotonic()
+    report.active()
+    log.debug('uploading sample', { name, size })
+    const progress = (bytes: number): void => {
+      line.moved()
+      report.moved(bytes)
+    }
+    const { api, room, key } = relay
+    await api.uploadBlob(room, key, sha256, source, size, undefined, progress, line.signal)
+    const now = clock.monotonic()
+    const sharedMs = since === undefined ? undefined : Math.round(now - since)
+    log.info('uploaded sample', { name, size, sharedMs, ...rate(size, now - start) })
+  }
+}
