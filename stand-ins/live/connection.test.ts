@@ -88,7 +88,7 @@ test('a dialog holds everything up, and afterwards all of it happens in order', 
 test('an answer can be late, and what it tells overtaken', async (t) => {
   const live = await begin(t)
   const app = await TestApp.join(live)
-  await live.do.late({ ms: 60 })
+  await live.do.late({ ms: 400 })
   const answer = app.request({
     t: 'apply',
     cmds: [{ c: 'create', type: 'scene', id: 'sceneOne', props: {} }],
@@ -101,7 +101,7 @@ test('an answer can be late, and what it tells overtaken', async (t) => {
 })
 
 test('what the person does during a batch is told once, beside the answer', async (t) => {
-  const live = await begin(t, { slowApplyTicks: 4 })
+  const live = await begin(t, { slowApplyTicks: 40 })
   const app = await TestApp.join(live)
   const [track] = app.orders.tracks!
   const answer = app.request({ t: 'apply', cmds: [{ c: 'set', id: 'song', props: { tempo: 90 } }] })

@@ -145,7 +145,7 @@ test('values are kept as Live holds them: rounded, clamped or not taken', async 
 })
 
 test('tracks show names of Live’s making until one is typed', async (t) => {
-  const { live, app, midi } = await begin(t, { habits: { names: 20 } })
+  const { live, app, midi } = await begin(t, { habits: { names: 400 } })
   const shown = (): unknown => app.props(midi).name
   assert.equal(shown(), '1-MIDI')
   await live.do.load({ track: midi, device: 'Operator' })
@@ -153,10 +153,8 @@ test('tracks show names of Live’s making until one is typed', async (t) => {
   await app.listen()
   // It comes a moment later, and by itself.
   assert.equal(shown(), '1-MIDI')
-  await live.pass(30)
-  assert.deepEqual((await app.listen()).upserts.find((node: Message) => node.id === midi).props, {
-    name: '2-Operator',
-  })
+  await app.hears(midi, 'name')
+  assert.equal(shown(), '2-Operator')
   await live.do.rename({ id: midi, name: '## Bass ' })
   await app.listen()
   assert.deepEqual([shown(), app.props(midi).nameOwn], ['02 Bass', '## Bass'])
@@ -208,15 +206,14 @@ test('a frozen track refuses work on its clips', async (t) => {
 })
 
 test('a device is read in steps, and its settings written only then', async (t) => {
-  const { live, app, midi } = await begin(t, { habits: { firstRead: 30 } })
+  const { app, midi } = await begin(t, { habits: { firstRead: 300 } })
   const props = { insertName: 'Simpler', 'p:2': 0.5, 'x:voices': 9 }
   await app.apply(create('device', 'simpler', { parent: midi, index: 0, props }))
   const told = app.props('simpler')
   assert.deepEqual([told['p:2'], told['x:voices'], told._xread], [0.5, undefined, false])
   const parameters = (): number => (app.props('simpler').params as unknown[]).length
   const before = parameters()
-  await live.pass(40)
-  await app.listen()
+  await app.hears('simpler', '_xread')
   assert.deepEqual([app.props('simpler')['x:voices'], app.props('simpler')._xread], [5, true])
   assert.ok(parameters() > before, 'some knobs are listed only once it has loaded')
   await app.apply({ c: 'set', id: 'simpler', props: { 'x:voices': 9 } })
@@ -258,7 +255,7 @@ test('structure stands still while Live records, and the take is whole at the st
 })
 
 test('Live warps a new file its own way once it has looked at it', async (t) => {
-  const { live, app, audio, scenes } = await begin(t, { habits: { autoWarp: 10 } })
+  const { live, app, audio, scenes } = await begin(t, { habits: { autoWarp: 300 } })
   const path = join(live.install.exports, 'loop.wav')
   writeFileSync(path, 'sound')
   const warps = [
@@ -268,8 +265,7 @@ test('Live warps a new file its own way once it has looked at it', async (t) => 
   const props = { view: 'session', kind: 'audio', scene: scenes[0]!, length: 4, warps }
   await app.apply(create('clip', 'clipOne', { parent: audio, path, props }))
   assert.deepEqual(app.props('clipOne').warps, warps)
-  await live.pass(20)
-  await app.listen()
+  await app.hears('clipOne', 'warps')
   assert.notDeepEqual(app.props('clipOne').warps, warps)
 })
 

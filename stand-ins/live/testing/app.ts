@@ -85,6 +85,13 @@ export class TestApp {
     return this.heard.findLast((message) => message.rid === undefined)!
   }
 
+  /** The next batch that tells this key of this object. */
+  async hears(id: string, key: string): Promise<void> {
+    const tells = ({ t, upserts }: Message): boolean =>
+      t === 'changes' && (upserts as NodeNews[]).some((node) => node.id === id && key in node.props)
+    await this.next(tells)
+  }
+
   /** Has commands carried out; gives their results. */
   async apply(...cmds: Message[]): Promise<Message[]> {
     return (await this.request({ t: 'apply', cmds })).results as Message[]
