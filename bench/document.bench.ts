@@ -91,12 +91,13 @@ function bareMap(nodes: DocNode[]): (batch: DocOp[]) => void {
 
 function operations(): void {
   const random = seededRandom(1)
-  const small = randomSong(random, 10_000)
+  const small = randomSong(random, 10_000).toSnapshot()
   const large = randomSong(random, 300_000 - (ROUNDS * OPS) / 10)
   const [ours, onLarge, yjs, bare] = [new Rate(), new Rate(), new Rate(), new Rate()]
   for (let round = 0; round < ROUNDS; round++) {
     // Each round anew, since documents grow.
-    const doc = small.clone()
+    const doc = Doc.fromSnapshot(small)
+    doc.checksum()
     const ops = edits(random, doc, round)
     yjs.measure(ops, yjsSong(doc.all()))
     bare.measure(ops, bareMap(doc.all()))

@@ -49,11 +49,14 @@ function keyOrder(given: string[]): KeyOrder {
   return (lately[place] = { given, sorted, labels })
 }
 
+/** Nothing in it needs an escape. */
+const PLAIN_TEXT = /^[ !#-[\]-~]*$/
+
 /** No white space, keys in code-unit order, absent values left out of maps. */
 export function canonicalJson(value: unknown): string {
   switch (typeof value) {
     case 'string':
-      return JSON.stringify(value)
+      return PLAIN_TEXT.test(value) ? `"${value}"` : JSON.stringify(value)
     case 'number':
       return Number.isFinite(value) ? String(value) : 'null'
     case 'boolean':

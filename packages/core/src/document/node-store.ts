@@ -10,30 +10,16 @@ import {
   cloneValue,
   compareOrdered,
   hashHex,
-  hashText,
   subtractHashes,
 } from '../base/index.ts'
-import type { Hash64, Json, Point, Splice } from '../base/index.ts'
+import type { Json, Point, Splice } from '../base/index.ts'
 import type { NodeType } from '../schema/index.ts'
-import { hasPoints, hashPoints, nodeText, pointsOf } from './checksum.ts'
-import { LongText } from './long-text.ts'
+import { pointsOf } from './checksum.ts'
+import { StoredNode } from './stored-node.ts'
 import type { DocNode } from './types.ts'
 
-/** Marks what one store may change in place. */
-type Owner = object
-
-interface Held {
-  owner: Owner
-  node: DocNode
-  /** The hashes of the node without its points and of its points, as far as they are known. */
-  base: Hash64 | null
-  points: Hash64 | null
-  /** Kept for a node whose text is so long that a change should not write all of it anew. */
-  long: LongText | null
-}
-
 interface Kids {
-  owner: Owner
+  owner: object
   ids: Set<string>
 }
 
@@ -49,16 +35,16 @@ function sceneOf(node: DocNode): string | null {
 }
 
 export class NodeStore {
-  private owner: Owner = {}
+  private owner = {}
   /** In the order in which the nodes came. */
-  private nodes = new Map<string, Held>()
+  private nodes = new Map<string, StoredNode>()
   private kids = new Map<string, Kids>()
   /** "<track>|<scene>" to the session clip there. */
   private slots = new Map<string, string>()
   private noteCounts = new Map<string, number>()
-  /** The sum of the hashes of all nodes but the `unsummed` ones. */
+  /** The sum of the hashes of all nodes but those that changed since someone asked for it. */
   private sum = ZERO_HASH
-  private unsummed = new Set<string>()
+  private changed = new Set<StoredNode>()
 
   // ---- reading ----
 
@@ -102,8 +88,8 @@ export class NodeStore {
   }
 
   checksum(): string {
-    for (const id of this.unsummed) this.sum = addHashes(this.sum, hashOf(this.nodes.get(id)!))
-    this.unsummed.clear()
+    for (const stored of this.changed) this.sum = addHashes(this.sum, stored.hash())
+    this.changed.clear()
     return hashHex(this.sum)
   }
 
@@ -111,8 +97,9 @@ export class NodeStore {
 
   insert(node: DocNode): void {
     const { id, type, parent } = node
-    this.nodes.set(id, { owner: this.owner, node, base: null, points: null, long: null })
-    this.unsummed.add(id)
+    const stored = new StoredNode(this.owner, node)
+    this.nodes.set(id, stored)
+    this.changed.add(stored)
     if (parent !== null) this.kidsOf(parent).add(id)
     const scene = sceneOf(node)
     if (scene !== null && isSessionClip(node)) this.slots.set(slotKey(parent, scene), id)
@@ -121,14 +108,13 @@ export class NodeStore {
 
   /** Takes out the node alone: its children must be gone. */
   remove(id: string): void {
-    const held = this.nodes.get(id)
-    if (!held) return
-    this.leaveSum(held)
-    this.unsummed.delete(id)
+    const stored = this.nodes.get(id)
+    if (!stored) return
+    if (!this.changed.delete(stored)) this.sum = subtractHashes(this.sum, stored)
     this.nodes.delete(id)
     this.kids.delete(id)
     this.noteCounts.delete(id)
-    const { node } = held
+    const { node } = stored
     if (node.parent !== null) this.kidsOf(node.parent).delete(id)
     this.freeSlot(node)
     if (node.type === 'note') this.countNote(node.parent, -1)
@@ -136,24 +122,22 @@ export class NodeStore {
 
   /** Without a value the key goes. Returns the node as it is now. */
   setProp(id: string, key: string, value: Json | undefined): DocNode {
-    const held = this.change(id)
-    const { node } = held
+    const stored = this.change(id)
+    const { node } = stored
+    stored.willSet(key, value)
     const isScene = key === 'scene' && node.type === 'clip'
     if (isScene) this.freeSlot(node)
-    if (value !== undefined && Object.hasOwn(node.props, key)) held.long?.changeValue(key)
-    else held.long?.forget()
     if (value === undefined) delete node.props[key]
     else node.props[key] = cloneValue(value)
     if (isScene && typeof value === 'string') this.slots.set(slotKey(node.parent, value), id)
-    if (key === 'points' && hasPoints(node.type)) held.points = null
-    else held.base = null
     return node
   }
 
   /** With `scene`, a session clip changes its scene on the way. */
   reparent(id: string, parent: string, order: string | null, scene?: string): void {
-    const held = this.change(id)
-    const { node } = held
+    const stored = this.change(id)
+    const { node } = stored
+    stored.willMove()
     this.freeSlot(node)
     if (node.type === 'note') {
       this.countNote(node.parent, -1)
@@ -166,69 +150,61 @@ export class NodeStore {
     this.kidsOf(parent).add(id)
     const now = sceneOf(node)
     if (now !== null && isSessionClip(node)) this.slots.set(slotKey(parent, now), id)
-    held.base = null
-    held.long?.forget()
   }
 
   /** Replaces the points that the splice covers and returns them. */
   splicePoints(id: string, splice: Splice): Point[] {
-    const held = this.change(id)
-    const points = pointsOf(held.node)
-    held.node.props['points'] = points
+    const stored = this.change(id)
+    const points = pointsOf(stored.node)
+    stored.node.props['points'] = points
     const removed = applySplice(points, { ...splice, points: cloneValue(splice.points) })
-    // Only what goes and comes is hashed: ranks start anew at both ends of a splice.
-    if (held.points) {
-      held.points = subtractHashes(held.points, hashPoints(removed))
-      held.points = addHashes(held.points, hashPoints(splice.points))
-    }
+    stored.spliced(removed, splice.points)
     return removed
   }
 
   clone(): NodeStore {
+    this.share()
     const copy = new NodeStore()
-    const visit = (held: Held): void => {
-      const { id, parent } = held.node
+    const visit = (stored: StoredNode): void => {
+      const { id, parent } = stored.node
       if (copy.nodes.has(id)) return
       // Parents come first, as in a document that is loaded from a snapshot.
       if (parent !== null && !copy.nodes.has(parent)) visit(this.nodes.get(parent)!)
-      copy.nodes.set(id, held)
+      copy.nodes.set(id, stored)
     }
-    for (const held of this.nodes.values()) visit(held)
+    for (const stored of this.nodes.values()) visit(stored)
     copy.kids = new Map(this.kids)
     copy.slots = new Map(this.slots)
     copy.noteCounts = new Map(this.noteCounts)
     copy.sum = this.sum
-    copy.unsummed = new Set(this.unsummed)
-    // From here on neither may change in place what both hold.
-    this.owner = {}
     return copy
   }
 
   /** Every node as it is now. They stay so: from here on a node is copied before it changes. */
   freeze(): DocNode[] {
-    this.owner = {}
+    this.share()
     return this.all()
   }
 
-  /** The record of a node that is about to change: this store's own, and out of the sum. */
-  private change(id: string): Held {
-    let held = this.nodes.get(id)!
-    this.leaveSum(held)
-    if (held.owner !== this.owner) {
-      const props = { ...held.node.props }
-      // The only value that changes in place.
-      if (Array.isArray(props['points'])) props['points'] = props['points'].slice()
-      const long = held.long && new LongText()
-      held = { ...held, owner: this.owner, node: { ...held.node, props }, long }
-      this.nodes.set(id, held)
-    }
-    return held
+  /** Lets others hold the same nodes: none is changed in place any more, and each has its hash. */
+  private share(): void {
+    this.checksum()
+    this.owner = {}
   }
 
-  private leaveSum(held: Held): void {
-    if (this.unsummed.has(held.node.id)) return
-    this.sum = subtractHashes(this.sum, hashOf(held))
-    this.unsummed.add(held.node.id)
+  /** A node that is about to change: this store's own, and out of the sum. */
+  private change(id: string): StoredNode {
+    let stored = this.nodes.get(id)!
+    if (stored.owner !== this.owner) {
+      stored = stored.copyFor(this.owner)
+      this.nodes.set(id, stored)
+    }
+    if (stored.isHashed) {
+      this.sum = subtractHashes(this.sum, stored)
+      stored.isHashed = false
+      this.changed.add(stored)
+    }
+    return stored
   }
 
   private kidsOf(parentId: string): Set<string> {
@@ -252,20 +228,4 @@ export class NodeStore {
     if (count > 0) this.noteCounts.set(clipId, count)
     else this.noteCounts.delete(clipId)
   }
-}
-
-function hashOf(held: Held): Hash64 {
-  held.base ??= hashTextOf(held)
-  if (!hasPoints(held.node.type)) return held.base
-  held.points ??= hashPoints(pointsOf(held.node))
-  return addHashes(held.base, held.points)
-}
-
-const LONG = 4096
-
-function hashTextOf(held: Held): Hash64 {
-  if (held.long) return held.long.hash(held.node)
-  const text = nodeText(held.node)
-  if (text.length > LONG) held.long = new LongText()
-  return hashText(text)
 }

@@ -28,12 +28,16 @@ const checkSingletons = (store: NodeStore): NodeStore =>
 /** Copies the nodes, parents first, in whatever order they come. */
 export function storeFromSnapshot({ schema, nodes }: DocSnapshot): NodeStore {
   checkSchema(schema)
-  const byId = new Map(nodes.map((node) => [node.id, node]))
   const store = new NodeStore()
+  // Most snapshots list every parent before its children and never need it.
+  let byId: Map<string, DocNode> | undefined
   const visit = (node: DocNode, height: number): void => {
     if (store.has(node.id)) return
     if (height === DEEPEST) fail('document snapshot is too deep or cyclic')
-    if (node.parent !== null) visit(byId.get(node.parent) ?? missingParent(node), height + 1)
+    if (node.parent !== null && !store.has(node.parent)) {
+      byId ??= new Map(nodes.map((other) => [other.id, other]))
+      visit(byId.get(node.parent) ?? missingParent(node), height + 1)
+    }
     store.insert(cloneNode(node))
   }
   for (const node of nodes) visit(node, 0)
