@@ -4,8 +4,6 @@ import type { ClientSocket, Clock } from '@vantoro/core'
 import type { SeededRandom } from '@vantoro/core/testing'
 import type { PeerSocket } from '@vantoro/relay'
 
-export type Data = string | Uint8Array
-
 interface Packet {
   size: number
   /** When its first and its last byte reach the other end. */
@@ -104,26 +102,24 @@ class Direction {
   }
 }
 
-const sizeOf = (data: Data): number => data.length
-
 /** One WebSocket with its two ends. */
 export class Connection {
   readonly client: ClientSocket
   readonly relay: PeerSocket
-  private readonly up: Direction
-  private readonly down: Direction
-  private state: 'opening' | 'open' | 'closed' = 'opening'
-  private readonly heard: Record<string, ((...args: never[]) => void)[]> = {}
-  private frozen = false
+  readonly up: Direction
+  readonly down: Direction
+  state: 'opening' | 'open' | 'closed' = 'opening'
+  isFrozen = false
+  private readonly listeners: [event: string, listener: (...args: never[]) => void][] = []
 
   constructor(clock: Clock, random: SeededRandom, weather: LineWeather) {
     this.up = new Direction(clock, random, weather)
     this.down = new Direction(clock, random, weather)
-    this.client = this.makeClient()
-    this.relay = this.makeRelay()
+    this.client = new ClientEnd(this)
+    this.relay = new RelayEnd(this)
   }
 
-  /** The relay takes the connection, or nobody answers. */
+  /** The relay takes the connection. */
   open(accept: (socket: PeerSocket) => void): void {
     this.up.send(500, () => {
       if (this.state !== 'opening') return
@@ -137,13 +133,13 @@ export class Connection {
   }
 
   freeze(): void {
-    this.frozen = true
+    this.isFrozen = true
     this.up.freeze()
     this.down.freeze()
   }
 
   thaw(): void {
-    this.frozen = false
+    this.isFrozen = false
     this.up.thaw()
     this.down.thaw()
   }
@@ -158,77 +154,98 @@ export class Connection {
     this.client.onclose?.({ code, reason })
   }
 
-  private tellRelay(event: string, ...args: unknown[]): void {
-    for (const listener of this.heard[event] ?? []) listener(...(args as never[]))
+  onRelay(event: string, listener: (...args: never[]) => void): void {
+    this.listeners.push([event, listener])
   }
 
-  private makeClient(): ClientSocket {
-    const { up, down } = this
-    const state = (): number => ({ opening: 0, open: 1, closed: 3 })[this.state]
-    const whole = this
-    return {
-      get readyState() {
-        return state()
-      },
-      get bufferedAmount() {
-        return up.waiting
-      },
-      get bytesReceived() {
-        return down.transmitted
-      },
-      binaryType: 'arraybuffer',
-      onopen: null,
-      onmessage: null,
-      onclose: null,
-      onerror: null,
-      send(data) {
-        if (whole.state !== 'open') throw new Error('not open')
-        const bytes = typeof data === 'string' ? new TextEncoder().encode(data) : data.slice()
-        up.send(sizeOf(data), () => {
-          whole.tellRelay('message', bytes, typeof data !== 'string')
-        })
-      },
-      close(code = 1000, reason = '') {
-        if (whole.state === 'closed') return
-        whole.state = 'closed'
-        down.clear()
-        // Over a frozen line the relay hears nothing of it.
-        if (!whole.frozen) up.send(8, () => whole.tellRelay('close', code, reason))
-      },
-    }
+  tellRelay(event: string, ...args: unknown[]): void {
+    for (const [name, listener] of this.listeners)
+      if (name === event) listener(...(args as never[]))
+  }
+}
+
+class ClientEnd implements ClientSocket {
+  binaryType = 'arraybuffer'
+  onopen: ClientSocket['onopen'] = null
+  onmessage: ClientSocket['onmessage'] = null
+  onclose: ClientSocket['onclose'] = null
+  onerror: ClientSocket['onerror'] = null
+  private readonly line: Connection
+
+  constructor(line: Connection) {
+    this.line = line
   }
 
-  private makeRelay(): PeerSocket {
-    const { up, down } = this
-    const whole = this
-    return {
-      get readyState() {
-        return whole.state === 'closed' ? 3 : 1
-      },
-      get bufferedAmount() {
-        return down.waiting
-      },
-      get bytesReceived() {
-        return up.transmitted
-      },
-      send(data, { binary }) {
-        const copy = binary ? data.slice().buffer : new TextDecoder().decode(data)
-        down.send(data.length, () => {
-          if (whole.state !== 'closed') whole.client.onmessage?.({ data: copy })
-        })
-      },
-      ping() {
-        down.send(2, () => up.send(2, () => whole.tellRelay('pong')))
-      },
-      close(code, reason) {
-        down.send(8, () => whole.break(code, reason))
-      },
-      terminate() {
-        whole.break()
-      },
-      on(event: string, listener: (...args: never[]) => void) {
-        ;(whole.heard[event] ??= []).push(listener)
-      },
-    }
+  get readyState(): number {
+    return { opening: 0, open: 1, closed: 3 }[this.line.state]
+  }
+
+  get bufferedAmount(): number {
+    return this.line.up.waiting
+  }
+
+  get bytesReceived(): number {
+    return this.line.down.transmitted
+  }
+
+  send(data: string | Uint8Array): void {
+    if (this.line.state !== 'open') throw new Error('not open')
+    const isBinary = typeof data !== 'string'
+    const bytes = isBinary ? data.slice() : new TextEncoder().encode(data)
+    this.line.up.send(bytes.length, () => this.line.tellRelay('message', bytes, isBinary))
+  }
+
+  close(code = 1000, reason = ''): void {
+    const { line } = this
+    if (line.state === 'closed') return
+    line.state = 'closed'
+    line.down.clear()
+    // Over a frozen line the relay hears nothing of it.
+    if (!line.isFrozen) line.up.send(8, () => line.tellRelay('close', code, reason))
+  }
+}
+
+class RelayEnd implements PeerSocket {
+  private readonly line: Connection
+
+  constructor(line: Connection) {
+    this.line = line
+  }
+
+  get readyState(): number {
+    return this.line.state === 'closed' ? 3 : 1
+  }
+
+  get bufferedAmount(): number {
+    return this.line.down.waiting
+  }
+
+  get bytesReceived(): number {
+    return this.line.up.transmitted
+  }
+
+  send(data: Uint8Array, { binary }: { binary: boolean }): void {
+    const { line } = this
+    const copy = binary ? data.slice().buffer : new TextDecoder().decode(data)
+    line.down.send(data.length, () => {
+      if (line.state !== 'closed') line.client.onmessage?.({ data: copy })
+    })
+  }
+
+  ping(): void {
+    const { up, down } = this.line
+    down.send(2, () => up.send(2, () => this.line.tellRelay('pong')))
+  }
+
+  close(code: number, reason: string): void {
+    this.line.down.send(8, () => this.line.break(code, reason))
+  }
+
+  terminate(): void {
+    this.line.break()
+  }
+
+  on(event: string, listener: (...args: never[]) => void): void {
+    this.line.onRelay(event, listener)
   }
 }

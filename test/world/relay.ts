@@ -39,7 +39,7 @@ export class WorldRelay {
     this.rooms = this.startRooms()
     this.session = this.rooms.create('World')
     clock.every(HEARTBEAT_MS, () => {
-      for (const connection of [...this.connections]) connection.beat()
+      for (const connection of this.connections) connection.beat()
     })
   }
 
@@ -65,7 +65,7 @@ export class WorldRelay {
   /** The process is gone from one moment to the next: only what it stored remains. */
   kill(): void {
     this.isUp = false
-    for (const connection of [...this.connections]) connection.terminate()
+    for (const connection of this.connections) connection.terminate()
   }
 
   start(): void {

@@ -17,16 +17,24 @@ export function isValidId(value: unknown): value is string {
 
 export function newId(length = 16): string {
   let id = ''
-  const bytes = new Uint8Array(length * 2)
   while (id.length < length) {
-    crypto.getRandomValues(bytes)
-    for (const byte of bytes) {
-      // 248 is 4 × 62: below it every digit is equally likely.
-      if (byte < 248) id += BASE62[byte % 62]
-      if (id.length === length) break
-    }
+    const byte = randomByte()
+    // 248 is 4 × 62: below it every digit is equally likely.
+    if (byte < 248) id += BASE62[byte % 62]
   }
   return id
+}
+
+// Drawn for many ids at once: a call costs far more than its bytes.
+const randomBytes = new Uint8Array(4096)
+let bytesLeft = 0
+
+function randomByte(): number {
+  if (bytesLeft === 0) {
+    crypto.getRandomValues(randomBytes)
+    bytesLeft = randomBytes.length
+  }
+  return randomBytes[--bytesLeft]!
 }
 
 /** Random bytes as base64url without padding. */
