@@ -1,20 +1,37 @@
-// A peer's socket on the relay. While many batches arrive at once, writing each to each peer by
-// itself would cost more than everything else: what is said in one turn of the event loop goes out
-// together, at its end.
+// A peer's socket on the relay, as the network likes it. What is said in one turn of the event loop
+// goes out together at its end: while many batches arrive, writing each to each peer by itself would
+// cost more than everything else. A large message goes out in pieces, each once the one before has
+// left: a peer on a slow line can answer pings in between, and what is unsent shrinks for all to see.
 import type { Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import type { PeerSocket } from './peer-socket.ts'
 
+const PIECE_BYTES = 256 * 1024
+
+interface Message {
+  data: Uint8Array
+  binary: boolean
+}
+
 export class WsSocket implements PeerSocket {
   private readonly ws: WebSocket
   /** What the WebSocket writes to. */
   private readonly stream: Duplex
-  private held = false
+  private corked = false
+  /** A large message, of which `begun` bytes are on their way, and all that follows it. */
+  private waiting: Message[] = []
+  private waitingBytes = 0
+  private begun = 0
+  private farewell: [code: number, reason: string] | null = null
 
   constructor(ws: WebSocket, stream: Duplex) {
     this.ws = ws
     this.stream = stream
+    ws.on('close', () => {
+      this.waiting = []
+      this.waitingBytes = 0
+    })
   }
 
   get readyState(): number {
@@ -22,23 +39,23 @@ export class WsSocket implements PeerSocket {
   }
 
   get bufferedAmount(): number {
-    return this.ws.bufferedAmount
+    return this.ws.bufferedAmount + this.waitingBytes
   }
 
   get bytesReceived(): number {
     return (this.stream as Partial<Socket>).bytesRead ?? 0
   }
 
-  send(data: Uint8Array, options: { binary: boolean }): void {
-    if (!this.held) {
-      this.held = true
-      this.stream.cork()
-      setImmediate(() => {
-        this.held = false
-        this.stream.uncork()
-      })
+  send(data: Uint8Array, { binary }: { binary: boolean }): void {
+    const follows = this.waiting.length > 0
+    if (!follows && data.length <= PIECE_BYTES) {
+      this.cork()
+      this.ws.send(data, { binary })
+      return
     }
-    this.ws.send(data, options)
+    this.waiting.push({ data, binary })
+    this.waitingBytes += data.length
+    if (!follows) this.sendWaiting()
   }
 
   ping(): void {
@@ -46,7 +63,9 @@ export class WsSocket implements PeerSocket {
   }
 
   close(code: number, reason: string): void {
-    this.ws.close(code, reason)
+    // The last words still have to go out.
+    if (this.waiting.length > 0) this.farewell ??= [code, reason]
+    else this.ws.close(code, reason)
   }
 
   terminate(): void {
@@ -55,5 +74,36 @@ export class WsSocket implements PeerSocket {
 
   on(event: string, listener: (...args: never[]) => void): void {
     this.ws.on(event, listener as (...args: unknown[]) => void)
+  }
+
+  private sendWaiting(): void {
+    const [message] = this.waiting
+    if (!message) {
+      if (this.farewell) this.ws.close(...this.farewell)
+      return
+    }
+    const { data, binary } = message
+    const piece = data.subarray(this.begun, this.begun + PIECE_BYTES)
+    this.begun += piece.length
+    this.waitingBytes -= piece.length
+    const fin = this.begun === data.length
+    this.ws.send(piece, { binary, fin }, (error) => {
+      if (error) return
+      if (fin) {
+        this.waiting.shift()
+        this.begun = 0
+      }
+      this.sendWaiting()
+    })
+  }
+
+  private cork(): void {
+    if (this.corked) return
+    this.corked = true
+    this.stream.cork()
+    setImmediate(() => {
+      this.corked = false
+      this.stream.uncork()
+    })
   }
 }

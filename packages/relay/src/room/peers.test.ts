@@ -32,7 +32,10 @@ test("nobody takes the host's place without the owner key", () => {
   assert.ok(!host.closed)
   assert.equal(session.metrics.get('kestrin_host_replacements_refused_total'), 1)
   session.join('back', { peerId: 'hosts-computer', host: true })
-  assert.equal(host.closed?.code, 4001)
+  assert.deepEqual(host.closed, {
+    code: 4001,
+    reason: 'replaced by a newer connection from the same computer',
+  })
 })
 
 test('an installation proves its id with the word it said first', () => {

@@ -1,0 +1,207 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { type AddressInfo, type Socket, connect, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { Doc, laneId } from '@vantoro/core'
+import type { ApplyResult, DocOp, Logger } from '@vantoro/core'
+import { ManualClock } from '@vantoro/core/testing'
+import { startRelay, testConfig } from '@vantoro/relay'
+import type { CreatedRoom, RelayConfig, RelayOptions, RunningRelay } from '@vantoro/relay'
+import { WebSocket } from 'ws'
+import { RawPeer } from './raw-peer.ts'
+
+const LIMIT = { timeout: 30_000 }
+
+async function start(
+  t: TestContext,
+  config: Partial<RelayConfig> = {},
+  options: RelayOptions = {},
+): Promise<RunningRelay> {
+  const relay = await startRelay(testConfig(config), { drainMs: 100, ...options })
+  t.after(() => relay.close())
+  return relay
+}
+
+const enter = (relay: RunningRelay, session: CreatedRoom, fields: object = {}): Promise<RawPeer> =>
+  RawPeer.join(relay.url, session.record.id, session.editorKey, fields)
+
+const track = (id: string): DocOp => ({
+  op: 'create',
+  id,
+  type: 'track',
+  parent: 'song',
+  order: 'a0',
+  props: { kind: 'midi' },
+})
+
+test('a start that fails gives everything back', LIMIT, async (t) => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'kestrin-start-'))
+  t.after(() => rmSync(dataDir, { recursive: true }))
+  const { port } = await start(t)
+  const clock = new ManualClock()
+  const taken = startRelay(testConfig({ dataDir, port }), { roomOptions: { clock } })
+  await assert.rejects(taken, { code: 'EADDRINUSE' })
+  assert.equal(readdirSync(dataDir).includes('relay.lock'), false)
+  assert.equal(clock.pending, 0)
+})
+
+test('a socket is let in or refused before any handshake', LIMIT, async (t) => {
+  const allowedOrigins = ['https://vantoro.example']
+  const relay = await start(t, { maxConnectionsPerIp: 2, allowedOrigins })
+  const open = async (path: string, origin?: string): Promise<WebSocket | number> => {
+    const ws = new WebSocket(relay.url.replace('http', 'ws') + path, { ...(origin && { origin }) })
+    const opened = once(ws, 'open').then(() => ws)
+    const refused = once(ws, 'unexpected-response').then(([request, response]) => {
+      request.destroy()
+      return response.statusCode as number
+    })
+    return Promise.race([opened, refused])
+  }
+  assert.equal(await open('/'), 404)
+  assert.equal(await open('/ws/x'), 404)
+  for (const origin of ['https://elsewhere.example', 'null']) {
+    assert.equal(await open('/ws', origin), 403)
+  }
+  const first = await open('/ws?room=x', relay.url)
+  await open('/ws', allowedOrigins[0])
+  assert.equal(await open('/ws'), 429)
+  assert.ok(first instanceof WebSocket)
+  first.close()
+  await once(first, 'close')
+  while (relay.metrics.get('kestrin_connections_open') === 2) await sleep(5)
+  assert.ok((await open('/ws')) instanceof WebSocket)
+  const stopped = relay.close()
+  assert.equal(await open('/ws'), 503)
+  await stopped
+})
+
+test('a person banned on two computers comes back when the host lets them', LIMIT, async (t) => {
+  const relay = await start(t)
+  const session = relay.rooms.create('Song')
+  const host = await enter(relay, session, { owner: session.ownerKey })
+  const ben = { account: 'bens-account', identity: { name: 'Ben', kind: 'live' } }
+  const desktop = await enter(relay, session, { ...ben, peer: 'bens-desktop' })
+  const laptop = await enter(relay, session, { ...ben, peer: 'bens-laptop' })
+  host.say({ t: 'remove', rid: 'r001', clientId: desktop.welcome.clientId, ban: true })
+  assert.equal((await host.next('reply')).removed, 2)
+  assert.deepEqual([await desktop.closed, await laptop.closed], [4410, 4410])
+  const refused = await enter(relay, session, ben)
+  assert.deepEqual([refused.all('error')[0]?.code, await refused.closed], ['banned', 4411])
+
+  const reply = async (request: object): Promise<ReturnType<typeof host.all<'reply'>>[0]> => {
+    host.say(request)
+    const { rid } = request as { rid: string }
+    return (await host.until((m) => m.t === 'reply' && m.rid === rid)) as never
+  }
+  const { bans } = await reply({ t: 'bans', rid: 'r002' })
+  assert.deepEqual((await reply({ t: 'unban', rid: 'r003', id: bans![0]!.id })).bans, [])
+  const back = await enter(relay, session, ben)
+  const { keys } = await reply({ t: 'rekey', rid: 'r004' })
+  assert.equal((await back.next('key')).key, keys!.editor)
+  const late = await enter(relay, session)
+  assert.match(late.all('error')[0]!.message, /^The host made new invite links/)
+  assert.ok((await enter(relay, { ...session, editorKey: keys!.editor })).welcome)
+})
+
+test('a fault in one session leaves the others in peace', LIMIT, async (t) => {
+  const relay = await start(t)
+  const [broken, sound] = [relay.rooms.create('One'), relay.rooms.create('Two')]
+  const [ann, ben] = [await enter(relay, broken), await enter(relay, sound)]
+  const apply = Reflect.get(Doc.prototype, 'apply') as (op: DocOp) => ApplyResult
+  t.mock.method(Doc.prototype, 'apply', function (this: Doc, op: DocOp) {
+    if (op.id === 'poison') throw new Error('a fault')
+    return apply.call(this, op)
+  })
+  const poison = { t: 'ops', b: 'b001', ops: [track('t001'), track('poison')] }
+  ann.say(poison)
+  assert.equal(await ann.closed, 1011)
+  ben.say({ t: 'ops', b: 'b001', ops: [track('t001')] })
+  assert.equal((await ben.next('batch')).seq, 1)
+  const returned = await enter(relay, broken)
+  assert.equal(returned.welcome.snapshot?.nodes.length, 2)
+  returned.say(poison)
+  assert.equal((await returned.next('reject')).code, 'bad_request')
+  returned.say({ t: 'ops', b: 'b002', ops: [track('t001')] })
+  assert.equal((await returned.next('batch')).seq, 1)
+})
+
+test('a large session is joined over a slow line, and a dead line ends', LIMIT, async (t) => {
+  const clock = new ManualClock()
+  const connectionLimits = { maxBufferedBytes: 10_000_000 }
+  const relay = await start(t, {}, { roomOptions: { clock }, connectionLimits })
+  const session = relay.rooms.create('Large')
+  const room = relay.rooms.get(session.record.id)!
+  const ann = await enter(relay, session)
+  ann.say({ t: 'ops', b: 'b001', ops: [track('t001')] })
+  const points = Array.from({ length: 250_000 }, (_, i) => [i, Math.abs(Math.sin(i))])
+  for (const [i, target] of ['mixer:volume', 'mixer:pan', 'mixer:panL'].entries()) {
+    const props = { target, kind: 'float', points }
+    const lane = { op: 'create', id: laneId('t001', target), type: 'lane', parent: 't001', props }
+    ann.say({ t: 'ops', b: `lane-${i}`, ops: [lane] })
+    await ann.until((message) => message.t === 'batch' && message.seq === 2 + i)
+  }
+
+  const line = await slowLine(t, relay.port)
+  const slow = RawPeer.join(line.url, session.record.id, session.editorKey)
+  while (room.peerCount < 2) await line.pass(1)
+  for (let round = 0; round < 2; round++) {
+    await line.pass(4_000_000)
+    ann.say({ t: 'ops', b: `round-${round}`, ops: [track(`r${round}00`)] })
+    await ann.until((message) => message.t === 'batch' && message.seq === 5 + round)
+    clock.run('30 s')
+    await answers(ann)
+    assert.equal(room.peerCount, 2, `round ${round}`)
+  }
+  await line.open()
+  const { welcome } = await slow
+  assert.ok(JSON.stringify(welcome).length > 20_000_000)
+  await (await slow).until((message) => message.t === 'batch' && message.seq === 6)
+
+  await line.cut()
+  for (let round = 0; round < 3; round++) {
+    clock.run('30 s')
+    await answers(ann)
+  }
+  assert.equal(room.peerCount, 1)
+})
+
+/** Its pong has arrived once the relay has answered what was said after it. */
+async function answers(peer: RawPeer): Promise<void> {
+  const ts = peer.heard.length
+  peer.say({ t: 'ping', ts })
+  await peer.until((message) => message.t === 'pong' && message.ts === ts)
+}
+
+/** A line to the relay on which nothing comes back but what the test lets pass. */
+async function slowLine(t: TestContext, port: number) {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const relay = connect(port, '127.0.0.1')
+  const taken = once(server, 'connection').then(([peer]: Socket[]) => {
+    peer!.pipe(relay).on('error', () => {})
+    return peer!.on('error', () => {})
+  })
+  t.after(async () => {
+    server.close()
+    relay.destroy()
+    ;(await taken).destroy()
+  })
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    async pass(bytes: number): Promise<void> {
+      const peer = await taken
+      for (let passed = 0; passed < bytes;) {
+        const chunk = relay.read() as Buffer | null
+        if (chunk) peer.write(chunk)
+        else await Promise.race([once(relay, 'readable'), sleep(20)])
+        passed += chunk?.length ?? 1
+      }
+    },
+    open: async () => relay.pipe(await taken),
+    cut: async () => relay.unpipe(await taken),
+  }
+}
