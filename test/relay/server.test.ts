@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Doc, laneId } from '@vantoro/core'
-import type { ApplyResult, DocOp, Logger } from '@vantoro/core'
+import type { ApplyResult, DocOp } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
 import { startRelay, testConfig } from '@vantoro/relay'
 import type { CreatedRoom, RelayConfig, RelayOptions, RunningRelay } from '@vantoro/relay'
@@ -76,6 +76,7 @@ test('a socket is let in or refused before any handshake', LIMIT, async (t) => {
   assert.ok((await open('/ws')) instanceof WebSocket)
   const stopped = relay.close()
   assert.equal(await open('/ws'), 503)
+  assert.equal((await fetch(`${relay.url}/readyz`)).status, 503)
   await stopped
 })
 

@@ -1,6 +1,7 @@
 // What operators and other programs ask of the relay itself.
 import { CHECKSUM_VERSION, FEATURES, PROTOCOL_VERSION } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
+import type { Store } from '../store/index.ts'
 import type { Route } from './exchange.ts'
 import { sendJson } from './requests.ts'
 import { bearer, sameSecret } from './secrets.ts'
@@ -8,8 +9,16 @@ import { bearer, sameSecret } from './secrets.ts'
 export const sendHealth: Route = ({ response }) => sendJson(response, 200, { ok: true })
 
 export const sendReadiness: Route = ({ draining, response, store }) => {
-  const ok = !draining() && store.ping()
+  const ok = !draining() && answers(store)
   sendJson(response, ok ? 200 : 503, { ok })
+}
+
+function answers(store: Store): boolean {
+  try {
+    return store.ping()
+  } catch {
+    return false
+  }
 }
 
 export const sendMetrics: Route = ({ config, metrics, request, response }) => {
