@@ -154,3 +154,34 @@ test('someone who joins again on the same computer ends the first client there',
   equal(ann.status, 'closed')
   close()
 })
+
+test('a client that is closed while it comes back stays closed, and leaves no timer', () => {
+  for (const moment of ['change', 'status', 'peers', 'synced'] as const) {
+    const { ann, ben, clock, close } = world()
+    ann.cut()
+    ben.submit([set('t001', { name: 'Lead' })])
+    clock.run('10 s')
+    const others = clock.pending - 1
+    ann.on(moment, () => {
+      if (ann.status !== 'closed') ann.close()
+    })
+    ann.join()
+    clock.run('1 min')
+    equal(ann.status, 'closed', moment)
+    equal(clock.pending, others, moment)
+    close()
+  }
+})
+
+test('a relay that lets an incompatible client in is left, and tried again in 30 s', () => {
+  const { ann, clock, close } = world()
+  const seen = statusesOf(ann)
+  ann.hear(JSON.stringify({ t: 'welcome', v: 71, clientId: 'ann1', seq: 0 }))
+  deepEqual(
+    seen.map(([status, { retryInMs }]) => [status, retryInMs]),
+    [['offline', 30_000]],
+  )
+  clock.run('31 s')
+  equal(ann.status, 'synced')
+  close()
+})

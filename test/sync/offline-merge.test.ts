@@ -207,6 +207,71 @@ test('a line that breaks in the middle of a merge, at any point, loses and doubl
   }
 })
 
+/** Ann is in the middle of a long merge. */
+function merging(): Pair {
+  const pair = world({ peer: { maxOpsPerBatch: 3 } })
+  const { ann, clock } = pair
+  ann.cut()
+  for (let i = 0; i < 60; i++) {
+    const props = { time: i, name: `Part ${i}` }
+    ann.submit([{ op: 'create', id: `part${i}`, type: 'locator', parent: 'song', props }])
+  }
+  clock.run('1 h')
+  ann.join()
+  clock.run('200 ms')
+  ok(ann.isMerging)
+  return pair
+}
+
+test('edits of what others made during a merge outlive a line that breaks in it', () => {
+  const { ann, ben, clock, relay, settle, close } = merging()
+  const props = { kind: 'midi', name: 'Ben’s' }
+  ben.submit([{ op: 'create', id: 't002', type: 'track', parent: 'song', order: 'a5', props }])
+  clock.run('100 ms')
+  ok(ann.isMerging && ann.doc.has('t002'))
+  ann.submit([set('t002', { name: 'Ann’s' })])
+  ann.dropLine()
+  settle()
+  equal(relay.doc.get('t002')?.props['name'], 'Ann’s')
+  equal(relay.doc.children('song', 'locator').length, 60)
+  deepEqual(ann.told, [])
+  assertSame(ann, ben, relay)
+  close()
+})
+
+test('work that is brought in during a merge joins it', () => {
+  const { ann, ben, relay, settle, close } = merging()
+  let merged = 0
+  ann.on('merged', () => merged++)
+  const base = ann.confirmedDoc.clone()
+  const mine = base.clone()
+  mine.apply(set('t001', { name: 'From Live' }))
+  ann.mergeOffline(base, mine)
+  equal(ann.doc.get('t001')?.props['name'], 'From Live')
+  settle()
+  equal(merged, 1)
+  equal(relay.doc.get('t001')?.props['name'], 'From Live')
+  equal(relay.doc.children('song', 'locator').length, 60)
+  assertSame(ann, ben, relay)
+  close()
+})
+
+test('what others deleted of one’s own work stays deleted, though the answer to it was lost', () => {
+  const { ann, ben, clock, relay, settle, close } = world()
+  const props = { kind: 'midi' }
+  ann.submit([{ op: 'create', id: 't002', type: 'track', parent: 'song', order: 'a5', props }])
+  while (!ben.doc.has('t002')) clock.run(1)
+  ann.cut()
+  ok(ann.pendingOps > 0)
+  ben.submit([{ op: 'delete', id: 't002' }])
+  clock.run('3 s')
+  ann.join()
+  settle()
+  equal(relay.doc.has('t002'), false)
+  assertSame(ann, ben, relay)
+  close()
+})
+
 test('a session without room for new objects takes the rest, and says what it could not take', () => {
   const pair = world({
     relay: {

@@ -2,9 +2,9 @@
 // which they were made, whatever the relay makes of it.
 import { deepEqual, equal, ok, throws } from 'node:assert/strict'
 import { test } from 'node:test'
-import { laneId } from '@vantoro/core'
-import type { DocOp, Props, SyncChange } from '@vantoro/core'
-import { assertSame, set, world } from '../world/index.ts'
+import { keyBetween, laneId, recreateOps } from '@vantoro/core'
+import type { CreateOp, DocOp, Props, SyncChange } from '@vantoro/core'
+import { SMALL_SONG, assertSame, set, world } from '../world/index.ts'
 
 const track = (id: string, order: string, props: Props = {}): DocOp => ({
   op: 'create',
@@ -135,6 +135,69 @@ test('what the relay sends back for coming too fast arrives in the order in whic
     assertSame(ann, ben, relay)
     close()
   }
+})
+
+test('what is taken before something older that came back changes nothing of the outcome', () => {
+  for (let seed = 1; seed <= 40; seed++) {
+    const { ann, clock, relay, random, settle, close } = world({
+      seed,
+      people: ['ann'],
+      // Many batches are on their way at once, and every few of them is taken.
+      peer: { merge: false, maxOpsPerBatch: 3, weather: { latency: [200, 400] } },
+      relay: { limits: { messagesPerSecond: 15, messageBurst: 3 } },
+    })
+    ann.submit([track('t002', 'a1'), track('t003', 'a2')])
+    clock.run('10 s')
+    const wanted = ann.doc.clone()
+    const submit = (...ops: DocOp[]): void => {
+      ann.submit(ops)
+      for (const op of ops) wanted.apply(op)
+    }
+    for (let i = 0; i < 40; i++) {
+      const tracks = wanted.children('song', 'track')
+      const clips = wanted.all().filter(({ type }) => type === 'clip')
+      const one = random.pick(tracks)
+      const clip = clips[random.int(clips.length)]
+      const deed = random.int(6)
+      if (deed === 0) {
+        const order = keyBetween(null, tracks[0]!.order)
+        const chords = SMALL_SONG[2] as CreateOp
+        submit(track(`new${i}`, order), { ...chords, id: `clip${i}`, parent: `new${i}` })
+      } else if (deed === 1 && clip) submit({ op: 'move', id: clip.id, parent: one.id })
+      else if (deed === 2 && tracks.length > 2) submit({ op: 'delete', id: one.id })
+      else if (deed === 3 && tracks.length > 2) {
+        // Deleted, then undone.
+        const back = recreateOps(wanted, one.id)
+        submit({ op: 'delete', id: one.id })
+        clock.run(random.int(60))
+        submit(...back)
+      } else if (deed === 4) submit(set(one.id, { name: `name ${i}`, volume: i / 40 }))
+      else if (clip) submit(set(clip.id, { name: `name ${i}` }))
+      clock.run(random.int(80))
+    }
+    settle()
+    assertSame({ doc: wanted }, relay, ann)
+    deepEqual(ann.told, [], `seed ${seed}`)
+    close()
+  }
+})
+
+test('what the relay dropped of an edit while the answer was lost is told', () => {
+  const { ann, ben, clock, settle, close } = world({ peer: { merge: false } })
+  const dropped: unknown[] = []
+  ann.on('dropped', (drop) => dropped.push(drop.dropped.map(({ code, keys }) => [code, keys])))
+  ben.submit([set('t001', { volume: 0.9 })])
+  clock.run('60 ms')
+  ann.submit([set('t001', { volume: 0.1, pan: 0.3 })])
+  clock.run('50 ms')
+  ann.cut()
+  clock.run('3 s')
+  ann.join()
+  settle()
+  deepEqual(dropped, [[['busy', ['volume']]]])
+  const { volume, pan } = ann.doc.get('t001')!.props
+  deepEqual([volume, pan], [0.9, 0.3])
+  close()
 })
 
 test('the relay’s refusal takes the edit back and tells it', () => {

@@ -17,15 +17,19 @@ import { withHiddenReferences } from './hidden-references.ts'
 import { keepWork } from './kept-work.ts'
 import { findDropped } from './lost-answers.ts'
 import { OfflineMerge } from './offline-merge.ts'
+import type { OfflineWorks } from './offline-merge.ts'
 import { Outbox } from './outbox.ts'
 import type { Batch } from './outbox.ts'
-import { settleOvertaking } from './overtaking.ts'
+import { restoreOrder } from './overtaking.ts'
 import { PendingWrites } from './pending-writes.ts'
 import { Replica } from './replica.ts'
 import type { OpKind, SyncEvents, UnsharedWork } from './types.ts'
 
 const RATE_LIMIT_WAIT_MS = 1000
 const MOST_DECISION_SENDS = 5
+
+/** What the relay dropped of a batch. */
+type Drops = SyncEvents['dropped'][0]
 
 export interface DocumentSyncOptions {
   clock: Clock
@@ -56,7 +60,7 @@ export class DocumentSync {
   private readonly options: DocumentSyncOptions
   private stopFlush: Cancel | null = null
   private flushNotBefore = 0
-  private untold: { b: string; dropped: DroppedOp[]; ops: DocOp[] }[] = []
+  private untold: Drops[] = []
   private readonly idleWaiters = new Set<() => void>()
   /** While a preview is released into a send, what the send changes gathers here. */
   private readonly collectors: DocChange[][] = []
@@ -193,25 +197,34 @@ export class DocumentSync {
 
   // ---- a new connection ----
 
-  /** Brings the documents to the relay's state; gives the reason to load everything anew, or null. */
-  takeWelcome(welcome: WelcomeMessage): string | null {
+  /**
+   * Brings the documents to the relay's state; gives the reason to load everything anew, or null.
+   * `taken` is the offline work that is merged afterwards.
+   */
+  takeWelcome(welcome: WelcomeMessage, taken: OfflineWorks | null): string | null {
     if (welcome.snapshot) {
       this.replica.load(welcome.snapshot, welcome.seq)
       this.missed = null
       return null
     }
-    const reason = this.replica.catchUp(welcome, ({ b }) => this.settleMissed(b))
+    const reason = this.replica.catchUp(welcome, (batch) => this.takeMissed(batch, taken))
     if (!reason) this.missed = welcome.catchup ?? []
     return reason
   }
 
-  /** A batch of one's own that was committed while the answer was lost. */
-  private settleMissed(b: string): void {
-    const batch = this.outbox.find(b)
-    if (!batch) return
-    this.outbox.settle(batch)
-    const dropped = findDropped(batch.ops, this.replica.confirmed)
-    this.untold.push({ b, dropped, ops: batch.ops })
+  /** A batch from while there was no line; one's own was committed while the answer was lost. */
+  private takeMissed(record: BatchRecord, taken: OfflineWorks | null): boolean {
+    const own = this.outbox.find(record.b)
+    const before = own ? this.beforeOvertaking(own) : null
+    if (!this.replica.commit(record)) return false
+    if (own) {
+      const dropped = findDropped(own.ops, record.ops, this.replica.confirmed)
+      this.untold.push(...this.settle(own, dropped, before))
+      // Nothing of it is new to the session any more, whatever others made of it since.
+      const work = own.merge ?? taken?.works[0]
+      for (const op of record.ops) work?.base.apply(op)
+    } else if (!taken) this.merge.noteForeignBatch(record)
+    return true
   }
 
   /** Whether there is anything that a reconnection must bring into the session. */
@@ -225,26 +238,22 @@ export class DocumentSync {
       this.outbox.reunite()
       return
     }
-    const { work, lost, dropped } = taken
+    const { works, history, own, lost, dropped } = taken
     // What the relay dropped meanwhile, the merge finds by itself.
     this.untold = [{ b: newId(), dropped, ops: lost }]
     this.outbox.clear()
-    this.merge.start({ ...work, history: [...work.history, ...(this.missed ?? [])] })
+    this.merge.start({ works, history: [...history, ...(this.missed ?? [])], own })
   }
 
   /** Tells what was dropped while there was no line. */
   tellMissedDrops(): void {
     const { untold } = this
     this.untold = []
-    for (const { b, dropped, ops } of untold) this.tellDropped({ b, ops }, dropped)
+    this.tellDropped(untold)
   }
 
   mergeOffline(base: Doc, mine: Doc, settings: MergeSettings): void {
-    const history = [...(this.missed ?? [])]
-    const { peer } = this.options.author()
-    const isOwn = ({ actor }: BatchRecord): boolean => peer !== undefined && actor.peer === peer
-    const own = new Set(history.filter(isOwn).map(({ b }) => b))
-    this.merge.start({ base, mine, settings, history, own })
+    this.merge.mergeIn({ base: base.clone(), mine, settings }, [...(this.missed ?? [])])
     this.rebuild()
   }
 
@@ -262,6 +271,8 @@ export class DocumentSync {
       resynchronise(`sequence gap (expected ${expected}, got ${message.seq})`, false)
       return
     }
+    const own = this.outbox.find(message.b)
+    const before = own ? this.beforeOvertaking(own) : null
     if (!this.replica.commit(message)) {
       resynchronise('relay batch did not apply', true)
       return
@@ -270,19 +281,17 @@ export class DocumentSync {
       resynchronise('document checksum mismatch', true)
       return
     }
-    const own = this.outbox.find(message.b)
     if (!own) this.takeForeign(message)
-    else if (own === this.outbox.pending[0]) this.takeOwn(own, message)
+    else if (own === this.outbox.pending[0]) this.takeOwn(own, message, before)
     else resynchronise('batches acknowledged out of order', true)
   }
 
-  private takeOwn(batch: Batch, message: BatchMessage): void {
-    const told = this.settle(batch, message.ops, message.dropped)
-    const exact = !message.dropped && !told.overtook && valuesEqual(batch.ops, message.ops)
-    if (!exact) this.rebuild()
-    this.tellDropped(batch, told.dropped)
+  private takeOwn(batch: Batch, message: BatchMessage, before: Doc | null): void {
+    const drops = this.settle(batch, message.dropped, before)
+    if (before || message.dropped || !valuesEqual(batch.ops, message.ops)) this.rebuild()
+    this.tellDropped(drops)
     this.options.emit('batch', message, true)
-    if (batch.merge) this.merge.committed(batch, message.ops, message.dropped ?? [])
+    if (batch.merge) this.merge.answered(batch, message.ops, message.dropped ?? [])
     this.afterAnswer()
   }
 
@@ -310,10 +319,10 @@ export class DocumentSync {
   handleAck(message: AckMessage): void {
     const batch = this.outbox.find(message.b)
     if (!batch) return
-    const { dropped } = this.settle(batch, [], message.dropped)
+    const drops = this.settle(batch, message.dropped, this.beforeOvertaking(batch))
     this.rebuild()
-    this.tellDropped(batch, dropped)
-    if (batch.merge) this.merge.acknowledged(batch, message.dropped ?? [])
+    this.tellDropped(drops)
+    if (batch.merge) this.merge.answered(batch, [], message.dropped ?? [])
     this.afterAnswer()
   }
 
@@ -343,24 +352,27 @@ export class DocumentSync {
     this.afterAnswer()
   }
 
-  /** Takes an answered batch out, and settles what it means for an earlier one that came back. */
-  private settle(
-    batch: Batch,
-    effective: DocOp[],
-    dropped: DroppedOp[] = [],
-  ): { dropped: DroppedOp[]; overtook: boolean } {
-    this.outbox.settle(batch)
-    const earlier = this.outbox.returned.filter(({ made }) => made < batch.made)
-    if (earlier.length === 0) return { dropped, overtook: false }
-    const result = settleOvertaking(earlier, batch, effective, dropped)
-    if (result.again.length > 0) {
-      this.outbox.giveBack({ ops: result.again, kind: batch.kind, made: batch.made })
-    }
-    return { dropped: result.dropped, overtook: true }
+  /** The session before the batch, when something came back that was made earlier. */
+  private beforeOvertaking(batch: Batch): Doc | null {
+    const hasOvertaken = this.outbox.returnedBefore(batch).length > 0
+    return hasOvertaken ? this.replica.confirmed.clone() : null
   }
 
-  private tellDropped({ b, ops }: Pick<Batch, 'b' | 'ops'>, dropped: DroppedOp[]): void {
-    if (dropped.length > 0) this.options.emit('dropped', { b, dropped, ops })
+  /** Takes an answered batch out and gives what is lost; `before` is set when it overtook others. */
+  private settle(batch: Batch, dropped: DroppedOp[] = [], before: Doc | null): Drops[] {
+    const { b, ops } = batch
+    this.outbox.settle(batch)
+    if (!before) return [{ b, ops, dropped }]
+    const batches = [...this.outbox.returnedBefore(batch), batch]
+    const session = this.replica.confirmed
+    const author = this.options.author()
+    const { again, lost } = restoreOrder({ batches, dropped, before, session, author })
+    this.outbox.replaceReturned(batches, again)
+    return batches.map((one, i) => ({ b: one.b, ops: one.ops, dropped: lost[i]! }))
+  }
+
+  private tellDropped(drops: Drops[]): void {
+    for (const drop of drops) if (drop.dropped.length > 0) this.options.emit('dropped', drop)
   }
 
   private afterAnswer(): void {

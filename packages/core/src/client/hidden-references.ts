@@ -11,7 +11,7 @@ export function withHiddenReferences(submitted: DocOp, effective: DocOp, confirm
   const hidden: Props = {}
   for (const [key, value] of Object.entries(submitted.props)) {
     if (Object.hasOwn(effective.props, key)) continue
-    const target = confirmed.get(SEND.exec(key)?.[1] ?? (key === 'group' ? String(value) : ''))
+    const target = confirmed.get(key === 'group' ? (value as string) : (SEND.exec(key)?.[1] ?? ''))
     const known = key === 'group' ? target?.props['kind'] === 'group' : target?.type === 'return'
     if (known) hidden[key] = value
   }

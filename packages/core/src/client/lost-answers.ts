@@ -1,19 +1,33 @@
 // The relay committed a batch, but the line broke before its answer came. The session's log then shows
-// what took effect, not what was dropped: that is read off the document as it was right after it.
+// what took effect, not what was dropped: that is what neither the log nor the document right after it
+// shows.
 import { pointListsEqual, pointsWithin, valuesEqual } from '../base/index.ts'
 import type { Point } from '../base/index.ts'
-import type { Doc, DocOp } from '../document/index.ts'
+import type { Doc, DocOp, SetOp } from '../document/index.ts'
 import type { DroppedOp } from '../protocol/index.ts'
 
-/** The operations that the document shows no trace of. */
-export function findDropped(ops: DocOp[], after: Doc): DroppedOp[] {
+/** `effective` are the operations as the log has them, `after` is the document right after them. */
+export function findDropped(ops: DocOp[], effective: DocOp[], after: Doc): DroppedOp[] {
   return ops.flatMap((op, i): DroppedOp[] => {
     const later = ops.slice(i + 1).filter(({ id }) => id === op.id)
+    const busy = { i, code: 'busy', reason: 'someone else was editing this' } as const
+    if (op.op === 'set' && after.has(op.id)) {
+      const keys = refusedKeys(op, [...effective.filter(({ id }) => id === op.id), ...later], after)
+      return keys.length > 0 ? [{ ...busy, keys }] : []
+    }
     if (isVisible(op, later, after)) return []
     return after.has(op.id) && (op.op !== 'move' || after.has(op.parent))
-      ? [{ i, code: 'busy', reason: 'someone else was editing this' }]
+      ? [busy]
       : [{ i, code: 'missing', reason: `node ${op.id} does not exist` }]
   })
+}
+
+/** The keys that neither hold the value nor were written by what the session took or by later work. */
+function refusedKeys(op: SetOp, others: DocOp[], after: Doc): string[] {
+  const written = others.flatMap((other) => ('props' in other ? Object.keys(other.props) : []))
+  return Object.keys(op.props).filter(
+    (key) => !written.includes(key) && !valuesEqual(after.get(op.id)?.props[key], op.props[key]),
+  )
 }
 
 /** Whether the operation took effect, or was undone by a later one of the same batch. */
@@ -33,10 +47,6 @@ function isVisible(op: DocOp, later: DocOp[], after: Doc): boolean {
       return pointListsEqual(pointsWithin(points, op.from, op.to), op.points)
     }
     case 'set':
-      return Object.entries(op.props).some(
-        ([key, value]) =>
-          valuesEqual(node?.props[key], value) ||
-          later.some((next) => next.op === 'set' && Object.hasOwn(next.props, key)),
-      )
+      return false
   }
 }

@@ -1,7 +1,6 @@
 // Work done offline isn't simply replayed: the session may have moved on. At the return it is merged,
 // and what can stand goes to the relay in merge batches, one at a time, each refused by the relay when
 // someone changed the same nodes since the merge was computed.
-import { canonicalJson } from '../base/index.ts'
 import type { Cancel, Clock, Logger } from '../base/index.ts'
 import type { Doc, DocOp } from '../document/index.ts'
 import { merge3, provenanceOf } from '../merge/index.ts'
@@ -19,24 +18,34 @@ const RATE_LIMIT_WAIT_MS = 1000
 
 type HistoryBatch = Pick<BatchRecord, 'b' | 'ops' | 'actor'>
 
-/** Work that the session hasn't seen, with what is known of its past. */
+/** Work that the session hasn't seen, as the documents before and after it. */
 export interface OfflineWork {
+  /** Moves on with every batch of the work that the relay takes. */
   base: Doc
   mine: Doc
   settings: MergeSettings
+}
+
+/** All that is to be merged, with what is known of the session's past. */
+export interface OfflineWorks {
+  /** Each was done on top of those before it. */
+  works: OfflineWork[]
   history: HistoryBatch[]
   /** Batches of this person within the history. */
   own: Set<string>
 }
 
-interface Run extends OfflineWork {
+interface Run extends OfflineWorks {
   queue: Batch[]
-  held: Set<string>
   applied: number
-  conflicts: Conflict[]
+  conflicts: Map<string, Conflict>
+  /** The conflicts whose previews this merge holds. */
+  held: Set<string>
   attempts: number
   /** Set once the session had no room for new objects: nothing that creates is sent any more. */
   full: { message: string; told: Set<string> } | null
+  /** Refused for that reason and not told yet. */
+  untold: DocOp[]
   /** The confirmed sequence number at which the merge was computed. */
   seq: number
 }
@@ -99,82 +108,120 @@ export class OfflineMerge {
   }
 
   /**
-   * Everything unconfirmed as two documents, before a welcome changes the confirmed one. Edits of what
-   * only a held preview shows have no place in them: they are told as dropped.
+   * Everything unconfirmed as offline work, before a welcome changes the confirmed document. Edits of
+   * what only a held preview shows have no place in it: they are told as dropped.
    */
-  takeWork(): { work: OfflineWork; lost: DocOp[]; dropped: DroppedOp[] } {
+  takeWork(): OfflineWorks & { lost: DocOp[]; dropped: DroppedOp[] } {
     const { replica, outbox } = this.host
     const { run } = this
+    const works: OfflineWork[] = []
     const lost: DocOp[] = []
     const dropped: DroppedOp[] = []
-    const apply = (op: DocOp, doc: Doc): void => {
-      const result = doc.apply(op)
-      if (result.status !== 'dropped') return
-      dropped.push({ i: lost.length, code: result.code, reason: result.reason })
-      lost.push(op)
+    let seen = replica.confirmed
+    const take = (ops: DocOp[]): void => {
+      if (ops.length === 0) return
+      const base = seen.clone()
+      seen = base.clone()
+      for (const op of ops) {
+        const result = seen.apply(op)
+        if (result.status !== 'dropped') continue
+        dropped.push({ i: lost.length, code: result.code, reason: result.reason })
+        lost.push(op)
+      }
+      works.push({ base, mine: seen, settings: {} })
     }
     const own = new Set(outbox.pending.map(({ b }) => b))
-    const work: OfflineWork = run
-      ? { ...run, own: own.union(run.own) }
-      : {
-          base: replica.confirmed.clone(),
-          mine: replica.confirmed.clone(),
-          settings: {},
-          history: [],
-          own,
-        }
-    const { base, mine } = work
-    if (run) {
-      const edits = [...outbox.pending, ...outbox.returned].filter(({ merge }) => !merge)
-      for (const op of edits.flatMap(({ ops }) => ops)) applyBeneath(op, mine, base)
-    } else for (const op of outbox.sentOps()) apply(op, mine)
-    for (const op of outbox.queuedOps()) apply(op, mine)
-    return { work, lost, dropped }
+    if (!run) {
+      take([...outbox.sentOps(), ...outbox.queuedOps()])
+      return { works, history: [], own, lost, dropped }
+    }
+    // The line broke in the middle of a merge: what was sent before it comes first, what the person
+    // did since then comes last.
+    take(outbox.sentOps({ merging: false }))
+    works.push(...run.works)
+    seen = seen.clone()
+    for (const op of this.opsOnTheirWay(run)) seen.apply(op)
+    take(outbox.queuedOps())
+    return { works, history: run.history, own: own.union(run.own), lost, dropped }
   }
 
-  start(work: OfflineWork, before: Pick<Run, 'attempts' | 'full'> | null = null): void {
+  start(work: OfflineWorks, before: Pick<Run, 'attempts' | 'full'> | null = null): void {
     this.cancelRetry()
-    const { replica, held, outbox, logger, clock } = this.host
-    const { provenance: _, ...settings } = work.settings
-    const result = merge3(work.base, work.mine, replica.confirmed, {
-      ...settings,
-      author: this.host.author(),
-      provenance: this.provenance(work),
-      now: clock.now(),
-    })
-    const heldNow = new Set(result.conflicts.map(({ id }) => id))
-    for (const id of this.run?.held ?? []) if (!heldNow.has(id)) held.delete(id)
-    for (const { id, mine } of result.conflicts) held.set(id, mine)
-
+    const heldBefore = this.run?.held ?? []
     const run: Run = {
       ...work,
+      works: [],
       queue: [],
-      held: heldNow,
-      applied: result.applied,
-      conflicts: result.conflicts,
+      applied: 0,
+      conflicts: new Map(),
+      held: new Set(),
       attempts: before?.attempts ?? 0,
       full: before?.full ?? null,
-      seq: replica.seq,
+      untold: [],
+      seq: this.host.replica.seq,
     }
     this.run = run
-    let { ops } = result
-    let untold: DocOp[] = []
-    if (run.full) {
-      const { told } = run.full
-      const { creates, rest } = separateCreates(ops)
-      this.markUnrecorded(creates)
-      untold = creates.filter(({ id }) => !told.has(id))
-      for (const { id } of untold) told.add(id)
-      ops = rest
-    }
-    run.queue = this.cut(run, ops)
-    logger.info('merging offline changes', {
+    for (const one of work.works) this.add(run, one)
+    for (const id of heldBefore) if (!run.held.has(id)) this.host.held.delete(id)
+    this.goOn(run)
+  }
+
+  /** Merges work that the person did outside of the session's document. */
+  mergeIn(work: OfflineWork, history: HistoryBatch[]): void {
+    const { run } = this
+    if (run) {
+      this.add(run, work)
+      this.goOn(run)
+    } else this.start({ works: [work], history, own: new Set() })
+  }
+
+  private goOn(run: Run): void {
+    this.host.logger.info('merging offline changes', {
       changes: run.applied,
-      conflicts: run.conflicts.length,
+      conflicts: run.conflicts.size,
       seq: run.seq,
     })
+    const { untold } = run
+    run.untold = []
     if (untold.length > 0) this.host.refused(untold, run.full!.message)
     this.sendNext()
+  }
+
+  /** Merges one more work into the session as it will be once all before it has arrived there. */
+  private add(run: Run, work: OfflineWork): void {
+    const { replica, held, clock } = this.host
+    const before = this.opsOnTheirWay(run)
+    const session = before.length > 0 ? replica.confirmed.clone() : replica.confirmed
+    for (const op of before) session.apply(op)
+    const result = merge3(work.base, work.mine, session, {
+      ...work.settings,
+      author: this.host.author(),
+      provenance: this.provenance(run, work, before),
+      now: clock.now(),
+    })
+    run.works.push(work)
+    run.applied += result.applied
+    for (const conflict of result.conflicts) {
+      run.conflicts.set(conflict.id, conflict)
+      run.held.add(conflict.id)
+      held.set(conflict.id, conflict.mine)
+    }
+    const ops = run.full ? this.withoutCreates(run, run.full.told, result.ops) : result.ops
+    run.queue.push(...this.cut(run, work, ops))
+  }
+
+  private withoutCreates(run: Run, told: Set<string>, ops: DocOp[]): DocOp[] {
+    const { creates, rest } = separateCreates(ops)
+    this.markUnrecorded(creates)
+    run.untold.push(...creates.filter(({ id }) => !told.has(id)))
+    for (const { id } of creates) told.add(id)
+    return rest
+  }
+
+  /** What the session will have taken before anything that is merged now. */
+  private opsOnTheirWay(run: Run): DocOp[] {
+    const sent = this.host.outbox.pending.filter(({ merge }) => merge)
+    return [...sent, ...run.queue].flatMap(({ ops }) => ops)
   }
 
   /** One merge batch is in flight at a time; after the last one the merge is over. */
@@ -190,20 +237,16 @@ export class OfflineMerge {
     this.run = null
     logger.info('offline changes merged', {
       changes: run.applied,
-      conflicts: run.conflicts.length,
+      conflicts: run.conflicts.size,
     })
-    this.host.finished(run.applied, run.conflicts)
+    this.host.finished(run.applied, [...run.conflicts.values()])
   }
 
-  /** The relay took a merge batch: the base moves on with it. */
-  committed(batch: Batch, effective: DocOp[], dropped: DroppedOp[]): void {
-    this.noteDrops(batch, dropped)
-    for (const op of effective) this.run?.base.apply(op)
-    this.sendNext()
-  }
-
-  acknowledged(batch: Batch, dropped: DroppedOp[]): void {
-    this.noteDrops(batch, dropped)
+  /** The relay took a merge batch, as far as it did. */
+  answered(batch: Batch, effective: DocOp[], dropped: DroppedOp[]): void {
+    const full = dropped.filter(({ code }) => code === 'limit')
+    this.markUnrecorded(full.flatMap(({ i }) => batch.ops[i] ?? []))
+    for (const op of effective) batch.merge?.base.apply(op)
     this.sendNext()
   }
 
@@ -233,14 +276,13 @@ export class OfflineMerge {
       this.withdrawCreates(run, batch, message)
       return true
     }
-    const records = new Set(run.conflicts.map(({ id }) => id))
-    const parts = splitRefused(batch.ops, records) ?? halve(batch.ops)
+    const parts = splitRefused(batch.ops, new Set(run.conflicts.keys())) ?? halve(batch.ops)
     if (!parts) return false
     this.host.logger.info('a merge batch the session had no room for: sent again in parts', {
       ops: batch.ops.length,
       parts: parts.map((part) => part.length),
     })
-    run.queue.unshift(...parts.flatMap((part) => this.cut(run, part)))
+    run.queue.unshift(...parts.flatMap((part) => this.cut(run, batch.merge!, part)))
     this.host.rebuild()
     this.sendNext()
     return true
@@ -260,20 +302,23 @@ export class OfflineMerge {
     })
   }
 
-  private cut(run: Run, ops: DocOp[]): Batch[] {
+  private cut(run: Run, work: OfflineWork, ops: DocOp[]): Batch[] {
     const batches = this.host.outbox.cutOps(ops.map((op) => ({ op })))
     for (const batch of batches) {
-      batch.merge = true
+      batch.merge = work
       run.own.add(batch.b)
     }
     return batches
   }
 
-  private provenance(work: OfflineWork): Provenance {
-    const { peer } = this.host.author()
-    const fromHistory = provenanceOf(
-      work.history,
-      ({ b, actor }) => work.own.has(b) || (peer !== undefined && actor.peer === peer),
+  /** Who wrote what; `before` is this person's own, on its way. */
+  private provenance(run: Run, work: OfflineWork, before: DocOp[]): Provenance {
+    const { name, peer } = this.host.author()
+    const mine: HistoryBatch = { b: '', ops: before, actor: { name, color: '', kind: 'live' } }
+    const fromHistory = provenanceOf<HistoryBatch>(
+      [...run.history, mine],
+      (batch) =>
+        batch === mine || run.own.has(batch.b) || (peer !== undefined && batch.actor.peer === peer),
     )
     const given = work.settings.provenance
     return given
@@ -283,10 +328,18 @@ export class OfflineMerge {
 
   /** The session takes no new objects any more: they are told, and the rest goes on. */
   private withdrawCreates(run: Run, batch: Batch, message: string): void {
-    const all = [batch, ...run.queue].flatMap(({ ops }) => ops)
-    const { creates, rest } = separateCreates(all)
+    const unsent = [batch, ...run.queue]
+    const { creates, rest } = separateCreates(unsent.flatMap(({ ops }) => ops))
     run.full = { message, told: new Set(creates.map(({ id }) => id)) }
-    run.queue = this.cut(run, rest)
+    const staying = new Set(rest)
+    run.queue = run.works.flatMap((work) => {
+      const ops = unsent.filter(({ merge }) => merge === work).flatMap((one) => one.ops)
+      return this.cut(
+        run,
+        work,
+        ops.filter((op) => staying.has(op)),
+      )
+    })
     this.markUnrecorded(creates)
     this.host.logger.warn(
       "the session has no room for this merge's creates: refused here, without sending them",
@@ -298,36 +351,15 @@ export class OfflineMerge {
     this.host.settled()
   }
 
-  private noteDrops(batch: Batch, dropped: DroppedOp[]): void {
-    const full = dropped.filter(({ code }) => code === 'limit')
-    this.markUnrecorded(full.flatMap(({ i }) => batch.ops[i] ?? []))
-  }
-
   private markUnrecorded(ops: DocOp[]): void {
     for (const op of ops) {
       if (op.op !== 'create' || op.type !== 'conflict') continue
-      if (!this.run?.conflicts.some(({ id }) => id === op.id)) continue
+      if (!this.run?.conflicts.has(op.id)) continue
       this.host.held.unrecorded.add(op.id)
       this.host.logger.warn(
         'a conflict record the session has no room for: its preview stays held here',
         { record: op.id },
       )
     }
-  }
-}
-
-/** An older edit under newer work: only what the person hasn't changed since takes it. */
-function applyBeneath(op: DocOp, mine: Doc, base: Doc): void {
-  const node = op.op === 'set' ? mine.get(op.id) : undefined
-  if (op.op !== 'set' || !node) {
-    mine.apply(op)
-    return
-  }
-  const before = base.get(op.id)?.props
-  const unchanged = Object.entries(op.props).filter(
-    ([key]) => canonicalJson(node.props[key]) === canonicalJson(before?.[key]),
-  )
-  if (unchanged.length > 0) {
-    mine.apply({ op: 'set', id: op.id, props: Object.fromEntries(unchanged) })
   }
 }

@@ -3,6 +3,7 @@
 import { newId } from '../base/index.ts'
 import { MAX_PROPS_PER_OP } from '../document/index.ts'
 import type { DocOp, Props, SetOp } from '../document/index.ts'
+import type { OfflineWork } from './offline-merge.ts'
 import type { PendingWrites } from './pending-writes.ts'
 import type { OpKind } from './types.ts'
 import { MAX_BATCH_TEXT, splitForWire } from './wire-sizes.ts'
@@ -13,8 +14,8 @@ export interface Batch {
   kind: OpKind
   /** The ops as JSON text: made once, for the measure and for every sending. */
   text: string
-  /** Part of an offline merge. */
-  merge?: true
+  /** The offline work that it brings in. */
+  merge?: OfflineWork
   /** When it was sent, on the monotonic clock; absent while unsent. */
   sentAt?: number
   /** How often a decision was refused because the session had moved on. */
@@ -23,7 +24,7 @@ export interface Batch {
   made: number
 }
 
-export type Returned = Pick<Batch, 'ops' | 'kind' | 'made' | 'merge'>
+export type Returned = Pick<Batch, 'b' | 'ops' | 'kind' | 'made'>
 
 interface Queued {
   op: DocOp
@@ -67,11 +68,10 @@ export class Outbox {
   }
 
   /** Sent and returned batches' operations in the order made; those of the queue are `queuedOps`. */
-  sentOps(): DocOp[] {
-    if (this.returned.length === 0) return this.pending.flatMap(({ ops }) => ops)
-    return [...this.pending, ...this.returned]
-      .toSorted((a, b) => a.made - b.made)
-      .flatMap(({ ops }) => ops)
+  sentOps({ merging = true } = {}): DocOp[] {
+    const sent = merging ? this.pending : this.pending.filter(({ merge }) => !merge)
+    if (this.returned.length === 0) return sent.flatMap(({ ops }) => ops)
+    return [...sent, ...this.returned].toSorted((a, b) => a.made - b.made).flatMap(({ ops }) => ops)
   }
 
   queuedOps(): DocOp[] {
@@ -132,6 +132,19 @@ export class Outbox {
   giveBack(batch: Returned): void {
     this.pending = this.pending.filter((other) => other !== batch)
     this.returned = [...this.returned, batch].toSorted((a, b) => a.made - b.made)
+  }
+
+  /** What came back although it was made before the batch. */
+  returnedBefore({ made }: Batch): Returned[] {
+    return this.returned.filter((earlier) => earlier.made < made)
+  }
+
+  /** The batches are settled in one: only `ops` of them are still to be sent. */
+  replaceReturned(batches: Returned[], ops: DocOp[]): void {
+    this.returned = this.returned.filter((other) => !batches.includes(other))
+    const [{ made, kind }, ...others] = batches as [Returned, ...Returned[]]
+    const isOneKind = others.every((other) => other.kind === kind)
+    if (ops.length > 0) this.giveBack({ b: newId(), ops, made, kind: isOneKind ? kind : 'edit' })
   }
 
   /** A refused decision goes to the end, to be sent again. */

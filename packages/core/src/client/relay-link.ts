@@ -117,6 +117,11 @@ export class RelayLink {
     this.closeCode = null
   }
 
+  /** Whether the socket that brought the last welcome is still the current one. */
+  get isWelcomed(): boolean {
+    return this.welcomed
+  }
+
   resetAttempts(): void {
     this.attempt = 0
   }
@@ -208,7 +213,7 @@ export class RelayLink {
   private receive(data: unknown, current: () => boolean): void {
     this.lastMessageAt = this.options.clock.monotonic()
     this.heard++
-    if (typeof data === 'string') this.receiveText(data)
+    if (typeof data === 'string') this.hooks.text(data)
     else if (data instanceof ArrayBuffer) this.receiveBytes(new Uint8Array(data))
     else if (ArrayBuffer.isView(data)) {
       this.receiveBytes(new Uint8Array(data.buffer, data.byteOffset, data.byteLength))
@@ -220,17 +225,13 @@ export class RelayLink {
           if (current()) this.hooks.direct(new Uint8Array(bytes))
         })
         .catch(() => {})
-    } else this.receiveText(String(data))
+    } else this.hooks.text(String(data))
   }
 
   private receiveBytes(bytes: Uint8Array): void {
     // A direct frame never begins with a brace: some transports carry text as bytes.
-    if (bytes[0] === OPEN_BRACE) this.receiveText(new TextDecoder().decode(bytes))
+    if (bytes[0] === OPEN_BRACE) this.hooks.text(new TextDecoder().decode(bytes))
     else this.hooks.direct(bytes)
-  }
-
-  private receiveText(text: string): void {
-    if (text !== this.keepalive?.pong) this.hooks.text(text)
   }
 
   private closedByItself(code: number, reason: string): void {

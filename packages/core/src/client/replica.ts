@@ -35,11 +35,10 @@ export class Replica {
     return true
   }
 
-  /** Applies what was missed; gives the reason to load the whole document anew, or null. */
-  catchUp(welcome: WelcomeMessage, committed: (batch: BatchRecord) => void): string | null {
+  /** Has `commit` take what was missed; gives the reason to load the whole document anew, or null. */
+  catchUp(welcome: WelcomeMessage, commit: (batch: BatchRecord) => boolean): string | null {
     for (const batch of welcome.catchup ?? []) {
-      if (batch.seq !== this.seq + 1 || !this.commit(batch)) return 'catch-up could not be applied'
-      committed(batch)
+      if (batch.seq !== this.seq + 1 || !commit(batch)) return 'catch-up could not be applied'
     }
     if (this.seq !== welcome.seq) return 'catch-up ended at the wrong sequence number'
     return this.confirmed.checksum() === welcome.sum ? null : 'checksum mismatch after catch-up'

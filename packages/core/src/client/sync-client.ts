@@ -465,6 +465,8 @@ export class SyncClient extends Emitter<SyncEvents> {
   private handleWelcome(welcome: WelcomeMessage): void {
     if (welcome.v !== PROTOCOL_VERSION) {
       this.refuseRelay(welcome.v)
+      // This relay let us in, so it won't close the line itself.
+      if (!this.link.isStopped) this.link.drop('the relay speaks another protocol version')
       return
     }
     if (welcome.checksum !== undefined && welcome.checksum !== CHECKSUM_VERSION) {
@@ -479,7 +481,7 @@ export class SyncClient extends Emitter<SyncEvents> {
     this.welcome = { clientId, role, room, features }
     this.table.replace(welcome.peers)
 
-    const drift = documents.takeWelcome(welcome)
+    const drift = documents.takeWelcome(welcome, work)
     if (drift) {
       this.resynchronise(drift, true)
       return
@@ -498,11 +500,14 @@ export class SyncClient extends Emitter<SyncEvents> {
     documents.resume(work)
     if (returning) documents.rebuild()
     else documents.rebuildQuietly()
+    // Whoever heard of the changes may have closed the client.
+    if (!this.link.isWelcomed) return
     documents.sendPending()
     this.link.synced(welcome.keepalive)
     this.ping()
     if (this.focus) this.say({ t: 'presence', focus: this.focus })
     this.emit('peers', this.peers)
+    if (!this.link.isWelcomed) return
     this.emit('synced', welcome)
     documents.tellMissedDrops()
     documents.merge.sendNext()
