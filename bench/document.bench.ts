@@ -4,21 +4,25 @@
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { Doc, laneId } from '@vantoro/core'
-import type { CreateOp, DocNode, DocOp, SetOp } from '@vantoro/core'
+import type { CreateOp, DocNode, DocOp, Props, SetOp } from '@vantoro/core'
 import { deviceProps, randomPoints, randomSong, seededRandom } from '@vantoro/core/testing'
 import type { SeededRandom } from '@vantoro/core/testing'
 import * as Y from 'yjs'
+
+setFlagsFromString('--expose-gc')
+const collectGarbage = runInNewContext('gc') as () => void
 
 const OPS = 100_000
 const BATCH = 100
 const ROUNDS = 5
 
-const KNOBS: Partial<Record<DocNode['type'], string>> = {
-  note: 'velocity',
-  clip: 'length',
-  device: 'p:3',
-  track: 'volume',
-  return: 'volume',
+/** What people change most, and to what. */
+const KNOBS: Partial<Record<DocNode['type'], (random: SeededRandom) => Props>> = {
+  note: (random) => ({ velocity: 1 + random.int(127) }),
+  clip: (random) => ({ length: 1 + random.int(64) }),
+  device: (random) => ({ 'p:3': random() }),
+  track: (random) => ({ volume: random() }),
+  return: (random) => ({ volume: random() }),
 }
 
 /** Nine property sets to one new note, anywhere in the song. */
@@ -31,7 +35,7 @@ function edits(random: SeededRandom, doc: Doc, round: number): (SetOp | CreateOp
       return { op: 'create', id: `new-${round}-${i}`, type, parent: parent!, props }
     }
     const { id, type } = random.pick(nodes)
-    return { op: 'set', id, props: { [KNOBS[type]!]: random() } }
+    return { op: 'set', id, props: KNOBS[type]!(random) }
   })
 }
 
@@ -43,6 +47,7 @@ class Rate {
     const batches = Array.from({ length: OPS / BATCH }, (_, i) =>
       ops.slice(i * BATCH, (i + 1) * BATCH),
     )
+    collectGarbage()
     const start = performance.now()
     for (const batch of batches) run(batch)
     this.best = Math.max(this.best, OPS / ((performance.now() - start) / 1000))
@@ -150,10 +155,8 @@ function largeNodes(): void {
 }
 
 function snapshots(): void {
-  setFlagsFromString('--expose-gc')
-  const gc = runInNewContext('gc') as () => void
   const heap = (): number => {
-    gc()
+    collectGarbage()
     return process.memoryUsage().heapUsed
   }
   const song = randomSong(seededRandom(3), 300_000)

@@ -31,7 +31,7 @@ export function valuesEqual(a: unknown, b: unknown): boolean {
 interface KeyOrder {
   given: string[]
   sorted: string[]
-  /** Each key as it opens its member. */
+  /** What stands before each member. */
   labels: string[]
 }
 
@@ -45,7 +45,7 @@ function keyOrder(given: string[]): KeyOrder {
   if (known?.given.length === length && known.given.every((key, i) => key === given[i]))
     return known
   const sorted = given.toSorted()
-  const labels = sorted.map((key) => JSON.stringify(key) + ':')
+  const labels = sorted.map((key, i) => `${i === 0 ? '{' : ','}${JSON.stringify(key)}:`)
   return (lately[place] = { given, sorted, labels })
 }
 
@@ -78,10 +78,14 @@ function canonicalMap(map: object): string {
   let text = ''
   for (let i = 0; i < sorted.length; i++) {
     const member = (map as Record<string, unknown>)[sorted[i]!]
-    if (member !== undefined) text += (text === '' ? '{' : ',') + labels[i]! + canonicalJson(member)
+    if (member === undefined) return canonicalMap(withoutAbsent(map))
+    text += labels[i]! + canonicalJson(member)
   }
   return text === '' ? '{}' : text + '}'
 }
+
+const withoutAbsent = (map: object): object =>
+  Object.fromEntries(Object.entries(map).filter(([, member]) => member !== undefined))
 
 /** A copy that shares nothing with the value. */
 export function cloneValue<T>(value: T): T {

@@ -29,9 +29,9 @@ export function textProps({ type, props }: DocNode): Props {
   return others
 }
 
-/** What is hashed of a node, besides its points. */
-export const nodeText = (node: DocNode): string =>
-  canonicalJson([node.id, node.type, node.parent, node.order, textProps(node)])
+/** The beginning of what is hashed of a node; its props and "]" follow. */
+export const placeText = ({ id, type, parent, order }: DocNode): string =>
+  `${canonicalJson([id, type, parent, order]).slice(0, -1)},`
 
 // The longest point has six values; its rank comes first.
 const scratch = new Uint8Array(56)
@@ -57,7 +57,8 @@ export function hashPoints(points: Point[]): Hash64 {
   return sum
 }
 
-export const baseHash = (node: DocNode): bigint => fnv1a64(nodeText(node))
+export const baseHash = (node: DocNode): bigint =>
+  fnv1a64(`${placeText(node)}${canonicalJson(textProps(node))}]`)
 export const pointHash = (point: Point, rank: number): bigint =>
   hashToBigInt(hashPoint(point, rank))
 export const pointsSum = (points: Point[]): bigint => hashToBigInt(hashPoints(points))

@@ -1,9 +1,8 @@
-// The text that is hashed of a node with very many keys, kept in pieces: when a knob of a device with
-// 500 parameters turns, one piece is written anew and hashing goes on from there.
+// The canonical text of very many props, kept in pieces: when a knob of a device with 500 parameters
+// turns, one piece is written anew and hashing goes on from there.
 import { canonicalJson, hashText } from '../base/index.ts'
 import type { Hash64 } from '../base/index.ts'
-import { textProps } from './checksum.ts'
-import type { DocNode, Props } from './types.ts'
+import type { Props } from './types.ts'
 
 const PIECE_LENGTH = 1024
 
@@ -17,34 +16,36 @@ interface Piece {
 
 export class LongText {
   private pieces: Piece[] = []
+  /** The hash of what stands before the props. */
+  private start: Hash64 | null = null
 
-  /** One of the node's keys has another value. */
+  /** A key that is there gets another value. */
   changeValue(key: string): void {
     const piece = this.pieces.findLast(({ keys }) => keys[0]! <= key)
     if (piece) piece.text = null
   }
 
-  /** Something else has changed: the node's place, or which keys it has. */
-  forget(): void {
+  /** A key comes or goes. */
+  changeKeys(): void {
     this.pieces = []
   }
 
-  hash(node: DocNode): Hash64 {
-    const props = textProps(node)
+  /** Goes on from `start` over the props in canonical JSON. */
+  hash(props: Props, start: Hash64): Hash64 {
     if (this.pieces.length === 0) this.pieces = cut(props)
-    const place = canonicalJson([node.id, node.type, node.parent, node.order])
-    let before = hashText(`${place.slice(0, -1)},{`)
-    let isSame = true
+    let isSame = start === this.start
+    this.start = start
+    let hash = start
     for (const piece of this.pieces) {
       if (piece.text === null) {
-        const comma = piece === this.pieces[0] ? '' : ','
-        piece.text = comma + piece.keys.map((key) => member(props, key)).join(',')
+        const opening = piece === this.pieces[0] ? '{' : ','
+        piece.text = opening + piece.keys.map((key) => member(props, key)).join(',')
         isSame = false
       }
-      if (!isSame || !piece.hash) piece.hash = hashText(piece.text, before)
-      before = piece.hash
+      if (!isSame || !piece.hash) piece.hash = hashText(piece.text, hash)
+      hash = piece.hash
     }
-    return hashText('}]', before)
+    return hashText('}', hash)
   }
 }
 

@@ -1,11 +1,11 @@
 // A node as a document keeps it: beside its hash, and with what makes the next hash cheap.
-import { addHashes, hashText, subtractHashes } from '../base/index.ts'
+import { addHashes, canonicalJson, hashText, subtractHashes } from '../base/index.ts'
 import type { Hash64, Point } from '../base/index.ts'
-import { hasPoints, hashPoints, nodeText, pointsOf } from './checksum.ts'
+import { hasPoints, hashPoints, placeText, pointsOf, textProps } from './checksum.ts'
 import { LongText } from './long-text.ts'
 import type { DocNode } from './types.ts'
 
-/** A longer text is kept in pieces from its first change on. */
+/** Props with a longer text are kept in pieces from their first change on. */
 const LONG = 4096
 
 export class StoredNode implements Hash64 {
@@ -16,8 +16,10 @@ export class StoredNode implements Hash64 {
   hi = 0
   lo = 0
   isHashed = false
+  /** The hash of `placeText`, until the node moves. */
+  private place: Hash64 | null = null
+  private props: LongText | null = null
   private points: Hash64 | null = null
-  private long: LongText | null = null
 
   constructor(owner: object, node: DocNode) {
     this.owner = owner
@@ -25,10 +27,9 @@ export class StoredNode implements Hash64 {
   }
 
   hash(): this {
-    const { node } = this
     let hash = this.hashText()
-    if (hasPoints(node.type)) {
-      this.points ??= hashPoints(pointsOf(node))
+    if (hasPoints(this.node.type)) {
+      this.points ??= hashPoints(pointsOf(this.node))
       hash = addHashes(hash, this.points)
     }
     this.hi = hash.hi
@@ -37,22 +38,15 @@ export class StoredNode implements Hash64 {
     return this
   }
 
-  private hashText(): Hash64 {
-    if (this.long) return this.long.hash(this.node)
-    const text = nodeText(this.node)
-    if (text.length > LONG) this.long = new LongText()
-    return hashText(text)
-  }
-
-  /** To be told before a key changes; `value` is undefined when it goes. */
+  /** To be told before a key changes; `value` is undefined when the key goes. */
   willSet(key: string, value: unknown): void {
     if (key === 'points') this.points = null
-    if (value !== undefined && Object.hasOwn(this.node.props, key)) this.long?.changeValue(key)
-    else this.long?.forget()
+    if (value !== undefined && Object.hasOwn(this.node.props, key)) this.props?.changeValue(key)
+    else this.props?.changeKeys()
   }
 
   willMove(): void {
-    this.long?.forget()
+    this.place = null
   }
 
   /** Only what goes and comes is hashed: ranks start anew at both ends of a splice. */
@@ -69,8 +63,18 @@ export class StoredNode implements Hash64 {
     copy.hi = this.hi
     copy.lo = this.lo
     copy.isHashed = this.isHashed
+    copy.place = this.place
     copy.points = this.points
-    if (this.long) copy.long = new LongText()
+    if (this.props) copy.props = new LongText()
     return copy
+  }
+
+  private hashText(): Hash64 {
+    this.place ??= hashText(placeText(this.node))
+    const props = textProps(this.node)
+    if (this.props) return hashText(']', this.props.hash(props, this.place))
+    const text = canonicalJson(props)
+    if (text.length > LONG) this.props = new LongText()
+    return hashText(text + ']', this.place)
   }
 }
