@@ -15,6 +15,8 @@ import { errorCode, renameWithRetry } from '../../live/index.ts'
 export const TOO_LONG = 'downloaded file is longer than it was said to be'
 
 const BLOCK_BYTES = 256 * 1024
+/** What arrives during a write goes out with the next: with less, the disk and the line take turns. */
+const HELD_BYTES = 4 * 1024 * 1024
 
 export interface DownloadOptions {
   /** The download fails when no bytes come for this long. */
@@ -101,7 +103,7 @@ class Download {
     await pipeline(
       this.checked(body, digest, goesOn ? length : 0),
       // Flushed before it gets its name: a power cut must not leave an empty file under a hash.
-      createWriteStream(this.partial, { flags, flush: true, highWaterMark: BLOCK_BYTES }),
+      createWriteStream(this.partial, { flags, flush: true, highWaterMark: HELD_BYTES }),
     )
     if (digest.digest('hex') !== sha256) {
       throw new WrongContent('downloaded file does not match its checksum')

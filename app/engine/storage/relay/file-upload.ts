@@ -130,7 +130,11 @@ async function putBytes(
     size: end - start,
     body:
       end > start
-        ? createReadStream(path, { start, end: end - 1, highWaterMark: READ_BYTES })
+        ? createReadStream(path, {
+            start,
+            end: end - 1,
+            highWaterMark: Math.min(READ_BYTES, end - start),
+          })
         : undefined,
     stallMs,
     signal,
