@@ -27,6 +27,8 @@ export interface SettledFile {
   release: () => Promise<void>
 }
 
+export type HashFile = (path: string, size: number) => Promise<string>
+
 interface KnownFile {
   stamp: FileStamp
   ref: FileRef
@@ -37,7 +39,7 @@ export interface FileHashesOptions {
   /** Waits that only the session's end cuts short. */
   pauses: Pauses
   settleMs: number
-  hash: (path: string) => Promise<string>
+  hash: HashFile
   takes: HeldTakes
 }
 
@@ -67,7 +69,7 @@ export class FileHashes {
         const stamp = await stat(path)
         const known = this.known.get(path)
         if (known && sameStamp(known.stamp, stamp)) return known.ref.sha256
-        const sha256 = await this.options.hash(path)
+        const sha256 = await this.options.hash(path, stamp.size)
         if (!sameStamp(stamp, await stat(path))) return null
         return this.remember(path, stamp, sha256).sha256
       })
@@ -100,15 +102,19 @@ export class FileHashes {
     const known = this.known.get(path)
     const own = { path, source: path, stamp, release: async () => {} }
     if (known && sameStamp(known.stamp, stamp)) return { ...own, ref: known.ref }
-    const hash = (file: string): Promise<string> =>
-      this.shares.run(stamp.size, () => this.options.hash(file))
+    const hash = (file: string, size: number): Promise<string> =>
+      this.shares.run(size, () => this.options.hash(file, size))
     try {
-      return { ...own, ref: this.remember(path, stamp, await hash(path)) }
+      return { ...own, ref: this.remember(path, stamp, await hash(path, stamp.size)) }
     } catch (error) {
       if (!lockedFile(error)) throw error
       const copy = await this.options.takes.borrow(path, stamp.size, error)
       try {
-        const ref = { sha256: await hash(copy.path), name: basename(path), size: copy.size }
+        const ref = {
+          sha256: await hash(copy.path, copy.size),
+          name: basename(path),
+          size: copy.size,
+        }
         return { path, ref, source: copy.path, stamp, release: copy.release }
       } catch (unreadable) {
         await copy.release()

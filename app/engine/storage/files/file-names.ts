@@ -66,7 +66,7 @@ export async function sameFileThere(
   try {
     const found = await stat(path)
     const same =
-      found.isFile() && found.size === ref.size && (await sha256File(path)) === ref.sha256
+      found.isFile() && found.size === ref.size && (await sha256File(path, ref.size)) === ref.sha256
     return same ? path : null
   } catch {
     return null

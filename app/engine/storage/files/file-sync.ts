@@ -3,14 +3,15 @@
 // project.
 import { Emitter, noopLogger, systemClock } from '@vantoro/core'
 import type { Clock, FileRef, Logger } from '@vantoro/core'
+import type { TakeReader } from '../../live/index.ts'
 import type { RelayApi } from '../relay/index.ts'
 import type { SpaceGate } from '../space/index.ts'
 import { ContentCache } from './content-cache.ts'
 import { Downloads } from './downloads.ts'
 import { FileHashes } from './file-hashes.ts'
+import type { HashFile } from './file-hashes.ts'
 import type { FileUses } from './file-uses.ts'
 import { HeldTakes } from './held-takes.ts'
-import type { TakeReader } from './held-takes.ts'
 import { JoinedJobs } from './joined-jobs.ts'
 import { LocalFiles } from './local-files.ts'
 import { Pauses } from './pauses.ts'
@@ -41,7 +42,7 @@ export interface FileSyncOptions {
   announcedWaitMs?: number
   /** For who fetches files: the first pause before a failed one is fetched anew. */
   refetchMs?: number
-  hash?: (path: string) => Promise<string>
+  hash?: HashFile
   /** Copies a file that Live holds open. */
   readLocked?: TakeReader
   /** Without one, nothing waits for room or for the storage folder. */

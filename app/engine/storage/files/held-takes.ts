@@ -4,18 +4,18 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, readdir, rm, stat, truncate } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Clock, Logger } from '@vantoro/core'
-import { errorCode } from '../../live/index.ts'
+import { BorrowError, errorCode } from '../../live/index.ts'
+import type { TakeReader } from '../../live/index.ts'
 import { Limiter } from './limiter.ts'
 import type { StorageFolder } from './storage-folder.ts'
 import { finishedWavLength } from './written-whole.ts'
 
 const FOLDER = 'locked'
+const NOT_FINISHED =
+  "it isn't a WAV file with a final header (yet), so what it will hold once Live lets go of it isn't known"
 const MOST_AT_ONCE = 2
 /** Beyond this a copy was left by an engine that ended early. */
 const OLDEST_MS = 3_600_000
-
-/** Copies a file that Live holds open to another path. */
-export type TakeReader = (path: string, dest: string) => Promise<{ size: number }>
 
 export interface BorrowedTake {
   path: string
@@ -83,7 +83,7 @@ export class HeldTakes {
     const start = this.clock.monotonic()
     const { size } = await this.limiter.run(0, () => read(path, copy))
     const length = await finishedWavLength(copy)
-    if (length === null) throw notFinished()
+    if (length === null) throw new BorrowError('not_finished', NOT_FINISHED)
     // What lies beyond the end of the sound was never written.
     await truncate(copy, length)
     const ms = Math.round(this.clock.monotonic() - start)
@@ -110,11 +110,3 @@ export class HeldTakes {
 }
 
 const holdOf = (path: string): string => `take:${path}`
-
-const notFinished = (): Error =>
-  Object.assign(
-    new Error(
-      "it isn't a WAV file with a final header (yet), so what it will hold once Live lets go of it isn't known",
-    ),
-    { code: 'not_finished' },
-  )
