@@ -7,24 +7,23 @@ import type { MergeState } from './merge-state.ts'
 import { hasMoved, placeClash } from './places.ts'
 import { withWholeGroove } from './references.ts'
 import { moveOpOf, setOpOf } from './remake.ts'
+import type { Shared } from './versions.ts'
 
-/** One node as each side has it; nobody had it before when both made it. */
-export interface Sides {
+/** A node that the person and the session both have; when both made it, nobody had it before. */
+export interface Sides extends Shared {
   before: DocNode | undefined
-  mine: DocNode
-  now: DocNode
 }
 
 /** The props that belong to an arrangement clip's place. */
 const CLIP_PLACE_KEYS = ['start']
 
 export function bothSides(merge: MergeState): void {
-  const { base, current, handled } = merge
-  for (const mine of merge.mine.all()) {
-    const now = current.get(mine.id)
-    // Most nodes are the same in all three documents, and often the very same object.
-    if (!now || now === mine || handled.has(mine.id) || merge.skip(mine)) continue
-    const sides = { before: base.get(mine.id), mine, now }
+  for (const { mine, now } of merge.shared) {
+    const before = merge.base.get(mine.id)
+    // Nothing of the person's. Automation that they drew and took back is in the session, though.
+    if (mine === before && !hasPoints(mine.type)) continue
+    if (merge.handled.has(mine.id) || merge.skip(mine)) continue
+    const sides = { before, mine, now }
     if (merge.placed.has(mine.id)) mergeProps(merge, sides)
     else if (mergeClipPlace(merge, sides)) mergeProps(merge, sides, CLIP_PLACE_KEYS)
     else {
@@ -82,20 +81,21 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
   const { id, type, props } = mine
   const changed: string[] = []
   const clashing: string[] = []
-  for (const key of Object.keys({ ...before?.props, ...props })) {
-    const value = props[key]
-    const isSame = (other: DocNode | undefined): boolean => merge.same(value, other?.props[key])
-    if (value === undefined || isSame(now)) continue
+  for (const key in props) {
+    const value = props[key]!
+    if (merge.same(value, now.props[key])) continue
     if (leftOut.includes(key) || merge.isHeld(id, key)) continue
     if (key === 'points' && hasPoints(type)) {
       mergePoints(merge, sides)
       continue
     }
-    if ((before && isSame(before)) || specFor(type, key)?.immutable) continue
+    const isMine = !before || !merge.same(value, before.props[key])
+    if (!isMine || specFor(type, key)?.immutable) continue
     changed.push(key)
     const isTheirs = !merge.same(now.props[key], before?.props[key]) && !merge.own(id, key)
     if (isTheirs) clashing.push(key)
   }
+  if (changed.length === 0) return
   // Of a groove, name and id can't go to different sides.
   const disputed = withWholeGroove(type, clashing)
   const set = setOpOf(

@@ -1,6 +1,7 @@
 // Which nodes were made to name another since the base: by a send, a group, a routing or a groove.
-// Every deleted node is asked about, so the document is read once.
+// Every deleted node is asked about, so the document is read once, and not at all for notes and clips.
 import type { Doc, DocNode } from '../document/index.ts'
+import type { NodeType } from '../schema/index.ts'
 import { referencesOf } from './references.ts'
 import type { Versions } from './versions.ts'
 
@@ -8,6 +9,9 @@ export interface MadeReference {
   holder: string
   keys: string[]
 }
+
+/** What a send, a group, a routing or a groove can name. */
+const NAMEABLE: ReadonlySet<NodeType> = new Set(['track', 'return', 'groove'])
 
 export class MadeReferences {
   private readonly versions: Versions
@@ -21,6 +25,8 @@ export class MadeReferences {
 
   /** The references to `root` from outside `inside`. */
   to(root: string, inside?: ReadonlySet<string>): MadeReference[] {
+    const type = this.doc.get(root)?.type
+    if (!type || !NAMEABLE.has(type)) return []
     this.byTarget ??= this.read()
     const references = this.byTarget.get(root) ?? []
     return references.filter(({ holder }) => holder !== root && !inside?.has(holder))

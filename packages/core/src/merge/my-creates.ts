@@ -5,8 +5,9 @@ import { createOpOf, inCreationOrder } from './remake.ts'
 
 export function myCreates(merge: MergeState): void {
   const { base, mine, current, handled, creates, updates } = merge
-  const isMineAlone = (id: string): boolean => !handled.has(id) && !base.has(id) && !current.has(id)
-  const made = mine.all().filter((node) => isMineAlone(node.id) && !merge.skip(node))
+  const made = merge.missing.filter(
+    (node) => !base.has(node.id) && !handled.has(node.id) && !merge.skip(node),
+  )
   const creating = new Set<string>()
   for (const node of inCreationOrder(mine, made)) {
     const { id, parent } = node

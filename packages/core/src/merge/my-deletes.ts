@@ -8,11 +8,9 @@ import { collateralKeys } from './references.ts'
 import { inCreationOrder, nodesOf } from './remake.ts'
 
 export function myDeletes(merge: MergeState): void {
-  const { base, mine, current, handled, skip } = merge
-  const gone = base
-    .all()
-    .filter((node) => !mine.has(node.id) && current.has(node.id) && !skip(node))
-  for (const { id } of inCreationOrder(base, gone)) if (!handled.has(id)) myDelete(merge, id)
+  const { base, gone, handled, skip } = merge
+  const deleted = gone.filter((node) => !skip(node))
+  for (const { id } of inCreationOrder(base, deleted)) if (!handled.has(id)) myDelete(merge, id)
 }
 
 function myDelete(merge: MergeState, id: string): void {

@@ -1,27 +1,26 @@
 // Records of earlier conflicts that the person decided, made or removed offline: that always holds.
 import { valuesEqual } from '../base/index.ts'
+import type { DocNode } from '../document/index.ts'
 import { specFor } from '../schema/index.ts'
 import type { MergeState } from './merge-state.ts'
 import { createOpOf, setOpOf } from './remake.ts'
 
-export function records({ base, mine, current, creates, updates, deletes }: MergeState): void {
-  for (const record of mine.all()) {
-    if (record.type !== 'conflict') continue
-    const before = base.get(record.id)
-    const now = current.get(record.id)
-    if (!now) {
-      if (!before) creates.push(createOpOf(record))
-      continue
-    }
-    const changed = Object.keys(record.props).filter((key) => {
-      const value = record.props[key]
-      const isMine = !before || !valuesEqual(value, before.props[key])
-      return isMine && !specFor('conflict', key)?.immutable && !valuesEqual(value, now.props[key])
+export function records(merge: MergeState): void {
+  const { base, creates, updates, deletes } = merge
+  const isRecord = ({ type }: DocNode): boolean => type === 'conflict'
+  for (const record of merge.missing.filter(isRecord)) {
+    // Otherwise the session removed it.
+    if (!base.has(record.id)) creates.push(createOpOf(record))
+  }
+  for (const { mine, now } of merge.shared) {
+    if (!isRecord(mine)) continue
+    const before = base.get(mine.id)
+    const decided = Object.keys(mine.props).filter((key) => {
+      const isSame = (other?: DocNode): boolean => valuesEqual(mine.props[key], other?.props[key])
+      return !isSame(before) && !isSame(now) && !specFor('conflict', key)?.immutable
     })
-    const set = setOpOf(record, changed)
+    const set = setOpOf(mine, decided)
     if (set) updates.push(set)
   }
-  for (const { id, type } of base.all()) {
-    if (type === 'conflict' && !mine.has(id) && current.has(id)) deletes.push({ op: 'delete', id })
-  }
+  for (const { id } of merge.gone.filter(isRecord)) deletes.push({ op: 'delete', id })
 }

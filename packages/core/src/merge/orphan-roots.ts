@@ -1,6 +1,6 @@
 // What others deleted although the person worked in it or refers to it, and which of it belongs
 // together.
-import type { DeletionEffects } from '../document/index.ts'
+import type { DeletionEffects, DocNode } from '../document/index.ts'
 import type { MadeReference } from './made-references.ts'
 import type { MergeState } from './merge-state.ts'
 import { causeOf } from './places.ts'
@@ -60,9 +60,10 @@ export class OrphanRoots {
 
   private find(): Set<string> {
     const { base, mine, current, handled, skip } = this.merge
-    const missing = mine
-      .all()
-      .filter((node) => !current.has(node.id) && !handled.has(node.id) && !skip(node))
+    // Most of what others delete are notes that the person left alone: nothing hangs on them.
+    const isDone = ({ id, type }: DocNode): boolean =>
+      handled.has(id) || (type === 'note' && !this.merge.changedByMe(id))
+    const missing = this.merge.missing.filter((node) => !isDone(node) && !skip(node))
     const causes = inCreationOrder(mine, missing).map((node) => causeOf(this.merge, node))
     return new Set(causes.filter((id) => base.has(id) && mine.has(id) && !current.has(id)))
   }

@@ -7,6 +7,11 @@ import type { NodeType } from '../schema/index.ts'
 import { NODE_KEY } from './provenance.ts'
 import type { MergeSettings, Provenance } from './types.ts'
 
+export interface Shared {
+  mine: DocNode
+  now: DocNode
+}
+
 export class Versions {
   /** The session when the person's unseen work began. */
   readonly base: Doc
@@ -14,6 +19,12 @@ export class Versions {
   readonly mine: Doc
   /** The session now. */
   readonly current: Doc
+  /** The person's nodes that the session lacks. */
+  readonly missing: DocNode[] = []
+  /** Nodes that the session has only because the person's delete isn't in it. */
+  readonly gone: DocNode[] = []
+  /** Nodes that the person and the session both have, but not alike. */
+  readonly shared: Shared[] = []
   readonly same: (a: unknown, b: unknown) => boolean
   readonly samePoint: PointEquality
   private readonly ignore: (node: DocNode) => boolean
@@ -27,6 +38,14 @@ export class Versions {
     this.samePoint = settings.samePoint ?? pointsEqual
     this.ignore = settings.ignore ?? (() => false)
     this.provenance = settings.provenance
+    for (const node of mine.all()) {
+      const now = current.get(node.id)
+      if (!now) this.missing.push(node)
+      else if (this.differs(node, now)) this.shared.push({ mine: node, now })
+    }
+    for (const node of base.all()) {
+      if (!mine.has(node.id) && current.has(node.id)) this.gone.push(node)
+    }
   }
 
   /** Conflict records have rules of their own, and the caller may leave nodes out. */
@@ -64,12 +83,14 @@ export class Versions {
 
   /** Whether two versions of a node differ in anything but what `except` accepts. */
   differs(a: DocNode, b: DocNode, except: (key: string) => boolean = () => false): boolean {
-    // Documents that were cloned from each other share the nodes that neither changed.
+    // Documents that were cloned from each other hold one object until either changes it.
     if (a === b) return false
     if ((a.parent !== b.parent || a.order !== b.order) && !except(MOVE_KEY)) return true
     const isOther = (key: string): boolean =>
       !this.sameProp(a.type, key, a.props[key], b.props[key]) && !except(key)
-    return Object.keys({ ...a.props, ...b.props }).some(isOther)
+    for (const key in a.props) if (isOther(key)) return true
+    for (const key in b.props) if (a.props[key] === undefined && isOther(key)) return true
+    return false
   }
 
   changedByThem(id: string): boolean {
