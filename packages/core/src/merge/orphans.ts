@@ -85,20 +85,23 @@ function addSendsOfBase({ base, deletedReturns }: MergeState, create: CreateOp):
 function restoredReferences(merge: MergeState, { id, effects, refs }: Root): DocOp[] {
   const { base, mine, current } = merge
   const { type } = mine.get(id)!
-  const cleared = nodesOf(mine, effects.changed).map((holder) =>
-    setOpOf(holder, collateralKeys(type, id, holder.type)),
-  )
-  const isDeletedByMe = (node: DocNode): boolean =>
-    (node.type === 'track' || node.type === 'return') &&
-    node.id !== id &&
-    !mine.has(node.id) &&
-    current.has(node.id)
-  const senders = type === 'return' ? base.all().filter(isDeletedByMe) : []
-  const made = refs.map(({ holder, keys }) => {
+  const keysOf = new Map<DocNode, Set<string>>()
+  const add = (holder: DocNode, keys: Iterable<string>): void => {
+    keysOf.set(holder, new Set([...(keysOf.get(holder) ?? []), ...keys]))
+  }
+  for (const holder of nodesOf(mine, effects.changed)) {
+    add(holder, collateralKeys(type, id, holder.type))
+  }
+  if (type === 'return') {
+    for (const node of base.all()) {
+      // The person deleted these, and the session may keep them.
+      const isSender = node.type === 'track' || node.type === 'return'
+      if (isSender && !mine.has(node.id) && current.has(node.id)) add(node, sendKeys(id))
+    }
+  }
+  for (const { holder, keys } of refs) {
     merge.holdKeys(holder, keys)
-    return setOpOf(mine.get(holder)!, keys)
-  })
-  return [...cleared, ...senders.map((node) => setOpOf(node, sendKeys(id))), ...made].filter(
-    (op) => op !== null,
-  )
+    add(mine.get(holder)!, keys)
+  }
+  return Array.from(keysOf, ([holder, keys]) => setOpOf(holder, keys)).filter((op) => op !== null)
 }

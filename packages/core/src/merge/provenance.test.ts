@@ -24,6 +24,8 @@ test('the last to write a key is its writer', () => {
         { op: 'splice', id: 'l001', from: 0, to: 1, points: [] },
       ),
       batch('Ben', { op: 'set', id: 't001', props: { name: 'B' } }, { op: 'delete', id: 'c001' }),
+      batch('Ben', { op: 'splice', id: 'l002', from: 0, to: 1, points: [] }),
+      batch('Ann', { op: 'splice', id: 'l002', from: 8, to: 9, points: [] }),
     ],
     ({ actor }) => actor.name === 'Ann',
   )
@@ -35,6 +37,8 @@ test('the last to write a key is its writer', () => {
     ['t001', NODE_KEY, ann],
     ['t001', MOVE_KEY, ann],
     ['l001', 'points', ann],
+    // What Ben drew elsewhere in the lane is still his.
+    ['l002', 'points', ben],
     ['c001', NODE_KEY, ben],
     ['c001', MOVE_KEY, null],
     ['gone', 'name', null],

@@ -126,6 +126,17 @@ test('operations are taken back from the state before them', () => {
       [create('track', 't002', 'song', { kind: 'midi' }), create('clip', 'c002', 't002', CLIP)],
       [{ op: 'delete', id: 't002' }],
     ],
+    // The clip is back where it was before the track goes that it was moved to.
+    [
+      [
+        create('track', 't002', 'song', { kind: 'midi' }),
+        { op: 'move', id: 'c001', parent: 't002' },
+      ],
+      [
+        { op: 'move', id: 'c001', parent: 't001' },
+        { op: 'delete', id: 't002' },
+      ],
+    ],
     [[set('t001', { name: 'Sub', mute: true })], [set('t001', { name: 'Bass' })]],
     [[set('t001', { mute: true, constructor: 1 }), set('gone', { mute: true })], []],
     [

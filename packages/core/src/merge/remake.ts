@@ -99,7 +99,10 @@ export const nodesOf = (doc: Doc, ids: Iterable<string>): DocNode[] =>
 /** What takes the operations back; `doc` is the document before them. */
 export function inverseOps(doc: Doc, ops: readonly DocOp[]): DocOp[] {
   const made = new Set(ops.filter((op) => op.op === 'create').map((op) => op.id))
-  return ops.flatMap((op) => inverseOf(doc, op, made))
+  const inverse = ops.flatMap((op) => inverseOf(doc, op, made))
+  // What the operations made goes last: older things may have been moved into it.
+  const isDelete = ({ op }: DocOp): boolean => op === 'delete'
+  return [...inverse.filter((op) => !isDelete(op)), ...inverse.filter(isDelete)]
 }
 
 function inverseOf(doc: Doc, op: DocOp, made: ReadonlySet<string>): DocOp[] {
