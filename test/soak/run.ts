@@ -2,6 +2,7 @@
 //   npm run soak -- --seeds 5000 [--from 1]     in one process, on a clock that jumps
 //   npm run soak -- --seeds 0 --real 60          over real sockets, for 60 s
 import { parseArgs } from 'node:util'
+import { checkMerge } from '../../packages/core/src/merge/random-merge.testing.ts'
 import { liveForReal } from '../sync/real-life.ts'
 import { liveThrough } from '../world/random-life.ts'
 
@@ -23,6 +24,12 @@ for (let seed = from; seed < from + seeds; seed++) {
       failed++
       console.error(`seed ${seed}${merge ? '' : ' without merging'}:`, error)
     }
+  }
+  try {
+    checkMerge(seed)
+  } catch (error) {
+    failed++
+    console.error(`the merge of seed ${seed}:`, error)
   }
   if ((seed - from + 1) % 100 === 0) console.log(`${seed - from + 1} seeds, ${failed} failed`)
 }
