@@ -5,7 +5,7 @@ import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { Doc, laneId } from '@vantoro/core'
 import type { CreateOp, DocNode, DocOp, Props, SetOp } from '@vantoro/core'
-import { deviceProps, randomPoints, randomSong, seededRandom } from '@vantoro/core/testing'
+import { deviceProps, randomSong, seededRandom } from '@vantoro/core/testing'
 import type { SeededRandom } from '@vantoro/core/testing'
 import * as Y from 'yjs'
 
@@ -14,7 +14,7 @@ const collectGarbage = runInNewContext('gc') as () => void
 
 const OPS = 100_000
 const BATCH = 100
-const ROUNDS = 5
+const ROUNDS = 8
 
 /** What people change most, and to what. */
 const KNOBS: Partial<Record<DocNode['type'], (random: SeededRandom) => Props>> = {
@@ -53,7 +53,7 @@ class Rate {
     this.best = Math.max(this.best, OPS / ((performance.now() - start) / 1000))
   }
 
-  toString(): string {
+  text(): string {
     return `${Math.round(this.best / 1000)},000 a second`
   }
 }
@@ -98,20 +98,27 @@ function operations(): void {
   const random = seededRandom(1)
   const small = randomSong(random, 10_000).toSnapshot()
   const large = randomSong(random, 300_000 - (ROUNDS * OPS) / 10)
-  const [ours, onLarge, yjs, bare] = [new Rate(), new Rate(), new Rate(), new Rate()]
+  const onSmall = { ours: new Rate(), bare: new Rate(), yjs: new Rate() }
+  const onLarge = { ours: new Rate(), bare: new Rate() }
   for (let round = 0; round < ROUNDS; round++) {
     // Each round anew, since documents grow.
     const doc = Doc.fromSnapshot(small)
     doc.checksum()
-    const ops = edits(random, doc, round)
-    yjs.measure(ops, yjsSong(doc.all()))
-    bare.measure(ops, bareMap(doc.all()))
-    ours.measure(ops, applyTo(doc))
-    onLarge.measure(edits(random, large, round), applyTo(large))
+    const few = edits(random, doc, round)
+    onSmall.yjs.measure(few, yjsSong(doc.all()))
+    onSmall.bare.measure(few, bareMap(doc.all()))
+    onSmall.ours.measure(few, applyTo(doc))
+    const many = edits(random, large, round)
+    onLarge.bare.measure(many, bareMap(large.all()))
+    onLarge.ours.measure(many, applyTo(large))
   }
+  const { ours, bare, yjs } = onSmall
   const ratio = (ours.best / yjs.best).toFixed(1)
-  console.log(`  10,000 nodes: ${ours}, ${ratio} times Yjs  (Yjs: ${yjs}, a bare Map: ${bare})`)
-  console.log(`  300,000 nodes: ${onLarge}`)
+  console.log(
+    `  10,000 nodes: ${ours.text()}, ${ratio} times Yjs` +
+      `  (Yjs: ${yjs.text()}, a bare Map: ${bare.text()})`,
+  )
+  console.log(`  300,000 nodes: ${onLarge.ours.text()}  (a bare Map: ${onLarge.bare.text()})`)
 }
 
 function microseconds(times: number, run: (i: number) => void): string {
@@ -137,17 +144,11 @@ function largeNodes(): void {
 
   const target = 'mixer:volume'
   const lane = laneId('track', target)
-  const points = randomPoints(random, 249_990, 0, 100_000)
+  const points = Array.from({ length: 249_990 }, (_, i) => [i, random()])
   create(lane, 'lane', 'track', { target, kind: 'float', points })
   const splice = microseconds(2000, (i) => {
-    // In turn a second point at the same place and none.
-    const drawn =
-      i % 2
-        ? []
-        : [
-            [i, random()],
-            [i, random()],
-          ]
+    // In turn a second point at the same time and none.
+    const drawn = Array.from({ length: i % 2 ? 0 : 2 }, () => [i, random()])
     applyTo(doc)([{ op: 'splice', id: lane, from: i, to: i, points: drawn }])
   })
   const copied = microseconds(100, () => points.slice())

@@ -31,7 +31,7 @@ export function textProps({ type, props }: DocNode): Props {
 
 /** The beginning of what is hashed of a node; its props and "]" follow. */
 export const placeText = ({ id, type, parent, order }: DocNode): string =>
-  `${canonicalJson([id, type, parent, order]).slice(0, -1)},`
+  `[${canonicalJson(id)},"${type}",${canonicalJson(parent)},${canonicalJson(order)},`
 
 // The longest point has six values; its rank comes first.
 const scratch = new Uint8Array(56)
