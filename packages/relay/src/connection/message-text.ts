@@ -17,22 +17,15 @@ const CLOSING = 0x7d
 export function isNestedTooDeep(text: string): boolean {
   if (text.length <= SHORT_TEXT) return false
   let depth = 0
+  let inString = false
   for (let at = 0; at < text.length; at++) {
     const code = text.charCodeAt(at)
-    if (code === QUOTE) at = endOfString(text, at)
+    if (code === QUOTE) inString = !inString
+    else if (inString) at += code === BACKSLASH ? 1 : 0
     else if ((code | BRACE_BIT) === CLOSING) depth--
     else if ((code | BRACE_BIT) === OPENING && ++depth > MAX_NESTING) return true
   }
   return false
-}
-
-function endOfString(text: string, start: number): number {
-  for (let end = text.indexOf('"', start + 1); end >= 0; end = text.indexOf('"', end + 1)) {
-    let before = end - 1
-    while (text.charCodeAt(before) === BACKSLASH) before--
-    if ((end - before) % 2 === 1) return end
-  }
-  return text.length
 }
 
 const BATCH_HEAD = /^\{"t":"ops","b":"([^"\\]*)"/
