@@ -14,19 +14,12 @@ const NOTES_OF_A_CLIP = 48
 /** Exactly `size` nodes, the song and the master among them. */
 export function randomSong(random: SeededRandom, size: number): Doc {
   const doc = Doc.empty()
-  for (const op of songOps(random, size - doc.size)) {
+  for (const op of endlessSong(random)) {
+    if (doc.size >= size) break
     const result = doc.apply(op)
     if (result.status !== 'applied') throw new Error(JSON.stringify(result))
   }
   return doc
-}
-
-/** `count` creates that make a song of an empty document. */
-export function* songOps(random: SeededRandom, count: number): Generator<CreateOp> {
-  for (const op of endlessSong(random)) {
-    if (count-- <= 0) return
-    yield op
-  }
 }
 
 function* endlessSong(random: SeededRandom): Generator<CreateOp> {
