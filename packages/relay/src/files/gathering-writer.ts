@@ -3,7 +3,7 @@
 import type { FileHandle } from 'node:fs/promises'
 
 /** Held in memory before the sender has to wait. */
-const MOST_HELD = 1024 * 1024
+const MOST_HELD = 4 * 1024 * 1024
 
 export class GatheringWriter {
   private readonly file: FileHandle

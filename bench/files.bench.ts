@@ -1,0 +1,66 @@
+// How fast a large file goes through the relay, which hashes, keeps and flushes it, beside a bare
+// server that only hashes the same bytes. Every server and every peer is a process of its own.
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TransferJob, type TransferReport, hashOf } from '../test/files/transfer.ts'
+
+const SIZE = 512 * 1024 * 1024
+const ROUNDS = 5
+// A file system in memory, where there is one: the pace of a disk says nothing about the relay.
+const MEMORY = '/dev/shm'
+
+const program = (path: string): string => join(import.meta.dirname, path)
+
+/** The milliseconds that one transfer takes, in a process of its own. */
+async function transfer(
+  job: Pick<TransferJob, 'method' | 'size'>,
+  server: { url: string; key: string },
+  name: string,
+): Promise<number> {
+  const peer = fork(program('../test/files/transfer.ts'))
+  peer.send({ ...job, url: `${server.url}/blobs/${name}`, key: server.key })
+  const [{ status, ms }] = (await once(peer, 'message')) as [TransferReport]
+  if (status >= 300) throw new Error(`${job.method} was answered ${status}`)
+  return ms
+}
+
+function report(what: string, files: number, ms: { relay: number; bare: number }): void {
+  const rate = (spent: number): string => `${((files * SIZE) / 1000 / spent).toFixed(0)} MB/s`
+  const share = ((100 * ms.bare) / ms.relay).toFixed(0)
+  console.log(`  ${what}: ${rate(ms.relay)}  (bare stream: ${rate(ms.bare)}; ${share} %)`)
+}
+
+export default async function files(): Promise<void> {
+  const dir = mkdtempSync(join(existsSync(MEMORY) ? MEMORY : tmpdir(), 'vantoro-bench-'))
+  const servers = {
+    relay: fork(program('../test/files/relay.ts'), [dir]),
+    bare: fork(program('files/bare.ts'), [String(SIZE)]),
+  }
+  try {
+    const name = hashOf(SIZE)
+    const [relay] = await once(servers.relay, 'message')
+    const [bare] = await once(servers.bare, 'message')
+    const ms = {
+      PUT: { relay: Infinity, bare: Infinity },
+      GET: { relay: Infinity, bare: Infinity },
+    }
+    for (let round = 0; round < ROUNDS; round++) {
+      for (const method of ['PUT', 'GET'] as const) {
+        const job = { method, size: SIZE }
+        const best = ms[method]
+        best.bare = Math.min(best.bare, await transfer(job, bare, name))
+        best.relay = Math.min(best.relay, await transfer(job, relay, name))
+      }
+    }
+    report('upload', 1, ms.PUT)
+    report('download', 1, ms.GET)
+    const { PUT: up, GET: down } = ms
+    report('both', 2, { relay: up.relay + down.relay, bare: up.bare + down.bare })
+  } finally {
+    for (const server of Object.values(servers)) server.kill()
+    rmSync(dir, { recursive: true, force: true })
+  }
+}
