@@ -105,7 +105,7 @@ class DryRun {
   }
 
   private try(op: DocOp): void {
-    const { drafts, mine: where, current } = this.merge
+    const { drafts, mine: where } = this.merge
     const root = this.refusedRoot(op)
     const objection = root === null ? this.objection(op) : null
     if (root === null && !objection) return
@@ -115,7 +115,7 @@ class DryRun {
       target: root ?? op.id,
       kind: isNew ? 'orphan' : 'value',
       keys: isNew ? [] : claimedKeys(op),
-      theirs: isNew ? [] : inverseOps(current, [op]),
+      theirs: isNew ? [] : inverseOps(this.trial, [op]),
       where,
       ...objection,
       mine: [...(objection?.mine ?? []), op],

@@ -91,12 +91,13 @@ export function causeOf({ base, mine, current }: Versions, node: DocNode): strin
   return isCause ? needed : top.id
 }
 
-/** What the node automates, unless that is a device of another track: such a delete leaves it alone. */
+/** What the node automates and goes with: a return, or a device of its own track. */
 function automatedBeside(doc: Doc, node: DocNode): string | null {
   const id = automatedBy(node)
-  const device = id === null ? undefined : doc.get(id)
+  const automated = id === null ? undefined : doc.get(id)
   const track = node.type === 'lane' ? node.parent : parentIn(doc, node)?.parent
-  return device?.type === 'device' && device.parent !== track ? null : id
+  const isBeside = automated?.type === 'device' && automated.parent === track
+  return isBeside || automated?.type === 'return' ? id : null
 }
 
 /** The device or the return that a lane or an envelope automates. */

@@ -158,20 +158,23 @@ function expectSettled(
   options: MergeOptions,
 ): void {
   const again = merge3(base, mine, current, options)
-  const known = new Set(conflicts.flatMap(({ id, kind, target }) => [id, `${kind} ${target}`]))
+  // The records, and what they are about: conflicts may fall apart or be gone by now.
+  const known = new Set(
+    conflicts.flatMap((conflict) => [
+      conflict.id,
+      conflict.target,
+      ...conflict.mine.map(({ id }) => id),
+    ]),
+  )
   const isNew = (op: DocOp): boolean => {
-    // What stood against a delete, and the record of it, may be gone by now.
-    if (op.op === 'delete') {
-      const device = targetRef(base.get(op.id)?.props['target']) ?? ''
-      return ![op.id, `delete ${op.id}`, `delete ${device}`].some((id) => known.has(id))
-    }
+    const device = targetRef(base.get(op.id)?.props['target'])
+    if (op.op === 'delete') return !known.has(op.id) && !known.has(device ?? '')
     // Clips that found their slots taken ask for them again, and so does a groove that went by its name.
     return op.op !== 'set' || !Object.keys(op.props).every((key) => /^scene$|groove/i.test(key))
   }
   assert.deepEqual(again.ops.slice(0, again.applied).filter(isNew), [], 'merged again')
-  // A clip that found no place in its slot's track asks for it again.
-  const isKnown = ({ id, what }: Conflict): boolean =>
-    known.has(id) || /no free clip slot/.test(what)
+  const isKnown = ({ target, what }: Conflict): boolean =>
+    known.has(target) || /no free clip slot/.test(what)
   const unknown = again.conflicts.filter((conflict) => !isKnown(conflict))
   assert.deepEqual(unknown, [], 'new conflicts when merged again')
   const after = current.clone()
