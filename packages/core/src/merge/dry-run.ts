@@ -90,6 +90,7 @@ class DryRun {
     }
   }
 
+  /** Accepts a delete that was checked early, unless something came in its way since. */
   private tryDelete(op: DeleteOp): void {
     const { drafts, current, taken } = this.merge
     const isInside = (id: string): boolean => !taken.has(id)
@@ -104,6 +105,7 @@ class DryRun {
     drafts.add({ ...deleteClash(current, op.id), reason })
   }
 
+  /** Accepts any other operation, or makes a conflict of it. */
   private try(op: DocOp): void {
     const { drafts, mine: where } = this.merge
     const root = this.refusedRoot(op)
