@@ -1,5 +1,5 @@
 // One file on its way into the store, which others may read while it is still being written.
-import { type FileHandle, open } from 'node:fs/promises'
+import { open } from 'node:fs/promises'
 
 export const READ_CHUNK = 256 * 1024
 
@@ -53,7 +53,8 @@ export class Upload {
     end: number = this.size - 1,
     gone?: AbortSignal,
   ): AsyncGenerator<Uint8Array> {
-    const file = await this.openFile()
+    // Once complete it has moved.
+    const file = await open(this.tmp).catch(() => open(this.final))
     try {
       let at = start
       while (at <= end && !gone?.aborted) {
@@ -71,15 +72,6 @@ export class Upload {
       }
     } finally {
       await file.close()
-    }
-  }
-
-  private async openFile(): Promise<FileHandle> {
-    try {
-      return await open(this.tmp)
-    } catch (error) {
-      if (this.state !== 'done') throw error
-      return open(this.final)
     }
   }
 }
