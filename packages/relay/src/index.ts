@@ -11,7 +11,7 @@ export { Connection, type PeerSocket } from './connection/index.ts'
 export { StatusError } from './errors.ts'
 export { BlobError, BlobStore, type BlobStoreOptions } from './files/index.ts'
 export { RELAY_HELP } from './help.ts'
-export { SECURITY_HEADERS, clientAddress, generateRoomId, refuseUpgrade } from './http/index.ts'
+export { SECURITY_HEADERS, clientAddress, refuseUpgrade } from './http/index.ts'
 export { lanAddresses, primaryAddress, rankAddresses } from './lan-addresses.ts'
 export { createLogger, errorText } from './logger.ts'
 export { Metrics } from './metrics.ts'
@@ -25,6 +25,7 @@ export {
   type RoomManagerOptions,
   type RoomOptions,
   type RoomPeer,
+  generateRoomId,
   hashKey,
   safeEqualHex,
 } from './room/index.ts'

@@ -1,7 +1,6 @@
 // What the relay's HTTP routes, its WebSocket endpoint and its session manager share.
 export { createHttpHandler } from './handler.ts'
 export { NO_ACCESS, SECURITY_HEADERS, clientAddress, readJsonBody, sendJson } from './requests.ts'
-export { generateRoomId, randomBelow } from './room-ids.ts'
 export { type RoomPath, isRoomPage, roomPath } from './room-paths.ts'
 export { bearer, sameSecret } from './secrets.ts'
 export { refuseUpgrade } from './upgrades.ts'

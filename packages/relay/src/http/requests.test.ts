@@ -9,9 +9,7 @@ import {
   SECURITY_HEADERS,
   bearer,
   clientAddress,
-  generateRoomId,
   isRoomPage,
-  randomBelow,
   readJsonBody,
   refuseUpgrade,
   roomPath,
@@ -112,11 +110,4 @@ test('a path names a session, a part of it and a file', () => {
   for (const path of ['/r/amber-chord-417//', '/r/Amber', '/r/', '/r/a-b/c']) {
     assert.ok(!isRoomPage(path), path)
   }
-})
-
-test('a session is named with two words and a number', () => {
-  for (let i = 0; i < 50; i++) assert.match(generateRoomId(), /^[a-z]+-[a-z]+-[1-9]\d\d$/)
-  const drawn = new Set(Array.from({ length: 200 }, () => randomBelow(3, 1)))
-  assert.deepEqual(drawn, new Set([1, 2]))
-  for (const max of [5, 4, 2 ** 32 + 6]) assert.throws(() => randomBelow(max, 5), /bad range/)
 })

@@ -136,6 +136,18 @@ test('who was away is caught up from memory, then from the log, then by a snapsh
   assert.equal(missed(7), undefined, 'nine operations are more than a catch-up may carry')
 })
 
+test('a log too large to be read back is not: a snapshot serves the peer', () => {
+  for (const [memoryBytes, served] of [
+    [2000, false],
+    [20_000, true],
+  ] as const) {
+    const session = new TestSession({ memoryBatches: 1, memoryBytes })
+    const ann = session.join('ann1')
+    for (let i = 0; i < 30; i++) ann.submit(`batch-${i}`, [addTrack(`t0${i}`)])
+    assert.equal(session.room.catchupAfter(1)?.length === 29, served)
+  }
+})
+
 test('a batch that breaks the document code is refused by the room loaded after it', (t) => {
   const session = new TestSession()
   const [ann, ben] = [session.join('ann1'), session.join('ben1')]

@@ -8,5 +8,6 @@ export {
   type RoomManagerOptions,
   type ShutdownReason,
 } from './room-manager.ts'
+export { generateRoomId } from './room-ids.ts'
 export { type RoomPeer, encode } from './room-peer.ts'
 export { type SessionKeys, hashKey, safeEqualHex } from './session-keys.ts'

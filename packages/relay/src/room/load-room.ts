@@ -3,7 +3,7 @@ import { CHECKSUM_VERSION, type Doc, type Logger } from '@vantoro/core'
 import type { LoggedBatch, Store } from '../store/index.ts'
 
 // A few large batches in memory at a time, never the whole log.
-const READ_AT_ONCE = 50
+const READ_AT_ONCE = 10
 
 export interface LoadedDoc {
   doc: Doc

@@ -7,8 +7,9 @@ export interface RoomOptions {
   snapshotEvery: number
   /** Batches kept in the store's log behind a written snapshot. */
   retainBatches: number
-  /** Committed batches kept in memory, by number and by the bytes of their messages. */
+  /** Committed batches kept in memory. */
   memoryBatches: number
+  /** The most bytes of them, and the most that is read back to catch up one peer. */
   memoryBytes: number
   /** A returning peer that missed more operations gets a snapshot. */
   maxCatchupOps: number

@@ -10,10 +10,10 @@ import {
   newSecret,
 } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
-import { generateRoomId } from '../http/index.ts'
 import type { Metrics } from '../metrics.ts'
 import type { RoomRecord, Store } from '../store/index.ts'
 import { DEFAULT_ROOM_OPTIONS, type RoomOptions } from './options.ts'
+import { generateRoomId } from './room-ids.ts'
 import { Room } from './room.ts'
 import { type SessionKeys, hashKey, safeEqualHex } from './session-keys.ts'
 

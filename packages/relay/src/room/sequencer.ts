@@ -37,8 +37,8 @@ interface Effect {
 // what every object inherits.
 const RESERVED_KEYS = new Set(Object.getOwnPropertyNames(Object.prototype))
 
-// The log is read in pieces, so that memory holds a few large batches and not all.
-const READ_AT_ONCE = 50
+// A few large batches at a time: the whole log may not fit into memory.
+const READ_AT_ONCE = 10
 
 export class Sequencer {
   readonly doc: Doc
@@ -220,10 +220,13 @@ export class Sequencer {
     const first = store.firstBatchSeq(id)
     if (first === null || first > lastSeq + 1) return null
     const batches: BatchRecord[] = []
+    let bytes = 0
     for (;;) {
       const more = store.batchesAfter(id, batches.at(-1)?.seq ?? lastSeq, READ_AT_ONCE)
       batches.push(...more)
-      if (more.length < READ_AT_ONCE || countOps(batches) > opts.maxCatchupOps) return batches
+      if (more.length < READ_AT_ONCE) return batches
+      bytes += JSON.stringify(more).length
+      if (bytes > opts.memoryBytes || countOps(batches) > opts.maxCatchupOps) return null
     }
   }
 }
