@@ -73,11 +73,12 @@ export class ContentCache {
   /** The same, read when there is no other way to know. */
   async find(ref: FileRef): Promise<string | null> {
     const path = this.pathOf(ref)
-    if (!this.look(ref) && fileNow(path)) {
-      const content = await this.hashes.contentOf(path)
-      if (content !== null && content !== ref.sha256) this.remove(path)
-    }
-    return this.look(ref) && path
+    if (this.look(ref)) return path
+    if (!fileNow(path)) return null
+    const content = await this.hashes.contentOf(path)
+    if (content === ref.sha256) return path
+    if (content !== null) this.remove(path)
+    return null
   }
 
   touch(ref: FileRef): void {

@@ -9,15 +9,14 @@ import { PlaceGoneError, missingWaitText } from '../place/index.ts'
 import { waitText } from '../space/index.ts'
 import type { SpaceGrant, WaitInfo } from '../space/index.ts'
 import { JoinedJobs } from './joined-jobs.ts'
-import { Limiter } from './limiter.ts'
-import type { Place } from './limiter.ts'
+import { Limiter, Place } from './limiter.ts'
 import { rate } from './transfer-context.ts'
 import type { TransferContext } from './transfer-context.ts'
 import { TransferReport } from './transfer-report.ts'
 import type { Line } from './tries.ts'
 
-/** A request that the relay holds for this long, until the upload begins, takes nobody's place. */
-const HELD_MS = 1000
+/** A request that the relay holds for longer, until the upload begins, takes nobody's place. */
+const HELD_MS = 500
 
 const NO_GRANT: SpaceGrant = { release() {} }
 
@@ -27,6 +26,13 @@ export interface DownloadsOptions {
   concurrency: number
   /** How long the relay may hold a request until the file's upload begins. */
   announcedWaitMs: number
+}
+
+interface Try {
+  report: TransferReport
+  line: Line
+  place: Place
+  waitMs: number
 }
 
 export class Downloads {
@@ -112,54 +118,48 @@ export class Downloads {
   }
 
   private async receive(ref: FileRef, dest: string, report: TransferReport): Promise<void> {
-    const place = this.places.place(ref.size)
+    const place = new Place(this.places, ref.size)
+    /** Whoever is to send it may be gone for long. */
+    let missing = false
     try {
       await this.context.tries.run(`downloading ${ref.name}`, async (line) => {
-        await this.enter(place, ref.sha256)
-        await this.fetch(ref, dest, report, line, place)
+        await place.take()
+        // Asked again, it keeps nobody waiting.
+        const waitMs = missing && this.places.crowded ? 0 : this.announcedWaitMs
+        try {
+          await this.fetch(ref, dest, { report, line, place, waitMs })
+        } catch (error) {
+          missing = error instanceof ApiError && error.status === 404
+          if (missing) place.leave()
+          throw this.context.storage.explain(error, dest)
+        }
       })
     } finally {
       place.leave()
     }
   }
 
-  /** In a crowd only what is there gets a place: files that nobody sends would keep out all others. */
-  private async enter(place: Place, sha256: string): Promise<void> {
-    if (place.taken) return
-    if (this.places.full && !(await this.context.relay.has(sha256).catch(() => true))) {
-      throw new ApiError(404, "the file isn't on the session server yet")
-    }
-    await place.take()
-  }
-
   private async fetch(
     { name, sha256, size }: FileRef,
     dest: string,
-    report: TransferReport,
-    line: Line,
-    place: Place,
+    { report, line, place, waitMs }: Try,
   ): Promise<void> {
-    const { clock, log, relay, storage } = this.context
+    const { clock, log, relay } = this.context
     const { api, room, key } = relay
     const start = clock.monotonic()
     const stopHold = clock.after(HELD_MS, () => place.leave())
+    const progress = (bytes: number): void => {
+      stopHold()
+      line.moved()
+      report.moved(bytes)
+      if (bytes === size) place.end()
+    }
+    const { signal } = line
+    const options = { waitMs, signal, progress, ...(size > 0 && { maxBytes: size }) }
     report.active()
     log.debug('downloading sample', { name, size })
     try {
-      await api.downloadBlob(room, key, sha256, dest, {
-        waitMs: this.announcedWaitMs,
-        signal: line.signal,
-        ...(size > 0 && { maxBytes: size }),
-        progress: (bytes) => {
-          stopHold()
-          line.moved()
-          report.moved(bytes)
-        },
-      })
-    } catch (error) {
-      // Whoever is to send it may be gone for long.
-      if (error instanceof ApiError && error.status === 404) place.leave()
-      throw storage.explain(error, dest)
+      await api.downloadBlob(room, key, sha256, dest, options)
     } finally {
       stopHold()
     }

@@ -1,11 +1,16 @@
 // So many at once, and the small ones first: a kick drum needn't wait for an hour of vocals.
 
+/** How many may end beside those that move; each holds a file open. */
+const MOST_ENDING = 9
+
 interface Waiting {
   size: number
   begin: () => void
 }
 
 export class Limiter {
+  /** Jobs that move nothing any more. */
+  ending = 0
   private readonly max: number
   private running = 0
   /** The smallest first; equal ones as they came. */
@@ -15,27 +20,22 @@ export class Limiter {
     this.max = max
   }
 
-  /** Whoever comes now has to wait. */
-  get full(): boolean {
-    return this.running >= this.max
-  }
-
-  place(size: number): Place {
-    return new Place(this, size)
+  /** Others wait for a place. */
+  get crowded(): boolean {
+    return this.waiting.length > 0
   }
 
   async run<T>(size: number, job: () => Promise<T>): Promise<T> {
-    const place = this.place(size)
-    await place.take()
+    await this.enter(size)
     try {
       return await job()
     } finally {
-      place.leave()
+      this.leave()
     }
   }
 
   enter(size: number): Promise<void> {
-    if (!this.full) {
+    if (this.running < this.max) {
       this.running++
       return Promise.resolve()
     }
@@ -52,26 +52,39 @@ export class Limiter {
   }
 }
 
-/** One job's place, which it may leave for a while and take again. */
+/** One transfer's place, which it may leave early and take again. */
 export class Place {
   private readonly limiter: Limiter
   private readonly size: number
-  taken = false
+  private state: 'out' | 'in' | 'ending' = 'out'
 
   constructor(limiter: Limiter, size: number) {
     this.limiter = limiter
     this.size = size
   }
 
+  get taken(): boolean {
+    return this.state === 'in'
+  }
+
   async take(): Promise<void> {
     if (this.taken) return
+    this.leave()
     await this.limiter.enter(this.size)
-    this.taken = true
+    this.state = 'in'
+  }
+
+  /** Every byte has moved. A disk takes its time to keep them: the next may begin meanwhile. */
+  end(): void {
+    if (!this.taken || this.limiter.ending >= MOST_ENDING) return
+    this.limiter.leave()
+    this.limiter.ending++
+    this.state = 'ending'
   }
 
   leave(): void {
-    if (!this.taken) return
-    this.taken = false
-    this.limiter.leave()
+    if (this.state === 'in') this.limiter.leave()
+    if (this.state === 'ending') this.limiter.ending--
+    this.state = 'out'
   }
 }

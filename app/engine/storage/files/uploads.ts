@@ -1,6 +1,6 @@
 // Files on their way to the session's relay: each content once, whoever shares it.
 import { JoinedJobs } from './joined-jobs.ts'
-import { Limiter } from './limiter.ts'
+import { Limiter, Place } from './limiter.ts'
 import { hasChanged } from './file-hashes.ts'
 import type { SettledFile } from './file-hashes.ts'
 import { rate } from './transfer-context.ts'
@@ -48,37 +48,45 @@ export class Uploads {
     }
     // Asked before the queue: what is there already needs no place in it.
     if (await isThere().catch(() => false)) return
-    await this.places.run(size, () =>
-      tries.run(`uploading ${name}`, async (line) => {
+    const place = new Place(this.places, size)
+    const moved = (bytes: number): void => {
+      report.moved(bytes)
+      if (bytes === size) place.end()
+    }
+    try {
+      await tries.run(`uploading ${name}`, async (line) => {
+        await place.take()
         if (await isThere()) return
         // It may arrive though this try fails.
         lackedAt = -Infinity
-        try {
-          await this.put(file, report, line, since)
-        } catch (error) {
-          throw (await hasChanged(file)) ? new FileChangedError(error) : error
-        }
-      }),
-    )
+        report.active()
+        await this.put(file, line, moved, since)
+      })
+    } finally {
+      place.leave()
+    }
   }
 
   private async put(
-    { ref, source }: SettledFile,
-    report: TransferReport,
+    file: SettledFile,
     line: Line,
+    moved: (bytes: number) => void,
     since?: number,
   ): Promise<void> {
     const { clock, log, relay } = this.context
-    const { name, sha256, size } = ref
+    const { name, sha256, size } = file.ref
     const start = clock.monotonic()
-    report.active()
-    log.debug('uploading sample', { name, size })
     const progress = (bytes: number): void => {
       line.moved()
-      report.moved(bytes)
+      moved(bytes)
     }
+    log.debug('uploading sample', { name, size })
     const { api, room, key } = relay
-    await api.uploadBlob(room, key, sha256, source, size, undefined, progress, line.signal)
+    try {
+      await api.uploadBlob(room, key, sha256, file.source, size, undefined, progress, line.signal)
+    } catch (error) {
+      throw (await hasChanged(file)) ? new FileChangedError(error) : error
+    }
     const now = clock.monotonic()
     const sharedMs = since === undefined ? undefined : Math.round(now - since)
     log.info('uploaded sample', { name, size, sharedMs, ...rate(size, now - start) })

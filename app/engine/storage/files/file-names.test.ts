@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { freeName, safeFileName } from './index.ts'
+
+test('a name from elsewhere becomes one that every system can store', () => {
+  const long = 'x'.repeat(200)
+  const cases: [string, string][] = [
+    ['kick.wav', 'kick.wav'],
+    ['a:b?.wav ', 'a_b_.wav'],
+    ['tab\t\u0001 "loop" <2>|*.wav', 'tab__ _loop_ _2___.wav'],
+    ['...', 'sample'],
+    ['', 'sample'],
+    ['/etc/..', 'sample'],
+    ['../../x/kick.wav', 'kick.wav'],
+    ['C:\\Windows\\System32\\kick.wav', 'kick.wav'],
+    ['aux.wav', '_aux.wav'],
+    ['Com1.aif.asd', '_Com1.aif.asd'],
+    ['nul', '_nul'],
+    ['com10.wav', 'com10.wav'],
+    ['auxiliary.wav', 'auxiliary.wav'],
+    [`${long}.aiff`, `${'x'.repeat(115)}.aiff`],
+    [`${'x'.repeat(119)} and more`, 'x'.repeat(119)],
+    ['half \ud83d.wav', 'half \ufffd.wav'],
+  ]
+  for (const [name, safe] of cases) assert.equal(safeFileName(name), safe, name)
+})
+
+test('a new file takes a name that nothing has, not even a file being written', (t) => {
+  const dir = mkdtempSync(join(tmpdir(), 'vantoro-'))
+  t.after(() => rmSync(dir, { recursive: true }))
+  const free = (name: string): string => freeName(dir, name, 'ab'.repeat(32))
+  assert.equal(free('kick.wav'), join(dir, 'kick.wav'))
+  for (const name of ['kick.wav', 'kick (2).wav.part']) writeFileSync(join(dir, name), '')
+  assert.equal(free('kick.wav'), join(dir, 'kick (3).wav'))
+  for (let n = 2; n <= 99; n++) mkdirSync(join(dir, `kick (${n}).wav`))
+  assert.equal(free('kick.wav'), join(dir, 'kick abababababab.wav'))
+})

@@ -1,0 +1,107 @@
+// What it takes to bring files from one engine to another through a relay program, each in a process of
+// its own, beside a bare stream that is hashed on both sides and written down.
+import assert from 'node:assert/strict'
+import { fork } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { createReadStream, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { open, utimes } from 'node:fs/promises'
+import { Agent, request } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { EngineProcess } from '../test/files/engine-process.ts'
+import { RelayProgram } from '../test/relay/program.ts'
+
+const MB = 1_000_000
+const LARGE_BYTES = 1000 * MB
+const SAMPLE_BYTES = 20_000
+const SAMPLES = 5000
+/** As many as an engine sends at once. */
+const AT_ONCE = 3
+const BLOCK_BYTES = 256 * 1024
+/** A file system in memory, where there is one: the pace of one disk for all says little. */
+const MEMORY = '/dev/shm'
+
+async function makeFile(path: string, size: number): Promise<string> {
+  const file = await open(path, 'w')
+  const piece = Buffer.alloc(Math.min(size, MB), path)
+  for (let at = 0; at < size; at += piece.length) {
+    piece.writeDoubleLE(at)
+    await file.write(piece)
+  }
+  await file.close()
+  // Long ago, or it would be taken for a file that is still being written.
+  const then = new Date(Date.now() - 60_000)
+  await utimes(path, then, then)
+  return path
+}
+
+/** Seconds from the first share to the last file fetched. */
+async function throughRelay(folder: string, paths: string[]): Promise<number> {
+  const relay = await RelayProgram.start(join(folder, 'relay'))
+  const { room, editorKey: key } = await relay.createSession()
+  const place = { url: relay.url, room: room.id, key }
+  const ann = new EngineProcess({ ...place, home: join(folder, 'ann') })
+  const ben = new EngineProcess({ ...place, home: join(folder, 'ben') })
+  await Promise.all([ann.peakBytes(), ben.peakBytes()])
+  const fetched: Promise<string>[] = []
+  ann.on('ready', (ref) => fetched.push(ben.fetch(ref)))
+  const start = performance.now()
+  await Promise.all(paths.map((path) => ann.share(path)))
+  assert.equal(new Set(await Promise.all(fetched)).size, paths.length)
+  const seconds = (performance.now() - start) / 1000
+  ann.stop()
+  ben.stop()
+  await relay.end('SIGTERM')
+  return seconds
+}
+
+async function bare(folder: string, paths: string[]): Promise<number> {
+  const receiver = fork(join(import.meta.dirname, 'transfer', 'bare-receiver.ts'), [folder])
+  const [port] = await once(receiver, 'message')
+  const agent = new Agent({ keepAlive: true })
+  const send = async (path: string): Promise<void> => {
+    const sending = request({ host: '127.0.0.1', port, method: 'PUT', agent })
+    const answered = once(sending, 'response')
+    const hash = createHash('sha256')
+    const file = createReadStream(path, { highWaterMark: BLOCK_BYTES })
+    file.on('data', (block) => hash.update(block)).pipe(sending)
+    const [response] = await answered
+    assert.equal(await text(response), hash.digest('hex'))
+  }
+  const queue = paths.values()
+  const start = performance.now()
+  await Promise.all(
+    Array.from({ length: AT_ONCE }, async () => {
+      for (const path of queue) await send(path)
+    }),
+  )
+  const seconds = (performance.now() - start) / 1000
+  agent.destroy()
+  receiver.disconnect()
+  return seconds
+}
+
+async function compare(what: string, size: number, count: number): Promise<void> {
+  const folder = mkdtempSync(join(existsSync(MEMORY) ? MEMORY : tmpdir(), 'vantoro-bench-'))
+  try {
+    mkdirSync(join(folder, 'bare'))
+    const paths: string[] = []
+    for (let i = 0; i < count; i++) paths.push(await makeFile(join(folder, `${i}.wav`), size))
+    const least = await bare(join(folder, 'bare'), paths)
+    const seconds = await throughRelay(folder, paths)
+    const rate = (taken: number): string => `${((size * count) / MB / taken).toFixed(0)} MB/s`
+    console.log(
+      `  ${what}: ${seconds.toFixed(1)} s, ${rate(seconds)}` +
+        `  (bare hashed stream: ${least.toFixed(1)} s, ${rate(least)}; ${((100 * least) / seconds).toFixed(0)} %)`,
+    )
+  } finally {
+    rmSync(folder, { recursive: true, maxRetries: 5 })
+  }
+}
+
+export default async function transferBench(): Promise<void> {
+  await compare('a file of 1 GB from one engine to another', LARGE_BYTES, 1)
+  await compare(`${SAMPLES} files of 20 KB`, SAMPLE_BYTES, SAMPLES)
+}
