@@ -94,6 +94,15 @@ test('a long node is hashed like any other, whichever of its keys changes', () =
   }
 })
 
+test('a long node that loses all its keys is hashed as an empty one', () => {
+  const doc = Doc.empty()
+  const before = doc.checksum()
+  doc.apply(set(SONG_ID, { info: 'x'.repeat(4096) }))
+  assert.notEqual(doc.checksum(), before)
+  doc.unset(SONG_ID, ['info'])
+  assert.equal(doc.checksum(), before)
+})
+
 test('a snapshot loads in any order, parents first', () => {
   const doc = Doc.fromSnapshot({ schema: 1, nodes: [CLIP, MASTER, TRACK, SONG] })
   assert.deepEqual(doc.all(), [SONG, TRACK, CLIP, MASTER])

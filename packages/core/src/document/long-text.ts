@@ -45,7 +45,7 @@ export class LongText {
       if (!isSame || !piece.hash) piece.hash = hashText(piece.text, hash)
       hash = piece.hash
     }
-    return hashText('}', hash)
+    return hashText(this.pieces.length > 0 ? '}' : '{}', hash)
   }
 }
 
