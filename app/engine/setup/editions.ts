@@ -146,12 +146,12 @@ export const devicesOffOf = (edition: LiveEdition | null | undefined): Set<strin
   new Set(edition?.devicesOff)
 
 /** Null when that isn't known. */
-export function maxDeviceRuns(edition: EditionLike, builtinName: string): boolean | null {
+export function maxDeviceRuns(edition: EditionLike, builtinName: string | null): boolean | null {
   const product = productOf(edition)
   if (!product) return null
   const hasMax = typeof edition === 'object' ? edition?.has.maxForLive : null
   if (hasMax === true) return true
-  const editions = LIVE_MAX_DEVICES.get(builtinName)
+  const editions = LIVE_MAX_DEVICES.get(builtinName ?? '')
   if (editions) return editions.includes(product)
   return hasMax === false ? false : null
 }

@@ -17,6 +17,8 @@ export {
 export { plainHelperDetail, plainNative } from './helper-words.ts'
 export { LiveBridge } from './live-bridge.ts'
 export type * from './live-bridge.ts'
+export { parseInput } from './live-input.ts'
+export type { LiveInput } from './live-input.ts'
 export { isLiveNode } from './live-records.ts'
 export type {
   ApplyAnswer,
@@ -28,8 +30,8 @@ export type {
   LiveUpsert,
 } from './live-records.ts'
 export type { Message, OrderLists } from './message.ts'
-export { parseInput, parseModal } from './modal.ts'
-export type { LiveInput, ModalState } from './modal.ts'
+export { parseModal } from './modal.ts'
+export type { ModalState } from './modal.ts'
 export type {
   AutomationNews,
   BridgeEvents,

@@ -1,4 +1,4 @@
-// What the script says about Live's dialogs and about the person's hands.
+// What the script says about a dialog of Live's.
 import { isPlainObject } from '@vantoro/core'
 
 const LONGEST_LINE = 240
@@ -33,21 +33,4 @@ export function parseModal(value: unknown): ModalState | null {
   if (Number.isFinite(answered)) state.answered = answered as number
   if (typeof answering === 'boolean') state.answering = answering
   return state
-}
-
-/** Unless `says` is true, nothing is known of `busy` and `held`. */
-export interface LiveInput {
-  says: boolean
-  /** The person works in Live now. */
-  busy: boolean
-  /** A mouse button or a key is held down. */
-  held: boolean
-  /** Live's window is in front. */
-  front: boolean
-}
-
-export function parseInput(value: unknown): LiveInput | null {
-  if (!isPlainObject(value) || typeof value.says !== 'boolean') return null
-  const { says, busy, held, front } = value
-  return { says, busy: busy === true, held: held === true, front: front === true }
 }

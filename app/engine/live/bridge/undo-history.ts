@@ -1,5 +1,5 @@
 // Live's own undo history, as its script reports it after every step.
-import { isPlainObject } from '@vantoro/core'
+import { isCount, isPlainObject } from '@vantoro/core'
 
 const MOST_STEPS = 64
 const LONGEST_TEXT = 120
@@ -31,25 +31,24 @@ export interface UndoHist {
   alone?: true
 }
 
-const isCount = (value: unknown): value is number =>
-  Number.isInteger(value) && (value as number) >= 0 && (value as number) <= MOST
+const isSerial = (value: unknown): value is number => isCount(value, MOST)
 
 /** Live's name of a step, cut to what a line can show. */
 export const stepText = (value: unknown): string | null =>
   typeof value === 'string' && value !== '' ? value.slice(0, LONGEST_TEXT) : null
 
 export function parseHist(value: unknown): UndoHist | null {
-  if (!isPlainObject(value) || !isCount(value.seq) || !isCount(value.serial)) return null
+  if (!isPlainObject(value) || !isSerial(value.seq) || !isSerial(value.serial)) return null
   const { seq, serial, top, redo, open, steps, ack } = value
   const hist: UndoHist = {
     seq,
     serial,
-    top: isCount(top) ? top : 0,
-    redo: isCount(redo) ? redo : 0,
+    top: isSerial(top) ? top : 0,
+    redo: isSerial(redo) ? redo : 0,
     open: open === true,
     steps: Array.isArray(steps) ? steps.slice(0, MOST_STEPS).flatMap(parseStep) : [],
   }
-  if (isPlainObject(ack) && isCount(ack.seq) && isCount(ack.serial)) {
+  if (isPlainObject(ack) && isSerial(ack.seq) && isSerial(ack.serial)) {
     hist.ack = { seq: ack.seq, serial: ack.serial }
   }
   const topText = stepText(value.topText)
@@ -60,7 +59,7 @@ export function parseHist(value: unknown): UndoHist | null {
 }
 
 function parseStep(value: unknown): UndoStep[] {
-  if (!isPlainObject(value) || !isCount(value.serial) || value.serial === 0) return []
+  if (!isPlainObject(value) || !isSerial(value.serial) || value.serial === 0) return []
   const kind = STEP_KINDS.find((known) => known === value.kind) ?? 'unknown'
   const text = stepText(value.text)
   return [{ serial: value.serial, kind, ...(text && { text }) }]

@@ -3,10 +3,12 @@ import { isPlainObject } from '@vantoro/core'
 import { parseEdition, parseLimitsBox } from './edition.ts'
 import type { LimitsBox, LiveEdition } from './edition.ts'
 import { plainNative } from './helper-words.ts'
+import { parseInput } from './live-input.ts'
+import type { LiveInput } from './live-input.ts'
 import { strings } from './message.ts'
 import type { Message } from './message.ts'
-import { parseInput, parseModal } from './modal.ts'
-import type { LiveInput, ModalState } from './modal.ts'
+import { parseModal } from './modal.ts'
+import type { ModalState } from './modal.ts'
 
 /** A service inside Live: "ready", "starting", "outdated", "lost", "unsupported" or another word. */
 export interface LiveService {

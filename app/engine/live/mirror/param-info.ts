@@ -1,5 +1,5 @@
 // The parameters of a device, as one Live lists them. Another version may list them otherwise.
-import { isPlainObject } from '@vantoro/core'
+import { isPlainObject, nearlyEqual } from '@vantoro/core'
 
 /** One entry of a device's `params`. */
 export interface ParamInfo {
@@ -13,8 +13,6 @@ export interface ParamInfo {
   items?: string[]
 }
 
-const NEARNESS = 1e-6
-
 export function paramName(param: unknown): string | null {
   if (!isPlainObject(param)) return null
   const { on, n } = param
@@ -25,8 +23,7 @@ export function paramName(param: unknown): string | null {
 function isClose(a: unknown, b: unknown): boolean {
   const [one, other] = [Number.isFinite(a), Number.isFinite(b)]
   if (!one || !other) return one === other
-  const [x, y] = [a as number, b as number]
-  return Math.abs(x - y) <= NEARNESS * Math.max(1, Math.abs(x), Math.abs(y))
+  return nearlyEqual(a as number, b as number)
 }
 
 /** Whether a value of one parameter means the same to the other, by all that the lists tell. */

@@ -20,9 +20,9 @@ export async function loadAppConfig(folder = configDir()): Promise<AppConfig> {
   return sanitize(value === undefined ? await readJson(join(folder, LEGACY_FILE)) : value)
 }
 
-/** Writes the record whole, whatever the file holds. */
-export const saveAppConfig = (config: AppConfig, folder = configDir()): Promise<void> =>
-  writeJsonAtomic(join(folder, FILE), config)
+/** Writes the record whole, in place of all that the file holds. */
+export const saveAppConfig = async (config: AppConfig, folder?: string): Promise<void> =>
+  void (await changeAppConfig(() => config, folder))
 
 /** Lays the keys over the file's settings and saves them; answers the settings as they are then. */
 export const updateAppConfig = (patch: AppConfigPatch, folder?: string): Promise<AppConfig> =>
@@ -47,7 +47,7 @@ function changeAppConfig(
   const saved = lastChange.then(async () => {
     const now = await storedConfig(folder)
     const changed = change(now)
-    if (changed !== now) await saveAppConfig(changed, folder)
+    if (changed !== now) await writeJsonAtomic(join(folder, FILE), changed)
     return changed
   })
   lastChange = saved.catch(() => {})

@@ -13,11 +13,7 @@ export const LOCAL_HOSTING: Hosting = { mode: 'local', port: DEFAULT_RELAY_PORT 
 const HTTP_URL = /^https?:\/\//i
 const RELAY_URL = /^https?:\/\/[^\s/]/i
 
-export const withoutTrailingSlashes = (url: string): string => {
-  let end = url.length
-  while (url[end - 1] === '/') end--
-  return url.slice(0, end)
-}
+const withoutTrailingSlashes = (url: string): string => url.replace(/\/+$/, '')
 
 export function sanitizeHosting(value: unknown): Hosting | undefined {
   if (!isPlainObject(value)) return undefined

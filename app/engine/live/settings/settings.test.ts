@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import type { RunCommand } from '../files/index.ts'
 import { sanitize } from './app-config.ts'
-import { ensurePeerId, loadAppConfig, updateAppConfig } from './app-config-file.ts'
+import { ensurePeerId, loadAppConfig, saveAppConfig, updateAppConfig } from './app-config-file.ts'
 import { hostingOf } from './hosting.ts'
 import { machineId } from './machine-id.ts'
 import type { Machine } from './machine-id.ts'
@@ -79,6 +79,7 @@ test('settings that cannot be read now are never written over', async () => {
   await mkdir(file)
   assert.deepEqual(await loadAppConfig(folder), { name: 'Mia' }, 'the engine still starts')
   await assert.rejects(updateAppConfig({ theme: 'dark' }, folder), { code: 'EISDIR' })
+  await assert.rejects(saveAppConfig({}, folder), { code: 'EISDIR' })
   await assert.rejects(ensurePeerId(folder), { code: 'EISDIR' })
 })
 
