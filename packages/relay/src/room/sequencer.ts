@@ -221,12 +221,16 @@ export class Sequencer {
     if (first === null || first > lastSeq + 1) return null
     const batches: BatchRecord[] = []
     let bytes = 0
+    let ops = 0
     for (;;) {
-      const more = store.batchesAfter(id, batches.at(-1)?.seq ?? lastSeq, READ_AT_ONCE)
-      batches.push(...more)
+      const more = store.logAfter(id, batches.at(-1)?.seq ?? lastSeq, READ_AT_ONCE)
+      for (const { batch, size } of more) {
+        batches.push(batch)
+        bytes += size
+        ops += batch.ops.length
+      }
+      if (bytes > opts.memoryBytes || ops > opts.maxCatchupOps) return null
       if (more.length < READ_AT_ONCE) return batches
-      bytes += JSON.stringify(more).length
-      if (bytes > opts.memoryBytes || countOps(batches) > opts.maxCatchupOps) return null
     }
   }
 }

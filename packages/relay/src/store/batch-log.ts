@@ -58,6 +58,7 @@ export class BatchLog {
         sum: row.sum,
       },
       checksum: row.checksum_v,
+      size: row.ops.length,
     }))
   }
 

@@ -102,7 +102,8 @@ test('the log gives batches back in order, each number once', () => {
   store.appendBatch('b', batch(1))
   assert.throws(() => store.appendBatch('a', batch(3)))
   assert.deepEqual(store.batchesAfter('a', 1), [batch(2, ops), batch(3, ops)])
-  assert.deepEqual(store.logAfter('a', 0, 1), [{ batch: batch(1, ops), checksum: 2 }])
+  const size = JSON.stringify(ops).length
+  assert.deepEqual(store.logAfter('a', 0, 1), [{ batch: batch(1, ops), checksum: 2, size }])
   assert.equal(store.firstBatchSeq('a'), 1)
   assert.equal(store.findBatch('a', 'batch-2'), 2)
   assert.equal(store.findBatch('b', 'batch-2'), null)

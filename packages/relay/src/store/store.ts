@@ -159,7 +159,7 @@ export class Store {
   batchesAfter(roomId: string, seq: number, limit = WHOLE_LOG): BatchRecord[] {
     return this.logAfter(roomId, seq, limit).map(({ batch }) => batch)
   }
-  /** As `batchesAfter`, with the scheme of each batch's checksum. */
+  /** As `batchesAfter`, with what else is known of each batch. */
   logAfter(roomId: string, seq: number, limit = WHOLE_LOG): LoggedBatch[] {
     return this.batches.after(roomId, seq, limit)
   }

@@ -27,6 +27,8 @@ export interface LoggedBatch {
   batch: BatchRecord
   /** The scheme its checksum was made with; null for batches of an old relay. */
   checksum: number | null
+  /** The length of its operations as they are stored. */
+  size: number
 }
 
 /** Someone the host banned, by account, by installation or by both. */
