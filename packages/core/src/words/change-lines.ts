@@ -1,5 +1,6 @@
 // What a list of changes did, in a few English lines without a subject, so that a person's name can
 // stand before them: for the activity list, notices and the labels of undo steps.
+import { hasPoints, sendReturn } from '../document/index.ts'
 import type { Doc, DocChange, DocNode } from '../document/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { automationLine, envelopeLoopLine } from './automation-lines.ts'
@@ -64,11 +65,7 @@ export const RESOLUTIONS: Readonly<Record<string, string>> = {
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
-/** The return that a send's level, switch or override belongs to. */
-const sendReturn = (key: string): string | undefined =>
-  /^(?:send|sendOn|ov:send):(.*)$/s.exec(key)?.[1]
-
-const isAutomation = (node: DocNode): boolean => node.type === 'envelope' || node.type === 'lane'
+const isAutomation = (node: DocNode): boolean => hasPoints(node.type)
 
 /** `doc` is the document after the changes, which are in the order in which they were applied. */
 export function summarizeChanges(doc: Doc, changes: readonly DocChange[]): ChangeLine[] {
