@@ -198,6 +198,7 @@ test('a plug-in takes another sound and keeps the one it had', async (t) => {
     }
   }
   await app.apply(plugin('glassOne', parent!), plugin('glassTwo', other!))
+  await app.knows('glassTwo', '_pstate')
   const first = await app.request({ t: 'device', op: 'pstate', id: 'glassOne' })
   assert.equal(first.pstate, app.props('glassOne')._pstate)
   const theirs = `${path}.theirs`
@@ -210,6 +211,44 @@ test('a plug-in takes another sound and keeps the one it had', async (t) => {
   // The same bytes have the same word, in whichever plug-in they are.
   const [back] = await app.apply({ ...give, path: backup })
   assert.deepEqual([back!.pstate, app.props('glassTwo')._pstate], [first.pstate, first.pstate])
+  app.close()
+})
+
+test('plug-ins inside a rack have sounds of their own, and go with the rack', async (t) => {
+  const { live, path } = await begin(t, { plugins: ['Glass'] })
+  const app = await TestApp.join(live)
+  const [track, other] = app.orders.tracks!
+  const plugin = (name: string) => ({ className: 'PluginDevice', kind: 'audio_effect', name })
+  const chains = [{ name: 'Wet', devices: [plugin('Glass'), plugin('Absent')] }]
+  const rack = await live.do.load({ track: track!, device: 'Audio Effect Rack', chains })
+  await app.knows(rack, '_np')
+  const inside = (id: string): Message => app.props(id)._np as Message
+  assert.deepEqual([inside(rack)['0.1'].m, inside(rack)['0.1'].v], [true, undefined])
+
+  const op = (name: string, more: Message = {}): Promise<Message> =>
+    app.request({ t: 'device', op: name, id: rack, ...more })
+  const first = await op('pstate', { inner: '0.0' })
+  assert.equal(first.pstate, inside(rack)['0.0'].v)
+  // The word counts the sound alone, without the container that it comes in.
+  assert.equal(first.pstate.split(':')[1], first.crc.toString(16).padStart(8, '0'))
+  assert.equal((await op('pstate', { inner: '0.1' })).code, 'not_loaded')
+
+  writeFileSync(`${path}.theirs`, 'another patch')
+  const give = { c: 'pstate', id: rack, inner: '0.0', path: `${path}.theirs` }
+  const [given] = await app.apply(give, { c: 'hold', id: rack, inner: '0.0', on: true })
+  assert.deepEqual([inside(rack)['0.0'].v, inside(rack)['0.0'].h], [given!.pstate, true])
+  await app.apply({ c: 'hold', id: rack, inner: '*', on: false })
+  assert.equal(inside(rack)['0.0'].h, undefined)
+
+  const [whole, alone] = [await op('export'), await op('export', { inner: '0.0' })]
+  const load = (id: string, { path: preset, cls: className }: Message): Message => {
+    return { c: 'create', type: 'device', id, parent: other, preset, props: { className } }
+  }
+  await app.apply(load('rackTwo', whole), load('glassOne', alone))
+  await app.knows('glassOne', '_pstate')
+  assert.equal(inside('rackTwo')['0.0'].v, given!.pstate)
+  assert.notEqual(inside('rackTwo')['0.0'].i, inside(rack)['0.0'].i)
+  assert.equal(app.props('glassOne')._pstate, given!.pstate)
   app.close()
 })
 

@@ -1,9 +1,10 @@
 import { isPlainObject, newId, type Json } from '@vantoro/core'
 import { moveAutomation } from './automation.ts'
-import { firstSound, pluginId, stateWord } from '../devices/contents.ts'
-import { rackProps } from '../devices/inside-racks.ts'
+import { blobWord, firstSound, isPluginClass, pluginId, stateWord } from '../devices/contents.ts'
+import { freshChains, rackProps } from '../devices/inside-racks.ts'
 import { findDevice, listParameters, type DeviceKind } from '../devices/library.ts'
 import type { Listed } from '../devices/parameter.ts'
+import { readSigns } from '../devices/read-signs.ts'
 import { startProps } from '../set/keys.ts'
 import { Refusal, missing, word } from '../set/objects.ts'
 import type { Chain, Inside, LiveObject, Props } from '../set/objects.ts'
@@ -44,9 +45,6 @@ const MAX_KINDS: Record<string, DeviceKind> = {
   MxDeviceAudioEffect: 'audio_effect',
   MxDeviceMidiEffect: 'midi_effect',
 }
-const PLUGINS = new Set(['PluginDevice', 'AuPluginDevice'])
-
-export const isPlugin = (device: LiveObject): boolean => PLUGINS.has(word(device.props.className))
 
 const isParameterList = (value: unknown): value is Listed['info'][] =>
   Array.isArray(value) &&
@@ -64,7 +62,7 @@ function external(className: string, kind: DeviceKind, name: string, props: Prop
 function modelOf({ minor, plugins, max }: Rig, wish: DeviceRequest): Model {
   const props = wish.props ?? {}
   const className = word(props.className ?? '')
-  if (wish.plugin || PLUGINS.has(className)) {
+  if (wish.plugin || isPluginClass(className)) {
     const name = wish.plugin?.name ?? word(props.insertName ?? '')
     if (!plugins.includes(name)) {
       throw new Refusal('not_installed', `The plug-in “${name}” isn’t installed here`)
@@ -151,14 +149,14 @@ export function describeDevice(rig: Rig, request: DeviceRequest): { props: Props
 
 export function addDevice(set: OpenSet, wish: DeviceWish): LiveObject {
   const { id = newId(12), parent, path, preset, chains } = wish
-  const inside = chains ? { chains } : (preset?.inside ?? newInside(wish))
+  const inside = chains ? { chains: freshChains(chains) } : (preset?.inside ?? newInside(wish))
   // A preset says what the device is, and brings its values; what else is asked for comes on top.
   const { className = '', insertName = '' } = preset?.props ?? {}
   const asked = preset ? { className, insertName, ...wish.props } : (wish.props ?? {})
   const request = { ...wish, props: asked, loading: set.habits.has('firstRead') }
   const { props, wishes } = describeDevice(set.options.rig, request)
-  if (parent.props.kind === 'group' && props.kind !== 'audio_effect') {
-    throw new Refusal('failed', 'A group takes only audio effects')
+  if (!takes(parent, props.kind)) {
+    throw new Refusal('failed', 'Only MIDI tracks take instruments and MIDI effects')
   }
   set.ask({ do: 'create', type: 'device', parent, props })
   const device = set.tree.add({
@@ -167,9 +165,8 @@ export function addDevice(set: OpenSet, wish: DeviceWish): LiveObject {
     parent: parent.id,
     props: {
       ...props,
-      ...(inside?.chains && rackProps(inside.chains, set.options.rig.minor)),
+      ...contentProps(set.options.rig, props, inside),
       ...preset?.props,
-      ...soundWord(props, inside),
       // Its settings are read a while after it came.
       _xread: !set.habits.has('firstRead'),
       ...(path !== undefined && { _path: path }),
@@ -185,8 +182,22 @@ export function addDevice(set: OpenSet, wish: DeviceWish): LiveObject {
 const newInside = ({ plugin }: DeviceWish): Inside | undefined =>
   plugin && { sound: firstSound(plugin.name) }
 
-export const soundWord = ({ insertName }: Props, inside: Inside | undefined): Props =>
-  inside?.sound ? { _pstate: stateWord(pluginId(word(insertName)), inside.sound) } : {}
+/** Notes only come to a MIDI track's devices. */
+const takes = (parent: LiveObject, kind: Json | undefined): boolean =>
+  kind === 'audio_effect' || parent.props.kind === 'midi'
+
+/** What the script tells of a device's inside. */
+export function contentProps(rig: Rig, device: Props, inside: Inside = {}): Props {
+  const { className, insertName } = device
+  const { sound, blob, loop, chains = [] } = inside
+  return {
+    ...readSigns(word(className)),
+    ...(word(className).endsWith('GroupDevice') && rackProps(chains, rig)),
+    ...(sound && { _pstate: stateWord(pluginId(word(insertName)), sound) }),
+    ...(blob && { _blobsig: blobWord(blob) }),
+    ...(loop && { _loop: '0:1' }),
+  }
+}
 
 const RANK: Record<string, number> = { midi_effect: 0, instrument: 1 }
 const rankOf = (device: LiveObject): number => RANK[word(device.props.kind)] ?? 2
@@ -210,6 +221,9 @@ export function moveDevice(
   index?: number,
 ): void {
   if (!['track', 'return', 'master'].includes(parent.type)) throw missing('track')
+  if (!takes(parent, device.props.kind)) {
+    throw new Refusal('failed', "Couldn't move device: the track takes none of its kind")
+  }
   set.ask({ do: 'move', object: device, to: parent })
   const from = `devices:${device.parent}`
   if (device.parent !== parent.id) {

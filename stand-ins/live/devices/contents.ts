@@ -14,6 +14,12 @@ function soundOf(bytes: Uint8Array): Uint8Array {
   return buffer.subarray(HEAD, HEAD + buffer.readUInt32LE(8))
 }
 
+const PLUGINS: ReadonlySet<unknown> = new Set(['PluginDevice', 'AuPluginDevice'])
+export const isPluginClass = (className: unknown): boolean => PLUGINS.has(className)
+
+/** Of a state's sound alone, as its word has it. */
+export const soundCrc = (state: Uint8Array): number => crc(soundOf(state))
+
 export function stateWord(uid: string, state: Uint8Array): string {
   const sound = soundOf(state)
   return `${uid}:${hex(sound)}:${sound.length}`

@@ -1,7 +1,9 @@
-// What a rack tells of its inside: the layout with its signature, each chain's mixer, and every knob of
-// the devices in it under the signature, the path and the device's class.
-import { fnv1a64 } from '@vantoro/core'
-import type { Chain, Props } from '../set/objects.ts'
+// What is inside a rack, and what the script tells of it: the layout with its signature, each chain's
+// mixer, every knob under the signature, the path and the device's class, and the plug-ins by path.
+import { fnv1a64, newId } from '@vantoro/core'
+import type { Rig } from '../rig.ts'
+import type { Chain, InnerDevice, Props } from '../set/objects.ts'
+import { firstSound, isPluginClass, pluginId, stateWord } from './contents.ts'
 import { findDevice, listParameters } from './library.ts'
 
 const shapeOf = (chains: readonly Chain[]): string[] =>
@@ -14,34 +16,90 @@ const shapeOf = (chains: readonly Chain[]): string[] =>
     ']',
   ])
 
-export function rackProps(chains: readonly Chain[], minor: number): Props {
-  const shape = shapeOf(chains)
-  const signature = fnv1a64(shape.join(' ')).toString(16).padStart(16, '0').slice(0, 6)
-  const props: Props = { _nsig: signature, _nshape: shape, _nlist: 1, _np: {} }
-  chains.forEach(({ name }, i) => {
-    const mixer: Props = {
+/** Every device in the chains with its path, those of inner racks behind them. */
+export const innerDevices = (chains: readonly Chain[], above = ''): [string, InnerDevice][] =>
+  chains.flatMap(({ devices }, chain) =>
+    devices.flatMap((device, place): [string, InnerDevice][] => {
+      const path = `${above}${chain}.${place}`
+      return [[path, device], ...innerDevices(device.chains ?? [], `${path}.`)]
+    }),
+  )
+
+/** The chains with some of their devices changed. */
+export const withInner = (
+  chains: readonly Chain[],
+  change: (device: InnerDevice, path: string) => InnerDevice,
+  above = '',
+): Chain[] =>
+  chains.map((chain, i) => ({
+    ...chain,
+    devices: chain.devices.map((device, place) => {
+      const path = `${above}${i}.${place}`
+      const changed = change(device, path)
+      if (!changed.chains) return changed
+      return { ...changed, chains: withInner(changed.chains, change, `${path}.`) }
+    }),
+  }))
+
+/** Devices that have just been made: each has an id of its own, and a plug-in has a sound. */
+export const freshChains = (chains: readonly Chain[]): Chain[] =>
+  withInner(chains, (device) => ({
+    ...(isPluginClass(device.className) && { sound: firstSound(device.name) }),
+    ...device,
+    id: newId(8),
+  }))
+
+/** The plug-ins inside; one that isn't installed here is silent. */
+export function pluginsInside(chains: readonly Chain[], { plugins }: Rig): Props {
+  const inside: Props = {}
+  for (const [path, { className, name, id, kind, sound, held }] of innerDevices(chains)) {
+    if (!isPluginClass(className)) continue
+    const missing = !plugins.includes(name)
+    inside[path] = {
       name,
-      color: 0,
-      mute: false,
-      solo: false,
-      volume: Math.fround(0.85),
-      pan: 0,
+      i: id ?? '',
+      k: kind ?? 'audio_effect',
+      e: false,
+      ...(missing ? { m: true } : sound && { v: stateWord(pluginId(name), sound) }),
+      ...(held && { h: true }),
     }
-    for (const [key, value] of Object.entries(mixer)) props[`c:${i}:${key}`] = value
-  })
-  const list = (inner: readonly Chain[], above: string): void =>
-    inner.forEach(({ devices }, chain) =>
-      devices.forEach(({ className, chains: deeper }, place) => {
-        const path = `${above}${chain}.${place}`
-        const model = findDevice(className, minor)
-        if (model) {
-          listParameters(model, minor).forEach(({ value }, i) => {
-            props[`n:${signature}:${path}:${className}:${i}`] = Math.fround(value)
-          })
-        }
-        if (deeper) list(deeper, `${path}.`)
-      }),
-    )
-  list(chains, '')
+  }
+  return inside
+}
+
+const mixer = (name: string): Props => ({
+  name,
+  color: 0,
+  mute: false,
+  solo: false,
+  volume: Math.fround(0.85),
+  pan: 0,
+})
+
+export function rackProps(chains: readonly Chain[], rig: Rig): Props {
+  const shape = shapeOf(chains)
+  const hash = fnv1a64(shape.join(' ')).toString(16).padStart(16, '0')
+  const signature = hash.slice(0, 6)
+  const props: Props = {
+    _nsig: signature,
+    _nshape: shape,
+    _nlist: 1,
+    _np: pluginsInside(chains, rig),
+    // The layout, what settles after a load, and how many patches took knobs.
+    _digest: `${hash}~00000000~m0`,
+  }
+  const tellMixers = (of: readonly Chain[], start: string): void => {
+    for (const [i, { name }] of of.entries()) {
+      for (const [key, value] of Object.entries(mixer(name))) props[`${start}${i}:${key}`] = value
+    }
+  }
+  tellMixers(chains, 'c:')
+  for (const [path, { className, chains: deeper }] of innerDevices(chains)) {
+    const model = findDevice(className, rig.minor)
+    for (const [i, { value }] of (model ? listParameters(model, rig.minor) : []).entries()) {
+      props[`n:${signature}:${path}:${className}:${i}`] = Math.fround(value)
+    }
+    if (deeper) tellMixers(deeper, `c:${signature}:${path}.`)
+  }
   return props
 }

@@ -1,7 +1,7 @@
 // Clips, devices and whatever is its name and its settings, read from Sets and from files of their own.
 import type { Json, Point } from '@vantoro/core'
-import { describeDevice, soundWord } from '../actions/devices.ts'
-import { rackProps } from '../devices/inside-racks.ts'
+import { contentProps, describeDevice } from '../actions/devices.ts'
+import { freshChains } from '../devices/inside-racks.ts'
 import { startProps } from '../set/keys.ts'
 import {
   Refusal,
@@ -74,8 +74,8 @@ export class ObjectReader {
     let props: Props
     try {
       const device = describeDevice(this.set.options.rig, { props: saved })
-      const rack = inside?.chains && rackProps(inside.chains, this.set.options.rig.minor)
-      props = { ...device.props, ...rack, ...device.wishes, ...soundWord(device.props, inside) }
+      const contents = contentProps(this.set.options.rig, device.props, inside)
+      props = { ...device.props, ...contents, ...device.wishes }
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
       props = { ...startProps('device'), ...saved, _pmissing: true }
@@ -177,7 +177,7 @@ function readInside(element: XmlElement): Inside | undefined {
     if (text !== undefined) inside[part] = Buffer.from(text, 'hex')
   }
   const chains = readChains(element)
-  if (chains.length > 0) inside.chains = chains
+  if (chains.length > 0) inside.chains = freshChains(chains)
   return Object.keys(inside).length > 0 ? inside : undefined
 }
 
@@ -186,9 +186,13 @@ const readChains = (element: XmlElement): Chain[] =>
     name: branch.valueAt('Name') ?? '',
     devices: branch.under('Devices').map((device) => {
       const chains = readChains(device)
+      const kind = device.valueAt('DeviceKind')
+      const sound = device.at('Devicesound')?.text
       return {
         className: device.tag,
         name: device.valueAt('UserName') ?? '',
+        ...(kind !== null && { kind }),
+        ...(sound !== undefined && { sound: Buffer.from(sound, 'hex') }),
         ...(chains.length > 0 && { chains }),
       }
     }),

@@ -95,10 +95,14 @@ export class ObjectWriter extends FileWriter {
       }
       for (const part of ['sound', 'blob', 'loop'] as const) {
         const bytes = inside?.[part]
-        if (bytes) this.xml.data(`Device${part}`, Buffer.from(bytes).toString('hex').toUpperCase())
+        if (bytes) this.bytes(part, bytes)
       }
       if (inside?.chains) this.branches(inside.chains)
     })
+  }
+
+  protected bytes(part: string, bytes: Uint8Array): void {
+    this.xml.data(`Device${part}`, Buffer.from(bytes).toString('hex').toUpperCase())
   }
 
   protected branches(chains: readonly Chain[]): void {
@@ -110,6 +114,8 @@ export class ObjectWriter extends FileWriter {
             for (const device of devices) {
               this.xml.element(device.className, {}, () => {
                 this.xml.value('UserName', device.name)
+                if (device.kind) this.xml.value('DeviceKind', device.kind)
+                if (device.sound) this.bytes('sound', device.sound)
                 if (device.chains) this.branches(device.chains)
               })
             }
@@ -120,7 +126,7 @@ export class ObjectWriter extends FileWriter {
   }
 
   groove(groove: LiveObject): void {
-    this.xml.element('Groove', { Id: this.numbers.of(groove.id) }, () => {
+    this.xml.element('Groove', {}, () => {
       this.xml.value('Name', word(groove.props.name))
       this.settings(groove)
       this.xml.leaf('SourceContext')

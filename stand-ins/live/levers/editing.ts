@@ -9,7 +9,7 @@ import { addGroove, addLocator, addReturn, addScene, addTake, reorder } from '..
 import { remove } from '../actions/remove.ts'
 import { addTrack, groupTracks, ungroup as dissolve } from '../actions/tracks.ts'
 import type { Live } from '../live.ts'
-import type { Lane, Props } from '../set/objects.ts'
+import type { Chain, Lane, Props } from '../set/objects.ts'
 import { given } from '../script/commands/fields.ts'
 import { byHand } from './lever.ts'
 
@@ -78,7 +78,7 @@ export const add = (
     }
   })
 
-/** Loads a device by its name in Live's browser. */
+/** Loads a device by its name in Live's browser; a rack with what it holds. */
 export const load = (
   live: Live,
   {
@@ -86,12 +86,13 @@ export const load = (
     device,
     index,
     plugin,
-  }: { track: string; device: string; index?: number; plugin?: boolean },
+    chains,
+  }: { track: string; device: string; index?: number; plugin?: boolean; chains?: Chain[] },
 ): string =>
   byHand(live, 'Load Device', () => {
     const parent = live.set.owner(track)
     const wish = plugin ? { plugin: { name: device } } : { props: { insertName: device } }
-    return addDevice(live.set, { parent, ...wish, ...given({ index }) }).id
+    return addDevice(live.set, { parent, ...wish, ...given({ index, chains }) }).id
   })
 
 /** Draws a clip, or drops a file. */

@@ -1,6 +1,7 @@
 // What Live keeps of each object: every property with its range, what a new object starts with, and
 // which part of the Remote Script reads it.
 import { envelopeBaseTarget, isPlainObject, type Json } from '@vantoro/core'
+import { isLateWord } from '../devices/read-signs.ts'
 import type { LiveObject, ObjectType, Props } from './objects.ts'
 
 export const BEATS_MAX = 1_576_800
@@ -374,8 +375,7 @@ const structured = (value: Json): Json =>
   typeof value === 'object' ? structuredClone(value) : value
 
 export const familyOf = (object: LiveObject, key: string): Family | undefined =>
-  // A rack's layout is the sign that its inside was read.
-  object.type === 'device' && key.startsWith('_n')
+  object.type === 'device' && isLateWord(key)
     ? 'settings'
     : keySpec(object.type, key, object.props)?.family
 

@@ -39,6 +39,12 @@ export interface Chain {
 export interface InnerDevice {
   className: string
   name: string
+  /** Its own for as long as the Set is open, wherever in the rack it goes. */
+  id?: string
+  kind?: string
+  sound?: Uint8Array
+  /** The script keeps it off. */
+  held?: boolean
   chains?: Chain[]
 }
 

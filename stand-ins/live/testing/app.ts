@@ -85,6 +85,11 @@ export class TestApp {
     return this.heard.findLast((message) => message.rid === undefined)!
   }
 
+  /** Until this object has this key in the mirror. */
+  async knows(id: string, key: string): Promise<void> {
+    while (this.nodes.get(id)?.props[key] === undefined) await this.next(({ t }) => t === 'changes')
+  }
+
   /** The next batch that tells this key of this object. */
   async hears(id: string, key: string): Promise<void> {
     const tells = ({ t, upserts }: Message): boolean =>

@@ -1,3 +1,4 @@
+import { changeInner, innerAt } from '../../actions/inner-devices.ts'
 import type { Live } from '../../live.ts'
 import { maybeText, text, type Command, type Result } from './fields.ts'
 
@@ -5,12 +6,15 @@ import { maybeText, text, type Command, type Result } from './fields.ts'
 export function hold({ set, holds }: Live, command: Command): Result {
   const device = set.get(text(command, 'id'), 'device')
   const on = command.on === true
-  if (command.why === 'delete') {
-    set.tree.set(device, '_deleting', on)
-  } else if (maybeText(command, 'inner') === undefined) {
+  const inner = maybeText(command, 'inner')
+  if (command.why === 'delete') set.tree.set(device, '_deleting', on)
+  else if (inner === undefined) {
     set.tree.set(device, '_held', on)
     if (on) holds.add(device.id)
     else holds.delete(device.id)
+  } else {
+    if (inner !== '*') innerAt(device, inner)
+    changeInner(set, device, inner, { held: on })
   }
   return { held: on }
 }

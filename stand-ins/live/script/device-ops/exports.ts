@@ -1,10 +1,12 @@
 import { word } from '../../set/objects.ts'
 import { join } from 'node:path'
 import { newId } from '@vantoro/core'
+import { standAlone } from '../../actions/inner-devices.ts'
 import { writeObject } from '../../file/presets.ts'
 import type { Live } from '../../live.ts'
 import type { LiveObject } from '../../set/objects.ts'
 import type { Message } from '../client.ts'
+import { maybeText, text } from '../commands/fields.ts'
 
 function write(live: Live, object: LiveObject, ending: string): Message {
   const began = performance.now()
@@ -13,8 +15,10 @@ function write(live: Live, object: LiveObject, ending: string): Message {
   return { path, size, us: Math.round((performance.now() - began) * 1000) + 1 }
 }
 
-export function exportDevice(live: Live, { id }: Message): Message {
-  const device = live.set.get(String(id), 'device')
+export function exportDevice(live: Live, request: Message): Message {
+  const whole = live.set.get(text(request, 'id'), 'device')
+  const inner = maybeText(request, 'inner')
+  const device = inner === undefined ? whole : standAlone(live.set, whole, inner)
   const cls = word(device.props.className)
   return { ...write(live, device, cls.endsWith('GroupDevice') ? '.adg' : '.adv'), cls }
 }

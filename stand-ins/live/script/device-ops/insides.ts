@@ -2,9 +2,11 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { newId } from '@vantoro/core'
 import type { Live } from '../../live.ts'
-import { Refusal, word } from '../../set/objects.ts'
+import { pluginAt } from '../../actions/plugins.ts'
+import { crc, soundCrc } from '../../devices/contents.ts'
+import { Refusal } from '../../set/objects.ts'
 import type { Message } from '../client.ts'
-import { crc } from '../../devices/contents.ts'
+import { maybeText, text } from '../commands/fields.ts'
 
 function write(live: Live, bytes: Uint8Array): { path: string; size: number; crc: number } {
   const path = join(live.install.exports, newId(12))
@@ -17,13 +19,15 @@ const LARGEST_BLOB = 256 * 1024
 /** Frames of stereo sound in 32-bit floats. */
 const FRAME = 8
 
-export function pstate(live: Live, { id }: Message): Message {
-  const { props, inside } = live.set.get(String(id), 'device')
-  if (props._pmissing || !inside?.sound) {
-    throw new Refusal('not_loaded', 'The plug-in isn’t loaded here')
+export function pstate(live: Live, request: Message): Message {
+  const { set } = live
+  const device = set.get(text(request, 'id'), 'device')
+  const { id, sound, wordFor } = pluginAt(set, device, maybeText(request, 'inner'))
+  if (!sound) throw new Refusal('not_loaded', 'The plug-in isn’t loaded here')
+  if (request.peek !== true) {
+    set.edit('live', '', () => set.tree.set(device, '_pread', live.clock.now()))
   }
-  const name = word(props._pstate)
-  return { ...write(live, inside.sound), uid: name.split(':').slice(0, -2).join(':'), pstate: name }
+  return { ...write(live, sound), crc: soundCrc(sound), uid: id, pstate: wordFor(sound) }
 }
 
 export function blobget(live: Live, { id }: Message): Message {

@@ -1,0 +1,49 @@
+// Devices inside racks. Live has no object for them: the rack tells of each by its path.
+import { newId } from '@vantoro/core'
+import { isPluginClass } from '../devices/contents.ts'
+import { innerDevices, pluginsInside, withInner } from '../devices/inside-racks.ts'
+import { Refusal, missing, type InnerDevice, type LiveObject } from '../set/objects.ts'
+import type { OpenSet } from '../set/open-set.ts'
+import { contentProps, describeDevice } from './devices.ts'
+
+export function innerAt({ inside }: LiveObject, path: string): InnerDevice {
+  const found = innerDevices(inside?.chains ?? []).find(([at]) => at === path)
+  if (!found) throw missing('device in the rack')
+  return found[1]
+}
+
+/** Changes the device at a path, or every one for "*". */
+export function changeInner(
+  set: OpenSet,
+  rack: LiveObject,
+  path: string,
+  change: Partial<InnerDevice>,
+): void {
+  const chains = withInner(rack.inside?.chains ?? [], (device, at) =>
+    path === '*' || at === path ? { ...device, ...change } : device,
+  )
+  set.tree.fill(rack, { ...rack.inside, chains })
+  set.tree.set(rack, '_np', pluginsInside(chains, set.options.rig))
+}
+
+/** The device at a path as it would stand on a track, with the knobs that the rack tells. */
+export function standAlone({ options }: OpenSet, rack: LiveObject, path: string): LiveObject {
+  const { rig } = options
+  const { className, name, kind, sound, chains } = innerAt(rack, path)
+  if (isPluginClass(className) && !rig.plugins.includes(name)) {
+    throw new Refusal('fault', 'Live can’t save a plug-in that isn’t installed')
+  }
+  const inside = { ...(sound && { sound }), ...(chains && { chains }) }
+  const wish = { className, insertName: name, ...(kind !== undefined && { kind }) }
+  const { props } = describeDevice(rig, { props: wish })
+  Object.assign(props, contentProps(rig, props, inside))
+  const knobs = `n:${String(rack.props._nsig)}:${path}:${className}:`
+  const deeper = `n:${String(rack.props._nsig)}:${path}.`
+  for (const [key, value] of Object.entries(rack.props)) {
+    if (key.startsWith(knobs)) props[`p:${key.slice(knobs.length)}`] = value
+    else if (key.startsWith(deeper)) {
+      props[`n:${String(props._nsig)}:${key.slice(deeper.length)}`] = value
+    }
+  }
+  return { id: newId(12), type: 'device', parent: null, props, inside }
+}

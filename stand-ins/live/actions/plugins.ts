@@ -1,0 +1,35 @@
+// A plug-in's sound, whether the plug-in stands on a track or at a path inside a rack.
+import { isPluginClass, pluginId, stateWord } from '../devices/contents.ts'
+import { Refusal, word, type LiveObject } from '../set/objects.ts'
+import type { OpenSet } from '../set/open-set.ts'
+import { changeInner, innerAt } from './inner-devices.ts'
+
+export interface Plugin {
+  id: string
+  /** None while the plug-in isn't installed here. */
+  sound: Uint8Array | undefined
+  wordFor(sound: Uint8Array): string
+  give(sound: Uint8Array): void
+}
+
+export function pluginAt(set: OpenSet, device: LiveObject, path?: string): Plugin {
+  const inner = path === undefined ? null : innerAt(device, path)
+  if (!isPluginClass(inner ? inner.className : device.props.className)) {
+    throw new Refusal('failed', 'The device is no plug-in')
+  }
+  const name = inner ? inner.name : word(device.props.insertName)
+  const id = pluginId(name)
+  const wordFor = (sound: Uint8Array): string => stateWord(id, sound)
+  return {
+    id,
+    sound: set.options.rig.plugins.includes(name) ? (inner ?? device.inside)?.sound : undefined,
+    wordFor,
+    give: (sound) => {
+      if (inner) changeInner(set, device, path!, { sound })
+      else {
+        set.tree.fill(device, { ...device.inside, sound })
+        set.tree.set(device, '_pstate', wordFor(sound))
+      }
+    },
+  }
+}
