@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import type { LiveOptions } from './options.ts'
-import { SERVICES, type Service } from './script/features.ts'
+import { SERVICES, STATES } from './script/features.ts'
 import { PRODUCTS, type Product } from './rig.ts'
 
 type Kind = 'flag' | 'text' | 'number' | 'list'
@@ -22,9 +22,13 @@ const PLAIN = {
   'peers-file': 'text',
   'native-fades-delay': 'number',
   'native-gen': 'number',
+  'native-helper': 'text',
   'local-view': 'flag',
   plugins: 'list',
   'no-max': 'flag',
+  'max-load-seconds': 'number',
+  'player-dir': 'text',
+  lacks: 'list',
   'native-texts-per-step': 'number',
   'slow-apply-ticks': 'number',
   'links-limited': 'flag',
@@ -49,19 +53,16 @@ const OTHERS = {
   'native-texts': 'flag',
   'native-capture': 'flag',
   'native-knobs': 'flag',
-  'native-helper': 'text',
   'native-automation-gen': 'number',
   'native-undo-gen': 'number',
   'native-capture-gen': 'number',
   player: 'flag',
-  'player-dir': 'text',
   'player-version': 'text',
   'plugin-list': 'text',
   'plugin-formats-off': 'list',
   'dead-plugins': 'list',
   'vst3-plugins': 'list',
   'one-instrument': 'flag',
-  'max-load-seconds': 'number',
   program: 'text',
   packs: 'text',
   'stopped-time-lag': 'number',
@@ -101,12 +102,14 @@ export function readArguments(line: readonly string[]): Arguments {
     (list) => typeof list === 'string',
   )
   if (plugins.length > 0) options.plugins = plugins.flatMap((list) => list.split(','))
-  const helper = values['native-helper']
-  const states = SERVICES.map((service: Service) => [
+  const { nativeHelper = 'ready' } = options
+  const state = STATES.find((known) => known === nativeHelper) ?? 'unsupported'
+  const states = SERVICES.map((service) => [
     service,
-    values[`native-${service}`] ? (helper ?? 'ready') : 'unsupported',
+    values[`native-${service}`] ? state : 'unsupported',
   ])
   options.services = Object.fromEntries(states)
+  options.player = values.player === true
   options.habits = {
     ...(values['insert-joins-group'] && { insertJoinsGroup: true }),
     ...((values['no-keep-view'] || values['ui-effects']) && { selects: true }),

@@ -190,3 +190,37 @@ test('automation lanes are told and written version by version', async (t) => {
   assert.equal((await write({ o: 'create', target: 'gone:3' })).code, 'no_param')
   app.close()
 })
+
+test('what the app puts beside the Set stays until a person takes it away', async (t) => {
+  const live = await begin(t, { freezeMs: 5 })
+  const app = await TestApp.join(live)
+  const [id, other] = app.orders.tracks!
+  const device = await live.do.load({ track: id!, device: 'Reverb' })
+  const put = { c: 'player', op: 'put', id, kind: 'effect', after: device, link: 7 }
+  const [made, next] = await app.apply(put, { ...put, id: other, after: '' })
+  assert.deepEqual([made!.link, made!.made, next!.link], [7, true, 8])
+  await live.do.cut()
+  const again = await TestApp.join(live)
+  const { players } = again.heard[0]!.player as Message
+  assert.deepEqual(players[0], { id, kind: 'effect', after: device, link: 7 })
+
+  const told = (): Promise<Message> => again.next((message) => message.t === 'player')
+  let event = told()
+  await live.do.deletePlayer({ link: 7 })
+  assert.deepEqual([(await event).event, (await event).link], ['removed', 7])
+  const results = await again.apply(put, { ...put, retry: true }, put)
+  assert.deepEqual(results, [
+    { ok: true, declined: true },
+    { ok: true, link: 7, made: true },
+    { ok: true, link: 7, made: false },
+  ])
+  event = told()
+  await live.do.erase({ id: device })
+  assert.equal((await event).event, 'gone')
+
+  const render = { c: 'player', op: 'render', id }
+  assert.deepEqual(await again.apply(render), [{ ok: true, seconds: 0.005 }])
+  await live.do.play()
+  assert.equal((await again.apply(render))[0]!.code, 'busy')
+  again.close()
+})

@@ -252,6 +252,25 @@ test('plug-ins inside a rack have sounds of their own, and go with the rack', as
   app.close()
 })
 
+test('a rack that is loaded anew knows its former knobs no more', async (t) => {
+  const { live } = await begin(t)
+  const app = await TestApp.join(live)
+  const [full] = app.orders['devices:master']!
+  const track = app.orders.tracks![0]!
+  const rack = await live.do.load({ track, device: 'Audio Effect Rack' })
+  await app.knows(rack, '_nsig')
+  const layout = (id: string): string => app.props(id)._nsig as string
+  const before = layout(rack)
+  const { path } = await app.request({ t: 'device', op: 'export', id: full })
+  await app.apply({ c: 'set', id: rack, props: {}, preset: path })
+  assert.equal(layout(rack), layout(full!))
+  assert.deepEqual([app.props(rack)._nwas, app.props(rack)._np], [before, {}])
+  const [knob, former] = [layout(rack), before].map((of) => `n:${of}:0.0:StereoGain:4`)
+  const [written] = await app.apply({ c: 'set', id: rack, props: { [knob!]: 1, [former!]: 1 } })
+  assert.deepEqual([written!.skipped, app.props(rack)[knob!]], [[former], 1])
+  app.close()
+})
+
 test('the Set that new ones are copied from opens as a new Set', async (t) => {
   const { live, path } = await begin(t, { demo: false })
   const app = await TestApp.join(live)

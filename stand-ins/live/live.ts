@@ -1,6 +1,6 @@
 // A running Live: the program with its windows and its main thread, the Set it has open, the person in
 // front of it, and the Remote Script through which the app sees all that.
-import { appendFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { noopLogger, systemClock, type Cancel, type Clock, type Logger } from '@vantoro/core'
 import { Dialog } from './dialog.ts'
@@ -17,10 +17,10 @@ import type { LiveOptions } from './options.ts'
 import { Refusals } from './refusals.ts'
 import { editionOf, minorOf, type Rig } from './rig.ts'
 import { Automation } from './script/automation.ts'
+import { Beside } from './script/beside.ts'
 import { beat } from './script/devices-bin.ts'
 import { writeDiscovery } from './script/discovery.ts'
 import { FEATURES, Reach, SERVICES, type Service, type ServiceState } from './script/features.ts'
-import { Players } from './script/players.ts'
 import { RemoteScript } from './script/remote-script.ts'
 import { BEATS_MAX } from './set/keys.ts'
 import { demoSet, freshSet, fullSet } from './set/new-set.ts'
@@ -35,9 +35,11 @@ const DEFAULTS = {
   nativeFadesDelay: 0,
   nativeTextsPerStep: 1000,
   slowApplyTicks: 0,
+  maxLoadSeconds: 0,
   freezeMs: 500,
   songLengthLimit: BEATS_MAX,
   localView: false,
+  player: true,
 } as const
 
 type Settled = LiveOptions & { [K in keyof typeof DEFAULTS]: NonNullable<LiveOptions[K]> }
@@ -65,10 +67,7 @@ export class Live {
   readonly services: Record<Service, ServiceState>
   reach: Reach
   readonly record: Told[] = []
-  /** What the app put beside the Set. */
-  readonly holds = new Set<string>()
-  readonly shadows = new Map<string, Map<string, string>>()
-  readonly players = new Players()
+  beside = this.nothingBeside()
   undoKeys = { undo: false, redo: false }
   /** How long answers to commands lie before they are sent. */
   lateMs = 0
@@ -126,7 +125,9 @@ export class Live {
 
   async start(): Promise<this> {
     const { setFile, discoveryFile, devicesFile, port } = this.options
-    this.set = this.load(setFile)
+    const saved = setFile !== undefined && existsSync(setFile)
+    this.set = this.load(saved ? setFile : undefined)
+    if (setFile !== undefined && !saved) this.save(setFile)
     await this.script.listen(port)
     this.writeNewSet()
     writeProgram(this.install.program, this.script.port, this.script.token)
@@ -152,8 +153,7 @@ export class Live {
     const next = this.load(path)
     this.set.close()
     this.set = next
-    this.holds.clear()
-    this.shadows.clear()
+    this.beside = this.nothingBeside()
     this.script.restart()
   }
 
@@ -233,6 +233,10 @@ export class Live {
     return set
   }
 
+  private nothingBeside(): Beside {
+    return new Beside((message) => this.script.push(message))
+  }
+
   private writeNewSet(): void {
     const set = this.emptySet()
     set.build(() => freshSet(set))
@@ -254,7 +258,12 @@ export class Live {
       reaches: (object, key) => this.reach.has(object, key),
       arranges: () => this.services.devices === 'ready',
       changed: () => set === this.set && this.script.teller.soon(),
-      edited: (changes) => set === this.set && this.automation.note(changes),
+      edited: (changes) => {
+        if (set !== this.set) return
+        this.automation.note(changes)
+        this.beside.note(changes)
+        this.beside.makeRoom(set.tree.order('tracks').length, this.rig.edition.limits.tracks)
+      },
       stepped: () => set === this.set && this.script.teller.step(),
     })
     return set

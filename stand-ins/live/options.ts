@@ -40,6 +40,11 @@ export interface LiveOptions {
   linksLimited?: boolean
   plugins?: readonly string[]
   noMax?: boolean
+  /** How many seconds a Max device takes to load. */
+  maxLoadSeconds?: number
+  /** The app's Player is installed, and the folder through which it is reached. */
+  player?: boolean
+  playerDir?: string
 
   /** Habits that are other than usual from the start. */
   habits?: Partial<Record<HabitName, Json>>
@@ -47,6 +52,8 @@ export interface LiveOptions {
   services?: Partial<Record<Service, ServiceState>>
   /** Features that this script doesn't have. */
   lacks?: readonly string[]
+  /** What the script says of its part inside Live, where that isn't what the services' states say. */
+  nativeHelper?: string
   /** The generation of the part inside Live. */
   nativeGen?: number
   /** How long fades take to be read after the other settings. */

@@ -4,6 +4,7 @@ import { envelopeId, newId } from '@vantoro/core'
 import type { LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { renameProps, renameTarget, type Rename } from '../set/references.ts'
+import { changeInner } from './inner-devices.ts'
 
 export class Copier {
   /** What stands here for each object there. */
@@ -24,6 +25,7 @@ export class Copier {
     const id = this.idOf(object, parent, props.target)
     this.ids.set(object.id, id)
     const made = to.tree.add({ ...object, id, parent, props })
+    if (object.inside?.chains) changeInner(to, made, '*', () => ({ id: newId(8) }))
     // Devices and take lanes first: clips, envelopes and lanes name them.
     const rank = ({ type }: LiveObject): number => (type === 'device' || type === 'take' ? 0 : 1)
     for (const child of from.tree.children(object.id).toSorted((a, b) => rank(a) - rank(b))) {

@@ -1,4 +1,4 @@
-import { isPlainObject, newId, type Json } from '@vantoro/core'
+import { isPlainObject, newId, valuesEqual, type Json } from '@vantoro/core'
 import { moveAutomation } from './automation.ts'
 import { blobWord, firstSound, isPluginClass, pluginId, stateWord } from '../devices/contents.ts'
 import { freshChains, rackProps } from '../devices/inside-racks.ts'
@@ -181,6 +181,23 @@ export function addDevice(set: OpenSet, wish: DeviceWish): LiveObject {
 /** A plug-in has a sound from the start. */
 const newInside = ({ plugin }: DeviceWish): Inside | undefined =>
   plugin && { sound: firstSound(plugin.name) }
+
+/** Loads a preset over a device: whatever it told of its inside counts no more. */
+export function reloadDevice(
+  set: OpenSet,
+  device: LiveObject,
+  { props, inside }: NonNullable<DeviceWish['preset']>,
+): void {
+  set.ask({ do: 'load', object: device })
+  set.tree.fill(device, inside)
+  const { _nsig, _nwas } = device.props
+  const former = Object.keys(device.props).filter((key) => /^[cn]:/.test(key))
+  const now: Props = { ...Object.fromEntries(former.map((key) => [key, null])), ...props }
+  if (_nsig !== props._nsig) now._nwas = [_nsig, _nwas].map(word).filter(Boolean).join(',')
+  for (const [key, value] of Object.entries(now)) {
+    if (!valuesEqual(device.props[key], value)) set.tree.set(device, key, value)
+  }
+}
 
 /** Notes only come to a MIDI track's devices. */
 const takes = (parent: LiveObject, kind: Json | undefined): boolean =>

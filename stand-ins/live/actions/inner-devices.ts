@@ -2,7 +2,7 @@
 import { newId } from '@vantoro/core'
 import { isPluginClass } from '../devices/contents.ts'
 import { innerDevices, pluginsInside, withInner } from '../devices/inside-racks.ts'
-import { Refusal, missing, type InnerDevice, type LiveObject } from '../set/objects.ts'
+import { Refusal, missing, word, type InnerDevice, type LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { contentProps, describeDevice } from './devices.ts'
 
@@ -17,10 +17,10 @@ export function changeInner(
   set: OpenSet,
   rack: LiveObject,
   path: string,
-  change: Partial<InnerDevice>,
+  change: () => Partial<InnerDevice>,
 ): void {
   const chains = withInner(rack.inside?.chains ?? [], (device, at) =>
-    path === '*' || at === path ? { ...device, ...change } : device,
+    path === '*' || at === path ? { ...device, ...change() } : device,
   )
   set.tree.fill(rack, { ...rack.inside, chains })
   set.tree.set(rack, '_np', pluginsInside(chains, set.options.rig))
@@ -37,12 +37,15 @@ export function standAlone({ options }: OpenSet, rack: LiveObject, path: string)
   const wish = { className, insertName: name, ...(kind !== undefined && { kind }) }
   const { props } = describeDevice(rig, { props: wish })
   Object.assign(props, contentProps(rig, props, inside))
-  const knobs = `n:${String(rack.props._nsig)}:${path}:${className}:`
-  const deeper = `n:${String(rack.props._nsig)}:${path}.`
+  const signature = word(rack.props._nsig)
+  const knobs = `n:${signature}:${path}:${className}:`
+  const deeper = `n:${signature}:${path}.`
   for (const [key, value] of Object.entries(rack.props)) {
-    if (key.startsWith(knobs)) props[`p:${key.slice(knobs.length)}`] = value
-    else if (key.startsWith(deeper)) {
-      props[`n:${String(props._nsig)}:${key.slice(deeper.length)}`] = value
+    if (key.startsWith(knobs)) {
+      const knob = key.slice(knobs.length)
+      props[knob.startsWith('x.') ? `x:${knob.slice(2)}` : `p:${knob}`] = value
+    } else if (key.startsWith(deeper)) {
+      props[`n:${word(props._nsig)}:${key.slice(deeper.length)}`] = value
     }
   }
   return { id: newId(12), type: 'device', parent: null, props, inside }

@@ -8,8 +8,8 @@ export interface Plugin {
   id: string
   /** None while the plug-in isn't installed here. */
   sound: Uint8Array | undefined
-  wordFor(sound: Uint8Array): string
-  give(sound: Uint8Array): void
+  wordFor: (sound: Uint8Array) => string
+  give: (sound: Uint8Array) => void
 }
 
 export function pluginAt(set: OpenSet, device: LiveObject, path?: string): Plugin {
@@ -25,7 +25,7 @@ export function pluginAt(set: OpenSet, device: LiveObject, path?: string): Plugi
     sound: set.options.rig.plugins.includes(name) ? (inner ?? device.inside)?.sound : undefined,
     wordFor,
     give: (sound) => {
-      if (inner) changeInner(set, device, path!, { sound })
+      if (inner) changeInner(set, device, path!, () => ({ sound }))
       else {
         set.tree.fill(device, { ...device.inside, sound })
         set.tree.set(device, '_pstate', wordFor(sound))

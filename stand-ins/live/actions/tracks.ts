@@ -6,8 +6,15 @@ import type { OpenSet } from '../set/open-set.ts'
 import { change } from './change.ts'
 import { groupAt, groupOf, membersOf } from './layout.ts'
 
+/** The track plays what comes in, and not its clips. */
+export const MONITOR_IN = 0
+
 /** What the script says of a track's state in Live, beside its settings. */
-const WORDS: Props = { _armed: false, _monitorIn: false, _arrOff: false }
+export const trackWords = ({ monitor }: Props): Props => ({
+  _armed: false,
+  _monitorIn: monitor === MONITOR_IN,
+  _arrOff: false,
+})
 
 export function sendsOf(set: OpenSet): Props {
   const sends: Props = {}
@@ -34,7 +41,7 @@ export function addTrack(
     props: {
       ...startProps('track'),
       ...sendsOf(set),
-      ...WORDS,
+      ...trackWords({}),
       kind,
       group: groupAt(set, index),
       // A MIDI track plays nothing by itself until an instrument gives it sound.
@@ -55,6 +62,7 @@ export function groupTracks(
   const members = given.members.map((id) => set.get(id, 'track'))
   const first = members[0]
   if (!first) throw missing('track')
+  set.ask({ do: 'layout', object: first })
   const level = groupOf(first)
   if (members.some((track) => groupOf(track) !== level)) {
     throw new Refusal('failed', 'Only tracks of one level can be grouped')

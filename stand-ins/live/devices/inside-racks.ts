@@ -95,9 +95,13 @@ export function rackProps(chains: readonly Chain[], rig: Rig): Props {
   }
   tellMixers(chains, 'c:')
   for (const [path, { className, chains: deeper }] of innerDevices(chains)) {
+    const knobs = `n:${signature}:${path}:${className}:`
     const model = findDevice(className, rig.minor)
     for (const [i, { value }] of (model ? listParameters(model, rig.minor) : []).entries()) {
-      props[`n:${signature}:${path}:${className}:${i}`] = Math.fround(value)
+      props[knobs + i] = Math.fround(value)
+    }
+    for (const [name, value] of Object.entries(model?.settings ?? {})) {
+      props[`${knobs}x.${name}`] = value
     }
     if (deeper) tellMixers(deeper, `c:${signature}:${path}.`)
   }

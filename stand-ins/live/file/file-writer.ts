@@ -155,7 +155,11 @@ export class FileWriter {
   /** All that has no place of its own, each value as JSON under its own name. */
   protected settings({ type, props }: LiveObject): void {
     const keys = Object.keys(props).filter(
-      (key) => !PLACED.has(key) && !/^(?:_|send:|sendOn:|p:)/.test(key),
+      (key) =>
+        !PLACED.has(key) &&
+        !/^(?:_|send:|sendOn:|p:)/.test(key) &&
+        // A knob of a layout that the rack has no more.
+        !(props[key] === null && /^[cn]:/.test(key)),
     )
     for (const key of keys.toSorted()) {
       const value = JSON.stringify(renameValue(type, key, props[key]!, this.numbers.mark))

@@ -3,8 +3,9 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import type { Habit } from './habit.ts'
 
-/** Live hears a slightly slower song than the tempo says. */
-const HEARD = 1.0125
+/** Live hears a slightly faster song than the tempo says: the file holds fewer beats. */
+const HEARD = 0.9875
+const BEATS = ['loopEnd', 'endMarker', 'length']
 
 export const autoWarp: Habit = {
   start: false,
@@ -19,7 +20,11 @@ export const autoWarp: Habit = {
         if (!clip) return
         writeFileSync(`${path}.asd`, 'analysis')
         const warps = clip.props.warps as [number, number][]
-        set.put(clip, { warps: warps.map(([beat, second]) => [beat, second * HEARD]) })
+        const edges = BEATS.map((key) => [key, (clip.props[key] as number) * HEARD])
+        set.put(clip, {
+          warps: warps.map(([beat, second]) => [beat * HEARD, second]),
+          ...Object.fromEntries(edges),
+        })
       })
     }
   },

@@ -269,6 +269,29 @@ test('Live warps a new file its own way once it has looked at it', async (t) => 
   assert.notDeepEqual(app.props('clipOne').warps, warps)
 })
 
+test('Live asks about a clip’s timing where the script can’t answer, and takes a knob out of the hand', async (t) => {
+  const { live, app, audio, midi } = await begin(t, {
+    services: { fades: 'lost' },
+    habits: { selects: true },
+  })
+  const path = join(live.install.exports, 'loop.wav')
+  writeFileSync(path, 'sound')
+  const props = { ...arranged(0, 4).props, kind: 'audio', warping: false }
+  await app.apply(create('clip', 'clipOne', { parent: audio, path, props }))
+  const asked = app.next((message) => message.t === 'modal')
+  const warped = app.apply({ c: 'set', id: 'clipOne', props: { warping: true } })
+  assert.match((await asked).modal.line, /timing/)
+  await live.do.answer({ answer: 'yes' })
+  assert.equal((await warped)[0]!.ok, true)
+
+  const values = Array.from({ length: 500 }, (_, step) => step / 500)
+  const dragged = live.do.drag({ id: midi, key: 'pan', values })
+  await app.apply(create('track', 'newTrack', { index: 0 }))
+  await dragged
+  await app.listen()
+  assert.ok((app.props(midi).pan as number) < values.at(-1)!)
+})
+
 test('what can’t be had yet is said, and what doesn’t exist refused', async (t) => {
   const { live, app, midi, scenes } = await begin(t, { edition: 'intro' })
   const clip = { view: 'session', kind: 'midi', scene: scenes[0]!, length: 4 }

@@ -1,5 +1,6 @@
 // Outputs follow what a track can play and where it can go: a MIDI track has sound only with an
 // instrument, and a target that goes takes its routings along.
+import { MONITOR_IN } from '../actions/tracks.ts'
 import { word } from '../set/objects.ts'
 import type { LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
@@ -29,6 +30,8 @@ export const routing: Habit = {
         gone.add(`t:${change.object.id}`)
       } else if (change.what === 'ordered' && change.key.startsWith('devices:')) {
         chains.add(change.key.slice('devices:'.length))
+      } else if (change.what === 'set' && change.key === 'monitor') {
+        set.tree.set(change.object, '_monitorIn', change.after === MONITOR_IN)
       }
     }
     for (const id of chains) {

@@ -7,9 +7,10 @@ export const selects: Habit = {
     if (set.by !== 'script') return
     for (const change of changes) {
       if (change.what !== 'added') continue
-      const { object } = change
-      if (object.type === 'track') set.stage.select({ trackId: object.id })
-      else if (object.type === 'device') set.stage.select({ trackId: object.parent! })
+      const { type, id, parent } = change.object
+      if (type !== 'track' && type !== 'device') continue
+      set.stage.select({ trackId: type === 'track' ? id : parent! })
+      set.history.open = false
     }
   },
 }

@@ -24,7 +24,7 @@ export const set = (live: Live, { id, props }: One & { props: Props }): void =>
 export const rename = (live: Live, { id, name }: One & { name: string }): void =>
   byHand(live, 'Rename', () => void change(live.set, live.set.get(id), { name }))
 
-/** Moves a fader or knob through these values, one at each tick, with the hand on it all the while. */
+/** Moves a fader or knob through these values, one at each tick, until Live takes it out of the hand. */
 export async function drag(
   live: Live,
   { id, key, values }: One & { key: string; values: Json[] },
@@ -33,6 +33,7 @@ export async function drag(
   hands.hold()
   open.history.open = true
   for (const [i, value] of values.entries()) {
+    if (!open.history.open) break
     open.edit('person', 'Move', () => void open.put(open.get(id), { [key]: value }), i > 0)
     await live.pass(options.tickMs)
   }

@@ -1,5 +1,6 @@
 // Everything that a test can have happen, by name. A new lever is a function and a line here.
 import type { Live } from '../live.ts'
+import * as beside from './beside.ts'
 import * as editing from './editing.ts'
 import * as files from './files.ts'
 import * as freezing from './freezing.ts'
@@ -9,6 +10,7 @@ import * as recording from './recording.ts'
 import * as undoing from './undoing.ts'
 
 const LEVERS = {
+  ...beside,
   ...editing,
   ...files,
   ...freezing,

@@ -1,10 +1,12 @@
 // What befalls Live, its script and the computer.
 import { copyFileSync, mkdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import type { Json } from '@vantoro/core'
+import { newId, type Json } from '@vantoro/core'
 import { isHabit } from '../habits/index.ts'
 import type { Live, Told } from '../live.ts'
+import { editionOf, type Product } from '../rig.ts'
 import type { Service, ServiceState } from '../script/features.ts'
+import { editionRecord } from '../script/welcome.ts'
 import { word } from '../set/objects.ts'
 
 export const habit = (
@@ -27,7 +29,7 @@ export const hang = (live: Live, { ms }: { ms: number }): void => {
   void live.pass(ms).then(release)
 }
 
-/** The next commands of a kind ("any" for all) are refused. */
+/** The next commands of a kind ("any" for all), or requests such as "device export", are refused. */
 export const refuse = (
   live: Live,
   { kind = 'any', code = 'busy', times = 1 }: { kind?: string; code?: string; times?: number },
@@ -50,6 +52,12 @@ export const service = (
   if (name === 'automation') live.script.push({ t: 'automation', event: 'state', state })
 }
 
+/** Live starts to run as another edition. */
+export const edition = (live: Live, { product }: { product: Product }): void => {
+  live.rig.edition = editionOf(product)
+  live.script.push({ t: 'edition', edition: editionRecord(live) })
+}
+
 /** A clip's or device's file is gone, or found again. */
 export const sample = (live: Live, { id, path }: { id: string; path?: string }): void =>
   live.set.edit('live', '', () => {
@@ -60,18 +68,24 @@ export const sample = (live: Live, { id, path }: { id: string; path?: string }):
     tree.set(object, '_path', path ?? '')
   })
 
-/** Live copies a clip's or device's file into the Set's project, and plays the copy. */
-export const collect = (live: Live, { id }: { id: string }): string => {
-  const { set } = live
+/** Live makes a new file of a clip's or device's, and plays that one. */
+function playCopy(live: Live, id: string, step: string, folder: string, prefix = ''): string {
+  const { set, install } = live
   const object = set.get(id)
   const from = word(object.props._path)
-  const folder = join(dirname(set.record.path ?? live.install.exports), 'Samples', 'Imported')
-  mkdirSync(folder, { recursive: true })
-  const path = join(folder, basename(from))
+  const project = set.record.path === undefined ? install.exports : dirname(set.record.path)
+  const path = join(project, 'Samples', folder, prefix + basename(from))
+  mkdirSync(dirname(path), { recursive: true })
   copyFileSync(from, path)
-  set.edit('person', 'Collect All and Save', () => set.tree.set(object, '_path', path))
+  set.edit('person', step, () => set.tree.set(object, '_path', path))
   return path
 }
+
+export const collect = (live: Live, { id }: { id: string }): string =>
+  playCopy(live, id, 'Collect All and Save', 'Imported')
+
+export const crop = (live: Live, { id }: { id: string }): string =>
+  playCopy(live, id, 'Crop Sample', 'Processed', `${newId(4)} `)
 
 /** What the app told Live so far: commands, and what to show. */
 export const told = (live: Live, { what }: { what?: Told['what'] } = {}): Told[] =>

@@ -36,6 +36,9 @@ function header(bytes: number): Buffer {
   return head
 }
 
+export const arm = ({ set }: Live, { track, on = true }: { track: string; on?: boolean }): void =>
+  set.edit('live', '', () => set.tree.set(set.get(track, 'track'), '_armed', on))
+
 /** Records on an audio track, into a slot or the Arrangement, until `finishTake`. */
 export const record = (live: Live, { track, scene }: { track: string; scene?: string }): string => {
   const { set, install } = live

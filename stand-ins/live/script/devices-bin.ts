@@ -1,5 +1,5 @@
 // The status file of the part inside Live: it says whether a dialog is open, and beats while Live runs.
-import { writeFileSync } from 'node:fs'
+import { closeSync, openSync, writeSync } from 'node:fs'
 import type { Live } from '../live.ts'
 
 const SIZE = 120
@@ -11,6 +11,7 @@ const BEAT_MS = 1000
 
 /** Gives what ends it. */
 export function beat(path: string, live: Live): () => void {
+  const file = openSync(path, 'w')
   const write = (): void => {
     const bytes = Buffer.alloc(SIZE)
     const { waiting, what } = live.dialog.state
@@ -25,8 +26,13 @@ export function beat(path: string, live: Live): () => void {
     ]
     for (const [at, value] of words) bytes.writeUInt32LE(value, at)
     bytes.writeBigUInt64LE(BigInt(live.clock.now()), 88)
-    writeFileSync(path, bytes)
+    // In place: whoever reads it finds the whole header at any time.
+    writeSync(file, bytes, 0, SIZE, 0)
   }
   write()
-  return live.clock.every(BEAT_MS, write)
+  const end = live.clock.every(BEAT_MS, write)
+  return () => {
+    end()
+    closeSync(file)
+  }
 }

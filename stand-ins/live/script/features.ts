@@ -28,7 +28,8 @@ export const SERVICES = [
   'knobs',
 ] as const
 export type Service = (typeof SERVICES)[number]
-export type ServiceState = 'ready' | 'starting' | 'outdated' | 'lost' | 'unsupported'
+export const STATES = ['ready', 'starting', 'outdated', 'lost', 'unsupported'] as const
+export type ServiceState = (typeof STATES)[number]
 
 export const DEVICE_FLAGS: readonly string[] = `
   export import tracks takeLanes takeClips mpe mpeTell links sceneMoves returnMoves pstate pstate3

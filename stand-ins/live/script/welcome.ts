@@ -7,6 +7,10 @@ import { scriptFiles } from './fingerprint.ts'
 const all = (names: readonly string[], on: boolean): Record<string, boolean> =>
   Object.fromEntries(names.map((name) => [name, on]))
 
+/** The Player is one plug-in: whoever has it has its effect and its recorder. */
+export const playerFlags = ({ options: { player } }: Live): Record<string, boolean> =>
+  all(['installed', 'fx', 'tap'], player)
+
 export function editionRecord({ rig }: Live): Message {
   const { product, limits, linkedTracks } = rig.edition
   const full = product === 'standard' || product === 'suite'
@@ -29,7 +33,7 @@ export function editionRecord({ rig }: Live): Message {
 }
 
 export function welcome(live: Live): Message {
-  const { services, rig, install, options } = live
+  const { services, rig, install, options, beside } = live
   const settings = services.fades === 'ready'
   const automation = services.automation === 'ready'
   return {
@@ -44,7 +48,7 @@ export function welcome(live: Live): Message {
     set: live.set.record,
     edition: editionRecord(live),
     native: {
-      state: Object.values(services).some((state) => state === 'ready') ? 'ready' : 'off',
+      state: options.nativeHelper ?? (Object.values(services).includes('ready') ? 'ready' : 'off'),
       gen: options.nativeGen,
       platform: 'windows',
     },
@@ -52,6 +56,7 @@ export function welcome(live: Live): Message {
       state: services.devices,
       ...all(DEVICE_FLAGS, true),
       texts: services.texts === 'ready',
+      ...all(['capture', 'captureVst2'], services.capture === 'ready'),
     },
     automation: {
       state: services.automation,
@@ -64,14 +69,12 @@ export function welcome(live: Live): Message {
     modal: live.dialog.state,
     input: live.hands.input,
     limitsBox: { close: true, can: true, asked: false },
-    holds: [...live.holds],
-    shadows: [...live.shadows.keys()],
+    holds: [...beside.holds],
+    shadows: [...beside.shadows.keys()],
     player: {
-      installed: true,
-      fx: true,
-      tap: true,
-      folder: install.player,
-      players: live.players.list(),
+      ...playerFlags(live),
+      folder: options.playerDir ?? install.player,
+      players: beside.players.map(({ id, kind, after, link }) => ({ id, kind, after, link })),
     },
     files: scriptFiles(),
     ...all(SETTING_FLAGS, settings),

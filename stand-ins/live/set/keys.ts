@@ -1,6 +1,14 @@
 // What Live keeps of each object: every property with its range, what a new object starts with, and
 // which part of the Remote Script reads it.
-import { envelopeBaseTarget, isPlainObject, type Json } from '@vantoro/core'
+import {
+  NOTE_TOOLS,
+  NOTE_TOOL_PREFIX,
+  STACKS_CHORDS_KEY,
+  envelopeBaseTarget,
+  isPlainObject,
+  type Json,
+  type ValueSpec,
+} from '@vantoro/core'
 import { isLateWord } from '../devices/read-signs.ts'
 import type { LiveObject, ObjectType, Props } from './objects.ts'
 
@@ -136,6 +144,20 @@ const MIXER: Keys = {
   outCh: text(128, ''),
 }
 
+const noteTool = (spec: ValueSpec): KeySpec => {
+  if (spec.kind !== 'int' && spec.kind !== 'number') return flag(false)
+  const { min, max } = spec
+  return (spec.kind === 'int' ? whole : number)(min, max, clamp(0, min, max))
+}
+
+/** The last settings of each note tool, which belong to the Set. */
+const NOTE_TOOL_KEYS: Keys = {
+  ...Object.fromEntries(
+    Object.entries(NOTE_TOOLS).map(([name, spec]) => [NOTE_TOOL_PREFIX + name, noteTool(spec)]),
+  ),
+  [STACKS_CHORDS_KEY]: like(Array.isArray, []),
+}
+
 const NOTE_SPECS: Keys = {
   pitch: whole(0, 127),
   start: beats(-BEATS_MAX),
@@ -177,6 +199,7 @@ const SPECS: Record<ObjectType, Keys> = {
       defaultGroove: orNull(text(200)),
       defaultGrooveId: orNull(text(64)),
       tuning: orNull(like((value) => isPlainObject(value))),
+      ...NOTE_TOOL_KEYS,
     }),
     ...info,
   },
@@ -303,11 +326,7 @@ const MIXER_OVERRIDE = `volume|pan|panL|panR|mute|send:${ID}`
 
 /** Keys that name something after their prefix. */
 const FAMILIES: Partial<Record<ObjectType, readonly (readonly [RegExp, KeySpec])[]>> = {
-  song: [
-    [/^ov:tempo$/, override],
-    // The many settings of the note tools are kept as they come: nothing in Live depends on them.
-    [/^nt:[a-zA-Z0-9.]{1,64}$/, { ...like((value) => value !== null), family: 'settings' }],
-  ],
+  song: [[/^ov:tempo$/, override]],
   master: [[/^ov:(?:volume|pan|panL|panR|crossfader)$/, override]],
   track: [
     [new RegExp(`^send:${ID}$`), send],
@@ -343,6 +362,10 @@ export function keySpec(type: ObjectType, key: string, props: Props = {}): KeySp
   if (fixed) return fixed
   if (type === 'clip') return spec(props.kind === 'audio' ? AUDIO_CLIP : MIDI_CLIP, key)
   if (type === 'device' && key.startsWith('p:')) return parameterSpec(props, key)
+  // A rack knows the knobs inside it by its present layout only.
+  if (type === 'device' && key.startsWith('n:') && (props[key] ?? null) === null) {
+    return undefined
+  }
   return FAMILIES[type]?.find(([pattern]) => pattern.test(key))?.[1]
 }
 

@@ -1,37 +1,48 @@
 import type { Live } from '../../live.ts'
-import { Refusal } from '../../set/objects.ts'
-import type { PlayerKind } from '../players.ts'
 import { instrumentsOf } from '../../habits/chain.ts'
-import { maybeNumber, maybeText, text, type Command, type Result } from './fields.ts'
+import { Refusal } from '../../set/objects.ts'
+import type { PlayerKind, PlayerPlace } from '../beside.ts'
+import { given, maybeNumber, maybeText, text, type Command, type Result } from './fields.ts'
 
 const KINDS: readonly PlayerKind[] = ['instrument', 'effect', 'tap', 'dry']
 
 /** Players stand on tracks beside the Set's own devices, and are no part of the tree. */
 export function player(live: Live, command: Command): Result {
-  const { set, players } = live
+  const { set, beside } = live
   const op = text(command, 'op')
   if (op === 'droptaps') {
-    players.dropTaps()
+    beside.dropTaps()
     return {}
   }
-  const id = set.owner(text(command, 'id')).id
-  const kind = KINDS.find((known) => known === command.kind) ?? 'instrument'
-  const after = maybeText(command, 'after') ?? null
-  const place = { id, kind, ...(after !== null && { after }) }
+  const track = set.owner(text(command, 'id'))
+  const place: PlayerPlace = {
+    id: track.id,
+    kind: KINDS.find((known) => known === command.kind) ?? 'instrument',
+    ...given({
+      after: maybeText(command, 'after') || undefined,
+      inner: maybeText(command, 'inner'),
+      key: maybeText(command, 'key'),
+    }),
+  }
+  const link = maybeNumber(command, 'link')
   switch (op) {
     case 'put':
-      if (after) set.get(after, 'device')
-      if (kind === 'instrument' && instrumentsOf(set, id).length > 0) {
+      if (!live.options.player) throw new Refusal('not_installed', 'The Player isn’t installed')
+      if (place.after !== undefined) set.get(place.after, 'device')
+      if (place.kind === 'instrument' && instrumentsOf(set, track.id).length > 0) {
         throw new Refusal('occupied', 'The track has an instrument')
       }
-      return players.put({ ...place, link: maybeNumber(command, 'link') ?? 0 })
+      return beside.putPlayer({ ...place, link: link ?? 1 }, command.retry === true)
     case 'remove':
-      players.remove(place, maybeNumber(command, 'link'))
+      beside.removePlayer(place, link)
       return {}
     case 'clear':
+      beside.clear(place)
       return {}
     case 'render':
-      throw new Refusal('busy', 'This Live renders no tracks')
+      if (track.props.frozen === true) throw new Refusal('frozen', 'The track is frozen')
+      if (set.stage.playing) throw new Refusal('busy', 'Live freezes no track while the song plays')
+      return { seconds: live.options.freezeMs / 1000 }
     default:
       throw new Refusal('protocol', `Players have no “${op}”`)
   }

@@ -1,4 +1,5 @@
 import { change } from '../../actions/change.ts'
+import { reloadDevice } from '../../actions/devices.ts'
 import { readDevice } from '../../file/presets.ts'
 import type { Live } from '../../live.ts'
 import {
@@ -19,16 +20,17 @@ export function set(live: Live, command: Command): Result {
   const warnings: string[] = []
   const preset = maybeText(command, 'preset')
   if (preset !== undefined) {
-    set.ask({ do: 'load', object })
     const read = readDevice(set, preset)
-    if (read) {
-      set.tree.fill(object, read.inside)
-      set.put(object, read.props)
-    } else warnings.push(`preset: ${preset} can’t be read`)
+    if (read) reloadDevice(set, object, read)
+    else warnings.push(`preset: ${preset} can’t be read`)
   }
   const path = maybeText(command, 'path')
   if (path !== undefined) set.tree.set(object, '_path', path)
+  const warps = object.props.warping === false && props.warping === true
   const { skipped } = change(set, object, props)
+  if (warps && !(live.offers('warp-answer') && live.services.fades === 'ready')) {
+    void live.dialog.ask('Should the clip keep the timing that it has?')
+  }
   set.scriptNews?.tell(object.id, Object.keys(props))
   warnings.push(...routingWarnings(props, skipped))
   return {

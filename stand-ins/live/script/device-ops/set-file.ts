@@ -1,4 +1,4 @@
-import { accessSync, constants, existsSync, mkdirSync, statSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync, statSync, statfsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { newId } from '@vantoro/core'
 import type { Live } from '../../live.ts'
@@ -26,7 +26,7 @@ export function alssave(live: Live): Message {
 }
 
 /** Live's Save As. The file that the Set had stays where it is. */
-export function saveas(live: Live, { path, project }: Message): Message {
+export function saveas(live: Live, { path, project, need }: Message): Message {
   if (typeof path !== 'string' || !path.endsWith('.als')) {
     throw new Refusal('path', 'Live saves no Set under this name')
   }
@@ -42,6 +42,8 @@ export function saveas(live: Live, { path, project }: Message): Message {
   } catch {
     throw new Refusal('folder', 'The folder can’t be written to')
   }
+  const { bavail, bsize } = statfsSync(folder)
+  if (Number(need ?? 0) > bavail * bsize) throw new Refusal('space', 'The disk is too full')
   live.save(path)
   return { path, size: statSync(path).size, project: project === true, clean: !live.set.dirty }
 }

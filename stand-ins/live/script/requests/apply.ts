@@ -40,7 +40,7 @@ function carryOut(live: Live, command: unknown): Result {
   if (!run) return { ok: false, code: 'protocol', error: `Live knows no command “${kind}”` }
   live.told('command', command)
   try {
-    const refusal = live.refusals.next(kind)
+    const refusal = live.refusals.next(kind, 'any')
     if (refusal) throw refusal
     return { ok: true, ...live.set.edit('script', kind, () => run(live, command as Command)) }
   } catch (error) {
@@ -51,8 +51,11 @@ function carryOut(live: Live, command: unknown): Result {
   }
 }
 
-/** Freezing renders the track first. */
-function durationOf({ set, options }: Live, { c, id, props }: Command): number {
+/** Freezing renders a track first, and a Max device loads its patch. */
+function durationOf({ set, options }: Live, { c, id, op, type, max, props }: Command): number {
+  if (c === 'create' && type === 'device' && max) return options.maxLoadSeconds * 1000
   const freezes = c === 'set' && isPlainObject(props) && (props as Props).frozen === true
-  return freezes && set.tree.get(String(id))?.props.frozen === false ? options.freezeMs : 0
+  const renders = freezes || (c === 'player' && op === 'render')
+  const thawed = set.tree.get(String(id))?.props.frozen === false
+  return renders && thawed && !set.stage.playing ? options.freezeMs : 0
 }

@@ -9,6 +9,8 @@ export function device(live: Live, request: Message): Message {
   const run = Object.hasOwn(DEVICE_OPS, op) ? DEVICE_OPS[op] : undefined
   if (!run) return { ok: false, code: 'no_routine', reason: `Live has no routine “${op}”` }
   try {
+    const refusal = live.refusals.next(`device ${op}`)
+    if (refusal) throw refusal
     return { ok: true, ...run(live, request) }
   } catch (error) {
     if (!(error instanceof Refusal)) throw error

@@ -9,6 +9,8 @@ const report = ({ set, habits }: Live): Message => ({
 })
 
 export const probe = (live: Live): Message => ({ report: report(live) })
-export const shadows = (live: Live): Message => ({ report: { tracks: [...live.shadows.keys()] } })
+export const shadows = (live: Live): Message => ({
+  report: { tracks: [...live.beside.shadows.keys()] },
+})
 export const introspect = (live: Live): Message => report(live)
 export const debug = (live: Live): Message => ({ result: report(live) })

@@ -23,7 +23,8 @@ export function createDevice({ set }: Live, command: Command): string[] {
     if (read) wish.preset = read
     else warnings.push(`preset: ${preset} can’t be read`)
   }
-  if (command.keep === true && instrumentsOf(set, parent.id).length > 0) {
+  const loads = wish.preset?.props.kind === 'instrument'
+  if (command.keep === true && loads && instrumentsOf(set, parent.id).length > 0) {
     throw new Refusal('failed', 'The track keeps the instrument it has')
   }
   addDevice(set, wish)

@@ -1,4 +1,5 @@
-import { word } from '../../../set/objects.ts'
+import { existsSync } from 'node:fs'
+import { missing, word } from '../../../set/objects.ts'
 import { readGroove } from '../../../file/presets.ts'
 import { addGroove } from '../../../actions/objects.ts'
 import type { Live } from '../../../live.ts'
@@ -6,6 +7,7 @@ import { propsOf, text, type Command } from '../fields.ts'
 
 export function createGroove({ set }: Live, command: Command): string[] {
   const { file, ...props } = propsOf(command)
+  if (typeof file === 'string' && !existsSync(file)) throw missing('groove file')
   const read = typeof file === 'string' ? readGroove(set, file) : {}
   addGroove(set, { id: text(command, 'id'), props: { ...read, ...props } })
   return read ? [] : [`groove pool: ${word(file)} can’t be read`]
