@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { noopLogger } from '@vantoro/core'
 import { seededRandom } from '@vantoro/core/testing'
 import { startLive } from './index.ts'
 import type { NodeNews } from './set/news.ts'
-import { TestApp, type Message } from './testing/app.ts'
+import { TestApp } from './testing/app.ts'
+import { anyCommand } from './testing/commands.ts'
 import { doAnything } from './testing/deeds.ts'
+import { assertPossible } from './testing/possible.ts'
 
 /** Words that count only in the batch that holds them. */
 const ONCE = /^_(?:took$|hands\.)/
@@ -24,27 +27,22 @@ const plain = (nodes: Iterable<NodeNews>): Record<string, unknown> =>
 for (const seed of [1, 2, 3, 4]) {
   test(`whoever hears everything knows the whole Set (seed ${seed})`, async (t) => {
     const random = seededRandom(seed)
-    const live = await startLive({ demo: true, tickMs: 1, habits: { firstRead: 5, names: 2 } })
+    const broken: unknown[] = []
+    const log = { ...noopLogger, error: (...line: unknown[]) => void broken.push(line) }
+    const habits = { firstRead: 5, names: 2 }
+    const live = await startLive({ demo: true, tickMs: 1, freezeMs: 1, habits, log })
     t.after(() => live.stop())
     const app = await TestApp.join(live)
     for (let i = 0; i < 250; i++) {
       // The app's commands and the person's work meet: an answer tells both.
-      const commands: Message[] = []
-      if (random.chance(0.3)) {
-        const id = `made-${i}`
-        commands.push({
-          c: 'create',
-          type: 'track',
-          id,
-          index: random.int(3),
-          props: { kind: 'midi' },
-        })
-        commands.push({ c: 'delete', id: random.pick(live.set.tree.order('tracks')) })
-      }
-      const applied = commands.length > 0 ? app.apply(...commands) : null
+      const count = random.chance(0.4) ? 1 + random.int(4) : 0
+      const commands = Array.from({ length: count }, () => anyCommand(live.set, random))
+      const applied = count > 0 ? app.apply(...commands) : null
       await (random.chance(0.1) ? live.do.undo() : doAnything(live, random))
       await applied
     }
+    assert.deepEqual(broken, [])
+    assertPossible(live.set)
     await live.pass(50)
     await live.script.teller.told()
     await app.request({ t: 'ping' })

@@ -24,7 +24,9 @@ export function addClip(
   if (audio && path === undefined) throw new Refusal('failed', 'An audio clip needs a file')
   const session = props.view === 'session'
   if (session) set.get(word(props.scene), 'scene')
-  else if (typeof props.take === 'string') set.get(props.take, 'take')
+  else if (typeof props.take === 'string' && set.get(props.take, 'take').parent !== track.id) {
+    throw missing('take lane')
+  }
   set.ask({ do: 'create', type: 'clip', parent: track, props })
 
   const place: Props = { view: session ? 'session' : 'arrangement', kind: audio ? 'audio' : 'midi' }
@@ -110,6 +112,8 @@ export function moveClip(
     set.get(to.scene, 'scene')
   }
   set.ask({ do: 'move', object: clip, to: track })
+  // Another track's take lanes aren't its own: it comes into the main one.
+  if (clip.parent !== track.id && clip.props.take) set.tree.set(clip, 'take', null)
   set.tree.move(clip, track.id)
   if (to.scene !== undefined && clip.props.scene !== to.scene) set.tree.set(clip, 'scene', to.scene)
   if (to.start !== undefined) set.put(clip, { start: to.start })

@@ -31,10 +31,14 @@ export class SetReader extends ObjectReader {
     if (!live) throw new Refusal('unreadable', 'The file is no Live Set')
     const { tree } = this.set
     const all = live.under('Tracks')
+    // A track copied where no script ran has the id of the first one: it gets its own.
+    const given = new Set<string>()
     for (const track of all) {
       const data = parse(track.valueAt('ViewData'))
       const id = isPlainObject(data) ? data['kestrin.id'] : undefined
-      if (typeof id === 'string' && !tree.has(id)) this.ids.know(track.attribute('Id'), id)
+      if (typeof id !== 'string' || given.has(id)) continue
+      given.add(id)
+      this.ids.know(track.attribute('Id'), id)
     }
     const main = live.at('MainTrack')
     tree.add({ id: 'song', type: 'song', parent: null, props: this.song(live, main) })

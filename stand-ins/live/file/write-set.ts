@@ -211,7 +211,7 @@ export class SetWriter extends ObjectWriter {
   private arranged(track: LiveObject, take: string | undefined): void {
     const clips = this.set.tree
       .children(track.id, 'clip')
-      .filter(({ props }) => props.view === 'arrangement' && props.take === take)
+      .filter(({ props }) => props.view === 'arrangement' && (props.take ?? undefined) === take)
     this.xml.element('ArrangerAutomation', {}, () =>
       this.xml.element('Events', {}, () => {
         for (const clip of sorted(clips, 'start')) this.clip(clip)

@@ -20,7 +20,7 @@ export const frozen: Habit = {
       refused = act.object.props.view === 'arrangement' && isFrozen(set, act.to)
     } else if (act.do === 'set' && act.object.type === 'clip') {
       const { view, take } = act.object.props
-      const whole = view === 'arrangement' && take === undefined
+      const whole = view === 'arrangement' && !take
       refused =
         isFrozen(set, act.object) &&
         !(whole && Object.keys(act.props).every((key) => STILL_MOVES.has(key)))

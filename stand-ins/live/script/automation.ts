@@ -1,7 +1,7 @@
 // The part of the script that reads automation in Live's memory: every lane has a version, and each
 // change names the version it starts from.
 import { word } from '../set/objects.ts'
-import type { Point } from '@vantoro/core'
+import { valuesEqual, type Point } from '@vantoro/core'
 import type { Live } from '../live.ts'
 import type { Change, Lane, LiveObject } from '../set/objects.ts'
 import type { Message } from './client.ts'
@@ -19,9 +19,6 @@ interface Told {
   /** It stands in the tree as well: only its loop is this part's. */
   api: boolean
 }
-
-const samePoint = (a: Point, b: Point): boolean =>
-  a.length === b.length && a.every((part, i) => part === b[i])
 
 export class Automation {
   private wants: { clips: boolean; loops: boolean } | null = null
@@ -103,7 +100,7 @@ export class Automation {
         total: after.points.length,
       })
     }
-    if (after.clip && JSON.stringify(before.loop) !== JSON.stringify(after.loop)) {
+    if (after.clip && !valuesEqual(before.loop, after.loop)) {
       items.push(...this.turned(told))
     }
     return items
@@ -184,9 +181,10 @@ export function indexSplice(
 ): { i0: number; del: number; points: Point[] } | null {
   const shorter = Math.min(a.length, b.length)
   let i0 = 0
-  while (i0 < shorter && samePoint(a[i0]!, b[i0]!)) i0++
+  while (i0 < shorter && valuesEqual(a[i0]!, b[i0]!)) i0++
   if (i0 === a.length && i0 === b.length) return null
   let tail = 0
-  while (tail < shorter - i0 && samePoint(a[a.length - 1 - tail]!, b[b.length - 1 - tail]!)) tail++
+  while (tail < shorter - i0 && valuesEqual(a[a.length - 1 - tail]!, b[b.length - 1 - tail]!))
+    tail++
   return { i0, del: a.length - tail - i0, points: b.slice(i0, b.length - tail) }
 }

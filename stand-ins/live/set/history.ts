@@ -4,6 +4,7 @@ import { word } from './objects.ts'
 import { envelopeId, newId } from '@vantoro/core'
 import { Backwards } from './backwards.ts'
 import type { By, Change } from './objects.ts'
+import { isSendKey } from './references.ts'
 import type { Tree } from './tree.ts'
 
 export type Which = 'undo' | 'redo'
@@ -56,6 +57,11 @@ export class History {
     const step = this.steps[which].pop()
     if (!step) return null
     this.backwards.run(step.changes, tree)
+    // What an object had once it has for good, empty if need be: the app can't be told otherwise.
+    for (const change of made) {
+      if (change.what !== 'set' || change.after !== undefined || isSendKey(change.key)) continue
+      tree.set(change.object, change.key, null)
+    }
     step.changes = [...made]
     this.steps[which === 'undo' ? 'redo' : 'undo'].push(step)
     return step

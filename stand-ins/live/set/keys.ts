@@ -357,7 +357,11 @@ const scalar = (value: unknown): Json | undefined =>
 const spec = (keys: Keys | undefined, key: string): KeySpec | undefined =>
   keys && Object.hasOwn(keys, key) ? keys[key] : undefined
 
+/** A clip lies in a slot or at a time, never both. */
+const ELSEWHERE: Record<string, string> = { scene: 'arrangement', start: 'session' }
+
 export function keySpec(type: ObjectType, key: string, props: Props = {}): KeySpec | undefined {
+  if (type === 'clip' && props.view !== undefined && props.view === ELSEWHERE[key]) return undefined
   const fixed = spec(SPECS[type], key)
   if (fixed) return fixed
   if (type === 'clip') return spec(props.kind === 'audio' ? AUDIO_CLIP : MIDI_CLIP, key)

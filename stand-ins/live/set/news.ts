@@ -32,6 +32,8 @@ export class News {
   private readonly fresh = new Set<string>()
   private readonly known = new Map<string, Known>()
   private readonly gone = new Map<string, LiveObject>()
+  /** Gone from a place where the other side never saw them: what went there doesn't tell of them. */
+  private readonly strays = new Set<string>()
   private readonly over = new Set<string>()
   private readonly lists = new Set<string>()
   /** Keys that count only in this batch, such as "_took". */
@@ -41,7 +43,8 @@ export class News {
     return !this.fresh.size && !this.known.size && !this.gone.size && !this.lists.size
   }
 
-  note(change: Change): void {
+  /** `moved`: another batch that isn't told yet has moved the object. */
+  note(change: Change, moved = false): void {
     switch (change.what) {
       case 'added':
         this.fresh.add(change.object.id)
@@ -51,7 +54,7 @@ export class News {
         this.over.add(change.object.id)
         // An object that came and went between two batches was never there for the other side.
         if (this.fresh.delete(change.object.id)) return
-        this.known.delete(change.object.id)
+        if (this.drop(change.object.id) || moved) this.strays.add(change.object.id)
         this.gone.set(change.object.id, change.object)
         return
       case 'set':
@@ -94,10 +97,10 @@ export class News {
     else this.extras.set(id, { [word]: value })
   }
 
-  /** An object that somebody else took away: there is nothing left to tell of it. */
-  forget(id: string): void {
+  /** An object that somebody else took away: there is nothing left to tell of it. True if it had moved. */
+  forget(id: string): boolean {
     this.fresh.delete(id)
-    this.known.delete(id)
+    return this.drop(id)
   }
 
   /** Takes over the new objects of another batch, which then doesn't tell them any more. */
@@ -129,7 +132,7 @@ export class News {
     for (const [id, { parent, props }] of this.gone) {
       const under = parent !== null && this.gone.has(parent)
       const inSlot = typeof props.scene === 'string' && this.gone.has(props.scene)
-      if (!under && !inSlot) deletes.push(id)
+      if (this.strays.has(id) || (!under && !inSlot)) deletes.push(id)
     }
 
     const orders: Record<string, string[]> = {}
@@ -137,9 +140,8 @@ export class News {
       const owner = key.includes(':') ? key.slice(key.indexOf(':') + 1) : null
       if (owner === null || tree.has(owner)) orders[key] = [...tree.order(key)]
     }
-    for (const part of [this.fresh, this.known, this.gone, this.lists, this.extras, this.over]) {
-      part.clear()
-    }
+    const { fresh, known, gone, strays, lists, extras, over } = this
+    for (const part of [fresh, known, gone, strays, lists, extras, over]) part.clear()
     return { upserts, deletes, orders }
   }
 
@@ -160,6 +162,12 @@ export class News {
     if (!entry) return { id, type, parent, new: true, props }
     if (!whole && !entry.moved && Object.keys(props).length === 0) return null
     return { id, type, parent, props }
+  }
+
+  private drop(id: string): boolean {
+    const moved = (this.known.get(id)?.left.length ?? 0) > 0
+    this.known.delete(id)
+    return moved
   }
 
   private entry(id: string): Known {

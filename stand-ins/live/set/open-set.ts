@@ -1,7 +1,7 @@
 // One open Set. Whoever changes it, by hand or through the Remote Script, does it in an edit: Live's
 // habits answer to what changed, the history gets its step, and the news of it goes to the script. An
 // edit that Live refuses leaves nothing behind.
-import type { Cancel, Clock, Json } from '@vantoro/core'
+import { valuesEqual, type Cancel, type Clock } from '@vantoro/core'
 import type { Habits } from '../habits/index.ts'
 import type { Rig } from '../rig.ts'
 import type { Act } from './acts.ts'
@@ -48,6 +48,8 @@ interface Edit {
 }
 
 const ROUNDS = 50
+/** With these of the song the playhead goes on otherwise. */
+const RETIMES = new Set(['tempo', 'loop', 'loopStart', 'loopLength'])
 
 export class OpenSet {
   readonly tree: Tree
@@ -225,7 +227,7 @@ export class OpenSet {
         continue
       }
       written.push(key)
-      if (!same(object.props[key], kept)) this.tree.set(object, key, kept)
+      if (!valuesEqual(object.props[key], kept)) this.tree.set(object, key, kept)
     }
     return { written, skipped }
   }
@@ -245,8 +247,7 @@ export class OpenSet {
     const news = script ?? this.news
     const other = script ? this.news : this.scriptNews
     for (const change of edit.changes) {
-      news.note(change)
-      if (change.what === 'removed') other?.forget(change.object.id)
+      news.note(change, change.what === 'removed' && other?.forget(change.object.id))
       if (change.what === 'set' && change.object === this.song && RETIMES.has(change.key)) {
         this.stage.retime()
       }
@@ -254,12 +255,4 @@ export class OpenSet {
     this.options.edited(edit.changes)
     this.options.changed()
   }
-}
-
-const RETIMES = new Set(['tempo', 'loop', 'loopStart', 'loopLength'])
-
-function same(a: Json | undefined, b: Json): boolean {
-  if (a === b) return true
-  if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false
-  return JSON.stringify(a) === JSON.stringify(b)
 }

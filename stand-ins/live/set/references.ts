@@ -37,6 +37,10 @@ function renameMap(value: string, rename: Rename): string {
   }`
 }
 
+/** Whether the key is a send to a return, and so goes with it. */
+export const isSendKey = (key: string): boolean =>
+  RETURN_KEYS.some((prefix) => key.startsWith(prefix))
+
 export function renameKey(key: string, rename: Rename): string {
   const prefix = RETURN_KEYS.find((start) => key.startsWith(start))
   return prefix ? prefix + rename(key.slice(prefix.length)) : key

@@ -1,12 +1,11 @@
-import { readFileSync } from 'node:fs'
 import type { Live } from '../../live.ts'
 import { blobWord, crc } from '../../devices/contents.ts'
-import { text, type Command, type Result } from './fields.ts'
+import { bytesOf, text, type Command, type Result } from './fields.ts'
 
 /** Gives a Max patch its own data. */
 export function blobset({ set }: Live, command: Command): Result {
   const device = set.get(text(command, 'id'), 'device')
-  const blob = readFileSync(text(command, 'path'))
+  const blob = bytesOf(command)
   set.tree.fill(device, { ...device.inside, blob })
   set.tree.set(device, '_blobsig', blobWord(blob))
   return { crc: crc(blob) }

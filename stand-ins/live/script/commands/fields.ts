@@ -1,4 +1,5 @@
 // A command's fields, read as what they should be; a command without what it needs is refused.
+import { readFileSync } from 'node:fs'
 import { isPlainObject, type Json } from '@vantoro/core'
 import { Refusal, type Props, word } from '../../set/objects.ts'
 
@@ -29,6 +30,15 @@ export const propsOf = (command: Command, field = 'props'): Props =>
 export const rows = (command: Command, field: string): Command[] => {
   const value = command[field]
   return Array.isArray(value) ? value.filter(isPlainObject) : []
+}
+
+/** The file that a command names. */
+export function bytesOf(command: Command): Buffer {
+  try {
+    return readFileSync(text(command, 'path'))
+  } catch {
+    throw new Refusal('failed', 'the file can’t be read')
+  }
 }
 
 /** Optional fields as an action wants them: absent ones are left out. */

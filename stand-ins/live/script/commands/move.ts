@@ -17,6 +17,9 @@ export function move({ set }: Live, command: Command): Result {
       moveClip(set, object, { track: parent, ...given({ start: maybeNumber(command, 'start') }) })
       return {}
     case 'take': {
+      if (parent.id !== object.parent) {
+        throw new Refusal('failed', 'A take lane stays on its track')
+      }
       const key = `takes:${parent.id}`
       const others = set.tree.order(key).filter((id) => id !== object.id)
       reorder(set, key, object.id, others[index ?? others.length] ?? null)
