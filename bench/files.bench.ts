@@ -60,7 +60,10 @@ export default async function files(): Promise<void> {
     const { PUT: up, GET: down } = ms
     report('both', 2, { relay: up.relay + down.relay, bare: up.bare + down.bare })
   } finally {
-    for (const server of Object.values(servers)) server.kill()
+    for (const server of Object.values(servers)) {
+      server.kill()
+      await once(server, 'exit')
+    }
     rmSync(dir, { recursive: true, force: true })
   }
 }
