@@ -33,6 +33,7 @@ for (const seed of [1, 2, 3, 4]) {
     const live = await startLive({ demo: true, tickMs: 1, freezeMs: 1, habits, log })
     t.after(() => live.stop())
     const app = await TestApp.join(live)
+    await app.request({ t: 'automation', op: 'start', clips: true, loops: true })
     for (let i = 0; i < 250; i++) {
       // The app's commands and the person's work meet: an answer tells both.
       const count = random.chance(0.4) ? 1 + random.int(4) : 0
@@ -50,6 +51,11 @@ for (const seed of [1, 2, 3, 4]) {
     await app.look()
     assert.deepEqual(told, plain(app.nodes.values()))
     assert.deepEqual(orders, app.orders)
+    const lanes = live.set.tree.allLanes()
+    assert.deepEqual(
+      new Map(Array.from(app.lanes, ([name, { points, loop }]) => [name, [points, loop]])),
+      new Map(lanes.map((lane) => [`${lane.parent} ${lane.target}`, [lane.points, lane.loop]])),
+    )
     app.close()
   })
 }

@@ -1,4 +1,4 @@
-import { envelopeId, isApiEnvelopeTarget, newId, type Point } from '@vantoro/core'
+import { envelopeId, isNativeEnvelope, newId, type Point } from '@vantoro/core'
 import { startProps } from '../set/keys.ts'
 import { Refusal, missing, word } from '../set/objects.ts'
 import type { LiveObject, Props } from '../set/objects.ts'
@@ -129,7 +129,7 @@ export function drawEnvelope(
   set.ask({ do: 'envelope', clip })
   checkTarget(set, clip, target)
   // Only what Live's own interface reaches is an object; the rest is in Live's memory alone.
-  if (clip.props.view !== 'session' || !isApiEnvelopeTarget(target)) {
+  if (isNativeEnvelope(clip.props.view, target)) {
     const present = set.tree.lane(clip.id, target)
     if (points) {
       set.tree.putLane({

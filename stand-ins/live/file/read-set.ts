@@ -1,7 +1,7 @@
 // A Set file becomes the open Set. Tracks and returns keep the ids that the file gives them; every other
 // object gets a new one, as the script hasn't seen it before.
 import { existsSync } from 'node:fs'
-import { envelopeId, isApiEnvelopeTarget, isPlainObject } from '@vantoro/core'
+import { envelopeId, isNativeEnvelope, isPlainObject } from '@vantoro/core'
 import { trackWords } from '../actions/tracks.ts'
 import { startProps } from '../set/keys.ts'
 import { Refusal, word } from '../set/objects.ts'
@@ -234,7 +234,7 @@ export class SetReader extends ObjectReader {
   }
 
   private envelope(clip: string, place: Props, lane: Lane): void {
-    if (place.view !== 'session' || !isApiEnvelopeTarget(lane.target)) {
+    if (isNativeEnvelope(place.view, lane.target)) {
       this.set.tree.putLane(lane)
       return
     }

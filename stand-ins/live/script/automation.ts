@@ -22,6 +22,8 @@ interface Told {
 
 export class Automation {
   private wants: { clips: boolean; loops: boolean } | null = null
+  /** Changes are told only after all that there is. */
+  private announced = false
   private readonly versions = new Map<string, number>()
   private readonly live: Live
 
@@ -35,6 +37,7 @@ export class Automation {
 
   start({ clips, loops }: { clips: boolean; loops: boolean }): Message {
     this.wants = { clips, loops: clips && loops }
+    this.announced = false
     const { owners, clips: clipOwners } = this.owners()
     this.live.clock.after(0, () => this.announce())
     return { ok: true, owners, ...this.wants, remove: true, ...(clips && { clipOwners }) }
@@ -47,6 +50,7 @@ export class Automation {
   /** Every lane anew. */
   announce(reset = false): void {
     if (!this.wants) return
+    this.announced = true
     const { set } = this.live
     const items: Message[] = reset ? [{ k: 'reset' }] : []
     for (const lane of set.tree.allLanes()) items.push(...this.full(this.ofLane(lane)))
@@ -78,7 +82,7 @@ export class Automation {
         items.push(...this.turned(this.ofEnvelope(change.object)))
       }
     }
-    if (this.wants && (items.length > 0 || owners)) this.push(items, owners)
+    if (this.wants && this.announced && (items.length > 0 || owners)) this.push(items, owners)
   }
 
   private changed(before: Lane | null, after: Lane | null): Message[] {

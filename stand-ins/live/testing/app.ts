@@ -1,7 +1,9 @@
 // An app as simple as can be, for tests of this Live: it connects as the protocol says, keeps every
 // message, and mirrors the Set from what it is told and nothing else.
+import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { connect, type Socket } from 'node:net'
+import type { Point } from '@vantoro/core'
 import type { Live } from '../live.ts'
 import type { NodeNews, SetNews } from '../set/news.ts'
 import type { Props } from '../set/objects.ts'
@@ -17,6 +19,8 @@ export class TestApp {
   readonly heard: Message[] = []
   readonly nodes = new Map<string, NodeNews>()
   orders: Record<string, string[]> = {}
+  /** Automation that isn't in the tree, by owner and target. */
+  readonly lanes = new Map<string, { ver: number; points: Point[]; loop: number[] | null }>()
   private readonly socket: Socket
   private waiting: Waiting[] = []
   private rest = ''
@@ -115,6 +119,7 @@ export class TestApp {
   private hear(message: Message): void {
     this.heard.push(message)
     if (message.t === 'changes') this.take(message as unknown as SetNews)
+    if (message.t === 'lanes') for (const item of message.items as Message[]) this.follow(item)
     if (message.state) this.take(message.state as SetNews)
     const waiting = this.waiting.find(({ fits }) => fits(message))
     this.waiting = this.waiting.filter((one) => one !== waiting)
@@ -129,6 +134,32 @@ export class TestApp {
       this.nodes.set(node.id, known ? { ...rest, props: { ...known.props, ...node.props } } : rest)
     }
     for (const [key, list] of Object.entries(orders)) this.orders[key] = list
+  }
+
+  /** Each change of a lane starts from the version that was told last. */
+  private follow({
+    k,
+    parent,
+    target,
+    api,
+    ver0,
+    ver,
+    i0,
+    del,
+    points,
+    total,
+    loop,
+  }: Message): void {
+    const name = `${parent} ${target}`
+    const lane = this.lanes.get(name)
+    if (k === 'full' && !api) this.lanes.set(name, { ver, points, loop: null })
+    if (k === 'gone') this.lanes.delete(name)
+    if (!lane || (k !== 'splice' && k !== 'loop')) return
+    assert.equal(lane.ver, ver0, name)
+    lane.ver = ver
+    if (k === 'loop') lane.loop = loop
+    else lane.points = lane.points.toSpliced(i0, del, ...points)
+    if (k === 'splice') assert.equal(lane.points.length, total)
   }
 
   /** With an object goes what lies in it, a return's sends, and the clips in a scene's slots. */

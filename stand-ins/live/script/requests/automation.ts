@@ -1,4 +1,10 @@
-import { checkPointList, envelopeId, isPlainObject, type Point } from '@vantoro/core'
+import {
+  checkPointList,
+  envelopeId,
+  isNativeEnvelope,
+  isPlainObject,
+  type Point,
+} from '@vantoro/core'
 import { keyOfTarget } from '../../set/keys.ts'
 import type { Live } from '../../live.ts'
 import type { Lane } from '../../set/objects.ts'
@@ -65,6 +71,9 @@ function carryOut(live: Live, op: Message): Message | null {
     tree.fill(envelope, { ...envelope.inside, turns: op.loop as number[] })
     return null
   }
+  if (owner.type === 'clip' && !isNativeEnvelope(owner.props.view, target)) {
+    return { ok: false, code: 'fault', why: 'this envelope is drawn with a command' }
+  }
   const lane = tree.lane(parent, target)
   if (op.o === 'create') {
     if (!hasControl(live, parent, target)) return { ok: false, code: 'no_param', why: target }
@@ -99,6 +108,7 @@ function carryOut(live: Live, op: Message): Message | null {
       return null
     }
     case 'loop':
+      if (!lane.clip) return { ok: false, code: 'fault', why: 'only a clip’s envelope has a loop' }
       tree.putLane({ ...lane, loop: (op.loop ?? null) as number[] | null })
       return null
     case 'remove':
