@@ -40,7 +40,6 @@ export default async function files(): Promise<void> {
     bare: fork(program('files/bare.ts'), [String(SIZE)]),
   }
   try {
-    const name = hashOf(SIZE)
     const [relay] = await once(servers.relay, 'message')
     const [bare] = await once(servers.bare, 'message')
     const ms = {
@@ -48,8 +47,11 @@ export default async function files(): Promise<void> {
       GET: { relay: Infinity, bare: Infinity },
     }
     for (let round = 0; round < ROUNDS; round++) {
+      // A new file each time, as it comes from a musician.
+      const size = SIZE + 1024 * round
+      const name = hashOf(size)
       for (const method of ['PUT', 'GET'] as const) {
-        const job = { method, size: SIZE }
+        const job = { method, size }
         const best = ms[method]
         best.bare = Math.min(best.bare, await transfer(job, bare, name))
         best.relay = Math.min(best.relay, await transfer(job, relay, name))
