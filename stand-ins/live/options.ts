@@ -21,7 +21,7 @@ export interface LiveOptions {
   /** Time between two batches of changes. */
   tickMs?: number
 
-  /** The Set: the file to open, tracks full of music, a number of empty tracks, or a new Set. */
+  /** The Set: the file to open, which is made when it isn't there; tracks full of music, a number of empty tracks, or a new Set. */
   setFile?: string
   demo?: boolean
   tracks?: number

@@ -14,9 +14,11 @@ export {
   PluginStateError,
   SaveAsError,
 } from './export-errors.ts'
+export type * from './file-answers.ts'
+export type { FlashItem } from './flash-items.ts'
 export { plainHelperDetail, plainNative } from './helper-words.ts'
 export { LiveBridge } from './live-bridge.ts'
-export type * from './live-bridge.ts'
+export type * from './live-answers.ts'
 export { parseInput } from './live-input.ts'
 export type { LiveInput } from './live-input.ts'
 export { isLiveNode } from './live-records.ts'

@@ -9,14 +9,34 @@ import {
   PluginStateError,
   SaveAsError,
 } from './export-errors.ts'
-import type { LiveRefusalClass } from './export-errors.ts'
-import type { ApplyAnswer, LiveFocus, LiveSnapshot } from './live-records.ts'
+import { fileOf, heldUp, pathOf, refusalOf, wrotePath } from './file-answers.ts'
+import type {
+  BlobFile,
+  ClipFile,
+  DeviceFile,
+  LiveFile,
+  LoopFile,
+  PluginStateFile,
+  SavedSet,
+} from './file-answers.ts'
+import { flashItemsFor } from './flash-items.ts'
+import type { FlashItem } from './flash-items.ts'
+import type {
+  AlsInfo,
+  LiveCommand,
+  LivePlugins,
+  PluginFormat,
+  ResyncedTracks,
+  UndoKeysState,
+  UndoneStep,
+  WholeSnapshot,
+} from './live-answers.ts'
+import type { ApplyAnswer, LiveFocus } from './live-records.ts'
 import { numberOf, orderLists, textOf } from './message.ts'
 import type { Message } from './message.ts'
 import { hasFeature } from './readiness.ts'
 import { stepText } from './undo-history.ts'
 import { readSet } from './welcome.ts'
-import type { LiveSet, Welcome } from './welcome.ts'
 
 const SNAPSHOT_MS = 120_000
 const EXPORT_MS = 40_000
@@ -28,102 +48,6 @@ const QUICK_MS = 5000
 
 const SCRIPT_TOO_OLD =
   "Vantoro in this Live is out of date and can't save the Set under another name until Live is restarted"
-
-/** One instruction for Live; `c` names its kind. */
-export type LiveCommand = Readonly<{ c: string; [field: string]: unknown }>
-
-export interface WholeSnapshot extends LiveSnapshot {
-  focus: LiveFocus | null
-  set?: LiveSet
-}
-
-interface LiveFile {
-  path: string
-  size: number
-}
-export interface DeviceFile extends LiveFile {
-  cls: string
-  /** Microseconds for which Live was held up. */
-  us: number
-}
-export interface ClipFile extends LiveFile {
-  kind: 'audio' | 'midi'
-  us: number
-}
-export interface PluginStateFile extends LiveFile {
-  crc: number
-  uid: string
-  pstate?: string
-}
-export interface SavedSet extends LiveFile {
-  project: boolean
-  clean: boolean
-}
-export interface LoopFile extends LiveFile {
-  frames: number
-  crc: number
-  channels: number
-}
-export interface BlobFile {
-  path: string
-  n: number
-  crc: number
-  has: number
-}
-
-/** What Live can do with Set files. */
-export interface AlsInfo {
-  /** Write a copy of the open Set. */
-  docsave: boolean
-  /** Put tracks of another Set file in place, and several in one go. */
-  alsLoad: boolean
-  alsBatch: boolean
-  alsDevices?: true
-  saveAs?: true
-  gen?: number
-  state?: string
-  /** The Set's tracks in their flat order, null where the script knows none. */
-  flat?: (string | null)[]
-}
-
-export interface ResyncedTracks {
-  ok: boolean
-  replaced: unknown[]
-  failed: unknown[]
-  undoSteps?: number
-  code?: string
-  reason?: string
-}
-
-export type PluginFormat = 'vst2' | 'vst3'
-export interface LivePlugins {
-  vst3: number | null
-  vst2: number | null
-  scanning: boolean
-  /** False where all of Live's switches for the format are off. */
-  gates: Record<PluginFormat, boolean> | null
-  opened: PluginFormat[]
-  player?: { installed: boolean; fx: boolean; tap?: boolean }
-}
-
-export interface FlashItem {
-  id: string
-  kind: string
-  /** The object that it belongs to. */
-  ref?: string
-  index?: number
-  key?: string
-}
-
-export interface UndoneStep {
-  done: boolean
-  code?: string
-  text?: string
-}
-export interface UndoKeysState {
-  state: string
-  [field: string]: unknown
-}
 
 const FORMATS: readonly PluginFormat[] = ['vst2', 'vst3']
 
@@ -438,21 +362,6 @@ export class LiveBridge extends BridgeConnection {
   }
 }
 
-/** An older script can't show single devices or knobs inside them: it shows their tracks. */
-function flashItemsFor(welcome: Welcome | null, items: readonly FlashItem[]): readonly FlashItem[] {
-  const devices = hasFeature(welcome, 'flash-device')
-  const nested = hasFeature(welcome, 'flash-nested')
-  const isTooNew = ({ kind, key }: FlashItem): boolean =>
-    (kind === 'device' && !devices) || (key !== undefined && !nested)
-  const tooNew = items.filter(isTooNew)
-  if (tooNew.length === 0) return items
-  const tracks = new Set(tooNew.map(({ ref }) => ref).filter((ref) => ref !== undefined))
-  return [
-    ...items.filter((item) => !isTooNew(item)),
-    ...Array.from(tracks, (id) => ({ id, kind: 'track' })),
-  ]
-}
-
 const isAmount = (value: unknown): value is number => typeof value === 'number' && value >= 0
 
 const isKeysState = (value: unknown): value is UndoKeysState =>
@@ -461,37 +370,3 @@ const isKeysState = (value: unknown): value is UndoKeysState =>
 /** Only the fields that have a value. */
 const given = (fields: Record<string, unknown>): Record<string, unknown> =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
-
-const wrotePath = (answer: Message): answer is Message & { path: string } =>
-  answer.ok === true && typeof answer.path === 'string'
-
-const refusalOf = (
-  { code, reason }: Message,
-  otherwise: string,
-  otherCode = 'failed',
-): { code: string; reason: string } => ({
-  code: typeof code === 'string' ? code : otherCode,
-  reason: typeof reason === 'string' ? reason : otherwise,
-})
-
-function fileOf(
-  answer: Message,
-  Refusal: LiveRefusalClass,
-  otherwise: string,
-  otherCode?: string,
-): LiveFile {
-  if (wrotePath(answer)) return { path: answer.path, size: numberOf(answer.size) }
-  const { code, reason } = refusalOf(answer, otherwise, otherCode)
-  throw new Refusal(code, reason)
-}
-
-function pathOf(answer: Message, otherwise: string): string {
-  if (wrotePath(answer)) return answer.path
-  const { code } = answer
-  const error = new Error(refusalOf(answer, otherwise).reason)
-  throw typeof code === 'string' ? Object.assign(error, { code }) : error
-}
-
-function heldUp({ us }: Message): number {
-  return Number.isFinite(us) && (us as number) > 0 ? (us as number) : 0
-}

@@ -21,8 +21,9 @@ export async function loadAppConfig(folder = configDir()): Promise<AppConfig> {
 }
 
 /** Writes the record whole, in place of all that the file holds. */
-export const saveAppConfig = async (config: AppConfig, folder?: string): Promise<void> =>
-  void (await changeAppConfig(() => config, folder))
+export async function saveAppConfig(config: AppConfig, folder?: string): Promise<void> {
+  await changeAppConfig(() => config, folder)
+}
 
 /** Lays the keys over the file's settings and saves them; answers the settings as they are then. */
 export const updateAppConfig = (patch: AppConfigPatch, folder?: string): Promise<AppConfig> =>
