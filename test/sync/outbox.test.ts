@@ -182,6 +182,20 @@ test('what is taken before something older that came back changes nothing of the
   }
 })
 
+test('a decision that has to be sent again undoes no later edit', () => {
+  const { ann, ben, clock, relay, settle, close } = world()
+  ben.submit([set('t001', { volume: 0.3 })])
+  clock.run('16 ms')
+  ann.submit([set('t001', { name: 'Decided', pan: 0.2 })], { decision: true })
+  ann.submit([set('t001', { name: 'Later' })])
+  settle()
+  const { name, pan, volume } = relay.doc.get('t001')!.props
+  deepEqual([name, pan, volume], ['Later', 0.2, 0.3])
+  deepEqual(ann.told, [])
+  assertSame(ann, ben, relay)
+  close()
+})
+
 test('what the relay dropped of an edit while the answer was lost is told', () => {
   const { ann, ben, clock, settle, close } = world({ peer: { merge: false } })
   const dropped: unknown[] = []

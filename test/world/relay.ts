@@ -68,6 +68,15 @@ export class WorldRelay {
     for (const connection of this.connections) connection.terminate()
   }
 
+  /** The next batch finds the disk full: everyone is sent away, and the session is loaded anew. */
+  failNextSave(): void {
+    const { store } = this
+    store.appendBatch = () => {
+      Reflect.deleteProperty(store, 'appendBatch')
+      throw new Error('disk full')
+    }
+  }
+
   start(): void {
     this.rooms = this.startRooms()
     this.isUp = true

@@ -332,8 +332,9 @@ export class DocumentSync {
     if (code === 'stale_base' && batch.kind === 'decision') {
       batch.attempts++
       if (batch.attempts < MOST_DECISION_SENDS) {
-        this.outbox.retryLast(batch)
-        this.send(batch)
+        // What was made after it and is on its way will overtake it: then it waits for that.
+        if (this.outbox.pending.length === 1) this.send(batch)
+        else this.outbox.giveBack(batch)
         return
       }
     }
@@ -438,8 +439,9 @@ export class DocumentSync {
   checkIdle(): void {
     if (!this.isIdle()) return
     // With nothing of one's own on top both documents are one: a rebase that went astray ends here.
-    const { optimistic, confirmed } = this.replica
-    if (this.held.isEmpty && optimistic.checksum() !== confirmed.checksum()) this.rebuild()
+    const { optimistic, confirmed, hasStrayed } = this.replica
+    const differs = this.held.isEmpty ? optimistic.checksum() !== confirmed.checksum() : hasStrayed
+    if (differs) this.rebuild()
     const waiters = [...this.idleWaiters]
     this.idleWaiters.clear()
     for (const done of waiters) done()

@@ -36,7 +36,7 @@ interface Queued {
 export class Outbox {
   /** Sent or about to be, in the order of sending. */
   pending: Batch[] = []
-  /** Refused for coming too fast: goes out again, in the order made, once nothing is in flight. */
+  /** Refused for the moment: goes out again, in the order made, once nothing is in flight. */
   returned: Returned[] = []
 
   private queue: Queued[] = []
@@ -128,7 +128,7 @@ export class Outbox {
     for (const op of batch.ops) this.writes.remove(op)
   }
 
-  /** The relay had no time for it: it waits, and still counts as unconfirmed. */
+  /** The relay refused it for the moment: it waits, and still counts as unconfirmed. */
   giveBack(batch: Returned): void {
     this.pending = this.pending.filter((other) => other !== batch)
     this.returned = [...this.returned, batch].toSorted((a, b) => a.made - b.made)
@@ -139,18 +139,13 @@ export class Outbox {
     return this.returned.filter((earlier) => earlier.made < made)
   }
 
-  /** The batches are settled in one: only `ops` of them are still to be sent. */
+  /** Of batches that came back and the one that overtook them, only `ops` are still to be sent. */
   replaceReturned(batches: Returned[], ops: DocOp[]): void {
-    this.returned = this.returned.filter((other) => !batches.includes(other))
-    const [{ made, kind }, ...others] = batches as [Returned, ...Returned[]]
+    const returned = this.returned.filter((batch) => batches.includes(batch))
+    this.returned = this.returned.filter((batch) => !batches.includes(batch))
+    const [{ made, kind }, ...others] = returned as [Returned, ...Returned[]]
     const isOneKind = others.every((other) => other.kind === kind)
     if (ops.length > 0) this.giveBack({ b: newId(), ops, made, kind: isOneKind ? kind : 'edit' })
-  }
-
-  /** A refused decision goes to the end, to be sent again. */
-  retryLast(batch: Batch): void {
-    batch.made = this.made++
-    this.pending = [...this.pending.filter((other) => other !== batch), batch]
   }
 
   /** On a new connection all is sent anew, so what came back takes its old place. */

@@ -3,13 +3,16 @@
 import { claimedKeys } from '../document/index.ts'
 import type { DocOp } from '../document/index.ts'
 
-const place = (id: string, key: string): string => `${id}\0${key}`
-
 export class PendingWrites {
-  private readonly counts = new Map<string, number>()
+  /** By node and key. */
+  private readonly counts = new Map<string, Map<string, number>>()
 
   has(id: string, key: string): boolean {
-    return this.counts.has(place(id, key))
+    return this.counts.get(id)?.has(key) === true
+  }
+
+  hasAny(id: string): boolean {
+    return this.counts.has(id)
   }
 
   add(op: DocOp): void {
@@ -17,19 +20,20 @@ export class PendingWrites {
   }
 
   addKey(id: string, key: string): void {
-    const at = place(id, key)
-    this.counts.set(at, (this.counts.get(at) ?? 0) + 1)
+    let keys = this.counts.get(id)
+    if (!keys) this.counts.set(id, (keys = new Map()))
+    keys.set(key, (keys.get(key) ?? 0) + 1)
   }
 
   remove(op: DocOp): void {
-    for (const key of claimedKeys(op)) this.removeKey(op.id, key)
-  }
-
-  removeKey(id: string, key: string): void {
-    const at = place(id, key)
-    const left = (this.counts.get(at) ?? 0) - 1
-    if (left > 0) this.counts.set(at, left)
-    else this.counts.delete(at)
+    const keys = this.counts.get(op.id)
+    if (!keys) return
+    for (const key of claimedKeys(op)) {
+      const left = (keys.get(key) ?? 0) - 1
+      if (left > 0) keys.set(key, left)
+      else keys.delete(key)
+    }
+    if (keys.size === 0) this.counts.delete(op.id)
   }
 
   recount(ops: Iterable<DocOp>): void {

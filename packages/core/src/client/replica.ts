@@ -1,8 +1,9 @@
 // The two documents. The confirmed one holds exactly the relay's order of batches; the optimistic one
 // is what the person sees: the confirmed one with all their own unconfirmed work on top.
 import { Doc, diffDocs } from '../document/index.ts'
-import type { DocChange, DocOp, DocSnapshot, SetOp } from '../document/index.ts'
-import { MOVE_KEY } from '../document/index.ts'
+import type { ApplyResult, DocChange, DocOp, DocSnapshot, SetOp } from '../document/index.ts'
+import { MOVE_KEY, claimedKeys } from '../document/index.ts'
+import { targetRef } from '../merge/index.ts'
 import type { BatchRecord, WelcomeMessage } from '../protocol/index.ts'
 import type { Logger } from '../base/index.ts'
 import type { PendingWrites } from './pending-writes.ts'
@@ -12,6 +13,8 @@ export class Replica {
   optimistic = Doc.empty()
   /** The relay's number of the last batch in the confirmed document. */
   seq = 0
+  /** Whether something of the others may show otherwise here than a rebuild would show it. */
+  hasStrayed = false
   private readonly logger: Logger
 
   constructor(logger: Logger) {
@@ -49,6 +52,7 @@ export class Replica {
     const before = this.optimistic
     this.optimistic = this.confirmed.clone()
     for (const op of local) this.optimistic.apply(op)
+    this.hasStrayed = false
     return before
   }
 
@@ -61,6 +65,7 @@ export class Replica {
     const changes: DocChange[] = []
     const apply = (op: DocOp): void => {
       const result = this.optimistic.apply(op)
+      if (strays(op, result, this.optimistic, writes)) this.hasStrayed = true
       if (result.status === 'applied') for (const change of result.changes) changes.push(change)
     }
     for (const op of ops) {
@@ -92,4 +97,17 @@ function pointWrites(op: DocOp): DocOp[] {
   if (op.op === 'splice') return [op]
   if (op.op !== 'set' || !('points' in op.props)) return []
   return [{ op: 'set', id: op.id, props: { points: op.props['points']! } }]
+}
+
+/** What isn't there stays hidden, unless the operation brings it out of what hides it. */
+function strays(op: DocOp, result: ApplyResult, doc: Doc, writes: PendingWrites): boolean {
+  if (result.status === 'dropped') {
+    const isHidden = result.code === 'missing' || result.code === 'parent_missing'
+    return !isHidden || op.op === 'move' || (op.op === 'set' && Object.hasOwn(op.props, 'scene'))
+  }
+  if (result.status === 'noop') return false
+  if (op.op === 'set') return claimedKeys(op).length !== claimedKeys(result.op).length
+  if (op.op !== 'create') return false
+  const automated = targetRef(op.props['target'])
+  return result.op !== op || writes.hasAny(op.id) || (automated !== null && !doc.has(automated))
 }
