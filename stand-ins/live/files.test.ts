@@ -239,6 +239,10 @@ test('plug-ins inside a rack have sounds of their own, and go with the rack', as
   assert.deepEqual([inside(rack)['0.0'].v, inside(rack)['0.0'].h], [given!.pstate, true])
   await app.apply({ c: 'hold', id: rack, inner: '*', on: false })
   assert.equal(inside(rack)['0.0'].h, undefined)
+  await live.do.pickSound({ id: rack, inner: '0.0', sound: 'a third' })
+  await app.listen()
+  assert.notEqual(inside(rack)['0.0'].v, given!.pstate)
+  await app.apply(give)
 
   const [whole, alone] = [await op('export'), await op('export', { inner: '0.0' })]
   const load = (id: string, { path: preset, cls: className }: Message): Message => {

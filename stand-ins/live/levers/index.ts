@@ -6,6 +6,7 @@ import * as files from './files.ts'
 import * as freezing from './freezing.ts'
 import * as machine from './machine.ts'
 import * as playing from './playing.ts'
+import * as plugins from './plugins.ts'
 import * as recording from './recording.ts'
 import * as undoing from './undoing.ts'
 
@@ -16,6 +17,7 @@ const LEVERS = {
   ...freezing,
   ...machine,
   ...playing,
+  ...plugins,
   ...recording,
   ...undoing,
 }
