@@ -292,3 +292,22 @@ test('the Set that new ones are copied from opens as a new Set', async (t) => {
   assert.deepEqual([tracks, clips, devices], [4, 0, 0])
   again.close()
 })
+
+test('opened again, a Set has other ids, but for its tracks and returns', async (t) => {
+  const { live, path } = await begin(t)
+  const idsOf = (type: string): string[] =>
+    [...live.set.tree.all()].flatMap((object) => (object.type === type ? object.id : []))
+  live.save(path)
+  live.open(path)
+  const [tracks, clips] = [idsOf('track'), idsOf('clip')]
+  live.open(path)
+  assert.deepEqual(idsOf('track'), tracks)
+  assert.equal(idsOf('clip').length, clips.length)
+  assert.ok(idsOf('clip').every((id) => !clips.includes(id)))
+
+  live.habits.turn('newIds', false)
+  live.open(path)
+  const kept = idsOf('clip')
+  live.open(path)
+  assert.deepEqual(idsOf('clip'), kept)
+})

@@ -1,5 +1,5 @@
 // Files number their objects; the ids by which the script knows them last only as long as a Set is open.
-import { newId } from '@vantoro/core'
+import { deriveId, newId } from '@vantoro/core'
 import type { Rename } from '../set/references.ts'
 
 const MARK = '#'
@@ -19,6 +19,12 @@ export class Numbers {
 
 export class Ids {
   private readonly ids = new Map<string, string>()
+  private readonly change: boolean
+
+  /** `change`: the same file gives other ids at every opening. */
+  constructor(change: boolean) {
+    this.change = change
+  }
 
   know(number: string | null, id: string): void {
     if (number !== null) this.ids.set(number, id)
@@ -27,7 +33,10 @@ export class Ids {
   of(number: string | null): string {
     if (number === null) return newId(12)
     let id = this.ids.get(number)
-    if (id === undefined) this.ids.set(number, (id = newId(12)))
+    if (id === undefined) {
+      id = this.change ? newId(12) : deriveId('live', number)
+      this.ids.set(number, id)
+    }
     return id
   }
 

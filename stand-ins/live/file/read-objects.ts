@@ -36,7 +36,7 @@ export const parse = (text: string | null): Json | undefined => {
 }
 
 export class ObjectReader {
-  protected readonly ids = new Ids()
+  protected readonly ids: Ids = new Ids(true)
   protected readonly set: OpenSet
   /** What each number that automation points at stands for. */
   protected readonly pointees = new Map<string, string>()

@@ -15,6 +15,7 @@ import {
   signatureOf,
   type Control,
 } from './mixer.ts'
+import { Ids } from './ids.ts'
 import { ObjectReader, color, events, parse } from './read-objects.ts'
 import { routeFromFile } from './routes.ts'
 import type { XmlElement } from './xml.ts'
@@ -26,6 +27,8 @@ const KINDS: Record<string, string> = {
 }
 
 export class SetReader extends ObjectReader {
+  protected override readonly ids = new Ids(this.set.habits.has('newIds'))
+
   read(root: XmlElement): void {
     const live = root.at('LiveSet')
     if (!live) throw new Refusal('unreadable', 'The file is no Live Set')

@@ -24,6 +24,7 @@ import { lastStays } from './last-stays.ts'
 import { lengths } from './lengths.ts'
 import { locators } from './locators.ts'
 import { names } from './names.ts'
+import { newIds } from './new-ids.ts'
 import { onePitch } from './one-pitch.ts'
 import { plainInterface } from './plain-interface.ts'
 import { routing } from './routing.ts'
@@ -54,6 +55,7 @@ const HABITS = {
   autoWarp,
   firstRead,
   names,
+  newIds,
   selects,
   echo,
 } satisfies Record<string, Habit>
