@@ -57,7 +57,7 @@ test('a viewer’s edit changes neither document', () => {
 })
 
 test('what one operation can not carry on the wire goes as several', () => {
-  const { ann, ben, relay, settle, close } = world()
+  const { ann, ben, clock, relay, settle, close } = world()
   const wide = (from: number): Props =>
     Object.fromEntries(Array.from({ length: 5000 }, (_, i) => [`vp:00000000.${from + i}`, 0.5]))
   ann.submit([
@@ -71,6 +71,12 @@ test('what one operation can not carry on the wire goes as several', () => {
     },
   ])
   ann.submit([set('d001', wide(5000))])
+  clock.run('5 s')
+  ann.cut()
+  ann.submit([set('d001', wide(10_000))])
+  clock.run('5 s')
+  ann.join()
+  settle()
   const id = laneId('t001', 'mixer:volume')
   ann.submit([
     {
@@ -88,7 +94,7 @@ test('what one operation can not carry on the wire goes as several', () => {
   ann.submit([{ op: 'splice', id, from: 0, to: 50_000, points }])
   settle()
   equal(ann.told.length, 0)
-  equal(Object.keys(relay.doc.get('d001')!.props).length, 10_001)
+  equal(Object.keys(relay.doc.get('d001')!.props).length, 15_001)
   equal((relay.doc.get(id)!.props['points'] as unknown[]).length, 120_000)
   assertSame(ann, ben, relay)
   close()

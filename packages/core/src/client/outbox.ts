@@ -1,7 +1,6 @@
 // The person's own operations on their way: queued, cut into batches, sent, and kept until the relay
 // has answered. Also what the relay sent back because it came too fast.
 import { newId } from '../base/index.ts'
-import { MAX_PROPS_PER_OP } from '../document/index.ts'
 import type { DocOp, Props, SetOp } from '../document/index.ts'
 import type { OfflineWork } from './offline-merge.ts'
 import type { PendingWrites } from './pending-writes.ts'
@@ -30,7 +29,7 @@ interface Queued {
   op: DocOp
   kind: OpKind
   /** Made by joining sets, so that nobody else holds it. */
-  joined?: number
+  joined?: true
 }
 
 export class Outbox {
@@ -61,10 +60,8 @@ export class Outbox {
 
   add(op: DocOp, kind: OpKind): void {
     if (op.op === 'set' && this.joinLast(op, kind)) return
-    for (const part of splitForWire(op)) {
-      this.queue.push({ op: part, kind })
-      this.writes.add(part)
-    }
+    this.queue.push({ op, kind })
+    this.writes.add(op)
   }
 
   /** Sent and returned batches' operations in the order made; those of the queue are `queuedOps`. */
@@ -89,6 +86,9 @@ export class Outbox {
   }
 
   cutOps(entries: { op: DocOp; kind?: OpKind }[]): Batch[] {
+    const parts = entries.flatMap(({ op, kind = 'edit' }) =>
+      splitForWire(op).map((part) => ({ op: part, kind })),
+    )
     const batches: Batch[] = []
     let texts: string[] = []
     let length = 0
@@ -96,7 +96,7 @@ export class Outbox {
     const close = (): void => {
       if (batch) batch.text = `[${texts.join(',')}]`
     }
-    for (const { op, kind = 'edit' } of entries) {
+    for (const { op, kind } of parts) {
       const text = JSON.stringify(op)
       const fits =
         batch !== null &&
@@ -167,15 +167,13 @@ export class Outbox {
   private joinLast(op: SetOp, kind: OpKind): boolean {
     const last = this.queue.at(-1)
     if (!last || last.op.op !== 'set' || last.op.id !== op.id || last.kind !== kind) return false
-    const keys = Object.keys(op.props)
     const before: Props = last.op.props
-    const fresh = keys.filter((key) => !Object.hasOwn(before, key))
-    const count = (last.joined ?? Object.keys(before).length) + fresh.length
-    if (count > MAX_PROPS_PER_OP) return false
-    if (last.joined === undefined) last.op = { ...last.op, props: { ...before } }
-    last.joined = count
-    for (const key of keys) last.op.props[key] = op.props[key]!
-    for (const key of fresh) this.writes.addKey(op.id, key)
+    if (!last.joined) last.op = { ...last.op, props: { ...before } }
+    last.joined = true
+    for (const [key, value] of Object.entries(op.props)) {
+      if (!Object.hasOwn(before, key)) this.writes.addKey(op.id, key)
+      last.op.props[key] = value
+    }
     return true
   }
 }
