@@ -10,6 +10,9 @@ export const APP_SCHEME = 'kestrin'
 export const MAX_LINK = 4096
 const MAX_META = 120
 const INVITE_ID_RE = /^[A-Za-z0-9._~-]{1,200}$/
+/** Brackets, quotes or hidden marks of the writing direction. */
+const BEFORE_LINK = /^[^a-z]+/i
+const AFTER_BASE64 = /[^\w+/= -].*$/s
 
 /** The session's name and its host's, to be read before anyone joins. */
 export interface LinkMeta {
@@ -33,7 +36,7 @@ export const formatShareLink = (link: string, meta?: LinkMeta, site = siteUrl())
   `${site}/join#${shareFragment(link, meta)}`
 
 export function parseInvite(text: unknown): ParsedInvite | null {
-  const given = typeof text === 'string' ? text.trim() : ''
+  const given = typeof text === 'string' ? text.trim().replace(BEFORE_LINK, '') : ''
   if (given === '' || given.length > MAX_LINK) return null
   const plain = parseLink(given)
   if (plain) return { kind: 'session', link: plain }
@@ -42,7 +45,7 @@ export function parseInvite(text: unknown): ParsedInvite | null {
   const meta = cleaned(parameters.get('n'), parameters.get('h'))
   const wrapped = parameters.get('l')
   if (wrapped !== null) {
-    const link = parseLink(fromBase64Url(wrapped) ?? '')
+    const link = parseLink(fromBase64Url(wrapped.replace(AFTER_BASE64, '')) ?? '')
     return link && { kind: 'session', link, ...meta }
   }
   const id = parameters.get('i') ?? ''

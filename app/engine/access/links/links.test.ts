@@ -83,6 +83,26 @@ test('a link survives what mail and chat programs do to it', () => {
   for (const bad of ['', '=', 'a.b', '_w', 'A'.repeat(8193)]) assert.equal(fromBase64Url(bad), null)
 })
 
+test('a link is found among the signs that a message puts around it', () => {
+  const shared = formatShareLink(LINK, {}, 'https://site.example')
+  const around = [
+    ['', '.'],
+    ['“', '”, she said'],
+    ['<', '>'],
+    ['\u2067', '\u2069'],
+    ['', '…'],
+    ['\n', '**\n'],
+  ]
+  for (const [before, after] of around) {
+    for (const link of [LINK, shared]) {
+      const text = `${before}${link}${after}`
+      assert.deepEqual(parseInvite(text), { kind: 'session', link: PARTS }, text)
+    }
+  }
+  // No request could carry it.
+  assert.equal(parseLink(`https://relay.example/r/${ROOM}#k=Ключ`), null)
+})
+
 test('names in links are cleaned, and cut without breaking a character', () => {
   assert.equal(cleanMeta('\u202eA\t\nB\u0007 '), 'A B')
   assert.equal(cleanMeta('   '), undefined)

@@ -9,6 +9,9 @@ export interface LinkParts {
   key: string
 }
 
+/** What a sentence goes on with behind a link, be it a dot or a closing quote, isn't part of its key. */
+const KEY = /^[!-~]*[\w-]/
+
 const withoutTrailingSlashes = (text: string): string => text.replace(/\/+$/, '')
 
 export const formatLink = (server: string, room: string, key: string): string =>
@@ -18,7 +21,8 @@ export function parseLink(text: string): LinkParts | null {
   const url = URL.parse(text.trim())
   if (!url || (url.protocol !== 'http:' && url.protocol !== 'https:')) return null
   const [, prefix = '', room = ''] = /^(.*)\/r\/([^/]+)\/?$/.exec(url.pathname) ?? []
-  const key = new URLSearchParams(url.hash.slice(1)).get('k') ?? url.searchParams.get('k')
+  const given = new URLSearchParams(url.hash.slice(1)).get('k') ?? url.searchParams.get('k') ?? ''
+  const [key] = KEY.exec(given) ?? []
   if (!ROOM_ID_RE.test(room) || !key) return null
   return { server: withoutTrailingSlashes(`${url.protocol}//${url.host}${prefix}`), room, key }
 }
