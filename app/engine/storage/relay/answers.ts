@@ -2,6 +2,7 @@
 import { ROOM_ID_RE, SHA256_RE, isPlainObject } from '@vantoro/core'
 import type { PeerInfo, Role, SessionKind } from '@vantoro/core'
 import type { VersionRecord } from '@vantoro/relay'
+import { ApiError } from '../../access/index.ts'
 
 /** A hosted relay tells more: how it takes large files, and what else it offers. */
 export interface RelayInfo {
@@ -68,6 +69,20 @@ export const SHAPES = {
   missing: ({ missing }) =>
     Array.isArray(missing) && missing.every((hash) => isText(hash) && SHA256_RE.test(hash)),
 } satisfies Record<string, Shape>
+
+/** A relay answers requests with one only at the addresses that people open. */
+export const isWebPage = ({ headers }: Response): boolean =>
+  headers.get('content-type')?.startsWith('text/html') ?? false
+
+/**
+ * The networks of hotels and cafés answer in the relay's place until someone has logged in: that is no
+ * success, and it passes.
+ */
+export const loginPage = (): ApiError =>
+  new ApiError(
+    502,
+    'a web page answered in place of the session server: this network may want a login first',
+  )
 
 /** Null for an empty text and for one that isn't JSON. */
 export function readJson(text: string): unknown {

@@ -11,6 +11,7 @@ import type { Cancel } from '@vantoro/core'
 import { ApiError } from '../../access/index.ts'
 import type { RelayTransport } from '../../access/index.ts'
 import { errorCode, renameWithRetry } from '../../live/index.ts'
+import { isWebPage, loginPage } from './answers.ts'
 
 export const TOO_LONG = 'downloaded file is longer than it was said to be'
 
@@ -95,6 +96,10 @@ class Download {
       await body?.cancel()
       if (status === 416) return false
       throw failed(status)
+    }
+    if (isWebPage(answer)) {
+      await body.cancel()
+      throw loginPage()
     }
     // Any answer but 206 begins the file anew.
     const goesOn = status === 206

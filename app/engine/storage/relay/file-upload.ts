@@ -2,7 +2,7 @@
 // parts that survive a broken line.
 import { createReadStream } from 'node:fs'
 import { ApiError } from '../../access/index.ts'
-import { readJson, refusalIn } from './answers.ts'
+import { loginPage, readJson, refusalIn } from './answers.ts'
 import type { RelayApi } from './relay-api.ts'
 
 const MOST_CAPABILITIES_MS = 10_000
@@ -140,7 +140,10 @@ async function putBytes(
     signal,
     progress,
   })
-  if (status !== 200 && status !== 201) {
+  const isRedirect = status >= 300 && status < 400
+  const isGood = status === 200 || status === 201
+  if (isRedirect || (isGood && text.trimStart().startsWith('<'))) throw loginPage()
+  if (!isGood) {
     throw new ApiError(status, refusalIn(readJson(text)) ?? `upload failed (${status})`)
   }
 }

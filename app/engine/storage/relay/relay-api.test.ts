@@ -63,7 +63,7 @@ test("what isn't a file's hash never becomes a request", async (t) => {
       api.uploadBlob('room', 'key', hash, import.meta.filename, 1),
       api.downloadBlob('room', 'key', hash, '/nowhere/file'),
       api.putPicture('room', 'key', hash, new Uint8Array(1)),
-      (async () => api.getPicture('room', 'key', hash, 0))(),
+      api.getPicture('room', 'key', hash, 0),
     ]
     for (const attempt of attempts) await assert.rejects(attempt, { name: 'ApiError', status: 400 })
   }
@@ -91,8 +91,36 @@ test('refusals carry the words of the relay, and strange answers are told', asyn
   await assert.rejects(api.roomInfo('list', 'key'), strange)
   await assert.rejects(api.roomInfo('half', 'key'), strange)
   await assert.rejects(api.accountStorage('pass'), strange)
+  await assert.rejects(new RelayApi('http://127.0.0.1:6000').info(), {
+    status: 0,
+    message: /:6000 \(web connections to this port are blocked: choose another\)$/,
+  })
   assert.equal(await api.missingBlobs('old', 'key', []), null)
   assert.deepEqual(await api.removeAccountSession('pass', 'a/b'), { deleting: true })
+})
+
+test("a hotel's login page is no success of anything", async (t) => {
+  const folder = await mkdtemp(join(tmpdir(), 'vantoro-'))
+  t.after(() => rm(folder, { recursive: true }))
+  const { url } = await serve(t, (request, response) => {
+    request.resume()
+    const status = request.url!.includes('sent-there') ? 302 : 200
+    response
+      .writeHead(status, { 'Content-Type': 'text/html', Location: '/' })
+      .end('<!doctype html>')
+  })
+  const api = new RelayApi(url)
+  const hash = 'a'.repeat(64)
+  const file = join(folder, 'take.wav')
+  await writeFile(`${file}.part`, 'begun')
+  const page = { status: 502, message: /this network may want a login first/ }
+  for (const room of ['room', 'sent-there']) {
+    await assert.rejects(api.uploadBlob(room, 'key', hash, `${file}.part`, 5), page)
+  }
+  await assert.rejects(api.downloadBlob('room', 'key', hash, file), page)
+  assert.equal(await readFile(`${file}.part`, 'utf8'), 'begun')
+  assert.equal(await api.hasBlob('room', 'key', hash), false)
+  await assert.rejects(api.putPicture('room', 'key', hash, new Uint8Array(1)), { status: 502 })
 })
 
 test('a picture is small and what it was asked for', async (t) => {

@@ -4,7 +4,7 @@ import type { AccountStorage, SessionKind, SyncClientOptions } from '@vantoro/co
 import type { VersionRecord } from '@vantoro/relay'
 import { ApiError, transportFor } from '../../access/index.ts'
 import type { RelayTransport } from '../../access/index.ts'
-import { SHAPES, readJson, refusalIn } from './answers.ts'
+import { SHAPES, isWebPage, readJson, refusalIn } from './answers.ts'
 import type { NewVersion, RelayInfo, RoomCreated, RoomInfo, Shape } from './answers.ts'
 import { OLD_RELAY, capabilitiesOf } from './capabilities.ts'
 import type { Capabilities } from './capabilities.ts'
@@ -138,8 +138,8 @@ export class RelayApi {
   async hasBlob(room: string, key: string, sha256: string): Promise<boolean> {
     const url = this.baseUrl + filePath(room, sha256)
     const request = { method: 'HEAD', headers: { Authorization: `Bearer ${key}` } }
-    const { status } = await this.transport.fetch(url, request, { timeoutMs: API_TIMEOUT_MS })
-    return status === 200
+    const answer = await this.transport.fetch(url, request, { timeoutMs: API_TIMEOUT_MS })
+    return answer.status === 200 && !isWebPage(answer)
   }
 
   /** Sends the file at `path`, in one request or in parts, as this relay takes it. */
@@ -187,7 +187,7 @@ export class RelayApi {
   }
 
   /** `waitMs` is how long the relay may wait for the picture's upload to begin. */
-  getPicture(
+  async getPicture(
     room: string,
     key: string,
     sha256: string,
@@ -239,12 +239,13 @@ export class RelayApi {
     const body = readJson(text)
     const { ok, status, statusText } = response
     if (!ok) throw new ApiError(status, refusalIn(body) ?? `${status} ${statusText}`)
-    if (shape && !(isPlainObject(body) && shape(body))) throw this.notUnderstood(path)
+    const isUnderstood = !shape || (isPlainObject(body) && shape(body))
+    if (!isUnderstood || isWebPage(response)) throw this.notUnderstood(path)
     return body as T
   }
 
   private get wsBase(): string {
-    return this.baseUrl.replace(/^http/, 'ws')
+    return this.baseUrl.replace(/^http/i, 'ws')
   }
 
   private notUnderstood(path: string): ApiError {
