@@ -13,7 +13,7 @@ export async function plainUpload(url: string, upload: UploadRequest): Promise<U
   const cancel = (): void => void request?.destroy(new Error(CANCELLED))
   try {
     if (signal?.aborted) throw new Error(CANCELLED)
-    const open = url.startsWith('https:') ? httpsRequest : httpRequest
+    const open = /^https:/i.test(url) ? httpsRequest : httpRequest
     request = open(url, { method, headers: { ...headers, 'Content-Length': size }, timeout })
     signal?.addEventListener('abort', cancel)
     request.on('timeout', () => request?.destroy(new Error('upload stalled')))

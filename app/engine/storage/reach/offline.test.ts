@@ -29,8 +29,8 @@ test('a probe tells the network, the relay and what is between them apart', asyn
     [`${url}/503`, 'server-error'],
     [`${url}/silent`, 'timeout'],
     [await deadAddress(), 'refused'],
-    // What answers here speaks no TLS.
-    [url.replace('http', 'https'), 'tls'],
+    // What answers here speaks no TLS. People type addresses in capitals, too.
+    [url.replace('http', 'HTTPS'), 'tls'],
     [`${url}/here${PASSAGE}`, 'ok'],
     [`${url}${PASSAGE}`, 'host-away'],
   ]

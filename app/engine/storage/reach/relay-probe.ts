@@ -73,7 +73,7 @@ async function ask(
  */
 const freshFetch: ProbeFetch = (url, { headers, signal }) =>
   new Promise((resolve, reject) => {
-    const open = url.startsWith('https:') ? httpsRequest : httpRequest
+    const open = /^https:/i.test(url) ? httpsRequest : httpRequest
     const request = open(url, { headers, signal, agent: false }, (answer) => {
       resolve({ status: answer.statusCode ?? 0, text: () => text(answer) })
     })
