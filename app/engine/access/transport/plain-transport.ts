@@ -1,7 +1,12 @@
 // The usual line: HTTP and WebSocket straight to the relay's address.
+import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net'
 import { plainSocket } from './plain-socket.ts'
 import { plainUpload } from './plain-upload.ts'
 import type { RelayTransport } from './relay-transport.ts'
+
+// How long each address of a relay has to answer before the next is tried. Around the world or by
+// satellite the default of a quarter second is too short: without IPv6 one would never connect.
+setDefaultAutoSelectFamilyAttemptTimeout(2000)
 
 export const plainTransport: RelayTransport = {
   private: false,

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
+import { getDefaultAutoSelectFamilyAttemptTimeout } from 'node:net'
 import type { Socket } from 'node:net'
 import { Readable } from 'node:stream'
 import { text } from 'node:stream/consumers'
@@ -95,6 +96,10 @@ test('the live connection tells of bytes before their message is complete', asyn
   while (messages === 0) await pause(1)
   client.close()
   sockets.close()
+})
+
+test('a line around the world has time to connect', () => {
+  assert.ok(getDefaultAutoSelectFamilyAttemptTimeout() > 1000)
 })
 
 test('closing a connection that never opened harms nobody', async (t) => {
