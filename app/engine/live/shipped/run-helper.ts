@@ -14,7 +14,7 @@ export type RunHelper = (
 ) => Promise<string>
 
 /** The first line of the program's output. */
-export function runHelper(
+export async function runHelper(
   program: string,
   args: readonly string[],
   limitMs: number,
@@ -23,8 +23,8 @@ export function runHelper(
   const { promise, resolve, reject } = Promise.withResolvers<string>()
   const fail = (code: string, message: string): void => reject(new BorrowError(code, message))
 
-  const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true })
-  child.on('error', ({ message }) => fail('spawn', `the take reader can't be run: ${message}`))
+  const child = start(program, args)
+  child.on('error', (error) => reject(notRun(error)))
   child.on('close', () => fail('no_answer', 'the take reader ended without an answer'))
   child.stderr.resume()
   let said = ''
@@ -42,3 +42,15 @@ export function runHelper(
     clock.after(LINGER_MS, () => child.kill(), true)
   })
 }
+
+function start(program: string, args: readonly string[]) {
+  try {
+    return spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true })
+  } catch (error) {
+    // Most failures come as an event, but not that of a program which Windows or its guard refuses.
+    throw notRun(error as Error)
+  }
+}
+
+const notRun = ({ message }: Error): BorrowError =>
+  new BorrowError('spawn', `the take reader can't be run: ${message}`)

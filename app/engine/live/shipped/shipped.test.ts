@@ -30,6 +30,8 @@ test('a helper answers with its first line, and is killed when it lingers', asyn
 test('a helper without an answer fails with its reason', async () => {
   await assert.rejects(node('process.stdout.write("half a line")'), { code: 'no_answer' })
   await assert.rejects(runHelper('/no/such/program', [], 5000), { code: 'spawn' })
+  const tooLong = ['x'.repeat(5_000_000)]
+  await assert.rejects(runHelper(process.execPath, tooLong, 5000), { code: 'spawn' })
   const clock = new ManualClock()
   const silent = node('setInterval(() => {}, 1000)', clock)
   clock.run('5 s')
