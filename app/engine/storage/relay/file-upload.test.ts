@@ -14,12 +14,17 @@ interface HostedRelay {
   files?: unknown
   /** What it says to each start of an upload, the last one again and again. */
   starts?: object[]
-  /** Part numbers that it refuses, each once for every time that it stands here. */
+  /** Part numbers that it refuses, each once for every time that it stands here; 0 is the whole file. */
   refuses?: number[]
+  /** How often it can't say how it takes files. */
+  silent?: number
 }
 
 /** Plays a relay that takes large files in parts, and notes what it is sent. */
-async function hosted(t: TestContext, { files, starts = [], refuses = [] }: HostedRelay) {
+async function hosted(
+  t: TestContext,
+  { files, starts = [], refuses = [], silent = 0 }: HostedRelay,
+) {
   const folder = await mkdtemp(join(tmpdir(), 'vantoro-'))
   t.after(() => rm(folder, { recursive: true }))
   const noted: string[] = []
@@ -30,13 +35,13 @@ async function hosted(t: TestContext, { files, starts = [], refuses = [] }: Host
     const say = (answer: unknown, status = 200): void => {
       response.writeHead(status).end(JSON.stringify(answer))
     }
-    if (request.url === '/api/info') return say({ version: '1', files })
+    if (request.url === '/api/info') return say({ version: '1', files }, silent-- > 0 ? 503 : 200)
     noted.push(`${path} ${body}`.trim())
     if (path === '/parts') return say(starts[Math.min(started++, starts.length - 1)])
-    const refused = refuses.indexOf(Number(path.split('/').at(-1)))
-    if (refused < 0) return say({}, 201)
-    refuses.splice(refused, 1)
-    say({ error: 'other parts' }, 409)
+    const part = Number(path.split('/').at(-1))
+    if (!refuses.includes(part)) return say({}, 201)
+    refuses.splice(refuses.indexOf(part), 1)
+    say({ error: 'other parts' }, part === 0 ? 413 : 409)
   })
   const progress: number[] = []
   return {
@@ -81,6 +86,17 @@ test('a larger file goes in the parts that the relay lacks', async (t) => {
   const done = await hosted(t, { files, starts: [{ done: true }] })
   await done.upload(CONTENT)
   assert.deepEqual([done.noted, done.progress], [['/parts {"size":11}'], [11]])
+})
+
+test('a relay that could not say how it takes files is asked again', async (t) => {
+  const starts = [{ upload: 'u', partBytes: 11 }]
+  const relay = await hosted(t, { files, starts, refuses: [0], silent: 1 })
+  await relay.upload(CONTENT)
+  assert.deepEqual(relay.noted.slice(1), [
+    '/parts {"size":11}',
+    `/parts/1 ${CONTENT}`,
+    '/parts/done',
+  ])
 })
 
 test('a refused part makes the relay say afresh what it holds, twice at most', async (t) => {

@@ -48,14 +48,25 @@ export const partsDoneWaitMs = (size: number): number =>
   )
 
 export async function uploadFile(api: RelayApi, file: FileUpload): Promise<void> {
-  const { address, size, stallMs } = file
+  const { address, size } = file
+  if (await goesInParts(api, file)) return uploadInParts(api, file)
+  try {
+    await putBytes(api, file, address, { start: 0, end: size })
+  } catch (error) {
+    // A line that was just coming back may have kept the relay from telling it before.
+    const isTooLarge = error instanceof ApiError && error.status === 413
+    if (!isTooLarge || !(await goesInParts(api, file))) throw error
+    await uploadInParts(api, file)
+  }
+}
+
+async function goesInParts(api: RelayApi, { size, stallMs }: FileUpload): Promise<boolean> {
   const { singleBytes } = await api.capabilities(Math.min(stallMs, MOST_CAPABILITIES_MS))
-  if (singleBytes !== null && size > singleBytes) await uploadInParts(api, file)
-  else await putBytes(api, file, address, { start: 0, end: size })
+  return singleBytes !== null && size > singleBytes
 }
 
 async function uploadInParts(api: RelayApi, file: FileUpload): Promise<void> {
-  const { address, key, size, progress, signal } = file
+  const { address, key, size, progress, signal = null } = file
   for (let freshStarts = 0; ; freshStarts++) {
     signal?.throwIfAborted()
     const started = await startParts(api, file)
@@ -69,15 +80,16 @@ async function uploadInParts(api: RelayApi, file: FileUpload): Promise<void> {
       throw error
     }
     const timeoutMs = partsDoneWaitMs(size)
-    await api.json(`${address}/parts/done`, { method: 'POST', key, timeoutMs })
+    await api.json(`${address}/parts/done`, { method: 'POST', key, timeoutMs, signal })
     return
   }
 }
 
 /** Null when the relay has the whole file already. */
 async function startParts(api: RelayApi, file: FileUpload): Promise<StartedParts | null> {
-  const request = { method: 'POST', key: file.key, body: JSON.stringify({ size: file.size }) }
-  const answer = await api.json<Record<string, unknown> | null>(`${file.address}/parts`, request)
+  const { key, address, size, signal = null } = file
+  const request = { method: 'POST', key, body: JSON.stringify({ size }), signal }
+  const answer = await api.json<Record<string, unknown> | null>(`${address}/parts`, request)
   const { done, upload, partBytes, parts } = answer ?? {}
   if (done === true) return null
   if (typeof upload !== 'string' || typeof partBytes !== 'number' || !(partBytes > 0)) {
