@@ -1,7 +1,9 @@
 // One file on its way into the store, which others may read while it is still being written.
-import { open } from 'node:fs/promises'
+import { type FileHandle, open } from 'node:fs/promises'
 
 export const READ_CHUNK = 256 * 1024
+/** A relay that takes in a fast upload gets around to its readers only now and then. */
+const READS_AT_ONCE = 8
 
 export class Upload {
   /** What the uploader declared. */
@@ -61,11 +63,14 @@ export class Upload {
         if (this.state === 'failed') throw this.error ?? new Error('the upload failed')
         const bound = this.state === 'done' ? end + 1 : Math.min(this.written, end)
         if (at < bound) {
-          const chunk = new Uint8Array(Math.min(READ_CHUNK, bound - at))
-          const { bytesRead } = await file.read(chunk, 0, chunk.length, at)
-          if (bytesRead === 0) throw new Error('the uploaded file is shorter than written')
-          at += bytesRead
-          yield chunk.subarray(0, bytesRead)
+          const reads: Promise<Uint8Array>[] = []
+          for (let from = at; from < bound && reads.length < READS_AT_ONCE; from += READ_CHUNK) {
+            reads.push(readPiece(file, from, Math.min(READ_CHUNK, bound - from)))
+          }
+          for (const piece of await Promise.all(reads)) {
+            at += piece.length
+            yield piece
+          }
         } else {
           await new Promise<void>((resolve) => this.wake.push(resolve))
         }
@@ -74,4 +79,10 @@ export class Upload {
       await file.close()
     }
   }
+}
+
+async function readPiece(file: FileHandle, at: number, length: number): Promise<Uint8Array> {
+  const { buffer, bytesRead } = await file.read(new Uint8Array(length), 0, length, at)
+  if (bytesRead < length) throw new Error('the uploaded file is shorter than written')
+  return buffer
 }
