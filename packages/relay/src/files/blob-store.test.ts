@@ -103,6 +103,24 @@ test('an upload can be read along, but for its last byte until it is verified', 
   }
 })
 
+test('when the first of two uploads fails, the second is read', async (t) => {
+  const store = await newStore(t)
+  const begin = async () => {
+    const { body, send, end } = slowBody()
+    const put = store.put(body, sha(kick), 100, into(kick.length))
+    await send(kick.subarray(0, 2))
+    return { put, send, end }
+  }
+  const first = await begin()
+  const second = await begin()
+  await Promise.all([assert.rejects(first.put), first.end()])
+  const read = buffer(store.uploading('amber-chord-417', sha(kick))!.read(0))
+  await second.send(kick.subarray(2))
+  await Promise.all([second.put, second.end()])
+  assert.deepEqual(await read, kick)
+  assert.equal(store.uploading('amber-chord-417', sha(kick)), null)
+})
+
 test('a file that is uploaded while it is being deleted stays', async (t) => {
   const named = new Set<string>()
   const store = await newStore(t, { inUse: (sha256) => named.has(sha256) })

@@ -9,9 +9,9 @@ const MAX_WAITS = 5
 export async function place(tmp: string, final: string): Promise<void> {
   const { size } = await fs.stat(tmp)
   for (let attempt = 0; ; attempt++) {
-    // A file already there has the same content, unless a power cut left it short.
-    if ((await sizeOf(final)) === size) return fs.rm(tmp, { force: true })
     try {
+      // A file already there has the same content, unless a power cut left it short.
+      if ((await sizeOf(final)) === size) return await fs.rm(tmp, { force: true })
       return await fs.rename(tmp, final)
     } catch (error) {
       if (attempt >= MAX_WAITS || !HELD.has(codeOf(error) ?? '')) throw error
@@ -24,7 +24,8 @@ export function codeOf(error: unknown): string | undefined {
   return (error as NodeJS.ErrnoException | null)?.code
 }
 
-async function sizeOf(path: string): Promise<number | null> {
+/** Null when there is no such file. */
+export async function sizeOf(path: string): Promise<number | null> {
   try {
     return (await fs.stat(path)).size
   } catch (error) {

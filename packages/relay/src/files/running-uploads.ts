@@ -8,7 +8,8 @@ const keyOf = (session: string, sha256: string): string => `${session}/${sha256}
 
 export class RunningUploads {
   private readonly clock: Clock
-  private readonly uploads = new Map<string, Upload>()
+  /** Of several uploads of one file the first is read; when it fails, the next. */
+  private readonly uploads = new Map<string, Upload[]>()
   private readonly waiting = new Map<string, Set<Waiter>>()
 
   constructor(clock: Clock) {
@@ -16,20 +17,21 @@ export class RunningUploads {
   }
 
   get(session: string, sha256: string): Upload | null {
-    return this.uploads.get(keyOf(session, sha256)) ?? null
+    return this.uploads.get(keyOf(session, sha256))?.[0] ?? null
   }
 
-  /** Hands the upload to whoever waits for it. Of two uploads of one file the first is read. */
+  /** Hands the upload to whoever waits for it. */
   begin(session: string, sha256: string, upload: Upload): void {
     const key = keyOf(session, sha256)
-    if (this.uploads.has(key)) return
-    this.uploads.set(key, upload)
+    this.uploads.set(key, [...(this.uploads.get(key) ?? []), upload])
     for (const answer of this.waiting.get(key) ?? []) answer(upload)
   }
 
   end(session: string, sha256: string, upload: Upload): void {
     const key = keyOf(session, sha256)
-    if (this.uploads.get(key) === upload) this.uploads.delete(key)
+    const others = this.uploads.get(key)?.filter((other) => other !== upload) ?? []
+    if (others.length > 0) this.uploads.set(key, others)
+    else this.uploads.delete(key)
   }
 
   /** The upload as soon as there is one; null after `ms`, or once `cancel` fires. */
