@@ -102,20 +102,27 @@ async function start(
   const urls = (): string[] =>
     config.publicUrl !== null || addresses.lan.length === 0 ? [publicUrl()] : addresses.lan
 
+  const answer = createHttpHandler({
+    config,
+    rooms,
+    store,
+    blobs,
+    metrics,
+    log,
+    publicUrl,
+    urls,
+    draining: () => draining,
+  })
+  const answering = new Set<Promise<void>>()
   const server = createServer(
     { requestTimeout: 0, headersTimeout: HEADERS_TIMEOUT_MS },
-    createHttpHandler({
-      config,
-      rooms,
-      store,
-      blobs,
-      metrics,
-      log,
-      publicUrl,
-      urls,
-      draining: () => draining,
-    }),
+    (request, response) => {
+      const done: Promise<void> = answer(request, response).finally(() => answering.delete(done))
+      answering.add(done)
+    },
   )
+  // To the end: nothing would ever delete the rest of a deleted session's files.
+  started.defer(() => Promise.all(answering).then(() => {}))
   server.timeout = IDLE_TIMEOUT_MS
 
   const lag = new LoopLag()
