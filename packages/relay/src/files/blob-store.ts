@@ -9,7 +9,7 @@ import { backgroundClock } from '../background-clock.ts'
 import { StatusError } from '../errors.ts'
 import { FreeSpace, type Reservation, statfsFree } from './free-space.ts'
 import { GatheringWriter } from './gathering-writer.ts'
-import { codeOf, place } from './place.ts'
+import { codeOf, place, sizeOf } from './place.ts'
 import { RunningUploads } from './running-uploads.ts'
 import { Turns } from './turns.ts'
 import { READ_CHUNK, Upload } from './upload.ts'
@@ -49,6 +49,8 @@ export class BlobStore {
   private readonly space: FreeSpace
   private readonly uploads: RunningUploads
   private readonly turns = new Turns()
+  /** Files that weren't whole when someone last looked. */
+  private readonly lost = new Set<string>()
 
   constructor(dir: string, options: BlobStoreOptions = {}) {
     const { minFreeBytes = 0, free = statfsFree, clock = backgroundClock } = options
@@ -77,25 +79,39 @@ export class BlobStore {
       // A removal of the same file comes before or after both: never between them.
       await this.turns.take(sha256, async () => {
         await place(tmp, final)
+        this.lost.delete(sha256)
         into?.stored(upload.written)
       })
       upload.finish()
+      if (into) this.uploads.end(into.room, sha256, upload)
       return upload.written
     } catch (error) {
       const failure =
         codeOf(error) === 'ENOSPC' ? new BlobError(507, "the session server's disk is full") : error
-      await rm(tmp, { force: true }).catch(() => {})
-      // Last, so that whoever hears of it finds no upload and no file any more.
-      upload.fail(failure)
-      throw failure
-    } finally {
       if (into) this.uploads.end(into.room, sha256, upload)
+      // Before its own file goes: readers would go on with what another session stored under the name.
+      upload.fail(failure)
+      await rm(tmp, { force: true }).catch(() => {})
+      throw failure
     }
   }
 
   /** Whether an upload of `size` bytes may begin; its space is then kept for it. */
   room(size: number): Promise<Reservation> {
     return this.space.reserve(size)
+  }
+
+  /** Whether a stored file is whole: a power cut or a virus scanner may have taken it. */
+  async has(sha256: string, size: number): Promise<boolean> {
+    const whole = (await sizeOf(this.path(sha256))) === size
+    if (whole) this.lost.delete(sha256)
+    else this.lost.add(sha256)
+    return whole
+  }
+
+  /** Whether the last `has` said no and nobody has uploaded the file since. */
+  isLost(sha256: string): boolean {
+    return this.lost.has(sha256)
   }
 
   open(sha256: string, range?: ByteRange): ReadStream {

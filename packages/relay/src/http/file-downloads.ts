@@ -12,20 +12,30 @@ import { SECURITY_HEADERS } from './requests.ts'
 const MAX_WAIT_MS = 30_000
 
 export const downloadFile: SessionRoute = async (exchange, { id, sha: sha256 = '' }) => {
-  const { blobs, method, request, response, store } = exchange
+  const { blobs, method, request, response } = exchange
   requireRoom(exchange, id)
-  let size = store.roomHasBlob(id, sha256)
+  const gone = whenGone(response)
+  let size = await storedSize(exchange, id, sha256)
   if (size === null && method === 'GET') {
-    const gone = whenGone(response)
     const wait = Math.min(Math.max(Number(request.headers['x-kestrin-wait']) || 0, 0), MAX_WAIT_MS)
     const upload = await blobs.waitForUpload(id, sha256, wait, gone)
     if (gone.aborted) return
     // The whole upload may have come and gone during the wait.
-    size = store.roomHasBlob(id, sha256)
+    size = await storedSize(exchange, id, sha256)
     if (size === null && upload) return sendUpload(exchange, upload, gone)
   }
   if (size === null) throw new StatusError(404, 'file not found')
   return sendBlob(exchange, sha256, size)
+}
+
+/** Null for a file that the session lacks, or that the disk has lost: it can be uploaded again. */
+async function storedSize(exchange: Exchange, id: string, sha256: string): Promise<number | null> {
+  const { blobs, log, store } = exchange
+  const size = store.roomHasBlob(id, sha256)
+  const known = blobs.isLost(sha256)
+  if (size === null || (await blobs.has(sha256, size))) return size
+  if (!known) log.warn('a stored file is damaged or gone', { room: id, sha256 })
+  return null
 }
 
 async function sendBlob(exchange: Exchange, sha256: string, size: number): Promise<void> {

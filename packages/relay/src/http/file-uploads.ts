@@ -11,14 +11,19 @@ const MAX_HASHES = 10_000
 const MAX_HASH_LIST_BYTES = 1024 * 1024
 
 export const listMissingFiles: SessionRoute = async (exchange, { id }) => {
-  const { request, response, store } = exchange
+  const { request, response } = exchange
   requireRoom(exchange, id)
   const hashes = parseHashList(await readJsonBody(request, MAX_HASH_LIST_BYTES))
   if (!hashes) {
     throw new StatusError(400, `sha256: a list of at most ${MAX_HASHES} file hashes`)
   }
-  const missing = hashes.filter((sha256) => store.roomHasBlob(id, sha256) === null)
+  const missing = hashes.filter((sha256) => lacksFile(exchange, id, sha256))
   sendJson(response, 200, { missing })
+}
+
+/** Also true for a file that the disk has lost: an upload brings it back. */
+export function lacksFile({ blobs, store }: Exchange, id: string, sha256: string): boolean {
+  return store.roomHasBlob(id, sha256) === null || blobs.isLost(sha256)
 }
 
 export function parseHashList(body: Record<string, unknown>): string[] | null {
@@ -28,7 +33,7 @@ export function parseHashList(body: Record<string, unknown>): string[] | null {
 }
 
 export const uploadFile: SessionRoute = async (exchange, { id, sha: sha256 = '' }) => {
-  const { blobs, config, metrics, request, response } = exchange
+  const { blobs, config, metrics, request, response, rooms } = exchange
   requireRoom(exchange, id, true)
   const declared = contentLength(request)
   if (declared > config.maxBlobBytes) {
@@ -44,7 +49,7 @@ export const uploadFile: SessionRoute = async (exchange, { id, sha: sha256 = '' 
     const body = request.iterator({ destroyOnReturn: false })
     const into = intoSession(exchange, id, declared, sha256)
     const size = await blobs.put(body, sha256, config.maxBlobBytes, into)
-    await stillThere(exchange, id)
+    if (!rooms.record(id)) await removedMeanwhile(exchange, id)
     metrics.inc('kestrin_blob_bytes_total', size)
     sendJson(response, 201, { sha256, size })
   } finally {
@@ -70,9 +75,8 @@ export function intoSession(
   return { room, size, stored: (stored) => store.linkBlob(room, sha256, stored) }
 }
 
-/** For an upload that has ended: takes it back when its session was deleted meanwhile. */
-export async function stillThere(exchange: Exchange, id: string): Promise<void> {
-  if (exchange.rooms.record(id)) return
+/** Takes an upload back that ended after its session was deleted. */
+export async function removedMeanwhile(exchange: Exchange, id: string): Promise<never> {
   await forgetSession(exchange, id)
   throw new StatusError(401, NO_ACCESS)
 }

@@ -1,8 +1,12 @@
 import assert from 'node:assert/strict'
 import { hash } from 'node:crypto'
 import { once } from 'node:events'
+import { mkdtemp, readdir, rm, truncate } from 'node:fs/promises'
 import { type ClientRequest, request } from 'node:http'
-import { after, test } from 'node:test'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, after, test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { startRelay, testConfig } from '../index.ts'
 import type { VersionRecord } from '../store/index.ts'
 import { byteRange } from './byte-range.ts'
@@ -16,9 +20,9 @@ const sha = (bytes: Uint8Array): string => hash('sha256', bytes)
 const take = Buffer.from(Array.from({ length: 1000 }, (_, i) => i))
 const file = `/blobs/${sha(take)}`
 
-function newSession() {
-  const { record, ...keys } = relay.rooms.create('Song')
-  const url = `${relay.url}/api/rooms/${record.id}`
+function newSession({ rooms, url: address } = relay) {
+  const { record, ...keys } = rooms.create('Song')
+  const url = `${address}/api/rooms/${record.id}`
   const call = (
     method: string,
     path: string,
@@ -210,6 +214,55 @@ test('an upload into a session that is deleted meanwhile leaves nothing', async 
     [relay.store.roomHasBlob(id, sha(only)), relay.store.isBlobUsed(sha(only))],
     [null, false],
   )
+})
+
+/** A relay whose files lie in a folder that the test can look into. */
+async function relayInFolder(t: TestContext) {
+  const dataDir = await mkdtemp(join(tmpdir(), 'vantoro-relay-'))
+  const own = await startRelay(testConfig({ dataDir }))
+  t.after(async () => {
+    await own.close()
+    await rm(dataDir, { recursive: true })
+  })
+  const files = async (): Promise<string[]> => {
+    const folder = join(dataDir, 'files')
+    const entries = await readdir(folder, { recursive: true, withFileTypes: true })
+    return entries.filter((it) => it.isFile()).map((it) => join(it.parentPath, it.name))
+  }
+  return { own, files }
+}
+
+test('a file that the disk has lost is missing until someone uploads it again', async (t) => {
+  const { own, files } = await relayInFolder(t)
+  const { call } = newSession(own)
+  const missing = async () => (await call('POST', '/blobs', { sha256: [sha(take)] })).json()
+  await call('PUT', file, take)
+  const [path] = await files()
+  for (const lose of [() => truncate(path!, 10), () => rm(path!)]) {
+    await lose()
+    assert.equal((await call('GET', file)).status, 404)
+    assert.deepEqual(await missing(), { missing: [sha(take)] })
+    assert.equal((await call('PUT', file, take)).status, 201)
+    assert.deepEqual(await missing(), { missing: [] })
+    assert.deepEqual(await bytesOf(await call('GET', file)), take)
+  }
+})
+
+test('a relay that stops deletes the files of a deleted session first', async (t) => {
+  const { own, files } = await relayInFolder(t)
+  const { id, ownerKey, call } = newSession(own)
+  await Promise.all(
+    Array.from({ length: 100 }, (_, i) => {
+      const sample = Buffer.from(`sample ${i}`)
+      return call('PUT', `/blobs/${sha(sample)}`, sample)
+    }),
+  )
+  assert.equal((await files()).length, 100)
+  const deletion = call('DELETE', '', undefined, {}, ownerKey).catch(() => {})
+  while (own.rooms.record(id)) await setImmediate()
+  await own.close()
+  await deletion
+  assert.deepEqual(await files(), [])
 })
 
 test('a saved version names a file of the session', async () => {

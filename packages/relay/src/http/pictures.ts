@@ -4,13 +4,13 @@ import { MAX_PICTURE_BYTES, pictureProblem } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
 import { requireRoom } from './access.ts'
 import type { SessionRoute } from './exchange.ts'
-import { contentLength, intoSession, stillThere } from './file-uploads.ts'
+import { contentLength, intoSession, lacksFile, removedMeanwhile } from './file-uploads.ts'
 import { readBody, sendJson } from './requests.ts'
 
 const TOO_LARGE = `a profile picture is at most ${MAX_PICTURE_BYTES} bytes`
 
 export const uploadPicture: SessionRoute = async (exchange, { id, sha: sha256 = '' }) => {
-  const { blobs, metrics, pictureLimits, request, response, store } = exchange
+  const { blobs, metrics, pictureLimits, request, response, rooms } = exchange
   requireRoom(exchange, id)
   if (contentLength(request) > MAX_PICTURE_BYTES) throw new StatusError(413, TOO_LARGE)
   if (!pictureLimits.take(id)) {
@@ -21,10 +21,10 @@ export const uploadPicture: SessionRoute = async (exchange, { id, sha: sha256 = 
   const refusal = pictureRefusal(picture, sha256)
   if (refusal) throw refusal
   const size = picture.length
-  if (store.roomHasBlob(id, sha256) === null) {
+  if (lacksFile(exchange, id, sha256)) {
     const into = intoSession(exchange, id, size, sha256)
     await blobs.put([picture], sha256, MAX_PICTURE_BYTES, into)
-    await stillThere(exchange, id)
+    if (!rooms.record(id)) await removedMeanwhile(exchange, id)
     metrics.inc('kestrin_pictures_total')
   }
   sendJson(response, 201, { sha256, size })
