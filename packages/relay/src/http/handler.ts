@@ -75,7 +75,7 @@ async function answerSession(exchange: Exchange, path: RoomPath): Promise<void> 
 function answerFailure(exchange: Exchange, error: unknown): void {
   const { log, method, path, request, response } = exchange
   // Whoever left in the middle of an upload gets no answer, and nothing is wrong here.
-  if (request.readableAborted) return
+  if (request.readableAborted && !request.complete) return
   const refusal = error instanceof StatusError ? error : null
   if (!refusal) log.error('request failed', { method, url: path, error: errorText(error) })
   if (response.headersSent) response.destroy()
