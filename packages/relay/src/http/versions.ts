@@ -1,5 +1,5 @@
 // The Live Sets that people saved for the others of their session.
-import { SHA256_RE, cleanText, newId } from '@vantoro/core'
+import { SHA256_RE, cleanText } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
 import { requireRoom } from './access.ts'
 import type { SessionRoute } from './exchange.ts'
@@ -14,13 +14,13 @@ export const listVersions: SessionRoute = (exchange, { id }) => {
 }
 
 export const saveVersion: SessionRoute = async (exchange, { id }) => {
-  const { request, response, store } = exchange
+  const { request, response, rooms, store } = exchange
   requireRoom(exchange, id, true)
   const wanted = parseNewVersion(await readJsonBody(request))
   if (typeof wanted === 'string') throw new StatusError(400, wanted)
   const size = store.roomHasBlob(id, wanted.sha256)
   if (size === null) throw new StatusError(409, 'upload the file to /blobs first')
-  const version = { roomId: id, id: newId(), createdAt: Date.now(), ...wanted, size }
+  const version = { roomId: id, id: rooms.newId(), createdAt: rooms.clock.now(), ...wanted, size }
   store.addVersion(version)
   sendJson(response, 201, { version })
 }
