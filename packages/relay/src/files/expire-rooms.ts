@@ -46,9 +46,10 @@ export async function expireRooms(
   if (ttlMs <= 0) return expired
   const before = now - ttlMs
   for (const { id, updatedAt } of store.staleRooms(before)) {
-    // Someone may have come while the files of the last one were being deleted.
-    if (rooms.inUse(id) || (store.getRoom(id)?.updatedAt ?? 0) >= before) continue
     try {
+      // Someone may have come, or deleted it, while the files of the last one went.
+      const room = store.getRoom(id)
+      if (!room || room.updatedAt >= before || rooms.inUse(id)) continue
       rooms.forget(id)
       const { unnamed, deleted } = await forgetSession(deps, id)
       expired.rooms++
