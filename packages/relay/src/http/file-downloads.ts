@@ -16,16 +16,17 @@ export const downloadFile: SessionRoute = async (exchange, { id, sha: sha256 = '
   requireRoom(exchange, id)
   const gone = whenGone(response)
   let size = await storedSize(exchange, id, sha256)
+  let upload: Upload | null = null
   if (size === null && method === 'GET') {
     const wait = Math.min(Math.max(Number(request.headers['x-kestrin-wait']) || 0, 0), MAX_WAIT_MS)
-    const upload = await blobs.waitForUpload(id, sha256, wait, gone)
-    if (gone.aborted) return
+    upload = await blobs.waitForUpload(id, sha256, wait, gone)
     // The whole upload may have come and gone during the wait.
     size = await storedSize(exchange, id, sha256)
-    if (size === null && upload) return sendUpload(exchange, upload, gone)
   }
-  if (size === null) throw new StatusError(404, 'file not found')
-  return sendBlob(exchange, sha256, size)
+  if (gone.aborted) return
+  if (size !== null) return sendBlob(exchange, sha256, size)
+  if (upload) return sendUpload(exchange, upload, gone)
+  throw new StatusError(404, 'file not found')
 }
 
 /** Null for a file that the session lacks, or that the disk has lost: it can be uploaded again. */
