@@ -15,14 +15,17 @@ interface ExpiryDeps {
   rooms: RoomManager
   blobs: BlobStore
   log: Logger
+  /** Ends a pass after the session it is at. */
+  stopping?: AbortSignal
 }
 
 /** Deletes unused sessions now and every few hours. The returned function ends that. */
 export function startExpiry(deps: ExpiryDeps, ttlMs: number, clock: Clock): () => Promise<void> {
   if (ttlMs <= 0) return () => Promise.resolve()
+  const stopping = new AbortController()
   let pass = Promise.resolve()
   const run = (): void => {
-    pass = expireRooms(deps, ttlMs, clock.now()).then(
+    pass = expireRooms({ ...deps, stopping: stopping.signal }, ttlMs, clock.now()).then(
       () => {},
       (error) => deps.log.error('expiring old sessions failed', { error: errorText(error) }),
     )
@@ -31,6 +34,7 @@ export function startExpiry(deps: ExpiryDeps, ttlMs: number, clock: Clock): () =
   const stop = clock.every(PASS_EVERY_MS, run)
   return () => {
     stop()
+    stopping.abort()
     return pass
   }
 }
@@ -41,11 +45,12 @@ export async function expireRooms(
   ttlMs: number,
   now = Date.now(),
 ): Promise<{ rooms: number; files: number }> {
-  const { store, rooms, log } = deps
+  const { store, rooms, log, stopping } = deps
   const expired = { rooms: 0, files: 0 }
   if (ttlMs <= 0) return expired
   const before = now - ttlMs
   for (const { id, updatedAt } of store.staleRooms(before)) {
+    if (stopping?.aborted) break
     try {
       // Someone may have come, or deleted it, while the files of the last one went.
       const room = store.getRoom(id)
