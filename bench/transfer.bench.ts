@@ -19,6 +19,8 @@ const SAMPLE_BYTES = 20_000
 const SAMPLES = 5000
 /** As many as an engine sends at once. */
 const AT_ONCE = 3
+/** The best of them counts: whatever else the computer does only adds to a time. */
+const ROUNDS = 3
 const BLOCK_BYTES = 256 * 1024
 /** A file system in memory, where there is one: the pace of one disk for all says little. */
 const MEMORY = '/dev/shm'
@@ -83,14 +85,26 @@ async function bare(folder: string, paths: string[]): Promise<number> {
   return seconds
 }
 
+async function inFolder<T>(folder: string, run: (folder: string) => Promise<T>): Promise<T> {
+  mkdirSync(folder)
+  try {
+    return await run(folder)
+  } finally {
+    rmSync(folder, { recursive: true, maxRetries: 5 })
+  }
+}
+
 async function compare(what: string, size: number, count: number): Promise<void> {
   const folder = mkdtempSync(join(existsSync(MEMORY) ? MEMORY : tmpdir(), 'vantoro-bench-'))
+  let [least, seconds] = [Infinity, Infinity]
   try {
-    mkdirSync(join(folder, 'bare'))
     const paths: string[] = []
     for (let i = 0; i < count; i++) paths.push(await makeFile(join(folder, `${i}.wav`), size))
-    const least = await bare(join(folder, 'bare'), paths)
-    const seconds = await throughRelay(folder, paths)
+    for (let round = 0; round < ROUNDS; round++) {
+      least = Math.min(least, await inFolder(join(folder, 'bare'), (place) => bare(place, paths)))
+      const through = inFolder(join(folder, 'peers'), (place) => throughRelay(place, paths))
+      seconds = Math.min(seconds, await through)
+    }
     const rate = (taken: number): string => `${((size * count) / MB / taken).toFixed(0)} MB/s`
     console.log(
       `  ${what}: ${seconds.toFixed(1)} s, ${rate(seconds)}` +

@@ -38,7 +38,7 @@ const split = (name: string): [stem: string, extension: string] => {
 }
 
 /** Neither the file nor one being written under its name is there. */
-const isTaken = (path: string): boolean => existsSync(path) || existsSync(`${path}.part`)
+export const isTaken = (path: string): boolean => existsSync(path) || existsSync(`${path}.part`)
 
 /** A path in the folder for a new file of that name, numbered when others have the name already. */
 export function freeName(

@@ -135,7 +135,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
 
     const { hashes, relay, storage, tries } = this
     const context: TransferContext = { clock, log, relay, storage, tries, tell }
-    const copies = new ProjectCopies(cacheDir, log)
+    const copies = new ProjectCopies(cacheDir, log, clock)
     this.cache = new ContentCache(cacheDir, hashes, uses, log)
     this.local = new LocalFiles(this.cache, copies, hashes, uses)
     this.uploads = new Uploads(context, settings.concurrency)
@@ -194,17 +194,26 @@ export class FileSync extends Emitter<FileSyncEvents> {
     const here =
       this.local.pathOf(ref, project) ?? (project && (await this.local.inProject(ref, project)))
     if (here) return here
-    const source = await this.local.source(ref)
+    let source = await this.local.source(ref)
     if (!source) {
-      const dest = this.cache.pathOf(ref)
-      if (this.storage.isOut(dest)) return this.fetchLater(ref, project, options)
-      await this.downloads.get(ref, dest, options.kind ?? 'set')
-      return this.fetch(ref, project, options)
+      if (this.storage.isOut(this.cache.pathOf(ref))) return this.fetchLater(ref, project, options)
+      source = await this.download(ref, options.kind ?? 'set')
     }
     if (!project) return source
-    return this.joined.run(`copy:${ref.sha256}:${project}`, () =>
-      this.projects.put(ref, source, project),
+    const from = source
+    return this.joined.run(
+      `copy:${ref.sha256}:${project}`,
+      async () => this.local.pathOf(ref, project) ?? this.projects.put(ref, from, project),
     )
+  }
+
+  private async download(ref: FileRef, kind: string): Promise<string> {
+    const dest = this.cache.pathOf(ref)
+    const path = await this.downloads.get(ref, dest, kind)
+    // Someone else had asked for the same content under another extension.
+    if (path !== dest) return this.download(ref, kind)
+    this.cache.touch(ref)
+    return path
   }
 
   /** The storage folder can't be used now; when it is back, the file may be in it. */

@@ -48,8 +48,10 @@ export class LocalFiles {
     const own = this.own.get(ref.sha256)
     const now = own && fileNow(own.path)
     if (now && sameStamp(own.stamp, now)) return own.path
-    if (project)
-      return this.copies.of(ref.sha256, project).find((path) => this.holds(path, ref)) ?? null
+    if (project) {
+      const copies = this.copies.of(ref.sha256, project)
+      return copies.find((path) => this.holds(path, ref)) ?? null
+    }
     if (!this.cache.look(ref)) return null
     this.cache.touch(ref)
     return this.cache.pathOf(ref)

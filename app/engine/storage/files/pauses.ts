@@ -1,5 +1,8 @@
 import type { Clock } from '@vantoro/core'
 
+export const pause = (clock: Clock, ms: number): Promise<void> =>
+  new Promise((resolve) => clock.after(Math.max(0, ms), resolve))
+
 /** Waits that can be cut short, all at once. */
 export class Pauses {
   private readonly clock: Clock

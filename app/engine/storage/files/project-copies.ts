@@ -1,14 +1,17 @@
 // Where copies of shared files were put into the person's projects: the index `copies.json` of the
 // storage folder. It tells where a copy is, not that nobody has edited it since.
 import { dirname, join, resolve } from 'node:path'
-import { SHA256_RE, isPlainObject } from '@vantoro/core'
-import type { Logger } from '@vantoro/core'
+import { SHA256_RE, isPlainObject, systemClock } from '@vantoro/core'
+import type { Clock, Logger } from '@vantoro/core'
 import { readIndexSync, replaceFile, samePath } from '../../live/index.ts'
 import { fileNow } from './file-now.ts'
+import { pause } from './pauses.ts'
 
 export const IMPORT_DIR = join('Samples', 'Imported', 'Vantoro')
 /** Where earlier versions put them. */
 const OLD_IMPORT_DIR = join('Samples', 'Imported', 'Kestrin')
+
+const WRITE_EVERY_MS = 250
 
 const CASELESS = process.platform === 'win32' || process.platform === 'darwin'
 const pathKey = (path: string): string => (CASELESS ? resolve(path).toLowerCase() : resolve(path))
@@ -16,15 +19,18 @@ const pathKey = (path: string): string => (CASELESS ? resolve(path).toLowerCase(
 export class ProjectCopies {
   private readonly path: string
   private readonly log: Logger
+  private readonly clock: Clock
   private readonly copies = new Map<string, string[]>()
   private readonly contents = new Map<string, string>()
   private loaded = false
-  private written: Promise<void> = Promise.resolve()
+  private lastWrite: Promise<void> = Promise.resolve()
+  private writtenAt = -Infinity
   private nextWrite: Promise<void> | null = null
 
-  constructor(folder: string, log: Logger) {
+  constructor(folder: string, log: Logger, clock: Clock = systemClock) {
     this.path = join(folder, 'copies.json')
     this.log = log
+    this.clock = clock
   }
 
   /** The copies of the content that are there; only those of one project when it is given. */
@@ -61,15 +67,14 @@ export class ProjectCopies {
 
   /** Whoever comes before a write begins is part of it: a Set's samples come by the thousand. */
   private save(): Promise<void> {
-    this.nextWrite ??= this.written.then(() => {
-      this.nextWrite = null
-      return this.write()
-    })
-    this.written = this.nextWrite
+    this.nextWrite ??= this.lastWrite.then(() => this.write())
+    this.lastWrite = this.nextWrite
     return this.nextWrite
   }
 
   private async write(): Promise<void> {
+    await pause(this.clock, this.writtenAt + WRITE_EVERY_MS - this.clock.monotonic())
+    this.nextWrite = null
     try {
       const copies = Object.fromEntries(this.copies)
       await replaceFile(this.path, JSON.stringify({ copies }))
@@ -77,6 +82,7 @@ export class ProjectCopies {
       const unsaved = "the index of projects' copies couldn't be saved; the next copy saves it"
       this.log.warn(unsaved, { error: String(error) })
     }
+    this.writtenAt = this.clock.monotonic()
   }
 
   private load(): void {

@@ -9,7 +9,7 @@ import { PlaceGoneError } from '../place/index.ts'
 import type { ContentCache } from './content-cache.ts'
 import { diskFull } from './downloads.ts'
 import type { FileHashes } from './file-hashes.ts'
-import { freeName, safeFileName, sameFileThere } from './file-names.ts'
+import { freeName, isTaken, safeFileName, sameFileThere } from './file-names.ts'
 import type { FileUses } from './file-uses.ts'
 import { IMPORT_DIR } from './project-copies.ts'
 import type { ProjectCopies } from './project-copies.ts'
@@ -42,7 +42,8 @@ export class ProjectImport {
     const there = await sameFileThere(folder, name, ref)
     if (there) return this.note(ref, there)
 
-    const path = freeName(folder, name, ref.sha256, (taken) => this.isTaken(taken))
+    const isClaimed = (path: string): boolean => this.claimed.has(path) || isTaken(path)
+    const path = freeName(folder, name, ref.sha256, isClaimed)
     this.claimed.add(path)
     try {
       const linked = await this.link(ref, source, path)
@@ -53,10 +54,6 @@ export class ProjectImport {
     } finally {
       this.claimed.delete(path)
     }
-  }
-
-  private isTaken(path: string): boolean {
-    return this.claimed.has(path) || existsSync(path) || existsSync(`${path}.part`)
   }
 
   private async note(ref: FileRef, path: string): Promise<string> {

@@ -3,6 +3,7 @@
 import { SHA256_RE } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
 import type { RelayApi } from '../relay/index.ts'
+import { pause } from './pauses.ts'
 
 /** The relay takes twice as many. */
 const MOST_HASHES = 5000
@@ -62,12 +63,10 @@ export class RelayFiles {
 
   private gather(): Question {
     const hashes = new Set<string>()
-    const missing = new Promise<void>((resolve) => this.clock.after(GATHER_MS, resolve)).then(
-      async () => {
-        this.next = null
-        return new Set(await this.missing([...hashes]))
-      },
-    )
+    const missing = pause(this.clock, GATHER_MS).then(async () => {
+      this.next = null
+      return new Set(await this.missing([...hashes]))
+    })
     return { hashes, missing }
   }
 }

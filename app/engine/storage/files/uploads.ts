@@ -1,8 +1,8 @@
 // Files on their way to the session's relay: each content once, whoever shares it.
-import { JoinedJobs } from './joined-jobs.ts'
-import { Limiter, Place } from './limiter.ts'
 import { hasChanged } from './file-hashes.ts'
 import type { SettledFile } from './file-hashes.ts'
+import { JoinedJobs } from './joined-jobs.ts'
+import { Limiter, Place } from './limiter.ts'
 import { rate } from './transfer-context.ts'
 import type { TransferContext } from './transfer-context.ts'
 import { TransferReport } from './transfer-report.ts'

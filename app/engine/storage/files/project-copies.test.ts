@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { test } from 'node:test'
+import { noopLogger } from '@vantoro/core'
+import { folderChanged, knowFolder } from '../../live/index.ts'
+import { ProjectCopies } from './project-copies.ts'
+
+const [A, B] = ['a'.repeat(64), 'b'.repeat(64)]
+
+test('the index of copies survives a folder that is out, and what others wrote into it', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'vantoro-'))
+  const project = join(home, 'Song Project')
+  const copy = (name: string, folder = 'Vantoro'): string => {
+    const path = join(project, 'Samples', 'Imported', folder, name)
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, name)
+    return path
+  }
+  const [cache, old, kick, snare] = [
+    join(home, 'cache'),
+    copy('old.wav', 'Kestrin'),
+    copy('kick.wav'),
+    copy('snare.wav'),
+  ]
+  const index = join(cache, 'copies.json')
+  const stored = (): unknown => JSON.parse(readFileSync(index, 'utf8')).copies
+  mkdirSync(cache)
+  const odd = { [A]: [old, 5], [B]: 'text', constructor: ['/x'] }
+  writeFileSync(index, JSON.stringify({ copies: odd }))
+
+  let out = true
+  const forget = knowFolder({ out: (path) => (path.startsWith(cache) ? out : undefined) })
+  t.after(() => {
+    forget()
+    rmSync(home, { recursive: true })
+  })
+  const copies = new ProjectCopies(cache, noopLogger)
+  await copies.add(A, kick)
+  assert.deepEqual([copies.of(A), copies.contentOf(old)], [[kick], null])
+  out = false
+  folderChanged()
+  assert.deepEqual(copies.of(A, project), [old, kick])
+  assert.deepEqual(copies.of(A, home), [])
+
+  // What a path held before doesn't count any more, nor does a copy that is gone.
+  rmSync(old)
+  await Promise.all([copies.add(B, kick), copies.add(A, snare)])
+  assert.deepEqual([copies.contentOf(kick), copies.contentOf(snare)], [B, A])
+  assert.deepEqual(stored(), { [A]: [snare], [B]: [kick] })
+
+  writeFileSync(index, '{"copies": broken')
+  assert.deepEqual(new ProjectCopies(cache, noopLogger).of(A), [])
+})
