@@ -77,6 +77,9 @@ test('host, editor and viewer work in one session', LIMIT, async (t) => {
 
   const metrics = await (await fetch(`${relay.url}/metrics`)).text()
   assert.match(metrics, /^kestrin_batches_total 41$/m)
+  // As Ctrl+C under npm: the terminal and npm both send it.
+  relay.process.kill('SIGINT')
+  await host.next('error')
   assert.equal(await relay.end('SIGINT'), 0)
   for (const peer of [host, editor, viewer]) assert.equal(await peer.closed, 1012)
   assert.match(relay.output, /Friends reach this relay at http/)
@@ -126,6 +129,13 @@ test('a relay killed in the middle of the music goes on where it was', LIMIT, as
   assert.deepEqual(await old.next('ack'), { t: 'ack', b: last.b, seq: last.seq, duplicate: true })
   old.say({ t: 'ops', b: 'after', ops: [track('t002')] })
   assert.equal((await old.next('batch')).seq, seq + 1)
+})
+
+test('a relay goes on when nobody reads its log any more', LIMIT, async (t) => {
+  const relay = await start(t, folder(t))
+  relay.process.stdout!.destroy()
+  for (let i = 0; i < 3; i++) assert.ok((await relay.createSession()).room.id)
+  assert.equal(await relay.end('SIGTERM'), 0)
 })
 
 test('a relay that can not have its data folder says why', LIMIT, async (t) => {

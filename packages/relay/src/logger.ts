@@ -38,7 +38,7 @@ export function createLogger(options: LoggerOptions = {}): RelayLogger {
   const {
     level = 'info',
     format = process.stdout.isTTY ? 'pretty' : 'json',
-    write = (line) => process.stdout.write(line + '\n'),
+    write = writeOut,
     base = {},
   } = options
   const compose = format === 'json' ? jsonLine : prettyLine
@@ -53,6 +53,12 @@ export function createLogger(options: LoggerOptions = {}): RelayLogger {
     error: at('error'),
     child: (fields) => createLogger({ level, format, write, base: { ...base, ...fields } }),
   }
+}
+
+function writeOut(line: string): void {
+  // A log whose disk is full or whose reader has gone must not end the relay.
+  if (process.stdout.listenerCount('error') === 0) process.stdout.on('error', () => {})
+  process.stdout.write(line + '\n')
 }
 
 function jsonLine(level: LineLevel, msg: string, fields: LogFields): string {

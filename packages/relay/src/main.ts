@@ -22,11 +22,8 @@ function fail(error: unknown): void {
 async function run(config: RelayConfig): Promise<void> {
   const relay = await startRelay(config)
   relay.log.info(`Friends reach this relay at ${relay.urls.join(' or ')}`)
-  const stop = (): void => {
-    // A second Ctrl+C ends the program at once.
-    process.off('SIGINT', stop).off('SIGTERM', stop)
-    relay.close().catch(fail)
-  }
+  // Ctrl+C may arrive twice, from the terminal and from npm: the second changes nothing.
+  const stop = (): void => void relay.close().catch(fail)
   process.on('SIGINT', stop).on('SIGTERM', stop)
 }
 
