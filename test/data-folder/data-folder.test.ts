@@ -1,7 +1,15 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -59,6 +67,37 @@ test('a killed relay leaves all it told of, and the next one goes on', LIMIT, as
     store.close()
   }
   assert.equal(epochs.size, 1)
+})
+
+test('a process id proves nothing by itself', LIMIT, async (t) => {
+  const dir = folder(t)
+  const lock = join(dir, 'relay.lock')
+  const writer = run(t, 'writer.ts', dir)
+  await once(writer, 'message')
+  const pid = readFileSync(lock)
+  // As in two containers, where both relays may be process 1.
+  writeFileSync(lock, String(process.pid))
+  assert.throws(() => new Store(dir), /Another relay/)
+
+  const { mtime } = statSync(join(dir, 'relay.guard'))
+  writeFileSync(lock, pid)
+  utimesSync(lock, mtime, mtime)
+  writer.kill('SIGKILL')
+  await once(writer, 'exit')
+  // As after a restart of the computer, when other programs have the old ids.
+  t.mock.method(process, 'kill', () => true)
+  new Store(dir).close()
+  writeFileSync(lock, pid)
+  assert.throws(() => new Store(dir), /Another relay/)
+})
+
+test('a relay that starts again in one process keeps the folder when the last one closes', (t) => {
+  const dir = folder(t)
+  const [last, next] = [new Store(dir), new Store(dir)]
+  last.close()
+  assert.equal(readFileSync(join(dir, 'relay.lock'), 'utf8'), String(process.pid))
+  next.close()
+  assert.equal(existsSync(join(dir, 'relay.lock')), false)
 })
 
 test('a lock that names nobody else is taken over', (t) => {

@@ -1,28 +1,45 @@
-// One relay at a time works on a data folder: its process id stands in `relay.lock`.
-import { closeSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+// One relay at a time works on a data folder. Its process id stands in `relay.lock`, which alone proves
+// little: when a relay has died, another program may get its id, and relays in two containers may have
+// the same. So a relay also keeps `relay.guard` locked, until the system sees it end in whatever way.
+import {
+  closeSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
-const GUARD_MS = 5000
+const SQLITE_BUSY = 5
+
+interface Hold {
+  guard: DatabaseSync
+  /** A relay may start again in this process while the one before it still stops. */
+  stores: number
+}
+
+/** The folders that this process has, by their locks. */
+const holds = new Map<string, Hold>()
 
 /** Takes the folder, or throws when another live relay has it. */
 export function lockDataDir(dataDir: string): string {
   const lock = join(dataDir, 'relay.lock')
-  return alone(dataDir, () => {
-    const holder = readHolder(lock)
-    if (holder > 0 && holder !== process.pid && processAlive(holder)) {
-      throw new Error(
-        `Another relay (process ${holder}) is already using ${dataDir}. Stop it first, or give this one its own data folder.`,
-      )
-    }
-    writeFileSync(lock, String(process.pid))
-    return lock
-  })
+  const hold = holds.get(lock)
+  if (hold) hold.stores++
+  else holds.set(lock, { guard: takeFolder(dataDir, lock), stores: 1 })
+  return lock
 }
 
 /** Gives the folder back. The lock of a relay that came after this one stays. */
 export function unlockDataDir(lock: string): void {
+  const hold = holds.get(lock)
+  if (!hold || --hold.stores > 0) return
+  holds.delete(lock)
   if (readHolder(lock) === process.pid) rmSync(lock, { force: true })
+  hold.guard.close()
 }
 
 /** Whether a process with that id exists, whoever it belongs to. */
@@ -35,29 +52,54 @@ export function processAlive(pid: number): boolean {
   }
 }
 
+function takeFolder(dataDir: string, lock: string): DatabaseSync {
+  const file = join(dataDir, 'relay.guard')
+  const guard = lockGuard(file)
+  try {
+    const holder = readHolder(lock)
+    if (!guard || (isOther(holder) && !isFromGuard(lock, file))) {
+      const who = holder > 0 ? ` (process ${holder})` : ''
+      throw new Error(
+        `Another relay${who} is already using ${dataDir}. Stop it first, or give this one its own data folder.`,
+      )
+    }
+    writeFileSync(lock, String(process.pid))
+    const now = new Date()
+    for (const path of [lock, file]) utimesSync(path, now, now)
+    return guard
+  } catch (error) {
+    guard?.close()
+    throw error
+  }
+}
+
+/** Null when another relay has it. */
+function lockGuard(file: string): DatabaseSync | null {
+  // Says why when the folder can't be written, which SQLite doesn't.
+  closeSync(openSync(file, 'a'))
+  const guard = new DatabaseSync(file)
+  try {
+    guard.exec('BEGIN EXCLUSIVE')
+    return guard
+  } catch (error) {
+    guard.close()
+    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return null
+    throw error
+  }
+}
+
 /** 0 when the lock is free or names no process. */
 function readHolder(lock: string): number {
   try {
-    return Number(readFileSync(lock, 'utf8'))
+    return Number(readFileSync(lock, 'utf8')) || 0
   } catch {
     return 0
   }
 }
 
-/**
- * Keeps other relays from looking at the lock meanwhile: several may start at one moment and find
- * that its holder died. The system takes the guard from a process that ends, so it is never stale
- * itself.
- */
-function alone<T>(dataDir: string, work: () => T): T {
-  const file = join(dataDir, 'relay.guard')
-  // Says why when the folder can't be written, which SQLite doesn't.
-  closeSync(openSync(file, 'a'))
-  const guard = new DatabaseSync(file, { timeout: GUARD_MS })
-  try {
-    guard.exec('BEGIN EXCLUSIVE')
-    return work()
-  } finally {
-    guard.close()
-  }
-}
+const isOther = (holder: number): boolean =>
+  holder > 0 && holder !== process.pid && processAlive(holder)
+
+/** Of one age with the guard, the lock is of a relay that kept one, and died if the guard is free. */
+const isFromGuard = (lock: string, guard: string): boolean =>
+  statSync(lock).mtimeMs === statSync(guard).mtimeMs
