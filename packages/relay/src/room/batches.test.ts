@@ -117,9 +117,7 @@ test('who was away is caught up from memory, then from the log, then by a snapsh
   const ann = session.join('ann1')
   ann.submit('b001', [addTrack('t001')])
   for (let i = 2; i <= 10; i++) ann.submit(`b00${i}`, [set('t001', { name: `${i}` })])
-  while (session.metrics.get('kestrin_snapshots_total') === 0) {
-    await new Promise((resolve) => setImmediate(resolve))
-  }
+  await session.counts('kestrin_snapshots_total')
   const missed = (lastSeq: number): number[] | undefined =>
     session.room.catchupAfter(lastSeq)?.map((batch) => batch.seq)
   assert.deepEqual(missed(10), [])
@@ -162,13 +160,17 @@ test('a batch that breaks the document code is refused by the room loaded after 
   for (const peer of [ann, ben]) {
     assert.deepEqual(peer.closed, { code: 1011, reason: 'session reloading' })
   }
-  const returned = session.join('ann2')
   assert.equal(JSON.parse(session.room.snapshotJson()).snapshot.nodes.at(-1).props.name, 't001')
-  const answer = returned.submit('b002', batch)
-  assert.deepEqual(
-    answer?.t === 'reject' && answer.message,
-    'This change could not be applied and was dropped',
-  )
+  // Before she sends hers again, his breaks the next room.
+  session.join('ben2').submit('x002', batch)
+  const returned = session.join('ann2')
+  for (const b of ['b002', 'x002']) {
+    const answer = returned.submit(b, batch)
+    assert.deepEqual(
+      answer?.t === 'reject' && answer.message,
+      'This change could not be applied and was dropped',
+    )
+  }
   assert.equal(returned.submit('b003', [set('t001', { name: 'Lead' })])?.t, 'batch')
 })
 

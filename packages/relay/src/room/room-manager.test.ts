@@ -49,11 +49,22 @@ test('a session nobody is in leaves memory after five minutes, and nothing is lo
   assert.equal(rooms.stats().loaded, 1)
   clock.run('30 s')
   assert.equal(rooms.stats().loaded, 0)
-  while (session.metrics.get('kestrin_snapshots_total') === 0) {
-    await new Promise((resolve) => setImmediate(resolve))
-  }
+  await session.counts('kestrin_snapshots_total')
   assert.equal(rooms.record(session.id)!.snapshotSeq, 1)
   assert.equal(session.room.nodeCount, 3)
+})
+
+test('a relay that is killed again and again comes to a snapshot all the same', async () => {
+  const session = new TestSession({ snapshotEvery: 4 })
+  for (const b of ['b001', 'b002', 'b003', 'b004']) {
+    const ann = session.join('ann1')
+    ann.submit(b, [addTrack(b)])
+    session.room.leave('ann1')
+    // Without a snapshot, as after a kill.
+    session.rooms.forget(session.id)
+  }
+  await session.counts('kestrin_snapshots_total')
+  assert.equal(session.store.loadSnapshot(session.id).seq, 4)
 })
 
 test('a snapshot that failed is tried again after the next batch', async (t) => {
@@ -65,15 +76,11 @@ test('a snapshot that failed is tried again after the next batch', async (t) => 
   ann.submit('b001', [addTrack('t001')])
   ann.submit('b002', [set('t001', { name: 'a' })])
   assert.equal(session.room.unsnapshotted, 0)
-  while (session.metrics.get('kestrin_snapshot_failures_total') === 0) {
-    await new Promise((resolve) => setImmediate(resolve))
-  }
+  await session.counts('kestrin_snapshot_failures_total')
   assert.equal(session.room.unsnapshotted, 2)
   save.mock.restore()
   ann.submit('b003', [set('t001', { name: 'b' })])
-  while (session.metrics.get('kestrin_snapshots_total') === 0) {
-    await new Promise((resolve) => setImmediate(resolve))
-  }
+  await session.counts('kestrin_snapshots_total')
   assert.equal(session.store.loadSnapshot(session.id).seq, 3)
 })
 

@@ -181,8 +181,8 @@ export class RoomManager {
     // A session in use doesn't expire.
     this.store.touchRoom(id, this.clock.now())
     const room = Room.load(record, this.store, this.log, this.metrics, this.opts)
-    // Whoever sent the batch that broke the room sends it again.
-    if (current?.poisonedBatch) room.refuseBatch(current.poisonedBatch)
+    // Whoever sent a batch that broke the room sends it again.
+    for (const b of current?.refusedBatches ?? []) room.refuseBatch(b)
     this.loaded.set(id, room)
     return room
   }

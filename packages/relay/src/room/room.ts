@@ -88,7 +88,7 @@ export class Room {
     this.leases = new EditLeases(context.opts.editLeaseMs)
     this.peers = new RoomPeers(context, this.leases)
     this.sequencer = new Sequencer(context, loaded.doc, loaded.seq, this.peers, this.leases)
-    this.snapshots = new Snapshots(context, this.sequencer)
+    this.snapshots = new Snapshots(context, this.sequencer, loaded.seq - record.snapshotSeq)
     this.words = new InstallationWords(context)
     this.bans = new Bans(context)
     this.hostTools = new HostTools(context, this.peers, this.bans)
@@ -208,7 +208,7 @@ export class Room {
   }
 
   refuseBatch(b: string): void {
-    this.sequencer.refuseBatch(b)
+    this.sequencer.refused.add(b)
   }
 
   get currentSeq(): number {
@@ -223,8 +223,8 @@ export class Room {
     return this.sequencer.broken
   }
 
-  get poisonedBatch(): string | null {
-    return this.sequencer.poisoned
+  get refusedBatches(): ReadonlySet<string> {
+    return this.sequencer.refused
   }
 
   sweepLeases(now = this.context.opts.clock.monotonic()): void {

@@ -46,15 +46,14 @@ export class Sequencer {
   seq: number
   /** Set when applying or storing failed: this document can't be trusted any more. */
   broken = false
-  /** The batch that broke it, when one did. */
-  poisoned: string | null = null
+  /** The batches that broke this room or one before it. */
+  readonly refused = new Set<string>()
   private readonly context: RoomContext
   private readonly peers: RoomPeers
   private readonly leases: EditLeases
   private readonly window: BatchWindow
   /** The latest batch ids with their numbers, earliest first. */
   private readonly recentIds = new Map<string, number>()
-  private readonly refused = new Set<string>()
 
   constructor(context: RoomContext, doc: Doc, seq: number, peers: RoomPeers, leases: EditLeases) {
     this.context = context
@@ -63,10 +62,6 @@ export class Sequencer {
     this.peers = peers
     this.leases = leases
     this.window = new BatchWindow(context.opts.memoryBatches, context.opts.memoryBytes)
-  }
-
-  refuseBatch(b: string): void {
-    this.refused.add(b)
   }
 
   /** Whether the batch was committed. */
@@ -209,7 +204,7 @@ export class Sequencer {
   private breakRoom(why: string, error: unknown, b: string | null): void {
     const { log, metrics } = this.context
     this.broken = true
-    this.poisoned = b
+    if (b !== null) this.refused.add(b)
     log.error(`${why}; reloading the session from storage`, { batch: b, error: errorText(error) })
     metrics.inc('kestrin_rooms_broken_total')
     for (const peer of this.peers.all()) peer.close(1011, 'session reloading')

@@ -83,6 +83,15 @@ export class TestSession {
     return new TestPeer(this, clientId, who)
   }
 
+  /** Waits for what goes on in the background to count. */
+  async counts(metric: string): Promise<void> {
+    const end = performance.now() + 10_000
+    while (this.metrics.get(metric) === 0) {
+      if (performance.now() > end) throw new Error(`${metric} is still 0`)
+      await new Promise((resolve) => setImmediate(resolve))
+    }
+  }
+
   /** A peer that has joined. */
   join(clientId: string, who: Partial<RoomPeer & PeerInfo> = {}): TestPeer {
     const peer = this.peer(clientId, who)

@@ -13,12 +13,14 @@ interface Source {
 export class Snapshots {
   private readonly context: RoomContext
   private readonly source: Source
-  private batchesSinceSnapshot = 0
+  private batchesSinceSnapshot: number
   private snapshotting = false
 
-  constructor(context: RoomContext, source: Source) {
+  /** A relay that is killed again and again still has to count its way to a snapshot. */
+  constructor(context: RoomContext, source: Source, batchesSinceSnapshot: number) {
     this.context = context
     this.source = source
+    this.batchesSinceSnapshot = batchesSinceSnapshot
   }
 
   get unsnapshotted(): number {
