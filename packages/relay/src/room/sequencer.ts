@@ -31,6 +31,8 @@ interface Effect {
   ops: DocOp[]
   dropped: DroppedOp[]
   nodes: Set<string>
+  /** The document's checksum afterwards. */
+  sum: string
 }
 
 // No property of a Set has these names, and code that reads one where it was never set would find
@@ -140,30 +142,33 @@ export class Sequencer {
   }
 
   private applyBatch(peer: RoomPeer, ops: readonly DocOp[], kind: BatchKind): Effect {
-    const effect: Effect = { ops: [], dropped: [], nodes: new Set() }
+    const effective: DocOp[] = []
+    const dropped: DroppedOp[] = []
+    const nodes = new Set<string>()
     const isMerge = kind.merge !== undefined
     const now = this.context.opts.clock.monotonic()
     for (const [i, op] of ops.entries()) {
-      const admitted = isMerge ? op : this.leases.admit(peer, op, i, now, effect.dropped)
+      const admitted = isMerge ? op : this.leases.admit(peer, op, i, now, dropped)
       if (!admitted) continue
       const last = lastOne(this.doc, ops, i)
       if (last) {
-        effect.dropped.push({ i, code: 'last', reason: last })
+        dropped.push({ i, code: 'last', reason: last })
         continue
       }
       const result = this.doc.apply(admitted)
       if (result.status === 'dropped') {
-        effect.dropped.push({ i, code: result.code, reason: result.reason })
+        dropped.push({ i, code: result.code, reason: result.reason })
       } else if (result.status === 'applied') {
-        effect.ops.push(result.op)
-        for (const change of result.changes) effect.nodes.add(changedNode(change))
+        effective.push(result.op)
+        for (const change of result.changes) nodes.add(changedNode(change))
         if (!isMerge && !kind.sync) this.leases.takeLeases(peer, result.op, now)
       }
     }
-    return effect
+    // Here, where a fault breaks the room: the document has changed already.
+    return { ops: effective, dropped, nodes, sum: this.doc.checksum() }
   }
 
-  private commit(peer: RoomPeer, b: string, { ops, dropped, nodes }: Effect): boolean {
+  private commit(peer: RoomPeer, b: string, { ops, dropped, nodes, sum }: Effect): boolean {
     const { id, metrics, opts, store } = this.context
     const { name, color, kind } = peer.info
     const record: BatchRecord = {
@@ -173,7 +178,7 @@ export class Sequencer {
       ops,
       actor: { name, color, kind, ...(peer.peerId !== null && { peer: peer.peerId }) },
       at: opts.clock.now(),
-      sum: this.doc.checksum(),
+      sum,
     }
     // Before anyone hears of it: a crash here must lose the batch for everybody or for nobody.
     try {
