@@ -43,6 +43,7 @@ test('options go before variables', () => {
       { KESTRIN_PUBLIC_URL: 'x' },
       { publicUrl: 'https://a.example' },
     ],
+    ['--public-url=', { KESTRIN_PUBLIC_URL: 'http://a' }, { publicUrl: 'http://a' }],
     [
       '',
       { KESTRIN_PUBLIC_URL: '', KESTRIN_CREATE_TOKEN: '' },

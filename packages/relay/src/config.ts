@@ -67,7 +67,7 @@ export function loadConfig(
   const maxRooms = count('KESTRIN_MAX_ROOMS', env.KESTRIN_MAX_ROOMS ?? '10000')
   if (maxRooms < 1) throw new Error(`KESTRIN_MAX_ROOMS must be at least 1 (got "${maxRooms}")`)
 
-  const publicUrl = options['public-url'] ?? env.KESTRIN_PUBLIC_URL
+  const publicUrl = options['public-url'] || env.KESTRIN_PUBLIC_URL
   return {
     version: RELAY_VERSION,
     host: options.host || env.KESTRIN_HOST || '0.0.0.0',

@@ -132,6 +132,6 @@ export class PeerServer {
 
 /** Programs send no origin; a browser's page must be the relay's own or one that was allowed. */
 function originAllowed({ headers }: IncomingMessage, allowed: readonly string[]): boolean {
-  const { origin, host } = headers
+  const { origin, host = '' } = headers
   return origin === undefined || allowed.includes(origin) || URL.parse(origin)?.host === host
 }
