@@ -42,7 +42,7 @@ ${script === undefined ? '' : `<script>${script}</script>\n`}</body>
 `
   return {
     html,
-    csp: script === undefined ? PAGE_CSP : `${PAGE_CSP}; script-src '${hashOf(script)}'`,
+    csp: script === undefined ? PAGE_CSP : `${PAGE_CSP}; script-src 'sha256-${scriptHash(script)}'`,
   }
 }
 
@@ -68,4 +68,4 @@ export function previewMeta({ title, description, siteUrl }: Preview): string {
     .join('')
 }
 
-const hashOf = (script: string): string => `sha256-${hash('sha256', script, 'base64')}`
+export const scriptHash = (script: string): string => hash('sha256', script, 'base64')

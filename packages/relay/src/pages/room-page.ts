@@ -1,6 +1,6 @@
 // What an invite link shows in a browser: it hands the link over to the app. The session's key stays
 // behind the "#", which browsers send to nobody.
-import { type Page, htmlText, pageHtml } from './page.ts'
+import { type Page, htmlText, pageHtml, scriptHash } from './page.ts'
 
 const TITLE = 'Join a session in Vantoro'
 const DESCRIPTION =
@@ -22,6 +22,9 @@ if (key === undefined) {
   location.href = open.href
 }
 `
+
+/** By which the page's policy lets this script run, and no other. */
+export const ROOM_PAGE_SCRIPT_HASH = scriptHash(ROOM_PAGE_SCRIPT)
 
 export function roomPage(siteUrl: string): Page {
   return pageHtml(
