@@ -49,7 +49,9 @@ export class WorldRelay {
 
   /** A copy of the session's document. */
   get doc(): Doc {
-    const { snapshot } = JSON.parse(this.room.snapshotJson()) as { snapshot: DocSnapshot }
+    const { snapshot } = JSON.parse([...this.room.snapshotJson()].join('')) as {
+      snapshot: DocSnapshot
+    }
     return Doc.fromSnapshot(snapshot)
   }
 

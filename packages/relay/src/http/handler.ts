@@ -1,4 +1,5 @@
 // The relay's HTTP API: which request gets which answer, and what a failure looks like.
+import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { StatusError } from '../errors.ts'
 import { errorText } from '../logger.ts'
@@ -47,6 +48,8 @@ export function createHttpHandler(
     })
     const exchange: Exchange = { ...deps, pictureLimits, request, response, method, path }
     try {
+      // Sent ahead of the last answer, it waits: one packet could ask for a thousand large answers.
+      if (!response.socket) await once(response, 'socket')
       await route(exchange)
     } catch (error) {
       answerFailure(exchange, error)
@@ -74,8 +77,9 @@ async function answerSession(exchange: Exchange, path: RoomPath): Promise<void> 
 
 function answerFailure(exchange: Exchange, error: unknown): void {
   const { log, method, path, request, response } = exchange
-  // Whoever left in the middle of an upload gets no answer, and nothing is wrong here.
+  // Whoever left in the middle of an upload or an answer gets no other, and nothing is wrong here.
   if (request.readableAborted && !request.complete) return
+  if ((error as NodeJS.ErrnoException).code === 'ERR_STREAM_PREMATURE_CLOSE') return
   const refusal = error instanceof StatusError ? error : null
   if (!refusal) log.error('request failed', { method, url: path, error: errorText(error) })
   if (response.headersSent) response.destroy()

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict'
+import { connect } from 'node:net'
+import { text } from 'node:stream/consumers'
 import { after, test } from 'node:test'
 import { FEATURES, type LogFields } from '@vantoro/core'
 import { createLogger, startRelay, testConfig } from '../index.ts'
@@ -94,6 +96,23 @@ test('a session is read with any of its keys and deleted with one', async () => 
   relay.store.createRoom(old)
   const [status, { error }] = await call('DELETE', `/api/rooms/${old.id}`, editorKey)
   assert.deepEqual([status, /no key removes it/.test(error)], [403, true])
+})
+
+test('answers asked for in one packet are made one after the other', async (t) => {
+  const { record, viewerKey } = relay.rooms.create('Song')
+  const room = relay.rooms.get(record.id)!
+  const pieces = [...room.snapshotJson()]
+  let [making, most] = [0, 0]
+  t.mock.method(room, 'snapshotJson', function* () {
+    most = Math.max(most, ++making)
+    yield* pieces
+    making--
+  })
+  const client = connect(relay.port, '127.0.0.1')
+  const ask = `GET /api/rooms/${record.id}/snapshot HTTP/1.1\r\nHost: x\r\nx-kestrin-key: ${viewerKey}\r\n`
+  client.write(`${ask}\r\n`.repeat(9) + `${ask}Connection: close\r\n\r\n`)
+  const answers = (await text(client)).match(/^HTTP\/1.1 200 OK/gm)
+  assert.deepEqual([answers?.length, most], [10, 1])
 })
 
 test('operators see how the relay is, and nobody finds a key in its log', async (t) => {

@@ -1,4 +1,5 @@
 // Sessions over HTTP: made, described, read and deleted.
+import { pipeline } from 'node:stream/promises'
 import {
   LEGACY_LIVE_MAJOR,
   SESSION_KINDS,
@@ -78,7 +79,7 @@ export const describeSession: SessionRoute = (exchange, { id }) => {
   })
 }
 
-export const sendSnapshot: SessionRoute = (exchange, { id }) => {
+export const sendSnapshot: SessionRoute = async (exchange, { id }) => {
   requireRoom(exchange, id)
   const room = exchange.rooms.get(id)
   if (!room) throw new StatusError(401, NO_ACCESS)
@@ -87,7 +88,8 @@ export const sendSnapshot: SessionRoute = (exchange, { id }) => {
     'Content-Type': 'application/json',
     'Cache-Control': 'no-store',
   })
-  exchange.response.end(room.snapshotJson())
+  // As fast as it is read: whoever asks a thousand times and reads nothing takes no memory.
+  await pipeline(room.snapshotJson(), exchange.response)
 }
 
 export const deleteSession: SessionRoute = async (exchange, { id }) => {

@@ -160,7 +160,10 @@ test('a batch that breaks the document code is refused by the room loaded after 
   for (const peer of [ann, ben]) {
     assert.deepEqual(peer.closed, { code: 1011, reason: 'session reloading' })
   }
-  assert.equal(JSON.parse(session.room.snapshotJson()).snapshot.nodes.at(-1).props.name, 't001')
+  assert.equal(
+    JSON.parse([...session.room.snapshotJson()].join('')).snapshot.nodes.at(-1).props.name,
+    't001',
+  )
   // Before she sends hers again, his breaks the next room.
   session.join('ben2').submit('x002', batch)
   const returned = session.join('ann2')

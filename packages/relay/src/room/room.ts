@@ -25,7 +25,7 @@ import {
   type WelcomeMessage,
 } from '@vantoro/core'
 import type { Metrics } from '../metrics.ts'
-import type { RoomRecord, Store } from '../store/index.ts'
+import { type RoomRecord, type Store, snapshotJson } from '../store/index.ts'
 import { Bans } from './bans.ts'
 import { EditLeases } from './edit-leases.ts'
 import { HostTools, type Removal } from './host-tools.ts'
@@ -235,9 +235,13 @@ export class Room {
     return this.leases.leaseCount
   }
 
-  snapshotJson(): string {
+  /** The number of the last batch and the document after it, as JSON in pieces. */
+  *snapshotJson(): Generator<string> {
     const { doc, seq } = this.sequencer
-    return JSON.stringify({ seq, snapshot: doc.snapshotView() })
+    const snapshot = doc.snapshotView()
+    yield `{"seq":${seq},"snapshot":`
+    yield* snapshotJson(snapshot)
+    yield '}'
   }
 
   get unsnapshotted(): number {
