@@ -177,6 +177,22 @@ test('a batch that breaks the document code is refused by the room loaded after 
   assert.equal(returned.submit('b003', [set('t001', { name: 'Lead' })])?.t, 'batch')
 })
 
+test('a batch that would keep everyone waiting for long ends like one that breaks the document', (t) => {
+  const session = new TestSession()
+  const [ann, ben] = [session.join('ann1'), session.join('ben1')]
+  const apply = Reflect.get(Doc.prototype, 'apply') as (op: DocOp) => ApplyResult
+  t.mock.method(Doc.prototype, 'apply', function (this: Doc, op: DocOp) {
+    session.clock.run('1 s')
+    return apply.call(this, op)
+  })
+  const tracks = Array.from({ length: 9 }, (_, i) => addTrack(`t00${i}`))
+  assert.equal(ann.submit('b001', tracks.slice(0, 5))?.t, 'batch')
+  ann.submit('b002', tracks)
+  assert.deepEqual([ann.closed?.code, ben.closed?.code], [1011, 1011])
+  assert.equal(session.join('ann2').submit('b002', tracks)?.t, 'reject')
+  assert.equal(session.room.currentSeq, 1)
+})
+
 test('a batch that could not be stored was told to nobody, and is taken when it comes again', (t) => {
   const session = new TestSession()
   const ann = session.join('ann1')

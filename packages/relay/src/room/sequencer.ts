@@ -39,6 +39,10 @@ interface Effect {
 // what every object inherits.
 const RESERVED_KEYS = new Set(Object.getOwnPropertyNames(Object.prototype))
 
+// Many times what the largest batch of a person takes. Deletes among tens of thousands of tracks can
+// take minutes, in which nobody in any session is served.
+const MAX_BATCH_MS = 5000
+
 // A few large batches at a time: the whole log may not fit into memory.
 const READ_AT_ONCE = 10
 
@@ -131,7 +135,7 @@ export class Sequencer {
     const seq = this.recentIds.get(b) ?? store.findBatch(id, b)
     if (seq !== null) return { t: 'ack', b, seq, duplicate: true }
     if (merge === undefined) return null
-    const why = staleMerge(this.doc, this.seq, this.window, client, ops, merge)
+    const why = staleMerge(this.doc, this.seq, this.window, client, this.inTime(ops), merge)
     if (why === null) {
       metrics.inc('kestrin_merges_total')
       return null
@@ -141,13 +145,23 @@ export class Sequencer {
     return reject('stale_base', why)
   }
 
+  /** Hands out a batch's operations one by one, and throws when that takes too long. */
+  private *inTime<T>(ops: Iterable<T>): Generator<T> {
+    const { clock } = this.context.opts
+    const end = clock.monotonic() + MAX_BATCH_MS
+    for (const op of ops) {
+      if (clock.monotonic() > end) throw new Error('the batch takes too long')
+      yield op
+    }
+  }
+
   private applyBatch(peer: RoomPeer, ops: readonly DocOp[], kind: BatchKind): Effect {
     const effective: DocOp[] = []
     const dropped: DroppedOp[] = []
     const nodes = new Set<string>()
     const isMerge = kind.merge !== undefined
     const now = this.context.opts.clock.monotonic()
-    for (const [i, op] of ops.entries()) {
+    for (const [i, op] of this.inTime(ops.entries())) {
       const admitted = isMerge ? op : this.leases.admit(peer, op, i, now, dropped)
       if (!admitted) continue
       const last = lastOne(this.doc, ops, i)

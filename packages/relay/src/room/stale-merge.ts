@@ -11,7 +11,7 @@ export function staleMerge(
   seq: number,
   window: BatchWindow,
   clientId: string,
-  ops: readonly DocOp[],
+  ops: Iterable<DocOp>,
   base: number,
 ): string | null {
   if (base > seq) return 'the session is not at that point'
@@ -22,7 +22,7 @@ export function staleMerge(
 }
 
 /** Every node the operations change, name or take with them. */
-function nodesOf(doc: Doc, ops: readonly DocOp[]): Set<string> {
+function nodesOf(doc: Doc, ops: Iterable<DocOp>): Set<string> {
   const nodes = new Set<string>()
   for (const op of ops) {
     nodes.add(op.id)
