@@ -82,7 +82,7 @@ function preview({ random }: Scene, peer: Peer): void {
     return
   }
   const { id } = random.pick(peer.confirmedDoc.children('song', 'track'))
-  peer.hold(PREVIEW, [set(id, { volume: random(), pan: random() })])
+  if (peer.pendingOps === 0) peer.hold(PREVIEW, [set(id, { volume: random(), pan: random() })])
 }
 
 function decide({ random }: Scene, peer: Peer): void {
@@ -93,7 +93,7 @@ function decide({ random }: Scene, peer: Peer): void {
 
 /** Work that was done without this client, such as in Live while the app was closed. */
 function bringIn({ random, marks }: Scene, peer: Peer): void {
-  if (peer.status !== 'synced') return
+  if (peer.status !== 'synced' || (peer.pendingOps > 0 && !peer.isMerging)) return
   const base = peer.confirmedDoc.clone()
   const mine = base.clone()
   for (let i = 0; i < 5; i++) mine.apply(randomOp(random, mine))

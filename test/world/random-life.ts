@@ -1,6 +1,7 @@
 // Several people edit for hours while their lines break, as a seed tells it. At the end all documents
 // are one, and nothing that anyone made is gone without a word.
 import { equal } from 'node:assert/strict'
+import type { DocOp } from '@vantoro/core'
 import { expectSound } from '@vantoro/core/testing'
 import { Marks } from './marks.ts'
 import type { PeerOptions } from './peer.ts'
@@ -21,7 +22,9 @@ export interface Life {
 export function liveThrough({ seed, rounds = 120, peer = {} }: Life): void {
   const people = PEOPLE.slice(0, 2 + (seed % 4))
   const limits = seed % 3 === 0 ? STRICT : {}
-  const life = world({ seed, people, peer, relay: { limits } })
+  let isFull = false
+  const hasNoRoomFor = (ops: DocOp[]): boolean => isFull && ops.some(({ op }) => op === 'create')
+  const life = world({ seed, people, peer, relay: { limits, hasNoRoomFor } })
   const { random, clock, relay, peers } = life
   const actors = [...peers]
   const host = life.add('host', { role: 'host', weather: { latency: [1, 1] } })
@@ -33,6 +36,7 @@ export function liveThrough({ seed, rounds = 120, peer = {} }: Life): void {
   clock.run('1 s')
 
   for (let round = 0; round < rounds; round++) {
+    isFull = seed % 7 === 0 && round > rounds / 2
     act({ ...life, actors, host, marks }, random.pick(actors))
     clock.run(random.chance(0.1) ? random.int(3_600_000) : random.int(4000))
   }
