@@ -102,3 +102,24 @@ test('the wait for an upload to begin is no stall', async (t) => {
   await file.download({ stallMs: 250, waitMs: 5000 })
   assert.deepEqual(file.asked, ['all in 5000'])
 })
+
+test('one download of a file serves everyone who wants it there', async (t) => {
+  const file = await relay(t, rest)
+  const seen: number[] = []
+  await Promise.all([file.download(), file.download({ progress: (bytes) => seen.push(bytes) })])
+  assert.deepEqual([file.asked, seen.at(-1)], [['all'], 5000])
+
+  // When it fails, the next goes on, and only one of them.
+  const cut = await relay(t, (response, from) => {
+    if (from > 0) return rest(response, from)
+    response.writeHead(200, { 'Content-Length': 5000 })
+    response.write(CONTENT.subarray(0, 2000), () => setTimeout(() => response.destroy(), 50))
+  })
+  const ends = await Promise.allSettled([cut.download(), cut.download(), cut.download()])
+  assert.deepEqual(
+    ends.map(({ status }) => status),
+    ['rejected', 'fulfilled', 'fulfilled'],
+  )
+  assert.deepEqual(cut.asked, ['all', 'bytes=2000-'])
+  assert.ok((await readFile(cut.dest)).equals(CONTENT))
+})

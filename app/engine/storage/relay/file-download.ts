@@ -26,6 +26,8 @@ export interface DownloadOptions {
   /** How long the relay may wait for the file's upload to begin. */
   waitMs?: number | undefined
   maxBytes?: number | undefined
+  /** Called once the file is there: its bytes are taken when this resolves. */
+  turn?: (() => Promise<void>) | undefined
   /** Gets the length of what is there, earlier tries included. */
   progress?: ((bytes: number) => void) | undefined
 }
@@ -42,9 +44,18 @@ export interface FileDownload extends DownloadOptions {
 /** What came isn't the file that was asked for: nothing of it is worth keeping. */
 class WrongContent extends Error {}
 
+/**
+ * The downloads of all sessions, by where they go. One that was left goes on while the next wants the
+ * same file, and two that write to one partial file would spoil it.
+ */
+const running = new Map<string, Download>()
+
 export const downloadFile = (file: FileDownload): Promise<void> => new Download(file).run()
 
 class Download {
+  /** Whether the file came; resolves in any case. */
+  private readonly end = Promise.withResolvers<boolean>()
+  private readonly watchers: ((bytes: number) => void)[] = []
   private readonly file: FileDownload
   private readonly partial: string
   private readonly stop = new AbortController()
@@ -53,13 +64,36 @@ class Download {
   constructor(file: FileDownload) {
     this.file = file
     this.partial = `${file.dest}.part`
+    if (file.progress) this.watchers.push(file.progress)
   }
 
   async run(): Promise<void> {
-    const { dest, signal } = this.file
+    const { signal } = this.file
     const cancel = (): void => this.stop.abort(new Error('the download was cancelled'))
     if (signal?.aborted) cancel()
     signal?.addEventListener('abort', cancel)
+    try {
+      if (!(await this.comesOtherwise())) await this.fetch()
+    } finally {
+      signal?.removeEventListener('abort', cancel)
+    }
+  }
+
+  /** Waits for other downloads of the file. When none of them brings it, it is this one's to fetch. */
+  private async comesOtherwise(): Promise<boolean> {
+    const { signal } = this.stop
+    const stopped = new Promise((resolve) => signal.addEventListener('abort', resolve))
+    for (let other; (other = running.get(this.file.dest));) {
+      signal.throwIfAborted()
+      other.watchers.push(...this.watchers)
+      if ((await Promise.race([other.end.promise, stopped])) === true) return true
+    }
+    running.set(this.file.dest, this)
+    return false
+  }
+
+  private async fetch(): Promise<void> {
+    const { dest } = this.file
     try {
       await mkdir(dirname(dest), { recursive: true })
       if (!(await this.receive())) {
@@ -68,12 +102,14 @@ class Download {
         if (!(await this.receive())) throw failed(416)
       }
       await renameWithRetry(this.partial, dest)
+      this.end.resolve(true)
     } catch (error) {
       if (error instanceof WrongContent) await rm(this.partial, { force: true })
       throw this.stop.signal.aborted ? this.stop.signal.reason : error
     } finally {
       this.stopTimer()
-      signal?.removeEventListener('abort', cancel)
+      running.delete(dest)
+      this.end.resolve(false)
     }
   }
 
@@ -101,6 +137,8 @@ class Download {
       await body.cancel()
       throw loginPage()
     }
+    this.stopTimer()
+    await this.file.turn?.()
     // Any answer but 206 begins the file anew.
     const goesOn = status === 206
     const digest = goesOn ? hash : createHash('sha256')
@@ -136,14 +174,15 @@ class Download {
     hash: Hash,
     length: number,
   ): AsyncGenerator<Uint8Array> {
-    const { maxBytes = Infinity, progress, stallMs } = this.file
+    const { maxBytes = Infinity, stallMs } = this.file
+    this.expectBytes(stallMs)
     for await (const chunk of body) {
       this.expectBytes(stallMs)
       length += chunk.length
       if (length > maxBytes) throw new WrongContent(TOO_LONG)
       hash.update(chunk)
       yield chunk
-      progress?.(length)
+      for (const progress of this.watchers) progress(length)
     }
     this.stopTimer()
   }
