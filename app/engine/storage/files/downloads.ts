@@ -15,7 +15,7 @@ import type { TransferContext } from './transfer-context.ts'
 import { TransferReport } from './transfer-report.ts'
 import type { Line } from './tries.ts'
 
-/** A request that the relay holds for longer, until the upload begins, takes nobody's place. */
+/** A request that the relay holds for longer, until the upload begins, gives its place to another. */
 const HELD_MS = 500
 
 const NO_GRANT: SpaceGrant = { release() {} }
@@ -148,14 +148,18 @@ export class Downloads {
     const { api, room, key } = relay
     const start = clock.monotonic()
     const stopHold = clock.after(HELD_MS, () => place.leave())
-    const progress = (bytes: number): void => {
+    // A long way to the relay looks the same: else all files would come at once, and none for long.
+    const turn = (): Promise<void> => {
       stopHold()
+      return place.take({ next: true })
+    }
+    const progress = (bytes: number): void => {
       line.moved()
       report.moved(bytes)
       if (bytes === size) place.end()
     }
     const { signal } = line
-    const options = { waitMs, signal, progress, ...(size > 0 && { maxBytes: size }) }
+    const options = { waitMs, signal, turn, progress, ...(size > 0 && { maxBytes: size }) }
     report.active()
     log.debug('downloading sample', { name, size })
     try {

@@ -305,3 +305,27 @@ test('files that nobody sends keep no others waiting', LIMIT, async (t) => {
   const ends = await Promise.allSettled(never)
   assert.ok(ends.every(({ status }) => status === 'rejected'))
 })
+
+test('a relay that is far away sends no more files at once', LIMIT, async (t) => {
+  const session = await TestSession.start(t)
+  const ann = session.join('ann')
+  const refs = await Promise.all(['a', 'b'].map((name) => session.share(ann, name, name)))
+  const ben = session.join('ben', { concurrency: 1 })
+  let [coming, most] = [0, 0]
+  const download = ben.api.downloadBlob.bind(ben.api)
+  ben.api.downloadBlob = (room, key, sha256, dest, options = {}) => {
+    const turn = async (): Promise<void> => {
+      await pause(550)
+      await options.turn!()
+      most = Math.max(most, ++coming)
+      await pause(600)
+    }
+    const progress = (bytes: number): void => {
+      coming--
+      options.progress!(bytes)
+    }
+    return download(room, key, sha256, dest, { ...options, turn, progress })
+  }
+  await Promise.all(refs.map((ref) => ben.files.fetch(ref)))
+  assert.equal(most, 1)
+})

@@ -63,20 +63,17 @@ export class Place {
     this.size = size
   }
 
-  get taken(): boolean {
-    return this.state === 'in'
-  }
-
-  async take(): Promise<void> {
-    if (this.taken) return
+  /** `next` goes before all who wait: it has begun already. */
+  async take({ next = false } = {}): Promise<void> {
+    if (this.state === 'in') return
     this.leave()
-    await this.limiter.enter(this.size)
+    await this.limiter.enter(next ? -1 : this.size)
     this.state = 'in'
   }
 
   /** Every byte has moved. A disk takes its time to keep them: the next may begin meanwhile. */
   end(): void {
-    if (!this.taken || this.limiter.ending >= MOST_ENDING) return
+    if (this.state !== 'in' || this.limiter.ending >= MOST_ENDING) return
     this.limiter.leave()
     this.limiter.ending++
     this.state = 'ending'
