@@ -6,9 +6,14 @@ import type { DocChange, DocNode } from './types.ts'
 
 export function diffDocs(from: Doc, to: Doc): DocChange[] {
   const changes: DocChange[] = []
-  for (const node of from.all()) {
-    if (!to.has(node.id)) changes.push({ kind: 'delete', node: cloneNode(node) })
-  }
+  // Documents share the nodes that neither has changed since one was cloned from the other, and most
+  // of those stand at the same place: then nothing has to be looked up.
+  const before = from.all()
+  const after = to.all()
+  before.forEach((node, i) => {
+    if (node === after[i] || to.has(node.id)) return
+    changes.push({ kind: 'delete', node: cloneNode(node) })
+  })
   const made = new Set<string>()
   // A new parent comes before its new children.
   const make = (node: DocNode): void => {
@@ -18,12 +23,12 @@ export function diffDocs(from: Doc, to: Doc): DocChange[] {
     if (parent && !from.has(parent.id)) make(parent)
     changes.push({ kind: 'create', node: cloneNode(node) })
   }
-  for (const node of to.all()) {
-    const before = from.get(node.id)
-    if (!before) make(node)
-    // Documents share the nodes that neither has changed since one was cloned from the other.
-    else if (before !== node) diffNodes(before, node, changes)
-  }
+  after.forEach((node, i) => {
+    if (node === before[i]) return
+    const old = from.get(node.id)
+    if (!old) make(node)
+    else if (old !== node) diffNodes(old, node, changes)
+  })
   return changes
 }
 
@@ -39,11 +44,12 @@ function diffNodes(from: DocNode, to: DocNode, changes: DocChange[]): void {
       prevOrder: from.order,
     })
   }
-  const own = (node: DocNode, key: string) =>
-    Object.hasOwn(node.props, key) ? node.props[key] : undefined
-  for (const key of new Set([...Object.keys(from.props), ...Object.keys(to.props)])) {
-    const prev = own(from, key)
-    const value = own(to, key)
+  for (const key of Object.keys(from.props)) {
+    const prev = from.props[key]
+    const value = Object.hasOwn(to.props, key) ? to.props[key] : undefined
     if (!valuesEqual(prev, value)) changes.push(setChange(id, key, value, prev))
+  }
+  for (const key of Object.keys(to.props)) {
+    if (!Object.hasOwn(from.props, key)) changes.push(setChange(id, key, to.props[key], undefined))
   }
 }
