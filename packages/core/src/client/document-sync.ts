@@ -222,7 +222,7 @@ export class DocumentSync {
       this.untold.push(...this.settle(own, dropped, before))
       // Nothing of it is new to the session any more, whatever others made of it since.
       const work = own.merge ?? taken?.works[0]
-      for (const op of record.ops) work?.base.apply(op)
+      work?.taken.push(...record.ops)
     } else if (!taken) this.merge.noteForeignBatch(record)
     return true
   }
@@ -253,7 +253,8 @@ export class DocumentSync {
   }
 
   mergeOffline(base: Doc, mine: Doc, settings: MergeSettings): void {
-    this.merge.mergeIn({ base: base.clone(), mine, settings }, [...(this.missed ?? [])])
+    const work = { base: base.clone(), mine, settings, taken: [] }
+    this.merge.mergeIn(work, [...(this.missed ?? [])])
     this.rebuild()
   }
 
@@ -297,6 +298,7 @@ export class DocumentSync {
 
   private takeForeign(message: BatchMessage): void {
     const { emit, logger } = this.options
+    if (this.hasUnsent()) this.replica.wasRebased = true
     this.merge.noteForeignBatch(message)
     const kept = keepWork(message, this.replica.optimistic, this.held, this.unshared)
     let changes: DocChange[]
@@ -439,9 +441,12 @@ export class DocumentSync {
   checkIdle(): void {
     if (!this.isIdle()) return
     // With nothing of one's own on top both documents are one: a rebase that went astray ends here.
-    const { optimistic, confirmed, hasStrayed } = this.replica
-    const differs = this.held.isEmpty ? optimistic.checksum() !== confirmed.checksum() : hasStrayed
-    if (differs) this.rebuild()
+    const { optimistic, confirmed, wasRebased, hasStrayed } = this.replica
+    const isAstray = this.held.isEmpty
+      ? wasRebased && optimistic.checksum() !== confirmed.checksum()
+      : hasStrayed
+    if (isAstray) this.rebuild()
+    this.replica.wasRebased = false
     const waiters = [...this.idleWaiters]
     this.idleWaiters.clear()
     for (const done of waiters) done()

@@ -20,10 +20,11 @@ type HistoryBatch = Pick<BatchRecord, 'b' | 'ops' | 'actor'>
 
 /** Work that the session hasn't seen, as the documents before and after it. */
 export interface OfflineWork {
-  /** Moves on with every batch of the work that the relay takes. */
   base: Doc
   mine: Doc
   settings: MergeSettings
+  /** What the relay took of it since: the base of the next merge has it. */
+  taken: DocOp[]
 }
 
 /** All that is to be merged, with what is known of the session's past. */
@@ -128,7 +129,7 @@ export class OfflineMerge {
         dropped.push({ i: lost.length, code: result.code, reason: result.reason })
         lost.push(op)
       }
-      works.push({ base, mine: seen, settings: {} })
+      works.push({ base, mine: seen, settings: {}, taken: [] })
     }
     const own = new Set(outbox.pending.map(({ b }) => b))
     if (!run) {
@@ -193,6 +194,7 @@ export class OfflineMerge {
     const before = this.opsOnTheirWay(run)
     const session = before.length > 0 ? replica.confirmed.clone() : replica.confirmed
     for (const op of before) session.apply(op)
+    for (const op of work.taken.splice(0)) work.base.apply(op)
     const result = merge3(work.base, work.mine, session, {
       ...work.settings,
       author: this.host.author(),
@@ -246,7 +248,7 @@ export class OfflineMerge {
   answered(batch: Batch, effective: DocOp[], dropped: DroppedOp[]): void {
     const full = dropped.filter(({ code }) => code === 'limit')
     this.markUnrecorded(full.flatMap(({ i }) => batch.ops[i] ?? []))
-    for (const op of effective) batch.merge?.base.apply(op)
+    batch.merge?.taken.push(...effective)
     this.sendNext()
   }
 

@@ -13,6 +13,8 @@ export class Replica {
   optimistic = Doc.empty()
   /** The relay's number of the last batch in the confirmed document. */
   seq = 0
+  /** Whether others' work came in under this person's own, so that the two may not add up. */
+  wasRebased = false
   /** Whether something of the others may show otherwise here than a rebuild would show it. */
   hasStrayed = false
   private readonly logger: Logger
@@ -52,6 +54,7 @@ export class Replica {
     const before = this.optimistic
     this.optimistic = this.confirmed.clone()
     for (const op of local) this.optimistic.apply(op)
+    this.wasRebased = false
     this.hasStrayed = false
     return before
   }
