@@ -14,7 +14,7 @@ const HASH_DIGITS = 12
 const UNSAFE = /[<>:"/\\|?*]|[^ -\uffff]/g
 const TRAILING = /[. ]+$/
 /** Windows opens a device under these names, whatever the extension. */
-const DEVICE = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9]) *(?:\.|$)/i
+const DEVICE = /^(?:con|prn|aux|nul|com[1-9¹²³]|lpt[1-9¹²³]) *(?:\.|$)/i
 
 /** A file name that every system can store: no path, no reserved name, not too long. */
 export function safeFileName(name: string): string {
@@ -38,7 +38,7 @@ const split = (name: string): [stem: string, extension: string] => {
 }
 
 /** Neither the file nor one being written under its name is there. */
-export const isTaken = (path: string): boolean => existsSync(path) || existsSync(`${path}.part`)
+const isTaken = (path: string): boolean => existsSync(path) || existsSync(`${path}.part`)
 
 /** A path in the folder for a new file of that name, numbered when others have the name already. */
 export function freeName(

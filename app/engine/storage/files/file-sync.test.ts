@@ -1,6 +1,14 @@
 import assert from 'node:assert/strict'
 import { createHash } from 'node:crypto'
-import { appendFileSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  readFileSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -178,6 +186,10 @@ test('a path never stands for what it held before', LIMIT, async (t) => {
   const ref = (await ann.files.share(vox))!
   assert.equal(ann.files.localPath(ref), vox)
   assert.equal(ann.files.knownContent(vox), ref.sha256)
+  // Only its date is another.
+  utimesSync(vox, 1, 1)
+  assert.equal(ann.files.localPath(ref), null)
+  assert.deepEqual([await ann.files.fetch(ref), ann.files.localPath(ref)], [vox, vox])
   writeFileSync(vox, 'other')
   assert.deepEqual([ann.files.localPath(ref), ann.files.knownContent(vox)], [null, null])
   assert.equal(await ann.files.contentOf(vox), sha('other'))
@@ -259,6 +271,21 @@ test('names from others stay inside the project and hurt no file there', LIMIT, 
   for (const sha256 of ['../../../api/info', 'A'.repeat(64), '']) {
     await assert.rejects(ben.files.fetch({ sha256, name: 'x.wav', size: 1 }), { status: 400 })
   }
+})
+
+test('names that some systems take for one are kept apart', LIMIT, async (t) => {
+  const session = await TestSession.start(t)
+  const [ann, ben] = [session.join('ann'), session.join('ben', { uses: undefined! })]
+  const names = ['Snare.wav', 'snare.wav', 'caf\u00e9.wav', 'cafe\u0301.wav']
+  const refs = await Promise.all(names.map((name) => session.share(ann, `Ann/${name}`, name)))
+  await Promise.all(refs.map((ref) => ben.files.fetch(ref)))
+  // Left by an engine that ended while it copied.
+  const part = session.write('Song Project/Samples/Imported/Vantoro/Snare.wav.part', 'half')
+  const project = join(session.folder, 'Song Project')
+  const paths = await Promise.all(refs.map((ref) => ben.files.fetch(ref, project)))
+  assert.equal(new Set(paths.map((path) => path.normalize().toLowerCase())).size, 4)
+  assert.deepEqual(paths.map(text), names)
+  assert.equal(readdirSync(dirname(part)).length, 4)
 })
 
 test('a refusal ends a transfer; trouble on the way is tried again', LIMIT, async (t) => {

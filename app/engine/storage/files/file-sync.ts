@@ -140,7 +140,14 @@ export class FileSync extends Emitter<FileSyncEvents> {
     this.local = new LocalFiles(this.cache, copies, hashes, uses)
     this.uploads = new Uploads(context, settings.concurrency)
     this.downloads = new Downloads(context, settings)
-    this.projects = new ProjectImport({ context, cache: this.cache, copies, hashes, uses })
+    this.projects = new ProjectImport({
+      context,
+      cache: this.cache,
+      copies,
+      hashes,
+      local: this.local,
+      uses,
+    })
   }
 
   /**
@@ -191,8 +198,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
     project: string | null = null,
     options: FetchOptions = {},
   ): Promise<string> {
-    const here =
-      this.local.pathOf(ref, project) ?? (project && (await this.local.inProject(ref, project)))
+    const here = this.local.pathOf(ref, project) ?? (await this.local.find(ref, project))
     if (here) return here
     let source = await this.local.source(ref)
     if (!source) {

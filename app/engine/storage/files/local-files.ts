@@ -47,7 +47,7 @@ export class LocalFiles {
   pathOf(ref: FileRef, project?: string | null): string | null {
     const own = this.own.get(ref.sha256)
     const now = own && fileNow(own.path)
-    if (now && sameStamp(own.stamp, now)) return own.path
+    if (now && (sameStamp(own.stamp, now) || this.holds(own.path, ref))) return own.path
     if (project) {
       const copies = this.copies.of(ref.sha256, project)
       return copies.find((path) => this.holds(path, ref)) ?? null
@@ -57,9 +57,11 @@ export class LocalFiles {
     return this.cache.pathOf(ref)
   }
 
-  /** The project's copy, read when need be. */
-  inProject(ref: FileRef, project: string): Promise<string | null> {
-    return this.firstThatHolds(this.copies.of(ref.sha256, project), ref)
+  /** The same, read when need be: a file that only got another date is still what it was. */
+  async find(ref: FileRef, project: string | null): Promise<string | null> {
+    const own = this.own.get(ref.sha256)
+    const copies = project ? this.copies.of(ref.sha256, project) : []
+    return this.firstThatHolds(own ? [own.path, ...copies] : copies, ref)
   }
 
   /** Any sound copy to make another from. */
@@ -67,10 +69,15 @@ export class LocalFiles {
     return (await this.cache.find(ref)) ?? this.firstThatHolds(this.copies.of(ref.sha256), ref)
   }
 
+  /** Whether a path that was found to hold the content still does. */
+  stillHolds(path: string, ref: FileRef): boolean {
+    return path === this.cache.pathOf(ref) ? this.cache.look(ref) !== null : this.holds(path, ref)
+  }
+
   private async firstThatHolds(paths: string[], ref: FileRef): Promise<string | null> {
     for (const path of paths) {
-      if (this.holds(path, ref)) return path
-      if ((await this.hashes.contentOf(path)) === ref.sha256) return path
+      if (fileNow(path)?.size !== ref.size) continue
+      if (this.holds(path, ref) || (await this.hashes.contentOf(path)) === ref.sha256) return path
     }
     return null
   }

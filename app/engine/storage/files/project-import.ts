@@ -5,12 +5,14 @@ import { copyFile, link, mkdir, open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { FileRef } from '@vantoro/core'
 import { renameWithRetry } from '../../live/index.ts'
+import type { FileStamp } from '../../live/index.ts'
 import { PlaceGoneError } from '../place/index.ts'
 import type { ContentCache } from './content-cache.ts'
 import { diskFull } from './downloads.ts'
 import type { FileHashes } from './file-hashes.ts'
-import { freeName, isTaken, safeFileName, sameFileThere } from './file-names.ts'
+import { freeName, safeFileName, sameFileThere } from './file-names.ts'
 import type { FileUses } from './file-uses.ts'
+import type { LocalFiles } from './local-files.ts'
 import { IMPORT_DIR } from './project-copies.ts'
 import type { ProjectCopies } from './project-copies.ts'
 import type { TransferContext } from './transfer-context.ts'
@@ -20,13 +22,20 @@ export interface ProjectImportOptions {
   cache: ContentCache
   copies: ProjectCopies
   hashes: FileHashes
+  local: LocalFiles
   uses: FileUses | undefined
 }
 
+/** The names that files are getting, in any session. */
+const claimed = new Set<string>()
+/** Most systems take names for one that differ only in case, or in how an accent is written. */
+const claimOf = (path: string): string => path.normalize().toLowerCase()
+
+/** What a copy left unfinished beside the name is written over: nobody else would ever remove it. */
+const isTaken = (path: string): boolean => claimed.has(claimOf(path)) || existsSync(path)
+
 export class ProjectImport {
   private readonly options: ProjectImportOptions
-  /** Names given to files that aren't there yet. */
-  private readonly claimed = new Set<string>()
 
   constructor(options: ProjectImportOptions) {
     this.options = options
@@ -38,47 +47,49 @@ export class ProjectImport {
     if (storage.isOut(source)) await storage.untilUsable(ref, source)
     const folder = join(project, IMPORT_DIR)
     await mkdir(folder, { recursive: true })
-    const name = safeFileName(ref.name)
+    let name = safeFileName(ref.name)
     const there = await sameFileThere(folder, name, ref)
-    if (there) return this.note(ref, there)
+    if (there) return this.note(ref, there, await stat(there))
 
-    const isClaimed = (path: string): boolean => this.claimed.has(path) || isTaken(path)
-    const path = freeName(folder, name, ref.sha256, isClaimed)
-    this.claimed.add(path)
-    try {
-      const linked = await this.link(ref, source, path)
-      const { log } = this.options.context
-      const copy = linked ? path : await this.copy(ref, source, path)
-      log.debug(`${linked ? 'linked' : 'copied'} a sample into the project`, { name, path: copy })
-      return await this.note(ref, copy)
-    } finally {
-      this.claimed.delete(path)
+    for (;;) {
+      const path = freeName(folder, name, ref.sha256, isTaken)
+      claimed.add(claimOf(path))
+      try {
+        const stamp = (await this.link(ref, source, path)) ?? (await this.copy(ref, source, path))
+        if (stamp) return await this.note(ref, path, stamp)
+      } finally {
+        claimed.delete(claimOf(path))
+      }
+      // The person has saved a file of that name meanwhile.
+      name = basename(path)
     }
   }
 
-  private async note(ref: FileRef, path: string): Promise<string> {
+  private async note({ sha256 }: FileRef, path: string, stamp: FileStamp): Promise<string> {
     const { copies, hashes } = this.options
-    hashes.remember(path, await stat(path), ref.sha256)
-    await copies.add(ref.sha256, path)
+    hashes.remember(path, stamp, sha256)
+    await copies.add(sha256, path)
     return path
   }
 
   /** Only with an index that remembers it: else an edit of the copy would pass for the content. */
-  private async link(ref: FileRef, source: string, path: string): Promise<boolean> {
-    const { cache, uses } = this.options
+  private async link(ref: FileRef, source: string, path: string): Promise<FileStamp | null> {
+    const { cache, context, uses } = this.options
     const stamp = uses && source === cache.pathOf(ref) ? cache.look(ref) : null
-    if (!stamp) return false
+    if (!stamp) return null
     try {
       // As the file was when it was last known to be right.
       uses?.setLinked(ref.sha256, stamp)
       await link(source, path)
-      return true
     } catch {
-      return false
+      return null
     }
+    context.log.debug('linked a sample into the project', { path })
+    return stamp
   }
 
-  private async copy(ref: FileRef, source: string, path: string): Promise<string> {
+  /** Null when the name is taken by now. */
+  private async copy(ref: FileRef, source: string, path: string): Promise<FileStamp | null> {
     const { log, storage, tries } = this.options.context
     const { gate, leaving: signal } = storage
     const { name, sha256, size } = ref
@@ -105,18 +116,20 @@ export class ProjectImport {
     }
   }
 
-  private async copyOnce({ sha256 }: FileRef, source: string, path: string): Promise<string> {
+  private async copyOnce(ref: FileRef, source: string, path: string): Promise<FileStamp | null> {
+    const { context, local } = this.options
     const part = `${path}.part`
     try {
+      if (existsSync(path)) return null
       await copyFile(source, part, constants.COPYFILE_FICLONE)
       await flush(part)
-      // The person may have saved a file of that name meanwhile.
-      const free = existsSync(path) ? freeName(dirname(path), basename(path), sha256) : path
-      await renameWithRetry(part, free)
-      return free
-    } catch (error) {
+      if (!local.stillHolds(source, ref)) throw new Error('the file changed while it was copied')
+      if (existsSync(path)) return null
+      await renameWithRetry(part, path)
+      context.log.debug('copied a sample into the project', { path })
+      return await stat(path)
+    } finally {
       await rm(part, { force: true }).catch(() => {})
-      throw error
     }
   }
 }
