@@ -50,6 +50,14 @@ test('the index of copies survives a folder that is out, and what others wrote i
   assert.deepEqual([copies.contentOf(kick), copies.contentOf(snare)], [B, A])
   assert.deepEqual(stored(), { [A]: [snare], [B]: [kick] })
 
+  // A session that was left ends its copies while the next one begins.
+  const next = new ProjectCopies(cache, noopLogger)
+  const [hat, clap] = [copy('hat.wav'), copy('clap.wav')]
+  assert.equal(next.contentOf(kick), B)
+  await copies.add(B, hat)
+  await next.add(A, clap)
+  assert.deepEqual(stored(), { [A]: [snare, clap], [B]: [kick, hat] })
+
   writeFileSync(index, '{"copies": broken')
   assert.deepEqual(new ProjectCopies(cache, noopLogger).of(A), [])
 })

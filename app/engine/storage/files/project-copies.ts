@@ -3,7 +3,8 @@
 import { dirname, join, resolve } from 'node:path'
 import { SHA256_RE, isPlainObject, systemClock } from '@vantoro/core'
 import type { Clock, Logger } from '@vantoro/core'
-import { readIndexSync, replaceFile, samePath } from '../../live/index.ts'
+import { folderKnownOut, readIndexSync, replaceFile, sameStamp } from '../../live/index.ts'
+import type { FileStamp } from '../../live/index.ts'
 import { fileNow } from './file-now.ts'
 import { pause } from './pauses.ts'
 
@@ -13,8 +14,13 @@ const OLD_IMPORT_DIR = join('Samples', 'Imported', 'Kestrin')
 
 const WRITE_EVERY_MS = 250
 
-const CASELESS = process.platform === 'win32' || process.platform === 'darwin'
-const pathKey = (path: string): string => (CASELESS ? resolve(path).toLowerCase() : resolve(path))
+const { platform } = process
+
+/** The same for all names of one file: Live may write an accent in another way than we did. */
+function pathKey(path: string): string {
+  const full = platform === 'darwin' ? resolve(path).normalize() : resolve(path)
+  return platform === 'darwin' || platform === 'win32' ? full.toLowerCase() : full
+}
 
 export class ProjectCopies {
   private readonly path: string
@@ -23,6 +29,8 @@ export class ProjectCopies {
   private readonly copies = new Map<string, string[]>()
   private readonly contents = new Map<string, string>()
   private loaded = false
+  /** The index as this session last read or wrote it. */
+  private stamp: FileStamp | null = null
   private lastWrite: Promise<void> = Promise.resolve()
   private writtenAt = -Infinity
   private nextWrite: Promise<void> | null = null
@@ -36,10 +44,10 @@ export class ProjectCopies {
   /** The copies of the content that are there; only those of one project when it is given. */
   of(sha256: string, project?: string): string[] {
     this.load()
-    const folders = project && [IMPORT_DIR, OLD_IMPORT_DIR].map((dir) => join(project, dir))
+    const folders =
+      project && [IMPORT_DIR, OLD_IMPORT_DIR].map((dir) => pathKey(join(project, dir)))
     return (this.copies.get(sha256) ?? []).filter(
-      (path) =>
-        (!folders || folders.some((folder) => samePath(dirname(path), folder))) && fileNow(path),
+      (path) => (!folders || folders.includes(pathKey(dirname(path)))) && fileNow(path),
     )
   }
 
@@ -51,18 +59,18 @@ export class ProjectCopies {
 
   /** Resolves when it is written down, or can't be. */
   async add(sha256: string, path: string): Promise<void> {
-    this.load()
+    const key = pathKey(path)
     const before = this.contentOf(path)
     if (before !== null && before !== sha256) {
-      const others = this.copies.get(before)!.filter((copy) => !samePath(copy, path))
+      const others = this.copies.get(before)!.filter((copy) => pathKey(copy) !== key)
       this.copies.set(before, others)
     }
     const others = (this.copies.get(sha256) ?? []).filter((copy) => fileNow(copy))
-    if (!others.some((copy) => samePath(copy, path))) others.push(path)
+    if (!others.some((copy) => pathKey(copy) === key)) others.push(path)
     this.copies.set(sha256, others)
-    this.contents.set(pathKey(path), sha256)
-    // What is only in memory yet joins the index once that can be read.
-    if (this.loaded) await this.save()
+    this.contents.set(key, sha256)
+    // What is only in memory yet joins the index once that can be read or written.
+    if (this.loaded && !folderKnownOut(this.path)) await this.save()
   }
 
   /** Whoever comes before a write begins is part of it: a Set's samples come by the thousand. */
@@ -75,9 +83,13 @@ export class ProjectCopies {
   private async write(): Promise<void> {
     await pause(this.clock, this.writtenAt + WRITE_EVERY_MS - this.clock.monotonic())
     this.nextWrite = null
+    // A session that was left still writes down its last copies.
+    const now = fileNow(this.path)
+    if (now && !(this.stamp && sameStamp(now, this.stamp))) this.read()
     try {
       const copies = Object.fromEntries(this.copies)
       await replaceFile(this.path, JSON.stringify({ copies }))
+      this.stamp = fileNow(this.path)
     } catch (error) {
       const unsaved = "the index of projects' copies couldn't be saved; the next copy saves it"
       this.log.warn(unsaved, { error: String(error) })
@@ -86,15 +98,20 @@ export class ProjectCopies {
   }
 
   private load(): void {
-    if (this.loaded) return
+    if (!this.loaded) this.read()
+  }
+
+  /** Adds what the index holds to what is known already. */
+  private read(): void {
+    const stamp = fileNow(this.path)
     const text = readIndexSync(this.path)
     // It can't be told now: never taken as empty, or the next write would lose what it holds.
     if (text === undefined) return
     this.loaded = true
+    this.stamp = stamp
     for (const [sha256, paths] of text === null ? [] : entriesOf(text)) {
-      const newer = this.copies.get(sha256) ?? []
-      const older = paths.filter((path) => !newer.some((other) => samePath(other, path)))
-      this.copies.set(sha256, [...older, ...newer])
+      const older = paths.filter((path) => !this.contents.has(pathKey(path)))
+      this.copies.set(sha256, [...older, ...(this.copies.get(sha256) ?? [])])
       for (const path of older) this.contents.set(pathKey(path), sha256)
     }
   }
