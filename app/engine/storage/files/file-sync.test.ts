@@ -276,16 +276,16 @@ test('names from others stay inside the project and hurt no file there', LIMIT, 
 test('names that some systems take for one are kept apart', LIMIT, async (t) => {
   const session = await TestSession.start(t)
   const [ann, ben] = [session.join('ann'), session.join('ben', { uses: undefined! })]
-  const names = ['Snare.wav', 'snare.wav', 'caf\u00e9.wav', 'cafe\u0301.wav']
+  const names = ['Snare.wav', 'snare.wav', 'caf\u00e9.wav', 'cafe\u0301.wav', 'hat.wav']
   const refs = await Promise.all(names.map((name) => session.share(ann, `Ann/${name}`, name)))
   await Promise.all(refs.map((ref) => ben.files.fetch(ref)))
   // Left by an engine that ended while it copied.
-  const part = session.write('Song Project/Samples/Imported/Vantoro/Snare.wav.part', 'half')
+  const part = session.write('Song Project/Samples/Imported/Vantoro/hat.wav.part', 'half')
   const project = join(session.folder, 'Song Project')
   const paths = await Promise.all(refs.map((ref) => ben.files.fetch(ref, project)))
-  assert.equal(new Set(paths.map((path) => path.normalize().toLowerCase())).size, 4)
+  assert.equal(new Set(paths.map((path) => path.normalize().toLowerCase())).size, 5)
   assert.deepEqual(paths.map(text), names)
-  assert.equal(readdirSync(dirname(part)).length, 4)
+  assert.equal(readdirSync(dirname(part)).length, 5)
 })
 
 test('a refusal ends a transfer; trouble on the way is tried again', LIMIT, async (t) => {

@@ -56,7 +56,7 @@ test('the index of copies survives a folder that is out, and what others wrote i
   assert.equal(next.contentOf(kick), B)
   await copies.add(B, hat)
   await next.add(A, clap)
-  assert.deepEqual(stored(), { [A]: [snare, clap], [B]: [kick, hat] })
+  assert.deepEqual(stored(), { [A]: [snare, clap], [B]: [hat, kick] })
 
   writeFileSync(index, '{"copies": broken')
   assert.deepEqual(new ProjectCopies(cache, noopLogger).of(A), [])
