@@ -31,7 +31,7 @@ export type HashFile = (path: string, size: number) => Promise<string>
 
 interface KnownFile {
   stamp: FileStamp
-  ref: FileRef
+  sha256: string
 }
 
 export interface FileHashesOptions {
@@ -57,7 +57,7 @@ export class FileHashes {
   knownContent(path: string): string | null {
     const known = this.known.get(path)
     const now = known && fileNow(path)
-    return now && sameStamp(known.stamp, now) ? known.ref.sha256 : null
+    return now && sameStamp(known.stamp, now) ? known.sha256 : null
   }
 
   /** The same, read now when need be; null when it can't be read or changes meanwhile. */
@@ -68,20 +68,24 @@ export class FileHashes {
       return await this.looks.run(size, async () => {
         const stamp = await stat(path)
         const known = this.known.get(path)
-        if (known && sameStamp(known.stamp, stamp)) return known.ref.sha256
+        if (known && sameStamp(known.stamp, stamp)) return known.sha256
         const sha256 = await this.options.hash(path, stamp.size)
         if (!sameStamp(stamp, await stat(path))) return null
-        return this.remember(path, stamp, sha256).sha256
+        this.remember(path, stamp, sha256)
+        return sha256
       })
     } catch {
       return null
     }
   }
 
-  remember(path: string, { mtimeMs, size }: FileStamp, sha256: string): FileRef {
-    const ref = { sha256, name: basename(path), size }
-    this.known.set(path, { stamp: { mtimeMs, size }, ref })
-    return ref
+  remember(path: string, { mtimeMs, size }: FileStamp, sha256: string): void {
+    this.known.set(path, { stamp: { mtimeMs, size }, sha256 })
+  }
+
+  /** For a file that changed though its date and size didn't. */
+  forget(path: string): void {
+    this.known.delete(path)
   }
 
   /** Null while the file is still being written; fails with the system's error when it can't be read. */
@@ -93,28 +97,29 @@ export class FileHashes {
       if (!sameStamp(stamp, await stat(path))) return null
     }
     const file = await this.read(path, stamp)
-    if (!(await hasChanged(file))) return file
-    await file.release()
-    return null
+    if (await hasChanged(file)) {
+      await file.release()
+      return null
+    }
+    if (file.source === path) this.remember(path, stamp, file.ref.sha256)
+    return file
   }
 
   private async read(path: string, stamp: FileStamp): Promise<SettledFile> {
-    const known = this.known.get(path)
-    const own = { path, source: path, stamp, release: async () => {} }
-    if (known && sameStamp(known.stamp, stamp)) return { ...own, ref: known.ref }
+    const name = basename(path)
     const hash = (file: string, size: number): Promise<string> =>
       this.shares.run(size, () => this.options.hash(file, size))
     try {
-      return { ...own, ref: this.remember(path, stamp, await hash(path, stamp.size)) }
+      const known = this.known.get(path)
+      const isKnown = known && sameStamp(known.stamp, stamp)
+      const sha256 = isKnown ? known.sha256 : await hash(path, stamp.size)
+      const ref = { sha256, name, size: stamp.size }
+      return { path, ref, source: path, stamp, release: async () => {} }
     } catch (error) {
       if (!lockedFile(error)) throw error
       const copy = await this.options.takes.borrow(path, stamp.size, error)
       try {
-        const ref = {
-          sha256: await hash(copy.path, copy.size),
-          name: basename(path),
-          size: copy.size,
-        }
+        const ref = { sha256: await hash(copy.path, copy.size), name, size: copy.size }
         return { path, ref, source: copy.path, stamp, release: copy.release }
       } catch (unreadable) {
         await copy.release()

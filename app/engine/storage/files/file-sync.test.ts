@@ -122,6 +122,14 @@ test('a take is shared only once it is whole', LIMIT, async (t) => {
   writeFileSync(take, 'a second take')
   assert.deepEqual(await ann.files.share(take), refOf('take.wav', 'another take'))
 
+  // Changed, though its date and size say otherwise.
+  const vox = session.write('vox.wav', 'first')
+  utimesSync(vox, 60, 60)
+  await ann.files.contentOf(vox)
+  session.write('vox.wav', 'other')
+  utimesSync(vox, 60, 60)
+  assert.deepEqual(await ann.files.share(vox), refOf('vox.wav', 'other'))
+
   let wanted = true
   writeFileSync(take, 'a third take')
   const unwanted = ann.files.share(take, () => wanted)
@@ -298,6 +306,14 @@ test('a refusal ends a transfer; trouble on the way is tried again', LIMIT, asyn
   }
   const ref = await session.share(ann, 'kick.wav', 'boom')
   assert.equal(ann.api.noted.filter((call) => call.startsWith('put')).length, 3)
+
+  // However long it went well before.
+  ann.api.before = async () => {
+    ann.api.before = () => {}
+    await pause(400)
+    throw new Error('the line broke')
+  }
+  await session.share(ann, 'hours.wav', 'of work')
 
   ann.api.before = () => Promise.reject(new ApiError(413, 'file exceeds 5 bytes'))
   await assert.rejects(session.share(ann, 'long.wav', 'too long'), { status: 413 })

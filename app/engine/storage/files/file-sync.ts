@@ -1,7 +1,7 @@
 // One session's files. What this computer shares is hashed and sent to the session's relay, each content
 // once; what others shared is fetched into the storage folder and, where a Set needs it, copied into its
 // project.
-import { Emitter, noopLogger, systemClock } from '@vantoro/core'
+import { Emitter, backoffDelay, noopLogger, systemClock } from '@vantoro/core'
 import type { Clock, FileRef, Logger } from '@vantoro/core'
 import type { TakeReader } from '../../live/index.ts'
 import type { RelayApi } from '../relay/index.ts'
@@ -78,7 +78,6 @@ export interface FetchOptions {
 const always = (): boolean => true
 
 export class FileSync extends Emitter<FileSyncEvents> {
-  readonly refetchMs: number
   /** What is known of the storage folder; nothing when nobody watches it. */
   readonly folder: FolderWatch | undefined
   private readonly session = new AbortController()
@@ -86,7 +85,8 @@ export class FileSync extends Emitter<FileSyncEvents> {
   private readonly joined = new JoinedJobs()
   private readonly relay: RelayFiles
   private readonly storage: StorageFolder
-  private readonly clock: Clock
+  private readonly settings: Required<Pick<FileSyncOptions, keyof typeof DEFAULTS>>
+  private readonly pauses: Pauses
   private readonly tries: Tries
   private readonly hashes: FileHashes
   private readonly readable: ReadableFiles
@@ -108,8 +108,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
     const settings = { ...DEFAULTS, ...options }
     const { clock, hash, space, uses } = settings
     const stopped = this.session.signal
-    this.refetchMs = settings.refetchMs
-    this.clock = clock
+    this.settings = settings
     this.relay = new RelayFiles(api, room, key, clock)
     this.storage = new StorageFolder(cacheDir, space, AbortSignal.any([stopped, this.stay.signal]))
     this.folder = this.storage.watch
@@ -119,6 +118,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
 
     const takes = new HeldTakes(this.storage, settings.readLocked, clock, log)
     const pauses = new Pauses(clock)
+    this.pauses = pauses
     stopped.addEventListener('abort', () => pauses.end())
     this.hashes = new FileHashes({ clock, pauses, settleMs: settings.settleMs, hash, takes })
     this.readable = new ReadableFiles({
@@ -159,8 +159,11 @@ export class FileSync extends Emitter<FileSyncEvents> {
     wanted: () => boolean = always,
     ready: (ref: FileRef) => void = () => {},
   ): Promise<FileRef | null> {
-    const since = this.clock.monotonic()
-    for (;;) {
+    const { clock, waitBaseMs, waitMaxMs } = this.settings
+    const since = clock.monotonic()
+    /** What the file held, as far as was known, when it held something else by then. */
+    let outdated: string | null = null
+    for (let changes = 0; ; changes++) {
       const file = await this.readable.when(path, wanted).catch((error) => {
         throw this.storage.explain(error, path, false)
       })
@@ -171,10 +174,15 @@ export class FileSync extends Emitter<FileSyncEvents> {
         await this.uploads.send(file, since)
         return file.ref
       } catch (error) {
-        if (!(error instanceof FileChangedError)) throw error
+        const { sha256 } = file.ref
+        if (!(error instanceof FileChangedError) || sha256 === outdated) throw error
+        outdated = sha256
+        this.hashes.forget(path)
       } finally {
         await file.release()
       }
+      // Whoever writes to it again and again mustn't keep the line busy.
+      await this.pauses.wait(backoffDelay(changes, waitBaseMs, waitMaxMs))
     }
   }
 
@@ -187,6 +195,10 @@ export class FileSync extends Emitter<FileSyncEvents> {
       this.local.noteOwn(file)
       await this.uploads.send(file)
       return true
+    } catch (error) {
+      if (!(error instanceof FileChangedError)) throw error
+      this.hashes.forget(path)
+      return false
     } finally {
       await file.release()
     }
@@ -216,8 +228,8 @@ export class FileSync extends Emitter<FileSyncEvents> {
   private async download(ref: FileRef, kind: string): Promise<string> {
     const dest = this.cache.pathOf(ref)
     const path = await this.downloads.get(ref, dest, kind)
-    // Someone else had asked for the same content under another extension.
-    if (path !== dest) return this.download(ref, kind)
+    // Someone else had asked for the same content under another extension, or another case of it.
+    if (path !== dest) return this.fetch(ref, null, { kind })
     this.cache.touch(ref)
     return path
   }
@@ -283,6 +295,10 @@ export class FileSync extends Emitter<FileSyncEvents> {
 
   stop(): void {
     this.session.abort(new Error('the session ended'))
+  }
+
+  get refetchMs(): number {
+    return this.settings.refetchMs
   }
 
   get stopped(): boolean {

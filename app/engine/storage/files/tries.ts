@@ -72,7 +72,8 @@ export class Tries {
   /** `what` is what the log calls it: "uploading kick.wav". */
   async run<T>(what: string, attempt: (line: Line) => Promise<T>): Promise<T> {
     const { clock, stopped, giveUpMs } = this.options
-    const start = clock.monotonic()
+    // Not since it began: an hour's transfer may fail once, and a laptop may sleep.
+    let failingSince = Infinity
     for (let failures = 0; ; failures++) {
       stopped.throwIfAborted()
       const line = new Line(clock, stopped)
@@ -80,7 +81,9 @@ export class Tries {
       try {
         return await attempt(line)
       } catch (error) {
-        const givesUp = clock.monotonic() - start >= giveUpMs
+        const now = clock.monotonic()
+        failingSince = Math.min(failingSince, now)
+        const givesUp = now - failingSince >= giveUpMs
         if (stopped.aborted || givesUp || !retryable(error)) throw error
         if (!line.dropped) await this.pause(what, failures, error)
       } finally {
@@ -115,24 +118,28 @@ export class Tries {
 export class Line {
   readonly signal: AbortSignal
   private readonly clock: Clock
-  private readonly drop = new AbortController()
+  private readonly end = new AbortController()
   private movedAt: number
 
   constructor(clock: Clock, stopped: AbortSignal) {
     this.clock = clock
-    this.signal = AbortSignal.any([stopped, this.drop.signal])
+    this.signal = AbortSignal.any([stopped, this.end.signal])
     this.movedAt = clock.monotonic()
   }
 
   get dropped(): boolean {
-    return this.drop.signal.aborted
+    return this.end.signal.aborted
   }
 
   moved(): void {
     this.movedAt = this.clock.monotonic()
   }
 
+  drop(): void {
+    this.end.abort()
+  }
+
   dropIfSilent(): void {
-    if (this.clock.monotonic() - this.movedAt >= SILENT_MS) this.drop.abort()
+    if (this.clock.monotonic() - this.movedAt >= SILENT_MS) this.drop()
   }
 }

@@ -1,4 +1,5 @@
 // Files on their way to the session's relay: each content once, whoever shares it.
+import { ApiError } from '../../access/index.ts'
 import { hasChanged } from './file-hashes.ts'
 import type { SettledFile } from './file-hashes.ts'
 import { JoinedJobs } from './joined-jobs.ts'
@@ -11,6 +12,7 @@ import type { Line } from './tries.ts'
 
 /** How long the relay's word that it lacks a file is good for: someone else may be sending it. */
 const LACKING_MS = 10_000
+const LOOK_EVERY_MS = 1000
 
 export class Uploads {
   private readonly context: TransferContext
@@ -76,16 +78,23 @@ export class Uploads {
     const { clock, log, relay } = this.context
     const { name, sha256, size } = file.ref
     const start = clock.monotonic()
+    let lookedAt = start
     const progress = (bytes: number): void => {
       line.moved()
       moved(bytes)
+      if (file.source !== file.path || clock.monotonic() - lookedAt < LOOK_EVERY_MS) return
+      // A take that is bounced anew needn't go out to its end.
+      lookedAt = clock.monotonic()
+      void hasChanged(file).then((changed) => changed && line.drop())
     }
     log.debug('uploading sample', { name, size })
     const { api, room, key } = relay
     try {
       await api.uploadBlob(room, key, sha256, file.source, size, undefined, progress, line.signal)
     } catch (error) {
-      throw (await hasChanged(file)) ? new FileChangedError(error) : error
+      // The relay found another content than was read: a file may change and keep its date.
+      const isOther = error instanceof ApiError && error.status === 400
+      throw isOther || (await hasChanged(file)) ? new FileChangedError(error) : error
     }
     const now = clock.monotonic()
     const sharedMs = since === undefined ? undefined : Math.round(now - since)
