@@ -11,6 +11,8 @@ import { fileNow } from './file-now.ts'
 import type { FileUses, LinkStamp } from './file-uses.ts'
 
 const LONGEST_EXTENSION = 10
+/** Windows drops a dot at the end, and ".part" is what a file has until it is whole. */
+const UNFIT = /^\.(?:part)?$/i
 const CACHED_NAME = /^([0-9a-f]{64})(?:\.[.A-Za-z0-9]*)?$/
 
 /** Where a shared file lies in the storage folder. Nothing of the name but its extension gets there. */
@@ -26,8 +28,7 @@ function extensionOf(name: string): string {
   const dot = name.lastIndexOf('.')
   if (dot < 0) return ''
   const extension = name.slice(dot).replace(/[^.A-Za-z0-9]/g, '')
-  // Windows drops a dot at the end, and would look for another file.
-  return extension === '.' ? '' : extension.slice(0, LONGEST_EXTENSION)
+  return UNFIT.test(extension) ? '' : extension.slice(0, LONGEST_EXTENSION)
 }
 
 export class ContentCache {

@@ -37,6 +37,7 @@ test('nothing of a shared name but letters and digits of its extension gets into
     [hash, 'loop.w-v', `ab/${hash}.wv`],
     [hash, 'no extension', `ab/${hash}`],
     [hash, 'ends in a dot.', `ab/${hash}`],
+    [hash, 'taken for unfinished.part', `ab/${hash}`],
     [hash, 'a.wav/../../../x', `ab/${hash}.x`],
     [hash, 'a.averylongextension', `ab/${hash}.averylong`.slice(0, 3 + 64 + 10)],
     ['../../evil', 'a.wav', `${odd.slice(0, 2)}/${odd}.wav`],

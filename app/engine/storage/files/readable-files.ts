@@ -48,17 +48,15 @@ export class ReadableFiles {
       wake(running)
       return running.result
     }
-    const wait: Omit<Wait, 'result'> = {
+    const wait: Wait = {
       wanted: [wanted],
       woken: false,
       pauses: new Pauses(this.options.clock),
+      result: Promise.resolve(null),
     }
-    const result = this.wait(path, wait).finally(() => {
-      this.waits.delete(path)
-      this.options.takes.forget(path)
-    })
-    this.waits.set(path, Object.assign(wait, { result }))
-    return result
+    this.waits.set(path, wait)
+    wait.result = this.wait(path, wait)
+    return wait.result
   }
 
   /** Looks at once at every file that is waited for. */
@@ -66,7 +64,7 @@ export class ReadableFiles {
     for (const wait of this.waits.values()) wake(wait)
   }
 
-  private async wait(path: string, wait: Omit<Wait, 'result'>): Promise<SettledFile | null> {
+  private async wait(path: string, wait: Wait): Promise<SettledFile | null> {
     const { clock, log, tell, stopped, firstWaitMs, longestWaitMs } = this.options
     const subject = { id: `up:${path}`, name: basename(path), direction: 'up', total: 0 } as const
     const report = new TransferReport(subject, tell, clock)
@@ -87,6 +85,10 @@ export class ReadableFiles {
     } catch (error) {
       if (report.open) report.failed(error)
       throw error
+    } finally {
+      // At once: whoever asks from now on wants another look.
+      this.waits.delete(path)
+      this.options.takes.forget(path)
     }
   }
 
@@ -110,7 +112,7 @@ export class ReadableFiles {
   }
 }
 
-function wake(wait: Pick<Wait, 'woken' | 'pauses'>): void {
+function wake(wait: Wait): void {
   wait.woken = true
   wait.pauses.end()
 }

@@ -30,8 +30,6 @@ export class RelayFiles {
   }
 
   async has(sha256: string): Promise<boolean> {
-    // The transfer itself is refused with the right words.
-    if (!SHA256_RE.test(sha256)) return true
     this.next ??= this.gather()
     const { hashes, missing } = this.next
     hashes.add(sha256)
