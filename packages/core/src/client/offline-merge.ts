@@ -113,7 +113,7 @@ export class OfflineMerge {
    * what only a held preview shows have no place in it: they are told as dropped.
    */
   takeWork(): OfflineWorks & { lost: DocOp[]; dropped: DroppedOp[] } {
-    const { replica, outbox } = this.host
+    const { replica, outbox, held } = this.host
     const { run } = this
     const works: OfflineWork[] = []
     const lost: DocOp[] = []
@@ -133,7 +133,11 @@ export class OfflineMerge {
     }
     const own = new Set(outbox.pending.map(({ b }) => b))
     if (!run) {
-      take([...outbox.sentOps(), ...outbox.queuedOps()])
+      const { confirmed, optimistic, wasRebased } = replica
+      // With no preview in it, what the person sees is the session with just this work.
+      if (held.isEmpty && !wasRebased) {
+        works.push({ base: confirmed.clone(), mine: optimistic, settings: {}, taken: [] })
+      } else take([...outbox.sentOps(), ...outbox.queuedOps()])
       return { works, history: [], own, lost, dropped }
     }
     // The line broke in the middle of a merge: what was sent before it comes first, what the person
