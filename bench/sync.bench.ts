@@ -139,8 +139,8 @@ function alone(nodes: number): { own: number; others: number } {
   return { own: (time.own / rounds) * 1000, others: (time.others / rounds) * 1000 }
 }
 
-/** Both work without the session, on different things, then come back. */
-function reunion(): number {
+/** Both work without the session, on different things, then come back: ms of work in all, and the relay's. */
+function reunion(): [all: number, relay: number] {
   const { ann, ben, clock, relay, settle, close } = world({
     song: randomSong(seededRandom(3), 10_000)
       .all()
@@ -159,6 +159,14 @@ function reunion(): number {
     ben.submit([set(id, { probability: (i % 100) / 100 })])
   }
   clock.run('1 h')
+  const { room } = relay
+  const submit = room.submit.bind(room)
+  let sequencing = 0
+  room.submit = (...batch) => {
+    const arrived = performance.now()
+    submit(...batch)
+    sequencing += performance.now() - arrived
+  }
   const start = performance.now()
   ann.join()
   ben.join()
@@ -166,7 +174,7 @@ function reunion(): number {
   const spent = performance.now() - start
   assertSame(ann, ben, relay)
   close()
-  return spent
+  return [spent, sequencing]
 }
 
 export default async function sync(): Promise<void> {
@@ -178,8 +186,10 @@ export default async function sync(): Promise<void> {
       `  ${nodes.toLocaleString('en')} nodes: own batch confirmed ${own.toFixed(1)} µs, another's taken in ${others.toFixed(1)} µs`,
     )
   }
-  const times = Array.from({ length: 5 }, reunion)
+  const times = Array.from({ length: 8 }, reunion).toSorted(([a], [b]) => a - b)
+  const [all, sequencing] = times[0]!
+  const each = (all - sequencing) / 2
   console.log(
-    `  10,000 sets each while apart, equal again after ${Math.min(...times).toFixed(0)} ms of work`,
+    `  10,000 sets each while apart, equal again after ${all.toFixed(0)} ms of work: ${each.toFixed(0)} ms for each person, ${sequencing.toFixed(0)} ms for the relay`,
   )
 }
