@@ -273,9 +273,10 @@ test('names from others stay inside the project and hurt no file there', LIMIT, 
   assert.equal(text(join(folder, 'kick.wav')), 'mine')
   assert.deepEqual(readdirSync(session.folder).includes('evil.als'), false)
 
-  // The same content under a name that is there already is that file.
+  // An engine that ended early may not have noted down its copies: they are found by what they hold.
   rmSync(join(ben.cache, 'copies.json'))
-  assert.equal(await session.join('ben').files.fetch(refs[0]!, project), paths[0])
+  const anew = session.join('ben', { uses: undefined! })
+  assert.deepEqual(await Promise.all(refs.map((ref) => anew.files.fetch(ref, project))), paths)
 
   for (const sha256 of ['../../../api/info', 'A'.repeat(64), '']) {
     await assert.rejects(ben.files.fetch({ sha256, name: 'x.wav', size: 1 }), { status: 400 })

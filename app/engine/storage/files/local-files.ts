@@ -74,7 +74,7 @@ export class LocalFiles {
     return path === this.cache.pathOf(ref) ? this.cache.look(ref) !== null : this.holds(path, ref)
   }
 
-  private async firstThatHolds(paths: string[], ref: FileRef): Promise<string | null> {
+  async firstThatHolds(paths: string[], ref: FileRef): Promise<string | null> {
     for (const path of paths) {
       if (fileNow(path)?.size !== ref.size) continue
       if (this.holds(path, ref) || (await this.hashes.contentOf(path)) === ref.sha256) return path

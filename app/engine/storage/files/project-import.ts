@@ -10,7 +10,7 @@ import { PlaceGoneError } from '../place/index.ts'
 import type { ContentCache } from './content-cache.ts'
 import { diskFull } from './downloads.ts'
 import type { FileHashes } from './file-hashes.ts'
-import { freeName, safeFileName, sameFileThere } from './file-names.ts'
+import { freeName, safeFileName } from './file-names.ts'
 import type { FileUses } from './file-uses.ts'
 import type { LocalFiles } from './local-files.ts'
 import { IMPORT_DIR } from './project-copies.ts'
@@ -32,7 +32,11 @@ const claimed = new Set<string>()
 const claimOf = (path: string): string => path.normalize().toLowerCase()
 
 /** What a copy left unfinished beside the name is written over: nobody else would ever remove it. */
-const isTaken = (path: string): boolean => claimed.has(claimOf(path)) || existsSync(path)
+function isTaken(path: string, files: string[]): boolean {
+  const exists = existsSync(path)
+  if (exists) files.push(path)
+  return exists || claimed.has(claimOf(path))
+}
 
 export class ProjectImport {
   private readonly options: ProjectImportOptions
@@ -43,18 +47,19 @@ export class ProjectImport {
 
   /** Puts a copy of the content, which `source` holds, into the project. */
   async put(ref: FileRef, source: string, project: string): Promise<string> {
-    const { storage } = this.options.context
+    const { context, local } = this.options
+    const { storage } = context
     if (storage.isOut(source)) await storage.untilUsable(ref, source)
     const folder = join(project, IMPORT_DIR)
     await mkdir(folder, { recursive: true })
-    let name = safeFileName(ref.name)
-    const there = await sameFileThere(folder, name, ref)
-    if (there) return this.note(ref, there, await stat(there))
-
-    for (;;) {
-      const path = freeName(folder, name, ref.sha256, isTaken)
+    for (let name = safeFileName(ref.name); ;) {
+      const namesakes: string[] = []
+      const path = freeName(folder, name, ref.sha256, (taken) => isTaken(taken, namesakes))
       claimed.add(claimOf(path))
       try {
+        // An engine that ended early may not have noted down all its copies.
+        const there = await local.firstThatHolds(namesakes, ref)
+        if (there) return await this.note(ref, there, await stat(there))
         const stamp = (await this.link(ref, source, path)) ?? (await this.copy(ref, source, path))
         if (stamp) return await this.note(ref, path, stamp)
       } finally {
