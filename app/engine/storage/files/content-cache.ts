@@ -2,13 +2,14 @@
 // when the person edits that copy in place, the cached file changes with it and counts no more.
 import { createHash } from 'node:crypto'
 import { rmSync } from 'node:fs'
+import type { Stats } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { SHA256_RE } from '@vantoro/core'
 import type { FileRef, Logger } from '@vantoro/core'
 import { samePath, sameStamp } from '../../live/index.ts'
 import type { FileHashes } from './file-hashes.ts'
 import { fileNow } from './file-now.ts'
-import type { FileUses, LinkStamp } from './file-uses.ts'
+import type { FileUses } from './file-uses.ts'
 
 const LONGEST_EXTENSION = 10
 /** Windows drops a dot at the end, and ".part" is what a file has until it is whole. */
@@ -56,7 +57,7 @@ export class ContentCache {
   }
 
   /** The cached file as it is now, when it is known to hold its content. */
-  look(ref: FileRef): LinkStamp | null {
+  look(ref: FileRef): Stats | null {
     const path = this.pathOf(ref)
     const now = fileNow(path)
     if (!now) return null

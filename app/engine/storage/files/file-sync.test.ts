@@ -224,7 +224,11 @@ test(
     const index = { copies: { [ref.sha256]: [copy] } }
     assert.equal(text(join(ben.cache, 'copies.json')), JSON.stringify(index))
 
+    // Another song's copy shares nothing with it.
+    const elsewhere = await ben.files.fetch(ref, join(session.folder, 'Other Project'))
     writeFileSync(copy, 'edited in place')
+    assert.equal(text(elsewhere), 'first')
+    rmSync(elsewhere)
     for (const engine of [ben, session.join('ben')]) {
       assert.equal(engine.files.localPath(ref, project), null)
       assert.equal(engine.files.localPath(ref), null)

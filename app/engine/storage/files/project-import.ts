@@ -81,7 +81,8 @@ export class ProjectImport {
   private async link(ref: FileRef, source: string, path: string): Promise<FileStamp | null> {
     const { cache, context, uses } = this.options
     const stamp = uses && source === cache.pathOf(ref) ? cache.look(ref) : null
-    if (!stamp) return null
+    // One project's alone: an edit of its sample in place must not reach another song.
+    if (stamp?.nlink !== 1) return null
     try {
       // As the file was when it was last known to be right.
       uses?.setLinked(ref.sha256, stamp)
