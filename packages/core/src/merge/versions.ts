@@ -38,14 +38,19 @@ export class Versions {
     this.samePoint = settings.samePoint ?? pointsEqual
     this.ignore = settings.ignore ?? (() => false)
     this.provenance = settings.provenance
-    for (const node of mine.all()) {
+    // Most nodes are the same object at the same place in all three: nothing is looked up for them.
+    const ours = mine.all()
+    const theirs = current.all()
+    ours.forEach((node, i) => {
+      if (node === theirs[i]) return
       const now = current.get(node.id)
       if (!now) this.missing.push(node)
       else if (this.differs(node, now)) this.shared.push({ mine: node, now })
-    }
-    for (const node of base.all()) {
-      if (!mine.has(node.id) && current.has(node.id)) this.gone.push(node)
-    }
+    })
+    base.all().forEach((node, i) => {
+      if (node === ours[i] || mine.has(node.id)) return
+      if (current.has(node.id)) this.gone.push(node)
+    })
   }
 
   /** Conflict records have rules of their own, and the caller may leave nodes out. */
