@@ -208,10 +208,14 @@ test('a line that breaks in the middle of a merge, at any point, loses and doubl
 })
 
 /** Ann is in the middle of a long merge. */
-function merging(): Pair {
+function merging({ conflict = false } = {}): Pair {
   const pair = world({ peer: { maxOpsPerBatch: 3 } })
-  const { ann, clock } = pair
+  const { ann, ben, clock } = pair
   ann.cut()
+  if (conflict) {
+    ann.submit([set('t001', { name: 'Lead' })])
+    ben.submit([set('t001', { name: 'Bass' })])
+  }
   for (let i = 0; i < 60; i++) {
     const props = { time: i, name: `Part ${i}` }
     ann.submit([{ op: 'create', id: `part${i}`, type: 'locator', parent: 'song', props }])
@@ -237,6 +241,22 @@ test('edits of what others made during a merge outlive a line that breaks in it'
   deepEqual(ann.told, [])
   assertSame(ann, ben, relay)
   close()
+})
+
+test('a conflict decided during a merge stays decided when the merge starts anew', () => {
+  for (const breaks of [true, false]) {
+    const { ann, ben, relay, settle, close } = merging({ conflict: true })
+    const [id] = ann.holds()
+    ann.unholdInto(id!, () => ann.submit([set(id!, { status: 'theirs' })], { decision: true }))
+    if (breaks) ann.dropLine()
+    else ben.submit([set('song', { tempo: 99 })])
+    settle()
+    equal(relay.doc.get(id!)?.props['status'], 'theirs')
+    deepEqual(ann.holds(), [])
+    equal(ann.doc.get('t001')?.props['name'], 'Bass')
+    assertSame(ann, ben, relay)
+    close()
+  }
 })
 
 test('work that is brought in during a merge joins it', () => {

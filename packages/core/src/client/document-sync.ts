@@ -16,7 +16,7 @@ import { HeldPreviews } from './held-previews.ts'
 import { withHiddenReferences } from './hidden-references.ts'
 import { keepWork } from './kept-work.ts'
 import { findDropped } from './lost-answers.ts'
-import { OfflineMerge } from './offline-merge.ts'
+import { OfflineMerge, offlineWork } from './offline-merge.ts'
 import type { OfflineWorks } from './offline-merge.ts'
 import { Outbox } from './outbox.ts'
 import type { Batch } from './outbox.ts'
@@ -253,8 +253,7 @@ export class DocumentSync {
   }
 
   mergeOffline(base: Doc, mine: Doc, settings: MergeSettings): void {
-    const work = { base: base.clone(), mine, settings, taken: [] }
-    this.merge.mergeIn(work, [...(this.missed ?? [])])
+    this.merge.mergeIn(offlineWork(base.clone(), mine, settings), [...(this.missed ?? [])])
     this.rebuild()
   }
 

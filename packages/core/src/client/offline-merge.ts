@@ -25,7 +25,17 @@ export interface OfflineWork {
   settings: MergeSettings
   /** What the relay took of it since: the base of the next merge has it. */
   taken: DocOp[]
+  /** Conflicts of it that the person has decided since. */
+  decided: Set<string>
 }
+
+export const offlineWork = (base: Doc, mine: Doc, settings: MergeSettings = {}): OfflineWork => ({
+  base,
+  mine,
+  settings,
+  taken: [],
+  decided: new Set(),
+})
 
 /** All that is to be merged, with what is known of the session's past. */
 export interface OfflineWorks {
@@ -95,6 +105,7 @@ export class OfflineMerge {
 
   unhold(id: string): void {
     this.run?.held.delete(id)
+    for (const { decided } of this.run?.works ?? []) decided.add(id)
   }
 
   /** Forgets everything unsent: the host took this person out of the session. */
@@ -129,14 +140,14 @@ export class OfflineMerge {
         dropped.push({ i: lost.length, code: result.code, reason: result.reason })
         lost.push(op)
       }
-      works.push({ base, mine: seen, settings: {}, taken: [] })
+      works.push(offlineWork(base, seen))
     }
     const own = new Set(outbox.pending.map(({ b }) => b))
     if (!run) {
       const { confirmed, optimistic, wasRebased } = replica
       // With no preview in it, what the person sees is the session with just this work.
       if (held.isEmpty && !wasRebased) {
-        works.push({ base: confirmed.clone(), mine: optimistic, settings: {}, taken: [] })
+        works.push(offlineWork(confirmed.clone(), optimistic))
       } else take([...outbox.sentOps(), ...outbox.queuedOps()])
       return { works, history: [], own, lost, dropped }
     }
@@ -209,6 +220,7 @@ export class OfflineMerge {
     run.applied += result.applied
     for (const conflict of result.conflicts) {
       run.conflicts.set(conflict.id, conflict)
+      if (work.decided.has(conflict.id)) continue
       run.held.add(conflict.id)
       held.set(conflict.id, conflict.mine)
     }
