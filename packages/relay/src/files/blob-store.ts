@@ -71,14 +71,13 @@ export class BlobStore {
     const tmp = join(this.partsDir, `${sha256}.${randomBytes(6).toString('hex')}.part`)
     const upload = new Upload(into?.size ?? 0, tmp, final)
     try {
-      await mkdir(this.partsDir, { recursive: true })
       await mkdir(dirname(final), { recursive: true })
-      const file = await open(tmp, 'wx')
+      const file = await this.createPart(tmp)
       if (into) this.uploads.begin(into.room, sha256, upload)
       await receive(body, file, sha256, maxBytes, upload)
       // A removal of the same file comes before or after both: never between them.
       await this.turns.take(sha256, async () => {
-        await place(tmp, final)
+        await place(tmp, final, upload.written)
         this.lost.delete(sha256)
         into?.stored(upload.written)
       })
@@ -148,6 +147,16 @@ export class BlobStore {
     cancel?: AbortSignal,
   ): Promise<Upload | null> {
     return this.uploads.wait(session, sha256, ms, cancel)
+  }
+
+  private async createPart(path: string): Promise<FileHandle> {
+    try {
+      return await open(path, 'wx')
+    } catch (error) {
+      if (codeOf(error) !== 'ENOENT') throw error
+      await mkdir(this.partsDir, { recursive: true })
+      return open(path, 'wx')
+    }
   }
 
   private get partsDir(): string {

@@ -6,8 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 const HELD = new Set(['EPERM', 'EBUSY', 'EACCES'])
 const MAX_WAITS = 5
 
-export async function place(tmp: string, final: string): Promise<void> {
-  const { size } = await fs.stat(tmp)
+export async function place(tmp: string, final: string, size: number): Promise<void> {
   for (let attempt = 0; ; attempt++) {
     try {
       // A file already there has the same content, unless a power cut left it short.

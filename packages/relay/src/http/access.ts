@@ -14,18 +14,20 @@ export interface Access {
   role: Role
 }
 
-export function authorize(exchange: Exchange, id: string, needEditor = false): Access {
-  const { request, rooms } = exchange
-  const record = rooms.record(id)
+/** The role that the request's key opens. */
+export function requireRoom(exchange: Exchange, id: string, needEditor = false): Role {
+  const { request, rooms, store } = exchange
+  const keys = store.roomKeys(id)
   const key = bearer(request)
-  const role = record && key !== null ? rooms.authenticate(record, key) : null
-  if (!record || !role) throw new StatusError(401, NO_ACCESS)
+  const role = keys && key !== null ? rooms.authenticate(keys, key) : null
+  if (!role) throw new StatusError(401, NO_ACCESS)
   if (needEditor && role === 'viewer') throw new StatusError(403, 'this key is view-only')
-  return { record, role }
+  return role
 }
 
-export function requireRoom(exchange: Exchange, id: string, needEditor = false): RoomRecord {
-  return authorize(exchange, id, needEditor).record
+export function authorize(exchange: Exchange, id: string): Access {
+  const role = requireRoom(exchange, id)
+  return { record: exchange.rooms.record(id)!, role }
 }
 
 export function requireOwner(exchange: Exchange, id: string): RoomRecord {
@@ -34,6 +36,6 @@ export function requireOwner(exchange: Exchange, id: string): RoomRecord {
   const key = bearer(request)
   if (record && key !== null && rooms.isOwner(record, key)) return record
   // Whoever holds another key of the session may know that it exists.
-  authorize(exchange, id)
+  requireRoom(exchange, id)
   throw new StatusError(403, OWNER_ONLY)
 }

@@ -97,6 +97,6 @@ function startAnswer(
 /** Fires when the client goes away before its answer is complete. */
 function whenGone(response: ServerResponse): AbortSignal {
   const gone = new AbortController()
-  response.once('close', () => gone.abort())
+  response.once('close', () => response.writableFinished || gone.abort())
   return gone.signal
 }

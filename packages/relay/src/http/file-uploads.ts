@@ -33,7 +33,7 @@ export function parseHashList(body: Record<string, unknown>): string[] | null {
 }
 
 export const uploadFile: SessionRoute = async (exchange, { id, sha: sha256 = '' }) => {
-  const { blobs, config, metrics, request, response, rooms } = exchange
+  const { blobs, config, metrics, request, response, store } = exchange
   requireRoom(exchange, id, true)
   const declared = contentLength(request)
   if (declared > config.maxBlobBytes) {
@@ -49,7 +49,7 @@ export const uploadFile: SessionRoute = async (exchange, { id, sha: sha256 = '' 
     const body = request.iterator({ destroyOnReturn: false })
     const into = intoSession(exchange, id, declared, sha256)
     const size = await blobs.put(body, sha256, config.maxBlobBytes, into)
-    if (!rooms.record(id)) await removedMeanwhile(exchange, id)
+    if (!store.roomKeys(id)) await removedMeanwhile(exchange, id)
     metrics.inc('kestrin_blob_bytes_total', size)
     sendJson(response, 201, { sha256, size })
   } finally {

@@ -10,7 +10,7 @@ import { readBody, sendJson } from './requests.ts'
 const TOO_LARGE = `a profile picture is at most ${MAX_PICTURE_BYTES} bytes`
 
 export const uploadPicture: SessionRoute = async (exchange, { id, sha: sha256 = '' }) => {
-  const { blobs, metrics, pictureLimits, request, response, rooms } = exchange
+  const { blobs, metrics, pictureLimits, request, response, store } = exchange
   requireRoom(exchange, id)
   if (contentLength(request) > MAX_PICTURE_BYTES) throw new StatusError(413, TOO_LARGE)
   if (!pictureLimits.take(id)) {
@@ -24,7 +24,7 @@ export const uploadPicture: SessionRoute = async (exchange, { id, sha: sha256 = 
   if (lacksFile(exchange, id, sha256)) {
     const into = intoSession(exchange, id, size, sha256)
     await blobs.put([picture], sha256, MAX_PICTURE_BYTES, into)
-    if (!rooms.record(id)) await removedMeanwhile(exchange, id)
+    if (!store.roomKeys(id)) await removedMeanwhile(exchange, id)
     metrics.inc('kestrin_pictures_total')
   }
   sendJson(response, 201, { sha256, size })

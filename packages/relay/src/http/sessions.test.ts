@@ -138,7 +138,7 @@ test('operators see how the relay is, and nobody finds a key in its log', async 
     throw new Error('disk I/O error')
   }
   t.mock.method(relay.store, 'ping', fail)
-  t.mock.method(relay.store, 'getRoom', fail)
+  t.mock.method(relay.store, 'roomKeys', fail)
   assert.deepEqual(await call('GET', '/readyz?k=secret'), [503, { ok: false }])
   const failed = await call('GET', '/api/rooms/amber-chord-417?k=secret')
   assert.deepEqual(failed, [500, { error: 'internal error' }])

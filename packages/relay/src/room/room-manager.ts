@@ -11,7 +11,7 @@ import {
 } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
 import type { Metrics } from '../metrics.ts'
-import type { RoomRecord, Store } from '../store/index.ts'
+import type { RoomKeys, RoomRecord, Store } from '../store/index.ts'
 import { DEFAULT_ROOM_OPTIONS, type RoomOptions } from './options.ts'
 import { generateRoomId } from './room-ids.ts'
 import { Room } from './room.ts'
@@ -139,10 +139,10 @@ export class RoomManager {
     return this.store.getRoom(id)
   }
 
-  authenticate(record: RoomRecord, key: string): Role | null {
+  authenticate(keys: RoomKeys, key: string): Role | null {
     const hash = hashKey(key)
-    if (safeEqualHex(hash, record.editorKeyHash)) return 'editor'
-    if (safeEqualHex(hash, record.viewerKeyHash)) return 'viewer'
+    if (safeEqualHex(hash, keys.editorKeyHash)) return 'editor'
+    if (safeEqualHex(hash, keys.viewerKeyHash)) return 'viewer'
     return null
   }
 

@@ -2,7 +2,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { parseLiveMajor, parseSessionKind } from '@vantoro/core'
 import { transaction } from './transaction.ts'
-import type { NewRoom, RoomRecord } from './types.ts'
+import type { NewRoom, RoomKeys, RoomRecord } from './types.ts'
 
 const MAX_OLD_KEYS = 16
 
@@ -32,6 +32,9 @@ export class RoomsTable {
           owner_key_hash AS ownerKeyHash, kind, live_major AS liveMajor,
           max(rooms.seq, ifnull(last.seq, 0)) AS seq, snapshot_seq AS snapshotSeq
         ${HEADS} WHERE rooms.id = ?`),
+      keys: db.prepare(`
+        SELECT editor_key_hash AS editorKeyHash, viewer_key_hash AS viewerKeyHash
+        FROM rooms WHERE id = ?`),
       touch: db.prepare('UPDATE rooms SET updated_at = max(updated_at, ?) WHERE id = ?'),
       stale: db.prepare(`
         SELECT id, ${UPDATED_AT} AS updatedAt ${HEADS}
@@ -75,6 +78,10 @@ export class RoomsTable {
     const row = this.sql.get.get(id) as unknown as RoomRecord | undefined
     if (!row) return null
     return { ...row, kind: parseSessionKind(row.kind), liveMajor: parseLiveMajor(row.liveMajor) }
+  }
+
+  keys(id: string): RoomKeys | null {
+    return (this.sql.keys.get(id) as unknown as RoomKeys | undefined) ?? null
   }
 
   touch(id: string, at: number): void {

@@ -14,7 +14,14 @@ import { type Upgrade, migrate } from './schema.ts'
 import { encodeSnapshot, encodeSnapshotAsync, snapshotJson } from './snapshot-encoding.ts'
 import { Snapshots, type StoredSnapshot } from './snapshots.ts'
 import { transaction } from './transaction.ts'
-import type { BanEntry, LoggedBatch, NewRoom, RoomRecord, VersionRecord } from './types.ts'
+import type {
+  BanEntry,
+  LoggedBatch,
+  NewRoom,
+  RoomKeys,
+  RoomRecord,
+  VersionRecord,
+} from './types.ts'
 
 const DATABASE = 'kestrin.sqlite'
 const IN_MEMORY = ':memory:'
@@ -104,6 +111,10 @@ export class Store {
   }
   getRoom(id: string): RoomRecord | null {
     return this.rooms.get(id)
+  }
+  /** Much faster than the whole record: a Set's samples come by the thousand. */
+  roomKeys(id: string): RoomKeys | null {
+    return this.rooms.keys(id)
   }
   /** Notes a use of the session, by which its expiry goes. */
   touchRoom(id: string, at: number): void {

@@ -23,6 +23,9 @@ export interface RoomRecord extends Required<NewRoom> {
   snapshotSeq: number
 }
 
+/** What tells whose request it is. */
+export type RoomKeys = Pick<RoomRecord, 'editorKeyHash' | 'viewerKeyHash'>
+
 export interface LoggedBatch {
   batch: BatchRecord
   /** The scheme its checksum was made with; null for batches of an old relay. */
