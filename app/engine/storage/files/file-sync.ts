@@ -291,6 +291,8 @@ export class FileSync extends Emitter<FileSyncEvents> {
   /** The session was left: transfers under way go on, but nothing waits any more. */
   leave(): void {
     this.stay.abort(new Error('the session was left'))
+    // The next session may want the same files, and would wait for a line that hangs.
+    this.tries.now()
   }
 
   stop(): void {
