@@ -302,6 +302,20 @@ test('work inside what others deleted waits for a decision', () => {
         },
       ],
     },
+    'Ben deleted a note of the clip that Ann moved into a deleted track': {
+      mine: [move('cl01', 'lead')],
+      theirs: [remove('no01'), remove('lead')],
+      conflicts: [
+        {
+          target: 'lead',
+          mine: [
+            create('track', 'lead', 'song', { kind: 'midi', name: 'Lead' }, 'a2'),
+            move('cl01', 'lead'),
+            create('clip', 'cl01', 'lead', inSlot('sc01')),
+          ],
+        },
+      ],
+    },
     'Ann put a new clip into a deleted scene': {
       mine: [create('clip', 'cl03', 'lead', inSlot('sc01'))],
       theirs: [remove('sc01')],

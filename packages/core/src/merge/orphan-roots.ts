@@ -49,8 +49,12 @@ export class OrphanRoots {
   }
 
   /** Whether nothing outside the group took the node along. */
-  isWhole(id: string, group: ReadonlySet<Root>): boolean {
-    return (this.causes.get(id) ?? []).every((root) => group.has(root))
+  isWhole(node: DocNode, group: ReadonlySet<Root>): boolean {
+    const { current } = this.merge
+    const isOnlyLoss = !current.has(node.id) && current.has(node.parent!)
+    // Such a note is no root, but went by itself all the same.
+    if (isOnlyLoss && this.isIdleNote(node)) return false
+    return (this.causes.get(node.id) ?? []).every((root) => group.has(root))
   }
 
   /** The node's keys that must not come back with it: what they name stays deleted. */
@@ -58,12 +62,16 @@ export class OrphanRoots {
     return this.cut.get(id) ?? []
   }
 
+  private isIdleNote({ id, type }: DocNode): boolean {
+    return type === 'note' && !this.merge.changedByMe(id)
+  }
+
   private find(): Set<string> {
     const { base, mine, current, handled, skip } = this.merge
-    // Most of what others delete are notes that the person left alone: nothing hangs on them.
-    const isDone = ({ id, type }: DocNode): boolean =>
-      handled.has(id) || (type === 'note' && !this.merge.changedByMe(id))
-    const missing = this.merge.missing.filter((node) => !isDone(node) && !skip(node))
+    const missing = this.merge.missing.filter(
+      // Most of what others delete are notes that the person left alone: nothing hangs on them.
+      (node) => !handled.has(node.id) && !this.isIdleNote(node) && !skip(node),
+    )
     const causes = inCreationOrder(mine, missing).map((node) => causeOf(this.merge, node))
     return new Set(causes.filter((id) => base.has(id) && mine.has(id) && !current.has(id)))
   }

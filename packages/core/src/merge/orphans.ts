@@ -49,7 +49,7 @@ function restore(merge: MergeState, roots: OrphanRoots, group: Root[]): void {
 function restoredNodes({ mine, skip }: MergeState, roots: OrphanRoots, group: Root[]): DocNode[] {
   const members = new Set(group)
   const ids = new Set(group.flatMap(({ effects }) => [...effects.deleted]))
-  const nodes = nodesOf(mine, ids).filter((node) => !skip(node) && roots.isWhole(node.id, members))
+  const nodes = nodesOf(mine, ids).filter((node) => !skip(node) && roots.isWhole(node, members))
   return inCreationOrder(mine, nodes)
 }
 
