@@ -83,7 +83,6 @@ export class FileHashes {
     this.known.set(path, { stamp: { mtimeMs, size }, sha256 })
   }
 
-  /** For a file that changed though its date and size didn't. */
   forget(path: string): void {
     this.known.delete(path)
   }

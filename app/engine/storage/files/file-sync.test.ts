@@ -130,6 +130,7 @@ test('a take is shared only once it is whole', LIMIT, async (t) => {
   session.write('vox.wav', 'other')
   utimesSync(vox, 60, 60)
   assert.deepEqual(await ann.files.share(vox), refOf('vox.wav', 'other'))
+  assert.equal(ann.files.localPath(refOf('vox.wav', 'first')), null)
 
   let wanted = true
   writeFileSync(take, 'a third take')

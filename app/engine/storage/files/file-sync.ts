@@ -9,7 +9,7 @@ import type { SpaceGate } from '../space/index.ts'
 import { ContentCache } from './content-cache.ts'
 import { Downloads } from './downloads.ts'
 import { FileHashes } from './file-hashes.ts'
-import type { HashFile } from './file-hashes.ts'
+import type { HashFile, SettledFile } from './file-hashes.ts'
 import type { FileUses } from './file-uses.ts'
 import { HeldTakes } from './held-takes.ts'
 import { JoinedJobs } from './joined-jobs.ts'
@@ -177,7 +177,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
         const { sha256 } = file.ref
         if (!(error instanceof FileChangedError) || sha256 === outdated) throw error
         outdated = sha256
-        this.hashes.forget(path)
+        this.forget(file)
       } finally {
         await file.release()
       }
@@ -197,11 +197,17 @@ export class FileSync extends Emitter<FileSyncEvents> {
       return true
     } catch (error) {
       if (!(error instanceof FileChangedError)) throw error
-      this.hashes.forget(path)
+      this.forget(file)
       return false
     } finally {
       await file.release()
     }
+  }
+
+  /** The file holds something else than was read, whatever its date says. */
+  private forget({ path, ref }: SettledFile): void {
+    this.hashes.forget(path)
+    this.local.forgetOwn(ref)
   }
 
   /** A path that holds the content, inside the project when one is given. */

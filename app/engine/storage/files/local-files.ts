@@ -38,6 +38,10 @@ export class LocalFiles {
     if (this.copyOf(path) !== ref.sha256) this.own.set(ref.sha256, { path, stamp })
   }
 
+  forgetOwn({ sha256 }: FileRef): void {
+    this.own.delete(sha256)
+  }
+
   /** The content that a path of the cache or of a project was made to hold. */
   copyOf(path: string): string | null {
     return this.cache.hashOf(path) ?? this.copies.contentOf(path)
