@@ -206,6 +206,10 @@ test('a path never stands for what it held before', LIMIT, async (t) => {
   assert.equal(await ann.files.provide(ref, vox), false)
   const path = await ann.files.fetch(ref)
   assert.deepEqual([path, text(path)], [cachePath(ann.cache, ref), 'first'])
+  // Live may play a cached file itself, and the person edit it.
+  session.write(`ann/cache/${ref.sha256.slice(0, 2)}/${basename(path)}`, 'edited')
+  assert.equal((await ann.files.share(path))!.sha256, sha('edited'))
+  assert.deepEqual([ann.files.copyOf(path), ann.files.localPath(refOf('', 'edited'))], [null, path])
 })
 
 test(
@@ -238,6 +242,14 @@ test(
     assert.deepEqual([basename(other), text(other)], ['vox (2).wav', 'first'])
     assert.equal(text(copy), 'edited in place')
     assert.deepEqual([text(cached), await ben.files.fetch(ref, project)], ['first', other])
+
+    // Shared, the edited copy stands for what it holds now.
+    const edit = (await ben.files.share(copy))!
+    assert.deepEqual(edit, refOf('vox.wav', 'edited in place'))
+    assert.deepEqual(
+      [ben.files.copyOf(copy), ben.files.localPath(edit, project)],
+      [edit.sha256, copy],
+    )
 
     // The index of links is gone: a linked file counts only once it was read.
     writeFileSync(other, 'again')

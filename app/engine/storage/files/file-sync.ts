@@ -169,7 +169,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
       })
       if (!file) return null
       try {
-        this.local.noteOwn(file)
+        this.local.note(file)
         ready(file.ref)
         await this.uploads.send(file, since)
         return file.ref
@@ -192,7 +192,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
     if (!file) return false
     try {
       if (file.ref.sha256 !== ref.sha256) return false
-      this.local.noteOwn(file)
+      this.local.note(file)
       await this.uploads.send(file)
       return true
     } catch (error) {

@@ -34,17 +34,24 @@ export class LocalFiles {
     this.uses = uses
   }
 
-  noteOwn({ path, ref, stamp }: SettledFile): void {
-    if (this.copyOf(path) !== ref.sha256) this.own.set(ref.sha256, { path, stamp })
+  /** Notes what a file of this computer holds. */
+  note({ path, ref: { sha256 }, stamp }: SettledFile): void {
+    if (this.copyOf(path) === sha256) return
+    // Edited in place, a project's copy is one of the new content: else Live would seem to play the old.
+    if (this.copies.contentOf(path) !== null) void this.copies.add(sha256, path)
+    else this.own.set(sha256, { path, stamp })
   }
 
   forgetOwn({ sha256 }: FileRef): void {
     this.own.delete(sha256)
   }
 
-  /** The content that a path of the cache or of a project was made to hold. */
+  /** The content of which a path of the cache or of a project is a copy. */
   copyOf(path: string): string | null {
-    return this.cache.hashOf(path) ?? this.copies.contentOf(path)
+    const sha256 = this.cache.hashOf(path)
+    if (sha256 === null) return this.copies.contentOf(path)
+    const known = this.hashes.knownContent(path)
+    return known === null || known === sha256 ? sha256 : null
   }
 
   /** What can be told at once; a copy that would have to be read first doesn't count. */
