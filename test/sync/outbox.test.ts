@@ -220,6 +220,28 @@ test('what the relay dropped of an edit while the answer was lost is told', () =
   close()
 })
 
+test('an edit of what was just deleted is told as lost, whenever the line breaks', () => {
+  for (let after = 0; after < 120; after += 5) {
+    const { ann, ben, clock, settle, close } = world({
+      peer: { merge: false, weather: { latency: [20, 20] } },
+    })
+    ben.submit([{ op: 'delete', id: 'c001' }])
+    clock.run('16 ms')
+    ann.submit([set('c001', { name: 'Lost' })])
+    clock.run(after)
+    ann.cut()
+    clock.run('3 s')
+    ann.join()
+    settle()
+    deepEqual(
+      ann.told.map(({ op, code }) => [op.id, code]),
+      [['c001', 'missing']],
+      `broken after ${after} ms`,
+    )
+    close()
+  }
+})
+
 test('the relay’s refusal takes the edit back and tells it', () => {
   const { ann, ben, clock, close } = world()
   const changes: SyncChange[] = []

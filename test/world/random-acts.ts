@@ -11,6 +11,8 @@ export interface Scene extends World {
   actors: Peer[]
   host: Peer
   marks: Marks
+  /** Whether work done offline is merged. */
+  merges: boolean
 }
 
 type Act = (scene: Scene, peer: Peer) => void
@@ -70,7 +72,9 @@ function submit(peer: Peer, op: DocOp, sync = false): boolean {
 function choose(peer: Peer, id: string, status: 'mine' | 'theirs'): void {
   const chosen = status === 'mine' ? (peer.heldOps(id) ?? []) : []
   peer.unholdInto(id, () => {
-    for (const op of chosen) for (const other of peer.holdsTouchedBy(op)) peer.unhold(other)
+    // Nothing else stays open of the nodes that the choice writes to, or makes again.
+    const others = chosen.flatMap((op) => peer.holdsTouchedBy({ op: 'delete', id: op.id }))
+    for (const other of others) peer.unhold(other)
     peer.submit([...chosen, set(id, { status })], { decision: true })
   })
 }
@@ -92,8 +96,9 @@ function decide({ random }: Scene, peer: Peer): void {
 }
 
 /** Work that was done without this client, such as in Live while the app was closed. */
-function bringIn({ random, marks }: Scene, peer: Peer): void {
-  if (peer.status !== 'synced' || (peer.pendingOps > 0 && !peer.isMerging)) return
+function bringIn({ random, marks, merges }: Scene, peer: Peer): void {
+  const isReady = peer.status === 'synced' && (peer.pendingOps === 0 || peer.isMerging)
+  if (!merges || !isReady) return
   const base = peer.confirmedDoc.clone()
   const mine = base.clone()
   for (let i = 0; i < 5; i++) mine.apply(randomOp(random, mine))

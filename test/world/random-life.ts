@@ -35,9 +35,10 @@ export function liveThrough({ seed, rounds = 120, peer = {} }: Life): void {
   viewer.connect()
   clock.run('1 s')
 
+  const scene = { ...life, actors, host, marks, merges: peer.merge !== false }
   for (let round = 0; round < rounds; round++) {
     isFull = seed % 7 === 0 && round > rounds / 2
-    act({ ...life, actors, host, marks }, random.pick(actors))
+    act(scene, random.pick(actors))
     clock.run(random.chance(0.1) ? random.int(3_600_000) : random.int(4000))
   }
 

@@ -320,7 +320,11 @@ export class DocumentSync {
   handleAck(message: AckMessage): void {
     const batch = this.outbox.find(message.b)
     if (!batch) return
-    const drops = this.settle(batch, message.dropped, this.beforeOvertaking(batch))
+    // An answer that was lost on its way isn't said again in full.
+    const dropped = message.duplicate
+      ? findDropped(batch.ops, [], this.replica.confirmed)
+      : message.dropped
+    const drops = this.settle(batch, dropped, this.beforeOvertaking(batch))
     this.rebuild()
     this.tellDropped(drops)
     if (batch.merge) this.merge.answered(batch, [], message.dropped ?? [])
