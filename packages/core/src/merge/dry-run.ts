@@ -81,7 +81,7 @@ class DryRun {
           .filter((node) => node.id !== target && !placedInGone(merge, node))
           .flatMap(({ id }) => placeAsMine(merge, id, trial))
         draft.mine = [...leaving, ...mine]
-        draft.theirs = recreateOps(trial, target, merge.skip)
+        draft.theirs = [...recreateOps(trial, target, merge.skip), ...inverseOps(trial, leaving)]
       } else if (kind === 'orphan') {
         // Before the restored things go again: they would take along what was put into them.
         const changes = mine.filter(({ op }) => op === 'set' || op === 'move')

@@ -137,6 +137,19 @@ test('operations are taken back from the state before them', () => {
         { op: 'delete', id: 't002' },
       ],
     ],
+    // The track is back before the clip returns that had been moved out of it.
+    [
+      [
+        { op: 'move', id: 'c001', parent: 't002' },
+        { op: 'delete', id: 't001' },
+      ],
+      [...recreateOps(doc, 't001'), { op: 'move', id: 'c001', parent: 't001' }],
+    ],
+    // A clip that was there before the operations stays, and the new note in it goes.
+    [
+      [create('clip', 'c001', 't001', CLIP), create('note', 'n001', 'c001')],
+      [{ op: 'delete', id: 'n001' }],
+    ],
     [[set('t001', { name: 'Sub', mute: true })], [set('t001', { name: 'Bass' })]],
     [[set('t001', { mute: true, constructor: 1 }), set('gone', { mute: true })], []],
     [

@@ -96,13 +96,22 @@ export function recreateOps(doc: Doc, rootId: string, skip?: (node: DocNode) => 
 export const nodesOf = (doc: Doc, ids: Iterable<string>): DocNode[] =>
   Array.from(ids, (id) => doc.get(id)).filter((node) => node !== undefined)
 
+/** What was deleted is back before things return into it; what was made goes once they have left it. */
+const TAKEN_BACK: Readonly<Record<DocOp['op'], number>> = {
+  delete: 0,
+  set: 1,
+  move: 1,
+  splice: 1,
+  create: 2,
+}
+
 /** What takes the operations back; `doc` is the document before them. */
 export function inverseOps(doc: Doc, ops: readonly DocOp[]): DocOp[] {
-  const made = new Set(ops.filter((op) => op.op === 'create').map((op) => op.id))
-  const inverse = ops.flatMap((op) => inverseOf(doc, op, made))
-  // What the operations made goes last: older things may have been moved into it.
-  const isDelete = ({ op }: DocOp): boolean => op === 'delete'
-  return [...inverse.filter((op) => !isDelete(op)), ...inverse.filter(isDelete)]
+  const creates = ops.filter(({ op, id }) => op === 'create' && !doc.has(id))
+  const made = new Set(creates.map(({ id }) => id))
+  return ops
+    .toSorted((a, b) => TAKEN_BACK[a.op] - TAKEN_BACK[b.op])
+    .flatMap((op) => inverseOf(doc, op, made))
 }
 
 function inverseOf(doc: Doc, op: DocOp, made: ReadonlySet<string>): DocOp[] {
