@@ -30,12 +30,13 @@ export class Merger {
 
   run(): MergeResult {
     const { state } = this
-    // Each step relies on what the ones before it settled.
-    records(state)
-    myDeletes(state)
-    orphans(state)
-    myCreates(state)
-    bothSides(state)
+    // Who has a node tells which step it belongs to, and each relies on what the ones before it
+    // settled. What only the session has stays as it is.
+    records(state) // Conflict records, wherever they are.
+    myDeletes(state) // In the base and the session: the person deleted it.
+    orphans(state) // In the base and mine, or new inside such a thing: others deleted it.
+    myCreates(state) // Only in mine.
+    bothSides(state) // In mine and in the session.
     return this.finish(dryRun(state))
   }
 
