@@ -25,9 +25,17 @@ const KNOBS: Partial<Record<DocNode['type'], (random: SeededRandom) => Props>> =
   return: (random) => ({ volume: random() }),
 }
 
-/** Nine property sets to one new note, anywhere in the song. */
-function edits(random: SeededRandom, doc: Doc, round: number): (SetOp | CreateOp)[] {
-  const nodes = doc.all().filter((node) => KNOBS[node.type])
+/** Nine property sets to one new note, anywhere among the song's first nodes. */
+function edits(
+  random: SeededRandom,
+  doc: Doc,
+  round: number,
+  among = doc.size,
+): (SetOp | CreateOp)[] {
+  const nodes = doc
+    .all()
+    .slice(0, among)
+    .filter((node) => KNOBS[node.type])
   const notes = nodes.filter((node) => node.type === 'note')
   return Array.from({ length: OPS }, (_, i) => {
     if (i % 10 === 9) {
@@ -97,9 +105,10 @@ function bareMap(nodes: DocNode[]): (batch: DocOp[]) => void {
 function operations(): void {
   const random = seededRandom(1)
   const small = randomSong(random, 10_000).toSnapshot()
-  const large = randomSong(random, 300_000 - (ROUNDS * OPS) / 10)
+  const large = randomSong(random, 300_000 - (2 * ROUNDS * OPS) / 10)
   const onSmall = { ours: new Rate(), bare: new Rate(), yjs: new Rate() }
   const onLarge = { ours: new Rate(), bare: new Rate() }
+  const onPart = new Rate()
   for (let round = 0; round < ROUNDS; round++) {
     // Each round anew, since documents grow.
     const doc = Doc.fromSnapshot(small)
@@ -111,6 +120,7 @@ function operations(): void {
     const many = edits(random, large, round)
     onLarge.bare.measure(many, bareMap(large.all()))
     onLarge.ours.measure(many, applyTo(large))
+    onPart.measure(edits(random, large, ROUNDS + round, small.nodes.length), applyTo(large))
   }
   const { ours, bare, yjs } = onSmall
   const ratio = (ours.best / yjs.best).toFixed(1)
@@ -118,7 +128,11 @@ function operations(): void {
     `  10,000 nodes: ${ours.text()}, ${ratio} times Yjs` +
       `  (Yjs: ${yjs.text()}, a bare Map: ${bare.text()})`,
   )
-  console.log(`  300,000 nodes: ${onLarge.ours.text()}  (a bare Map: ${onLarge.bare.text()})`)
+  // All over the song, what is slow is the computer's memory: the bare Map shows it.
+  console.log(
+    `  300,000 nodes: ${onPart.text()} on 10,000 of them,` +
+      ` ${onLarge.ours.text()} all over  (a bare Map: ${onLarge.bare.text()})`,
+  )
 }
 
 function microseconds(times: number, run: (i: number) => void): string {
