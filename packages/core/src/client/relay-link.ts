@@ -1,18 +1,19 @@
-// The line to the relay: one socket at a time, its heartbeat, the watch that finds a dead one, and the
-// return after a loss. It knows nothing of documents.
+// The line to the relay: one socket at a time, its heartbeat, and the return after a loss. It knows
+// nothing of documents.
 import { backoffDelay } from '../base/index.ts'
 import type { Cancel, Clock, Logger } from '../base/index.ts'
 import { REPLACED_CLOSE } from '../protocol/index.ts'
+import { FrameReader } from './frame-reader.ts'
+import type { FrameHooks } from './frame-reader.ts'
+import { LineWatch } from './line-watch.ts'
 import type { ClientSocket, StatusInfo, SyncStatus } from './types.ts'
 
-const WATCH_MS = 500
 const PING_GAP_IDLE_MS = 300_000
 const PING_GAP_SENDING_MS = 30_000
 const SENDING_MS = 5000
 const MAX_KEEPALIVE_TEXT = 256
 const MAX_CLOSE_REASON = 100
 const DROPPED_CLOSE = 4000
-const OPEN_BRACE = 0x7b
 
 export interface LinkOptions {
   url: string
@@ -28,11 +29,9 @@ export interface LinkOptions {
 }
 
 /** How the link talks to its client. */
-export interface LinkHooks {
+export interface LinkHooks extends FrameHooks {
   status(status: SyncStatus, info: StatusInfo): void
   opened(): void
-  text(text: string): void
-  direct(bytes: Uint8Array): void
   /** Sends a `ping`, which is also a sample of the relay's clock. */
   ping(): void
   /** The socket is gone, whether another follows or not. */
@@ -54,6 +53,8 @@ export class RelayLink {
 
   private readonly options: LinkOptions
   private readonly hooks: LinkHooks
+  private readonly frames: FrameReader
+  private readonly lineWatch: LineWatch
   private socket: ClientSocket | null = null
   private stopped = false
   private welcomed = false
@@ -64,17 +65,30 @@ export class RelayLink {
   private arrived = 0
   private sentAt = -Infinity
   private pingedAt = -Infinity
-  private blobs: Promise<void> = Promise.resolve()
   private stopHeartbeat: Cancel | null = null
   private stopRetry: Cancel | null = null
-  private stopWatch: Cancel | null = null
-  private probe: { since: number; reason: string; heard: number } | null = null
-  private unsent = 0
-  private progressAt = 0
 
   constructor(options: LinkOptions, hooks: LinkHooks) {
     this.options = options
     this.hooks = hooks
+    this.frames = new FrameReader(hooks)
+    this.lineWatch = new LineWatch(
+      {
+        isThere: () => this.socket !== null,
+        isSynced: () => this.status === 'synced',
+        unsent: () => this.buffered,
+        heard: () => this.heard,
+        lastMessageAt: () => this.lastMessageAt,
+        noteArrivals: (now) => this.noteArrivals(now),
+        waitingSince: () => hooks.waitingSince(),
+        hasPending: () => hooks.hasPending(),
+        ping: () => hooks.ping(),
+        giveUp: (reason) => this.giveUp(reason),
+      },
+      options.clock,
+      options.answerMs,
+      options.probeMs,
+    )
   }
 
   get isOpen(): boolean {
@@ -136,10 +150,7 @@ export class RelayLink {
 
   /** Watches for the answer of a batch that was just sent. */
   watch(): void {
-    if (this.stopWatch) return
-    this.unsent = this.buffered
-    this.progressAt = this.options.clock.monotonic()
-    this.stopWatch = this.options.clock.every(WATCH_MS, () => this.look())
+    this.lineWatch.start()
   }
 
   /** Lets go of the socket and connects again. */
@@ -161,7 +172,7 @@ export class RelayLink {
       this.attempt = 0
       this.drop(`reconnecting (${reason})`)
     } else if (this.status === 'synced') {
-      this.startProbe(reason)
+      this.lineWatch.ask(reason)
     }
   }
 
@@ -200,7 +211,10 @@ export class RelayLink {
       this.hooks.opened()
     }
     socket.onmessage = ({ data }) => {
-      if (current()) this.receive(data, current)
+      if (!current()) return
+      this.lastMessageAt = this.options.clock.monotonic()
+      this.heard++
+      this.frames.read(data, current)
     }
     socket.onclose = ({ code, reason }) => {
       if (current()) this.closedByItself(code, reason)
@@ -208,30 +222,6 @@ export class RelayLink {
     // Every failure also ends in a close.
     socket.onerror = () => {}
     this.stopHeartbeat = this.options.clock.every(this.options.heartbeatMs, () => this.beat())
-  }
-
-  private receive(data: unknown, current: () => boolean): void {
-    this.lastMessageAt = this.options.clock.monotonic()
-    this.heard++
-    if (typeof data === 'string') this.hooks.text(data)
-    else if (data instanceof ArrayBuffer) this.receiveBytes(new Uint8Array(data))
-    else if (ArrayBuffer.isView(data)) {
-      this.receiveBytes(new Uint8Array(data.buffer, data.byteOffset, data.byteLength))
-    } else if (isBlob(data)) {
-      // One after the other, so that frames are handled as they arrived.
-      this.blobs = this.blobs
-        .then(() => data.arrayBuffer())
-        .then((bytes) => {
-          if (current()) this.hooks.direct(new Uint8Array(bytes))
-        })
-        .catch(() => {})
-    } else this.hooks.text(String(data))
-  }
-
-  private receiveBytes(bytes: Uint8Array): void {
-    // A direct frame never begins with a brace: some transports carry text as bytes.
-    if (bytes[0] === OPEN_BRACE) this.hooks.text(new TextDecoder().decode(bytes))
-    else this.hooks.direct(bytes)
   }
 
   private closedByItself(code: number, reason: string): void {
@@ -286,7 +276,7 @@ export class RelayLink {
   private stopTimers(): void {
     this.stopHeartbeat?.()
     this.stopHeartbeat = null
-    this.endWatch()
+    this.lineWatch.stop()
   }
 
   /** A large message on a slow line is no silence: bytes that arrived count as life. */
@@ -317,48 +307,10 @@ export class RelayLink {
     }
   }
 
-  private startProbe(reason: string): void {
-    if (this.probe || !this.socket) return
-    this.watch()
-    this.probe = { since: this.options.clock.monotonic(), reason, heard: this.heard }
-    if (this.status === 'synced') this.hooks.ping()
-  }
-
-  private endWatch(): void {
-    this.stopWatch?.()
-    this.stopWatch = null
-    this.probe = null
-  }
-
-  /** One look of the watch: is the relay still there? */
-  private look(): void {
-    if (!this.socket || this.status === 'offline' || this.status === 'closed') {
-      this.endWatch()
-      return
-    }
-    const now = this.options.clock.monotonic()
-    const unsent = this.buffered
-    if (unsent < this.unsent || this.noteArrivals(now)) this.progressAt = now
-    this.unsent = unsent
-    if (this.probe) this.judgeProbe(this.probe, now)
-    else if (this.status === 'synced') {
-      const since = this.hooks.waitingSince()
-      const quiet = Math.max(since ?? Infinity, this.lastMessageAt, this.progressAt)
-      if (now - quiet >= this.options.answerMs) this.startProbe('a change waits for its answer')
-    }
-    if (!this.probe && !this.hooks.hasPending()) this.endWatch()
-  }
-
-  private judgeProbe(probe: { since: number; reason: string; heard: number }, now: number): void {
-    if (this.heard !== probe.heard) {
-      this.probe = null
-    } else if (now - Math.max(probe.since, this.progressAt) >= this.options.probeMs) {
-      this.options.logger.warn("the relay doesn't answer; connecting again", {
-        reason: probe.reason,
-      })
-      this.attempt = 0
-      this.drop(`no answer from the relay (${probe.reason})`)
-    }
+  private giveUp(reason: string): void {
+    this.options.logger.warn("the relay doesn't answer; connecting again", { reason })
+    this.attempt = 0
+    this.drop(`no answer from the relay (${reason})`)
   }
 
   private transmit(data: string | Uint8Array<ArrayBuffer>): boolean {
@@ -379,9 +331,6 @@ function readKeepalive(value: unknown): { ping: string; pong: string } | null {
     ? { ping, pong }
     : null
 }
-
-const isBlob = (data: unknown): data is { arrayBuffer(): Promise<ArrayBuffer> } =>
-  typeof (data as { arrayBuffer?: unknown } | null)?.arrayBuffer === 'function'
 
 function closeQuietly(socket: ClientSocket, code: number, reason: string): void {
   try {
