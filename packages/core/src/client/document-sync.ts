@@ -1,7 +1,7 @@
 // Keeps the documents in step with the relay: the person's operations go out, the relay's batches come
 // in, and the optimistic document always shows the one on top of the other.
 import { newId, valuesEqual } from '../base/index.ts'
-import type { Cancel, Clock, Logger } from '../base/index.ts'
+import type { Clock, Logger } from '../base/index.ts'
 import type { ApplyResult, Doc, DocChange, DocOp, DocSnapshot } from '../document/index.ts'
 import type { MergeAuthor, MergeSettings } from '../merge/index.ts'
 import type {
@@ -12,8 +12,10 @@ import type {
   RejectMessage,
   WelcomeMessage,
 } from '../protocol/index.ts'
+import { Dispatch } from './dispatch.ts'
 import { HeldPreviews } from './held-previews.ts'
 import { withHiddenReferences } from './hidden-references.ts'
+import { IdleWaiters } from './idle-waiters.ts'
 import { keepWork } from './kept-work.ts'
 import { findDropped } from './lost-answers.ts'
 import { OfflineMerge, offlineWork } from './offline-merge.ts'
@@ -25,7 +27,6 @@ import { PendingWrites } from './pending-writes.ts'
 import { Replica } from './replica.ts'
 import type { OpKind, SyncEvents, UnsharedWork } from './types.ts'
 
-const RATE_LIMIT_WAIT_MS = 1000
 const MOST_DECISION_SENDS = 5
 
 /** What the relay dropped of a batch. */
@@ -58,10 +59,9 @@ export class DocumentSync {
   missed: BatchRecord[] | null = null
 
   private readonly options: DocumentSyncOptions
-  private stopFlush: Cancel | null = null
-  private flushNotBefore = 0
+  private readonly dispatch: Dispatch
+  private readonly idleWaiters: IdleWaiters
   private untold: Drops[] = []
-  private readonly idleWaiters = new Set<() => void>()
   /** While a preview is released into a send, what the send changes gathers here. */
   private readonly collectors: DocChange[][] = []
 
@@ -70,6 +70,17 @@ export class DocumentSync {
     this.options = options
     this.replica = new Replica(logger)
     this.outbox = new Outbox(this.writes, options.maxOpsPerBatch)
+    this.idleWaiters = new IdleWaiters(clock)
+    this.dispatch = new Dispatch({
+      outbox: this.outbox,
+      clock,
+      isOpen: () => options.isSynced() && !this.merge.isActive,
+      baseOf: ({ merge, kind }) => {
+        if (merge && this.merge.isActive) return this.merge.seq
+        return kind === 'decision' ? this.replica.seq : undefined
+      },
+      send: options.send,
+    })
     this.merge = new OfflineMerge({
       replica: this.replica,
       outbox: this.outbox,
@@ -80,7 +91,7 @@ export class DocumentSync {
       rebuild: () => this.rebuild(),
       send: (batch) => {
         this.outbox.pending.push(batch)
-        if (options.isSynced()) this.send(batch)
+        if (options.isSynced()) this.dispatch.send(batch)
       },
       refused: (ops, message, b = newId()) => {
         emit('rejected', { b, code: 'too_large', message, ops })
@@ -109,8 +120,7 @@ export class DocumentSync {
   }
 
   stop(): void {
-    this.stopFlush?.()
-    this.stopFlush = null
+    this.dispatch.stop()
     this.merge.cancelRetry()
   }
 
@@ -140,59 +150,20 @@ export class DocumentSync {
     const collector = this.collectors.at(-1)
     if (collector) for (const change of changes) collector.push(change)
     else if (changes.length > 0) this.options.emit('change', { origin: 'local', changes, kind })
-    this.scheduleFlush(this.options.flushDelayMs)
+    this.dispatch.schedule(this.options.flushDelayMs)
     return results
   }
 
   flush(): void {
-    if (!this.options.isSynced() || this.merge.isActive) return
-    if (this.outbox.returned.length > 0) {
-      // What came back goes first, and only once nothing made later can still be taken before it.
-      if (this.outbox.pending.length > 0) return
-      if (this.options.clock.monotonic() < this.flushNotBefore) {
-        this.scheduleFlush(0)
-        return
-      }
-    }
-    for (const batch of this.outbox.cut()) this.send(batch)
+    this.dispatch.flush()
   }
 
   sendPending(): void {
-    for (const batch of this.outbox.pending) this.send(batch)
+    for (const batch of this.outbox.pending) this.dispatch.send(batch)
   }
 
   whenIdle(timeoutMs: number): Promise<void> {
-    if (this.isIdle()) return Promise.resolve()
-    return new Promise((resolve, reject) => {
-      const done = (): void => {
-        stopTimer()
-        resolve()
-      }
-      const stopTimer = this.options.clock.after(timeoutMs, () => {
-        this.idleWaiters.delete(done)
-        reject(new Error(`sync did not settle within ${timeoutMs} ms`))
-      })
-      this.idleWaiters.add(done)
-    })
-  }
-
-  private scheduleFlush(delayMs: number): void {
-    if (this.stopFlush || this.outbox.isEmpty) return
-    const { clock } = this.options
-    const wait = this.outbox.returned.length > 0 ? this.flushNotBefore - clock.monotonic() : 0
-    this.stopFlush = clock.after(Math.max(delayMs, wait), () => {
-      this.stopFlush = null
-      this.flush()
-    })
-  }
-
-  private send(batch: Batch): void {
-    let marks = batch.kind === 'sync' ? ',"sync":true' : ''
-    if (batch.merge && this.merge.isActive) marks = `,"merge":${this.merge.seq}`
-    else if (batch.kind === 'decision') marks = `,"merge":${this.replica.seq}`
-    if (this.options.send(`{"t":"ops","b":"${batch.b}","ops":${batch.text}${marks}}`)) {
-      batch.sentAt = this.options.clock.monotonic()
-    }
+    return this.isIdle() ? Promise.resolve() : this.idleWaiters.wait(timeoutMs)
   }
 
   // ---- a new connection ----
@@ -338,7 +309,7 @@ export class DocumentSync {
       batch.attempts++
       if (batch.attempts < MOST_DECISION_SENDS) {
         // What was made after it and is on its way will overtake it: then it waits for that.
-        if (this.outbox.pending.length === 1) this.send(batch)
+        if (this.outbox.pending.length === 1) this.dispatch.send(batch)
         else this.outbox.giveBack(batch)
         return
       }
@@ -346,7 +317,7 @@ export class DocumentSync {
     const merging = batch.merge && this.merge.isActive
     if (code === 'rate_limited' && !merging) {
       this.outbox.giveBack(batch)
-      this.flushNotBefore = this.options.clock.monotonic() + RATE_LIMIT_WAIT_MS
+      this.dispatch.pause()
       this.afterAnswer()
       return
     }
@@ -382,7 +353,9 @@ export class DocumentSync {
   }
 
   private afterAnswer(): void {
-    if (this.outbox.returned.length > 0 && this.outbox.pending.length === 0) this.scheduleFlush(0)
+    if (this.outbox.returned.length > 0 && this.outbox.pending.length === 0) {
+      this.dispatch.schedule(0)
+    }
     this.checkIdle()
   }
 
@@ -450,9 +423,7 @@ export class DocumentSync {
       : hasStrayed
     if (isAstray) this.rebuild()
     this.replica.wasRebased = false
-    const waiters = [...this.idleWaiters]
-    this.idleWaiters.clear()
-    for (const done of waiters) done()
+    this.idleWaiters.release()
     this.options.emit('idle')
   }
 }

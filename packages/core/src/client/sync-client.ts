@@ -2,7 +2,7 @@
 // later; what others did arrives under it. The line, the documents, the people and the host's requests
 // are parts that know nothing of each other: here they meet.
 import { Emitter, newId, noopLogger, systemClock } from '../base/index.ts'
-import type { Cancel, Clock, Logger } from '../base/index.ts'
+import type { Clock, Logger } from '../base/index.ts'
 import { CHECKSUM_VERSION } from '../document/index.ts'
 import type { ApplyResult, Doc, DocOp, DocSnapshot } from '../document/index.ts'
 import type { MergeSettings } from '../merge/index.ts'
@@ -19,7 +19,6 @@ import type {
   Focus,
   HelloMessage,
   HostRequest,
-  Identity,
   LiveInfo,
   PeerInfo,
   RelayMessage,
@@ -36,6 +35,7 @@ import {
 } from './client-errors.ts'
 import { DocumentSync } from './document-sync.ts'
 import { HostRequests, NOT_CONNECTED, OLD_SERVER } from './host-requests.ts'
+import { OwnPresence } from './own-presence.ts'
 import { PeerTable } from './peer-table.ts'
 import { platformSocket } from './platform-socket.ts'
 import { RelayClock } from './relay-clock.ts'
@@ -44,7 +44,6 @@ import type { SyncClientOptions, SyncError, SyncEvents, SyncStatus, UnsharedWork
 
 const READ_ONLY = 'This session link is read-only'
 const RELOADED_CLOSE = 1011
-const PRESENCE_MS = 100
 const OLD_RELAY_RETRY_MS = 30_000
 const MOST_FAILURES = 3
 const FAILURE_WINDOW_MS = 60_000
@@ -57,18 +56,16 @@ export class SyncClient extends Emitter<SyncEvents> {
   private readonly logger: Logger
   private readonly link: RelayLink
   private readonly documents: DocumentSync
+  private readonly presence: OwnPresence
   private readonly table = new PeerTable()
   private readonly relayClock = new RelayClock()
   private readonly requests: HostRequests
 
   private sessionKey: string
-  private identity: Identity
   private welcome: WelcomeFacts | null = null
   private joined = false
   private wantsSnapshot = false
   private failures: number[] = []
-  private focus: Focus | null = null
-  private stopPresence: Cancel | null = null
 
   constructor(options: SyncClientOptions) {
     super()
@@ -76,14 +73,19 @@ export class SyncClient extends Emitter<SyncEvents> {
     this.clock = options.clock ?? systemClock
     this.logger = options.logger ?? noopLogger
     this.sessionKey = options.key
-    this.identity = options.identity
+    this.presence = new OwnPresence(options.identity, this.clock, (message) => {
+      if (this.status === 'synced') this.say(message)
+    })
     this.requests = new HostRequests(this.clock)
     this.documents = new DocumentSync({
       clock: this.clock,
       logger: this.logger,
       flushDelayMs: options.flushDelayMs ?? 15,
       maxOpsPerBatch: options.maxOpsPerBatch ?? LIMITS.maxOpsPerBatch,
-      author: () => ({ name: this.identity.name, ...(options.peer && { peer: options.peer }) }),
+      author: () => {
+        const { name } = this.presence.identity
+        return { name, ...(options.peer && { peer: options.peer }) }
+      },
       isSynced: () => this.status === 'synced',
       send: (text) => {
         const sent = this.link.send(text)
@@ -154,8 +156,7 @@ export class SyncClient extends Emitter<SyncEvents> {
   /** Stops for good; the documents and what is unsent stay for the next `connect`. */
   close(): void {
     this.documents.stop()
-    this.stopPresence?.()
-    this.stopPresence = null
+    this.presence.stop()
     this.requests.failAll('You left the session.')
     this.link.close()
   }
@@ -314,34 +315,15 @@ export class SyncClient extends Emitter<SyncEvents> {
 
   /** A colour or picture not given stays; a picture of null is removed. */
   setIdentity(name: string, color?: string, picture?: string | null): void {
-    const { picture: old, ...rest } = this.identity
-    const kept = picture === undefined ? old : picture
-    this.identity = { ...rest, name, ...(color && { color }), ...(kept && { picture: kept }) }
-    if (this.status !== 'synced') return
-    this.say({
-      t: 'identity',
-      name,
-      ...(color && { color }),
-      ...(picture !== undefined && { picture }),
-    })
+    this.presence.setIdentity(name, color, picture)
   }
 
   setLive(live: LiveInfo): void {
-    const old = this.identity.live
-    const same = (['version', 'edition', 'helper', 'format'] as const).every(
-      (key) => old?.[key] === live[key],
-    )
-    if (same) return
-    this.identity = { ...this.identity, live }
-    if (this.status === 'synced') this.say({ t: 'identity', name: this.identity.name, live })
+    this.presence.setLive(live)
   }
 
   setFocus(focus: Focus | null): void {
-    this.focus = focus
-    this.stopPresence ??= this.clock.after(PRESENCE_MS, () => {
-      this.stopPresence = null
-      if (this.status === 'synced') this.say({ t: 'presence', focus: this.focus })
-    })
+    this.presence.setFocus(focus)
   }
 
   /** The relay's reply, whatever it says: the caller looks at `ok`. */
@@ -402,7 +384,7 @@ export class SyncClient extends Emitter<SyncEvents> {
       room,
       key: this.sessionKey,
       lastSeq: this.joined && !this.wantsSnapshot ? this.seq : null,
-      identity: this.identity,
+      identity: this.presence.identity,
       ...(peer && { peer }),
       ...(peer && peerWord && { peerWord }),
       ...(appVersion && { appVersion }),
@@ -505,7 +487,7 @@ export class SyncClient extends Emitter<SyncEvents> {
     documents.sendPending()
     this.link.synced(welcome.keepalive)
     this.ping()
-    if (this.focus) this.say({ t: 'presence', focus: this.focus })
+    this.presence.tellAgain()
     this.emit('peers', this.peers)
     if (!this.link.isWelcomed) return
     this.emit('synced', welcome)

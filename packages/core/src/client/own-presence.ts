@@ -1,0 +1,57 @@
+// Who this peer is and where in the Set: told to the others while there is a line, and again after a
+// return.
+import type { Cancel, Clock } from '../base/index.ts'
+import type { Focus, Identity, LiveInfo } from '../protocol/index.ts'
+
+const PRESENCE_MS = 100
+const LIVE_KEYS = ['version', 'edition', 'helper', 'format'] as const
+
+export class OwnPresence {
+  identity: Identity
+  private readonly clock: Clock
+  /** Sends a message if the client is in the session. */
+  private readonly tell: (message: object) => void
+  private focus: Focus | null = null
+  private stopTimer: Cancel | null = null
+
+  constructor(identity: Identity, clock: Clock, tell: (message: object) => void) {
+    this.identity = identity
+    this.clock = clock
+    this.tell = tell
+  }
+
+  /** A colour or picture not given stays; a picture of null is removed. */
+  setIdentity(name: string, color?: string, picture?: string | null): void {
+    const { picture: old, ...rest } = this.identity
+    const kept = picture === undefined ? old : picture
+    const colored = color && { color }
+    this.identity = { ...rest, name, ...colored, ...(kept && { picture: kept }) }
+    this.tell({ t: 'identity', name, ...colored, ...(picture !== undefined && { picture }) })
+  }
+
+  setLive(live: LiveInfo): void {
+    const old = this.identity.live
+    if (LIVE_KEYS.every((key) => old?.[key] === live[key])) return
+    this.identity = { ...this.identity, live }
+    this.tell({ t: 'identity', name: this.identity.name, live })
+  }
+
+  /** However often it is called, one message in a while carries the latest. */
+  setFocus(focus: Focus | null): void {
+    this.focus = focus
+    this.stopTimer ??= this.clock.after(PRESENCE_MS, () => {
+      this.stopTimer = null
+      this.tell({ t: 'presence', focus: this.focus })
+    })
+  }
+
+  /** The relay forgot where this peer was. */
+  tellAgain(): void {
+    if (this.focus) this.tell({ t: 'presence', focus: this.focus })
+  }
+
+  stop(): void {
+    this.stopTimer?.()
+    this.stopTimer = null
+  }
+}
