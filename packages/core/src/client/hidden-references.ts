@@ -1,8 +1,7 @@
 // A held preview can hide a return or a group track here that the session still has. A write that
 // names it loses the reference in the optimistic document, but the relay must get it.
+import { sendReturn } from '../document/index.ts'
 import type { Doc, DocOp, Props } from '../document/index.ts'
-
-const SEND = /^(?:send|sendOn|ov:send):(.+)$/
 
 /** The effective operation, with what it lost only because of a held preview. */
 export function withHiddenReferences(submitted: DocOp, effective: DocOp, confirmed: Doc): DocOp {
@@ -11,7 +10,7 @@ export function withHiddenReferences(submitted: DocOp, effective: DocOp, confirm
   const hidden: Props = {}
   for (const [key, value] of Object.entries(submitted.props)) {
     if (Object.hasOwn(effective.props, key)) continue
-    const target = confirmed.get(key === 'group' ? (value as string) : (SEND.exec(key)?.[1] ?? ''))
+    const target = confirmed.get(key === 'group' ? (value as string) : (sendReturn(key) ?? ''))
     const known = key === 'group' ? target?.props['kind'] === 'group' : target?.type === 'return'
     if (known) hidden[key] = value
   }

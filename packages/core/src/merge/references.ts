@@ -1,20 +1,19 @@
 // What a node says of other nodes: sends, groups, routings, targets and grooves. A node that is made
 // again gets its references last, once everything that they name exists.
 import type { Json } from '../base/index.ts'
+import { sendReturn } from '../document/index.ts'
 import type { CreateOp, DocNode, Props } from '../document/index.ts'
 import { CLIP_GROOVE_ID_KEY, DEFAULT_GROOVE_ID_KEY, DEFAULT_GROOVE_KEY } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { targetOwner } from '../words/index.ts'
-
-const SEND_KEY = /^(?:send|sendOn|ov:send):(.*)$/s
 
 /** The node that an automation target names: a device or a return. */
 export const targetRef = targetOwner
 
 /** The node that a track's or a return's key names, or null. */
 export function refTarget(key: string, value: Json | undefined): string | null {
-  const send = SEND_KEY.exec(key)
-  if (send) return send[1]!
+  const returnId = sendReturn(key)
+  if (returnId !== undefined) return returnId
   if (typeof value !== 'string') return null
   if (key === 'group') return value
   const isRoute = (key === 'inType' || key === 'outType') && value.startsWith('t:')
