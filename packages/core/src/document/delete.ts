@@ -3,7 +3,7 @@ import { MASTER_ID, SONG_ID, targetReferences } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
 import { SCHEMA } from '../schema/index.ts'
 import type { NodeStore } from './node-store.ts'
-import { GROOVE_KEYS, sendKeys, takeClips } from './references.ts'
+import { GROOVE_REFS, sendKeys, takeClips } from './references.ts'
 import { cloneNode, drop, setChange } from './results.ts'
 import type { ApplyResult, DeleteOp, DocChange, DocNode } from './types.ts'
 
@@ -94,7 +94,7 @@ function grooveReferences(store: NodeStore, groove: DocNode): Reference[] {
     store.children(SONG_ID, 'groove').every((g) => g.id === groove.id || g.props['name'] !== name)
   const references: Reference[] = []
   for (const { id, type, props } of store.all()) {
-    const keys = GROOVE_KEYS[type]
+    const keys = GROOVE_REFS[type]
     if (!keys) continue
     const grooveId = props[keys.id]
     const isUser =

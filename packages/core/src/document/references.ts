@@ -6,7 +6,7 @@ import type { NodeStore } from './node-store.ts'
 import type { DocNode } from './types.ts'
 
 /** The keys under which a node names its groove: by name and by the groove's node. */
-export const GROOVE_KEYS: Partial<Record<NodeType, { name: string; id: string }>> = {
+export const GROOVE_REFS: Partial<Record<NodeType, { name: string; id: string }>> = {
   clip: { name: 'groove', id: CLIP_GROOVE_ID_KEY },
   song: { name: DEFAULT_GROOVE_KEY, id: DEFAULT_GROOVE_ID_KEY },
 }

@@ -4,7 +4,7 @@ import { isPlainObject, valuesEqual } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
 import { specFor, validateValue } from '../schema/index.ts'
 import type { NodeStore } from './node-store.ts'
-import { GROOVE_KEYS, isGroupTrack, isReturn, isScene, sendReturn } from './references.ts'
+import { GROOVE_REFS, isGroupTrack, isReturn, isScene, sendReturn } from './references.ts'
 import { drop, setChange } from './results.ts'
 import type { Refusal } from './results.ts'
 import { hasFreeSlot, resolveSlot } from './session-slots.ts'
@@ -29,7 +29,7 @@ export function applySet(store: NodeStore, op: SetOp): ApplyResult {
   }
 
   // A groove is named twice: a new name never stays beside the old id, nor travels without its own.
-  const groove = GROOVE_KEYS[node.type]
+  const groove = GROOVE_REFS[node.type]
   if (groove && Object.hasOwn(applied, groove.name)) {
     const grooveId = node.props[groove.id]
     if (Object.hasOwn(props, groove.id)) {

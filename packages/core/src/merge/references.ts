@@ -1,9 +1,8 @@
 // What a node says of other nodes: sends, groups, routings, targets and grooves. A node that is made
 // again gets its references last, once everything that they name exists.
 import type { Json } from '../base/index.ts'
-import { sendReturn } from '../document/index.ts'
+import { GROOVE_REFS, sendReturn } from '../document/index.ts'
 import type { CreateOp, DocNode, Props } from '../document/index.ts'
-import { CLIP_GROOVE_ID_KEY, DEFAULT_GROOVE_ID_KEY, DEFAULT_GROOVE_KEY } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { targetOwner } from '../words/index.ts'
 
@@ -32,18 +31,14 @@ export function splitRefs(op: CreateOp): Props | null {
   return Object.keys(refs).length > 0 ? refs : null
 }
 
-/** A groove is named by its name and by its id. */
-const GROOVE_KEYS: Readonly<Partial<Record<NodeType, readonly [string, string]>>> = {
-  clip: ['groove', CLIP_GROOVE_ID_KEY],
-  // The song's own "groove" is the global amount, which no delete touches.
-  song: [DEFAULT_GROOVE_KEY, DEFAULT_GROOVE_ID_KEY],
-}
+/** The keys by which a node of this type names its groove: its name, then its id. */
+const grooveKeys = (type: NodeType): string[] => Object.values(GROOVE_REFS[type] ?? {})
 
 /** A groove's name and id travel together: alone, the name clears the id, and a delete clears both. */
 export function withWholeGroove(type: NodeType, keys: Iterable<string>): Set<string> {
   const all = new Set(keys)
-  const groove = GROOVE_KEYS[type]
-  return groove?.some((key) => all.has(key)) ? all.union(new Set(groove)) : all
+  const groove = grooveKeys(type)
+  return groove.some((key) => all.has(key)) ? all.union(new Set(groove)) : all
 }
 
 /** What a node says of another one, and the keys that say it. */
@@ -59,13 +54,13 @@ export function referencesOf({ type, props }: DocNode): Reference[] {
       return target === null ? [] : { target, keys: [key] }
     })
   }
-  const keys = GROOVE_KEYS[type]
-  const target = keys ? props[keys[1]] : null
-  return keys && typeof target === 'string' ? [{ target, keys }] : []
+  const groove = GROOVE_REFS[type]
+  const target = groove && props[groove.id]
+  return typeof target === 'string' ? [{ target, keys: grooveKeys(type) }] : []
 }
 
 /** The keys that a delete of the node clears on another node, by that holder's type. */
 export function collateralKeys(type: NodeType, id: string, holder: NodeType): readonly string[] {
   if (type === 'return') return [`send:${id}`, `sendOn:${id}`, `ov:send:${id}`]
-  return type === 'groove' ? (GROOVE_KEYS[holder] ?? []) : ['group']
+  return type === 'groove' ? grooveKeys(holder) : ['group']
 }
