@@ -1,9 +1,7 @@
 // A merge of offline work was computed against one point of the session. When others have changed
 // the same nodes since, it is refused and the client merges again.
-import { type Doc, type DocOp, type Json, envelopeBaseTarget } from '@vantoro/core'
+import { type Doc, type DocOp, targetRef } from '@vantoro/core'
 import type { BatchWindow } from './batch-window.ts'
-
-const SEND_TARGET = 'mixer:send:'
 
 /** Why the merge no longer fits, or null. `base` is the point it was made at. */
 export function staleMerge(
@@ -40,17 +38,8 @@ function refsOf(op: DocOp): string[] {
   if (op.op === 'create' || op.op === 'move') refs.push(op.parent)
   if (op.op === 'create' || op.op === 'set') {
     if (typeof op.props.scene === 'string') refs.push(op.props.scene)
-    const automated = automatedNode(op.props.target)
+    const automated = targetRef(op.props.target)
     if (automated !== null) refs.push(automated)
   }
   return refs
-}
-
-/** The device or the return that an automation target names. */
-function automatedNode(target: Json | undefined): string | null {
-  if (typeof target !== 'string') return null
-  if (target.startsWith(SEND_TARGET)) return envelopeBaseTarget(target).slice(SEND_TARGET.length)
-  if (target.startsWith('mixer:') || target.startsWith('song:')) return null
-  const end = target.indexOf(':')
-  return end > 0 ? target.slice(0, end) : null
 }
