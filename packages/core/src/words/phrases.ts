@@ -1,6 +1,6 @@
 // How values and parts of names are written: the same in every label and every line.
 
-export const MISSING = '—'
+const MISSING = '—'
 
 export const NOTE_NAMES: readonly string[] = 'C C# D D# E F F# G G# A A# B'.split(' ')
 
