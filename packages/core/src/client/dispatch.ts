@@ -3,7 +3,8 @@
 import type { Cancel, Clock } from '../base/index.ts'
 import type { Batch, Outbox } from './outbox.ts'
 
-const RATE_LIMIT_WAIT_MS = 1000
+/** The pause after the relay refused a batch for coming too fast. */
+export const RATE_LIMIT_WAIT_MS = 1000
 
 export interface DispatchOptions {
   outbox: Outbox

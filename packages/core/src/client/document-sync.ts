@@ -19,7 +19,7 @@ import { IdleWaiters } from './idle-waiters.ts'
 import { keepWork } from './kept-work.ts'
 import { findDropped } from './lost-answers.ts'
 import { OfflineMerge, offlineWork } from './offline-merge.ts'
-import type { OfflineWorks } from './offline-merge.ts'
+import type { OfflineWorks, TakenWork } from './offline-merge.ts'
 import { Outbox } from './outbox.ts'
 import type { Batch } from './outbox.ts'
 import { restoreOrder } from './overtaking.ts'
@@ -204,7 +204,7 @@ export class DocumentSync {
   }
 
   /** After a welcome: the offline work is merged, or what is pending goes out again as it is. */
-  resume(taken: ReturnType<OfflineMerge['takeWork']> | null): void {
+  resume(taken: TakenWork | null): void {
     if (!taken) {
       this.outbox.reunite()
       return

@@ -6,15 +6,15 @@ import type { Doc, DocOp } from '../document/index.ts'
 import { merge3, provenanceOf } from '../merge/index.ts'
 import type { Conflict, MergeAuthor, MergeSettings, Provenance } from '../merge/index.ts'
 import type { BatchRecord, DroppedOp, RejectCode } from '../protocol/index.ts'
+import { RATE_LIMIT_WAIT_MS } from './dispatch.ts'
 import type { HeldPreviews } from './held-previews.ts'
-import { halve, separateCreates, splitRefused } from './merge-room.ts'
+import { halve, separateCreates, splitRefused } from './merge-parts.ts'
 import type { Batch, Outbox } from './outbox.ts'
 import type { Replica } from './replica.ts'
 
 const MERGES_AT_ONCE = 3
 const MERGE_WAIT_STEP_MS = 100
 const MERGE_WAIT_MAX_MS = 2000
-const RATE_LIMIT_WAIT_MS = 1000
 
 type HistoryBatch = Pick<BatchRecord, 'b' | 'ops' | 'actor'>
 
@@ -44,6 +44,13 @@ export interface OfflineWorks {
   history: HistoryBatch[]
   /** Batches of this person within the history. */
   own: Set<string>
+}
+
+/** All that was unconfirmed when the line broke. */
+export interface TakenWork extends OfflineWorks {
+  /** Edits that have no place in it, and why. */
+  lost: DocOp[]
+  dropped: DroppedOp[]
 }
 
 interface Run extends OfflineWorks {
@@ -123,7 +130,7 @@ export class OfflineMerge {
    * Everything unconfirmed as offline work, before a welcome changes the confirmed document. Edits of
    * what only a held preview shows have no place in it: they are told as dropped.
    */
-  takeWork(): OfflineWorks & { lost: DocOp[]; dropped: DroppedOp[] } {
+  takeWork(): TakenWork {
     const { replica, outbox, held } = this.host
     const { run } = this
     const works: OfflineWork[] = []

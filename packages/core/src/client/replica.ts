@@ -1,11 +1,10 @@
 // The two documents. The confirmed one holds exactly the relay's order of batches; the optimistic one
 // is what the person sees: the confirmed one with all their own unconfirmed work on top.
-import { Doc, diffDocs } from '../document/index.ts'
+import type { Logger } from '../base/index.ts'
+import { Doc, MOVE_KEY, claimedKeys, diffDocs } from '../document/index.ts'
 import type { ApplyResult, DocChange, DocOp, DocSnapshot, SetOp } from '../document/index.ts'
-import { MOVE_KEY, claimedKeys } from '../document/index.ts'
 import { targetRef } from '../merge/index.ts'
 import type { BatchRecord, WelcomeMessage } from '../protocol/index.ts'
-import type { Logger } from '../base/index.ts'
 import type { PendingWrites } from './pending-writes.ts'
 
 export class Replica {
