@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
-import { mkdir, mkdtemp, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Welcome } from '../live/index.ts'
+import { temporaryFolder } from '../temporary-folder.testing.ts'
 import { checkLoad, fileReadableHere } from './file-fit.ts'
 import { liveFormatOf } from './live-format.ts'
 import { liveInfoOf } from './live-info.ts'
@@ -15,8 +15,8 @@ const head = (attributes: string): string =>
 const saved = (minor: string, creator = '', change = 3): string =>
   head(`MajorVersion="5" MinorVersion="${minor}" SchemaChangeCount='${change}' ${creator}`)
 
-test("a Live program's format is the newest of its schema files, and decides what it can read", async () => {
-  const root = await mkdtemp(join(tmpdir(), 'vantoro-'))
+test("a Live program's format is the newest of its schema files, and decides what it can read", async (t) => {
+  const root = temporaryFolder(t)
   const folder = join(root, 'Resources', 'Schema')
   await mkdir(folder, { recursive: true })
   await writeFile(join(folder, '12.0_12049.txt'), '')

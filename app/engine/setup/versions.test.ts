@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
-import { mkdtemp, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { parseEdition } from '../live/index.ts'
+import { temporaryFolder } from '../temporary-folder.testing.ts'
 import { editionNotice } from './edition-notice.ts'
 import { kindRefusal, liveMaxDevicesIn, maxDeviceRuns } from './editions.ts'
 import { additionsBetween, missingDeviceMessage } from './live-12.ts'
@@ -69,7 +69,7 @@ test('people with different Lives read what does not reach whom', () => {
   )
 })
 
-test('a Live that cannot take part is refused with a reason', async () => {
+test('a Live that cannot take part is refused with a reason', async (t) => {
   const refusal =
     "Vantoro needs Live 12, and this computer's Live is 11.3.21. Open Live 12 instead."
   assert.equal(liveSupportRefusal('11.3.21'), refusal)
@@ -79,7 +79,7 @@ test('a Live that cannot take part is refused with a reason', async () => {
     kindRefusal('full', 'intro'),
     'This session is for Live Standard and Suite, and your Live is Intro. Live Intro works in sessions with other Live Intro users.',
   )
-  const home = await mkdtemp(join(tmpdir(), 'vantoro-'))
+  const home = temporaryFolder(t)
   const note = (pid: number) =>
     writeFile(join(home, 'live-refused.json'), JSON.stringify({ version: '11.3', major: 11, pid }))
   assert.equal(refusedLive(home), null)

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
-import { mkdtemp, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { findPython } from '../live/index.ts'
+import { temporaryFolder } from '../temporary-folder.testing.ts'
 import { virtualLiveArguments } from './virtual-live-arguments.ts'
 import { startVirtualLive } from './virtual-live.ts'
 
@@ -46,7 +46,7 @@ test('the newest Python of those there is taken, or all are named', async () => 
 
 test('a program that plays Live is ready when it says so, and ends with its input', async (t) => {
   if (!(await findPython().catch(() => null))) return t.skip('no Python here')
-  const script = join(await mkdtemp(join(tmpdir(), 'vantoro-')), 'headless.py')
+  const script = join(temporaryFolder(t), 'headless.py')
   process.env.KESTRIN_HEADLESS = script
   t.after(() => delete process.env.KESTRIN_HEADLESS)
   const said = [

@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
-import { mkdtemp } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import type { BridgeError } from './bridge-error.ts'
 import { DevicePresetError, SaveAsError } from './export-errors.ts'
 import { FakeScript, WELCOME, arrived } from './script.testing.ts'
@@ -114,8 +113,8 @@ test('a dialog stops the time of every question', async () => {
   assert.equal(script.last('cancel')?.rid, 1)
 })
 
-test("the helper's file tells of a dialog only while it is fresh and of this Live", async () => {
-  const file = join(await mkdtemp(join(tmpdir(), 'vantoro-')), 'devices.bin')
+test("the helper's file tells of a dialog only while it is fresh and of this Live", async (t) => {
+  const file = join(temporaryFolder(t), 'devices.bin')
   const script = new FakeScript(
     { hello: (_, live) => live.say({ ...WELCOME, pid: 77 }) },
     { devicesFile: file },

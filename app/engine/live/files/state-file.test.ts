@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
-import { mkdir, mkdtemp, readFile, readdir, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, readdir, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { test } from 'node:test'
+import { after, test } from 'node:test'
 import { noopLogger } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
 import { FolderMemo, folderReachableSync } from './folder-memo.ts'
@@ -17,6 +17,7 @@ import {
 } from './state-file.ts'
 
 const folder = await mkdtemp(join(tmpdir(), 'vantoro-'))
+after(() => rm(folder, { recursive: true }))
 const failing = (code: string) => Object.assign(new Error(code), { code })
 
 test('a file is replaced whole or not at all', async () => {

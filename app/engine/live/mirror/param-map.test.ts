@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict'
-import { mkdtemp, readFile, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { DocNode } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { grownParams } from './grown-params.ts'
 import { listedOnceLoaded, notAKnobNow, translateParamKeys } from './param-keys.ts'
 import { mapParams } from './param-map.ts'
@@ -76,8 +76,8 @@ test('keys are renumbered, and those without a place are named', () => {
   assert.equal(listedOnceLoaded('OriginalSimpler', 'Fe R < Vel'), true)
 })
 
-test('a name met in another version is learned once and kept for later sessions', async () => {
-  const file = join(await mkdtemp(join(tmpdir(), 'vantoro-')), 'new', 'param-renames.json')
+test('a name met in another version is learned once and kept for later sessions', async (t) => {
+  const file = join(temporaryFolder(t), 'new', 'param-renames.json')
   const clock = new ManualClock()
   const renames = new ParamRenames(file, undefined, clock)
   const node = (n: string): DocNode => ({

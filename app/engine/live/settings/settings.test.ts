@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict'
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import type { RunCommand } from '../files/index.ts'
 import { sanitize } from './app-config.ts'
 import { ensurePeerId, loadAppConfig, saveAppConfig, updateAppConfig } from './app-config-file.ts'
@@ -12,8 +12,6 @@ import { hostingOf } from './hosting.ts'
 import { machineId } from './machine-id.ts'
 import type { Machine } from './machine-id.ts'
 import { ensurePeerSecret } from './peer-secret.ts'
-
-const newFolder = (): Promise<string> => mkdtemp(join(tmpdir(), 'vantoro-'))
 
 test('each bad value of the settings loses only itself', () => {
   const lives = Array.from({ length: 12 }, (_, at) => ({ program: `/Live ${at >> 1}`, version: 3 }))
@@ -61,8 +59,8 @@ test('where a relay is given, no stored address is used', () => {
   })
 })
 
-test('settings that cannot be read now are never written over', async () => {
-  const folder = await newFolder()
+test('settings that cannot be read now are never written over', async (t) => {
+  const folder = temporaryFolder(t)
   const [file, older] = [join(folder, 'app.json'), join(folder, 'agent.json')]
   await writeFile(older, '{"name":"Mia"}')
   await writeFile(file, 'not JSON')
@@ -83,8 +81,8 @@ test('settings that cannot be read now are never written over', async () => {
   await assert.rejects(ensurePeerId(folder), { code: 'EISDIR' })
 })
 
-test('engines that start at once end with one peer secret', async () => {
-  const folder = await newFolder()
+test('engines that start at once end with one peer secret', async (t) => {
+  const folder = temporaryFolder(t)
   const door = JSON.stringify(new URL('./peer-secret.ts', import.meta.url).href)
   const program = join(folder, 'engine.mjs')
   await writeFile(
@@ -107,8 +105,8 @@ test('engines that start at once end with one peer secret', async () => {
   assert.notEqual(await ensurePeerSecret(folder), 'damaged')
 })
 
-test('every system tells its machine id in its own way', async () => {
-  const folder = await newFolder()
+test('every system tells its machine id in its own way', async (t) => {
+  const folder = temporaryFolder(t)
   const guid = 'ABCDEF00-1111-2222-3333-444444444444'
   const says =
     (stdout: string, code = 0): RunCommand =>

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { freeName, safeFileName } from './index.ts'
 
 test('a name from elsewhere becomes one that every system can store', () => {
@@ -29,8 +29,7 @@ test('a name from elsewhere becomes one that every system can store', () => {
 })
 
 test('a new file takes a name that nothing has, not even a file being written', (t) => {
-  const dir = mkdtempSync(join(tmpdir(), 'vantoro-'))
-  t.after(() => rmSync(dir, { recursive: true }))
+  const dir = temporaryFolder(t)
   const free = (name: string): string => freeName(dir, name, 'ab'.repeat(32))
   assert.equal(free('kick.wav'), join(dir, 'kick.wav'))
   for (const name of ['kick.wav', 'kick (2).wav.part']) writeFileSync(join(dir, name), '')

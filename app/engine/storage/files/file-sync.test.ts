@@ -250,6 +250,7 @@ test(
       [ben.files.copyOf(copy), ben.files.localPath(edit, project)],
       [edit.sha256, copy],
     )
+    while (!text(join(ben.cache, 'copies.json')).includes(edit.sha256)) await pause(5)
 
     // The index of links is gone: a linked file counts only once it was read.
     writeFileSync(other, 'again')

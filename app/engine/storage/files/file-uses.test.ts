@@ -1,15 +1,14 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { ManualClock } from '@vantoro/core/testing'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { FileUses, MAX_FILE_USES } from './index.ts'
 
 function place(t: TestContext) {
-  const home = mkdtempSync(join(tmpdir(), 'vantoro-'))
-  t.after(() => rmSync(home, { recursive: true }))
+  const home = temporaryFolder(t)
   const [index, cache, clock] = [
     join(home, 'storage-uses.json'),
     join(home, 'cache'),

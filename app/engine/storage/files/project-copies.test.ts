@@ -1,16 +1,16 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { noopLogger } from '@vantoro/core'
 import { folderChanged, knowFolder } from '../../live/index.ts'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { ProjectCopies } from './project-copies.ts'
 
 const [A, B] = ['a'.repeat(64), 'b'.repeat(64)]
 
 test('the index of copies survives a folder that is out, and what others wrote into it', async (t) => {
-  const home = mkdtempSync(join(tmpdir(), 'vantoro-'))
+  const home = temporaryFolder(t)
   const project = join(home, 'Song Project')
   const copy = (name: string, folder = 'Vantoro'): string => {
     const path = join(project, 'Samples', 'Imported', folder, name)
@@ -32,10 +32,7 @@ test('the index of copies survives a folder that is out, and what others wrote i
 
   let out = true
   const forget = knowFolder({ out: (path) => (path.startsWith(cache) ? out : undefined) })
-  t.after(() => {
-    forget()
-    rmSync(home, { recursive: true })
-  })
+  t.after(forget)
   const copies = new ProjectCopies(cache, noopLogger)
   await copies.add(A, kick)
   assert.deepEqual([copies.of(A), copies.contentOf(old)], [[kick], null])

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
-import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { startRelay } from '@vantoro/relay'
 import type { RelayConfig, RunningRelay } from '@vantoro/relay'
 import { serve } from '../../access/loopback.testing.ts'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { RelayApi } from '../relay/index.ts'
 import { advertised, ensureRelay, ownAddresses, roomKeyHashes, startPrivateRelay } from './index.ts'
 import type { HostingPlace } from './index.ts'
@@ -17,14 +17,13 @@ interface TestPlace extends HostingPlace {
 }
 
 /** A data folder of its own; whatever the relay is told, it listens to this computer alone. */
-async function place(t: TestContext, env: Record<string, string> = {}): Promise<TestPlace> {
-  const home = await mkdtemp(join(tmpdir(), 'vantoro-'))
+function place(t: TestContext, env: Record<string, string> = {}): TestPlace {
   const configs: RelayConfig[] = []
   const relays: RunningRelay[] = []
   t.after(async () => {
     for (const relay of relays) await relay.close()
-    await rm(home, { recursive: true })
   })
+  const home = temporaryFolder(t)
   return {
     home,
     configs,
@@ -39,7 +38,7 @@ async function place(t: TestContext, env: Record<string, string> = {}): Promise<
 }
 
 test('one call hosts on a free port, and a second one finds the relay there', async (t) => {
-  const here = await place(t)
+  const here = place(t)
   await mkdir(join(here.home, 'server-data'))
   await writeFile(join(here.home, 'server-data', 'old'), '')
   const hosted = await ensureRelay('http://localhost:0', {}, false, here)
@@ -58,7 +57,7 @@ test('one call hosts on a free port, and a second one finds the relay there', as
 })
 
 test('on the local network only the host makes sessions, and its own link is for everyone', async (t) => {
-  const here = await place(t)
+  const here = place(t)
   const own = ownAddresses().find((address) => address.startsWith('127.'))!
   const options = { port: 0, advertise: 'http://127.0.0.1:1//' }
   const hosted = await ensureRelay(`http://${own}:1`, options, true, here)
@@ -87,11 +86,11 @@ test('a relay elsewhere that fails is never replaced by one here', async (t) => 
 
 test('a port that another program holds fails with the reason', async (t) => {
   const { url } = await serve(t, (_request, response) => response.writeHead(404).end())
-  await assert.rejects(ensureRelay(url, {}, false, await place(t)), { code: 'EADDRINUSE' })
+  await assert.rejects(ensureRelay(url, {}, false, place(t)), { code: 'EADDRINUSE' })
 })
 
 test("a private session's relay tells the passage whom to let in", async (t) => {
-  const here = await place(t, { KESTRIN_CREATE_TOKEN: 'mine', KESTRIN_TRUST_PROXY: '1' })
+  const here = place(t, { KESTRIN_CREATE_TOKEN: 'mine', KESTRIN_TRUST_PROXY: '1' })
   const hosted = await startPrivateRelay({}, here)
   const { createToken, trustProxy, port } = here.configs[0]!
   assert.deepEqual([createToken, trustProxy, port], [hosted.createToken, false, 0])

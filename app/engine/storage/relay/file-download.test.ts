@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import { createHash } from 'node:crypto'
-import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
+import { readFile, readdir, writeFile } from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { serve } from '../../access/loopback.testing.ts'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { RelayApi, TOO_LONG } from './index.ts'
 import type { DownloadOptions } from './index.ts'
 
@@ -24,8 +24,7 @@ const someThenSilence: Answer = (response, from) =>
   response.writeHead(206).write(CONTENT.subarray(from, from + 2000))
 
 async function relay(t: TestContext, answer: Answer) {
-  const folder = await mkdtemp(join(tmpdir(), 'vantoro-'))
-  t.after(() => rm(folder, { recursive: true }))
+  const folder = temporaryFolder(t)
   const asked: string[] = []
   const { url } = await serve(t, ({ headers }, response) => {
     const { range = 'all', 'x-kestrin-wait': wait } = headers

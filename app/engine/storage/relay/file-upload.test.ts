@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { serve } from '../../access/loopback.testing.ts'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { RelayApi, partsDoneWaitMs } from './index.ts'
 
 const SHA = 'a'.repeat(64)
@@ -25,8 +25,7 @@ async function hosted(
   t: TestContext,
   { files, starts = [], refuses = [], silent = 0 }: HostedRelay,
 ) {
-  const folder = await mkdtemp(join(tmpdir(), 'vantoro-'))
-  t.after(() => rm(folder, { recursive: true }))
+  const folder = temporaryFolder(t)
   const noted: string[] = []
   let started = 0
   const { url } = await serve(t, async (request, response) => {

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import { createHash } from 'node:crypto'
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { startRelay, testConfig } from '@vantoro/relay'
 import type { RelayTransport } from '../../access/index.ts'
 import { serve } from '../../access/loopback.testing.ts'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { RelayApi } from './index.ts'
 
 const hashOf = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex')
@@ -18,11 +18,8 @@ const PICTURE = Buffer.from(
 
 test('a session of a real relay: its files, versions and pictures', async (t) => {
   const relay = await startRelay(testConfig())
-  const folder = await mkdtemp(join(tmpdir(), 'vantoro-'))
-  t.after(async () => {
-    await relay.close()
-    await rm(folder, { recursive: true })
-  })
+  t.after(() => relay.close())
+  const folder = temporaryFolder(t)
   const api = new RelayApi(`${relay.url}//`)
   const { room, editorKey: key, links } = await api.createRoom('Night Drive')
   assert.equal(links.editor, `${relay.url}/r/${room.id}#k=${key}`)
@@ -100,8 +97,7 @@ test('refusals carry the words of the relay, and strange answers are told', asyn
 })
 
 test("a hotel's login page is no success of anything", async (t) => {
-  const folder = await mkdtemp(join(tmpdir(), 'vantoro-'))
-  t.after(() => rm(folder, { recursive: true }))
+  const folder = temporaryFolder(t)
   const { url } = await serve(t, (request, response) => {
     request.resume()
     const status = request.url!.includes('sent-there') ? 302 : 200
