@@ -8,7 +8,7 @@ import { dryRun } from './dry-run.ts'
 import { MergeState } from './merge-state.ts'
 import { myCreates } from './my-creates.ts'
 import { myDeletes } from './my-deletes.ts'
-import { myRecords } from './my-records.ts'
+import { records } from './records.ts'
 import { orphans } from './orphans.ts'
 import type { Conflict, MergeOptions, MergeResult } from './types.ts'
 
@@ -32,7 +32,7 @@ export class Merger {
     const { state } = this
     // Who has a node tells which step it belongs to, and each relies on what the ones before it
     // settled. What only the session has stays as it is.
-    myRecords(state) // Conflict records, wherever they are.
+    records(state) // Conflict records, wherever they are.
     myDeletes(state) // In the base and the session: the person deleted it.
     orphans(state) // In the base and mine, or new inside such a thing: others deleted it.
     myCreates(state) // Only in mine.

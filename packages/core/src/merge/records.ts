@@ -5,7 +5,7 @@ import { specFor } from '../schema/index.ts'
 import type { MergeState } from './merge-state.ts'
 import { createOpOf, setOpOf } from './remake.ts'
 
-export function myRecords(merge: MergeState): void {
+export function records(merge: MergeState): void {
   const { base, creates, updates, deletes } = merge
   const isRecord = ({ type }: DocNode): boolean => type === 'conflict'
   for (const record of merge.missing.filter(isRecord)) {
