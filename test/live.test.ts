@@ -2,12 +2,12 @@
 import assert from 'node:assert/strict'
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:net'
 import type { AddressInfo, Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { test } from 'node:test'
+import { after, test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
@@ -33,6 +33,7 @@ import { LiveProcess } from './live/live-process.ts'
 
 // The discovery file lies in the home folder, whatever KESTRIN_HOME says.
 const home = mkdtempSync(join(tmpdir(), 'vantoro-home-'))
+after(() => rmSync(home, { recursive: true }))
 Object.assign(process.env, { HOME: home, USERPROFILE: home, KESTRIN_HOME: join(home, 'elsewhere') })
 
 /** An engine's side of one Live: the bridge, and the mirror that its changes keep current. */
@@ -72,7 +73,7 @@ class Engine {
 
 async function running(t: TestContext, ...switches: string[]): Promise<LiveProcess> {
   const live = await LiveProcess.start(...switches)
-  t.after(() => live.kill())
+  t.after(() => live.quit())
   return live
 }
 

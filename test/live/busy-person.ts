@@ -9,6 +9,7 @@ const random = seededRandom(Number(process.argv[2]))
 const live = await startLive({ clock, demo: true, habits: { firstRead: 400, names: 200 } })
 process.send!(live.endpoint)
 process.once('message', () => void work())
+process.once('SIGTERM', () => void live.stop().then(() => process.exit()))
 
 async function work(): Promise<void> {
   while (clock.monotonic() < HOUR) {

@@ -42,9 +42,18 @@ export class LiveProcess {
     return result as T
   }
 
-  async kill(): Promise<void> {
+  quit(): Promise<void> {
+    return this.end('SIGTERM')
+  }
+
+  /** As a crash does, it leaves its files behind. */
+  kill(): Promise<void> {
+    return this.end('SIGKILL')
+  }
+
+  private async end(signal: NodeJS.Signals): Promise<void> {
     if (this.program.exitCode !== null || this.program.signalCode !== null) return
-    this.program.kill('SIGKILL')
+    this.program.kill(signal)
     await once(this.program, 'exit')
   }
 
