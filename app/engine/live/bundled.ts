@@ -2,8 +2,7 @@
 // the desktop shell sets, else beside the engine in a development tree.
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-
-type Environment = Readonly<Record<string, string | undefined>>
+import type { Environment } from './settings/index.ts'
 
 /**
  * From this file's folder, or from that of the one script which the engine is packed into. The last is

@@ -1,6 +1,7 @@
 // The virtual Live of development runs is started by a Python script.
 import { runCommand } from './files/index.ts'
 import type { RunCommand } from './files/index.ts'
+import type { Environment } from './settings/index.ts'
 
 const MIN_PYTHON = [3, 11] as const
 const PROBE_MS = 10_000
@@ -13,7 +14,7 @@ export interface Python {
 }
 
 export interface PythonPlace {
-  env?: Readonly<Record<string, string | undefined>>
+  env?: Environment
   platform?: NodeJS.Platform
   run?: RunCommand
 }

@@ -1,6 +1,7 @@
 // The link that opens a session: "<server>/r/<room>#k=<key>". The key stands in the fragment, which a
 // browser never sends to a server.
 import { ROOM_ID_RE } from '@vantoro/core'
+import { withoutTrailingSlashes } from '../../live/index.ts'
 
 export interface LinkParts {
   /** The relay's address, without a trailing slash. */
@@ -11,8 +12,6 @@ export interface LinkParts {
 
 /** What a sentence goes on with behind a link, be it a dot or a closing quote, isn't part of its key. */
 const KEY = /^[!-~]*[\w-]/
-
-const withoutTrailingSlashes = (text: string): string => text.replace(/\/+$/, '')
 
 export const formatLink = (server: string, room: string, key: string): string =>
   `${withoutTrailingSlashes(server)}/r/${room}#k=${key}`

@@ -13,7 +13,7 @@ export const LOCAL_HOSTING: Hosting = { mode: 'local', port: DEFAULT_RELAY_PORT 
 const HTTP_URL = /^https?:\/\//i
 const RELAY_URL = /^https?:\/\/[^\s/]/i
 
-const withoutTrailingSlashes = (url: string): string => url.replace(/\/+$/, '')
+export const withoutTrailingSlashes = (url: string): string => url.replace(/\/+$/, '')
 
 export function sanitizeHosting(value: unknown): Hosting | undefined {
   if (!isPlainObject(value)) return undefined

@@ -3,7 +3,14 @@ export { KNOWN_LIVES, THEMES, knownLiveOf, sanitize } from './app-config.ts'
 export type * from './app-config.ts'
 export * from './app-config-file.ts'
 export * from './data-folder.ts'
-export { LOCAL_HOSTING, defaultHosting, givenRelay, hostingOf, sanitizeHosting } from './hosting.ts'
+export {
+  LOCAL_HOSTING,
+  defaultHosting,
+  givenRelay,
+  hostingOf,
+  sanitizeHosting,
+  withoutTrailingSlashes,
+} from './hosting.ts'
 export type { Hosting } from './hosting.ts'
 export { machineId } from './machine-id.ts'
 export type { Machine } from './machine-id.ts'

@@ -5,12 +5,11 @@ import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DEFAULT_RELAY_PORT } from '@vantoro/core'
 import type { RelayConfig, RunningRelay } from '@vantoro/relay'
-import { configDir, givenRelay } from '../../live/index.ts'
+import { configDir, givenRelay, withoutTrailingSlashes } from '../../live/index.ts'
+import type { Environment } from '../../live/index.ts'
 import { checkRelayProtocol, isLoopbackUrl } from '../reach/index.ts'
 import { RelayApi } from '../relay/index.ts'
 import { advertised, ownAddresses } from './addresses.ts'
-
-type Environment = Readonly<Record<string, string | undefined>>
 
 export interface RelayStart {
   /** What the host's own session link uses. */
@@ -56,7 +55,7 @@ export async function ensureRelay(
   }
   if (hostname === undefined || !(isLoopbackUrl(url) || ownAddresses().includes(hostname))) {
     throw new Error(
-      url.replace(/\/+$/, '') === givenRelay(env)
+      withoutTrailingSlashes(url) === givenRelay(env)
         ? "Vantoro's servers don't answer. Check this computer's internet connection, then try again."
         : `The session server at ${url} doesn't answer. Check its address in Settings › Hosting.`,
     )

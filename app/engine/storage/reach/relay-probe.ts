@@ -5,6 +5,7 @@ import { request as httpsRequest } from 'node:https'
 import { text } from 'node:stream/consumers'
 import { doorHeader, doorToken, keyHash, parsePassageAddress } from '../../access/index.ts'
 import type { Passage } from '../../access/index.ts'
+import { withoutTrailingSlashes } from '../../live/index.ts'
 import { readJson } from '../relay/index.ts'
 import { reasonOf } from './network-reason.ts'
 import type { NetworkReason } from './network-reason.ts'
@@ -39,7 +40,7 @@ export async function probeRelay(baseUrl: string, options: ProbeOptions = {}): P
 }
 
 async function probePlain(baseUrl: string, options: ProbeOptions): Promise<RelayProbe['http']> {
-  const { status } = await ask(`${baseUrl.replace(/\/+$/, '')}/api/info`, {}, options)
+  const { status } = await ask(`${withoutTrailingSlashes(baseUrl)}/api/info`, {}, options)
   if (status >= 500) return 'server-error'
   return status === 403 || status === 407 ? 'blocked' : 'ok'
 }

@@ -4,6 +4,7 @@ import type { AccountStorage, SessionKind, SyncClientOptions } from '@vantoro/co
 import type { VersionRecord } from '@vantoro/relay'
 import { ApiError, transportFor } from '../../access/index.ts'
 import type { RelayTransport } from '../../access/index.ts'
+import { withoutTrailingSlashes } from '../../live/index.ts'
 import { SHAPES, isWebPage, readJson, refusalIn } from './answers.ts'
 import type { NewVersion, RelayInfo, RoomCreated, RoomInfo, Shape } from './answers.ts'
 import { OLD_RELAY, capabilitiesOf } from './capabilities.ts'
@@ -36,7 +37,7 @@ export class RelayApi {
   private caps: Promise<Capabilities> | null = null
 
   constructor(baseUrl: string, transport?: RelayTransport) {
-    this.baseUrl = baseUrl.replace(/\/+$/, '')
+    this.baseUrl = withoutTrailingSlashes(baseUrl)
     this.transport = transport ?? transportFor(this.baseUrl)
   }
 
