@@ -205,7 +205,7 @@ test('an answer that was long on its way brings nothing back', async (t) => {
   await live.do('late', { ms: 400 })
   const props = { kind: 'midi' }
   const making = engine.apply({ c: 'create', type: 'track', id: 'madeHere', index: 0, props })
-  await pause(100)
+  while ((await live.do<unknown[]>('told', { what: 'command' })).length === 0);
   await live.do('erase', { id: 'madeHere' })
   await making
   assert.equal(engine.shadow.has('madeHere'), false)

@@ -1,13 +1,10 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { createReadStream } from 'node:fs'
 import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { pipeline } from 'node:stream/promises'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import {
@@ -16,6 +13,7 @@ import {
   offlineReason,
   offlineText,
   probeRelay,
+  sha256File,
 } from '../../app/engine/storage/index.ts'
 
 const FILE_BYTES = 64 * 1024 * 1024
@@ -30,12 +28,6 @@ async function startHost(t: TestContext, home: string, port = '0') {
   t.after(() => host.kill('SIGKILL'))
   const [url] = (await once(createInterface({ input: host.stdout }), 'line')) as [string]
   return { host, url }
-}
-
-async function hashOf(path: string): Promise<string> {
-  const hash = createHash('sha256')
-  await pipeline(createReadStream(path), hash)
-  return hash.digest('hex')
 }
 
 test(
@@ -57,7 +49,7 @@ test(
 
     const take = join(home, 'take.wav')
     await writeFile(take, Buffer.alloc(FILE_BYTES, 'take'))
-    const sha256 = await hashOf(take)
+    const sha256 = await sha256File(take)
     await api.uploadBlob(room.id, key, sha256, take, FILE_BYTES)
     const copy = join(home, 'copy.wav')
     const offline = new Promise((resolve) => guest.once('status', resolve))
@@ -79,7 +71,7 @@ test(
     const lengths: number[] = []
     await api.downloadBlob(room.id, key, sha256, copy, { progress: (bytes) => lengths.push(bytes) })
     assert.ok(lengths[0]! > size)
-    assert.equal(await hashOf(copy), sha256)
+    assert.equal(await sha256File(copy), sha256)
     again.host.kill('SIGKILL')
     await once(again.host, 'exit')
   },
