@@ -2,15 +2,13 @@
 // server that only hashes the same bytes. Every server and every peer is a process of its own.
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TransferJob, type TransferReport, hashOf } from '../test/files/transfer.ts'
+import { memoryFolder } from './memory-folder.ts'
 
 const SIZE = 512 * 1024 * 1024
 const ROUNDS = 5
-// A file system in memory, where there is one: the pace of a disk says nothing about the relay.
-const MEMORY = '/dev/shm'
 
 const program = (path: string): string => join(import.meta.dirname, path)
 
@@ -34,7 +32,7 @@ function report(what: string, files: number, ms: { relay: number; bare: number }
 }
 
 export default async function files(): Promise<void> {
-  const dir = mkdtempSync(join(existsSync(MEMORY) ? MEMORY : tmpdir(), 'vantoro-bench-'))
+  const dir = memoryFolder()
   const servers = {
     relay: fork(program('../test/files/relay.ts'), [dir]),
     bare: fork(program('files/bare.ts'), [String(SIZE)]),

@@ -4,14 +4,14 @@ import assert from 'node:assert/strict'
 import { fork } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { createReadStream, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { createReadStream, mkdirSync, rmSync } from 'node:fs'
 import { open, utimes } from 'node:fs/promises'
 import { Agent, request } from 'node:http'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { EngineProcess } from '../test/files/engine-process.ts'
 import { RelayProgram } from '../test/relay/program.ts'
+import { memoryFolder } from './memory-folder.ts'
 
 const MB = 1_000_000
 const LARGE_BYTES = 1000 * MB
@@ -22,8 +22,6 @@ const AT_ONCE = 3
 /** The best of them counts: whatever else the computer does only adds to a time. */
 const ROUNDS = 3
 const BLOCK_BYTES = 256 * 1024
-/** A file system in memory, where there is one: the pace of one disk for all says little. */
-const MEMORY = '/dev/shm'
 
 async function makeFile(path: string, size: number): Promise<string> {
   const file = await open(path, 'w')
@@ -95,7 +93,7 @@ async function inFolder<T>(folder: string, run: (folder: string) => Promise<T>):
 }
 
 async function compare(what: string, size: number, count: number): Promise<void> {
-  const folder = mkdtempSync(join(existsSync(MEMORY) ? MEMORY : tmpdir(), 'vantoro-bench-'))
+  const folder = memoryFolder()
   let [least, seconds] = [Infinity, Infinity]
   try {
     const paths: string[] = []
