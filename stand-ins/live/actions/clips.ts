@@ -67,7 +67,7 @@ export function trimClip(set: OpenSet, clip: LiveObject, start: number, end: num
 }
 
 /** A copy with everything in it, under ids of its own. */
-export function copyClip(
+function copyClip(
   set: OpenSet,
   clip: LiveObject,
   changes: Props,

@@ -220,7 +220,7 @@ const RANK: Record<string, number> = { midi_effect: 0, instrument: 1 }
 const rankOf = (device: LiveObject): number => RANK[word(device.props.kind)] ?? 2
 
 /** MIDI effects come first, then the instrument, then the rest, whatever place was asked for. */
-export function placeDevice(set: OpenSet, device: LiveObject, index = Infinity): void {
+function placeDevice(set: OpenSet, device: LiveObject, index = Infinity): void {
   const key = `devices:${device.parent}`
   const chain = set.tree.order(key).filter((id) => id !== device.id)
   const at = Math.min(Math.max(index, 0), chain.length)

@@ -13,13 +13,13 @@ const ZERO_DB = 0.85
 const KNEE = 0.4
 
 /** Faders say where they stand, files by how much they change the sound: 0.85 is 0 dB, a gain of 1. */
-export function gainOf(volume: number): number {
+function gainOf(volume: number): number {
   const straight = Math.max(volume, KNEE)
   const gain = 10 ** ((40 * (straight - ZERO_DB)) / 20)
   return volume >= KNEE ? gain : gain * (volume / KNEE) ** 3
 }
 
-export function volumeOf(gain: number): number {
+function volumeOf(gain: number): number {
   const knee = gainOf(KNEE)
   return gain >= knee ? ZERO_DB + Math.log10(gain) / 2 : KNEE * Math.cbrt(gain / knee)
 }

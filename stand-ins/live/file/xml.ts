@@ -97,7 +97,7 @@ export class XmlElement {
 
 const TAG = /<(?:(\/)|([?!]))?([^\s/>]+)((?:[^>"']|"[^"]*"|'[^']*')*?)(\/)?>/g
 
-export function parseXml(text: string): XmlElement {
+function parseXml(text: string): XmlElement {
   const top = new XmlElement('', '')
   const open = [top]
   let from = 0

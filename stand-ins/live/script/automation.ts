@@ -179,7 +179,7 @@ export class Automation {
 }
 
 /** The points that differ, by index; null when none do. */
-export function indexSplice(
+function indexSplice(
   a: readonly Point[],
   b: readonly Point[],
 ): { i0: number; del: number; points: Point[] } | null {

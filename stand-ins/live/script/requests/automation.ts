@@ -121,7 +121,7 @@ function carryOut(live: Live, op: Message): Message | null {
 }
 
 /** Of several points at one time Live keeps the first and the last. */
-export function twoAtATime(points: readonly Point[]): Point[] {
+function twoAtATime(points: readonly Point[]): Point[] {
   return points.filter(
     ([time], i) => i === 0 || points[i - 1]![0] !== time || points[i + 1]?.[0] !== time,
   )
