@@ -5,10 +5,11 @@ import { fork } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { createReadStream, mkdirSync, rmSync } from 'node:fs'
-import { open, utimes } from 'node:fs/promises'
+import { open } from 'node:fs/promises'
 import { Agent, request } from 'node:http'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
+import { wroteWhole } from '../app/engine/storage/index.ts'
 import { EngineProcess } from '../test/files/engine-process.ts'
 import { RelayProgram } from '../test/relay/program.ts'
 import { memoryFolder } from './memory-folder.ts'
@@ -31,9 +32,7 @@ async function makeFile(path: string, size: number): Promise<string> {
     await file.write(piece)
   }
   await file.close()
-  // Long ago, or it would be taken for a file that is still being written.
-  const then = new Date(Date.now() - 60_000)
-  await utimes(path, then, then)
+  await wroteWhole(path)
   return path
 }
 

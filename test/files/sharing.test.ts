@@ -1,12 +1,12 @@
 // Two engines share files through a relay program, each in a process of its own.
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import type { FileRef } from '@vantoro/core'
-import { sha256File } from '../../app/engine/storage/index.ts'
+import { sha256File, wroteWhole } from '../../app/engine/storage/index.ts'
 import { RelayProgram } from '../relay/program.ts'
 import { EngineProcess } from './engine-process.ts'
 import { Line } from './line.ts'
@@ -42,8 +42,7 @@ async function start(t: TestContext) {
   const content = Buffer.alloc(TAKE, 'take')
   for (let at = 0; at < TAKE; at += MIB) content.writeDoubleLE(at, at)
   writeFileSync(take, content)
-  const then = new Date(Date.now() - 60_000)
-  utimesSync(take, then, then)
+  await wroteWhole(take)
   return { relay, startRelay, take, ann: await startEngine('ann'), ben: await startEngine('ben') }
 }
 

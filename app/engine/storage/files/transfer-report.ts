@@ -14,7 +14,7 @@ export interface FileTransfer {
   /** The file's size; 0 while that isn't known. */
   total: number
   state: TransferState
-  /** How many of them have moved. */
+  /** How many of the total have moved. */
   bytes: number
   /** Why it waits, or why it failed. */
   detail?: string
