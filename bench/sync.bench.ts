@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Doc, PROTOCOL_VERSION, SyncClient, newId } from '@vantoro/core'
 import type { ClientSocket, DocOp } from '@vantoro/core'
-import { randomSong, seededRandom } from '@vantoro/core/testing'
+import { ManualClock, randomSong, seededRandom } from '@vantoro/core/testing'
 import { startRelay, testConfig } from '@vantoro/relay'
 import { WebSocket, WebSocketServer } from 'ws'
 import { assertSame, set, world } from '../test/world/index.ts'
@@ -79,6 +79,7 @@ async function bareLatency(): Promise<void> {
 function alone(nodes: number): { own: number; others: number } {
   const truth = randomSong(seededRandom(7), nodes)
   const sent: string[] = []
+  const clock = new ManualClock()
   const socket = {
     readyState: 1,
     binaryType: '',
@@ -95,7 +96,7 @@ function alone(nodes: number): { own: number; others: number } {
     key: 'bench-key',
     identity: { name: 'ann', kind: 'live' },
     createSocket: () => socket,
-    flushDelayMs: 0,
+    clock,
   })
   const hear = (message: object): void => socket.onmessage!({ data: JSON.stringify(message) })
   client.connect()
@@ -123,8 +124,7 @@ function alone(nodes: number): { own: number; others: number } {
   for (let i = 0; i < rounds; i++) {
     const { id } = tracks[i % tracks.length]!
     client.submit([set(id, { volume: (i + 0.5) / rounds })])
-    // What the flush timer does 15 ms later.
-    ;(client as unknown as { documents: { flush(): void } }).documents.flush()
+    clock.run(OUTBOX_MS)
     const { b, ops } = JSON.parse(sent.at(-1)!) as { b: string; ops: DocOp[] }
     const own = commit(b, ops)
     const others = commit(newId(), [set(id, { pan: (i + 0.5) / rounds })])

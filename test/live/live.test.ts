@@ -26,10 +26,10 @@ import {
   paramMapResolver,
   paramName,
   readDiscovery,
-} from '../app/engine/live/index.ts'
-import type { LiveChanges, LiveCommand, LiveNode, Message } from '../app/engine/live/index.ts'
-import { startVirtualLive } from '../app/engine/setup/index.ts'
-import { LiveProcess } from './live/live-process.ts'
+} from '../../app/engine/live/index.ts'
+import type { LiveChanges, LiveCommand, LiveNode, Message } from '../../app/engine/live/index.ts'
+import { startVirtualLive } from '../../app/engine/setup/index.ts'
+import { LiveProcess } from './live-process.ts'
 
 // The discovery file lies in the home folder, whatever KESTRIN_HOME says.
 const home = mkdtempSync(join(tmpdir(), 'vantoro-home-'))
@@ -123,7 +123,7 @@ test('a dialog longer than the time-out fails no question', async (t) => {
 
 for (const seed of [11, 12]) {
   test(`after an hour of work in Live its mirror is exact (seed ${seed})`, async (t) => {
-    const program = fileURLToPath(new URL('live/busy-person.ts', import.meta.url))
+    const program = fileURLToPath(new URL('busy-person.ts', import.meta.url))
     const live = fork(program, [String(seed)])
     t.after(() => live.kill())
     const [endpoint] = (await once(live, 'message')) as [{ port: number; token: string }]
