@@ -1,7 +1,7 @@
 // A peer without a client: it says what it is told and keeps what it hears.
 import { once } from 'node:events'
 import { PROTOCOL_VERSION } from '@vantoro/core'
-import type { RelayMessage, WelcomeMessage } from '@vantoro/core'
+import type { DocOp, RelayMessage, WelcomeMessage } from '@vantoro/core'
 import { WebSocket } from 'ws'
 
 type Message<T extends RelayMessage['t']> = Extract<RelayMessage, { t: T }>
@@ -67,3 +67,12 @@ export class RawPeer {
     return (await this.until((message) => message.t === t)) as Message<T>
   }
 }
+
+export const track = (id: string): DocOp => ({
+  op: 'create',
+  id,
+  type: 'track',
+  parent: 'song',
+  order: 'a0',
+  props: { kind: 'midi' },
+})

@@ -5,9 +5,9 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
 import { Doc } from '@vantoro/core'
-import type { BatchRecord, DocOp } from '@vantoro/core'
+import type { BatchRecord } from '@vantoro/core'
 import { RelayProgram } from './program.ts'
-import { RawPeer } from './raw-peer.ts'
+import { RawPeer, track } from './raw-peer.ts'
 
 const LIMIT = { timeout: 60_000 }
 
@@ -23,14 +23,6 @@ async function start(t: TestContext, dir: string): Promise<RelayProgram> {
   return relay
 }
 
-const track = (id: string): DocOp => ({
-  op: 'create',
-  id,
-  type: 'track',
-  parent: 'song',
-  order: 'a0',
-  props: { kind: 'midi' },
-})
 const rename = (b: string, name: string): object => ({
   t: 'ops',
   b,

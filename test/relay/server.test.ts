@@ -12,7 +12,7 @@ import { ManualClock } from '@vantoro/core/testing'
 import { startRelay, testConfig } from '@vantoro/relay'
 import type { CreatedRoom, RelayConfig, RelayOptions, RunningRelay } from '@vantoro/relay'
 import { WebSocket } from 'ws'
-import { RawPeer } from './raw-peer.ts'
+import { RawPeer, track } from './raw-peer.ts'
 
 const LIMIT = { timeout: 30_000 }
 
@@ -28,15 +28,6 @@ async function start(
 
 const enter = (relay: RunningRelay, session: CreatedRoom, fields: object = {}): Promise<RawPeer> =>
   RawPeer.join(relay.url, session.record.id, session.editorKey, fields)
-
-const track = (id: string): DocOp => ({
-  op: 'create',
-  id,
-  type: 'track',
-  parent: 'song',
-  order: 'a0',
-  props: { kind: 'midi' },
-})
 
 test('a start that fails gives everything back', LIMIT, async (t) => {
   const dataDir = mkdtempSync(join(tmpdir(), 'kestrin-start-'))

@@ -1,28 +1,6 @@
 // What the system's error codes say about the folder of the shared files.
 import { errorCode } from '../../live/index.ts'
 
-/** The folder, or what it lies on, isn't there. */
-export const GONE: ReadonlySet<string> = new Set([
-  'ENOENT',
-  'ENOTDIR',
-  'EIO',
-  'ENXIO',
-  'ENODEV',
-  'ENOMEDIUM',
-  'UNKNOWN',
-  'ENOTCONN',
-  'ENETDOWN',
-  'ENETUNREACH',
-  'EHOSTDOWN',
-  'EHOSTUNREACH',
-  'ETIMEDOUT',
-  'ECONNRESET',
-  'ESTALE',
-])
-/** It is there, but not for this app. */
-export const DENIED: ReadonlySet<string> = new Set(['EPERM', 'EACCES', 'EROFS'])
-/** It may pass by itself. */
-export const TRANSIENT: ReadonlySet<string> = new Set(['EBUSY', 'EAGAIN'])
 /** The network between this computer and the folder. */
 export const NETWORK: ReadonlySet<string> = new Set([
   'ENOTCONN',
@@ -33,6 +11,22 @@ export const NETWORK: ReadonlySet<string> = new Set([
   'ETIMEDOUT',
   'ECONNRESET',
 ])
+/** The folder, or what it lies on, isn't there. */
+export const GONE: ReadonlySet<string> = new Set([
+  'ENOENT',
+  'ENOTDIR',
+  'EIO',
+  'ENXIO',
+  'ENODEV',
+  'ENOMEDIUM',
+  'UNKNOWN',
+  ...NETWORK,
+  'ESTALE',
+])
+/** It is there, but not for this app. */
+export const DENIED: ReadonlySet<string> = new Set(['EPERM', 'EACCES', 'EROFS'])
+/** It may pass by itself. */
+export const TRANSIENT: ReadonlySet<string> = new Set(['EBUSY', 'EAGAIN'])
 
 export function codeOf(error: unknown): string {
   const code = errorCode(error)

@@ -5,7 +5,7 @@ import type { Conflict } from '../merge/index.ts'
 import type {
   BatchMessage,
   DroppedOp,
-  Identity,
+  HelloMessage,
   PeerInfo,
   RejectCode,
   RelayErrorCode,
@@ -39,17 +39,9 @@ export interface StatusInfo {
 /** A sync write keeps the document in line with Live; a decision settles a conflict. */
 export type OpKind = 'edit' | 'sync' | 'decision'
 
-export interface SyncClientOptions {
+/** All of `hello` that the client doesn't know by itself is passed on as it is given. */
+export interface SyncClientOptions extends Omit<HelloMessage, 't' | 'v' | 'lastSeq'> {
   url: string
-  room: string
-  key: string
-  identity: Identity
-  peer?: string
-  peerWord?: string
-  appVersion?: string
-  os?: string
-  owner?: string
-  account?: string
   logger?: Logger
   createSocket?: (url: string) => ClientSocket
   /** Off: work done offline is sent as it is, without a merge. */
