@@ -1,5 +1,5 @@
 // The build of Live that saved a Set or a preset, as the file's header tells it.
-import { unescapeXml } from '../live/index.ts'
+import { attr } from '../live/index.ts'
 import { compareParts, parseLiveVersion } from './live-version.ts'
 import type { LiveVersion, Order } from './live-version.ts'
 
@@ -21,10 +21,8 @@ export const numbersIn = (text: string): number[] | null => text.match(/\d+/g)?.
 export function alsBuildOf(head: string): SetBuild {
   const attributes = /<Ableton([^>]*)>/.exec(head)?.[1] ?? ''
   const read = (name: string): string | null => {
-    const [, double, single] =
-      new RegExp(`(?:^|\\s)${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`).exec(attributes) ?? []
     try {
-      return unescapeXml(double ?? single ?? '') || null
+      return attr(attributes, name) || null
     } catch {
       return null
     }

@@ -1,0 +1,11 @@
+export {
+  gunzipBounded,
+  gunzipText,
+  isGzip,
+  MAX_UNZIPPED,
+  readAls,
+  UnzipsTooLarge,
+} from './gunzip.ts'
+export { scanXml, skipTo } from './scan-xml.ts'
+export type { XmlHandler } from './scan-xml.ts'
+export { attr, attrNumber, escapeXml, fmtNumber, unescapeXml } from './xml-text.ts'
