@@ -2,6 +2,8 @@
 // computer's settings and state files, and what ships with the app.
 export * from './bridge/index.ts'
 export * from './bundled.ts'
+export { thisComputer } from './computer.ts'
+export type { Computer } from './computer.ts'
 export * from './files/index.ts'
 export * from './mirror/index.ts'
 export { findPython } from './python.ts'

@@ -64,14 +64,29 @@ export class FolderMemo {
     return undefined
   }
 
-  assertKnownIn(folder: string, slow: boolean): void {
+  /** Whether a watched folder holds the path. */
+  folderWatched(path: string): boolean {
+    return this.knownOut(path, false) !== undefined
+  }
+
+  /** Whether the path's folder is known to be out of reach or, with `slow`, too slow. */
+  folderKnownOut(path: string, slow = true): boolean {
+    return this.knownOut(path, slow) === true
+  }
+
+  /** Like `folderKnownOut`, but asks the disk about a folder that nobody watches. */
+  folderOutSync(path: string, slow = true): boolean {
+    return this.knownOut(path, slow) ?? !folderReachableSync(path)
+  }
+
+  assertFolderKnownIn(folder: string, slow = true): void {
     if (this.knownOut(folder, slow) !== true) return
     const error = Object.assign(new Error(`${folder} can't be reached now`), { code: 'EPLACEGONE' })
     throw this.knownOut(folder, false) === true ? error : Object.assign(error, { unusable: true })
   }
 
   /** The file's text, null when there is none yet, or nothing when that can't be told now. */
-  readIndex(path: string, slow: boolean): string | null | undefined {
+  readIndexSync(path: string, slow = true): string | null | undefined {
     if (this.leftAlone(path)) return undefined
     const folder = dirname(path)
     if (this.knownOut(folder, slow) === true) return this.remember(path, false)
@@ -128,7 +143,7 @@ export const folderKnownOut = (path: string, slow = true): boolean =>
 export const folderOutSync = (path: string, slow = true): boolean =>
   memo.knownOut(path, slow) ?? !folderReachableSync(path)
 export const assertFolderKnownIn = (folder: string, slow = true): void =>
-  memo.assertKnownIn(folder, slow)
+  memo.assertFolderKnownIn(folder, slow)
 /** Nothing means "ask again later", never "empty"; null means that there is no file yet. */
 export const readIndexSync = (path: string, slow = true): string | null | undefined =>
-  memo.readIndex(path, slow)
+  memo.readIndexSync(path, slow)

@@ -5,6 +5,7 @@ export interface CommandOutcome {
   /** Null when the program couldn't be started or didn't end in time. */
   code: number | null
   stdout: string
+  stderr?: string
 }
 
 /** Never fails: what went wrong shows in the outcome. */
@@ -19,8 +20,8 @@ const MOST_OUTPUT = 16 * 1024 * 1024
 export const runCommand: RunCommand = (program, args, timeoutMs) =>
   new Promise((resolve) => {
     const options = { timeout: timeoutMs, maxBuffer: MOST_OUTPUT, windowsHide: true }
-    const child = execFile(program, args, options, (_error, stdout) => {
-      resolve({ code: child.exitCode, stdout })
+    const child = execFile(program, args, options, (_error, stdout, stderr) => {
+      resolve({ code: child.exitCode, stdout, stderr })
     })
     child.stdin?.end()
   })

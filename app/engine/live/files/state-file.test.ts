@@ -60,26 +60,30 @@ test('an index in a folder that is out is nothing; a missing one within reach is
   const clock = new ManualClock()
   const memo = new FolderMemo(clock)
   const file = join(folder, 'index.json')
-  assert.equal(memo.readIndex(file, true), null)
+  assert.equal(memo.readIndexSync(file, true), null)
 
   let [out, looks] = [true, 0]
   const forget = memo.know({ out: (path) => (looks++, path.startsWith(folder) ? out : undefined) })
   await writeFile(file, 'text')
-  assert.equal(memo.readIndex(file, true), undefined)
+  assert.equal(memo.readIndexSync(file, true), undefined)
   out = false
   clock.run('1 h')
   looks = 0
-  assert.deepEqual([memo.readIndex(file, true), looks], [undefined, 0], 'until the watcher speaks')
+  assert.deepEqual(
+    [memo.readIndexSync(file, true), looks],
+    [undefined, 0],
+    'until the watcher speaks',
+  )
   memo.changed()
-  assert.equal(memo.readIndex(file, true), 'text')
+  assert.equal(memo.readIndexSync(file, true), 'text')
   out = true
-  assert.throws(() => memo.assertKnownIn(folder, true), { code: 'EPLACEGONE' })
+  assert.throws(() => memo.assertFolderKnownIn(folder, true), { code: 'EPLACEGONE' })
   forget()
 
   // A folder in the file's place can't be read: as if something held the file.
   const odd = join(folder, 'odd')
   await mkdir(odd)
-  assert.equal(memo.readIndex(odd, true), undefined)
+  assert.equal(memo.readIndexSync(odd, true), undefined)
 })
 
 test('a folder behind a link to a lost drive is out, one that is not made yet is not', async () => {

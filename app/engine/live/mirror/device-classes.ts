@@ -1,4 +1,6 @@
-// Which classes of devices are Live's own.
+// Kinds of devices: Live's own, plug-ins and Max for Live devices, and how each kind is shared.
+
+type DeviceProps = Readonly<Record<string, unknown>>
 
 const EXTERNAL: ReadonlyMap<unknown, 'plug-in' | 'Max for Live device'> = new Map([
   ['PluginDevice', 'plug-in'],
@@ -14,3 +16,58 @@ export const externalKind = (deviceClass: unknown): 'plug-in' | 'Max for Live de
 
 export const liveOwnDevice = (deviceClass: unknown): deviceClass is string =>
   typeof deviceClass === 'string' && deviceClass !== '' && !EXTERNAL.has(deviceClass)
+
+export const isMaxClass = (deviceClass: unknown): boolean =>
+  EXTERNAL.get(deviceClass) === 'Max for Live device'
+
+/** What Live calls a Max for Live device that holds no saved patch. */
+const BLANK_MAX_NAMES = new Set(['', 'max audio effect', 'max instrument', 'max midi effect'])
+
+/** Whether this is a Max for Live device with a name of its own, by which others can find it. */
+export function maxNamed({ className, insertName }: DeviceProps): boolean {
+  if (!isMaxClass(className) || typeof insertName !== 'string') return false
+  return !BLANK_MAX_NAMES.has(insertName.replace(/\s+/g, ' ').trim().toLowerCase())
+}
+
+export const sharedItsOwnWay = (props: DeviceProps): boolean =>
+  externalKind(props.className) === 'plug-in' || maxNamed(props)
+
+const USER_IR_CATEGORY = 9
+
+/** Whether this is a Hybrid Reverb that plays one of Live's own impulse responses. */
+export const hybridLiveIr = (props: DeviceProps): boolean =>
+  props.className === 'Hybrid' && props['x:ir_category_index'] !== USER_IR_CATEGORY
+
+/** Racks and samplers: they hold chains or files that their parameters don't describe. */
+const WITH_CONTENTS: ReadonlySet<unknown> = new Set([
+  'InstrumentGroupDevice',
+  'DrumGroupDevice',
+  'AudioEffectGroupDevice',
+  'MidiEffectGroupDevice',
+  'MultiSampler',
+  'InstrumentImpulse',
+  'DrumCell',
+  'InstrumentVector',
+  'Hybrid',
+])
+
+/** Replaced before Live 12. A device replaced since then has "Legacy" in its name instead. */
+const LEGACY: ReadonlySet<unknown> = new Set([
+  'Chorus',
+  'Flanger',
+  'FrequencyShifter',
+  'Phaser',
+  'Redux',
+])
+
+/** Live loads a legacy device from a Set or a preset, but can't insert it by name. */
+const isLegacy = ({ className, insertName }: DeviceProps): boolean =>
+  liveOwnDevice(className) &&
+  (LEGACY.has(className) || (typeof insertName === 'string' && insertName.endsWith(' Legacy')))
+
+/** Whether the device is shared as a preset. `multisample`: a Simpler plays several samples. */
+export function needsPreset(props: DeviceProps, multisample: unknown = false): boolean {
+  const { className } = props
+  if (className === 'OriginalSimpler') return multisample === true
+  return isMaxClass(className) || WITH_CONTENTS.has(className) || isLegacy(props)
+}

@@ -2,7 +2,7 @@
 // every version of Live, and their values as the document takes them.
 export { BUILT_IN_RENAMES } from './built-in-renames.ts'
 export type { RenamePair } from './built-in-renames.ts'
-export { externalKind, liveOwnDevice } from './device-classes.ts'
+export * from './device-classes.ts'
 export * from './doc-values.ts'
 export { grownParams } from './grown-params.ts'
 export { IdMap, isUnmappedTarget } from './id-map.ts'

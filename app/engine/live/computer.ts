@@ -1,0 +1,102 @@
+// Everything that belongs to one computer, as one record. Engine code takes it, or a `Pick` of it, in
+// place of the process's globals, so that several engines can run in one process on a simulated clock.
+import { spawn } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import type { Agent } from 'node:http'
+import { connect } from 'node:net'
+import { homedir, hostname, networkInterfaces, release, tmpdir, userInfo } from 'node:os'
+import { join } from 'node:path'
+import type { Duplex } from 'node:stream'
+import { newId, systemClock } from '@vantoro/core'
+import type { Clock } from '@vantoro/core'
+import { FolderMemo, errorCode, runCommand } from './files/index.ts'
+import type { RunCommand } from './files/index.ts'
+import type { Environment } from './settings/index.ts'
+
+export interface Computer {
+  readonly clock: Clock
+  /** From 0 up to, but not including, 1. Never for secrets. */
+  readonly random: () => number
+  /** A fresh id for a node, a batch or a request. */
+  readonly newId: (length?: number) => string
+  /** Fit for secrets. */
+  readonly randomBytes: (count: number) => Buffer
+
+  readonly env: Environment
+  readonly platform: NodeJS.Platform
+  readonly arch: string
+  /** The system's kernel version, as "10.0.22631". */
+  readonly osRelease: string
+  readonly pid: number
+  readonly hostName: string
+  /** Empty when the system doesn't say. */
+  readonly userName: string
+
+  /** The user's home folder. */
+  readonly homeDir: string
+  /** The app's own files: `KESTRIN_HOME`, else ".kestrin" in the home folder. */
+  readonly dataDir: string
+  readonly tempDir: string
+  /** What is known about folders on drives that may go away. */
+  readonly folders: FolderMemo
+
+  /** A TCP connection, which emits "connect". */
+  readonly openSocket: (host: string, port: number) => Duplex
+  readonly fetch: (url: string, request?: RequestInit) => Promise<Response>
+  /** For `node:http` requests and WebSockets to this URL; undefined is Node's default agent. */
+  readonly httpAgent: (url: string) => Agent | undefined
+  readonly networkInterfaces: typeof networkInterfaces
+
+  /** Runs a system command to its end. */
+  readonly run: RunCommand
+  /** Starts a child process that lives on or is talked to. */
+  readonly spawn: typeof spawn
+  readonly processExists: (pid: number) => boolean
+}
+
+/** The real computer. Each call has its own `folders`: an engine makes one and passes it on. */
+export function thisComputer(overrides: Partial<Computer> = {}): Computer {
+  const { clock = systemClock, env = process.env, homeDir = homedir() } = overrides
+  return {
+    clock,
+    random: Math.random,
+    newId,
+    randomBytes,
+    env,
+    platform: process.platform,
+    arch: process.arch,
+    osRelease: release(),
+    pid: process.pid,
+    hostName: hostname(),
+    userName: userName(),
+    homeDir,
+    dataDir: env.KESTRIN_HOME || join(homeDir, '.kestrin'),
+    tempDir: tmpdir(),
+    folders: new FolderMemo(clock),
+    openSocket: (host, port) => connect({ host, port, noDelay: true }),
+    fetch: (url, request) => fetch(url, request),
+    httpAgent: () => undefined,
+    networkInterfaces,
+    run: runCommand,
+    spawn,
+    processExists,
+    ...overrides,
+  }
+}
+
+function userName(): string {
+  try {
+    return userInfo().username
+  } catch {
+    return ''
+  }
+}
+
+function processExists(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    // Another user's process can't be signalled, but it exists.
+    return errorCode(error) === 'EPERM'
+  }
+}
