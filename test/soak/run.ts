@@ -4,7 +4,7 @@
 import { parseArgs } from 'node:util'
 import { checkMerge } from '../../packages/core/src/merge/random-merge.testing.ts'
 import { liveForReal } from '../sync/real-life.ts'
-import { liveThrough } from '../world/random-life.ts'
+import { liveThrough } from '../world/index.ts'
 
 const { values } = parseArgs({
   options: {

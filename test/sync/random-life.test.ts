@@ -1,5 +1,5 @@
 import { test } from 'node:test'
-import { liveThrough } from '../world/random-life.ts'
+import { liveThrough } from '../world/index.ts'
 
 // Long runs are `npm run soak`; a seed that showed a fault there comes here under the fault's name.
 const SEEDS = Array.from({ length: 30 }, (_, i) => i + 1)

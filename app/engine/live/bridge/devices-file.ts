@@ -2,7 +2,7 @@
 // the script included.
 import { closeSync, openSync, readSync } from 'node:fs'
 import { join } from 'node:path'
-import { configDir } from '../settings/data-folder.ts'
+import { configDir } from '../settings/index.ts'
 
 const DV_HEADER = 120
 const DV_MAGIC = 0x4c564544

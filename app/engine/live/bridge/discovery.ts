@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isPlainObject } from '@vantoro/core'
-import { homeFolder } from '../settings/data-folder.ts'
+import { homeFolder } from '../settings/index.ts'
 import { strings } from './message.ts'
 
 export interface Endpoint {

@@ -5,8 +5,6 @@ export type { LiveBridgeOptions } from './bridge-connection.ts'
 export { defaultDevicesFile } from './devices-file.ts'
 export { defaultDiscoveryFile, readDiscovery } from './discovery.ts'
 export type { Discovery, Endpoint } from './discovery.ts'
-export { EDITION_HAS, EDITION_LIMITS, PRODUCTS, parseEdition, parseLimitsBox } from './edition.ts'
-export type { LimitsBox, LiveEdition } from './edition.ts'
 export {
   DevicePresetError,
   GrooveFileError,

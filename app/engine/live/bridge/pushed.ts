@@ -1,8 +1,8 @@
 // What Live tells unasked, turned into events.
 import { isPlainObject } from '@vantoro/core'
 import type { Emitter } from '@vantoro/core'
-import { parseEdition } from './edition.ts'
-import type { LiveEdition } from './edition.ts'
+import { parseEdition } from '../edition.ts'
+import type { LiveEdition } from '../edition.ts'
 import { parseInput } from './live-input.ts'
 import type { LiveInput } from './live-input.ts'
 import type { LiveChanges, RecordReader } from './live-records.ts'

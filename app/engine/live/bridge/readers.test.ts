@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { parseEdition } from './edition.ts'
+import { parseEdition } from '../edition.ts'
 import { plainHelperDetail } from './helper-words.ts'
 import * as ready from './readiness.ts'
 import { parseHist } from './undo-history.ts'

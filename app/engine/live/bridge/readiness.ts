@@ -1,7 +1,7 @@
 // What the script in this Live can do. An older script stays in a Live that wasn't restarted, so
 // every use asks first: for the script's feature, and for the state and flags of the service behind.
 import type { Discovery } from './discovery.ts'
-import type { LiveEdition } from './edition.ts'
+import type { LiveEdition } from '../edition.ts'
 import type { ScriptFeature } from './script-features.ts'
 import type { LiveService, Welcome } from './welcome.ts'
 

@@ -1,7 +1,7 @@
 // The record in which the Remote Script tells about itself and its Live when a connection opens.
 import { isPlainObject } from '@vantoro/core'
-import { parseEdition, parseLimitsBox } from './edition.ts'
-import type { LimitsBox, LiveEdition } from './edition.ts'
+import { parseEdition, parseLimitsBox } from '../edition.ts'
+import type { LimitsBox, LiveEdition } from '../edition.ts'
 import { plainNative } from './helper-words.ts'
 import { parseInput } from './live-input.ts'
 import type { LiveInput } from './live-input.ts'

@@ -1,7 +1,7 @@
 // The settings file's record. Each key stands alone: a bad value loses only itself.
 import { ID_PATTERN, isPictureHash, isPlainObject } from '@vantoro/core'
-import { parseEdition } from '../bridge/edition.ts'
-import type { LiveEdition } from '../bridge/edition.ts'
+import { parseEdition } from '../edition.ts'
+import type { LiveEdition } from '../edition.ts'
 import { sanitizeHosting } from './hosting.ts'
 import type { Hosting } from './hosting.ts'
 import {
