@@ -26,8 +26,7 @@ const ENGINE_LEVELS = [
 const IMPORT = /^(?:(?:import|export) (?!type\b)(?:[^'"=()]*? from )?|.*\bimport\()'(\.[^']*)'/gm
 
 const isTestCode = (file: string): boolean => /\.(?:test|testing)\.ts$/.test(file)
-const engineFolder = (file: string): string | undefined =>
-  /^app\/engine\/([^/]+)\//.exec(file)?.[1]
+const engineFolder = (file: string): string | undefined => /^app\/engine\/([^/]+)\//.exec(file)?.[1]
 const levelOf = (folder: string): number =>
   ENGINE_LEVELS.findIndex((level) => level.includes(folder))
 
@@ -45,7 +44,8 @@ function entryOf(file: string, target: string): string | undefined {
 
 function violation(file: string, target: string): string | undefined {
   const entry = entryOf(file, target)
-  if (entry && entry !== target && !isTestCode(target) && !target.includes('/testing/')) return `import it through ${entry}`
+  if (entry && entry !== target && !isTestCode(target) && !target.includes('/testing/'))
+    return `import it through ${entry}`
   if (isTestCode(file) || !/^(?:app|packages)\//.test(file)) return undefined
   if (target.startsWith('stand-ins/')) return 'the product imports no stand-in'
   const [from, to] = [engineFolder(file), engineFolder(target)]

@@ -1,0 +1,75 @@
+// What the share flows and the Reconciler ask of the ledger of shares and writes that failed while the
+// storage folder was out of reach, and of the files that this computer still owes the relay.
+import type { Props } from '@vantoro/core'
+import type { Problem } from './problems.ts'
+
+export type ShareKind = 'sound' | 'blob' | 'loop' | 'preset' | 'groove' | 'sample'
+
+/** What a file is shared for. */
+export interface ShareAbout {
+  kind: ShareKind
+  liveId: string
+  /** The path of a plug-in inside a rack. */
+  slot?: string
+}
+
+export interface FailedShare extends ShareAbout {
+  docId: string
+  /** The SHA-256 that the session named for the key at the failure. */
+  base: string | null
+  /** Live's signature of the value at the failure; of a sample, its path. */
+  sig?: string
+  /** Of a preset: the digest last shared from here. */
+  was?: string
+}
+
+export interface FolderEntry extends FailedShare {
+  /** The session's values at the first failure: the base of a later merge. */
+  basis?: Props
+  at: number
+  /** The Live run, the open Set's file and the session mark it carried at the failure. */
+  instance?: string
+  set?: string
+  mark?: string
+  goneAt?: number
+  /** How the folder was out, completing "… while …". */
+  words: string
+  /** A collaborator has written a watched key since. */
+  theirs?: true
+  by?: string
+  /** Refused while the folder was slow: waits for the folder's next answer. */
+  held?: true
+  owed?: true
+  reopened?: 'mine' | 'lost'
+  /** When Live's signature was first found unreadable. */
+  movedAt?: number
+}
+
+/** A collaborator's change that Live couldn't take without the folder. */
+export interface FolderApply {
+  docId: string
+  /** The planned command's kind. */
+  kind: string
+  slot?: string
+  preset?: true
+}
+
+export interface FolderLedgerPort {
+  out(): boolean
+  /** True when the ledger's own merge takes this share: the caller starts none. */
+  mergesInstead(docId: string, kind: ShareKind, slot?: string): boolean
+  /** Remembers the share when the folder is the cause; otherwise raises the problem. */
+  shareFailed(share: FailedShare, error: unknown, problem: Problem | null): void
+  reshareEnded(share: Pick<FailedShare, 'kind' | 'docId' | 'slot'>): void
+  uploadFailed(error: unknown, problem: Problem): void
+  /** Settles once the debt is on disk. */
+  owe(sha256: string, path: string, about: ShareAbout): Promise<void>
+  paid(sha256: string): void
+  failed(sha256: string): void
+  lacks(sha256: string): boolean
+  holdFetch(sha256: string, docId: string): boolean
+  /** True while a change of the person's that waits for the folder must not be overwritten. */
+  keeps(docId: string, kind: ShareKind, slot: string | undefined, building: boolean): boolean
+  applyFailed(apply: FolderApply, paths: readonly string[]): 'no' | 'out' | 'candidate'
+  decide(apply: FolderApply, problems: readonly Problem[]): void
+}

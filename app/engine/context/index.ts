@@ -1,0 +1,7 @@
+// What the per-Live workers share: their context, the interfaces by which they know each other, and
+// rules that several of them apply.
+export type * from './folder-ledger-port.ts'
+export { KeyedTimers } from './keyed-timers.ts'
+export * from './problems.ts'
+export * from './shared-switches.ts'
+export * from './sync-context.ts'

@@ -1,0 +1,130 @@
+// The one record that `LiveSync` builds for all its workers: connections and mirrors, the run's shared
+// collections, the gate through which operations leave, and the hooks that reach other workers.
+import type {
+  Clock,
+  DocOp,
+  FlashTarget,
+  Json,
+  Logger,
+  OpKind,
+  Props,
+  SyncClient,
+} from '@vantoro/core'
+import type { IdMap, LiveBridge, ParamRenames, Shadow } from '../live/index.ts'
+import type { FolderLedgerPort } from './folder-ledger-port.ts'
+import type { Problem } from './problems.ts'
+import type { SharedSwitches } from './shared-switches.ts'
+
+/** What one command wrote into Live. */
+export interface LiveWrite {
+  docId: string
+  /** Document keys. */
+  keys: string[]
+  /** The command loaded contents or a file. */
+  loads: boolean
+}
+
+/** Shared by reference and changed in place. Ids are document ids unless a member says otherwise. */
+export interface SharedState {
+  /** Live ids of objects that the session refused: they stay in this Live and are never removed. */
+  readonly localOnly: Set<string>
+  /** Live ids of objects that adoption found no node for: never shared, the build writes over them. */
+  readonly unpaired: Set<string>
+  /** Nodes whose last write into Live failed, with the node's signature at that moment. */
+  readonly failed: Map<string, string>
+  readonly notesMadeHere: Set<string>
+  readonly clipsMadeHere: Set<string>
+  /** Objects that this Live made from the session, with the time their create was first sent. */
+  readonly clipsFromSession: Map<string, number>
+  /** The file path given to Live in the create of a clip. */
+  readonly clipPaths: Map<string, string>
+  /** Devices that Live reloads or reloaded, each until the given time. */
+  readonly reloadedDevices: Map<string, number>
+  /** Nodes whose changes wait for the person's pause. */
+  readonly pauseWaits: Set<string>
+  /** Devices whose plug-in isn't installed on this computer. */
+  readonly lackedPlugins: Set<string>
+  readonly status: {
+    /** Live is paired with the document. While false nothing is written into Live or shared from it. */
+    ready: boolean
+    /** Wall time of the last change of Live's Set. */
+    changedAt: number
+  }
+}
+
+export const createSharedState = (): SharedState => ({
+  localOnly: new Set(),
+  unpaired: new Set(),
+  failed: new Map(),
+  notesMadeHere: new Set(),
+  clipsMadeHere: new Set(),
+  clipsFromSession: new Map(),
+  clipPaths: new Map(),
+  reloadedDevices: new Map(),
+  pauseWaits: new Set(),
+  lackedPlugins: new Set(),
+  status: { ready: false, changedAt: 0 },
+})
+
+export interface SyncContext extends SharedState {
+  readonly clock: Clock
+  readonly bridge: LiveBridge
+  readonly client: SyncClient
+  readonly shadow: Shadow
+  readonly ids: IdMap
+  readonly renames: ParamRenames
+  readonly log: Logger
+  readonly switches: SharedSwitches
+  readonly folder?: FolderLedgerPort
+
+  /**
+   * The only way for a worker's operation into the session. `making`: keys that Live may have set by
+   * itself while loading the object. `theirs`: the person's hand was on a control. `inside`: keys
+   * that are edits inside a device whose contents a conflict previews.
+   */
+  readonly submit: (
+    op: DocOp,
+    kind?: OpKind,
+    making?: readonly string[],
+    theirs?: boolean,
+    inside?: readonly string[],
+  ) => void
+  /** The Reconciler swaps this for a while: call it through the context and never keep a copy. */
+  problem: (problem: Problem) => void
+  /** A line for Live's status bar, throttled. */
+  readonly notify: (text: string) => void
+  readonly flash: (by: { name: string; color: string }, targets: readonly FlashTarget[]) => void
+  /** Live's audio output latency in milliseconds; 0 when unknown. */
+  readonly outputLatency: () => number
+
+  /** Milliseconds since the person last worked in Live; null when Live doesn't report input. */
+  readonly personAgo: () => number | null
+  /** Milliseconds since the person last held a control; null when Live doesn't report input. */
+  readonly handAgo: () => number | null
+  /** The person held a control within the last few seconds. */
+  readonly hand: () => boolean
+  /** The session is being written into Live for the first time after an adoption. */
+  readonly building: () => boolean
+  /** Milliseconds since the last build ended; null during a build, undefined when none has ended. */
+  readonly builtAgo: () => number | null | undefined
+  readonly madeInBuild: (docId: string) => boolean
+
+  /** Called by the Reconciler after Live answered a batch of commands. */
+  readonly wroteInto: (writes: readonly LiveWrite[]) => void
+  /** Keeps a value that Live reports inside a previewed device with this person's version. */
+  readonly keepInside: (docId: string, key: string, value: Json) => 'theirs' | 'has' | 'kept' | null
+  readonly contentsPreviewed: (docId: string) => boolean
+  /** An open conflict previews this peer's version of a value that the script's helper reads. */
+  readonly recordCarried: (docId: string) => boolean
+  /** Merges values that the person's hands touched before Live's first report as their own. */
+  readonly firstReadMine: (docId: string, props: Props) => void
+  /** A return kept this key or file slot in Live without sharing it. */
+  readonly kept: (docId: string, key: string) => boolean
+  /** Arrangement automation works on Live's memory, so keys with lanes are left to it. */
+  readonly lanesLive?: () => boolean
+
+  // Installed by `Capture`'s constructor.
+  structureApplied?: () => void
+  contentsLoadedOver?: (docId: string, liveId: string, sha256: string) => void
+  contentsNoted?: (docId: string, liveId: string) => void
+}
