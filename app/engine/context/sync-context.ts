@@ -10,7 +10,7 @@ import type {
   Props,
   SyncClient,
 } from '@vantoro/core'
-import type { IdMap, LiveBridge, ParamRenames, Shadow } from '../live/index.ts'
+import type { Computer, IdMap, LiveBridge, ParamRenames, Shadow } from '../live/index.ts'
 import type { FolderLedgerPort } from './folder-ledger-port.ts'
 import type { Problem } from './problems.ts'
 import type { SharedSwitches } from './shared-switches.ts'
@@ -67,6 +67,8 @@ export const createSharedState = (): SharedState => ({
 })
 
 export interface SyncContext extends SharedState {
+  readonly computer: Computer
+  /** The computer's. */
   readonly clock: Clock
   readonly bridge: LiveBridge
   readonly client: SyncClient

@@ -1,7 +1,6 @@
 // Live's edition, as the Remote Script reports it: what it can hold and what it lacks.
 import { isPlainObject } from '@vantoro/core'
 import type { LiveEdition as LiveProduct } from '@vantoro/core'
-import { strings } from './message.ts'
 
 export const PRODUCTS: readonly LiveProduct[] = ['lite', 'intro', 'standard', 'suite']
 export const EDITION_LIMITS = ['tracks', 'returns', 'scenes', 'inputs', 'outputs'] as const
@@ -38,7 +37,9 @@ export function parseEdition(value: unknown): LiveEdition | null {
       Number.isFinite(limit) && (limit as number) >= 0 ? Math.floor(limit as number) : null,
     ),
     has: eachOf(EDITION_HAS, value.has, booleanOrNull),
-    devicesOff: Array.isArray(devicesOff) ? strings(devicesOff) : null,
+    devicesOff: Array.isArray(devicesOff)
+      ? devicesOff.filter((name) => typeof name === 'string')
+      : null,
     devicesComplete: devicesComplete === true,
     demoSet: booleanOrNull(demoSet),
   }
