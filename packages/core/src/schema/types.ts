@@ -58,7 +58,7 @@ export interface NodeTypeRecord {
 }
 
 /** A file named by its content. Its name is text from outside: never a path as it stands. */
-export interface FileRef {
+export type FileRef = {
   sha256: string
   name: string
   size: number

@@ -1,0 +1,161 @@
+// The managers of what devices hold beyond their knobs, as the other workers see them. Each faces two
+// ways: `prepare` exports from Live for a share, and `plan` decides what this Live must load.
+//
+// A "word" is the Remote Script's short signature of what Live holds now. A "slot" is a device's
+// document id or, for a plug-in inside a rack, its `innerSlot`.
+import type { DocNode, FileRef, SyncChange, Json } from '@vantoro/core'
+import type { LiveNode } from '../live/index.ts'
+import type { FileRefBlock, PackSample } from '../sets/index.ts'
+import type { BlobPlan, GroovePlan, LoopPlan, PresetPlan } from './content-plan.ts'
+
+/** Asked again after every wait; once it says no, `prepare` gives up. */
+export type Wanted = () => boolean
+
+/** What is known of the content that a slot holds in this Live. */
+export interface AppliedContents {
+  /** The session shares files, and the Remote Script handles this kind of content. */
+  readonly available: boolean
+  wants(live: LiveNode): boolean
+  /** The last word that this peer has taken into account. */
+  knownOf(slot: string): string | undefined
+  noteKnown(slot: string, word: string): void
+  /** The file last loaded into the slot or shared from it, and Live's word at that moment. */
+  appliedOf(slot: string): string | undefined
+  appliedWordOf(slot: string): string | undefined
+  /** A word also becomes the known one. */
+  noteApplied(slot: string, sha: string, word?: string): void
+  forget(slot: string): void
+}
+
+/** A small blob travels inside the document too, as base64. */
+export type BlobRef = FileRef & { data?: string }
+
+export type PreparedBlob =
+  /** Live holds the session's blob, or one that it was given a moment ago. */
+  | { same: string; sig: string }
+  /** A loading patch wrote data of its own: this many values differ, null when that can't be told. */
+  | { load: number | null; sig: string }
+  | { ref: BlobRef; sig: string }
+
+export interface BlobManager extends AppliedContents {
+  prepare(
+    live: LiveNode,
+    wanted: Wanted,
+    session?: BlobRef | null,
+    id?: string,
+    loading?: () => boolean,
+  ): Promise<PreparedBlob>
+  plan(node: DocNode, live: LiveNode | undefined): BlobPlan | undefined
+  /** Returns the props to submit. */
+  noteEmptied(id: string): { blob: null; blobSig: string }
+  /** The next plan puts the session's blob in again. */
+  giveAgain(id: string): void
+  setLately(id: string, ms: number): boolean
+  /** A `blobset` is about to go to Live. */
+  noteSetting(id: string, sha: string, wordBefore: string | undefined, path: string): void
+  /** Live answered a `blobset`. */
+  noteSet(id: string, ok: boolean, word?: string, crc?: number, sha?: string): void
+  /** The blob of which the new word is the patch's own form, if any. */
+  takeOwnForm(id: string, word: string): string | undefined
+  sessionBytes(ref: BlobRef): Buffer | null
+}
+
+export type PreparedLoop = { empty: true } | { ref: FileRef; sig: string }
+
+export interface LoopManager extends AppliedContents {
+  prepare(live: LiveNode, wanted: Wanted): Promise<PreparedLoop>
+  plan(node: DocNode, live: LiveNode | undefined): LoopPlan | undefined
+  /** Returns the props to submit. */
+  noteEmptied(id: string, word?: string): { loop: null; loopSig: string }
+  /** The word changed without an edit. */
+  noteTheirs(id: string, word: string): void
+  theirsOf(id: string): string | undefined
+}
+
+/** `pack`: the id of the Live pack that the file comes from. */
+export type PackFileRef = FileRef & { pack?: string }
+
+export interface GrooveManager {
+  readonly canShare: boolean
+  readonly canLoad: boolean
+  wants(live: LiveNode): boolean
+  prepare(live: LiveNode, wanted: Wanted): Promise<{ ref: PackFileRef }>
+  plan(node: DocNode): GroovePlan | undefined
+}
+
+export interface PreparedPreset {
+  preset: FileRef
+  /** What the template needs: the device's own files first. */
+  files: PackFileRef[]
+  /** Paths of own files that weren't shared. */
+  left: string[]
+  /** Equal for equal contents. */
+  key: string
+  template: string
+}
+
+export interface KnownContents {
+  /** The last contents word noted. */
+  digest?: string | undefined
+  /** The content key of what Live holds. */
+  key?: string | undefined
+}
+
+/** What tells Live's loads, and collaborators' presets on their way, from the person's edits. */
+export interface PresetRecords {
+  /** Null: the device was built or loaded without a preset. */
+  noteLoaded(id: string, sha: string | null): void
+  loadedOf(id: string): string | null | undefined
+  noteLoadSettling(id: string, until: number): void
+  loadSettling(id: string, now?: number): boolean
+  loadedAtOf(id: string): number | undefined
+  noteLoadSent(id: string): void
+  noteLoadEnded(id: string): void
+  loadUnderway(id: string): boolean
+  /** Rises with every load sent and every load answered. */
+  loadMarkOf(id: string): number
+  /** Merges into what is known. */
+  noteKnown(id: string, known: KnownContents): void
+  knownOf(id: string): KnownContents | undefined
+  /** The word last noted together with a content key. */
+  confirmedDigestOf(id: string): string | undefined
+  /** The device was made from `sha` without the Max devices named in `left`. */
+  partialOf(id: string): { sha: string; left: string[] } | null
+  /** The session's preset is of a format that this Live can't read. */
+  newerOf(id: string): boolean
+  /** A collaborator's preset that is still on its way into the device. */
+  crossing(id: string, now?: number): { by: string; sha: string } | null
+  changedBy(id: string, sha: string): string | null
+  /** A chain setting as it stood with a preset that has been superseded. */
+  olderValueOf(id: string, sha: string, key: string): Json | undefined
+  /** A collaborator changed this chain output since the device's last load. */
+  routeEdited(id: string, key: string): boolean
+  routesLoaded(id: string): void
+}
+
+export interface PresetManager {
+  readonly available: boolean
+  readonly canReload: boolean
+  readonly settleMs: number
+  /** The first pause before a failed share is tried again. */
+  readonly laterMs: number
+  readonly records: PresetRecords
+  wants(live: LiveNode): boolean
+  /** Fails with a `PresetError`, unless the storage folder does. */
+  prepare(live: LiveNode, wanted: Wanted): Promise<PreparedPreset>
+  resolve(node: DocNode): PresetPlan
+  /** The content key of a preset that is in the cache. */
+  keyOf(preset: FileRef): string | undefined
+  /** Keys of the files that a preset refers to, by whether this computer has them. */
+  contentHere(xml: string): { present: Set<string>; missing: Set<string> }
+  shareablePackFile(block: FileRefBlock): string | null
+  packFileHere(sample: PackSample): string | null
+  /** By Live id: the inner plug-ins that this Live holds off, with the session's switch of each. */
+  setHeldInside(held: (liveId: string) => ReadonlyMap<string, boolean> | null | undefined): void
+  /** The inner path that the session's preset has for a plug-in object of Live. */
+  setInnerPlace(place: (id: string, object: string) => string | null | undefined): void
+  onDocChange(change: SyncChange): void
+  forget(id: string): void
+  /** Live was started again. */
+  reset(): void
+}

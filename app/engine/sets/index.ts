@@ -1,0 +1,2 @@
+// Live's Set and preset files.
+export * from './presets/index.ts'
