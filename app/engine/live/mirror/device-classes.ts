@@ -38,18 +38,47 @@ const USER_IR_CATEGORY = 9
 export const hybridLiveIr = (props: DeviceProps): boolean =>
   props.className === 'Hybrid' && props['x:ir_category_index'] !== USER_IR_CATEGORY
 
-/** Racks and samplers: they hold chains or files that their parameters don't describe. */
-const WITH_CONTENTS: ReadonlySet<unknown> = new Set([
-  'InstrumentGroupDevice',
-  'DrumGroupDevice',
-  'AudioEffectGroupDevice',
-  'MidiEffectGroupDevice',
-  'MultiSampler',
-  'InstrumentImpulse',
-  'DrumCell',
-  'InstrumentVector',
-  'Hybrid',
-])
+export const SIMPLER_CLASS = 'OriginalSimpler'
+
+/** A rack or a sampler: it holds chains or files that its parameters don't describe. */
+export interface ContentDevice {
+  name: string
+  /** What the others miss when it is shared by its knobs alone. */
+  left: string
+  /** A "file" device works without its file; a sampler or a rack is empty without its contents. */
+  holds: 'chains' | 'samples' | 'file'
+}
+
+export const CONTENT_DEVICES: ReadonlyMap<unknown, ContentDevice> = new Map(
+  (
+    [
+      [
+        'InstrumentGroupDevice',
+        'Instrument Rack',
+        'its chains, nor the devices and samples in them',
+        'chains',
+      ],
+      ['DrumGroupDevice', 'Drum Rack', 'its pads, nor the devices and samples in them', 'chains'],
+      [
+        'AudioEffectGroupDevice',
+        'Audio Effect Rack',
+        'its chains, nor the devices in them',
+        'chains',
+      ],
+      [
+        'MidiEffectGroupDevice',
+        'MIDI Effect Rack',
+        'its chains, nor the devices in them',
+        'chains',
+      ],
+      ['MultiSampler', 'Sampler', 'its samples', 'samples'],
+      ['InstrumentImpulse', 'Impulse', 'its samples', 'samples'],
+      ['DrumCell', 'Drum Sampler', 'its sample', 'samples'],
+      ['InstrumentVector', 'Wavetable', 'its user wavetables', 'file'],
+      ['Hybrid', 'Hybrid Reverb', 'its own impulse response', 'file'],
+    ] as const
+  ).map(([deviceClass, name, left, holds]) => [deviceClass, { name, left, holds }]),
+)
 
 /** Replaced before Live 12. A device replaced since then has "Legacy" in its name instead. */
 const LEGACY: ReadonlySet<unknown> = new Set([
@@ -68,6 +97,6 @@ const isLegacy = ({ className, insertName }: DeviceProps): boolean =>
 /** Whether the device is shared as a preset. `multisample`: a Simpler plays several samples. */
 export function needsPreset(props: DeviceProps, multisample: unknown = false): boolean {
   const { className } = props
-  if (className === 'OriginalSimpler') return multisample === true
-  return isMaxClass(className) || WITH_CONTENTS.has(className) || isLegacy(props)
+  if (className === SIMPLER_CLASS) return multisample === true
+  return isMaxClass(className) || CONTENT_DEVICES.has(className) || isLegacy(props)
 }
