@@ -17,12 +17,12 @@ export type { FlashItem } from './flash-items.ts'
 export { plainHelperDetail, plainNative } from './helper-words.ts'
 export { LiveBridge } from './live-bridge.ts'
 export type * from './live-answers.ts'
+export type * from './live-commands.ts'
 export { parseInput } from './live-input.ts'
 export type { LiveInput } from './live-input.ts'
 export { isLiveNode } from './live-records.ts'
 export type {
   ApplyAnswer,
-  CommandResult,
   LiveChanges,
   LiveFocus,
   LiveNode,

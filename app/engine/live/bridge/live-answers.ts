@@ -1,9 +1,6 @@
-// What Live is asked to do, and what it answers, as the rest of the engine has it.
+// What Live answers, as the rest of the engine has it.
 import type { LiveFocus, LiveSnapshot } from './live-records.ts'
 import type { LiveSet } from './welcome.ts'
-
-/** One instruction for Live; `c` names its kind. */
-export type LiveCommand = Readonly<{ c: string; [field: string]: unknown }>
 
 export interface WholeSnapshot extends LiveSnapshot {
   focus: LiveFocus | null

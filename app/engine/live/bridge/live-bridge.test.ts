@@ -136,7 +136,8 @@ test('a batch is waited for while Live talks, and its answer counts even when it
   const script = new FakeScript()
   const { bridge, clock } = script
   await bridge.connect()
-  const asked = failure(bridge.apply([{ c: 'set' }, { c: 'set' }, { c: 'create' }]))
+  const set = { c: 'set', id: 'some', props: {} } as const
+  const asked = failure(bridge.apply([set, set, { ...set, c: 'create', type: 'return' }]))
   for (let minute = 0; minute < 25; minute++) {
     await clock.runAsync('1 min')
     script.say({ t: 'changes' })

@@ -23,7 +23,6 @@ import { flashItemsFor } from './flash-items.ts'
 import type { FlashItem } from './flash-items.ts'
 import type {
   AlsInfo,
-  LiveCommand,
   LivePlugins,
   PluginFormat,
   ResyncedTracks,
@@ -31,6 +30,7 @@ import type {
   UndoneStep,
   WholeSnapshot,
 } from './live-answers.ts'
+import type { LiveCommand } from './live-commands.ts'
 import type { ApplyAnswer, LiveFocus } from './live-records.ts'
 import { numberOf, orderLists, textOf } from './message.ts'
 import type { Message } from './message.ts'

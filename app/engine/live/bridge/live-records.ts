@@ -2,6 +2,7 @@
 import { isPlainObject } from '@vantoro/core'
 import type { Json, Logger, Props } from '@vantoro/core'
 import { scriptUnread } from './bridge-error.ts'
+import type { CommandResult } from './live-commands.ts'
 import { orderLists, strings } from './message.ts'
 import type { Message, OrderLists } from './message.ts'
 import type { Moments } from './requests.ts'
@@ -39,14 +40,6 @@ export interface LiveChanges {
 export interface LiveSnapshot {
   nodes: LiveNode[]
   orders: OrderLists
-}
-
-/** Live's answer to one command. */
-export interface CommandResult {
-  ok: boolean
-  code?: string
-  error?: string
-  [field: string]: unknown
 }
 
 export interface ApplyAnswer {
@@ -105,7 +98,37 @@ export class RecordReader {
   }
 }
 
-const readResult = (value: unknown): CommandResult =>
-  isPlainObject(value) && typeof value.ok === 'boolean'
-    ? (value as CommandResult)
-    : { ok: false, code: 'protocol', error: 'an unreadable result' }
+const isText = (value: unknown): boolean => typeof value === 'string'
+const isFlag = (value: unknown): boolean => typeof value === 'boolean'
+const isTextList = (value: unknown): boolean => Array.isArray(value) && value.every(isText)
+const isTextMap = (value: unknown): boolean =>
+  isPlainObject(value) && Object.values(value).every(isText)
+
+const RESULT_FIELDS = Object.entries({
+  code: isText,
+  error: isText,
+  warnings: isTextList,
+  skipped: isTextList,
+  translated: isTextMap,
+  pstate: isText,
+  same: isFlag,
+  backup: isText,
+  kept: isFlag,
+  crc: Number.isFinite,
+  held: isFlag,
+  firedAt: Number.isFinite,
+  declined: isFlag,
+  made: (value) => isFlag(value) || Number.isFinite(value),
+  link: Number.isFinite,
+  seconds: Number.isFinite,
+  track: isFlag,
+  failed: isTextMap,
+} satisfies Record<Exclude<keyof CommandResult, 'ok'>, (value: unknown) => boolean>)
+
+function readResult(value: unknown): CommandResult {
+  if (!isPlainObject(value) || typeof value.ok !== 'boolean') {
+    return { ok: false, code: 'protocol', error: 'an unreadable result' }
+  }
+  const fields = RESULT_FIELDS.filter(([field, isValid]) => isValid(value[field]))
+  return { ok: value.ok, ...Object.fromEntries(fields.map(([field]) => [field, value[field]])) }
+}

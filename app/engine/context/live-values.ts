@@ -1,0 +1,51 @@
+// When a value of Live's counts as the session's, and what a device's routing values mean.
+import { nearlyEqual, valuesEqual } from '@vantoro/core'
+
+/** Live keeps most numbers as 32-bit floats. */
+const TOLERANCE = 1e-5
+
+export function sameValue(a: unknown, b: unknown): boolean {
+  if (typeof a === 'number' && typeof b === 'number') return nearlyEqual(a, b, TOLERANCE)
+  if (Array.isArray(a) && Array.isArray(b)) {
+    return a.length === b.length && a.every((item, index) => sameValue(item, b[index]))
+  }
+  return valuesEqual(a, b)
+}
+
+/** A track's name as Live shows it: without the spaces around it. */
+export const liveName = (name: string): string => name.replace(/^ +| +$/g, '')
+
+const RETURN_LETTER = /^[A-L]-/
+
+/** Equal apart from the letter that Live puts before a return track's name. */
+export const sameReturnName = (a: unknown, b: unknown): boolean =>
+  typeof a === 'string' &&
+  typeof b === 'string' &&
+  a.replace(RETURN_LETTER, '') === b.replace(RETURN_LETTER, '')
+
+export const ROUTE_KEY =
+  /(?:^|[:.])(?:(?:input_)?routing_(?:type|channel)|(?:(?:midi_)?side_chain|carrier_source)(?:_channel)?|audio_to)$/
+
+/** What Live gives a labelled source that is set to no input. */
+export const NO_INPUT_LABEL = 6_411_357
+
+/** By the end of a routing key: the values that mean no input or no output. */
+const NO_ROUTE: readonly [ending: RegExp, values: readonly unknown[]][] = [
+  [/(?:side_chain|carrier_source)$/, [NO_INPUT_LABEL, -1]],
+  [/(?:side_chain|carrier_source)_channel$/, [0, -1]],
+  [/routing_type$/, ['No Input', 'No Output']],
+  [/routing_channel$/, ['', null]],
+]
+
+/** Whether a device's key says where its sound comes from or goes. */
+export const isRouteKey = (key: string): boolean => ROUTE_KEY.test(key)
+
+export const isRouteNone = (key: string, value: unknown): boolean =>
+  isRouteKey(key) && NO_ROUTE.some(([ending, values]) => ending.test(key) && values.includes(value))
+
+/** The key of the channel that goes with a routing type or a labelled source. */
+export function routeChannelKey(key: string): string | undefined {
+  if (!isRouteKey(key)) return undefined
+  if (key.endsWith('routing_type')) return key.replace(/type$/, 'channel')
+  return /(?:side_chain|carrier_source)$/.test(key) ? `${key}_channel` : undefined
+}

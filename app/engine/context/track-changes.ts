@@ -1,0 +1,23 @@
+// What a batch of Live's changes means for routings, read before the mirror takes the batch.
+import type { LiveChanges, LiveNode, Shadow } from '../live/index.ts'
+
+const isRoutable = (node: LiveNode | undefined): boolean =>
+  node?.type === 'track' || node?.type === 'return'
+
+/** Whether a track or a return track came, went, moved or changed its name. */
+export function tracksMoved(
+  shadow: Shadow,
+  { orders, deletes, upserts }: Pick<LiveChanges, 'orders' | 'deletes' | 'upserts'>,
+): boolean {
+  if (orders.tracks || orders.returns) return true
+  if (deletes.some((id) => isRoutable(shadow.get(id)))) return true
+  return upserts.filter(isRoutable).some(({ id, props: { name } }) => {
+    return !shadow.has(id) || (name !== undefined && name !== shadow.prop(id, 'name'))
+  })
+}
+
+/** The tracks that had no audio output and have one now. */
+export const audioOutCame = (shadow: Shadow, upserts: readonly LiveNode[]): string[] =>
+  upserts
+    .filter(({ id, props }) => props._audioOut === true && shadow.prop(id, '_audioOut') === false)
+    .map(({ id }) => id)

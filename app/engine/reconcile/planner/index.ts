@@ -1,0 +1,5 @@
+// The planner: from the differences between the document and Live's mirror to commands, in an order that
+// Live can carry out without loss. It sends nothing and keeps no state.
+export type { Abilities, ContentDeps, EditionDeps, PlanDeps } from './plan-deps.ts'
+export { emptyPlan, planned } from './plan-result.ts'
+export type * from './plan-result.ts'

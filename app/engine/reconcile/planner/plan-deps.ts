@@ -1,0 +1,130 @@
+// What the planner is told. Every callback answers at once; one that is absent means "no".
+import type { Doc, DocNode, FileRef } from '@vantoro/core'
+import type { HeldKeys, IdMap, LiveNode, ParamRenames, Shadow } from '../../live/index.ts'
+import type { FoundDevice } from '../../setup/index.ts'
+
+type Answer<Plan> = Plan | { kind: 'wait' } | null | undefined
+type Need = { kind: 'need'; ref: FileRef }
+type StatePlan = Answer<
+  Need | { kind: 'apply'; path: string; uid: string; sha: string; backup: string }
+>
+export type PresetAnswer = Answer<
+  | { kind: 'need'; refs: readonly { ref: FileRef; cache: boolean }[] }
+  | { kind: 'path'; path: string; beyond?: { own: boolean; found: readonly FoundDevice[] } }
+  | { kind: 'error'; message: string; code?: string }
+>
+
+type Has = Pick<ReadonlySet<string>, 'has'>
+
+/** What this Live's Remote Script can do. */
+export interface Abilities {
+  /** Make and dissolve group tracks, and drag tracks. */
+  structure?: boolean
+  retype?: boolean
+  takeMoves?: boolean
+  sceneMoves?: boolean
+  returnMoves?: boolean
+  links?: boolean
+  pluginLoad?: boolean
+  maxLoad?: boolean
+  /** Its own module writes the envelopes that Live's interface doesn't reach. */
+  clipEnvelopes?: boolean
+  /** Move Arrangement clips between tracks. */
+  clipTracks?: boolean
+  groovePool?: boolean
+  /** Clear a clip's groove. */
+  clipGroove?: boolean
+  grooveIds?: boolean
+  deviceSamples?: boolean
+}
+
+/** Files, and what devices hold beyond their knobs. */
+export interface ContentDeps {
+  /** Null while the file isn't here. */
+  filePath: (ref: FileRef) => string | null | undefined
+  /** The SHA-256 of the storage's copy at this path; null for any other file. */
+  copyOf?: (path: string) => string | null | undefined
+  /** A device's own sample counts as the document's file. Absent: it does. */
+  ownSample?: (docId: string, path: string, ref: FileRef) => boolean
+  /** A clip's own file differs from the document's. */
+  ownDiffers?: (docId: string, path: string, ref: FileRef) => boolean
+  presets?: (dn: DocNode) => PresetAnswer
+  /** A person chose this output of a chain, in a device that is made from a preset. */
+  routeEdited?: (docId: string, key: string) => boolean
+  /** The SHA-256 of the preset last loaded into the device. */
+  presetLoaded?: (docId: string) => string | null | undefined
+  presetHold?: (dn: DocNode) => 'wait' | 'heal' | null | undefined
+  clipCopy?: (dn: DocNode) => { path: string; sha: string } | null | undefined
+  pluginState?: (dn: DocNode, ln: LiveNode) => StatePlan
+  pluginStateInner?: (dn: DocNode, ln: LiveNode) => readonly { path: string; plan: StatePlan }[]
+  /** True once when a device's knobs are to be written again after a state load. */
+  resound?: (docId: string) => boolean
+  /** The plug-in moves this knob by itself. */
+  moving?: (docId: string, key: string) => boolean
+  blob?: (dn: DocNode, ln: LiveNode) => Answer<Need | { kind: 'apply'; path: string; sha: string }>
+  loop?: (
+    dn: DocNode,
+    ln: LiveNode,
+  ) => Answer<Need | { kind: 'apply'; path: string | null; sha: string }>
+  grooveFile?: (
+    dn: DocNode,
+  ) => Answer<Need | { kind: 'path'; path: string } | { kind: 'unsupported'; message: string }>
+}
+
+/** This Live's edition and version beside the other peers'. */
+export interface EditionDeps {
+  linksLimited?: boolean
+  /** The `linkSignature`s of links that Live refused. */
+  linkRefused?: Has
+  devicesOff?: Has
+  editionLabel?: string
+  closesBox?: boolean
+  liveVersion?: string
+  otherLives?: readonly string[]
+  alone?: boolean
+  /** Keys of the notices that were told already. */
+  editionTold?: Has
+  paramTold?: Has
+  renames?: ParamRenames
+  /** Every other peer's Live lists the parameters of this class as this one does. */
+  nestedLayout?: (deviceClass: string) => boolean
+}
+
+export interface PlanDeps extends Abilities, ContentDeps, EditionDeps {
+  doc: Doc
+  shadow: Shadow
+  ids: IdMap
+  /** Live ids of objects that stay in this Live only. */
+  localOnly: Has
+  /** The `signature` that a node had when its last command failed. */
+  failed: Pick<ReadonlyMap<string, string>, 'get' | 'has'>
+  held?: HeldKeys
+  /** The device may not be in this Live. */
+  keptOut?: (docId: string) => boolean
+  /** The person kept their own version of this key or content slot. */
+  kept?: (docId: string, slot: string) => boolean
+  /** Arrangement automation is written into Live, so its keys are left to it. */
+  lanesLive?: () => boolean
+  /** Live may still derive this name by itself. */
+  nameSettles?: (docId: string, name: string) => boolean
+  nameSettled?: (docId: string) => void
+  /** Live shows the name that the document should have. */
+  nameBehind?: (docId: string, name: string) => void
+  /** A collaborator froze the track a moment ago. */
+  freezeWaits?: (docId: string) => boolean
+  /** The track was unfrozen too often: it stays frozen. */
+  thawLimit?: (docId: string) => boolean
+  /** The Set must be saved before a track is frozen. */
+  saveFirst?: () => boolean
+  /** The greater number wins a lane, or a track. */
+  clipOrder?: (docId: string) => number
+  instrumentOrder?: (docId: string) => number
+  /** The clip is made whatever it covers. */
+  cutUntold?: (docId: string) => boolean
+  /** The person is at work: changes of devices and tracks wait. */
+  pause?: boolean
+  /** Only removals of tracks wait. */
+  pauseRemovals?: boolean
+  /** Live ids of the devices that were switched off for their delete. */
+  silenced?: Has
+}
