@@ -243,7 +243,7 @@ test('two versions of Live turn the same knobs', async (t) => {
     id,
     parent,
     index: 0,
-    props: { ...props, _renames },
+    props: { ...props, _renames: _renames.map((pair) => [...pair]) },
   })
 
   const place = ({ engine }: typeof newer, name: string): number => {

@@ -1,19 +1,15 @@
 // What the planner is told. Every callback answers at once; one that is absent means "no".
 import type { Doc, DocNode, FileRef } from '@vantoro/core'
+import type {
+  BlobPlan,
+  GroovePlan,
+  InnerPluginPlan,
+  LoopPlan,
+  PresetPlan,
+} from '../../context/index.ts'
 import type { HeldKeys, IdMap, LiveNode, ParamRenames, Shadow } from '../../live/index.ts'
-import type { FoundDevice } from '../../setup/index.ts'
 
-type Answer<Plan> = Plan | { kind: 'wait' } | null | undefined
-type Need = { kind: 'need'; ref: FileRef }
-type StatePlan = Answer<
-  Need | { kind: 'apply'; path: string; uid: string; sha: string; backup: string }
->
-export type PresetAnswer = Answer<
-  | { kind: 'need'; refs: readonly { ref: FileRef; cache: boolean }[] }
-  | { kind: 'path'; path: string; beyond?: { own: boolean; found: readonly FoundDevice[] } }
-  | { kind: 'error'; message: string; code?: string }
->
-
+type Maybe<T> = T | null | undefined
 type Has = Pick<ReadonlySet<string>, 'has'>
 
 /** What this Live's Remote Script can do. */
@@ -41,34 +37,29 @@ export interface Abilities {
 /** Files, and what devices hold beyond their knobs. */
 export interface ContentDeps {
   /** Null while the file isn't here. */
-  filePath: (ref: FileRef) => string | null | undefined
+  filePath: (ref: FileRef) => Maybe<string>
   /** The SHA-256 of the storage's copy at this path; null for any other file. */
-  copyOf?: (path: string) => string | null | undefined
+  copyOf?: (path: string) => Maybe<string>
   /** A device's own sample counts as the document's file. Absent: it does. */
   ownSample?: (docId: string, path: string, ref: FileRef) => boolean
   /** A clip's own file differs from the document's. */
   ownDiffers?: (docId: string, path: string, ref: FileRef) => boolean
-  presets?: (dn: DocNode) => PresetAnswer
+  presets?: (dn: DocNode) => Maybe<PresetPlan>
   /** A person chose this output of a chain, in a device that is made from a preset. */
   routeEdited?: (docId: string, key: string) => boolean
   /** The SHA-256 of the preset last loaded into the device. */
-  presetLoaded?: (docId: string) => string | null | undefined
-  presetHold?: (dn: DocNode) => 'wait' | 'heal' | null | undefined
-  clipCopy?: (dn: DocNode) => { path: string; sha: string } | null | undefined
-  pluginState?: (dn: DocNode, ln: LiveNode) => StatePlan
-  pluginStateInner?: (dn: DocNode, ln: LiveNode) => readonly { path: string; plan: StatePlan }[]
+  presetLoaded?: (docId: string) => Maybe<string>
+  presetHold?: (dn: DocNode) => Maybe<'wait' | 'heal'>
+  clipCopy?: (dn: DocNode) => Maybe<{ path: string; sha: string }>
+  pluginState?: (dn: DocNode, ln: LiveNode) => Maybe<InnerPluginPlan['plan']>
+  pluginStateInner?: (dn: DocNode, ln: LiveNode) => readonly InnerPluginPlan[]
   /** True once when a device's knobs are to be written again after a state load. */
   resound?: (docId: string) => boolean
   /** The plug-in moves this knob by itself. */
   moving?: (docId: string, key: string) => boolean
-  blob?: (dn: DocNode, ln: LiveNode) => Answer<Need | { kind: 'apply'; path: string; sha: string }>
-  loop?: (
-    dn: DocNode,
-    ln: LiveNode,
-  ) => Answer<Need | { kind: 'apply'; path: string | null; sha: string }>
-  grooveFile?: (
-    dn: DocNode,
-  ) => Answer<Need | { kind: 'path'; path: string } | { kind: 'unsupported'; message: string }>
+  blob?: (dn: DocNode, ln: LiveNode) => Maybe<BlobPlan>
+  loop?: (dn: DocNode, ln: LiveNode) => Maybe<LoopPlan>
+  grooveFile?: (dn: DocNode) => Maybe<GroovePlan>
 }
 
 /** This Live's edition and version beside the other peers'. */
