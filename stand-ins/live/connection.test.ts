@@ -147,7 +147,7 @@ test('undo is told step by step, and taken back only where the app means it', as
     app.request({ t: 'undo', op: 'live', which, serial: of })
   assert.deepEqual((await take('undo', serial)).code, 'stale')
   assert.equal((await take('undo', hist.top)).done, true)
-  await live.script.teller.told()
+  await live.script.reporter.flushed()
   assert.equal(live.set.song.props.tempo, 120)
 
   await app.request({ t: 'undo', op: 'arm', undo: true, redo: true })

@@ -9,8 +9,8 @@ import { seededRandom } from '@vantoro/core/testing'
 import { SetWriter } from './file/write-set.ts'
 import { startLive, type Live, type LiveOptions } from './index.ts'
 import { TestApp, type Message } from './testing/app.ts'
-import { doAnything } from './testing/deeds.ts'
-import { assertPossible } from './testing/possible.ts'
+import { randomEdit } from './testing/random-edits.ts'
+import { assertInvariants } from './testing/invariants.ts'
 
 /** What the open Set says in a file: the same for the same music, whatever ids it has. */
 const textOf = (live: Live): string => new SetWriter(live.set, live.fileOptions).wholeSet()
@@ -47,8 +47,8 @@ for (const seed of [1, 2, 3, 233]) {
     const { live, path } = await begin(t)
     const before = textOf(live)
     for (let i = 0; i < 150; i++) {
-      await doAnything(live, random)
-      assertPossible(live.set)
+      await randomEdit(live, random)
+      assertInvariants(live.set)
     }
     await live.pass(20)
     const worked = textOf(live)
@@ -133,7 +133,7 @@ test('tracks of another Set take the place of own ones', async (t) => {
     [answer.replaced, answer.failed.length, answer.undoSteps],
     [[{ src: 0 }, { src: 1 }], 1, 2],
   )
-  await live.script.teller.told()
+  await live.script.reporter.flushed()
   await app.listen()
   assert.deepEqual(app.orders.tracks, [first, ...own.slice(1), second])
   assert.equal(app.props(first).name, 'Theirs')
@@ -173,7 +173,7 @@ test('a device travels as a preset, with its knobs and what is inside it', async
   const made = { c: 'create', type: 'device', id: 'copyOne', parent, index: 9, preset: path, props }
   assert.deepEqual(await app.apply(made), [{ ok: true }])
   await live.pass(5)
-  await live.script.teller.told()
+  await live.script.reporter.flushed()
   await app.listen()
   const copy = app.props('copyOne')
   assert.deepEqual([copy.name, copy['p:1'], copy['p:2'], copy[knob]], ['Copy', 99, 5, 2])

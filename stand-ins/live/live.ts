@@ -9,7 +9,7 @@ import type { SaveOptions } from './file/file-writer.ts'
 import { packSet } from './file/write-set.ts'
 import { readXmlFile } from './file/xml.ts'
 import { Habits, type HabitName } from './habits/index.ts'
-import { Hands } from './hands.ts'
+import { InputTracker } from './input-tracker.ts'
 import { install, writeProgram, type Install } from './install.ts'
 import { MainThread } from './main-thread.ts'
 import { leversOf, type Levers } from './levers/index.ts'
@@ -17,10 +17,16 @@ import type { LiveOptions } from './options.ts'
 import { Refusals } from './refusals.ts'
 import { editionOf, minorOf, type Rig } from './rig.ts'
 import { Automation } from './script/automation.ts'
-import { Beside } from './script/beside.ts'
+import { AddOns } from './script/add-ons.ts'
 import { beat } from './script/devices-bin.ts'
 import { writeDiscovery } from './script/discovery.ts'
-import { FEATURES, Reach, SERVICES, type Service, type ServiceState } from './script/features.ts'
+import {
+  FEATURES,
+  PropertyAccess,
+  SERVICES,
+  type Service,
+  type ServiceState,
+} from './script/features.ts'
 import { RemoteScript } from './script/remote-script.ts'
 import { BEATS_MAX } from './set/keys.ts'
 import { demoSet, freshSet, fullSet } from './set/new-set.ts'
@@ -45,7 +51,7 @@ const DEFAULTS = {
 type Settled = LiveOptions & { [K in keyof typeof DEFAULTS]: NonNullable<LiveOptions[K]> }
 
 /** Something that the app told Live, kept for tests to read. */
-export interface Told {
+export interface Notification {
   what: 'notify' | 'flash' | 'presence' | 'prefs' | 'command'
   said: unknown
 }
@@ -59,15 +65,15 @@ export class Live {
   readonly install: Install
   readonly habits = new Habits()
   readonly thread = new MainThread()
-  readonly hands = new Hands(this)
+  readonly inputTracker = new InputTracker(this)
   readonly dialog = new Dialog(this)
   readonly refusals = new Refusals()
   readonly script: RemoteScript
   readonly automation = new Automation(this)
   readonly services: Record<Service, ServiceState>
-  reach: Reach
-  readonly record: Told[] = []
-  beside = this.nothingBeside()
+  reach: PropertyAccess
+  readonly record: Notification[] = []
+  addOns = this.noAddOns()
   undoKeys = { undo: false, redo: false }
   /** How long answers to commands lie before they are sent. */
   lateMs = 0
@@ -101,7 +107,7 @@ export class Live {
     }
     const states = SERVICES.map((service) => [service, options.services?.[service] ?? 'ready'])
     this.services = Object.fromEntries(states) as Record<Service, ServiceState>
-    this.reach = new Reach(options.lacks ?? [], this.services)
+    this.reach = new PropertyAccess(options.lacks ?? [], this.services)
     for (const [name, setting] of Object.entries(options.habits ?? {})) {
       this.habits.turn(name as HabitName, setting)
     }
@@ -141,7 +147,7 @@ export class Live {
   async stop(tidy = true): Promise<void> {
     if (tidy) this.forget?.()
     for (const end of [...this.waits, ...this.ended]) end()
-    this.hands.close()
+    this.inputTracker.close()
     this.automation.stop()
     this.set.close()
     await this.script.close()
@@ -153,7 +159,7 @@ export class Live {
     const next = this.load(path)
     this.set.close()
     this.set = next
-    this.beside = this.nothingBeside()
+    this.addOns = this.noAddOns()
     this.script.restart()
   }
 
@@ -194,10 +200,10 @@ export class Live {
   /** A part of the script starts or stops. */
   serve(service: Service, state: ServiceState): void {
     this.services[service] = state
-    this.reach = new Reach(this.options.lacks ?? [], this.services)
+    this.reach = new PropertyAccess(this.options.lacks ?? [], this.services)
   }
 
-  told(what: Told['what'], said: unknown): void {
+  told(what: Notification['what'], said: unknown): void {
     this.record.push({ what, said })
     const file = { flash: this.options.flashFile, presence: this.options.peersFile }[
       what as 'flash'
@@ -233,8 +239,8 @@ export class Live {
     return set
   }
 
-  private nothingBeside(): Beside {
-    return new Beside((message) => this.script.push(message))
+  private noAddOns(): AddOns {
+    return new AddOns((message) => this.script.push(message))
   }
 
   private writeNewSet(): void {
@@ -257,14 +263,14 @@ export class Live {
       reading: { fadesDelay: nativeFadesDelay, textsPerStep: nativeTextsPerStep, tickMs },
       reaches: (object, key) => this.reach.has(object, key),
       arranges: () => this.services.devices === 'ready',
-      changed: () => set === this.set && this.script.teller.soon(),
+      changed: () => set === this.set && this.script.reporter.soon(),
       edited: (changes) => {
         if (set !== this.set) return
         this.automation.note(changes)
-        this.beside.note(changes)
-        this.beside.makeRoom(set.tree.order('tracks').length, this.rig.edition.limits.tracks)
+        this.addOns.note(changes)
+        this.addOns.makeRoom(set.tree.order('tracks').length, this.rig.edition.limits.tracks)
       },
-      stepped: () => set === this.set && this.script.teller.step(),
+      stepped: () => set === this.set && this.script.reporter.step(),
     })
     return set
   }

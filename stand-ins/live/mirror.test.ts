@@ -3,16 +3,16 @@ import { test } from 'node:test'
 import { noopLogger } from '@vantoro/core'
 import { seededRandom } from '@vantoro/core/testing'
 import { startLive } from './index.ts'
-import type { NodeNews } from './set/news.ts'
+import type { NodeChange } from './set/pending-changes.ts'
 import { TestApp } from './testing/app.ts'
 import { anyCommand } from './testing/commands.ts'
-import { doAnything } from './testing/deeds.ts'
-import { assertPossible } from './testing/possible.ts'
+import { randomEdit } from './testing/random-edits.ts'
+import { assertInvariants } from './testing/invariants.ts'
 
 /** Words that count only in the batch that holds them. */
-const ONCE = /^_(?:took$|hands\.)/
+const ONCE = /^_(?:took$|inputTracker\.)/
 
-const plain = (nodes: Iterable<NodeNews>): Record<string, unknown> =>
+const plain = (nodes: Iterable<NodeChange>): Record<string, unknown> =>
   Object.fromEntries(
     Array.from(nodes, ({ id, type, parent, props }) => [
       id,
@@ -39,13 +39,13 @@ for (const seed of [1, 2, 3, 4]) {
       const count = random.chance(0.4) ? 1 + random.int(4) : 0
       const commands = Array.from({ length: count }, () => anyCommand(live.set, random))
       const applied = count > 0 ? app.apply(...commands) : null
-      await (random.chance(0.1) ? live.do.undo() : doAnything(live, random))
+      await (random.chance(0.1) ? live.do.undo() : randomEdit(live, random))
       await applied
     }
     assert.deepEqual(broken, [])
-    assertPossible(live.set)
+    assertInvariants(live.set)
     await live.pass(50)
-    await live.script.teller.told()
+    await live.script.reporter.flushed()
     await app.request({ t: 'ping' })
     const [told, orders] = [plain(app.nodes.values()), app.orders]
     await app.look()

@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs'
 import { Doc, canonicalJson, fnv1a64, parseOps } from '@vantoro/core'
 import type { DocSnapshot } from '@vantoro/core'
-import { expectSound, seededRandom } from '@vantoro/core/testing'
+import { expectConsistent, seededRandom } from '@vantoro/core/testing'
 
 export interface ReplayLog {
   start: DocSnapshot
@@ -19,6 +19,6 @@ for (const batch of batches) {
   if (typeof ops === 'string') throw new Error(ops)
   for (const op of ops) doc.apply(op)
 }
-expectSound(doc)
+expectConsistent(doc)
 const nodes = doc.all().sort((a, b) => (a.id < b.id ? -1 : 1))
 console.log(`${doc.size} nodes, ${doc.checksum()}, ${fnv1a64(canonicalJson(nodes))}`)

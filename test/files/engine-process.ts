@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { Emitter } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import type { FileTransfer } from '../../app/engine/storage/index.ts'
-import type { EngineOrder, EnginePlace, EngineWord } from './engine.ts'
+import type { EngineCommand, EngineOptions, EngineEvent } from './engine.ts'
 
 interface EngineEvents {
   /** A shared file has been read: others may fetch it. */
@@ -20,10 +20,10 @@ export class EngineProcess extends Emitter<EngineEvents> {
   private readonly answers = new Map<number, PromiseWithResolvers<unknown>>()
   private orders = 0
 
-  constructor(place: EnginePlace) {
+  constructor(place: EngineOptions) {
     super()
     this.process = fork(join(import.meta.dirname, 'engine.ts'), [JSON.stringify(place)])
-    this.process.on('message', (word: EngineWord) => this.hear(word))
+    this.process.on('message', (word: EngineEvent) => this.hear(word))
   }
 
   share(path: string): Promise<FileRef> {
@@ -47,7 +47,7 @@ export class EngineProcess extends Emitter<EngineEvents> {
     this.process.kill('SIGKILL')
   }
 
-  private order(order: Without<EngineOrder>): Promise<unknown> {
+  private order(order: Without<EngineCommand>): Promise<unknown> {
     const n = this.orders++
     const answer = Promise.withResolvers<unknown>()
     this.answers.set(n, answer)
@@ -55,7 +55,7 @@ export class EngineProcess extends Emitter<EngineEvents> {
     return answer.promise
   }
 
-  private hear(word: EngineWord): void {
+  private hear(word: EngineEvent): void {
     if ('ready' in word) return this.emit('ready', word.ready)
     if ('transfer' in word) return this.emit('transfer', word.transfer)
     const answer = this.answers.get(word.n)!

@@ -4,7 +4,7 @@ import type { FileRef } from '@vantoro/core'
 import { FileSync, FileUses, RelayApi } from '../../app/engine/storage/index.ts'
 import type { FileTransfer } from '../../app/engine/storage/index.ts'
 
-export interface EnginePlace {
+export interface EngineOptions {
   url: string
   room: string
   key: string
@@ -12,33 +12,33 @@ export interface EnginePlace {
   home: string
 }
 
-export type EngineOrder =
+export type EngineCommand =
   | { n: number; share: string }
   | { n: number; fetch: FileRef; project?: string }
   | { n: number; retry: true }
   | { n: number; peakBytes: true }
 
-export type EngineWord =
+export type EngineEvent =
   | { n: number; answer: unknown }
   | { n: number; error: string }
   | { ready: FileRef }
   | { transfer: FileTransfer }
 
-const { url, room, key, home } = JSON.parse(process.argv[2]!) as EnginePlace
+const { url, room, key, home } = JSON.parse(process.argv[2]!) as EngineOptions
 const storage = join(home, 'cache')
 const uses = new FileUses(join(home, 'storage-uses.json'), () => storage)
 const files = new FileSync(new RelayApi(url), room, key, storage, undefined, { uses })
-const say = (word: EngineWord): void => void process.send!(word)
+const say = (word: EngineEvent): void => void process.send!(word)
 files.on('transfer', (transfer) => say({ transfer }))
 
-function follow(order: EngineOrder): unknown {
+function follow(order: EngineCommand): unknown {
   if ('share' in order) return files.share(order.share, undefined, (ready) => say({ ready }))
   if ('fetch' in order) return files.fetch(order.fetch, order.project)
   if ('retry' in order) return files.retryNow()
   return process.resourceUsage().maxRSS * 1024
 }
 
-process.on('message', async (order: EngineOrder) => {
+process.on('message', async (order: EngineCommand) => {
   const { n } = order
   try {
     say({ n, answer: await follow(order) })

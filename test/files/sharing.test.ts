@@ -9,7 +9,7 @@ import type { FileRef } from '@vantoro/core'
 import { sha256File, wroteWhole } from '../../app/engine/storage/index.ts'
 import { RelayProgram } from '../relay/program.ts'
 import { EngineProcess } from './engine-process.ts'
-import { Line } from './line.ts'
+import { CountingProxy } from './counting-proxy.ts'
 
 const LIMIT = { timeout: 60_000 }
 const MIB = 1024 * 1024
@@ -26,8 +26,10 @@ async function start(t: TestContext) {
   }
   const relay = await startRelay()
   const { room, editorKey: key } = await relay.createSession()
-  const startEngine = async (name: string): Promise<{ engine: EngineProcess; line: Line }> => {
-    const line = await Line.to(relay.url)
+  const startEngine = async (
+    name: string,
+  ): Promise<{ engine: EngineProcess; line: CountingProxy }> => {
+    const line = await CountingProxy.to(relay.url)
     const engine = new EngineProcess({
       url: line.url,
       room: room.id,

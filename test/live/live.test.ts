@@ -123,7 +123,7 @@ test('a dialog longer than the time-out fails no question', async (t) => {
 
 for (const seed of [11, 12]) {
   test(`after an hour of work in Live its mirror is exact (seed ${seed})`, async (t) => {
-    const program = fileURLToPath(new URL('busy-person.ts', import.meta.url))
+    const program = fileURLToPath(new URL('busy-user.ts', import.meta.url))
     const live = fork(program, [String(seed)])
     t.after(() => live.kill())
     const [endpoint] = (await once(live, 'message')) as [{ port: number; token: string }]

@@ -3,8 +3,8 @@
 //   npm run soak -- --seeds 0 --real 60          over real sockets, for 60 s
 import { parseArgs } from 'node:util'
 import { checkMerge } from '../../packages/core/src/merge/random-merge.testing.ts'
-import { liveForReal } from '../sync/real-life.ts'
-import { liveThrough } from '../world/index.ts'
+import { runSocketSession } from '../sync/socket-session.ts'
+import { runRandomSession } from '../world/index.ts'
 
 const { values } = parseArgs({
   options: {
@@ -19,7 +19,7 @@ let failed = 0
 for (let seed = from; seed < from + seeds; seed++) {
   for (const merge of [true, false]) {
     try {
-      liveThrough({ seed, peer: { merge } })
+      runRandomSession({ seed, peer: { merge } })
     } catch (error) {
       failed++
       console.error(`seed ${seed}${merge ? '' : ' without merging'}:`, error)
@@ -33,5 +33,5 @@ for (let seed = from; seed < from + seeds; seed++) {
   }
   if ((seed - from + 1) % 100 === 0) console.log(`${seed - from + 1} seeds, ${failed} failed`)
 }
-if (Number(values.real) > 0) await liveForReal(Number(values.real) * 1000, from)
+if (Number(values.real) > 0) await runSocketSession(Number(values.real) * 1000, from)
 process.exitCode = failed > 0 ? 1 : 0

@@ -2,7 +2,7 @@ import { deepEqual } from 'node:assert/strict'
 import { test } from 'node:test'
 import { summarizeChanges } from '@vantoro/core'
 import type { DocChange, DocOp } from '@vantoro/core'
-import { AN_EVENING } from '../../packages/core/src/words/an-evening.testing.ts'
+import { SAMPLE_EDITS } from '../../packages/core/src/words/sample-edits.testing.ts'
 import { world } from '../world/index.ts'
 
 test('what someone did reads the same word for word on another computer', () => {
@@ -23,7 +23,7 @@ test('what someone did reads the same word for word on another computer', () => 
   ben.on('change', (change) => {
     if (change.origin === 'remote') heard.push(...change.changes)
   })
-  for (const [lines, ...ops] of AN_EVENING) {
+  for (const [lines, ...ops] of SAMPLE_EDITS) {
     ann.submit(ops)
     clock.run('1 s')
     deepEqual(

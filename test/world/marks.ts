@@ -59,9 +59,9 @@ export class Marks {
   /** Each is in the session, in a conflict's record, over, or was told. */
   expectAccountedFor(): void {
     for (const { peer, id, text, isOver } of this.marks) {
-      const isTold = peer.told.some(({ op }) => marksIn(op).includes(text))
+      const isReported = peer.told.some(({ op }) => marksIn(op).includes(text))
       ok(
-        this.committed.has(text) || isOver || isTold,
+        this.committed.has(text) || isOver || isReported,
         `${peer.name}'s ${text} on ${id} is gone without a word`,
       )
     }

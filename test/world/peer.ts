@@ -2,8 +2,8 @@
 import { SyncClient } from '@vantoro/core'
 import type { DocOp, DroppedOp, SyncClientOptions } from '@vantoro/core'
 import type { ManualClock, SeededRandom } from '@vantoro/core/testing'
-import { Connection } from './line.ts'
-import type { LineWeather } from './line.ts'
+import { Connection } from './network.ts'
+import type { NetworkConditions } from './network.ts'
 import type { WorldRelay } from './relay.ts'
 
 /** An operation that didn't make it, and what the person was told of it. */
@@ -14,13 +14,13 @@ export interface Told {
 
 export interface PeerOptions extends Partial<SyncClientOptions> {
   role?: 'editor' | 'viewer' | 'host'
-  weather?: Partial<LineWeather>
+  weather?: Partial<NetworkConditions>
 }
 
 export class Peer extends SyncClient {
   readonly name: string
   /** May be changed at any time; new connections take the new weather. */
-  readonly weather: LineWeather
+  readonly weather: NetworkConditions
   readonly told: Told[] = []
   private line: Connection | null = null
   private network: 'up' | 'down' | 'frozen' = 'up'

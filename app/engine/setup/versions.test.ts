@@ -9,8 +9,8 @@ import { kindRefusal, liveMaxDevicesIn, maxDeviceRuns } from './editions.ts'
 import { additionsBetween, missingDeviceMessage } from './live-12.ts'
 import { liveSupportRefusal, refusedLive, requireLiveVersion } from './live-refusals.ts'
 import { compareLive, newestLive, parseLiveVersion } from './live-version.ts'
-import { ownHelperNotice } from './native-part.ts'
-import { peerLiveView, versionNotice } from './people-lives.ts'
+import { ownHelperNotice } from './native-helper.ts'
+import { peerLiveView, versionNotice } from './peer-versions.ts'
 
 test('versions are read from any text and compared', () => {
   assert.deepEqual(parseLiveVersion('Ableton Live 12.1.5 Suite')?.text, '12.1.5')

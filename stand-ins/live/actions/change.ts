@@ -9,7 +9,7 @@ export function change(
 ): { written: string[]; skipped: string[] } {
   set.ask({ do: 'set', object, props })
   if (typeof props.scene === 'string') set.get(props.scene, 'scene')
-  if (props.frozen === true && set.stage.playing) {
+  if (props.frozen === true && set.ui.playing) {
     throw new Refusal('busy', 'Live freezes no track while the song plays')
   }
   // These have commands of their own: a track isn't moved by naming another group.

@@ -1,10 +1,16 @@
 import { isPlainObject, newId, valuesEqual, type Json } from '@vantoro/core'
 import { moveAutomation } from './automation.ts'
-import { blobWord, firstSound, isPluginClass, pluginId, stateWord } from '../devices/contents.ts'
+import {
+  blobDigest,
+  firstSound,
+  isPluginClass,
+  pluginId,
+  stateDigest,
+} from '../devices/contents.ts'
 import { freshChains, rackProps } from '../devices/inside-racks.ts'
 import { findDevice, listParameters, type DeviceKind } from '../devices/library.ts'
 import type { Listed } from '../devices/parameter.ts'
-import { readSigns } from '../devices/read-signs.ts'
+import { readMarkers } from '../devices/read-markers.ts'
 import { startProps } from '../set/keys.ts'
 import { Refusal, missing, word } from '../set/objects.ts'
 import type { Chain, Inside, LiveObject, Props } from '../set/objects.ts'
@@ -20,7 +26,7 @@ export interface DeviceRequest {
   loading?: boolean
 }
 
-export interface DeviceWish extends DeviceRequest {
+export interface NewDevice extends DeviceRequest {
   id?: string
   parent: LiveObject
   index?: number
@@ -147,7 +153,7 @@ export function describeDevice(rig: Rig, request: DeviceRequest): { props: Props
   }
 }
 
-export function addDevice(set: OpenSet, wish: DeviceWish): LiveObject {
+export function addDevice(set: OpenSet, wish: NewDevice): LiveObject {
   const { id = newId(12), parent, path, preset, chains } = wish
   const inside = chains ? { chains: freshChains(chains) } : (preset?.inside ?? newInside(wish))
   // A preset says what the device is, and brings its values; what else is asked for comes on top.
@@ -179,14 +185,14 @@ export function addDevice(set: OpenSet, wish: DeviceWish): LiveObject {
 }
 
 /** A plug-in has a sound from the start. */
-const newInside = ({ plugin }: DeviceWish): Inside | undefined =>
+const newInside = ({ plugin }: NewDevice): Inside | undefined =>
   plugin && { sound: firstSound(plugin.name) }
 
 /** Loads a preset over a device: whatever it told of its inside counts no more. */
 export function reloadDevice(
   set: OpenSet,
   device: LiveObject,
-  { props, inside }: NonNullable<DeviceWish['preset']>,
+  { props, inside }: NonNullable<NewDevice['preset']>,
 ): void {
   set.ask({ do: 'load', object: device })
   set.tree.fill(device, inside)
@@ -208,10 +214,10 @@ export function contentProps(rig: Rig, device: Props, inside: Inside = {}): Prop
   const { className, insertName } = device
   const { sound, blob, loop, chains = [] } = inside
   return {
-    ...readSigns(word(className)),
+    ...readMarkers(word(className)),
     ...(word(className).endsWith('GroupDevice') && rackProps(chains, rig)),
-    ...(sound && { _pstate: stateWord(pluginId(word(insertName)), sound) }),
-    ...(blob && { _blobsig: blobWord(blob) }),
+    ...(sound && { _pstate: stateDigest(pluginId(word(insertName)), sound) }),
+    ...(blob && { _blobsig: blobDigest(blob) }),
     ...(loop && { _loop: '0:1' }),
   }
 }

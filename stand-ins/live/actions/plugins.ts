@@ -1,5 +1,5 @@
 // A plug-in's sound, whether the plug-in stands on a track or at a path inside a rack.
-import { isPluginClass, pluginId, stateWord } from '../devices/contents.ts'
+import { isPluginClass, pluginId, stateDigest } from '../devices/contents.ts'
 import { Refusal, word, type LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { changeInner, innerAt } from './inner-devices.ts'
@@ -19,7 +19,7 @@ export function pluginAt(set: OpenSet, device: LiveObject, path?: string): Plugi
   }
   const name = inner ? inner.name : word(device.props.insertName)
   const id = pluginId(name)
-  const wordFor = (sound: Uint8Array): string => stateWord(id, sound)
+  const wordFor = (sound: Uint8Array): string => stateDigest(id, sound)
   return {
     id,
     sound: set.options.rig.plugins.includes(name) ? (inner ?? device.inside)?.sound : undefined,

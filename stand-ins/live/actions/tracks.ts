@@ -10,7 +10,7 @@ import { groupAt, groupOf, membersOf } from './layout.ts'
 export const MONITOR_IN = 0
 
 /** What the script says of a track's state in Live, beside its settings. */
-export const trackWords = ({ monitor }: Props): Props => ({
+export const trackState = ({ monitor }: Props): Props => ({
   _armed: false,
   _monitorIn: monitor === MONITOR_IN,
   _arrOff: false,
@@ -41,7 +41,7 @@ export function addTrack(
     props: {
       ...startProps('track'),
       ...sendsOf(set),
-      ...trackWords({}),
+      ...trackState({}),
       kind,
       group: groupAt(set, index),
       // A MIDI track plays nothing by itself until an instrument gives it sound.

@@ -20,12 +20,12 @@ export const isPluginClass = (className: unknown): boolean => PLUGINS.has(classN
 /** Of a state's sound alone, as its word has it. */
 export const soundCrc = (state: Uint8Array): number => crc(soundOf(state))
 
-export function stateWord(uid: string, state: Uint8Array): string {
+export function stateDigest(uid: string, state: Uint8Array): string {
   const sound = soundOf(state)
   return `${uid}:${hex(sound)}:${sound.length}`
 }
 
-export const blobWord = (blob: Uint8Array): string => `${hex(blob)}:${blob.length}`
+export const blobDigest = (blob: Uint8Array): string => `${hex(blob)}:${blob.length}`
 
 /** The id under which a plug-in's states are known: the same on every computer that has it. */
 export const pluginId = (name: string): string => hex(Buffer.from(name))

@@ -3,7 +3,7 @@
 import { fnv1a64, newId } from '@vantoro/core'
 import type { Rig } from '../rig.ts'
 import type { Chain, InnerDevice, Props } from '../set/objects.ts'
-import { firstSound, isPluginClass, pluginId, stateWord } from './contents.ts'
+import { firstSound, isPluginClass, pluginId, stateDigest } from './contents.ts'
 import { findDevice, listParameters } from './library.ts'
 
 const shapeOf = (chains: readonly Chain[]): string[] =>
@@ -60,7 +60,7 @@ export function pluginsInside(chains: readonly Chain[], { plugins }: Rig): Props
       i: id ?? '',
       k: kind ?? 'audio_effect',
       e: false,
-      ...(missing ? { m: true } : sound && { v: stateWord(pluginId(name), sound) }),
+      ...(missing ? { m: true } : sound && { v: stateDigest(pluginId(name), sound) }),
       ...(held && { h: true }),
     }
   }

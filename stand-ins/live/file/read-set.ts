@@ -2,7 +2,7 @@
 // object gets a new one, as the script hasn't seen it before.
 import { existsSync } from 'node:fs'
 import { envelopeId, isNativeEnvelope, isPlainObject } from '@vantoro/core'
-import { trackWords } from '../actions/tracks.ts'
+import { trackState } from '../actions/tracks.ts'
 import { startProps } from '../set/keys.ts'
 import { Refusal, word } from '../set/objects.ts'
 import type { Lane, LiveObject, ObjectType, Props } from '../set/objects.ts'
@@ -172,7 +172,7 @@ export class SetReader extends ObjectReader {
       props.noStop = (chain?.under('MainSequencer/ClipSlotList') ?? [])
         .map((slot, i) => (slot.valueAt('HasStop') === 'false' ? tree.order('scenes')[i]! : null))
         .filter((scene) => scene !== null)
-      Object.assign(props, trackWords(props))
+      Object.assign(props, trackState(props))
     }
     const track = tree.add({ id, type, parent: 'song', props })
     this.devices(element, id)

@@ -3,7 +3,7 @@
 import type { Json } from '@vantoro/core'
 import type { Act } from '../set/acts.ts'
 import type { KeySpec } from '../set/keys.ts'
-import type { SetNews } from '../set/news.ts'
+import type { SetChanges } from '../set/pending-changes.ts'
 import type { Change, LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 
@@ -25,7 +25,7 @@ export interface Habit {
   /** What it settles follows from the Set as it is: a step taken back is settled by it too. */
   derives?: true
   /** The script has answered a request with this. */
-  answered?(set: OpenSet, news: SetNews, setting: Json): void
+  answered?(set: OpenSet, news: SetChanges, setting: Json): void
 }
 
 /** The objects of a type that these changes added, or changed in one of the keys. */

@@ -2,7 +2,7 @@
 import type { Json } from '@vantoro/core'
 import type { Act } from '../set/acts.ts'
 import type { KeySpec } from '../set/keys.ts'
-import type { SetNews } from '../set/news.ts'
+import type { SetChanges } from '../set/pending-changes.ts'
 import type { Change, LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { autoWarp } from './auto-warp.ts'
@@ -118,7 +118,7 @@ export class Habits {
     }
   }
 
-  answered(set: OpenSet, news: SetNews): void {
+  answered(set: OpenSet, news: SetChanges): void {
     for (const [habit, setting] of this.on) habit.answered?.(set, news, setting)
   }
 

@@ -9,7 +9,7 @@ export const selects: Habit = {
       if (change.what !== 'added') continue
       const { type, id, parent } = change.object
       if (type !== 'track' && type !== 'device') continue
-      set.stage.select({ trackId: type === 'track' ? id : parent! })
+      set.ui.select({ trackId: type === 'track' ? id : parent! })
       set.history.open = false
     }
   },

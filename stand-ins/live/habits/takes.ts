@@ -7,7 +7,7 @@ const STRUCTURE = new Set(['track', 'return', 'scene', 'device'])
 export const takes: Habit = {
   start: true,
   refuse: (set, act) => {
-    if (!set.stage.recording || set.by !== 'script') return
+    if (!set.ui.recording || set.by !== 'script') return
     const structural =
       act.do === 'layout' ||
       act.do === 'retype' ||

@@ -29,8 +29,8 @@ export async function drag(
   live: Live,
   { id, key, values }: One & { key: string; values: Json[] },
 ): Promise<void> {
-  const { set: open, hands, options } = live
-  hands.hold()
+  const { set: open, inputTracker, options } = live
+  inputTracker.hold()
   open.history.open = true
   for (const [i, value] of values.entries()) {
     if (!open.history.open) break
@@ -38,8 +38,8 @@ export async function drag(
     await live.pass(options.tickMs)
   }
   open.history.open = false
-  hands.release()
-  live.script.teller.step()
+  inputTracker.release()
+  live.script.reporter.step()
 }
 
 export const addTracks = (

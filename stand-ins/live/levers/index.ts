@@ -1,6 +1,6 @@
 // Everything that a test can have happen, by name. A new lever is a function and a line here.
 import type { Live } from '../live.ts'
-import * as beside from './beside.ts'
+import * as addOns from './add-ons.ts'
 import * as editing from './editing.ts'
 import * as files from './files.ts'
 import * as freezing from './freezing.ts'
@@ -11,7 +11,7 @@ import * as recording from './recording.ts'
 import * as undoing from './undoing.ts'
 
 const LEVERS = {
-  ...beside,
+  ...addOns,
   ...editing,
   ...files,
   ...freezing,
@@ -34,7 +34,7 @@ export function leversOf(live: Live): Levers {
     name,
     async (given: never): Promise<unknown> => {
       const result = await (lever as (live: Live, given: never) => unknown)(live, given)
-      await live.script.teller.told()
+      await live.script.reporter.flushed()
       return result
     },
   ])

@@ -4,10 +4,10 @@ import type { Live } from '../live.ts'
 
 /** A person's doing: a hand touches Live, the Set changes, and the undo history has a step of that name. */
 export function byHand<T>(live: Live, text: string, work: () => T): T {
-  live.hands.hold()
+  live.inputTracker.hold()
   try {
     return live.set.edit('person', text, work)
   } finally {
-    live.hands.release()
+    live.inputTracker.release()
   }
 }

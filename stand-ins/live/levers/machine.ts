@@ -3,7 +3,7 @@ import { copyFileSync, mkdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { newId, type Json } from '@vantoro/core'
 import { isHabit } from '../habits/index.ts'
-import type { Live, Told } from '../live.ts'
+import type { Live, Notification } from '../live.ts'
 import { editionOf, type Product } from '../rig.ts'
 import type { Service, ServiceState } from '../script/features.ts'
 import { editionRecord } from '../script/welcome.ts'
@@ -88,5 +88,5 @@ export const crop = (live: Live, { id }: { id: string }): string =>
   playCopy(live, id, 'Crop Sample', 'Processed', `${newId(4)} `)
 
 /** What the app told Live so far: commands, and what to show. */
-export const told = (live: Live, { what }: { what?: Told['what'] } = {}): Told[] =>
+export const told = (live: Live, { what }: { what?: Notification['what'] } = {}): Notification[] =>
   live.record.filter((one) => what === undefined || one.what === what)

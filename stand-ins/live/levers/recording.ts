@@ -50,7 +50,7 @@ export const record = (live: Live, { track, scene }: { track: string; scene?: st
   const id = byHand(live, 'Record', () => {
     const place =
       scene === undefined
-        ? { view: 'arrangement', start: set.stage.position }
+        ? { view: 'arrangement', start: set.ui.position }
         : { view: 'session', scene }
     const clip = addClip(set, {
       track: set.get(track, 'track'),
@@ -60,7 +60,7 @@ export const record = (live: Live, { track, scene }: { track: string; scene?: st
     set.tree.set(clip, '_recording', true)
     return clip.id
   })
-  set.stage.record(true, true)
+  set.ui.record(true, true)
   return id
 }
 
@@ -76,7 +76,7 @@ export const finishTake = (
   const file = openSync(path, 'r+')
   writeSync(file, header(statSync(path).size - HEADER), 0, HEADER, 0)
   closeSync(file)
-  set.stage.record(false, true)
+  set.ui.record(false, true)
   byHand(live, 'Record', () => {
     const length = (seconds * (set.song.props.tempo as number)) / 60
     const warps = [

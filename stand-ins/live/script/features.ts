@@ -90,7 +90,7 @@ const NEEDS: readonly (readonly [
 const runs = (state: ServiceState): boolean => state === 'ready' || state === 'starting'
 
 /** Which properties the script reaches at all; the others it neither tells nor writes. */
-export class Reach {
+export class PropertyAccess {
   /** Nothing is out of reach. */
   readonly whole: boolean
   private readonly lacks: ReadonlySet<string>

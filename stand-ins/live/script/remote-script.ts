@@ -5,15 +5,15 @@ import { newId, newSecret } from '@vantoro/core'
 import type { Live } from '../live.ts'
 import { Refusal, word } from '../set/objects.ts'
 import { Client, type Message } from './client.ts'
-import { REQUESTS, WORDS, type Request } from './requests/index.ts'
-import { Teller } from './teller.ts'
+import { REQUESTS, NOTIFICATIONS, type Request } from './requests/index.ts'
+import { ChangeReporter } from './change-reporter.ts'
 import { welcome } from './welcome.ts'
 
 /** What an observer may ask: looking, never touching. */
 const OBSERVING = new Set(['ping', 'snapshot', 'contents', 'probe', 'shadows'])
 
 export class RemoteScript {
-  readonly teller: Teller
+  readonly reporter: ChangeReporter
   readonly token: string
   /** This load of the script: another one with every Set that is opened. */
   instance = newId(12)
@@ -29,7 +29,7 @@ export class RemoteScript {
   constructor(live: Live, token = newSecret()) {
     this.live = live
     this.token = token
-    this.teller = new Teller(live)
+    this.reporter = new ChangeReporter(live)
     this.server = createServer((socket) => {
       const client = new Client(socket, live.log, {
         heard: (from, message) => this.hear(from, message),
@@ -56,7 +56,7 @@ export class RemoteScript {
     this.live.thread.run(() => this.app?.send(message))
   }
 
-  /** Tells something that Live's main thread has no part in, such as the dialog that holds it up. */
+  /** Reports something that Live's main thread has no part in, such as the dialog that holds it up. */
   pushNow(message: Message): void {
     this.app?.send(message)
   }
@@ -79,7 +79,7 @@ export class RemoteScript {
   }
 
   async close(): Promise<void> {
-    this.teller.close()
+    this.reporter.close()
     this.dropClients()
     await new Promise((resolve) => this.server.close(resolve))
   }
@@ -88,7 +88,7 @@ export class RemoteScript {
     this.clients.delete(client)
     this.waiting.delete(client)
     if (client.role !== 'app') return
-    this.teller.undoReports.on = false
+    this.reporter.undoReports.on = false
     this.live.undoKeys = { undo: false, redo: false }
     this.live.automation.stop()
   }
@@ -113,7 +113,7 @@ export class RemoteScript {
       return
     }
     if (typeof rid !== 'number') {
-      const said = client.role === 'app' ? WORDS.get(t) : undefined
+      const said = client.role === 'app' ? NOTIFICATIONS.get(t) : undefined
       if (said) this.live.thread.run(() => said(this.live, message))
       return
     }

@@ -33,7 +33,7 @@ export function editionRecord({ rig }: Live): Message {
 }
 
 export function welcome(live: Live): Message {
-  const { services, rig, install, options, beside } = live
+  const { services, rig, install, options, addOns } = live
   const settings = services.fades === 'ready'
   const automation = services.automation === 'ready'
   return {
@@ -67,14 +67,14 @@ export function welcome(live: Live): Message {
     },
     undoKeys: { state: services.undo },
     modal: live.dialog.state,
-    input: live.hands.input,
+    input: live.inputTracker.input,
     limitsBox: { close: true, can: true, asked: false },
-    holds: [...beside.holds],
-    shadows: [...beside.shadows.keys()],
+    holds: [...addOns.holds],
+    shadows: [...addOns.shadows.keys()],
     player: {
       ...playerFlags(live),
       folder: options.playerDir ?? install.player,
-      players: beside.players.map(({ id, kind, after, link }) => ({ id, kind, after, link })),
+      players: addOns.players.map(({ id, kind, after, link }) => ({ id, kind, after, link })),
     },
     files: scriptFiles(),
     ...all(SETTING_FLAGS, settings),

@@ -2,7 +2,7 @@
 // it back is doing the opposite in reverse; that again is a step, for redo.
 import { word } from './objects.ts'
 import { envelopeId, newId } from '@vantoro/core'
-import { Backwards } from './backwards.ts'
+import { Reverser } from './reverser.ts'
 import type { By, Change } from './objects.ts'
 import { isSendKey } from './references.ts'
 import type { Tree } from './tree.ts'
@@ -24,7 +24,7 @@ export class History {
   /** A gesture is under way: its step still grows. */
   open = false
   private readonly steps: Record<Which, Step[]> = { undo: [], redo: [] }
-  private readonly backwards = new Backwards(({ id, type, parent, props }) => {
+  private readonly backwards = new Reverser(({ id, type, parent, props }) => {
     if (type === 'envelope') return envelopeId(parent!, word(props.target))
     return type === 'track' || type === 'return' ? id : newId(12)
   })

@@ -9,7 +9,7 @@ import {
   type Json,
   type ValueSpec,
 } from '@vantoro/core'
-import { isLateWord } from '../devices/read-signs.ts'
+import { isLateKey } from '../devices/read-markers.ts'
 import type { LiveObject, ObjectType, Props } from './objects.ts'
 
 export const BEATS_MAX = 1_576_800
@@ -402,7 +402,7 @@ const structured = (value: Json): Json =>
   typeof value === 'object' ? structuredClone(value) : value
 
 export const familyOf = (object: LiveObject, key: string): Family | undefined =>
-  object.type === 'device' && isLateWord(key)
+  object.type === 'device' && isLateKey(key)
     ? 'settings'
     : keySpec(object.type, key, object.props)?.family
 

@@ -5,13 +5,13 @@ import { valuesEqual, type Cancel, type Clock } from '@vantoro/core'
 import type { Habits } from '../habits/index.ts'
 import type { Rig } from '../rig.ts'
 import type { Act } from './acts.ts'
-import { Backwards } from './backwards.ts'
+import { Reverser } from './reverser.ts'
 import { History, type Which } from './history.ts'
 import { familyOf, keySpec, type Family } from './keys.ts'
-import { News } from './news.ts'
+import { PendingChanges } from './pending-changes.ts'
 import { missing } from './objects.ts'
 import type { By, Change, LiveObject, ObjectType, Props } from './objects.ts'
-import { Stage } from './stage.ts'
+import { UiState } from './ui-state.ts'
 import { Tree } from './tree.ts'
 
 /** What the script says of the open Set. */
@@ -55,10 +55,10 @@ export class OpenSet {
   readonly tree: Tree
   readonly history = new History()
   /** What the person's hands changed, and what Live did by itself; told at each tick. */
-  readonly news = new News()
+  readonly news = new PendingChanges()
   /** What the commands of the request under way changed; told in its answer. */
-  scriptNews: News | null = null
-  readonly stage: Stage
+  scriptNews: PendingChanges | null = null
+  readonly ui: UiState
   /** What the script hasn't read yet, by object, with the keys that a hand touched meanwhile. */
   readonly unread = new Map<string, Map<Family, Set<string>>>()
   record: SetRecord = {}
@@ -75,7 +75,7 @@ export class OpenSet {
   constructor(options: SetOptions) {
     this.options = options
     const { clock, changed, localView } = options
-    this.stage = new Stage({ clock, changed, localView, song: () => this.song })
+    this.ui = new UiState({ clock, changed, localView, song: () => this.song })
     this.tree = new Tree((change) => {
       // Outside an edit only a new Set is laid out, which nobody needs to hear of.
       this.edit_?.changes.push(change)
@@ -101,7 +101,7 @@ export class OpenSet {
       this.settle(edit)
     } catch (error) {
       this.edit_ = null
-      new Backwards(({ id }) => id).run(edit.changes, this.tree)
+      new Reverser(({ id }) => id).run(edit.changes, this.tree)
       throw error
     } finally {
       this.edit_ = null
@@ -119,7 +119,7 @@ export class OpenSet {
 
   /** The commands until `endRequest` make one undo step, and their news goes into the answer. */
   beginRequest(): void {
-    this.scriptNews = new News()
+    this.scriptNews = new PendingChanges()
     this.scriptStep = false
   }
 
@@ -171,7 +171,7 @@ export class OpenSet {
   close(): void {
     for (const cancel of this.timers) cancel()
     this.timers.clear()
-    this.stage.close()
+    this.ui.close()
   }
 
   /** Throws when Live refuses it. */
@@ -249,7 +249,7 @@ export class OpenSet {
     for (const change of edit.changes) {
       news.note(change, change.what === 'removed' && other?.forget(change.object.id))
       if (change.what === 'set' && change.object === this.song && RETIMES.has(change.key)) {
-        this.stage.retime()
+        this.ui.retime()
       }
     }
     this.options.edited(edit.changes)

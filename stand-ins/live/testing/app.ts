@@ -5,7 +5,7 @@ import { once } from 'node:events'
 import { connect, type Socket } from 'node:net'
 import type { Point } from '@vantoro/core'
 import type { Live } from '../live.ts'
-import type { NodeNews, SetNews } from '../set/news.ts'
+import type { NodeChange, SetChanges } from '../set/pending-changes.ts'
 import type { Props } from '../set/objects.ts'
 
 export type Message = Record<string, any>
@@ -17,7 +17,7 @@ interface Waiting {
 
 export class TestApp {
   readonly heard: Message[] = []
-  readonly nodes = new Map<string, NodeNews>()
+  readonly nodes = new Map<string, NodeChange>()
   orders: Record<string, string[]> = {}
   /** Automation that isn't in the tree, by owner and target. */
   readonly lanes = new Map<string, { ver: number; points: Point[]; loop: number[] | null }>()
@@ -79,7 +79,7 @@ export class TestApp {
   async look(): Promise<void> {
     const { nodes, orders } = await this.request({ t: 'snapshot' })
     this.nodes.clear()
-    for (const node of nodes as NodeNews[]) this.nodes.set(node.id, node)
+    for (const node of nodes as NodeChange[]) this.nodes.set(node.id, node)
     this.orders = orders as Record<string, string[]>
   }
 
@@ -97,7 +97,8 @@ export class TestApp {
   /** The next batch that tells this key of this object. */
   async hears(id: string, key: string): Promise<void> {
     const tells = ({ t, upserts }: Message): boolean =>
-      t === 'changes' && (upserts as NodeNews[]).some((node) => node.id === id && key in node.props)
+      t === 'changes' &&
+      (upserts as NodeChange[]).some((node) => node.id === id && key in node.props)
     await this.next(tells)
   }
 
@@ -112,21 +113,21 @@ export class TestApp {
     return node.props
   }
 
-  of(parent: string, type: string): NodeNews[] {
+  of(parent: string, type: string): NodeChange[] {
     return [...this.nodes.values()].filter((node) => node.parent === parent && node.type === type)
   }
 
   private hear(message: Message): void {
     this.heard.push(message)
-    if (message.t === 'changes') this.take(message as unknown as SetNews)
+    if (message.t === 'changes') this.take(message as unknown as SetChanges)
     if (message.t === 'lanes') for (const item of message.items as Message[]) this.follow(item)
-    if (message.state) this.take(message.state as SetNews)
+    if (message.state) this.take(message.state as SetChanges)
     const waiting = this.waiting.find(({ fits }) => fits(message))
     this.waiting = this.waiting.filter((one) => one !== waiting)
     waiting?.found(message)
   }
 
-  private take({ upserts, deletes, orders }: SetNews): void {
+  private take({ upserts, deletes, orders }: SetChanges): void {
     for (const id of deletes) this.drop(id)
     for (const node of upserts) {
       const known = this.nodes.get(node.id)

@@ -8,8 +8,9 @@ export {
   joinFragment,
   parseInvite,
   shareFragment,
+  shareSite,
+  siteUrl,
 } from './invite.ts'
 export type { LinkMeta, ParsedInvite } from './invite.ts'
 export { formatLink, parseLink } from './session-link.ts'
 export type { LinkParts } from './session-link.ts'
-export { shareSite, siteUrl } from './site.ts'

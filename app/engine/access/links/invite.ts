@@ -3,7 +3,8 @@
 import { cleanText } from '@vantoro/core'
 import { parseLink } from './session-link.ts'
 import type { LinkParts } from './session-link.ts'
-import { siteUrl } from './site.ts'
+import { releaseBuild, withoutTrailingSlashes } from '../../live/index.ts'
+import type { Environment } from '../../live/index.ts'
 
 export const APP_SCHEME = 'kestrin'
 /** In characters. */
@@ -85,3 +86,15 @@ function cleaned(name: unknown, host: unknown): { name?: string; host?: string }
   const meta = { name: cleanMeta(name), host: cleanMeta(host) }
   return { ...(meta.name && { name: meta.name }), ...(meta.host && { host: meta.host }) }
 }
+
+// The product's web site, whose join page hands a link over to the app.
+const BUILT_IN_SITE = 'https://vantoro.example'
+const SITE_ADDRESS = /^https?:\/\/[^\s/]/i
+
+/** The configured site; without one the app offers no links that lead through it. */
+export function shareSite(env: Environment = process.env): string | null {
+  const site = (releaseBuild()?.siteUrl ?? env.KESTRIN_SITE_URL ?? '').trim()
+  return SITE_ADDRESS.test(site) ? withoutTrailingSlashes(site) : null
+}
+
+export const siteUrl = (env?: Environment): string => shareSite(env) ?? BUILT_IN_SITE

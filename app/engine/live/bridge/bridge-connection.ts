@@ -14,8 +14,8 @@ import { RecordReader } from './live-records.ts'
 import type { Message } from './message.ts'
 import { parseModal } from './modal.ts'
 import type { ModalState } from './modal.ts'
-import { emitPushed } from './pushed.ts'
-import type { BridgeEvents } from './pushed.ts'
+import { emitPushEvent } from './push-events.ts'
+import type { BridgeEvents } from './push-events.ts'
 import { hasFeature } from './readiness.ts'
 import { Requests } from './requests.ts'
 import type { Answer, Request } from './requests.ts'
@@ -321,7 +321,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
     if (t === 'welcome') this.onWelcome(message)
     else if (t === 'modal' && rid === undefined) this.onModal(message)
     else if (t === 'error' && rid === undefined) this.onRefusal(message)
-    else if (!emitPushed(message, this.receiver, seq) && typeof rid === 'number') {
+    else if (!emitPushEvent(message, this.receiver, seq) && typeof rid === 'number') {
       return this.requests.answer(rid, message, seq)
     }
     return false

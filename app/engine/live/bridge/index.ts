@@ -14,7 +14,7 @@ export {
 } from './export-errors.ts'
 export type * from './file-answers.ts'
 export type { FlashItem } from './flash-items.ts'
-export { plainHelperDetail, plainNative } from './helper-words.ts'
+export { plainHelperDetail, plainNative } from './helper-texts.ts'
 export { LiveBridge } from './live-bridge.ts'
 export type * from './live-answers.ts'
 export type * from './live-commands.ts'
@@ -33,13 +33,13 @@ export type { Message, OrderLists } from './message.ts'
 export { parseModal } from './modal.ts'
 export type { ModalState } from './modal.ts'
 export type {
-  AutomationNews,
+  AutomationUpdate,
   BridgeEvents,
-  LaneNews,
-  PlayerNews,
-  ShadowNews,
+  LaneUpdate,
+  PlayerUpdate,
+  ShadowUpdate,
   UndoKey,
-} from './pushed.ts'
+} from './push-events.ts'
 export * from './readiness.ts'
 export { SCRIPT_FEATURES } from './script-features.ts'
 export type { ScriptFeature } from './script-features.ts'

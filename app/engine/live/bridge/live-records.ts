@@ -5,7 +5,7 @@ import { scriptUnread } from './bridge-error.ts'
 import type { CommandResult } from './live-commands.ts'
 import { orderLists, strings } from './message.ts'
 import type { Message, OrderLists } from './message.ts'
-import type { Moments } from './requests.ts'
+import type { StreamPosition } from './requests.ts'
 
 /** One object of Live's tree. */
 export interface LiveNode {
@@ -81,7 +81,7 @@ export class RecordReader {
     return nodes
   }
 
-  changes(message: Message, moments: Partial<Moments>): LiveChanges {
+  changes(message: Message, moments: Partial<StreamPosition>): LiveChanges {
     const { upserts, deletes, orders, focus } = message
     return {
       upserts: this.nodes(upserts),
@@ -92,7 +92,7 @@ export class RecordReader {
     }
   }
 
-  applied({ results, state }: Message, moments: Moments): ApplyAnswer {
+  applied({ results, state }: Message, moments: StreamPosition): ApplyAnswer {
     if (!Array.isArray(results) || !isPlainObject(state)) throw scriptUnread()
     return { results: results.map(readResult), state: this.changes(state, moments) }
   }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { parseEdition } from '../edition.ts'
-import { plainHelperDetail } from './helper-words.ts'
+import { plainHelperDetail } from './helper-texts.ts'
 import * as ready from './readiness.ts'
 import { parseHist } from './undo-history.ts'
 import { readWelcome } from './welcome.ts'

@@ -19,14 +19,14 @@ export interface Request extends Message {
 }
 
 /** Where the stream stood, counted in messages from Live. */
-export interface Moments {
+export interface StreamPosition {
   /** When the question was sent. */
   asked: number
   /** The answer's own place. */
   seq: number
 }
 
-export interface Answer extends Moments {
+export interface Answer extends StreamPosition {
   message: Message
 }
 

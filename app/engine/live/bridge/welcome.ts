@@ -2,7 +2,7 @@
 import { isPlainObject } from '@vantoro/core'
 import { parseEdition, parseLimitsBox } from '../edition.ts'
 import type { LimitsBox, LiveEdition } from '../edition.ts'
-import { plainNative } from './helper-words.ts'
+import { plainNative } from './helper-texts.ts'
 import { parseInput } from './live-input.ts'
 import type { LiveInput } from './live-input.ts'
 import { strings } from './message.ts'

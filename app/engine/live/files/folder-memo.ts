@@ -2,9 +2,8 @@
 // everyone else asks here instead of the disk, which may take a minute to find out.
 import { lstatSync, readFileSync, statSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
-import { systemClock } from '@vantoro/core'
+import { systemClock, errorCode } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
-import { errorCode } from './state-file.ts'
 
 /** How long a path whose folder was out is left alone while nobody watches any folder. */
 const UNWATCHED_UNREADABLE_MS = 1000

@@ -4,6 +4,7 @@ import { copyFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { chmod, mkdir, open, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, posix, win32 } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { errorCode } from '@vantoro/core'
 
 export const PRIVATE_FILE = 0o600
 const PRIVATE_FOLDER = 0o700
@@ -12,8 +13,6 @@ const PRIVATE_FOLDER = 0o700
 const HELD: ReadonlySet<unknown> = new Set(['EPERM', 'EBUSY', 'EACCES'])
 const RETRIES = 5
 const RETRY_PAUSE_MS = 50
-
-export const errorCode = (error: unknown): unknown => (error as { code?: unknown } | null)?.code
 
 /** Whatever sweeps the folders knows a leftover by its ending, and its file by what stands before. */
 function temporaryName(path: string): string {

@@ -2,9 +2,8 @@
 // are kept for later sessions on this computer.
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { isPlainObject, noopLogger, systemClock } from '@vantoro/core'
+import { isPlainObject, noopLogger, systemClock, errorCode } from '@vantoro/core'
 import type { Cancel, Clock, Logger } from '@vantoro/core'
-import { errorCode } from '../files/index.ts'
 import { BUILT_IN_RENAMES } from './built-in-renames.ts'
 import type { RenamePair } from './built-in-renames.ts'
 

@@ -1,7 +1,6 @@
 // How this person hosts sessions: on this computer, on a relay, or privately across one.
 import { DEFAULT_RELAY_PORT, isPlainObject } from '@vantoro/core'
 import type { Environment } from './data-folder.ts'
-import { releaseBuild } from './release-build.ts'
 
 export type Hosting =
   | { mode: 'local'; port: number }
@@ -45,3 +44,14 @@ export function hostingOf(chosen: Hosting | null | undefined, env?: Environment)
   const url = givenRelay(env)
   return url === null || chosen.mode === 'local' ? chosen : { mode: chosen.mode, url }
 }
+
+// What a release build carries inside; the build puts the record in the constant's place.
+export interface ReleaseBuild {
+  relayUrl?: string
+  siteUrl?: string
+}
+
+declare const KESTRIN_RELEASE: ReleaseBuild | undefined
+
+export const releaseBuild = (): ReleaseBuild | null =>
+  typeof KESTRIN_RELEASE === 'undefined' ? null : KESTRIN_RELEASE

@@ -10,10 +10,9 @@ export {
   hostingOf,
   sanitizeHosting,
   withoutTrailingSlashes,
+  releaseBuild,
 } from './hosting.ts'
-export type { Hosting } from './hosting.ts'
+export type { Hosting, ReleaseBuild } from './hosting.ts'
 export { machineId } from './machine-id.ts'
 export type { Machine } from './machine-id.ts'
 export { ensurePeerSecret } from './peer-secret.ts'
-export { releaseBuild } from './release-build.ts'
-export type { ReleaseBuild } from './release-build.ts'

@@ -3,8 +3,8 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { newSecret } from '@vantoro/core'
-import { PRIVATE_FILE, errorCode, readStateFile } from '../files/index.ts'
+import { newSecret, errorCode } from '@vantoro/core'
+import { PRIVATE_FILE, readStateFile } from '../files/index.ts'
 import { configDir } from './data-folder.ts'
 
 const SECRET_FILE = 'installation.key'

@@ -8,7 +8,7 @@ import { SHA256_RE } from '@vantoro/core'
 import type { FileRef, Logger } from '@vantoro/core'
 import { samePath, sameStamp } from '../../live/index.ts'
 import type { FileHashes } from './file-hashes.ts'
-import { fileNow } from './file-now.ts'
+import { statFile } from './stat-file.ts'
 import type { FileUses } from './file-uses.ts'
 
 const LONGEST_EXTENSION = 10
@@ -59,7 +59,7 @@ export class ContentCache {
   /** The cached file as it is now, when it is known to hold its content. */
   look(ref: FileRef): Stats | null {
     const path = this.pathOf(ref)
-    const now = fileNow(path)
+    const now = statFile(path)
     if (!now) return null
     const { sha256 } = ref
     const linked = this.uses?.linkedStamp(sha256)
@@ -76,7 +76,7 @@ export class ContentCache {
   async find(ref: FileRef): Promise<string | null> {
     const path = this.pathOf(ref)
     if (this.look(ref)) return path
-    if (!fileNow(path)) return null
+    if (!statFile(path)) return null
     const content = await this.hashes.contentOf(path)
     if (content === ref.sha256) return path
     if (content !== null) this.remove(path)

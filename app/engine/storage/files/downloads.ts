@@ -3,17 +3,17 @@
 import { stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { FileRef } from '@vantoro/core'
+import { errorCode } from '@vantoro/core'
 import { ApiError } from '../../access/index.ts'
-import { errorCode } from '../../live/index.ts'
 import { PlaceGoneError, missingWaitText } from '../place/index.ts'
 import { waitText } from '../space/index.ts'
 import type { SpaceGrant, WaitInfo } from '../space/index.ts'
-import { JoinedJobs } from './joined-jobs.ts'
-import { Limiter, Place } from './limiter.ts'
+import { SingleFlight } from './single-flight.ts'
+import { Limiter, Slot } from './limiter.ts'
 import { rate } from './transfer-context.ts'
 import type { TransferContext } from './transfer-context.ts'
 import { TransferReport } from './transfer-report.ts'
-import type { Line } from './tries.ts'
+import type { Attempt } from './retry-policy.ts'
 
 /** A request that the relay holds for longer, until the upload begins, gives its place to another. */
 const HELD_MS = 500
@@ -30,8 +30,8 @@ export interface DownloadsOptions {
 
 interface Try {
   report: TransferReport
-  line: Line
-  place: Place
+  line: Attempt
+  place: Slot
   waitMs: number
 }
 
@@ -39,7 +39,7 @@ export class Downloads {
   private readonly context: TransferContext
   private readonly places: Limiter
   private readonly announcedWaitMs: number
-  private readonly joined = new JoinedJobs()
+  private readonly joined = new SingleFlight()
 
   constructor(context: TransferContext, { concurrency, announcedWaitMs }: DownloadsOptions) {
     this.context = context
@@ -118,7 +118,7 @@ export class Downloads {
   }
 
   private async receive(ref: FileRef, dest: string, report: TransferReport): Promise<void> {
-    const place = new Place(this.places, ref.size)
+    const place = new Slot(this.places, ref.size)
     /** Whoever is to send it may be gone for long. */
     let missing = false
     try {

@@ -5,11 +5,11 @@ import { basename, dirname } from 'node:path'
 import type { Clock, FileRef } from '@vantoro/core'
 import { folderKnownOut, sameStamp } from '../../live/index.ts'
 import type { FileStamp } from '../../live/index.ts'
-import { fileNow } from './file-now.ts'
+import { statFile } from './stat-file.ts'
 import type { HeldTakes } from './held-takes.ts'
 import { Limiter } from './limiter.ts'
 import type { Pauses } from './pauses.ts'
-import { lockedFile } from './tries.ts'
+import { lockedFile } from './retry-policy.ts'
 
 const MOST_LOOKS = 2
 /** Each opens its file: a whole Set's samples at once would be more than a program may hold open. */
@@ -56,7 +56,7 @@ export class FileHashes {
   /** The file's SHA-256 when it was read before and hasn't changed since. */
   knownContent(path: string): string | null {
     const known = this.known.get(path)
-    const now = known && fileNow(path)
+    const now = known && statFile(path)
     return now && sameStamp(known.stamp, now) ? known.sha256 : null
   }
 

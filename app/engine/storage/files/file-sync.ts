@@ -12,7 +12,7 @@ import { FileHashes } from './file-hashes.ts'
 import type { HashFile, SettledFile } from './file-hashes.ts'
 import type { FileUses } from './file-uses.ts'
 import { HeldTakes } from './held-takes.ts'
-import { JoinedJobs } from './joined-jobs.ts'
+import { SingleFlight } from './single-flight.ts'
 import { LocalFiles } from './local-files.ts'
 import { Pauses } from './pauses.ts'
 import { ProjectCopies } from './project-copies.ts'
@@ -24,7 +24,7 @@ import { StorageFolder } from './storage-folder.ts'
 import type { FolderWatch } from './storage-folder.ts'
 import type { TransferContext } from './transfer-context.ts'
 import type { FileTransfer } from './transfer-report.ts'
-import { FileChangedError, Tries } from './tries.ts'
+import { FileChangedError, RetryPolicy } from './retry-policy.ts'
 import { Uploads } from './uploads.ts'
 
 export interface FileSyncOptions {
@@ -82,12 +82,12 @@ export class FileSync extends Emitter<FileSyncEvents> {
   readonly folder: FolderWatch | undefined
   private readonly session = new AbortController()
   private readonly stay = new AbortController()
-  private readonly joined = new JoinedJobs()
+  private readonly joined = new SingleFlight()
   private readonly relay: RelayFiles
   private readonly storage: StorageFolder
   private readonly settings: Required<Pick<FileSyncOptions, keyof typeof DEFAULTS>>
   private readonly pauses: Pauses
-  private readonly tries: Tries
+  private readonly tries: RetryPolicy
   private readonly hashes: FileHashes
   private readonly readable: ReadableFiles
   private readonly local: LocalFiles
@@ -114,7 +114,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
     this.folder = this.storage.watch
     const tell = (transfer: FileTransfer): void => this.emit('transfer', transfer)
     const { giveUpMs, retryBaseMs: firstPauseMs } = settings
-    this.tries = new Tries({ clock, log, giveUpMs, firstPauseMs, stopped })
+    this.tries = new RetryPolicy({ clock, log, giveUpMs, firstPauseMs, stopped })
 
     const takes = new HeldTakes(this.storage, settings.readLocked, clock, log)
     const pauses = new Pauses(clock)

@@ -53,7 +53,7 @@ export class Limiter {
 }
 
 /** One transfer's place, which it may leave early and take again. */
-export class Place {
+export class Slot {
   private readonly limiter: Limiter
   private readonly size: number
   private state: 'out' | 'in' | 'ending' = 'out'

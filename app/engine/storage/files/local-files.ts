@@ -5,7 +5,7 @@ import { sameStamp } from '../../live/index.ts'
 import type { FileStamp } from '../../live/index.ts'
 import type { ContentCache } from './content-cache.ts'
 import type { FileHashes, SettledFile } from './file-hashes.ts'
-import { fileNow } from './file-now.ts'
+import { statFile } from './stat-file.ts'
 import type { FileUses } from './file-uses.ts'
 import type { ProjectCopies } from './project-copies.ts'
 
@@ -57,7 +57,7 @@ export class LocalFiles {
   /** What can be told at once; a copy that would have to be read first doesn't count. */
   pathOf(ref: FileRef, project?: string | null): string | null {
     const own = this.own.get(ref.sha256)
-    const now = own && fileNow(own.path)
+    const now = own && statFile(own.path)
     if (now && (sameStamp(own.stamp, now) || this.holds(own.path, ref))) return own.path
     if (project) {
       const copies = this.copies.of(ref.sha256, project)
@@ -87,7 +87,7 @@ export class LocalFiles {
 
   async firstThatHolds(paths: string[], ref: FileRef): Promise<string | null> {
     for (const path of paths) {
-      if (fileNow(path)?.size !== ref.size) continue
+      if (statFile(path)?.size !== ref.size) continue
       if (this.holds(path, ref) || (await this.hashes.contentOf(path)) === ref.sha256) return path
     }
     return null
@@ -95,7 +95,7 @@ export class LocalFiles {
 
   private holds(path: string, { sha256 }: FileRef): boolean {
     const linked = this.uses?.linkedStamp(sha256)
-    const now = linked?.ino === undefined ? null : fileNow(path)
+    const now = linked?.ino === undefined ? null : statFile(path)
     // A hard link to the cached file, untouched since it was made.
     if (now && now.ino === linked?.ino && sameStamp(linked, now)) return true
     return this.hashes.knownContent(path) === sha256

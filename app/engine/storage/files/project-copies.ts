@@ -5,7 +5,7 @@ import { SHA256_RE, isPlainObject, systemClock } from '@vantoro/core'
 import type { Clock, Logger } from '@vantoro/core'
 import { folderKnownOut, readIndexSync, replaceFile, sameStamp } from '../../live/index.ts'
 import type { FileStamp } from '../../live/index.ts'
-import { fileNow } from './file-now.ts'
+import { statFile } from './stat-file.ts'
 import { pause } from './pauses.ts'
 
 export const IMPORT_DIR = join('Samples', 'Imported', 'Vantoro')
@@ -47,7 +47,7 @@ export class ProjectCopies {
     const folders =
       project && [IMPORT_DIR, OLD_IMPORT_DIR].map((dir) => pathKey(join(project, dir)))
     return (this.copies.get(sha256) ?? []).filter(
-      (path) => (!folders || folders.includes(pathKey(dirname(path)))) && fileNow(path),
+      (path) => (!folders || folders.includes(pathKey(dirname(path)))) && statFile(path),
     )
   }
 
@@ -65,7 +65,7 @@ export class ProjectCopies {
       const others = this.copies.get(before)!.filter((copy) => pathKey(copy) !== key)
       this.copies.set(before, others)
     }
-    const others = (this.copies.get(sha256) ?? []).filter((copy) => fileNow(copy))
+    const others = (this.copies.get(sha256) ?? []).filter((copy) => statFile(copy))
     if (!others.some((copy) => pathKey(copy) === key)) others.push(path)
     this.copies.set(sha256, others)
     this.contents.set(key, sha256)
@@ -84,12 +84,12 @@ export class ProjectCopies {
     await pause(this.clock, this.writtenAt + WRITE_EVERY_MS - this.clock.monotonic())
     this.nextWrite = null
     // A session that was left still writes down its last copies.
-    const now = fileNow(this.path)
+    const now = statFile(this.path)
     if (now && !(this.stamp && sameStamp(now, this.stamp))) this.read()
     try {
       const copies = Object.fromEntries(this.copies)
       await replaceFile(this.path, JSON.stringify({ copies }))
-      this.stamp = fileNow(this.path)
+      this.stamp = statFile(this.path)
     } catch (error) {
       const unsaved = "the index of projects' copies couldn't be saved; the next copy saves it"
       this.log.warn(unsaved, { error: String(error) })
@@ -103,7 +103,7 @@ export class ProjectCopies {
 
   /** Adds what the index holds to what is known already. */
   private read(): void {
-    const stamp = fileNow(this.path)
+    const stamp = statFile(this.path)
     const text = readIndexSync(this.path)
     // It can't be told now: never taken as empty, or the next write would lose what it holds.
     if (text === undefined) return

@@ -6,15 +6,15 @@ import type { FileHashes, SettledFile } from './file-hashes.ts'
 import type { HeldTakes } from './held-takes.ts'
 import { Pauses } from './pauses.ts'
 import { TransferReport } from './transfer-report.ts'
-import type { Tell } from './transfer-report.ts'
-import { lockedFile } from './tries.ts'
+import type { ProgressListener } from './transfer-report.ts'
+import { lockedFile } from './retry-policy.ts'
 
 export interface ReadableFilesOptions {
   clock: Clock
   log: Logger
   hashes: FileHashes
   takes: HeldTakes
-  tell: Tell
+  tell: ProgressListener
   /** Called the first time that a file is found held open. */
   held: (path: string, name: string) => void
   firstWaitMs: number

@@ -13,7 +13,7 @@ import { FileUses } from './file-uses.ts'
 import type { FileTransfer } from './transfer-report.ts'
 
 /** Notes what is asked of the relay; a test may put something in the way. */
-export class NotedApi extends RelayApi {
+export class RecordingApi extends RelayApi {
   readonly noted: string[] = []
   before: (call: string, sha256: string) => void | Promise<void> = () => {}
 
@@ -37,7 +37,7 @@ export class NotedApi extends RelayApi {
 
 export interface TestPeer {
   files: FileSync
-  api: NotedApi
+  api: RecordingApi
   /** Its storage folder. */
   cache: string
   uses: FileUses
@@ -91,7 +91,7 @@ export class TestSession {
     const log: string[] = []
     const write = (line: string): void => void log.push(line)
     const logger = { ...noopLogger, info: write, warn: write }
-    const api = new NotedApi(this.url)
+    const api = new RecordingApi(this.url)
     const settings = { ...QUICK, uses, ...options }
     const files = new FileSync(api, this.room, this.key, cache, logger, settings)
     const peer: TestPeer = { files, api, cache, uses, transfers: [], log }

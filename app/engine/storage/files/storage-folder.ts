@@ -4,7 +4,7 @@ import { resolve, sep } from 'node:path'
 import { PlaceGoneError, goneCode, missingWaitText } from '../place/index.ts'
 import type { MissingWhy, PlaceMissing } from '../place/index.ts'
 import type { FilesPlace, SpaceGate, WaitInfo } from '../space/index.ts'
-import { JoinedJobs } from './joined-jobs.ts'
+import { SingleFlight } from './single-flight.ts'
 
 /** What the session's other work asks about the folder. */
 export interface FolderWatch {
@@ -40,7 +40,7 @@ export class StorageFolder {
   readonly watch: FolderWatch | undefined
   /** Ends every wait, when the session is left or ends. */
   readonly leaving: AbortSignal
-  private readonly joined = new JoinedJobs()
+  private readonly joined = new SingleFlight()
   /** The paths whose write waits, for each content. */
   private readonly waits = new Map<string, string[]>()
 

@@ -2,16 +2,16 @@
 import type { Clock, Logger } from '@vantoro/core'
 import type { RelayFiles } from './relay-files.ts'
 import type { StorageFolder } from './storage-folder.ts'
-import type { Tell } from './transfer-report.ts'
-import type { Tries } from './tries.ts'
+import type { ProgressListener } from './transfer-report.ts'
+import type { RetryPolicy } from './retry-policy.ts'
 
 export interface TransferContext {
   readonly clock: Clock
   readonly log: Logger
   readonly relay: RelayFiles
   readonly storage: StorageFolder
-  readonly tries: Tries
-  readonly tell: Tell
+  readonly tries: RetryPolicy
+  readonly tell: ProgressListener
 }
 
 /** For the log: how long a transfer took, and its megabytes a second. */

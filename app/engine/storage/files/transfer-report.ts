@@ -20,18 +20,18 @@ export interface FileTransfer {
   detail?: string
 }
 
-export type Tell = (transfer: FileTransfer) => void
+export type ProgressListener = (transfer: FileTransfer) => void
 type Subject = Pick<FileTransfer, 'id' | 'name' | 'direction' | 'total'>
 
 export class TransferReport {
   private readonly subject: Subject
-  private readonly tell: Tell
+  private readonly tell: ProgressListener
   private readonly clock: Clock
   private toldAt = -Infinity
   /** The window shows it as unfinished. */
   open = false
 
-  constructor(subject: Subject, tell: Tell, clock: Clock) {
+  constructor(subject: Subject, tell: ProgressListener, clock: Clock) {
     this.subject = subject
     this.tell = tell
     this.clock = clock

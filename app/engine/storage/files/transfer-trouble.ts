@@ -1,7 +1,6 @@
 // Why a transfer failed, in words that end a sentence such as "kick.wav couldn't be downloaded: …".
-import { isAccountFull } from '@vantoro/core'
+import { isAccountFull, errorCode } from '@vantoro/core'
 import { ApiError } from '../../access/index.ts'
-import { errorCode } from '../../live/index.ts'
 import { PlaceGoneError } from '../place/index.ts'
 import { TOO_LONG } from '../relay/index.ts'
 

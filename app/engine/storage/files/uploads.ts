@@ -2,13 +2,13 @@
 import { ApiError } from '../../access/index.ts'
 import { hasChanged } from './file-hashes.ts'
 import type { SettledFile } from './file-hashes.ts'
-import { JoinedJobs } from './joined-jobs.ts'
-import { Limiter, Place } from './limiter.ts'
+import { SingleFlight } from './single-flight.ts'
+import { Limiter, Slot } from './limiter.ts'
 import { rate } from './transfer-context.ts'
 import type { TransferContext } from './transfer-context.ts'
 import { TransferReport } from './transfer-report.ts'
-import { FileChangedError } from './tries.ts'
-import type { Line } from './tries.ts'
+import { FileChangedError } from './retry-policy.ts'
+import type { Attempt } from './retry-policy.ts'
 
 /** How long the relay's word that it lacks a file is good for: someone else may be sending it. */
 const LACKING_MS = 10_000
@@ -17,7 +17,7 @@ const LOOK_EVERY_MS = 1000
 export class Uploads {
   private readonly context: TransferContext
   private readonly places: Limiter
-  private readonly joined = new JoinedJobs()
+  private readonly joined = new SingleFlight()
 
   constructor(context: TransferContext, concurrency: number) {
     this.context = context
@@ -50,7 +50,7 @@ export class Uploads {
     }
     // Asked before the queue: what is there already needs no place in it.
     if (await isThere().catch(() => false)) return
-    const place = new Place(this.places, size)
+    const place = new Slot(this.places, size)
     const moved = (bytes: number): void => {
       report.moved(bytes)
       if (bytes === size) place.end()
@@ -71,7 +71,7 @@ export class Uploads {
 
   private async put(
     file: SettledFile,
-    line: Line,
+    line: Attempt,
     moved: (bytes: number) => void,
     since?: number,
   ): Promise<void> {

@@ -5,11 +5,11 @@ import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DEFAULT_RELAY_PORT } from '@vantoro/core'
 import type { RelayConfig, RunningRelay } from '@vantoro/relay'
+import { networkInterfaces } from 'node:os'
 import { configDir, givenRelay, withoutTrailingSlashes } from '../../live/index.ts'
 import type { Environment } from '../../live/index.ts'
 import { checkRelayProtocol, isLoopbackUrl } from '../reach/index.ts'
 import { RelayApi } from '../relay/index.ts'
-import { advertised, ownAddresses } from './addresses.ts'
 
 export interface RelayStart {
   /** What the host's own session link uses. */
@@ -128,3 +128,16 @@ async function start(place: HostingPlace, settings: Environment): Promise<Runnin
 }
 
 const newToken = (): string => randomBytes(16).toString('hex')
+
+// Addresses of a relay on this computer: which are this computer's, and which invite links carry.
+export const ownAddresses = (): string[] =>
+  Object.values(networkInterfaces()).flatMap((list = []) =>
+    list.filter(({ family }) => family === 'IPv4').map(({ address }) => address),
+  )
+
+/** The relay's address for a value that the person gave: a whole address, or a host alone. */
+export function advertised(value: string | undefined, port: string): string | undefined {
+  if (!value) return undefined
+  if (/^https?:\/\//i.test(value)) return withoutTrailingSlashes(value)
+  return `http://${value}${port && `:${port}`}`
+}

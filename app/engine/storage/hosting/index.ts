@@ -1,4 +1,10 @@
 // Hosting: the relay of a session that runs on this computer.
-export { advertised, ownAddresses } from './addresses.ts'
-export { adoptLegacyDir, ensureRelay, roomKeyHashes, startPrivateRelay } from './built-in-relay.ts'
+export {
+  advertised,
+  ownAddresses,
+  adoptLegacyDir,
+  ensureRelay,
+  roomKeyHashes,
+  startPrivateRelay,
+} from './built-in-relay.ts'
 export type { HostingPlace, RelayStart, RelayStartOptions } from './built-in-relay.ts'

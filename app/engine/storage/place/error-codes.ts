@@ -1,5 +1,5 @@
 // What the system's error codes say about the folder of the shared files.
-import { errorCode } from '../../live/index.ts'
+import { errorCode } from '@vantoro/core'
 
 /** The network between this computer and the folder. */
 export const NETWORK: ReadonlySet<string> = new Set([
@@ -28,10 +28,7 @@ export const DENIED: ReadonlySet<string> = new Set(['EPERM', 'EACCES', 'EROFS'])
 /** It may pass by itself. */
 export const TRANSIENT: ReadonlySet<string> = new Set(['EBUSY', 'EAGAIN'])
 
-export function codeOf(error: unknown): string {
-  const code = errorCode(error)
-  return typeof code === 'string' ? code : 'UNKNOWN'
-}
+export const codeOf = (error: unknown): string => errorCode(error) ?? 'UNKNOWN'
 
 /** Whether a file operation may have failed because its folder is gone. */
 export function goneCode(error: unknown): boolean {

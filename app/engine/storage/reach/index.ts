@@ -6,6 +6,10 @@ export { keepWorkingText, offlineReason, offlineText } from './offline.ts'
 export type { OfflineReason, OfflineRefusal } from './offline.ts'
 export { probeRelay } from './relay-probe.ts'
 export type { ProbeOptions, RelayProbe } from './relay-probe.ts'
-export { checkRelayProtocol } from './relay-protocol.ts'
-export { RelayUnreachableError, SessionGoneError, checkSession } from './session-check.ts'
-export type { PersonThere, SessionCheck } from './session-check.ts'
+export {
+  checkRelayProtocol,
+  RelayUnreachableError,
+  SessionGoneError,
+  checkSession,
+} from './session-check.ts'
+export type { PresentPerson, SessionCheck } from './session-check.ts'

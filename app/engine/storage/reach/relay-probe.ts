@@ -3,10 +3,10 @@
 import { request as httpRequest } from 'node:http'
 import { request as httpsRequest } from 'node:https'
 import { text } from 'node:stream/consumers'
+import { parseJson } from '@vantoro/core'
 import { doorHeader, doorToken, keyHash, parsePassageAddress } from '../../access/index.ts'
 import type { Passage } from '../../access/index.ts'
 import { withoutTrailingSlashes } from '../../live/index.ts'
-import { readJson } from '../relay/index.ts'
 import { reasonOf } from './network-reason.ts'
 import type { NetworkReason } from './network-reason.ts'
 
@@ -55,7 +55,9 @@ async function probePassage(
   if (status >= 500) return 'server-error'
   if (status === 403) return 'door'
   if (status === 407) return 'blocked'
-  return (readJson(body) as { host?: unknown } | null)?.host === true ? 'ok' : 'host-away'
+  return (parseJson(body) as { host?: unknown } | null | undefined)?.host === true
+    ? 'ok'
+    : 'host-away'
 }
 
 async function ask(

@@ -1,6 +1,12 @@
 // What a session link leads to, before anyone joins. A link that opens nothing any more is told apart
 // from a relay or host that can't be reached now.
-import { cleanText, isPictureHash, isPlainObject, isValidColor } from '@vantoro/core'
+import {
+  cleanText,
+  isPictureHash,
+  isPlainObject,
+  isValidColor,
+  PROTOCOL_VERSION,
+} from '@vantoro/core'
 import type { Role, SessionKind } from '@vantoro/core'
 import { ApiError, privateFailureOf } from '../../access/index.ts'
 import type { LinkParts } from '../../access/index.ts'
@@ -8,12 +14,11 @@ import { sessionKindOf, sessionMajorOf } from '../../setup/index.ts'
 import { RelayApi, whyUnreachable } from '../relay/index.ts'
 import type { RelayInfo, RoomInfo } from '../relay/index.ts'
 import { isLocalUrl } from './local-address.ts'
-import { checkRelayProtocol } from './relay-protocol.ts'
 
 const MAX_NAME = 64
 const DEFAULT_COLOR = '#4dabf7'
 
-export interface PersonThere {
+export interface PresentPerson {
   name: string
   color: string
   picture?: string
@@ -27,7 +32,7 @@ export interface SessionCheck {
   relay: RelayInfo
   /** The names alone. */
   peers: string[]
-  people: PersonThere[]
+  people: PresentPerson[]
   /** What the link lets its holder do. */
   role?: Role
 }
@@ -99,7 +104,7 @@ function sessionCheckOf(relay: RelayInfo, { room, role, peers }: RoomInfo): Sess
 }
 
 /** The relay may be anyone's: what it says of people is shown, and therefore checked. */
-function personThere(peer: unknown): PersonThere[] {
+function personThere(peer: unknown): PresentPerson[] {
   if (!isPlainObject(peer) || typeof peer.name !== 'string') return []
   const { color, picture, host } = peer
   const name = cleanText(peer.name).slice(0, MAX_NAME)
@@ -112,4 +117,14 @@ function personThere(peer: unknown): PersonThere[] {
       ...(host === true && { host }),
     },
   ]
+}
+
+/** Fails when this app and the relay can't share a session. Relays that don't say speak the first protocol. */
+export function checkRelayProtocol(url: string, protocol = 1): void {
+  if (protocol === PROTOCOL_VERSION) return
+  throw new Error(
+    protocol < PROTOCOL_VERSION
+      ? `The session server at ${url} runs an older Vantoro. Update Vantoro on the computer that runs it, or stop it there so this computer can start a new one.`
+      : `The session server at ${url} runs a newer Vantoro. Update Vantoro on this computer (Settings › Updates), then try again.`,
+  )
 }

@@ -1,8 +1,9 @@
 // A local file on its way to a relay: in one request or, where the relay wants large files so, in
 // parts that survive a broken line.
 import { createReadStream } from 'node:fs'
+import { parseJson } from '@vantoro/core'
 import { ApiError } from '../../access/index.ts'
-import { loginPage, readJson, refusalIn } from './answers.ts'
+import { loginPage, refusalIn } from './responses.ts'
 import type { RelayApi } from './relay-api.ts'
 
 const MOST_CAPABILITIES_MS = 10_000
@@ -156,6 +157,6 @@ async function putBytes(
   const isGood = status === 200 || status === 201
   if (isRedirect || (isGood && text.trimStart().startsWith('<'))) throw loginPage()
   if (!isGood) {
-    throw new ApiError(status, refusalIn(readJson(text)) ?? `upload failed (${status})`)
+    throw new ApiError(status, refusalIn(parseJson(text)) ?? `upload failed (${status})`)
   }
 }

@@ -1,7 +1,12 @@
 // The client of a relay's HTTP interface.
-export { readJson } from './answers.ts'
-export type { NewVersion, RelayInfo, RoomAnswer, RoomCreated, RoomInfo } from './answers.ts'
-export type { Capabilities } from './capabilities.ts'
+export type {
+  NewVersion,
+  RelayInfo,
+  RoomAnswer,
+  RoomCreated,
+  RoomInfo,
+  Capabilities,
+} from './responses.ts'
 export { TOO_LONG } from './file-download.ts'
 export type { DownloadOptions } from './file-download.ts'
 export { partsDoneWaitMs } from './file-upload.ts'

@@ -1,17 +1,21 @@
 // The engine's one client of a relay's HTTP interface: one object for each relay address.
-import { SyncClient, isPlainObject, parseAccountStorage } from '@vantoro/core'
+import { SyncClient, isPlainObject, parseAccountStorage, parseJson, SHA256_RE } from '@vantoro/core'
 import type { AccountStorage, SessionKind, SyncClientOptions } from '@vantoro/core'
 import type { VersionRecord } from '@vantoro/relay'
 import { ApiError, transportFor } from '../../access/index.ts'
 import type { RelayTransport } from '../../access/index.ts'
 import { withoutTrailingSlashes } from '../../live/index.ts'
-import { SHAPES, isWebPage, readJson, refusalIn } from './answers.ts'
-import type { NewVersion, RelayInfo, RoomCreated, RoomInfo, Shape } from './answers.ts'
-import { OLD_RELAY, capabilitiesOf } from './capabilities.ts'
-import type { Capabilities } from './capabilities.ts'
+import { SHAPES, isWebPage, refusalIn, OLD_RELAY, capabilitiesOf } from './responses.ts'
+import type {
+  NewVersion,
+  RelayInfo,
+  RoomCreated,
+  RoomInfo,
+  Shape,
+  Capabilities,
+} from './responses.ts'
 import { downloadFile } from './file-download.ts'
 import type { DownloadOptions } from './file-download.ts'
-import { assertFileHash, filePath } from './file-path.ts'
 import { uploadFile } from './file-upload.ts'
 import { whyUnreachable } from './network-error.ts'
 import { downloadPicture } from './picture-download.ts'
@@ -237,7 +241,7 @@ export class RelayApi {
       const message = `Cannot reach the session server at ${this.label} (${why})`
       throw new ApiError(0, message, error)
     }
-    const body = readJson(text)
+    const body = parseJson(text) ?? null
     const { ok, status, statusText } = response
     if (!ok) throw new ApiError(status, refusalIn(body) ?? `${status} ${statusText}`)
     const isUnderstood = !shape || (isPlainObject(body) && shape(body))
@@ -255,4 +259,14 @@ export class RelayApi {
       `${this.label} answered ${path} in a way this app doesn't understand: is it a Vantoro session server?`,
     )
   }
+}
+
+/** Refused as the relay itself would: trying again is of no use. */
+function assertFileHash(sha256: string): void {
+  if (!SHA256_RE.test(sha256)) throw new ApiError(400, "that isn't a file's SHA-256")
+}
+
+function filePath(room: string, sha256: string, folder = 'blobs'): string {
+  assertFileHash(sha256)
+  return `/api/rooms/${room}/${folder}/${sha256}`
 }

@@ -115,3 +115,12 @@ export function nearlyEqual(a: number, b: number, eps = 1e-6): boolean {
   const distance = Math.abs(a - b)
   return distance <= eps || distance <= eps * Math.max(Math.abs(a), Math.abs(b))
 }
+
+/** The parsed value, or undefined when the text isn't JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

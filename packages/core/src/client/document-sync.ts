@@ -2,7 +2,7 @@
 // in, and the optimistic document always shows the one on top of the other.
 import { newId, valuesEqual } from '../base/index.ts'
 import type { Clock, Logger } from '../base/index.ts'
-import type { ApplyResult, Doc, DocChange, DocOp, DocSnapshot } from '../document/index.ts'
+import type { ApplyResult, Doc, DocChange, DocOp, DocSnapshot, Props } from '../document/index.ts'
 import type { MergeAuthor, MergeSettings } from '../merge/index.ts'
 import type {
   AckMessage,
@@ -12,20 +12,20 @@ import type {
   RejectMessage,
   WelcomeMessage,
 } from '../protocol/index.ts'
-import { Dispatch } from './dispatch.ts'
+import { SendScheduler } from './send-scheduler.ts'
 import { HeldPreviews } from './held-previews.ts'
-import { withHiddenReferences } from './hidden-references.ts'
 import { IdleWaiters } from './idle-waiters.ts'
 import { keepWork } from './kept-work.ts'
-import { findDropped } from './lost-answers.ts'
+import { findDropped } from './lost-acks.ts'
 import { OfflineMerge, offlineWork } from './offline-merge.ts'
 import type { OfflineWorks, TakenWork } from './offline-merge.ts'
 import { Outbox } from './outbox.ts'
 import type { Batch } from './outbox.ts'
-import { restoreOrder } from './overtaking.ts'
+import { restoreOrder } from './reordered-batches.ts'
 import { PendingWrites } from './pending-writes.ts'
 import { Replica } from './replica.ts'
 import type { OpKind, SyncEvents, UnsharedWork } from './types.ts'
+import { sendReturn } from '../document/index.ts'
 
 const MOST_DECISION_SENDS = 5
 
@@ -59,7 +59,7 @@ export class DocumentSync {
   missed: BatchRecord[] | null = null
 
   private readonly options: DocumentSyncOptions
-  private readonly dispatch: Dispatch
+  private readonly dispatch: SendScheduler
   private readonly idleWaiters: IdleWaiters
   private untold: Drops[] = []
   /** While a preview is released into a send, what the send changes gathers here. */
@@ -71,7 +71,7 @@ export class DocumentSync {
     this.replica = new Replica(logger)
     this.outbox = new Outbox(this.writes, options.maxOpsPerBatch)
     this.idleWaiters = new IdleWaiters(clock)
-    this.dispatch = new Dispatch({
+    this.dispatch = new SendScheduler({
       outbox: this.outbox,
       clock,
       isOpen: () => options.isSynced() && !this.merge.isActive,
@@ -426,4 +426,19 @@ export class DocumentSync {
     this.idleWaiters.release()
     this.options.emit('idle')
   }
+}
+
+/** The effective operation, with what it lost only because of a held preview. */
+function withHiddenReferences(submitted: DocOp, effective: DocOp, confirmed: Doc): DocOp {
+  if (submitted.op !== 'create' && submitted.op !== 'set') return effective
+  if (effective.op !== 'create' && effective.op !== 'set') return effective
+  const hidden: Props = {}
+  for (const [key, value] of Object.entries(submitted.props)) {
+    if (Object.hasOwn(effective.props, key)) continue
+    const target = confirmed.get(key === 'group' ? (value as string) : (sendReturn(key) ?? ''))
+    const known = key === 'group' ? target?.props['kind'] === 'group' : target?.type === 'return'
+    if (known) hidden[key] = value
+  }
+  if (Object.keys(hidden).length === 0) return effective
+  return { ...effective, props: { ...effective.props, ...hidden } }
 }

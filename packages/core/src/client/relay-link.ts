@@ -5,7 +5,7 @@ import type { Cancel, Clock, Logger } from '../base/index.ts'
 import { REPLACED_CLOSE } from '../protocol/index.ts'
 import { FrameReader } from './frame-reader.ts'
 import type { FrameHooks } from './frame-reader.ts'
-import { LineWatch } from './line-watch.ts'
+import { LivenessMonitor } from './liveness-monitor.ts'
 import type { ClientSocket, StatusInfo, SyncStatus } from './types.ts'
 
 const PING_GAP_IDLE_MS = 300_000
@@ -54,7 +54,7 @@ export class RelayLink {
   private readonly options: LinkOptions
   private readonly hooks: LinkHooks
   private readonly frames: FrameReader
-  private readonly lineWatch: LineWatch
+  private readonly lineWatch: LivenessMonitor
   private socket: ClientSocket | null = null
   private stopped = false
   private welcomed = false
@@ -72,7 +72,7 @@ export class RelayLink {
     this.options = options
     this.hooks = hooks
     this.frames = new FrameReader(hooks)
-    this.lineWatch = new LineWatch(
+    this.lineWatch = new LivenessMonitor(
       {
         isThere: () => this.socket !== null,
         isSynced: () => this.status === 'synced',

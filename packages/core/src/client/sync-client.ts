@@ -37,10 +37,16 @@ import { DocumentSync } from './document-sync.ts'
 import { HostRequests, NOT_CONNECTED, OLD_SERVER } from './host-requests.ts'
 import { OwnPresence } from './own-presence.ts'
 import { PeerTable } from './peer-table.ts'
-import { platformSocket } from './platform-socket.ts'
 import { RelayClock } from './relay-clock.ts'
 import { RelayLink, messageOf } from './relay-link.ts'
-import type { SyncClientOptions, SyncError, SyncEvents, SyncStatus, UnsharedWork } from './types.ts'
+import type {
+  SyncClientOptions,
+  SyncError,
+  SyncEvents,
+  SyncStatus,
+  UnsharedWork,
+  ClientSocket,
+} from './types.ts'
 
 const READ_ONLY = 'This session link is read-only'
 const RELOADED_CLOSE = 1011
@@ -570,3 +576,10 @@ export class SyncClient extends Emitter<SyncEvents> {
 }
 
 type WelcomeFacts = Pick<WelcomeMessage, 'clientId' | 'role' | 'room'> & { features: string[] }
+
+// The socket where nobody gives another: the platform's own WebSocket.
+function platformSocket(url: string): ClientSocket {
+  const WebSocket = (globalThis as { WebSocket?: new (url: string) => ClientSocket }).WebSocket
+  if (!WebSocket) throw new Error('No WebSocket implementation available')
+  return new WebSocket(url)
+}

@@ -2,7 +2,13 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { MAX_POINTS, SONG_ID } from '../base/index.ts'
 import type { Point } from '../base/index.ts'
-import { CheckedDoc, expectSound, randomOp, randomSong, seededRandom } from '../testing/index.ts'
+import {
+  CheckedDoc,
+  expectConsistent,
+  randomOp,
+  randomSong,
+  seededRandom,
+} from '../testing/index.ts'
 import { Doc } from './index.ts'
 import type { ApplyResult, DocOp, DropCode, Props } from './index.ts'
 import {
@@ -115,7 +121,7 @@ test('a refused operation says why and changes nothing', () => {
   for (const [op, code, reason] of cases) {
     assert.deepEqual(song.apply(op), { status: 'dropped', op, code, reason })
   }
-  expectSound(song.doc)
+  expectConsistent(song.doc)
 })
 
 test('"__proto__", "constructor" and "toString" are ids like any other and no keys', () => {
@@ -129,7 +135,7 @@ test('"__proto__", "constructor" and "toString" are ids like any other and no ke
     assert.ok(refused.status === 'dropped' && refused.reason.startsWith('unknown property'))
     applied(song.apply(remove(id)))
   }
-  expectSound(song.doc)
+  expectConsistent(song.doc)
 })
 
 test('what a new track names and is gone is left out', () => {
@@ -302,7 +308,7 @@ test('a splice replaces one stretch of a lane', () => {
     [1, 0.7],
     [2, 0],
   ])
-  expectSound(song.doc)
+  expectConsistent(song.doc)
 })
 
 test('the document, a clip and a lane are full at their limits', () => {
@@ -358,9 +364,9 @@ test('whatever peers send, copies stay equal and nothing dangles', () => {
       // A copy shares its nodes with the song and yet knows nothing of what came later.
       for (const { doc, sum } of copies) {
         assert.equal(doc.checksum(), sum)
-        expectSound(doc)
+        expectConsistent(doc)
       }
-      expectSound(song.doc)
+      expectConsistent(song.doc)
     } catch (error) {
       throw new Error(`seed ${seed}`, { cause: error })
     }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { SONG_ID, laneId } from '../base/index.ts'
-import { expectSound } from '../testing/index.ts'
+import { expectConsistent } from '../testing/index.ts'
 import type { CheckedDoc } from '../testing/index.ts'
 import { Doc, lastOne } from './index.ts'
 import type { DocChange, DocOp } from './index.ts'
@@ -34,7 +34,7 @@ function effects(song: CheckedDoc, id: string): string[] {
   assert.deepEqual([...deleted].toSorted(), gone.toSorted())
   const touched = result.changes.flatMap((change) => (change.kind === 'set' ? change.id : []))
   assert.deepEqual(changed, new Set(touched).difference(deleted))
-  expectSound(song.doc)
+  expectConsistent(song.doc)
   return done
 }
 

@@ -4,7 +4,7 @@ import { MASTER_ID, SONG_ID } from '../base/index.ts'
 import type { Point } from '../base/index.ts'
 import {
   CheckedDoc,
-  expectSound,
+  expectConsistent,
   randomPoints,
   randomSong,
   seededRandom,
@@ -74,7 +74,7 @@ test('the sum of a lane follows its splices, also where points share a time', ()
     const to = from + random.int(3) * 4
     const points: Point[] = randomPoints(random, random.int(4), from, to)
     song.apply({ op: 'splice', id: pan.id, from, to, points })
-    if (i % 20 === 0) expectSound(song.doc)
+    if (i % 20 === 0) expectConsistent(song.doc)
   }
 })
 
@@ -90,7 +90,7 @@ test('a long node is hashed like any other, whichever of its keys changes', () =
     song.apply(set(device.id, { [key]: random(), name: `Bass ${i % 7}` }))
     if (i % 10 === 0) song.apply(move(device.id, random.pick([MASTER_ID, device.parent!])))
     if (i % 15 === 0) song.doc.clone().apply(set(device.id, { name: 'elsewhere' }))
-    expectSound(song.doc)
+    expectConsistent(song.doc)
   }
 })
 
@@ -155,7 +155,7 @@ test('a clone and a snapshot know nothing of what comes later', () => {
     changed.apply(remove('scene1'))
     changed.apply(set('synth', { name: 'Lead' }))
     assert.notEqual(changed.checksum(), sum)
-    expectSound(changed)
+    expectConsistent(changed)
   }
   assert.equal(doc.checksum(), clone.checksum())
   assert.equal(JSON.stringify(view), text)

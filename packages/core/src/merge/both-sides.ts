@@ -6,7 +6,7 @@ import { mergePoints } from './merge-points.ts'
 import type { MergeState } from './merge-state.ts'
 import { hasMoved, placeClash } from './places.ts'
 import { withWholeGroove } from './references.ts'
-import { moveOpOf, setOpOf } from './remake.ts'
+import { moveOpOf, setOpOf } from './recreate.ts'
 import type { Shared } from './versions.ts'
 
 /** A node that the person and the session both have; when both made it, nobody had it before. */

@@ -1,6 +1,6 @@
 // What the steps of a merge find that can't stand together, gathered by the node that it is about.
 import type { Doc, DocOp } from '../document/index.ts'
-import { createOpOf } from './remake.ts'
+import { createOpOf } from './recreate.ts'
 import type { ConflictKind } from './types.ts'
 
 export interface Clash {

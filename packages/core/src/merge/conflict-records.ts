@@ -4,8 +4,8 @@ import type { DocOp, Props } from '../document/index.ts'
 import { LIMITS, specFor, validateValue } from '../schema/index.ts'
 import { conflictLabel } from '../words/index.ts'
 import type { Draft } from './conflict-drafts.ts'
-import { conflictId } from './conflict-id.ts'
-import type { Conflict, MergeAuthor } from './types.ts'
+import type { Conflict, MergeAuthor, ConflictKind } from './types.ts'
+import { deriveId } from '../base/index.ts'
 
 const LONGEST_LABEL = 256
 const LONGEST_KEY = 128
@@ -52,3 +52,11 @@ export function recordProps(conflict: Conflict, author: MergeAuthor, now: number
 }
 
 const asJson = (ops: DocOp[]): Json => ops as unknown as Json
+
+/** One id per conflict, whoever merges and in whatever order the keys come. */
+export const conflictId = (
+  author: string,
+  target: string,
+  kind: ConflictKind,
+  keys: readonly string[],
+): string => deriveId(author, 'conflict', target, kind, keys.toSorted().join(','))

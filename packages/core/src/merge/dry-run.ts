@@ -8,7 +8,7 @@ import type { Clash } from './conflict-drafts.ts'
 import type { MergeState } from './merge-state.ts'
 import { automatedBy, placeAsMine, placedInGone, sceneOf } from './places.ts'
 import { NODE_KEY } from './provenance.ts'
-import { inverseOps, nodesOf, recreateOps } from './remake.ts'
+import { inverseOps, nodesOf, recreateOps } from './recreate.ts'
 import { reorders } from './reorders.ts'
 import { clipsInSlotOrder, inSlotOrder } from './slot-order.ts'
 

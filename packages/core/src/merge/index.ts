@@ -1,8 +1,8 @@
 // Work done offline, merged into the session; and what undo, held work and decisions need of it.
 export type * from './types.ts'
-export { conflictId } from './conflict-id.ts'
+export { conflictId } from './conflict-records.ts'
 export { keptOps } from './kept-ops.ts'
 export { Merger, merge3 } from './merger.ts'
 export { NODE_KEY, provenanceOf } from './provenance.ts'
 export { collateralKeys, refTarget, splitRefs, targetRef } from './references.ts'
-export { TYPE_RANK, createOpOf, depth, inverseOps, moveOpOf, recreateOps } from './remake.ts'
+export { TYPE_RANK, createOpOf, depth, inverseOps, moveOpOf, recreateOps } from './recreate.ts'

@@ -3,7 +3,7 @@
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { SCHEMA } from '../schema/index.ts'
 import { targetRef } from './references.ts'
-import { createOpsOf, inCreationOrder, nodesOf } from './remake.ts'
+import { createOpsOf, inCreationOrder, nodesOf } from './recreate.ts'
 
 /** What must exist before a node can: its parent, group, scene and take lane, and what it automates. */
 function needsOf({ type, parent, props }: Pick<DocNode, 'type' | 'parent' | 'props'>): unknown[] {

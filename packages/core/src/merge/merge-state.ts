@@ -2,7 +2,7 @@
 import { SONG_ID } from '../base/index.ts'
 import type { CreateOp, DeleteOp, Doc, DocOp, SpliceOp } from '../document/index.ts'
 import { ConflictDrafts } from './conflict-drafts.ts'
-import { MadeReferences } from './made-references.ts'
+import { NewReferences } from './new-references.ts'
 import type { MergeSettings } from './types.ts'
 import { Versions } from './versions.ts'
 
@@ -29,13 +29,13 @@ export class MergeState extends Versions {
 
   private myDeletedReturns: string[] | null = null
 
-  readonly refsInMine: MadeReferences
-  readonly refsInCurrent: MadeReferences
+  readonly refsInMine: NewReferences
+  readonly refsInCurrent: NewReferences
 
   constructor(base: Doc, mine: Doc, current: Doc, settings: MergeSettings) {
     super(base, mine, current, settings)
-    this.refsInMine = new MadeReferences(this, mine)
-    this.refsInCurrent = new MadeReferences(this, current)
+    this.refsInMine = new NewReferences(this, mine)
+    this.refsInCurrent = new NewReferences(this, current)
   }
 
   /** Returns that the person deleted and the session still has. */

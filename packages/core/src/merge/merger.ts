@@ -6,11 +6,12 @@ import { bothSides } from './both-sides.ts'
 import { conflictOf, recordProps } from './conflict-records.ts'
 import { dryRun } from './dry-run.ts'
 import { MergeState } from './merge-state.ts'
-import { myCreates } from './my-creates.ts'
 import { myDeletes } from './my-deletes.ts'
 import { records } from './records.ts'
 import { orphans } from './orphans.ts'
 import type { Conflict, MergeOptions, MergeResult } from './types.ts'
+import { splitRefs } from './references.ts'
+import { createOpOf, inCreationOrder } from './recreate.ts'
 
 /** One merge: made for one run. The same documents give the same operations and records. */
 export class Merger {
@@ -69,3 +70,22 @@ export class Merger {
 
 export const merge3 = (base: Doc, mine: Doc, current: Doc, options: MergeOptions): MergeResult =>
   new Merger(base, mine, current, options).run()
+
+// The person's new nodes, as far as what holds them is in the session or new as well.
+function myCreates(merge: MergeState): void {
+  const { base, mine, current, handled, creates, updates } = merge
+  const made = merge.missing.filter(
+    (node) => !base.has(node.id) && !handled.has(node.id) && !merge.skip(node),
+  )
+  const creating = new Set<string>()
+  for (const node of inCreationOrder(mine, made)) {
+    const { id, parent } = node
+    if (parent === null || !(current.has(parent) || creating.has(parent))) continue
+    creating.add(id)
+    const create = createOpOf(node)
+    for (const key of merge.refKeys.get(id) ?? []) delete create.props[key]
+    creates.push(create)
+    const refs = splitRefs(create)
+    if (refs) updates.push({ op: 'set', id, props: refs })
+  }
+}

@@ -5,7 +5,7 @@ import type { MergeState } from './merge-state.ts'
 import { placedInGone, samePlace } from './places.ts'
 import { NODE_KEY } from './provenance.ts'
 import { collateralKeys } from './references.ts'
-import { inCreationOrder, nodesOf } from './remake.ts'
+import { inCreationOrder, nodesOf } from './recreate.ts'
 
 export function myDeletes(merge: MergeState): void {
   const { base, gone, handled, skip } = merge

@@ -1,11 +1,11 @@
 // What others deleted although the person worked in it or refers to it, and which of it belongs
 // together.
 import type { DeletionEffects, DocNode } from '../document/index.ts'
-import type { MadeReference } from './made-references.ts'
+import type { NewReference } from './new-references.ts'
 import type { MergeState } from './merge-state.ts'
 import { causeOf } from './places.ts'
 import { referencesOf } from './references.ts'
-import { inCreationOrder, nodesOf } from './remake.ts'
+import { inCreationOrder, nodesOf } from './recreate.ts'
 
 /** The document drops sends and groups that lead nowhere, but takes any routing and any groove. */
 const isChecked = (key: string): boolean => key === 'group' || /^(?:send|sendOn|ov:send):/.test(key)
@@ -16,7 +16,7 @@ export interface Root {
   /** What its delete would do to the person's version. */
   effects: DeletionEffects
   /** What else of the person's refers to it. */
-  refs: MadeReference[]
+  refs: NewReference[]
   /** Whether anything of the person's needs it; otherwise it stays deleted. */
   isWanted: boolean
   /** The roots that only make sense together. */

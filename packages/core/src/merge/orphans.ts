@@ -9,7 +9,7 @@ import type { Root } from './orphan-roots.ts'
 import { automatedBy, placeAsMine, placeOps } from './places.ts'
 import { NODE_KEY } from './provenance.ts'
 import { collateralKeys, splitRefs } from './references.ts'
-import { createOpOf, inCreationOrder, nodesOf, setOpOf } from './remake.ts'
+import { createOpOf, inCreationOrder, nodesOf, setOpOf } from './recreate.ts'
 
 export function orphans(merge: MergeState): void {
   const roots = new OrphanRoots(merge)

@@ -4,7 +4,7 @@ import { MOVE_KEY } from '../document/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import type { Clash } from './conflict-drafts.ts'
 import { targetRef } from './references.ts'
-import { moveOpOf, setOpOf } from './remake.ts'
+import { moveOpOf, setOpOf } from './recreate.ts'
 import type { Versions } from './versions.ts'
 
 const PLACE_KEYS = ['scene', 'start']

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { MOVE_KEY } from '../document/index.ts'
 import type { DocOp } from '../document/index.ts'
-import { conflictId } from './conflict-id.ts'
+import { conflictId } from './conflict-records.ts'
 import { NODE_KEY, provenanceOf } from './provenance.ts'
 import { refTarget } from './references.ts'
 

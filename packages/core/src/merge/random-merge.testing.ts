@@ -4,7 +4,7 @@ import { canonicalJson, diffPointRanges, valuesEqual } from '../base/index.ts'
 import type { Point } from '../base/index.ts'
 import { Doc, MOVE_KEY, claimedKeys, diffDocs } from '../document/index.ts'
 import type { ApplyResult, DocChange, DocOp } from '../document/index.ts'
-import { expectSound, randomOp, seededRandom } from '../testing/index.ts'
+import { expectConsistent, randomOp, seededRandom } from '../testing/index.ts'
 import type { SeededRandom } from '../testing/index.ts'
 import { merge3, provenanceOf, targetRef } from './index.ts'
 import type { Conflict, MergeOptions, MergeResult } from './index.ts'
@@ -126,15 +126,15 @@ export function checkMerge(seed: number): MergeResult {
     sent.push(applied.op)
     isAlike &&= effects(baseAfter.apply(applied.op)) === effects(applied)
   }
-  expectSound(after)
+  expectConsistent(after)
   expectNothingNew(after, current, known, 'the merged document')
   for (const { what, mine: ours, theirs: back } of result.conflicts) {
     const decided = after.clone()
     for (const op of ours) decided.apply(op)
-    expectSound(decided)
+    expectConsistent(decided)
     expectNothingNew(decided, after, known, `mine of ${what}`)
     for (const op of back) decided.apply(op)
-    expectSound(decided)
+    expectConsistent(decided)
     expectNothingNew(decided, after, known, `theirs of ${what}`)
   }
   expectKept(base, mine, after, result)

@@ -3,7 +3,7 @@ import { valuesEqual } from '../base/index.ts'
 import type { DocNode } from '../document/index.ts'
 import { specFor } from '../schema/index.ts'
 import type { MergeState } from './merge-state.ts'
-import { createOpOf, setOpOf } from './remake.ts'
+import { createOpOf, setOpOf } from './recreate.ts'
 
 export function records(merge: MergeState): void {
   const { base, creates, updates, deletes } = merge

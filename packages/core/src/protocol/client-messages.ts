@@ -1,6 +1,6 @@
 // What a client sends to the relay, and the one check that every text frame passes before anything
 // else looks at it. Each parser gives a fresh record of the known fields, or what is wrong.
-import { ID_PATTERN, isPlainObject, isValidId } from '../base/index.ts'
+import { ID_PATTERN, isPlainObject, isValidId, parseJson } from '../base/index.ts'
 import { parseOps } from '../document/index.ts'
 import { LIMITS } from '../schema/index.ts'
 import {
@@ -12,7 +12,7 @@ import {
   parseLiveInfo,
 } from './peer-records.ts'
 import { parseFocus } from './presence.ts'
-import { isCount, isMatch, isOneOf, readJson } from './value-checks.ts'
+import { isCount, isMatch, isOneOf } from './value-checks.ts'
 import type {
   ClientMessage,
   HelloMessage,
@@ -41,7 +41,7 @@ type Fields = Record<string, unknown>
 
 export function parseClientMessage(text: string): ClientMessage | string {
   if (text.length > LIMITS.maxMessageBytes) return 'message too large'
-  const message = readJson(text)
+  const message = parseJson(text)
   if (message === undefined) return 'invalid JSON'
   if (!isPlainObject(message)) return 'message must be an object'
   switch (message.t) {

@@ -17,7 +17,7 @@ export {
   parseLiveMajor,
   parseSessionKind,
 } from './peer-records.ts'
-export * from './presence-words.ts'
+export * from './presence-fields.ts'
 export * from './presence.ts'
 export * from './protocol-version.ts'
 export * from './refusals.ts'

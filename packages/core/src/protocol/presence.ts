@@ -3,7 +3,7 @@
 import { isPlainObject, isValidId } from '../base/index.ts'
 import { LIMITS } from '../schema/index.ts'
 import { cleanText } from './peer-records.ts'
-import { parseContent, parseLend, parseResync, parseWatch } from './presence-words.ts'
+import { parseContent, parseLend, parseResync, parseWatch } from './presence-fields.ts'
 import { isBeat, isCount, isIdList, isOneOf, isStamp } from './value-checks.ts'
 import type {
   BeatRange,

@@ -1,9 +1,9 @@
 // What the relay sends to a client, and the check a client runs before it acts on it.
-import { isPlainObject } from '../base/index.ts'
+import { isPlainObject, parseJson } from '../base/index.ts'
 import { parseOps } from '../document/index.ts'
 import { SESSION_KEY_RE } from './client-messages.ts'
 import { isPictureHash, isValidColor } from './peer-records.ts'
-import { isMatch, readJson } from './value-checks.ts'
+import { isMatch } from './value-checks.ts'
 import type { RelayMessage } from './types.ts'
 
 type Fields = Record<string, unknown>
@@ -41,7 +41,7 @@ const CHECKS = new Map<unknown, ((message: Fields) => boolean) | null>([
 
 /** The message as received, or what is wrong with it. */
 export function parseServerMessage(text: string): RelayMessage | string {
-  const message = readJson(text)
+  const message = parseJson(text)
   if (message === undefined) return 'invalid JSON'
   if (!isPlainObject(message) || typeof message.t !== 'string') return 'malformed message'
   const check = CHECKS.get(message.t)

@@ -4,15 +4,6 @@ import { isValidId } from '../base/index.ts'
 /** The farthest position in beats that presence may name. */
 export const MAX_BEAT = 10_000_000
 
-/** The JSON value of a text, or undefined when the text is none. */
-export function readJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
 export function isOneOf<T>(values: readonly T[], value: unknown): value is T {
   return (values as readonly unknown[]).includes(value)
 }

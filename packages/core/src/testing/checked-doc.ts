@@ -67,7 +67,7 @@ function expectForgotten(doc: Doc, gone: DocNode[]): void {
 }
 
 /** Counts everything anew that the document keeps up to date. */
-export function expectSound(doc: Doc): void {
+export function expectConsistent(doc: Doc): void {
   const nodes = doc.all()
   const slots = new Set<string>()
   const kids = new Map<string, DocNode[]>()

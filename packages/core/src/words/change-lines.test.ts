@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { laneId } from '../base/index.ts'
 import type { DocOp } from '../document/index.ts'
-import { AN_EVENING } from './an-evening.testing.ts'
+import { SAMPLE_EDITS } from './sample-edits.testing.ts'
 import { describeChanges, limitLines, summarizeChanges } from './change-lines.ts'
 import { gistOf } from './line-list.ts'
 import {
@@ -19,7 +19,7 @@ import { takeLaneMove } from './take-lanes.ts'
 
 test('an evening of edits reads as a musician would tell it', () => {
   const session = new Session()
-  for (const [lines, ...ops] of AN_EVENING) assert.deepEqual(session.lines(...ops), lines)
+  for (const [lines, ...ops] of SAMPLE_EDITS) assert.deepEqual(session.lines(...ops), lines)
 })
 
 function withTrack(...ops: DocOp[]): Session {

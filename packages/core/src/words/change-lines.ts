@@ -9,11 +9,11 @@ import type { ChangeLine } from './line-list.ts'
 import { label, place, quoted } from './node-labels.ts'
 import { NoteTallies } from './note-tallies.ts'
 import { entry, phrase } from './phrases.ts'
-import { isTold, setLine } from './property-lines.ts'
+import { isReported, setLine } from './property-lines.ts'
 import { findTakeLaneMoves, takeLaneMoveLine } from './take-lane-moves.ts'
 import type { TakeLaneMoves } from './take-lane-moves.ts'
 import { targetOwner } from './target-labels.ts'
-import { isUntold } from './untold.ts'
+import { isUnreported } from './unreported.ts'
 
 type Change<K extends DocChange['kind']> = Extract<DocChange, { kind: K }>
 
@@ -162,8 +162,8 @@ class Summary {
     if (!node) return
     if (node.type === 'note') {
       this.notes.edit(id, node.parent)
-    } else if (isTold(node.type)) {
-      if (isUntold(node, change) || this.deleted.has(sendReturn(key))) return
+    } else if (isReported(node.type)) {
+      if (isUnreported(node, change) || this.deleted.has(sendReturn(key))) return
       list.add(setLine(doc, node, change), id, this.about(node, key))
     } else if (node.type === 'envelope' && key === 'loop') {
       list.add(envelopeLoopLine(doc, node, value, prev), id, `loop:${id}`)

@@ -52,4 +52,4 @@ export {
   targetOwner,
 } from './target-labels.ts'
 export { describeTrackKey } from './track-lines.ts'
-export { isReportedLate } from './untold.ts'
+export { isReportedLate } from './unreported.ts'

@@ -78,7 +78,7 @@ const LINES: Readonly<Partial<Record<NodeType, PropertyLine>>> = {
 }
 
 /** The node types whose property changes are told one by one. */
-export const isTold = (type: NodeType): boolean => LINES[type] !== undefined
+export const isReported = (type: NodeType): boolean => LINES[type] !== undefined
 
 /** The line of a change, or null when it isn't told. */
 export function setLine(doc: Doc, node: DocNode, change: PropertyChange): string | null {

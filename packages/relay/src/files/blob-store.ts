@@ -4,14 +4,14 @@ import { createHash, randomBytes } from 'node:crypto'
 import { type ReadStream, createReadStream } from 'node:fs'
 import { type FileHandle, mkdir, open, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { type Clock, SHA256_RE } from '@vantoro/core'
+import { type Clock, SHA256_RE, errorCode } from '@vantoro/core'
 import { backgroundClock } from '../background-clock.ts'
 import { StatusError } from '../errors.ts'
 import { FreeSpace, type Reservation, statfsFree } from './free-space.ts'
-import { GatheringWriter } from './gathering-writer.ts'
-import { codeOf, place, sizeOf } from './place.ts'
+import { BatchingWriter } from './batching-writer.ts'
+import { place, sizeOf } from './move-into-place.ts'
 import { RunningUploads } from './running-uploads.ts'
-import { Turns } from './turns.ts'
+import { KeyedMutex } from './keyed-mutex.ts'
 import { READ_CHUNK, Upload } from './upload.ts'
 
 export class BlobError extends StatusError {}
@@ -48,7 +48,7 @@ export class BlobStore {
   private readonly inUse: (sha256: string) => boolean
   private readonly space: FreeSpace
   private readonly uploads: RunningUploads
-  private readonly turns = new Turns()
+  private readonly turns = new KeyedMutex()
   /** Files that weren't whole when someone last looked. */
   private readonly lost = new Set<string>()
 
@@ -86,7 +86,9 @@ export class BlobStore {
       return upload.written
     } catch (error) {
       const failure =
-        codeOf(error) === 'ENOSPC' ? new BlobError(507, "the session server's disk is full") : error
+        errorCode(error) === 'ENOSPC'
+          ? new BlobError(507, "the session server's disk is full")
+          : error
       if (into) this.uploads.end(into.room, sha256, upload)
       // Before its own file goes: readers would go on with what another session stored under the name.
       upload.fail(failure)
@@ -153,7 +155,7 @@ export class BlobStore {
     try {
       return await open(path, 'wx')
     } catch (error) {
-      if (codeOf(error) !== 'ENOENT') throw error
+      if (errorCode(error) !== 'ENOENT') throw error
       await mkdir(this.partsDir, { recursive: true })
       return open(path, 'wx')
     }
@@ -173,7 +175,7 @@ async function receive(
   upload: Upload,
 ): Promise<void> {
   const hash = createHash('sha256')
-  const writer = new GatheringWriter(file, (bytes) => upload.grow(bytes))
+  const writer = new BatchingWriter(file, (bytes) => upload.grow(bytes))
   try {
     let size = 0
     for await (const chunk of body) {

@@ -4,7 +4,6 @@ import { errorText } from '../logger.ts'
 import type { RoomManager } from '../room/index.ts'
 import type { Store } from '../store/index.ts'
 import type { BlobStore } from './blob-store.ts'
-import { forgetSession } from './forget-session.ts'
 
 const HOUR_MS = 60 * 60 * 1000
 const DAY_MS = 24 * HOUR_MS
@@ -70,4 +69,18 @@ export async function expireRooms(
     }
   }
   return expired
+}
+
+/**
+ * Deletes what the database holds of a session, at once, and then the files that nothing else
+ * names. Returns how many files it left without a name and how many of them were deleted.
+ */
+export async function forgetSession(
+  { store, blobs }: { store: Store; blobs: BlobStore },
+  id: string,
+): Promise<{ unnamed: number; deleted: number }> {
+  const files = store.deleteRoom(id)
+  let deleted = 0
+  for (const sha256 of files) if (await blobs.remove(sha256)) deleted++
+  return { unnamed: files.length, deleted }
 }

@@ -9,7 +9,7 @@ import { type TestContext, after, test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
 import { startRelay, testConfig } from '../index.ts'
 import type { VersionRecord } from '../store/index.ts'
-import { byteRange } from './byte-range.ts'
+import { byteRange } from './file-downloads.ts'
 import { NO_ACCESS } from './requests.ts'
 
 const MAX = 4000

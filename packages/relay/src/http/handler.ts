@@ -1,6 +1,7 @@
 // The relay's HTTP API: which request gets which answer, and what a failure looks like.
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { errorCode } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
 import { errorText } from '../logger.ts'
 import { PictureLimits } from '../rate-limits.ts'
@@ -79,7 +80,7 @@ function answerFailure(exchange: Exchange, error: unknown): void {
   const { log, method, path, request, response } = exchange
   // Whoever left in the middle of an upload or an answer gets no other, and nothing is wrong here.
   if (request.readableAborted && !request.complete) return
-  if ((error as NodeJS.ErrnoException).code === 'ERR_STREAM_PREMATURE_CLOSE') return
+  if (errorCode(error) === 'ERR_STREAM_PREMATURE_CLOSE') return
   const refusal = error instanceof StatusError ? error : null
   if (!refusal) log.error('request failed', { method, url: path, error: errorText(error) })
   if (response.headersSent) response.destroy()

@@ -1,6 +1,12 @@
 // What the relay's HTTP routes, its WebSocket endpoint and its session manager share.
 export { createHttpHandler } from './handler.ts'
-export { NO_ACCESS, SECURITY_HEADERS, clientAddress, readJsonBody, sendJson } from './requests.ts'
+export {
+  NO_ACCESS,
+  SECURITY_HEADERS,
+  clientAddress,
+  readJsonBody,
+  sendJson,
+  refuseUpgrade,
+} from './requests.ts'
 export { type RoomPath, isRoomPage, roomPath } from './room-paths.ts'
 export { bearer, sameSecret } from './secrets.ts'
-export { refuseUpgrade } from './upgrades.ts'

@@ -1,6 +1,7 @@
 // What every route does with a request and its answer.
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { isPlainObject } from '@vantoro/core'
+import type { Duplex } from 'node:stream'
 import { StatusError } from '../errors.ts'
 
 export const SECURITY_HEADERS = {
@@ -66,4 +67,10 @@ export function clientAddress(request: IncomingMessage, trustProxy: boolean): st
   if (!trustProxy) return direct
   const forwarded = [request.headers['x-forwarded-for'] ?? []].flat().join(',').split(',')
   return forwarded.map((entry) => entry.trim()).findLast((entry) => entry !== '') ?? direct
+}
+
+/** Turns a WebSocket away before any handshake. `status` is for instance "404 Not Found". */
+export function refuseUpgrade(socket: Duplex, status: string): void {
+  socket.write(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`)
+  socket.destroy()
 }

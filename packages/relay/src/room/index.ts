@@ -7,7 +7,9 @@ export {
   RoomManager,
   type RoomManagerOptions,
   type ShutdownReason,
+  type SessionKeys,
+  hashKey,
+  safeEqualHex,
 } from './room-manager.ts'
 export { generateRoomId } from './room-ids.ts'
 export { type RoomPeer, encode } from './room-peer.ts'
-export { type SessionKeys, hashKey, safeEqualHex } from './session-keys.ts'

@@ -9,13 +9,13 @@ import {
   type SessionKind,
   newSecret,
 } from '@vantoro/core'
+import { createHash, timingSafeEqual } from 'node:crypto'
 import { StatusError } from '../errors.ts'
 import type { Metrics } from '../metrics.ts'
 import type { RoomKeys, RoomRecord, Store } from '../store/index.ts'
 import { DEFAULT_ROOM_OPTIONS, type RoomOptions } from './options.ts'
 import { generateRoomId } from './room-ids.ts'
 import { Room } from './room.ts'
-import { type SessionKeys, hashKey, safeEqualHex } from './session-keys.ts'
 
 export interface RoomManagerOptions extends RoomOptions {
   /** How long a loaded room may stay without peers and activity. */
@@ -230,4 +230,19 @@ export class RoomManager {
     }
     throw new StatusError(503, 'Could not find a free session ID; try again.')
   }
+}
+
+// A session's keys as the relay keeps them: hashes, compared in a time that tells nothing.
+export interface SessionKeys {
+  editor: string
+  viewer: string
+}
+
+/** SHA-256 in 64 lowercase hex digits. */
+export const hashKey = (key: string): string => createHash('sha256').update(key).digest('hex')
+
+export function safeEqualHex(a: string, b: string): boolean {
+  const left = Buffer.from(a, 'hex')
+  const right = Buffer.from(b, 'hex')
+  return left.length === right.length && timingSafeEqual(left, right)
 }

@@ -29,7 +29,7 @@ import { type RoomRecord, type Store, snapshotJson } from '../store/index.ts'
 import { Bans } from './bans.ts'
 import { EditLeases } from './edit-leases.ts'
 import { HostTools, type Removal } from './host-tools.ts'
-import { InstallationWords } from './installation-words.ts'
+import { InstallationSecrets } from './installation-secrets.ts'
 import { type LoadedDoc, loadDocument } from './load-document.ts'
 import { DEFAULT_ROOM_OPTIONS, type RoomOptions } from './options.ts'
 import type { RoomContext } from './room-context.ts'
@@ -51,7 +51,7 @@ export class Room {
   private readonly peers: RoomPeers
   private readonly sequencer: Sequencer
   private readonly snapshots: Snapshots
-  private readonly words: InstallationWords
+  private readonly words: InstallationSecrets
   private readonly bans: Bans
   private readonly hostTools: HostTools
 
@@ -89,7 +89,7 @@ export class Room {
     this.peers = new RoomPeers(context, this.leases)
     this.sequencer = new Sequencer(context, loaded.doc, loaded.seq, this.peers, this.leases)
     this.snapshots = new Snapshots(context, this.sequencer, loaded.seq - record.snapshotSeq)
-    this.words = new InstallationWords(context)
+    this.words = new InstallationSecrets(context)
     this.bans = new Bans(context)
     this.hostTools = new HostTools(context, this.peers, this.bans)
   }

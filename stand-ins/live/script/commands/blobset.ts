@@ -1,5 +1,5 @@
 import type { Live } from '../../live.ts'
-import { blobWord, crc } from '../../devices/contents.ts'
+import { blobDigest, crc } from '../../devices/contents.ts'
 import { bytesOf, text, type Command, type Result } from './fields.ts'
 
 /** Gives a Max patch its own data. */
@@ -7,6 +7,6 @@ export function blobset({ set }: Live, command: Command): Result {
   const device = set.get(text(command, 'id'), 'device')
   const blob = bytesOf(command)
   set.tree.fill(device, { ...device.inside, blob })
-  set.tree.set(device, '_blobsig', blobWord(blob))
+  set.tree.set(device, '_blobsig', blobDigest(blob))
   return { crc: crc(blob) }
 }

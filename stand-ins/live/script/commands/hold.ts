@@ -3,7 +3,7 @@ import type { Live } from '../../live.ts'
 import { maybeText, text, type Command, type Result } from './fields.ts'
 
 /** Switches a device off: until its delete, or until the app lets it go. */
-export function hold({ set, beside: { holds } }: Live, command: Command): Result {
+export function hold({ set, addOns: { holds } }: Live, command: Command): Result {
   const device = set.get(text(command, 'id'), 'device')
   const on = command.on === true
   const inner = maybeText(command, 'inner')

@@ -10,10 +10,10 @@ export function launch({ set }: Live, command: Command): Result {
   }
   if (what !== 'stopAll') set.get(id ?? '')
   const position = maybeNumber(command, 'position')
-  const starts = command.start === true && !set.stage.playing
+  const starts = command.start === true && !set.ui.playing
   if (starts && position !== undefined) {
     const t = maybeNumber(command, 'positionAt')
-    set.stage.play(true, { at: position, ...(t !== undefined && { t }) })
+    set.ui.play(true, { at: position, ...(t !== undefined && { t }) })
   }
-  return { firedAt: set.stage.launch(what, id, false) }
+  return { firedAt: set.ui.launch(what, id, false) }
 }

@@ -1,17 +1,17 @@
 import type { Live } from '../../live.ts'
 import { instrumentsOf } from '../../habits/chain.ts'
 import { Refusal } from '../../set/objects.ts'
-import type { PlayerKind, PlayerPlace } from '../beside.ts'
+import type { PlayerKind, PlayerPlace } from '../add-ons.ts'
 import { given, maybeNumber, maybeText, text, type Command, type Result } from './fields.ts'
 
 const KINDS: readonly PlayerKind[] = ['instrument', 'effect', 'tap', 'dry']
 
 /** Players stand on tracks beside the Set's own devices, and are no part of the tree. */
 export function player(live: Live, command: Command): Result {
-  const { set, beside } = live
+  const { set, addOns } = live
   const op = text(command, 'op')
   if (op === 'droptaps') {
-    beside.dropTaps()
+    addOns.dropTaps()
     return {}
   }
   const track = set.owner(text(command, 'id'))
@@ -32,16 +32,16 @@ export function player(live: Live, command: Command): Result {
       if (place.kind === 'instrument' && instrumentsOf(set, track.id).length > 0) {
         throw new Refusal('occupied', 'The track has an instrument')
       }
-      return beside.putPlayer({ ...place, link: link ?? 1 }, command.retry === true)
+      return addOns.putPlayer({ ...place, link: link ?? 1 }, command.retry === true)
     case 'remove':
-      beside.removePlayer(place, link)
+      addOns.removePlayer(place, link)
       return {}
     case 'clear':
-      beside.clear(place)
+      addOns.clear(place)
       return {}
     case 'render':
       if (track.props.frozen === true) throw new Refusal('frozen', 'The track is frozen')
-      if (set.stage.playing) throw new Refusal('busy', 'Live freezes no track while the song plays')
+      if (set.ui.playing) throw new Refusal('busy', 'Live freezes no track while the song plays')
       return { seconds: live.options.freezeMs / 1000 }
     default:
       throw new Refusal('protocol', `Players have no “${op}”`)

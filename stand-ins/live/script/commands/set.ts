@@ -11,7 +11,7 @@ import {
   type Command,
   type Result,
 } from './fields.ts'
-import { changeSong } from './song.ts'
+import type { Props } from '../../set/objects.ts'
 
 export function set(live: Live, command: Command): Result {
   const { set } = live
@@ -37,4 +37,16 @@ export function set(live: Live, command: Command): Result {
     ...withWarnings(warnings),
     ...(skipped.length > 0 && { skipped }),
   }
+}
+
+/** The transport stands among the song's settings in commands; here it is taken out of them. */
+function changeSong({ set: { ui } }: Live, asked: Props): Props {
+  const { playing, recording, position, positionAt, ...props } = asked
+  const from = typeof position === 'number' ? position : undefined
+  const at = typeof positionAt === 'number' ? { t: positionAt } : {}
+  if (typeof playing === 'boolean' && playing !== ui.playing) {
+    ui.play(playing, from === undefined ? undefined : { at: from, ...at })
+  } else if (from !== undefined) ui.jump(from, at.t)
+  if (typeof recording === 'boolean' && recording !== ui.recording) ui.record(recording)
+  return props
 }

@@ -6,12 +6,12 @@ import { text, type Command, type Result } from './fields.ts'
 
 /** A track beside the Set's own that plays files in the place of a track's clips. */
 export function shadow(live: Live, command: Command): Result {
-  const { set, rig, beside } = live
+  const { set, rig, addOns } = live
   const track = set.get(text(command, 'id'), 'track')
-  if (beside.declinesShadow(track.id, command.retry === true)) return { declined: true }
+  if (addOns.declinesShadow(track.id, command.retry === true)) return { declined: true }
   const most = rig.edition.limits.tracks ?? Infinity
-  const present = beside.shadows.get(track.id)
-  if (!present && set.tree.order('tracks').length + beside.shadows.size >= most) {
+  const present = addOns.shadows.get(track.id)
+  if (!present && set.tree.order('tracks').length + addOns.shadows.size >= most) {
     throw new Refusal('no_room', 'This edition of Live has no room for another track')
   }
   const clips = isPlainObject(command.clips) ? Object.entries(command.clips) : []
@@ -21,12 +21,12 @@ export function shadow(live: Live, command: Command): Result {
     if (existsSync(String(path))) playing.set(clip, String(path))
     else failed[clip] = 'The file isn’t there'
   }
-  beside.shadows.set(track.id, playing)
+  addOns.shadows.set(track.id, playing)
   const made = [...playing.keys()].filter((clip) => !present?.has(clip)).length
   return { track: !present, made, failed }
 }
 
 export function unshadow(live: Live, command: Command): Result {
-  live.beside.shadows.delete(text(command, 'id'))
+  live.addOns.shadows.delete(text(command, 'id'))
   return {}
 }

@@ -13,7 +13,7 @@ export async function apply(live: Live, { cmds }: Message): Promise<Message> {
   const commands: unknown[] = Array.isArray(cmds) ? cmds : []
   if (commands.length > MAX_COMMANDS) throw new Refusal('protocol', 'Too many commands at once')
   // The person's changes until now are told before the batch, theirs during it after the answer.
-  const release = script.teller.hold()
+  const release = script.reporter.hold()
   set.beginRequest()
   try {
     const results: Result[] = []
@@ -25,7 +25,7 @@ export async function apply(live: Live, { cmds }: Message): Promise<Message> {
     if (options.slowApplyTicks > 0) await live.pass(options.slowApplyTicks * options.tickMs)
     const news = set.scriptNews!
     news.adopt(set.news)
-    const state = news.take(set.tree, script.teller.tells)
+    const state = news.take(set.tree, script.reporter.tells)
     set.habits.answered(set, state)
     return { results, state }
   } finally {
@@ -57,5 +57,5 @@ function durationOf({ set, options }: Live, { c, id, op, type, max, props }: Com
   const freezes = c === 'set' && isPlainObject(props) && (props as Props).frozen === true
   const renders = freezes || (c === 'player' && op === 'render')
   const thawed = set.tree.get(String(id))?.props.frozen === false
-  return renders && thawed && !set.stage.playing ? options.freezeMs : 0
+  return renders && thawed && !set.ui.playing ? options.freezeMs : 0
 }

@@ -6,7 +6,7 @@ import { apply } from './apply.ts'
 import { automation } from './automation.ts'
 import { contents } from './contents.ts'
 import { device } from './device.ts'
-import { debug, introspect, probe, shadows } from './looks.ts'
+import { debug, introspect, probe, shadows } from './diagnostics.ts'
 import { mark, point } from './mark.ts'
 import { snapshot } from './snapshot.ts'
 import { undo } from './undo.ts'
@@ -34,10 +34,13 @@ export const REQUESTS: Record<string, Handler> = {
   undo,
 }
 
-type Said = (live: Live, message: Message) => void
+type NotificationHandler = (live: Live, message: Message) => void
 
 /** Words without an answer are kept, so that tests can read what Live was told to show. */
-export const WORDS: ReadonlyMap<unknown, Said> = new Map<unknown, Said>([
+export const NOTIFICATIONS: ReadonlyMap<unknown, NotificationHandler> = new Map<
+  unknown,
+  NotificationHandler
+>([
   ['notify', (live, { text }) => live.told('notify', word(text).slice(0, 200))],
   ['flash', (live, { by, items }) => live.told('flash', { by, items })],
   ['presence', (live, { peers, avatars }) => live.told('presence', { peers, avatars })],

@@ -1,19 +1,19 @@
 import type { Live } from '../../live.ts'
-import { describeWhole, type NodeNews } from '../../set/news.ts'
+import { describeWhole, type NodeChange } from '../../set/pending-changes.ts'
 import type { Message } from '../client.ts'
 
 /** Everything the Set holds, parents first. */
 export function snapshot(live: Live): Message {
   const { set, script } = live
   // What changed before the snapshot is told before it: afterwards it would be told twice.
-  script.teller.flush()
-  const tells = live.reach.whole && set.unread.size === 0 ? null : script.teller.tells
-  const nodes: NodeNews[] = []
+  script.reporter.flush()
+  const tells = live.reach.whole && set.unread.size === 0 ? null : script.reporter.tells
+  const nodes: NodeChange[] = []
   const put = (id: string): void => {
     const object = set.tree.get(id)!
     nodes.push(describeWhole(object, tells))
     for (const child of set.tree.children(id)) put(child.id)
   }
   put('song')
-  return { nodes, orders: set.tree.orders(), focus: set.stage.focus(), set: set.record }
+  return { nodes, orders: set.tree.orders(), focus: set.ui.focus(), set: set.record }
 }

@@ -16,8 +16,8 @@ export function undo(
       return { ok: true, info: { state } }
     }
     case 'hist':
-      script.teller.undoReports.start(on === true, set.history)
-      if (on === true) script.teller.step()
+      script.reporter.undoReports.start(on === true, set.history)
+      if (on === true) script.reporter.step()
       return { ok: true }
     case 'live': {
       if (which !== 'undo' && which !== 'redo') return { done: false, code: 'failed' }

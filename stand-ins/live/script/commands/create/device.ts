@@ -1,5 +1,5 @@
 import { isPlainObject } from '@vantoro/core'
-import { addDevice, type DeviceWish } from '../../../actions/devices.ts'
+import { addDevice, type NewDevice } from '../../../actions/devices.ts'
 import { readDevice } from '../../../file/presets.ts'
 import { instrumentsOf } from '../../../habits/chain.ts'
 import type { Live } from '../../../live.ts'
@@ -8,7 +8,7 @@ import { given, maybeNumber, maybeText, propsOf, text, type Command } from '../f
 
 export function createDevice({ set }: Live, command: Command): string[] {
   const parent = set.owner(text(command, 'parent'))
-  const wish: DeviceWish = {
+  const wish: NewDevice = {
     id: text(command, 'id'),
     parent,
     props: propsOf(command),

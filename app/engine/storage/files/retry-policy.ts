@@ -1,0 +1,144 @@
+// Relays restart, lines break and laptops sleep: a transfer is tried again for minutes before it fails.
+import { backoffDelay, errorCode } from '@vantoro/core'
+import type { Clock, Logger } from '@vantoro/core'
+import { ApiError } from '../../access/index.ts'
+import { PlaceGoneError } from '../place/index.ts'
+import { Pauses } from './pauses.ts'
+
+const LONGEST_PAUSE_MS = 30_000
+/** A line that moved nothing for this long may hang since the network changed. */
+const SILENT_MS = 3000
+/** How many failures in a row are nothing to mention. */
+const QUIET_FAILURES = 2
+
+const NOT_THERE = 404
+const TEMPORARY: ReadonlySet<number> = new Set([0, NOT_THERE, 408, 429])
+const SERVER_ERROR = 500
+const SERVER_FULL = 507
+/** What is wrong with the file or the disk stays wrong. */
+const LASTING: ReadonlySet<unknown> = new Set([
+  'ENOENT',
+  'ENOTDIR',
+  'EACCES',
+  'EPERM',
+  'ENOSPC',
+  'EISDIR',
+])
+
+/** The relay wasn't sent what it was promised: there is another file to share. */
+export class FileChangedError extends Error {
+  constructor(cause: unknown) {
+    super('the file changed while it was uploaded', { cause })
+  }
+}
+
+/** Another program holds the file open. */
+export function lockedFile(error: unknown, platform: NodeJS.Platform = process.platform): boolean {
+  const code = errorCode(error)
+  return code === 'EBUSY' || (platform === 'win32' && (code === 'EPERM' || code === 'EACCES'))
+}
+
+/** Whether a transfer that failed so may succeed by itself. */
+export function retryable(error: unknown, platform?: NodeJS.Platform): boolean {
+  if (error instanceof PlaceGoneError || error instanceof FileChangedError) return false
+  if (error instanceof ApiError) {
+    const { status } = error
+    return TEMPORARY.has(status) || (status >= SERVER_ERROR && status !== SERVER_FULL)
+  }
+  return lockedFile(error, platform) || !LASTING.has(errorCode(error))
+}
+
+export interface RetryPolicyOptions {
+  clock: Clock
+  log: Logger
+  giveUpMs: number
+  firstPauseMs: number
+  /** Fires when nothing is to be tried any more. */
+  stopped: AbortSignal
+}
+
+export class RetryPolicy {
+  private readonly options: RetryPolicyOptions
+  private readonly pauses: Pauses
+  private readonly lines = new Set<Attempt>()
+
+  constructor(options: RetryPolicyOptions) {
+    this.options = options
+    this.pauses = new Pauses(options.clock)
+    options.stopped.addEventListener('abort', () => this.pauses.end())
+  }
+
+  /** `what` is what the log calls it: "uploading kick.wav". */
+  async run<T>(what: string, attempt: (line: Attempt) => Promise<T>): Promise<T> {
+    const { clock, stopped, giveUpMs } = this.options
+    // Not since it began: an hour's transfer may fail once, and a laptop may sleep.
+    let failingSince = Infinity
+    for (let failures = 0; ; failures++) {
+      stopped.throwIfAborted()
+      const line = new Attempt(clock, stopped)
+      this.lines.add(line)
+      try {
+        return await attempt(line)
+      } catch (error) {
+        const now = clock.monotonic()
+        failingSince = Math.min(failingSince, now)
+        const givesUp = now - failingSince >= giveUpMs
+        if (stopped.aborted || givesUp || !retryable(error)) throw error
+        if (!line.dropped) await this.pause(what, failures, error)
+      } finally {
+        this.lines.delete(line)
+      }
+    }
+  }
+
+  get stopped(): boolean {
+    return this.options.stopped.aborted
+  }
+
+  /** The network may be back, or another one: tries at once what waits, and anew what hangs. */
+  now(): void {
+    for (const line of this.lines) line.dropIfSilent()
+    this.pauses.end()
+  }
+
+  private async pause(what: string, failures: number, error: unknown): Promise<void> {
+    const { log, firstPauseMs } = this.options
+    const waitMs = backoffDelay(failures, firstPauseMs, LONGEST_PAUSE_MS)
+    const fields = { error: String(error), waitMs }
+    // That someone hasn't sent a file yet is no trouble of this one's.
+    const awaited = error instanceof ApiError && error.status === NOT_THERE
+    if (awaited || failures < QUIET_FAILURES) log.debug(`${what} failed; trying again`, fields)
+    else log.warn(`${what} keeps failing; trying again`, fields)
+    await this.pauses.wait(waitMs)
+  }
+}
+
+/** One try's request, which can be given up for a new one. */
+export class Attempt {
+  readonly signal: AbortSignal
+  private readonly clock: Clock
+  private readonly end = new AbortController()
+  private movedAt: number
+
+  constructor(clock: Clock, stopped: AbortSignal) {
+    this.clock = clock
+    this.signal = AbortSignal.any([stopped, this.end.signal])
+    this.movedAt = clock.monotonic()
+  }
+
+  get dropped(): boolean {
+    return this.end.signal.aborted
+  }
+
+  moved(): void {
+    this.movedAt = this.clock.monotonic()
+  }
+
+  drop(): void {
+    this.end.abort()
+  }
+
+  dropIfSilent(): void {
+    if (this.clock.monotonic() - this.movedAt >= SILENT_MS) this.drop()
+  }
+}

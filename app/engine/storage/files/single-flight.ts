@@ -1,0 +1,12 @@
+/** Equal work is done once: whoever asks for it while it is under way gets the same result. */
+export class SingleFlight {
+  private readonly running = new Map<string, Promise<unknown>>()
+
+  run<T>(key: string, job: () => Promise<T>): Promise<T> {
+    const running = this.running.get(key) as Promise<T> | undefined
+    if (running) return running
+    const started = job().finally(() => this.running.delete(key))
+    this.running.set(key, started)
+    return started
+  }
+}

@@ -1,0 +1,73 @@
+// When the outbox goes out: a moment after the last edit, so that quick turns of a knob are one write,
+// and later when the relay asked for a pause.
+import type { Cancel, Clock } from '../base/index.ts'
+import type { Batch, Outbox } from './outbox.ts'
+
+/** The pause after the relay refused a batch for coming too fast. */
+export const RATE_LIMIT_WAIT_MS = 1000
+
+export interface SendSchedulerOptions {
+  outbox: Outbox
+  clock: Clock
+  /** Whether batches of edits can go out now. */
+  isOpen: () => boolean
+  /** The point of the session that a batch was made at, where that matters. */
+  baseOf: (batch: Batch) => number | undefined
+  /** Sends a text; false when the line didn't take it. */
+  send: (text: string) => boolean
+}
+
+export class SendScheduler {
+  private readonly options: SendSchedulerOptions
+  private stopTimer: Cancel | null = null
+  private notBefore = 0
+
+  constructor(options: SendSchedulerOptions) {
+    this.options = options
+  }
+
+  /** Sends what is in the outbox after the delay, unless that is going to happen anyway. */
+  schedule(delayMs: number): void {
+    const { outbox, clock } = this.options
+    if (this.stopTimer || outbox.isEmpty) return
+    const pause = outbox.returned.length > 0 ? this.notBefore - clock.monotonic() : 0
+    this.stopTimer = clock.after(Math.max(delayMs, pause), () => {
+      this.stopTimer = null
+      this.flush()
+    })
+  }
+
+  flush(): void {
+    const { outbox, clock, isOpen } = this.options
+    if (!isOpen()) return
+    if (outbox.returned.length > 0) {
+      // What came back goes first, and only once nothing made later can still be taken before it.
+      if (outbox.pending.length > 0) return
+      if (clock.monotonic() < this.notBefore) {
+        this.schedule(0)
+        return
+      }
+    }
+    for (const batch of outbox.cut()) this.send(batch)
+  }
+
+  /** The relay refused a batch for coming too fast. */
+  pause(): void {
+    this.notBefore = this.options.clock.monotonic() + RATE_LIMIT_WAIT_MS
+  }
+
+  send(batch: Batch): void {
+    const { baseOf, clock, send } = this.options
+    const base = baseOf(batch)
+    const marks =
+      (batch.kind === 'sync' ? ',"sync":true' : '') + (base === undefined ? '' : `,"merge":${base}`)
+    if (send(`{"t":"ops","b":"${batch.b}","ops":${batch.text}${marks}}`)) {
+      batch.sentAt = clock.monotonic()
+    }
+  }
+
+  stop(): void {
+    this.stopTimer?.()
+    this.stopTimer = null
+  }
+}

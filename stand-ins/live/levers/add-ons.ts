@@ -1,0 +1,22 @@
+// A person puts away, or turns on again, what the app has put beside the Set.
+import { changeInner } from '../actions/inner-devices.ts'
+import type { Live } from '../live.ts'
+
+export const deletePlayer = ({ addOns }: Live, { link }: { link: number }): void =>
+  addOns.playerDeleted(link)
+
+export const deleteShadow = ({ addOns }: Live, { track }: { track: string }): void =>
+  addOns.shadowDeleted(track)
+
+/** Turns on a device that is kept off, on a track or at a path in a rack. */
+export const turnOn = (live: Live, { id, inner }: { id: string; inner?: string }): void => {
+  const { set, addOns } = live
+  const device = set.get(id, 'device')
+  set.edit('person', 'Device On', () => {
+    if (inner !== undefined) changeInner(set, device, inner, () => ({ held: false }))
+    else {
+      addOns.holds.delete(id)
+      set.tree.set(device, '_held', false)
+    }
+  })
+}

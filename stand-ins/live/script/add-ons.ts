@@ -1,0 +1,125 @@
+// What the app has put beside the Set: Players among the devices of its tracks, tracks that play files in
+// the place of others, and devices that it keeps off. None of it is in the tree, and all of it outlives a
+// lost connection.
+import type { Change } from '../set/objects.ts'
+import type { Message } from './client.ts'
+import type { Result } from './commands/fields.ts'
+
+export type PlayerKind = 'instrument' | 'effect' | 'tap' | 'dry'
+
+/** Where a Player stands: on a track, behind one of its devices or at the top. */
+export interface PlayerPlace {
+  id: string
+  kind: PlayerKind
+  after?: string
+  inner?: string
+  /** The app's own name for the device before it. */
+  key?: string
+}
+
+export interface Player extends PlayerPlace {
+  link: number
+}
+
+const SHADOW = 'shadow'
+
+const nameOf = ({ id, kind, after = '', inner = '' }: PlayerPlace): string =>
+  [id, kind, after, inner].join(' ')
+
+export class AddOns {
+  readonly holds = new Set<string>()
+  /** By track: the files that play in the place of its clips. */
+  readonly shadows = new Map<string, Map<string, string>>()
+  players: readonly Player[] = []
+  /** Places from which a person took away what the app had put there. */
+  private readonly declined = new Map<string, PlayerPlace | null>()
+  private readonly push: (message: Message) => void
+
+  constructor(push: (message: Message) => void) {
+    this.push = push
+  }
+
+  putPlayer(asked: Player, retry: boolean): Result {
+    if (this.declines(nameOf(asked), retry)) return { declined: true }
+    const present = this.players.find((player) => nameOf(player) === nameOf(asked))
+    const others = this.players.filter((player) => player !== present)
+    let { link } = asked
+    while (others.some((player) => player.link === link)) link++
+    this.players = [...others, { ...asked, link }]
+    return { link, made: !present }
+  }
+
+  /** By its link, or by its place. */
+  removePlayer(place: PlayerPlace, link: number | undefined): void {
+    this.players = this.players.filter((player) =>
+      link === undefined ? nameOf(player) !== nameOf(place) : player.link !== link,
+    )
+  }
+
+  dropTaps(): void {
+    this.players = this.players.filter(({ kind }) => kind !== 'tap' && kind !== 'dry')
+  }
+
+  /** The app may put a Player there again. */
+  clear({ id, kind, after, key }: PlayerPlace): void {
+    for (const [name, place] of this.declined) {
+      if (place?.id !== id || place.kind !== kind) continue
+      if (place.after === after || (key !== undefined && place.key === key)) {
+        this.declined.delete(name)
+      }
+    }
+  }
+
+  declinesShadow(track: string, retry: boolean): boolean {
+    return this.declines(`${SHADOW} ${track}`, retry)
+  }
+
+  /** A person deletes a Player. */
+  playerDeleted(link: number): void {
+    for (const player of this.players) {
+      if (player.link !== link) continue
+      this.declined.set(nameOf(player), player)
+      this.leave(player, 'removed')
+    }
+  }
+
+  /** A person deletes the track that plays files in the place of this one. */
+  shadowDeleted(track: string): void {
+    if (!this.shadows.delete(track)) return
+    this.declined.set(`${SHADOW} ${track}`, null)
+    this.push({ t: SHADOW, event: 'removed', id: track })
+  }
+
+  /** What stood on a track or behind a device goes with it. */
+  note(changes: readonly Change[]): void {
+    for (const change of changes) {
+      if (change.what !== 'removed') continue
+      const { id } = change.object
+      this.holds.delete(id)
+      this.shadows.delete(id)
+      for (const player of this.players) {
+        if (player.id === id || player.after === id) this.leave(player, 'gone')
+      }
+    }
+  }
+
+  /** A track of the Set's own takes the place of one that only plays files. */
+  makeRoom(tracks: number, most: number | null): void {
+    for (const id of this.shadows.keys()) {
+      if (most === null || tracks + this.shadows.size <= most) return
+      this.shadows.delete(id)
+      this.push({ t: SHADOW, event: 'room', id })
+    }
+  }
+
+  private declines(name: string, retry: boolean): boolean {
+    if (retry) this.declined.delete(name)
+    return this.declined.has(name)
+  }
+
+  private leave(player: Player, event: string): void {
+    this.players = this.players.filter((one) => one !== player)
+    const { id, link, kind, after } = player
+    this.push({ t: 'player', event, id, link, kind, ...(after !== undefined && { after }) })
+  }
+}

@@ -1,0 +1,94 @@
+// Reports to the app what changed in Live: at each tick one batch with everything since the last. While a
+// request's commands are carried out, the person's own changes wait for the answer.
+import type { Cancel } from '@vantoro/core'
+import type { Live } from '../live.ts'
+import type { LiveObject } from '../set/objects.ts'
+import { UndoReports } from './undo-reports.ts'
+
+export class ChangeReporter {
+  readonly undoReports = new UndoReports()
+  private timer: Cancel | null = null
+  /** The state of the stage that was told last. */
+  private seen = 0
+  private stepped = false
+  private held = false
+  private closed = false
+  private waiting: (() => void)[] = []
+  private readonly live: Live
+
+  constructor(live: Live) {
+    this.live = live
+  }
+
+  /** Something changed: it is told at the next tick. */
+  soon(): void {
+    if (this.closed) this.release()
+    if (this.closed || this.held) return
+    this.timer ??= this.live.clock.after(this.live.options.tickMs, () => {
+      this.timer = null
+      this.flush()
+    })
+  }
+
+  step(): void {
+    this.stepped = true
+    this.soon()
+  }
+
+  /** Until the returned function is called, nothing is told. */
+  hold(): () => void {
+    this.flush()
+    this.held = true
+    return () => {
+      this.held = false
+      this.soon()
+    }
+  }
+
+  /** Done once everything that has happened so far was told. */
+  flushed(): Promise<void> {
+    return new Promise((resolve) => {
+      this.waiting.push(resolve)
+      this.soon()
+    })
+  }
+
+  readonly tells = (object: LiveObject, key: string): boolean =>
+    this.live.reach.has(object, key) && this.live.set.hasRead(object, key)
+
+  flush(): void {
+    const { set, script } = this.live
+    this.timer?.()
+    this.timer = null
+    const news = set.news.take(set.tree, this.tells)
+    const moved = set.ui.version !== this.seen
+    this.seen = set.ui.version
+    const changed =
+      news.upserts.length > 0 || news.deletes.length > 0 || Object.keys(news.orders).length > 0
+    const hist = this.undoReports.on && (changed || moved || this.stepped)
+    const report = hist ? this.undoReports.report(set.history) : null
+    this.stepped = false
+    if (changed || moved) {
+      script.push({
+        t: 'changes',
+        ...news,
+        ...(moved && { focus: set.ui.focus() }),
+        ...(report && { hist: report }),
+      })
+    } else if (report) script.push({ t: 'hist', ...report })
+    this.release()
+  }
+
+  private release(): void {
+    const waiting = this.waiting
+    this.waiting = []
+    for (const done of waiting) done()
+  }
+
+  close(): void {
+    this.closed = true
+    this.release()
+    this.timer?.()
+    this.timer = null
+  }
+}

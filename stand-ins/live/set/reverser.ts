@@ -1,0 +1,83 @@
+// Changes in reverse. Objects that come back may get new ids; whatever names them follows.
+import type { Json } from '@vantoro/core'
+import type { Change, LiveObject } from './objects.ts'
+import { renameKey, renameProps, renameTarget, renameValue } from './references.ts'
+import type { Tree } from './tree.ts'
+
+/** The id under which a removed object returns; its parent and properties are up to date already. */
+export type RestoreId = (object: LiveObject) => string
+
+export class Reverser {
+  private readonly renamed = new Map<string, string>()
+  private readonly rebirth: RestoreId
+
+  constructor(rebirth: RestoreId) {
+    this.rebirth = rebirth
+  }
+
+  run(changes: readonly Change[], tree: Tree): void {
+    for (let i = changes.length - 1; i >= 0; i--) this.reverse(changes[i]!, tree)
+  }
+
+  private readonly now = (id: string): string => {
+    let latest = id
+    for (let next = this.renamed.get(latest); next !== undefined; next = this.renamed.get(latest)) {
+      latest = next
+    }
+    return latest
+  }
+
+  private reverse(change: Change, tree: Tree): void {
+    switch (change.what) {
+      case 'added':
+        tree.remove(this.now(change.object.id))
+        return
+      case 'removed':
+        this.bringBack(change.object, tree)
+        return
+      case 'ordered': {
+        const key = change.key.replace(/:(.+)$/, (_, id: string) => ':' + this.now(id))
+        tree.arrange(key, change.before.map(this.now))
+        return
+      }
+      case 'lane': {
+        const { parent, target } = change.before ?? change.after!
+        const place = { parent: this.now(parent), target: renameTarget(target, this.now) }
+        const present = tree.lane(place.parent, place.target)
+        if (change.before) tree.putLane({ ...change.before, ...place })
+        else if (present) tree.dropLane(present)
+        return
+      }
+      case 'set':
+      case 'moved':
+      case 'inside':
+        this.restore(change, tree)
+    }
+  }
+
+  private restore(change: Change & { what: 'set' | 'moved' | 'inside' }, tree: Tree): void {
+    const object = tree.get(this.now(change.object.id))
+    if (!object) return
+    if (change.what === 'moved') {
+      tree.move(object, change.before === null ? null : this.now(change.before))
+    } else if (change.what === 'inside') tree.fill(object, change.before)
+    else {
+      const { key, before } = change
+      const value: Json | undefined =
+        before === undefined ? undefined : renameValue(object.type, key, before, this.now)
+      tree.set(object, renameKey(key, this.now), value)
+    }
+  }
+
+  private bringBack(object: LiveObject, tree: Tree): void {
+    const returning: LiveObject = {
+      ...object,
+      parent: object.parent === null ? null : this.now(object.parent),
+      props: renameProps(object.type, object.props, this.now),
+    }
+    returning.id = this.rebirth(returning)
+    const latest = this.now(object.id)
+    if (returning.id !== latest) this.renamed.set(latest, returning.id)
+    tree.add(returning)
+  }
+}
