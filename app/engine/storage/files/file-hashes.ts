@@ -2,13 +2,12 @@
 // counts as changed when either differs.
 import { stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
-import type { Clock, FileRef } from '@vantoro/core'
+import type { Clock, FileRef, Pauses } from '@vantoro/core'
 import { folderKnownOut, sameStamp } from '../../live/index.ts'
 import type { FileStamp } from '../../live/index.ts'
 import { statFile } from './stat-file.ts'
 import type { HeldTakes } from './held-takes.ts'
 import { Limiter } from './limiter.ts'
-import type { Pauses } from './pauses.ts'
 import { lockedFile } from './retry-policy.ts'
 
 const MOST_LOOKS = 2

@@ -1,7 +1,7 @@
 // One session's files. What this computer shares is hashed and sent to the session's relay, each content
 // once; what others shared is fetched into the storage folder and, where a Set needs it, copied into its
 // project.
-import { Emitter, backoffDelay, noopLogger, systemClock } from '@vantoro/core'
+import { Emitter, backoffDelay, noopLogger, systemClock, Pauses } from '@vantoro/core'
 import type { Clock, FileRef, Logger } from '@vantoro/core'
 import type { TakeReader } from '../../live/index.ts'
 import type { RelayApi } from '../relay/index.ts'
@@ -14,7 +14,6 @@ import type { FileUses } from './file-uses.ts'
 import { HeldTakes } from './held-takes.ts'
 import { SingleFlight } from './single-flight.ts'
 import { LocalFiles } from './local-files.ts'
-import { Pauses } from './pauses.ts'
 import { ProjectCopies } from './project-copies.ts'
 import { ProjectImport } from './project-import.ts'
 import { ReadableFiles } from './readable-files.ts'

@@ -1,12 +1,11 @@
 // Where copies of shared files were put into the person's projects: the index `copies.json` of the
 // storage folder. It tells where a copy is, not that nobody has edited it since.
 import { dirname, join, resolve } from 'node:path'
-import { SHA256_RE, isPlainObject, systemClock } from '@vantoro/core'
+import { SHA256_RE, isPlainObject, systemClock, pause } from '@vantoro/core'
 import type { Clock, Logger } from '@vantoro/core'
 import { folderKnownOut, readIndexSync, replaceFile, sameStamp } from '../../live/index.ts'
 import type { FileStamp } from '../../live/index.ts'
 import { statFile } from './stat-file.ts'
-import { pause } from './pauses.ts'
 
 export const IMPORT_DIR = join('Samples', 'Imported', 'Vantoro')
 /** Where earlier versions put them. */

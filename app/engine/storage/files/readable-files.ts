@@ -1,10 +1,9 @@
 // A file is shared only once it is whole: while someone writes to it or holds it open, its share waits.
 import { basename } from 'node:path'
-import { backoffDelay } from '@vantoro/core'
+import { backoffDelay, Pauses } from '@vantoro/core'
 import type { Clock, Logger } from '@vantoro/core'
 import type { FileHashes, SettledFile } from './file-hashes.ts'
 import type { HeldTakes } from './held-takes.ts'
-import { Pauses } from './pauses.ts'
 import { TransferReport } from './transfer-report.ts'
 import type { ProgressListener } from './transfer-report.ts'
 import { lockedFile } from './retry-policy.ts'

@@ -1,9 +1,8 @@
 // Which files the session's relay holds. Thousands of samples come up at once when a Set is opened, so
 // they are asked about together.
-import { SHA256_RE } from '@vantoro/core'
+import { SHA256_RE, pause } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
 import type { RelayApi } from '../relay/index.ts'
-import { pause } from './pauses.ts'
 
 /** The relay takes twice as many. */
 const MOST_HASHES = 5000

@@ -1,9 +1,8 @@
 // Relays restart, lines break and laptops sleep: a transfer is tried again for minutes before it fails.
-import { backoffDelay, errorCode } from '@vantoro/core'
+import { backoffDelay, errorCode, Pauses } from '@vantoro/core'
 import type { Clock, Logger } from '@vantoro/core'
 import { ApiError } from '../../access/index.ts'
 import { PlaceGoneError } from '../place/index.ts'
-import { Pauses } from './pauses.ts'
 
 const LONGEST_PAUSE_MS = 30_000
 /** A line that moved nothing for this long may hang since the network changed. */

@@ -19,5 +19,6 @@ export {
   keyBetween,
   keysBetween,
 } from './order-keys.ts'
+export * from './pauses.ts'
 export * from './points.ts'
 export * from './targets.ts'

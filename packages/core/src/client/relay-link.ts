@@ -1,6 +1,6 @@
 // The line to the relay: one socket at a time, its heartbeat, and the return after a loss. It knows
 // nothing of documents.
-import { backoffDelay } from '../base/index.ts'
+import { backoffDelay, messageOf } from '../base/index.ts'
 import type { Cancel, Clock, Logger } from '../base/index.ts'
 import { REPLACED_CLOSE } from '../protocol/index.ts'
 import { FrameReader } from './frame-reader.ts'
@@ -339,6 +339,3 @@ function closeQuietly(socket: ClientSocket, code: number, reason: string): void 
     // It is gone either way.
   }
 }
-
-export const messageOf = (error: unknown): string =>
-  error instanceof Error ? error.message : String(error)

@@ -1,7 +1,7 @@
 // The client of one session on a relay. An edit shows at once in the optimistic document and travels
 // later; what others did arrives under it. The line, the documents, the people and the host's requests
 // are parts that know nothing of each other: here they meet.
-import { Emitter, newId, noopLogger, systemClock } from '../base/index.ts'
+import { Emitter, messageOf, newId, noopLogger, systemClock } from '../base/index.ts'
 import type { Clock, Logger } from '../base/index.ts'
 import { CHECKSUM_VERSION } from '../document/index.ts'
 import type { ApplyResult, Doc, DocOp, DocSnapshot } from '../document/index.ts'
@@ -38,7 +38,7 @@ import { HostRequests, NOT_CONNECTED, OLD_SERVER } from './host-requests.ts'
 import { OwnPresence } from './own-presence.ts'
 import { PeerTable } from './peer-table.ts'
 import { RelayClock } from './relay-clock.ts'
-import { RelayLink, messageOf } from './relay-link.ts'
+import { RelayLink } from './relay-link.ts'
 import type {
   SyncClientOptions,
   SyncError,

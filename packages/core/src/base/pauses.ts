@@ -1,4 +1,5 @@
-import type { Clock } from '@vantoro/core'
+// Waiting on a clock, as a promise.
+import type { Clock } from './clock.ts'
 
 export const pause = (clock: Clock, ms: number): Promise<void> =>
   new Promise((resolve) => clock.after(Math.max(0, ms), resolve))
