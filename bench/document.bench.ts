@@ -1,6 +1,6 @@
 // Every knob that someone turns changes the document three times on each computer: what one operation
-// costs with the schema checked and the checksum read after each batch. The yardstick is Yjs, a
-// library for shared data, which does neither.
+// costs with the schema checked and the checksum read after each batch. The baseline is Yjs, a library
+// for shared data, which does neither.
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { Doc, laneId } from '@vantoro/core'
@@ -110,7 +110,7 @@ function operations(): void {
   const onLarge = { ours: new Rate(), bare: new Rate() }
   const onPart = new Rate()
   for (let round = 0; round < ROUNDS; round++) {
-    // Each round anew, since documents grow.
+    // Each round again, since documents grow.
     const doc = Doc.fromSnapshot(small)
     doc.checksum()
     const few = edits(random, doc, round)

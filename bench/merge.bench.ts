@@ -1,4 +1,4 @@
-// Two people worked apart for hours on a large Set: how long the engine stands still to merge them.
+// Two people worked apart for hours on a large Set: how long the engine blocks to merge them.
 import { Doc, keyBetween, merge3, provenanceOf } from '@vantoro/core'
 import type { DocNode, DocOp } from '@vantoro/core'
 import { randomId, randomSong, seededRandom } from '@vantoro/core/testing'

@@ -1,4 +1,4 @@
-// Every key of every edit is looked up in the schema and its value judged, on each peer and relay.
+// Every key of every edit is looked up in the schema and its value validated, on each peer and relay.
 import { specFor, validateProps, validateValue } from '@vantoro/core'
 import type { NodeType } from '@vantoro/core'
 

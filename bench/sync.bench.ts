@@ -1,4 +1,4 @@
-// What a collaborator waits for, and what staying in step costs a computer that plays music meanwhile.
+// What a collaborator waits for, and what staying in sync costs a computer that plays music meanwhile.
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -18,7 +18,7 @@ function summary(times: number[]): string {
   return `median ${at(0.5)} ms, 99 of 100 within ${at(0.99)} ms`
 }
 
-/** From one person's hand to the other's ear, over loopback. */
+/** From one peer's edit to the other's change event, over loopback. */
 async function latency(): Promise<void> {
   const relay = await startRelay(testConfig())
   const session = relay.rooms.create('Bench')
@@ -48,7 +48,7 @@ async function latency(): Promise<void> {
   await relay.close()
 }
 
-/** The same way through a server that only passes texts on. */
+/** The same path through a server that only forwards messages. */
 async function bareLatency(): Promise<void> {
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
   server.on('connection', (socket) => {

@@ -1,4 +1,4 @@
-// A collaborator's largest batch is put into words while music plays.
+// A collaborator's largest batch is summarised while music plays.
 import { Doc, summarizeChanges } from '@vantoro/core'
 import type { DocChange, DocOp } from '@vantoro/core'
 

@@ -1,4 +1,4 @@
-// The least that a server of files can do: it hashes what comes in and makes up what goes out.
+// The minimal file server: it hashes uploads and generates downloads.
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer } from 'node:http'

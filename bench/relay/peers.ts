@@ -1,5 +1,5 @@
 // Some of a session's peers, on a thread of their own. The first is an editor: it keeps a few batches
-// on their way, or sends one at every beat of a clock. All tell when each batch reached them.
+// in flight, or sends one at every beat of a clock. All report when each batch reached them.
 import { parentPort, workerData } from 'node:worker_threads'
 import { type RawData, WebSocket } from 'ws'
 

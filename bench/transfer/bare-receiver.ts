@@ -1,4 +1,4 @@
-// The least that a receiver of files does: it hashes what comes and puts it on the disk.
+// The minimal receiver: it hashes what arrives and writes it to disk.
 import { createHash } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
 import { createServer } from 'node:http'

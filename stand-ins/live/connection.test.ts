@@ -36,7 +36,7 @@ test('lets one app in, and observers beside it', async (t) => {
   for (const app of [observer, second]) app.close()
 })
 
-test('a lost line changes nothing, another Set everything', async (t) => {
+test('a lost connection changes nothing, another Set everything', async (t) => {
   const live = await begin(t, { demo: true })
   const path = `${live.install.exports}/Song.als`
   live.save(path)
@@ -61,7 +61,7 @@ test('a lost line changes nothing, another Set everything', async (t) => {
   assert.ok(met.every(({ pid }) => pid === met[0]!.pid))
 })
 
-test('a dialog holds everything up, and afterwards all of it happens in order', async (t) => {
+test('a dialog blocks everything, and afterwards all of it runs in order', async (t) => {
   const live = await begin(t)
   const app = await TestApp.join(live)
   const opened = app.next((message) => message.t === 'modal')
@@ -73,7 +73,7 @@ test('a dialog holds everything up, and afterwards all of it happens in order', 
   const pinged = app.request({ t: 'ping' })
   const dropped = app.request({ t: 'contents' })
   app.send({ t: 'cancel', rid: 4 })
-  // Taken back before it was begun: answered at once, even now.
+  // Cancelled before it began: answered immediately, even now.
   assert.equal((await dropped).t, 'error')
   await live.do.rename({ id: live.set.tree.order('tracks')[0]!, name: 'Lead' })
   assert.equal(app.heard.length, since + 1)
@@ -85,7 +85,7 @@ test('a dialog holds everything up, and afterwards all of it happens in order', 
   app.close()
 })
 
-test('an answer can be late, and what it tells overtaken', async (t) => {
+test('a response can be late, and its contents outdated', async (t) => {
   const live = await begin(t)
   const app = await TestApp.join(live)
   await live.do.late({ ms: 400 })
@@ -100,7 +100,7 @@ test('an answer can be late, and what it tells overtaken', async (t) => {
   app.close()
 })
 
-test('what the person does during a batch is told once, beside the answer', async (t) => {
+test('what the person does during a batch is reported once, beside the answer', async (t) => {
   const live = await begin(t, { slowApplyTicks: 40 })
   const app = await TestApp.join(live)
   const [track] = app.orders.tracks!
@@ -132,7 +132,7 @@ test('what the person does during a batch is told once, beside the answer', asyn
   app.close()
 })
 
-test('undo is told step by step, and taken back only where the app means it', async (t) => {
+test('undo is reported step by step, and only the step that the app names is undone', async (t) => {
   const live = await begin(t)
   const app = await TestApp.join(live)
   const began = app.next((message) => message.t === 'hist')
@@ -158,7 +158,7 @@ test('undo is told step by step, and taken back only where the app means it', as
   app.close()
 })
 
-test('automation lanes are told and written version by version', async (t) => {
+test('automation lanes are reported and written version by version', async (t) => {
   const live = await begin(t)
   const app = await TestApp.join(live)
   const parent = app.orders.tracks![0]!
@@ -191,7 +191,7 @@ test('automation lanes are told and written version by version', async (t) => {
   app.close()
 })
 
-test('what the app puts beside the Set stays until a person takes it away', async (t) => {
+test("the app's add-ons stay until a person removes them", async (t) => {
   const live = await begin(t, { freezeMs: 5 })
   const app = await TestApp.join(live)
   const [id, other] = app.orders.tracks!

@@ -1,4 +1,4 @@
-// A dialog of Live's. While it holds Live up, nothing is answered and nothing told.
+// A dialog of Live's. While it blocks Live, nothing is answered and nothing reported.
 import type { Live } from './live.ts'
 
 export interface Modal {
@@ -23,7 +23,7 @@ export class Dialog {
     return this.state.waiting
   }
 
-  /** Opens a dialog; the promise gives what the person answers. */
+  /** Opens a dialog; the promise returns what the person answers. */
   ask(line: string, { held = true, what = 'message' }: Partial<Modal> = {}): Promise<string> {
     this.close('')
     this.state = { waiting: true, what, held, line, since: this.live.clock.now() }

@@ -15,7 +15,7 @@ import { assertInvariants } from './testing/invariants.ts'
 /** What the open Set says in a file: the same for the same music, whatever ids it has. */
 const textOf = (live: Live): string => new SetWriter(live.set, live.fileOptions).wholeSet()
 
-/** Says where two files part, not all that they hold. */
+/** Reports where two files differ, not their whole contents. */
 function sameText(here: string, there: string): void {
   const [a, b] = [here.split('\r\n'), there.split('\r\n')]
   const at = a.findIndex((line, i) => line !== b[i])
@@ -208,7 +208,7 @@ test('a plug-in takes another sound and keeps the one it had', async (t) => {
   const [given, again] = await app.apply({ ...give, path: theirs }, { ...give, path: theirs })
   assert.deepEqual([given!.pstate, again!.same], [app.props('glassOne')._pstate, true])
   assert.deepEqual(readFileSync(backup), readFileSync(first.path))
-  // The same bytes have the same word, in whichever plug-in they are.
+  // The same bytes have the same digest, in whichever plug-in they are.
   const [back] = await app.apply({ ...give, path: backup })
   assert.deepEqual([back!.pstate, app.props('glassTwo')._pstate], [first.pstate, first.pstate])
   app.close()
@@ -229,7 +229,7 @@ test('plug-ins inside a rack have sounds of their own, and go with the rack', as
     app.request({ t: 'device', op: name, id: rack, ...more })
   const first = await op('pstate', { inner: '0.0' })
   assert.equal(first.pstate, inside(rack)['0.0'].v)
-  // The word counts the sound alone, without the container that it comes in.
+  // The digest covers the sound alone, without the container that it comes in.
   assert.equal(first.pstate.split(':')[1], first.crc.toString(16).padStart(8, '0'))
   assert.equal((await op('pstate', { inner: '0.1' })).code, 'not_loaded')
 
@@ -256,7 +256,7 @@ test('plug-ins inside a rack have sounds of their own, and go with the rack', as
   app.close()
 })
 
-test('a rack that is loaded anew knows its former knobs no more', async (t) => {
+test('a reloaded rack no longer knows its former knobs', async (t) => {
   const { live } = await begin(t)
   const app = await TestApp.join(live)
   const [full] = app.orders['devices:master']!

@@ -1,4 +1,4 @@
-// The door of the stand-in for Ableton Live.
+// The public entry of the stand-in for Ableton Live.
 import { Live } from './live.ts'
 import type { LiveOptions } from './options.ts'
 

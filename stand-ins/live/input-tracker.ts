@@ -1,5 +1,5 @@
-// The person at work in Live, as far as the script sees it: a hand on a control, and whether anything
-// was touched within the last second.
+// The person's input as the script sees it: whether a control is held, and whether anything was touched
+// within the last second.
 import type { Cancel } from '@vantoro/core'
 import type { Live } from './live.ts'
 

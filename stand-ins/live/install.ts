@@ -22,7 +22,7 @@ export interface Install {
 
 const PREFIX = 'virtual-live-'
 
-/** What Lives left behind that were killed. */
+/** Leftovers of killed instances. */
 function sweep(): void {
   for (const name of readdirSync(tmpdir())) {
     if (!name.startsWith(PREFIX)) continue

@@ -75,7 +75,7 @@ export class Live {
   readonly record: Notification[] = []
   addOns = this.noAddOns()
   undoKeys = { undo: false, redo: false }
-  /** How long answers to commands lie before they are sent. */
+  /** How long responses to commands are delayed. */
   lateMs = 0
   /** What a person or the computer does. */
   readonly do: Levers = leversOf(this)
@@ -143,7 +143,7 @@ export class Live {
     return this
   }
 
-  /** Ends without a word, as a crash does when `tidy` is false: the discovery file stays. */
+  /** Ends silently, as a crash does when `tidy` is false: the discovery file stays. */
   async stop(tidy = true): Promise<void> {
     if (tidy) this.forget?.()
     for (const end of [...this.waits, ...this.ended]) end()

@@ -1,5 +1,5 @@
-// Live does one thing after another. While a dialog holds it up, or it hangs, everything waits: what it
-// was asked and what it would tell; afterwards all of it happens in order.
+// Live's main thread runs one job at a time. While a dialog blocks it, or it hangs, requests and
+// reports wait; afterwards all of them run in order.
 
 export class MainThread {
   private stuck = 0
@@ -14,7 +14,7 @@ export class MainThread {
     else work()
   }
 
-  /** Holds Live up until the returned function is called. */
+  /** Blocks Live until the returned function is called. */
   hold(): () => void {
     this.stuck++
     let over = false

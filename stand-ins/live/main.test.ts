@@ -9,7 +9,7 @@ import { test } from 'node:test'
 
 type Line = Record<string, any>
 
-test('runs in a process of its own, found through its file and worked by lines', async (t) => {
+test('runs as its own process, is found through its discovery file and controlled over stdin', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'vantoro-'))
   t.after(() => rmSync(home, { recursive: true, force: true }))
   const discovery = join(home, '.kestrin', 'bridge.json')

@@ -9,7 +9,7 @@ import { anyCommand } from './testing/commands.ts'
 import { randomEdit } from './testing/random-edits.ts'
 import { assertInvariants } from './testing/invariants.ts'
 
-/** Words that count only in the batch that holds them. */
+/** Keys that only apply to the batch that carries them. */
 const ONCE = /^_(?:took$|inputTracker\.)/
 
 const plain = (nodes: Iterable<NodeChange>): Record<string, unknown> =>
@@ -25,7 +25,7 @@ const plain = (nodes: Iterable<NodeChange>): Record<string, unknown> =>
   )
 
 for (const seed of [1, 2, 3, 4]) {
-  test(`whoever hears everything knows the whole Set (seed ${seed})`, async (t) => {
+  test(`a mirror built from all messages equals the Set (seed ${seed})`, async (t) => {
     const random = seededRandom(seed)
     const broken: unknown[] = []
     const log = { ...noopLogger, error: (...line: unknown[]) => void broken.push(line) }
@@ -35,7 +35,7 @@ for (const seed of [1, 2, 3, 4]) {
     const app = await TestApp.join(live)
     await app.request({ t: 'automation', op: 'start', clips: true, loops: true })
     for (let i = 0; i < 250; i++) {
-      // The app's commands and the person's work meet: an answer tells both.
+      // Commands and manual edits overlap: a response reports both.
       const count = random.chance(0.4) ? 1 + random.int(4) : 0
       const commands = Array.from({ length: count }, () => anyCommand(live.set, random))
       const applied = count > 0 ? app.apply(...commands) : null

@@ -1,4 +1,4 @@
-// How a Live is to be: everything has a default, and the command line has the same names.
+// The options of a virtual Live: all have defaults, and the command line uses the same names.
 import type { Clock, Json, Logger } from '@vantoro/core'
 import type { HabitName } from './habits/index.ts'
 import type { Product } from './rig.ts'
@@ -16,7 +16,7 @@ export interface LiveOptions {
   token?: string
   /** Where the script says how it is reached. Without one nobody finds this Live by himself. */
   discoveryFile?: string
-  /** Where the part inside Live says whether a dialog is open; it isn't written without one. */
+  /** Where the native helper says whether a dialog is open; it isn't written without one. */
   devicesFile?: string
   /** Time between two batches of changes. */
   tickMs?: number
@@ -52,9 +52,9 @@ export interface LiveOptions {
   services?: Partial<Record<Service, ServiceState>>
   /** Features that this script doesn't have. */
   lacks?: readonly string[]
-  /** What the script says of its part inside Live, where that isn't what the services' states say. */
+  /** What the script says of its native helper, where that isn't what the services' states say. */
   nativeHelper?: string
-  /** The generation of the part inside Live. */
+  /** The generation of the native helper. */
   nativeGen?: number
   /** How long fades take to be read after the other settings. */
   nativeFadesDelay?: number

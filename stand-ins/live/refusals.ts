@@ -1,4 +1,4 @@
-// What Live will refuse whatever it is: so a test sees what comes of a busy Live.
+// Injected refusals, so that a test can simulate a busy Live.
 import { Refusal } from './set/objects.ts'
 
 interface Planned {

@@ -38,36 +38,40 @@ test('of many relays that find a dead one, one at a time gets its folder', LIMIT
   for (const end of ends) assert.deepEqual(await end, [null, 'SIGKILL'])
 })
 
-test('a killed relay leaves all it told of, and the next one goes on', LIMIT, async (t) => {
-  const dir = folder(t)
-  const epochs = new Set<string>()
-  let last = 0
-  for (let round = 0; round < 3; round++) {
-    const writer = run(t, 'writer.ts', dir)
-    let told = last
-    writer.on('message', (seq) => {
-      assert.equal(seq, ++told)
-      if (told !== last + 700) return
-      assert.throws(() => new Store(dir), {
-        message: `Another relay (process ${writer.pid}) is already using ${dir}. Stop it first, or give this one its own data folder.`,
+test(
+  'a killed relay keeps every acknowledged batch, and the next one continues',
+  LIMIT,
+  async (t) => {
+    const dir = folder(t)
+    const epochs = new Set<string>()
+    let last = 0
+    for (let round = 0; round < 3; round++) {
+      const writer = run(t, 'writer.ts', dir)
+      let told = last
+      writer.on('message', (seq) => {
+        assert.equal(seq, ++told)
+        if (told !== last + 700) return
+        assert.throws(() => new Store(dir), {
+          message: `Another relay (process ${writer.pid}) is already using ${dir}. Stop it first, or give this one its own data folder.`,
+        })
+        writer.kill('SIGKILL')
       })
-      writer.kill('SIGKILL')
-    })
-    await once(writer, 'exit')
+      await once(writer, 'exit')
 
-    const store = new Store(dir)
-    epochs.add(store.epoch)
-    const { doc, seq } = store.loadDoc('amber-chord-417')
-    const batches = store.batchesAfter('amber-chord-417', seq)
-    for (const { ops } of batches) for (const op of ops) doc.apply(op)
-    assert.equal(doc.checksum(), batches.at(-1)?.sum)
-    last = store.getRoom('amber-chord-417')!.seq
-    assert.equal(seq + batches.length, last)
-    assert.ok(last >= told && told > 0)
-    store.close()
-  }
-  assert.equal(epochs.size, 1)
-})
+      const store = new Store(dir)
+      epochs.add(store.epoch)
+      const { doc, seq } = store.loadDoc('amber-chord-417')
+      const batches = store.batchesAfter('amber-chord-417', seq)
+      for (const { ops } of batches) for (const op of ops) doc.apply(op)
+      assert.equal(doc.checksum(), batches.at(-1)?.sum)
+      last = store.getRoom('amber-chord-417')!.seq
+      assert.equal(seq + batches.length, last)
+      assert.ok(last >= told && told > 0)
+      store.close()
+    }
+    assert.equal(epochs.size, 1)
+  },
+)
 
 test('a process id proves nothing by itself', LIMIT, async (t) => {
   const dir = folder(t)

@@ -1,5 +1,5 @@
-// The line between an engine and its relay. It counts what the engine receives, follows a relay that
-// comes back elsewhere, and hangs when a test wants it to.
+// A TCP proxy between an engine and its relay. It counts what the engine receives, follows a relay that
+// restarts on another port, and stalls when a test wants it to.
 import { once } from 'node:events'
 import { connect, createServer } from 'node:net'
 import type { AddressInfo, Server } from 'node:net'

@@ -1,4 +1,4 @@
-// One engine's file transfer in a process of its own. It does what it is told, and tells what happens.
+// One engine's file transfer in a process of its own. It takes commands and reports events.
 import { join } from 'node:path'
 import type { FileRef } from '@vantoro/core'
 import { FileSync, FileUses, RelayApi } from '../../app/engine/storage/index.ts'

@@ -1,4 +1,4 @@
-// A relay in a process of its own, which tells how much memory it needed.
+// A relay in a process of its own, which reports how much memory it needed.
 import { startRelay, testConfig } from '@vantoro/relay'
 
 const relay = await startRelay(testConfig({ dataDir: process.argv[2]!, maxBlobBytes: 2 ** 40 }))

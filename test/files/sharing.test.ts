@@ -14,7 +14,7 @@ import { CountingProxy } from './counting-proxy.ts'
 const LIMIT = { timeout: 60_000 }
 const MIB = 1024 * 1024
 const TAKE = 64 * MIB
-/** On its way when a line breaks, and lost. */
+/** On its way when a connection breaks, and lost. */
 const IN_FLIGHT = 16 * MIB
 
 async function start(t: TestContext) {
@@ -53,7 +53,7 @@ const announced = (engine: EngineProcess): Promise<FileRef> =>
   new Promise((resolve) => engine.once('ready', resolve))
 
 test(
-  'a relay that is killed halfway costs a transfer only what was on its way',
+  'a relay that is killed halfway costs a transfer only what was in flight',
   LIMIT,
   async (t) => {
     const { relay, startRelay, take, ann, ben } = await start(t)
@@ -76,7 +76,7 @@ test(
   },
 )
 
-test('after a change of network a transfer leaves the line that hangs', LIMIT, async (t) => {
+test('after a change of network a transfer abandons the stalled connection', LIMIT, async (t) => {
   const { take, ann, ben } = await start(t)
   const ref = await ann.engine.share(take)
   const hung = new Promise<void>((resolve) => {

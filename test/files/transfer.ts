@@ -1,4 +1,4 @@
-// A peer of its own process that sends or fetches one large file, piece by piece, and tells what it
+// A peer of its own process that sends or fetches one large file, piece by piece, and reports what it
 // cost.
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'

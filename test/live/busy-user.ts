@@ -17,7 +17,7 @@ async function work(): Promise<void> {
     const deed = random.chance(0.1) ? live.do.undo() : randomEdit(live, random)
     void deed.finally(() => (done = true))
     await clock.runAsync(100 + random.int(10_000))
-    // A command of the app's may have held it up.
+    // A command of the app's may have blocked it.
     while (!done) await clock.runAsync(50)
   }
   await clock.runAsync('1 min')

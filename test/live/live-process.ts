@@ -1,4 +1,4 @@
-// The stand-in for Live as a program of its own, told over its input what happens in it.
+// The stand-in for Live as a program of its own, controlled over stdin.
 import { spawn } from 'node:child_process'
 import type { ChildProcessByStdio } from 'node:child_process'
 import { once } from 'node:events'
@@ -34,7 +34,7 @@ export class LiveProcess {
     return live
   }
 
-  /** Pulls a lever and gives what came of it, once the app was told. */
+  /** Runs a lever and returns its result, once that was sent to the app. */
   async do<T = unknown>(lever: string, given: object = {}): Promise<T> {
     this.program.stdin.write(JSON.stringify({ do: lever, ...given }) + '\n')
     const { event, result, error } = await this.next()

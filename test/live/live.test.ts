@@ -108,7 +108,7 @@ test('a Live is found by its file, and found again after it died', async (t) => 
   assert.deepEqual(rids, [1, 2, 3])
 })
 
-test('a dialog longer than the time-out fails no question', async (t) => {
+test('a dialog longer than the time-out fails no request', async (t) => {
   const live = await running(t)
   const { bridge } = await new Engine({ requestTimeoutMs: 300 }).join()
   t.after(() => bridge.close())
@@ -168,7 +168,7 @@ test('the engine starts a virtual Live where Python is', async (t) => {
   assert.equal(await readDiscovery(discoveryFile), null)
 })
 
-/** Without the words that count only in the batch that brings them. */
+/** Without the keys that only apply to the batch that carries them. */
 function plain(shadow: Shadow): Map<string, LiveNode> {
   const lasts = ([key]: [string, unknown]): boolean => !/^_(?:took$|hands\.)/.test(key)
   return new Map(
@@ -198,7 +198,7 @@ test("what a person does in Live becomes operations that the session's document 
   assert.deepEqual(order.slice(0, 3), [before, made, after])
 })
 
-test('an answer that was long on its way brings nothing back', async (t) => {
+test("a late response doesn't resurrect deleted objects", async (t) => {
   const live = await running(t)
   const engine = await new Engine().join()
   t.after(() => engine.bridge.close())
@@ -271,7 +271,7 @@ test('two versions of Live turn the same knobs', async (t) => {
   await turn(older, newer, 'Filter < Mod', 'LFO > Filter')
 })
 
-test('nonsense from the other end of the socket leaves the engine standing', async (t) => {
+test("garbage on the socket doesn't crash the engine", async (t) => {
   const server = createServer().listen(0, '127.0.0.1')
   await once(server, 'listening')
   t.after(() => server.close())

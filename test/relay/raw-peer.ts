@@ -1,4 +1,4 @@
-// A peer without a client: it says what it is told and keeps what it hears.
+// A peer without a client: it sends raw messages and records what it receives.
 import { once } from 'node:events'
 import { PROTOCOL_VERSION } from '@vantoro/core'
 import type { DocOp, RelayMessage, WelcomeMessage } from '@vantoro/core'
@@ -47,7 +47,7 @@ export class RawPeer {
     return this.heard.filter((message): message is Message<T> => message.t === t)
   }
 
-  /** The first message that passes, heard already or still to come. */
+  /** The first message that passes, received already or still to come. */
   async until(test: (message: RelayMessage) => boolean): Promise<RelayMessage> {
     for (let next = 0; ; next++) {
       if (next === this.heard.length) await this.hear()

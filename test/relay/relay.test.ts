@@ -77,7 +77,7 @@ test('host, editor and viewer work in one session', LIMIT, async (t) => {
   assert.match(relay.output, /Friends reach this relay at http/)
 })
 
-test('a relay killed in the middle of the music goes on where it was', LIMIT, async (t) => {
+test('a relay killed during edits resumes where it was', LIMIT, async (t) => {
   const dir = folder(t)
   const killed = await start(t, dir)
   const { room, editorKey } = await killed.createSession()

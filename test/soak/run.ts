@@ -1,5 +1,5 @@
 // Long random runs of whole sessions, with the code that the test suite uses underneath:
-//   npm run soak -- --seeds 5000 [--from 1]     in one process, on a clock that jumps
+//   npm run soak -- --seeds 5000 [--from 1]     in one process, on a simulated clock
 //   npm run soak -- --seeds 0 --real 60          over real sockets, for 60 s
 import { parseArgs } from 'node:util'
 import { checkMerge } from '../../packages/core/src/merge/random-merge.testing.ts'

@@ -1,4 +1,4 @@
-// What the sync client does when its line breaks, falls silent or is slow.
+// What the sync client does when its connection breaks, falls silent or is slow.
 import { deepEqual, equal, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { StatusInfo, SyncStatus } from '@vantoro/core'
@@ -24,7 +24,7 @@ test('a relay that falls silent after a change was sent is found by a probe', ()
   close()
 })
 
-test('a slow upload is no dead line', () => {
+test('a slow upload is no dead connection', () => {
   const { ann, ben, clock, relay, close } = world({ people: ['ann', 'ben'] })
   ann.weather.bytesPerSecond = 20_000
   ann.join()
@@ -40,7 +40,7 @@ test('a slow upload is no dead line', () => {
   ann.submit(ops)
   clock.run('90 s')
   ok(ann.pendingOps > 0, 'still on its way')
-  // The batch comes back to its sender over the same line.
+  // The batch comes back to its sender over the same connection.
   clock.run('3 min')
   deepEqual(seen, [])
   equal(ann.pendingOps, 0)
@@ -48,7 +48,7 @@ test('a slow upload is no dead line', () => {
   close()
 })
 
-test('a large session arrives over a slow line, however long it takes', () => {
+test('a large session arrives over a slow connection, however long it takes', () => {
   const { ann, add, clock, relay, close } = world({ people: ['ann'] })
   const text = 'x'.repeat(4000)
   for (let i = 0; i < 1000; i++) {
@@ -106,7 +106,7 @@ test('a hint that the network changed brings an offline client back at once', ()
   close()
 })
 
-test('an older relay is tried again every 30 s, a newer one ends the client', () => {
+test('an older relay is retried every 30 s, a newer one ends the client', () => {
   const { ann, clock, close } = world()
   const errors: [string, boolean][] = []
   ann.on('error', ({ message, fatal }) => errors.push([message, fatal]))
@@ -129,7 +129,7 @@ test('an older relay is tried again every 30 s, a newer one ends the client', ()
   close()
 })
 
-test('three messages that can not be handled end the client, two load the session anew', () => {
+test('three messages that can not be handled end the client, two load the session again', () => {
   const { ann, clock, close } = world()
   const errors: string[] = []
   ann.on('error', ({ code }) => errors.push(code))
@@ -173,7 +173,7 @@ test('a client that is closed while it comes back stays closed, and leaves no ti
   }
 })
 
-test('a relay that lets an incompatible client in is left, and tried again in 30 s', () => {
+test('a relay that lets an incompatible client in is left, and retried in 30 s', () => {
   const { ann, clock, close } = world()
   const seen = statusesOf(ann)
   ann.hear(JSON.stringify({ t: 'welcome', v: 71, clientId: 'ann1', seq: 0 }))

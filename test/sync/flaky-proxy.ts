@@ -1,4 +1,4 @@
-// A stretch of real network between peers and a relay that cuts, freezes and throttles connections.
+// A TCP proxy between peers and a relay that cuts, freezes and throttles connections.
 import { once } from 'node:events'
 import { connect, createServer } from 'node:net'
 import type { AddressInfo, Server, Socket } from 'node:net'

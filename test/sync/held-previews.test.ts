@@ -45,7 +45,7 @@ test('a collaborator’s delete leaves the track under a held preview', () => {
   close()
 })
 
-test('work that the session has not yet is kept from a delete under its record', () => {
+test("unshared work survives a collaborator's delete, under its conflict record", () => {
   const { ann, ben, clock, close } = world()
   ann.setUnshared(() => ({ versions: new Map(), objects: [{ target: 'c001', record: 'record1' }] }))
   ben.submit([{ op: 'delete', id: 'c001' }])

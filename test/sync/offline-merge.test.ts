@@ -29,7 +29,7 @@ const openRecords = ({ doc }: { doc: Peer['doc'] }): string[] =>
     .filter(({ props }) => props['status'] === 'open')
     .map(({ id }) => id)
 
-test('edits of different things merge without a word', () => {
+test('edits of different things merge without conflicts', () => {
   const pair = world()
   const conflicts = apart(
     pair,
@@ -167,7 +167,7 @@ test('someone who edits without a pause can’t stop a merge', () => {
   close()
 })
 
-test('a line that breaks in the middle of a merge, at any point, loses and doubles nothing', () => {
+test('a connection that breaks in the middle of a merge, at any point, loses and doubles nothing', () => {
   const orders = keysBetween('a1', null, 30)
   for (let after = 0; after < 400; after += 13) {
     const { ann, ben, clock, relay, settle, close } = world({
@@ -227,7 +227,7 @@ function merging({ conflict = false } = {}): Pair {
   return pair
 }
 
-test('edits of what others made during a merge outlive a line that breaks in it', () => {
+test('edits of what others made during a merge outlive a connection that breaks in it', () => {
   const { ann, ben, clock, relay, settle, close } = merging()
   const props = { kind: 'midi', name: 'Ben’s' }
   ben.submit([{ op: 'create', id: 't002', type: 'track', parent: 'song', order: 'a5', props }])
@@ -243,7 +243,7 @@ test('edits of what others made during a merge outlive a line that breaks in it'
   close()
 })
 
-test('a conflict decided during a merge stays decided when the merge starts anew', () => {
+test('a conflict decided during a merge stays decided when the merge starts again', () => {
   for (const breaks of [true, false]) {
     const { ann, ben, relay, settle, close } = merging({ conflict: true })
     const [id] = ann.holds()
@@ -276,7 +276,7 @@ test('work that is brought in during a merge joins it', () => {
   close()
 })
 
-test('what others deleted of one’s own work stays deleted, though the answer to it was lost', () => {
+test('own work that others deleted stays deleted, even when its ack was lost', () => {
   const { ann, ben, clock, relay, settle, close } = world()
   const props = { kind: 'midi' }
   ann.submit([{ op: 'create', id: 't002', type: 'track', parent: 'song', order: 'a5', props }])

@@ -1,5 +1,5 @@
-// The road of the person's own operations: joined, cut to what the wire carries, sent in the order in
-// which they were made, whatever the relay makes of it.
+// The person's outgoing operations: coalesced, split to fit a message, and committed in their original
+// order even when the relay rate-limits them.
 import { deepEqual, equal, ok, throws } from 'node:assert/strict'
 import { test } from 'node:test'
 import { keyBetween, laneId, recreateOps } from '@vantoro/core'
@@ -100,7 +100,7 @@ test('what one operation can not carry on the wire goes as several', () => {
   close()
 })
 
-test('what the relay sends back for coming too fast arrives in the order in which it was made', () => {
+test('rate-limited batches are committed in their original order', () => {
   for (let seed = 1; seed <= 20; seed++) {
     // The first batch is refused; those after it may be taken, since the budget fills again.
     const slow = { messagesPerSecond: 8, messageBurst: 3 }
@@ -143,7 +143,7 @@ test('what the relay sends back for coming too fast arrives in the order in whic
   }
 })
 
-test('what is taken before something older that came back changes nothing of the outcome', () => {
+test("a batch that overtakes a rate-limited one doesn't change the outcome", () => {
   for (let seed = 1; seed <= 40; seed++) {
     const { ann, clock, relay, random, settle, close } = world({
       seed,
@@ -202,7 +202,7 @@ test('a decision that has to be sent again undoes no later edit', () => {
   close()
 })
 
-test('what the relay dropped of an edit while the answer was lost is told', () => {
+test('dropped operations are reported even when the ack was lost', () => {
   const { ann, ben, clock, settle, close } = world({ peer: { merge: false } })
   const dropped: unknown[] = []
   ann.on('dropped', (drop) => dropped.push(drop.dropped.map(({ code, keys }) => [code, keys])))
@@ -220,7 +220,7 @@ test('what the relay dropped of an edit while the answer was lost is told', () =
   close()
 })
 
-test('an edit of what was just deleted is told as lost, whenever the line breaks', () => {
+test('an edit of what was just deleted is reported as lost, whenever the connection breaks', () => {
   for (let after = 0; after < 120; after += 5) {
     const { ann, ben, clock, settle, close } = world({
       peer: { merge: false, weather: { latency: [20, 20] } },
@@ -242,7 +242,7 @@ test('an edit of what was just deleted is told as lost, whenever the line breaks
   }
 })
 
-test('the relay’s refusal takes the edit back and tells it', () => {
+test('a rejected edit is rolled back and reported', () => {
   const { ann, ben, clock, close } = world()
   const changes: SyncChange[] = []
   ben.on('change', (change) => changes.push(change))

@@ -3,7 +3,7 @@ import { deepEqual, equal, rejects } from 'node:assert/strict'
 import { test } from 'node:test'
 import { world } from '../world/index.ts'
 
-test('a burst of presence is one message with the latest state, and is told again after a return', () => {
+test('a burst of presence is one message with the latest state, and is resent after a reconnect', () => {
   const { ann, ben, clock, close } = world()
   let told = 0
   ben.on('peers', () => told++)
@@ -39,7 +39,7 @@ test('a new name keeps the picture, null removes it', () => {
   close()
 })
 
-test('the relay’s clock is known to within the unevenness of the line', () => {
+test("the relay’s clock is known to within the connection's jitter", () => {
   const { ann, clock, close } = world({ peer: { weather: { latency: [10, 30] } } })
   clock.run('5 min')
   const error = Math.abs(ann.clockOffset!)

@@ -6,7 +6,7 @@ const SEEDS = Array.from({ length: 30 }, (_, i) => i + 1)
 
 for (const merge of [true, false]) {
   const how = merge ? 'merging what they did offline' : 'sending what they did offline as it is'
-  test(`people who edit while their lines break end with one document, ${how}`, () => {
+  test(`people who edit while their connections break end with one document, ${how}`, () => {
     for (const seed of SEEDS) {
       try {
         runRandomSession({ seed, peer: { merge } })

@@ -1,5 +1,5 @@
 // A session over real sockets: a relay in a process of its own, killed now and then, behind a network
-// that breaks. At the end everyone holds the same, and every edit is there or was told.
+// that breaks. At the end everyone holds the same, and every edit is there or was reported as lost.
 import { equal, ok } from 'node:assert/strict'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'

@@ -1,4 +1,5 @@
-// How this computer gets into sessions: their links, who it is there, and the lines to their relays.
+// Access to sessions: their links, this computer's identity in them, and the transports to their
+// relays.
 export * from './links/index.ts'
 export * from './passage/index.ts'
 export * from './people/index.ts'

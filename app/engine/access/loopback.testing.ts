@@ -1,4 +1,4 @@
-// Servers on this computer that answer as a test tells them, and end with it.
+// Loopback servers with scripted responses, closed when the test ends.
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { RequestListener, Server } from 'node:http'

@@ -39,6 +39,6 @@ export const scriptSourceDir = (place?: BundledPlace): string =>
     place,
   )
 
-/** The program that plays Live in development runs. */
+/** The virtual Live's program, for development. */
 export const headlessScript = (place?: BundledPlace): string =>
   findBundled('remote-script/headless.py', 'KESTRIN_HEADLESS', undefined, place)

@@ -1,4 +1,4 @@
-// Tells that a collaborator's device isn't part of the person's edition of Live.
+// The notice that a collaborator's device isn't part of the person's edition of Live.
 import { listed } from './listed.ts'
 
 export interface FoundDevice {
@@ -12,7 +12,7 @@ export function editionNotice(
   device: string,
   found: readonly [FoundDevice, ...FoundDevice[]],
   editionLabel: string,
-  /** They stand inside the device, which itself is included. */
+  /** They are inside the device, which itself is included. */
   inside: boolean,
   closesBox: boolean,
 ): string {

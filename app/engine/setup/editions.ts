@@ -4,7 +4,7 @@ import type { LiveEdition as Product, SessionKind } from '@vantoro/core'
 import type { LiveEdition } from '../live/index.ts'
 import { listed } from './listed.ts'
 
-/** An edition's record or its product word. */
+/** An edition's record or its product name. */
 export type EditionLike = LiveEdition | Product | null | undefined
 
 export const KINDS: Readonly<Record<Product, SessionKind>> = {

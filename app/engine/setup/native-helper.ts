@@ -51,7 +51,7 @@ export function helperOffReason(live: LiveInfo, whose: 'you' | 'their'): string 
         `(it does with Live ${listed(HELPER_LIVES)})`
 }
 
-/** Tells the person what their own Live does without. */
+/** The notice about the features that the person's own Live lacks. */
 export function ownHelperNotice(live: LiveInfo): NoticeText | null {
   const reason = helperOffReason(live, 'you')
   if (reason === null) return null

@@ -1,4 +1,4 @@
-// The Lives of the people in a session, side by side.
+// Compares the Live versions of the people in a session.
 import type { LiveInfo } from '@vantoro/core'
 import { listed } from './listed.ts'
 import { additionsBetween } from './live-12.ts'
@@ -17,7 +17,7 @@ const callThem = (people: readonly PersonLive[]): string =>
 
 const capitalised = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
 
-/** What some of them do without, when their Lives differ. */
+/** The features that some of them lack, when their versions differ. */
 export function versionNotice(people: readonly PersonLive[]): NoticeText | null {
   const lines = [...olderLives(people), ...livesWithoutHelper(people)]
   if (lines.length === 0) return null

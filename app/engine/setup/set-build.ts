@@ -1,4 +1,4 @@
-// The build of Live that saved a Set or a preset, as the file's header tells it.
+// The build of Live that saved a Set or a preset, as the file's header reports it.
 import { attr } from '../live/index.ts'
 import { compareParts, parseLiveVersion } from './live-version.ts'
 import type { LiveVersion, Order } from './live-version.ts'

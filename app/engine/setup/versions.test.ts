@@ -25,7 +25,7 @@ test('versions are read from any text and compared', () => {
   assert.equal(newestLive([null, 'x', '12.1', '12.1.0', '12.0']), '12.1')
 })
 
-test('what an older Live lacks is told in words', () => {
+test('lists the features that an older Live lacks', () => {
   const lacks = (from: string, to: string) => additionsBetween(from, to).length
   assert.deepEqual(
     [lacks('12.0.25', '12.2.1'), lacks('12.1.0', '12.1.9'), lacks('12.2', '12.1')],
@@ -41,7 +41,7 @@ test('what an older Live lacks is told in words', () => {
   assert.equal(missingDeviceMessage('', 'DrumCell', 'new'), null)
 })
 
-test('people with different Lives read what does not reach whom', () => {
+test('the notice for mixed Live versions says who misses what', () => {
   const person = (name: string, version: string, helper: string, me = false) => ({
     name,
     me,
@@ -89,7 +89,7 @@ test('a Live that cannot take part is refused with a reason', async (t) => {
   assert.equal(refusedLive(home), null, 'it has ended')
 })
 
-test('devices outside of an edition are told with their names', () => {
+test('the notice names the devices that an edition lacks', () => {
   const intro = parseEdition({ source: 'helper', product: 'intro', has: { maxForLive: false } })
   assert.deepEqual(
     ['LFO', 'Shaper', 'Other'].map((name) => maxDeviceRuns(intro, name)),

@@ -1,5 +1,5 @@
-// The command line of the program that plays Live: each switch is its option's name in lower case,
-// with hyphens between its words.
+// The command line of the virtual Live: each switch is its option's name in lower case, with hyphens
+// between its words.
 
 type Pack = readonly [folder: string, name: string]
 

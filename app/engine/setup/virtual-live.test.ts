@@ -44,7 +44,7 @@ test('the newest Python of those there is taken, or all are named', async () => 
   })
 })
 
-test('a program that plays Live is ready when it says so, and ends with its input', async (t) => {
+test('the virtual Live is ready when it says so, and exits when its stdin closes', async (t) => {
   if (!(await findPython().catch(() => null))) return t.skip('no Python here')
   const script = join(temporaryFolder(t), 'headless.py')
   process.env.KESTRIN_HEADLESS = script

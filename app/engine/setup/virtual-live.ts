@@ -1,4 +1,4 @@
-// Development runs can do without Ableton Live: a program that plays its part runs beside the engine.
+// Development runs can do without Ableton Live: a stand-in runs beside the engine.
 import { spawn } from 'node:child_process'
 import type { ChildProcessByStdio } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
@@ -32,7 +32,7 @@ export async function startVirtualLive(options: VirtualLiveOptions = {}): Promis
   const fixed = ['--port', String(options.port ?? 0), '--tick-ms', '40']
   const all = [...args, headlessScript(), ...fixed, ...virtualLiveArguments(options)]
   const program = spawn(cmd, all, { stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true })
-  // Its input breaks when it ends first; that it ended is told elsewhere.
+  // Its stdin fails when it exits first; the exit is reported elsewhere.
   program.stdin.on('error', () => {})
   const { onLog } = options
   if (onLog) createInterface({ input: program.stderr }).on('line', onLog)

@@ -1,5 +1,5 @@
-// The one door of the core: the session document, its schema, the sync protocol and its client, the
-// offline merge, and changes in words.
+// The public entry of the core: the session document, its schema, the sync protocol and its client, the
+// offline merge, and change descriptions.
 export * from './base/index.ts'
 export * from './schema/index.ts'
 export * from './document/index.ts'

@@ -26,7 +26,7 @@ test('without options and variables a relay is open on port 8787', () => {
   })
 })
 
-test('options go before variables', () => {
+test('options override variables', () => {
   const cases: [args: string, env: Record<string, string>, expected: Partial<RelayConfig>][] = [
     ['-p 65535', { KESTRIN_PORT: '1', PORT: '2' }, { port: 65_535 }],
     ['--port 0', {}, { port: 0 }],
@@ -69,7 +69,7 @@ test('options go before variables', () => {
   }
 })
 
-test('a wrong value is refused in words', () => {
+test('an invalid value is refused with a message', () => {
   const cases: [args: string, env: Record<string, string>, message: string | RegExp][] = [
     ['--port 65536', {}, 'the port must be a number from 0 to 65535 (got "65536")'],
     ['', { KESTRIN_PORT: '' }, 'the port must be a number from 0 to 65535 (got "")'],

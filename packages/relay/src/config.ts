@@ -28,7 +28,7 @@ export interface RelayConfig {
   maxBlobBytes: number
   /** Disk space that uploads leave free; 0 or absent keeps none. */
   minFreeBytes?: number
-  /** 0 or absent keeps unused sessions for ever. */
+  /** 0 or absent keeps unused sessions forever. */
   roomTtlDays?: number
   logLevel: LogLevel
   /** Absent lets the logger choose. */

@@ -1,4 +1,4 @@
-// Failures that the relay's HTTP API answers with a status and words of its own.
+// Failures that the relay's HTTP API answers with a status and a message.
 
 export class StatusError extends Error {
   readonly status: number

@@ -1,4 +1,4 @@
-// What one peer may ask of the relay, so that nobody notices a flood but its sender.
+// Rate limits for each peer, so that a flood affects only its sender.
 import { type Clock, systemClock } from '@vantoro/core'
 
 /** Grants `rate` tokens a second, and up to `burst` at once after a rest. */

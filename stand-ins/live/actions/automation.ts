@@ -1,4 +1,4 @@
-// Automation goes with what it moves.
+// Automation follows the object that it controls.
 import { targetReferences } from '@vantoro/core'
 import type { OpenSet } from '../set/open-set.ts'
 

@@ -1,4 +1,4 @@
-// New values for an object that is there, whoever gives them.
+// Applies new values to an existing object, from any source.
 import { Refusal, type LiveObject, type Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 

@@ -119,7 +119,7 @@ export function moveClip(
   if (to.start !== undefined) set.put(clip, { start: to.start })
 }
 
-/** Draws a clip's envelope anew; null takes it away. */
+/** Draws a clip's envelope again; null takes it away. */
 export function drawEnvelope(
   set: OpenSet,
   clip: LiveObject,

@@ -1,5 +1,5 @@
-// Copies of objects with all that is in them, within a Set or from another one. Every part gets an id of
-// its own, and what the parts say of each other they say of the copies.
+// Copies of objects with all that is in them, within a Set or from another one. Every part gets an id
+// of its own, and references between the parts are rewritten to the copies.
 import { envelopeId, newId } from '@vantoro/core'
 import type { LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
@@ -7,7 +7,7 @@ import { renameProps, renameTarget, type Rename } from '../set/references.ts'
 import { changeInner } from './inner-devices.ts'
 
 export class Copier {
-  /** What stands here for each object there. */
+  /** The copy's id for each original id. */
   readonly ids = new Map<string, string>()
   private readonly from: OpenSet
   private readonly to: OpenSet

@@ -56,7 +56,7 @@ const isParameterList = (value: unknown): value is Listed['info'][] =>
   Array.isArray(value) &&
   value.every((entry) => isPlainObject(entry) && typeof entry.n === 'string')
 
-/** A plug-in or Max device lists what whoever made it says; its values start at their lowest. */
+/** A plug-in or Max device lists what its creator specifies; its values start at their lowest. */
 function external(className: string, kind: DeviceKind, name: string, props: Props): Model {
   const params = isParameterList(props.params)
     ? props.params
@@ -188,7 +188,7 @@ export function addDevice(set: OpenSet, wish: NewDevice): LiveObject {
 const newInside = ({ plugin }: NewDevice): Inside | undefined =>
   plugin && { sound: firstSound(plugin.name) }
 
-/** Loads a preset over a device: whatever it told of its inside counts no more. */
+/** Loads a preset over a device: whatever it reported its inside counts no more. */
 export function reloadDevice(
   set: OpenSet,
   device: LiveObject,
@@ -209,7 +209,7 @@ export function reloadDevice(
 const takes = (parent: LiveObject, kind: Json | undefined): boolean =>
   kind === 'audio_effect' || parent.props.kind === 'midi'
 
-/** What the script tells of a device's inside. */
+/** What the script reports a device's inside. */
 export function contentProps(rig: Rig, device: Props, inside: Inside = {}): Props {
   const { className, insertName } = device
   const { sound, blob, loop, chains = [] } = inside

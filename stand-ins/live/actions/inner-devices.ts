@@ -1,4 +1,4 @@
-// Devices inside racks. Live has no object for them: the rack tells of each by its path.
+// Devices inside racks. Live has no object for them: the rack reports each by its path.
 import { newId } from '@vantoro/core'
 import { isPluginClass } from '../devices/contents.ts'
 import { innerDevices, pluginsInside, withInner } from '../devices/inside-racks.ts'
@@ -26,7 +26,7 @@ export function changeInner(
   set.tree.set(rack, '_np', pluginsInside(chains, set.options.rig))
 }
 
-/** The device at a path as it would stand on a track, with the knobs that the rack tells. */
+/** The device at a path as it would stand on a track, with the knobs that the rack reports. */
 export function standAlone({ options }: OpenSet, rack: LiveObject, path: string): LiveObject {
   const { rig } = options
   const { className, name, kind, sound, chains } = innerAt(rack, path)

@@ -10,7 +10,7 @@ export interface NoteChanges {
   remove?: readonly string[]
 }
 
-/** Notes that are gone already are passed over: somebody was faster. */
+/** Notes that are already gone are skipped. */
 export function changeNotes(set: OpenSet, clip: LiveObject, changes: NoteChanges): LiveObject[] {
   if (clip.props.kind !== 'midi') throw new Refusal('failed', 'An audio clip has no notes')
   set.ask({ do: 'notes', clip })

@@ -1,4 +1,4 @@
-// Deleting: what names an object lets go of it first, then it leaves with what it holds.
+// Deleting: references to an object are cleared first, then it is removed with its contents.
 import type { LiveObject, ObjectType } from '../set/objects.ts'
 import { Refusal } from '../set/objects.ts'
 import { targetReferences } from '@vantoro/core'

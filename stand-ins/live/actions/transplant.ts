@@ -1,5 +1,5 @@
-// Tracks of another Set put into this one. What they say of scenes, returns and grooves they say of the
-// ones at the same places here.
+// Tracks of another Set put into this one. Their references to scenes, returns and grooves are mapped
+// to those at the same positions here.
 import { Refusal, type LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { Copier } from './copy.ts'

@@ -1,4 +1,4 @@
-// How the script names what devices hold, so that a change of it can be told in a few letters.
+// Digests of what devices hold, so that the script can report a change in a few characters.
 import { crc32 } from 'node:zlib'
 
 export const crc = (bytes: Uint8Array): number => crc32(bytes)
@@ -17,7 +17,7 @@ function soundOf(bytes: Uint8Array): Uint8Array {
 const PLUGINS: ReadonlySet<unknown> = new Set(['PluginDevice', 'AuPluginDevice'])
 export const isPluginClass = (className: unknown): boolean => PLUGINS.has(className)
 
-/** Of a state's sound alone, as its word has it. */
+/** Of a state's sound alone, as in its digest. */
 export const soundCrc = (state: Uint8Array): number => crc(soundOf(state))
 
 export function stateDigest(uid: string, state: Uint8Array): string {

@@ -1,4 +1,4 @@
-// What is inside a rack, and what the script tells of it: the layout with its signature, each chain's
+// What is inside a rack, and what the script reports of it: the layout with its signature, each chain's
 // mixer, every knob under the signature, the path and the device's class, and the plug-ins by path.
 import { fnv1a64, newId } from '@vantoro/core'
 import type { Rig } from '../rig.ts'

@@ -1,5 +1,5 @@
-// Words that the script adds to a device once it has read one part of it: the app writes the settings of
-// that part only then.
+// Marker keys that the script adds to a device once it has read one part of it: the app writes the
+// settings of that part only then.
 import type { Props } from '../set/objects.ts'
 import { blobDigest } from './contents.ts'
 
@@ -17,6 +17,6 @@ const SIGNS: readonly (readonly [className: RegExp, signs: Props])[] = [
 export const readMarkers = (className: string): Props =>
   SIGNS.find(([pattern]) => pattern.test(className))?.[1] ?? {}
 
-/** What comes with the first look into a device, not with the device. */
+/** Keys that arrive with the first read of a device, not with the device itself. */
 export const isLateKey = (key: string): boolean =>
   /^_(?:n[a-z]+|pstate|pcfg|knobs|mxread|mpsig|mvread|z[a-z]+|blobsig|loop|digest)$/.test(key)

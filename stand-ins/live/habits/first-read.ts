@@ -1,4 +1,4 @@
-// The script reads new objects in steps: what matters most is told at once, the rest a while later.
+// The script reads new objects in steps: what matters most is reported at once, the rest a while later.
 // Until then it can't write a device's settings either. The setting is the delay in milliseconds.
 import { word } from '../set/objects.ts'
 import { findDevice, listParameters } from '../devices/library.ts'

@@ -1,5 +1,5 @@
-// A habit is something that Live does whatever one asked of it. Each has a file, and a line in the list
-// beside this file.
+// A habit is something that Live does by itself, whatever was requested. Each has a file, and a line in
+// the list beside this file.
 import type { Json } from '@vantoro/core'
 import type { Act } from '../set/acts.ts'
 import type { KeySpec } from '../set/keys.ts'
@@ -8,7 +8,7 @@ import type { Change, LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 
 export interface Habit {
-  /** How Live is without a test's doing: false is off, anything else is the habit's setting. */
+  /** The default: false is off, anything else is the habit's setting. */
   start: Json
   /** Throws a `Refusal` when Live doesn't do it. */
   refuse?(set: OpenSet, act: Act, setting: Json): void
@@ -20,7 +20,7 @@ export interface Habit {
     asked: { object: LiveObject; key: string; value: Json; spec: KeySpec },
     setting: Json,
   ): Json | undefined
-  /** What Live changes because of these changes, before anybody hears of them. */
+  /** What Live changes because of these changes, before they are reported. */
   settle?(set: OpenSet, changes: readonly Change[], setting: Json): void
   /** What it settles follows from the Set as it is: a step taken back is settled by it too. */
   derives?: true

@@ -1,4 +1,4 @@
-// What Live does that surprises, seen by an app over the real line.
+// Live's surprising behaviours, as an app sees them over a real socket.
 import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -138,7 +138,7 @@ test('values are kept as Live holds them: rounded, clamped or not taken', async 
   const { volume, pan, xfade } = app.props(midi)
   assert.deepEqual([volume, pan, xfade], [0.699999988079071, 0.5, 1])
   assert.equal(app.props('song').tempo, 999)
-  // Whatever was written is told, so that the app sees what became of it.
+  // Whatever was written is reported, so that the app sees what became of it.
   const { state } = app.heard.findLast((message) => message.state)!
   const told = (state.upserts as Message[]).find((node) => node.id === midi)
   assert.deepEqual(told!.props, { volume, pan, xfade })
@@ -237,7 +237,7 @@ test('another version lists the same knobs elsewhere and under other names', asy
   assert.deepEqual([value('Mod Freq'), value('Dry/Wet'), value('LFO Freq')], [7, 0.25, undefined])
 })
 
-test('structure stands still while Live records, and the take is whole at the stop', async (t) => {
+test('the structure is locked while Live records, and the take is whole at the stop', async (t) => {
   const { live, app, audio, scenes } = await begin(t)
   const clip = await live.do.record({ track: audio, scene: scenes[0]! })
   await app.listen()
@@ -269,7 +269,7 @@ test('Live warps a new file its own way once it has looked at it', async (t) => 
   assert.notDeepEqual(app.props('clipOne').warps, warps)
 })
 
-test('Live asks about a clip’s timing where the script can’t answer, and takes a knob out of the hand', async (t) => {
+test('Live asks about a clip’s timing where the script can’t answer, and interrupts a knob drag', async (t) => {
   const { live, app, audio, midi } = await begin(t, {
     services: { fades: 'lost' },
     habits: { selects: true },
@@ -292,7 +292,7 @@ test('Live asks about a clip’s timing where the script can’t answer, and tak
   assert.ok((app.props(midi).pan as number) < values.at(-1)!)
 })
 
-test('what can’t be had yet is said, and what doesn’t exist refused', async (t) => {
+test("what isn't available yet gives a warning, and what doesn't exist is refused", async (t) => {
   const { live, app, midi, scenes } = await begin(t, { edition: 'intro' })
   const clip = { view: 'session', kind: 'midi', scene: scenes[0]!, length: 4 }
   const results = await app.apply(

@@ -1,5 +1,5 @@
-// Without the script's part inside Live only Live's plain interface remains: it arranges no tracks,
-// scenes or returns, and deletes no take lanes.
+// Without the script's native helper only Live's plain interface remains: it arranges no tracks, scenes
+// or returns, and deletes no take lanes.
 import { Refusal } from '../set/objects.ts'
 import type { Habit } from './habit.ts'
 

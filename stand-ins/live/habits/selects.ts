@@ -1,4 +1,4 @@
-// A device or track that the script makes takes the person's selection, and their hand loses its knob.
+// A device or track that the script makes takes the person's selection, and interrupts their knob drag.
 import type { Habit } from './habit.ts'
 
 export const selects: Habit = {

@@ -1,4 +1,4 @@
-// While Live records, its structure stands still.
+// While Live records, its structure is locked.
 import { Refusal } from '../set/objects.ts'
 import type { Habit } from './habit.ts'
 

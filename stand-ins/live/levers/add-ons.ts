@@ -1,4 +1,4 @@
-// A person puts away, or turns on again, what the app has put beside the Set.
+// A person deletes, or turns on again, the app's add-ons.
 import { changeInner } from '../actions/inner-devices.ts'
 import type { Live } from '../live.ts'
 

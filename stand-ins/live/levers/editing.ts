@@ -24,7 +24,7 @@ export const set = (live: Live, { id, props }: One & { props: Props }): void =>
 export const rename = (live: Live, { id, name }: One & { name: string }): void =>
   byHand(live, 'Rename', () => void change(live.set, live.set.get(id), { name }))
 
-/** Moves a fader or knob through these values, one at each tick, until Live takes it out of the hand. */
+/** Moves a fader or knob through these values, one at each tick, until Live interrupts the drag. */
 export async function drag(
   live: Live,
   { id, key, values }: One & { key: string; values: Json[] },

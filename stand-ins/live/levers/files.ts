@@ -7,7 +7,7 @@ interface Leaving {
   save?: boolean
 }
 
-/** False when the person thinks better of it. */
+/** False when the person cancels. */
 async function leave(live: Live, { save: wanted }: Leaving): Promise<boolean> {
   if (!live.set.dirty) return true
   let keep = wanted

@@ -1,4 +1,4 @@
-// Everything that a test can have happen, by name. A new lever is a function and a line here.
+// Everything that a test can trigger, by name. A new lever is a function and a line here.
 import type { Live } from '../live.ts'
 import * as addOns from './add-ons.ts'
 import * as editing from './editing.ts'
@@ -26,7 +26,7 @@ type All = typeof LEVERS
 type Arguments<F> = F extends (live: Live, ...rest: infer A) => unknown ? A : never
 type Result<F> = F extends (...all: never[]) => infer R ? Awaited<R> : never
 
-/** Each lever as a method; it is done once the app was told what came of it. */
+/** Each lever as a method; it resolves once its result was sent to the app. */
 export type Levers = { [K in keyof All]: (...given: Arguments<All[K]>) => Promise<Result<All[K]>> }
 
 export function leversOf(live: Live): Levers {

@@ -1,8 +1,8 @@
-// A lever is something that a test has happen to this Live: what a person does by hand, or what befalls
-// their computer.
+// A lever is something that a test triggers in this Live: what a person does by hand, or what happens
+// to their computer.
 import type { Live } from '../live.ts'
 
-/** A person's doing: a hand touches Live, the Set changes, and the undo history has a step of that name. */
+/** Runs a manual edit: it counts as input, changes the Set, and makes an undo step of that name. */
 export function byHand<T>(live: Live, text: string, work: () => T): T {
   live.inputTracker.hold()
   try {

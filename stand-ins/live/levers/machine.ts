@@ -1,4 +1,4 @@
-// What befalls Live, its script and the computer.
+// What happens to Live, its script and the computer.
 import { copyFileSync, mkdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { newId, type Json } from '@vantoro/core'
@@ -17,7 +17,7 @@ export const habit = (
   live.habits.turn(name, setting)
 }
 
-/** Opens a dialog that holds Live up, until `answer`. */
+/** Opens a dialog that blocks Live, until `answer`. */
 export const dialog = (
   live: Live,
   { line = 'Live wants to know something', held = true } = {},
@@ -35,12 +35,12 @@ export const refuse = (
   { kind = 'any', code = 'busy', times = 1 }: { kind?: string; code?: string; times?: number },
 ): void => live.refusals.plan(kind, code, times)
 
-/** Answers to commands come this much later than they were true. */
+/** Delays the responses to commands by this long. */
 export const late = (live: Live, { ms }: { ms: number }): void => {
   live.lateMs = ms
 }
 
-/** The line to the app breaks; Live and its Set know nothing of it. */
+/** The connection to the app breaks; Live and its Set know nothing of it. */
 export const cut = (live: Live): void => live.script.dropClients()
 
 /** A part of the script inside Live stops, or comes back. */

@@ -1,4 +1,4 @@
-// Recording: the clip is there from the start, and its file grows under Live's hand until the stop.
+// Recording: the clip is there from the start, and its file grows, held open by Live, until the stop.
 import {
   appendFileSync,
   mkdirSync,

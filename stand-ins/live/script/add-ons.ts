@@ -1,5 +1,5 @@
-// What the app has put beside the Set: Players among the devices of its tracks, tracks that play files in
-// the place of others, and devices that it keeps off. None of it is in the tree, and all of it outlives a
+// The app's add-ons to the Set: Players among the devices of its tracks, tracks that play files in the
+// place of others, and devices that it keeps off. None of it is in the tree, and all of it outlives a
 // lost connection.
 import type { Change } from '../set/objects.ts'
 import type { Message } from './client.ts'

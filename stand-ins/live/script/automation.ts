@@ -22,7 +22,7 @@ interface Told {
 
 export class Automation {
   private wants: { clips: boolean; loops: boolean } | null = null
-  /** Changes are told only after all that there is. */
+  /** Changes are reported only after all that there is. */
   private announced = false
   private readonly versions = new Map<string, number>()
   private readonly live: Live
@@ -47,7 +47,7 @@ export class Automation {
     this.wants = null
   }
 
-  /** Every lane anew. */
+  /** Every lane again. */
   announce(reset = false): void {
     if (!this.wants) return
     this.announced = true
@@ -66,7 +66,7 @@ export class Automation {
     return this.versions.get(`${parent}\0${target}`) ?? 0
   }
 
-  /** An edit changed these; lanes are told as they change. */
+  /** An edit changed these; lanes are reported as they change. */
   note(changes: readonly Change[]): void {
     const items: Message[] = []
     let owners = false

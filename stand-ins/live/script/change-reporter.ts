@@ -8,7 +8,7 @@ import { UndoReports } from './undo-reports.ts'
 export class ChangeReporter {
   readonly undoReports = new UndoReports()
   private timer: Cancel | null = null
-  /** The state of the stage that was told last. */
+  /** The UI state that was reported last. */
   private seen = 0
   private stepped = false
   private held = false
@@ -20,7 +20,7 @@ export class ChangeReporter {
     this.live = live
   }
 
-  /** Something changed: it is told at the next tick. */
+  /** Something changed: it is reported at the next tick. */
   soon(): void {
     if (this.closed) this.release()
     if (this.closed || this.held) return
@@ -35,7 +35,7 @@ export class ChangeReporter {
     this.soon()
   }
 
-  /** Until the returned function is called, nothing is told. */
+  /** Until the returned function is called, nothing is reported. */
   hold(): () => void {
     this.flush()
     this.held = true
@@ -45,7 +45,7 @@ export class ChangeReporter {
     }
   }
 
-  /** Done once everything that has happened so far was told. */
+  /** Done once everything that has happened so far was reported. */
   flushed(): Promise<void> {
     return new Promise((resolve) => {
       this.waiting.push(resolve)

@@ -4,7 +4,7 @@ import { isPlainObject, type Logger } from '@vantoro/core'
 
 export type Message = Record<string, unknown>
 
-/** Nobody who means well sends a longer line. */
+/** No well-behaved client sends a longer line. */
 const LONGEST_LINE = 64 * 1024 * 1024
 
 export class Client {

@@ -1,4 +1,4 @@
-// The status file of the part inside Live: it says whether a dialog is open, and beats while Live runs.
+// The status file of the native helper: it says whether a dialog is open, and beats while Live runs.
 import { closeSync, openSync, writeSync } from 'node:fs'
 import type { Live } from '../live.ts'
 
@@ -9,7 +9,7 @@ const MESSAGE_BOX = 2
 const SAYS = 128
 const BEAT_MS = 1000
 
-/** Gives what ends it. */
+/** Returns the function that stops it. */
 export function beat(path: string, live: Live): () => void {
   const file = openSync(path, 'w')
   const write = (): void => {

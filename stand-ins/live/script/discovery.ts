@@ -6,7 +6,7 @@ import type { Live } from '../live.ts'
 /** The Live that the script is for. */
 const SUPPORTED = 12
 
-/** Gives what takes the file away again, unless another Live has put its own there since. */
+/** Returns the function that removes the file, unless another Live has replaced it since. */
 export function writeDiscovery(path: string, { pid, rig, endpoint }: Live): () => void {
   mkdirSync(dirname(path), { recursive: true })
   const major = Number(rig.version.split('.')[0])

@@ -1,5 +1,5 @@
-// What this Remote Script can do, by the names that the welcome gives, and what it can't tell or write
-// when a part of it doesn't run.
+// What this Remote Script can do, by the names that the welcome gives, and what it can't report or
+// write when a part of it doesn't run.
 import type { LiveObject } from '../set/objects.ts'
 
 export const FEATURES: readonly string[] = `
@@ -39,7 +39,7 @@ export const DEVICE_FLAGS: readonly string[] = `
   .trim()
   .split(/\s+/)
 
-/** Flags of the welcome that stand or fall with the part that reads settings. */
+/** Flags of the welcome that depend on the part that reads settings. */
 export const SETTING_FLAGS: readonly string[] = `
   fades clipSettings clipGroove clipEdges objectSettings returnSettings noteTools warpQuestion
   grooveDefault selectionQuiet selectionKept deviceSettings deviceClasses`
@@ -89,7 +89,7 @@ const NEEDS: readonly (readonly [
 
 const runs = (state: ServiceState): boolean => state === 'ready' || state === 'starting'
 
-/** Which properties the script reaches at all; the others it neither tells nor writes. */
+/** Which properties the script reaches at all; the others it neither reports nor writes. */
 export class PropertyAccess {
   /** Nothing is out of reach. */
   readonly whole: boolean

@@ -9,7 +9,7 @@ import { REQUESTS, NOTIFICATIONS, type Request } from './requests/index.ts'
 import { ChangeReporter } from './change-reporter.ts'
 import { welcome } from './welcome.ts'
 
-/** What an observer may ask: looking, never touching. */
+/** The read-only requests, which an observer may send. */
 const OBSERVING = new Set(['ping', 'snapshot', 'contents', 'probe', 'shadows'])
 
 export class RemoteScript {
@@ -56,7 +56,7 @@ export class RemoteScript {
     this.live.thread.run(() => this.app?.send(message))
   }
 
-  /** Reports something that Live's main thread has no part in, such as the dialog that holds it up. */
+  /** Reports something that Live's main thread has no part in, such as the dialog that blocks it. */
   pushNow(message: Message): void {
     this.app?.send(message)
   }
@@ -153,7 +153,7 @@ export class RemoteScript {
 
   private async answer(client: Client, request: Request): Promise<void> {
     const { t, rid } = request
-    // Taken back before it was begun: it has its answer already.
+    // Cancelled before it began: it was answered already.
     if (!this.waiting.get(client)?.delete(rid)) return
     const reply = (answer: Message, lateMs = 0): void => {
       const send = (): void => {
@@ -170,7 +170,7 @@ export class RemoteScript {
     } else {
       try {
         const answer = handler(this.live, request)
-        // What is known at once is said at once, before anything else can happen in Live.
+        // A synchronous result is sent immediately, before anything else can happen in Live.
         reply(
           answer instanceof Promise ? await answer : answer,
           t === 'apply' ? this.live.lateMs : 0,

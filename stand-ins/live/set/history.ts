@@ -21,7 +21,7 @@ const STEPS_KEPT = 500
 export class History {
   /** The newest step ever made. */
   serial = 0
-  /** A gesture is under way: its step still grows. */
+  /** A gesture is in progress: its step still grows. */
   open = false
   private readonly steps: Record<Which, Step[]> = { undo: [], redo: [] }
   private readonly backwards = new Reverser(({ id, type, parent, props }) => {
@@ -57,7 +57,7 @@ export class History {
     const step = this.steps[which].pop()
     if (!step) return null
     this.backwards.run(step.changes, tree)
-    // What an object had once it has for good, empty if need be: the app can't be told otherwise.
+    // What an object had once it has permanently, empty if need be: the app can't be told otherwise.
     for (const change of made) {
       if (change.what !== 'set' || change.after !== undefined || isSendKey(change.key)) continue
       tree.set(change.object, change.key, null)

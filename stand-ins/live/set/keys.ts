@@ -14,7 +14,7 @@ import type { LiveObject, ObjectType, Props } from './objects.ts'
 
 export const BEATS_MAX = 1_576_800
 
-/** The parts that read an object a while after it came; what isn't named is told at once. */
+/** The parts that read an object a while after it came; what isn't named is reported at once. */
 export type Family = 'settings' | 'fades' | 'texts'
 
 export interface KeySpec {

@@ -85,7 +85,7 @@ export type Change =
 /** Who does something to a Set: "live" is what Live does later because of it. */
 export type By = 'person' | 'script' | 'helper' | 'live'
 
-/** Live says no. Nothing of what was asked has happened. */
+/** Live refuses the operation; nothing has changed. */
 export class Refusal extends Error {
   readonly code: string
 
@@ -97,6 +97,6 @@ export class Refusal extends Error {
 
 export const missing = (what = 'object'): Refusal => new Refusal('missing', `No such ${what}`)
 
-/** A value that should be a text, as one. */
+/** A value that should be a string, as a string. */
 export const word = (value: unknown): string =>
   typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''

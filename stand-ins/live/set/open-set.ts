@@ -1,6 +1,6 @@
-// One open Set. Whoever changes it, by hand or through the Remote Script, does it in an edit: Live's
-// habits answer to what changed, the history gets its step, and the news of it goes to the script. An
-// edit that Live refuses leaves nothing behind.
+// One open Set. Every change, by hand or through the Remote Script, is made in an edit: Live's habits
+// react to it, the history gets its step, and the script gets the changes to report. An edit that Live
+// refuses leaves nothing behind.
 import { valuesEqual, type Cancel, type Clock } from '@vantoro/core'
 import type { Habits } from '../habits/index.ts'
 import type { Rig } from '../rig.ts'
@@ -25,15 +25,15 @@ export interface SetRecord {
 export interface SetOptions {
   clock: Clock
   habits: Habits
-  /** What this computer's Live has and can. */
+  /** What this computer's Live has installed and supports. */
   rig: Rig
   /** Whether the script can write this property. */
   reaches: (object: LiveObject, key: string) => boolean
   /** Whether the script can arrange tracks, scenes and take lanes. */
   arranges: () => boolean
-  /** Something was changed: the script tells it at the next tick. */
+  /** Something was changed: the script reports it at the next tick. */
   changed: () => void
-  /** An edit is complete; automation is told change by change. */
+  /** An edit is complete; automation is reported change by change. */
   edited(changes: readonly Change[]): void
   /** A step of the undo history came, went or grew. */
   stepped(): void
@@ -48,15 +48,15 @@ interface Edit {
 }
 
 const ROUNDS = 50
-/** With these of the song the playhead goes on otherwise. */
+/** The song's keys that affect how the playhead moves. */
 const RETIMES = new Set(['tempo', 'loop', 'loopStart', 'loopLength'])
 
 export class OpenSet {
   readonly tree: Tree
   readonly history = new History()
-  /** What the person's hands changed, and what Live did by itself; told at each tick. */
+  /** What the person changed, and what Live did by itself; reported at each tick. */
   readonly news = new PendingChanges()
-  /** What the commands of the request under way changed; told in its answer. */
+  /** What the commands of the request in progress changed; reported in its answer. */
   scriptNews: PendingChanges | null = null
   readonly ui: UiState
   /** What the script hasn't read yet, by object, with the keys that a hand touched meanwhile. */
@@ -77,7 +77,7 @@ export class OpenSet {
     const { clock, changed, localView } = options
     this.ui = new UiState({ clock, changed, localView, song: () => this.song })
     this.tree = new Tree((change) => {
-      // Outside an edit only a new Set is laid out, which nobody needs to hear of.
+      // Outside an edit only a new Set is laid out, which needn't be reported.
       this.edit_?.changes.push(change)
     })
   }
@@ -117,7 +117,7 @@ export class OpenSet {
     return result
   }
 
-  /** The commands until `endRequest` make one undo step, and their news goes into the answer. */
+  /** The commands until `endRequest` make one undo step, and their changes go into the response. */
   beginRequest(): void {
     this.scriptNews = new PendingChanges()
     this.scriptStep = false

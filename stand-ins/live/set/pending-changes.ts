@@ -1,5 +1,5 @@
-// What changed in the Set since it was last told, in the form in which the Remote Script tells it: new
-// objects whole, known ones with what changed, lists of siblings as they stand now.
+// What changed in the Set since it was last reported, in the form in which the Remote Script reports
+// it: new objects whole, known ones with what changed, lists of siblings as they stand now.
 import type { Json } from '@vantoro/core'
 import type { Change, LiveObject, Props } from './objects.ts'
 import type { Tree } from './tree.ts'
@@ -18,7 +18,7 @@ export interface SetChanges {
   orders: Record<string, string[]>
 }
 
-/** Whether the script tells this property of this object now. */
+/** Whether the script reports this property of this object now. */
 export type PropertyFilter = (object: LiveObject, key: string) => boolean
 
 interface Known {
@@ -32,18 +32,18 @@ export class PendingChanges {
   private readonly fresh = new Set<string>()
   private readonly known = new Map<string, Known>()
   private readonly gone = new Map<string, LiveObject>()
-  /** Gone from a place where the other side never saw them: what went there doesn't tell of them. */
+  /** Gone from a place where the other side never saw them: what went there doesn't report them. */
   private readonly strays = new Set<string>()
   private readonly over = new Set<string>()
   private readonly lists = new Set<string>()
-  /** Keys that count only in this batch, such as "_took". */
+  /** Keys that only apply to this batch, such as "_took". */
   private readonly extras = new Map<string, Props>()
 
   get empty(): boolean {
     return !this.fresh.size && !this.known.size && !this.gone.size && !this.lists.size
   }
 
-  /** `moved`: another batch that isn't told yet has moved the object. */
+  /** `moved`: another batch that isn't reported yet has moved the object. */
   note(change: Change, moved = false): void {
     switch (change.what) {
       case 'added':
@@ -89,7 +89,7 @@ export class PendingChanges {
     for (const key of keys) entry.keys.add(key)
   }
 
-  /** Adds a word that isn't kept with the object. */
+  /** Adds a key that isn't stored on the object. */
   say(id: string, word: string, value: Json): void {
     this.tell(id, [])
     const words = this.extras.get(id)
@@ -97,13 +97,13 @@ export class PendingChanges {
     else this.extras.set(id, { [word]: value })
   }
 
-  /** An object that somebody else took away: there is nothing left to tell of it. True if it had moved. */
+  /** An object that somebody else took away: there is nothing left to report it. True if it had moved. */
   forget(id: string): boolean {
     this.fresh.delete(id)
     return this.drop(id)
   }
 
-  /** Takes over the new objects of another batch, which then doesn't tell them any more. */
+  /** Takes over the new objects of another batch, which then doesn't report them any more. */
   adopt(other: PendingChanges): void {
     for (const id of other.fresh) {
       this.fresh.add(id)
@@ -148,7 +148,7 @@ export class PendingChanges {
   private describe(object: LiveObject, tells: PropertyFilter): NodeChange | null {
     const { id, type, parent } = object
     const entry = this.known.get(id)
-    // Whoever hears that its old place is gone drops the object with it, and needs all of it again.
+    // A client drops the object together with its old parent, so it needs all of it again.
     const whole = !entry || entry.left.some((place) => this.gone.has(place))
     const props: Props = {}
     if (whole) {
@@ -177,7 +177,7 @@ export class PendingChanges {
   }
 }
 
-/** One object as a snapshot holds it; without `tells` everything is told. */
+/** One object as a snapshot holds it; without `reports` everything is reported. */
 export function describeWhole(object: LiveObject, tells: PropertyFilter | null): NodeChange {
   if (!tells)
     return { id: object.id, type: object.type, parent: object.parent, props: object.props }

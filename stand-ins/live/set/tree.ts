@@ -1,5 +1,5 @@
 // The objects of the open Set with their links and the order of siblings. Every change passes through
-// here and is reported, so that whoever tells of the Set or takes steps back misses none.
+// here and is reported, so that the reporter and the undo history miss none.
 import type { Json } from '@vantoro/core'
 import type { Change, Inside, Lane, LiveObject, ObjectType } from './objects.ts'
 

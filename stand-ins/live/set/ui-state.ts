@@ -20,7 +20,7 @@ export interface Launch {
 interface StageOptions {
   clock: Clock
   song: () => LiveObject
-  /** The focus tells something new. */
+  /** The focus has changed. */
   changed: () => void
   /** The selection is the person's own business. */
   localView: boolean
@@ -29,7 +29,7 @@ interface StageOptions {
 const LAUNCHES_KEPT = 16
 
 export class UiState {
-  /** Rises with every change that the script tells: a playhead that only goes on is none. */
+  /** Rises with every change that the script reports: a playhead that only goes on is none. */
   version = 1
   recording = false
   private selection: Selection = { trackId: null, sceneId: null, clipId: null }
@@ -38,7 +38,7 @@ export class UiState {
   private extra: Props = {}
   private acts = 0
   private readonly launches: Launch[] = []
-  /** Since when the song plays, and from where; null while it stands. */
+  /** Since when the song plays, and from where; null while it is stopped. */
   private run: { at: number; t: number; tempo: number } | null = null
   private turnTimer: Cancel | null = null
   private readonly options: StageOptions
@@ -112,7 +112,7 @@ export class UiState {
     this.touch()
   }
 
-  /** A clip or scene starts, or a track stops; it starts the song when it stands. */
+  /** A clip or scene starts, or a track stops; it starts the song when it is stopped. */
   launch(what: Launch['what'], id: string | undefined, byHand: boolean): number {
     const t = this.options.clock.now()
     const starts = what === 'clip' || what === 'scene'
@@ -131,7 +131,7 @@ export class UiState {
     return t
   }
 
-  /** The tempo or the loop changed, or a turn of the loop begins: time runs anew from here. */
+  /** The tempo or the loop changed, or a turn of the loop begins: time runs again from here. */
   retime(at = this.position): void {
     if (!this.run) return
     this.run = { at, t: this.options.clock.now(), tempo: this.tempo }
@@ -175,7 +175,7 @@ export class UiState {
     return loop && (loopLength as number) > 0 ? [start, start + (loopLength as number)] : null
   }
 
-  /** The playhead is told at each turn of the loop, and not between. */
+  /** The playhead is reported at each turn of the loop, and not between. */
   private rearm(): void {
     this.turnTimer?.()
     this.turnTimer = null

@@ -37,7 +37,7 @@ export class TestApp {
     })
   }
 
-  /** Connects without a word. */
+  /** Connects without sending hello. */
   static async dial({ endpoint }: Live): Promise<TestApp> {
     const socket = connect(endpoint.port, '127.0.0.1')
     await once(socket, 'connect')
@@ -83,7 +83,7 @@ export class TestApp {
     this.orders = orders as Record<string, string[]>
   }
 
-  /** Everything that Live has said so far is heard; gives what it pushed last. */
+  /** Waits for everything that Live has sent so far; returns the last push. */
   async listen(): Promise<Message> {
     await this.request({ t: 'ping' })
     return this.heard.findLast((message) => message.rid === undefined)!
@@ -94,7 +94,7 @@ export class TestApp {
     while (this.nodes.get(id)?.props[key] === undefined) await this.next(({ t }) => t === 'changes')
   }
 
-  /** The next batch that tells this key of this object. */
+  /** The next batch that reports this key of this object. */
   async hears(id: string, key: string): Promise<void> {
     const tells = ({ t, upserts }: Message): boolean =>
       t === 'changes' &&
@@ -102,7 +102,7 @@ export class TestApp {
     await this.next(tells)
   }
 
-  /** Has commands carried out; gives their results. */
+  /** Has commands carried out; returns their results. */
   async apply(...cmds: Message[]): Promise<Message[]> {
     return (await this.request({ t: 'apply', cmds })).results as Message[]
   }
@@ -137,7 +137,7 @@ export class TestApp {
     for (const [key, list] of Object.entries(orders)) this.orders[key] = list
   }
 
-  /** Each change of a lane starts from the version that was told last. */
+  /** Each change of a lane starts from the version that was reported last. */
   private follow({
     k,
     parent,

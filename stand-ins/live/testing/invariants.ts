@@ -1,4 +1,4 @@
-// What no Live ever shows, whatever anybody does: a Set that breaks one of these isn't Live's.
+// The invariants of every Live Set, whatever is done to it.
 import assert from 'node:assert/strict'
 import { endOf, startOf } from '../actions/clips.ts'
 import { groupOf } from '../actions/layout.ts'

@@ -6,7 +6,7 @@ import { Refusal } from '../set/objects.ts'
 const DEVICES = ['Operator', 'Reverb', 'Pitch', 'Drift', 'Simpler']
 const TYPES = ['return', 'scene', 'locator', 'groove'] as const
 
-/** Does something to the Set. Live refuses much of what chance comes up with. */
+/** Makes a random edit. Live refuses many of them. */
 export async function randomEdit(live: Live, random: SeededRandom): Promise<void> {
   const { tree } = live.set
   const { do: hand } = live

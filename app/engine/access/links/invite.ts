@@ -11,7 +11,7 @@ export const APP_SCHEME = 'kestrin'
 export const MAX_LINK = 4096
 const MAX_META = 120
 const INVITE_ID_RE = /^[A-Za-z0-9._~-]{1,200}$/
-/** Brackets, quotes or hidden marks of the writing direction. */
+/** Brackets, quotes or invisible bidirectional marks. */
 const BEFORE_LINK = /^[^a-z]+/i
 const AFTER_BASE64 = /[^\w+/= -].*$/s
 
@@ -78,7 +78,7 @@ export function fromBase64Url(text: string): string | null {
 export function cleanMeta(value: unknown): string | undefined {
   if (typeof value !== 'string') return undefined
   const clean = cleanText(value.replace(/\s+/g, ' ')).slice(0, MAX_META)
-  // Half a character, cut off here or before, can't be encoded.
+  // A lone surrogate, cut here or earlier, can't be encoded.
   return clean.replace(/\p{Surrogate}/gu, '').trim() || undefined
 }
 

@@ -15,7 +15,7 @@ const ROOM = 'amber-chord-417'
 const LINK = `https://relay.example/r/${ROOM}#k=Key_1`
 const PARTS = { server: 'https://relay.example', room: ROOM, key: 'Key_1' }
 
-test('a session link comes apart into relay, room and key', () => {
+test('a session link parses into relay, room and key', () => {
   assert.equal(formatLink('https://relay.example//', ROOM, 'Key_1'), LINK)
   const cases: [string, Partial<typeof PARTS> | null][] = [
     [`  ${LINK}\n`, {}],
@@ -53,7 +53,7 @@ test('a link shared through the web site opens the same session, with its names'
   }
 })
 
-test("an account's invite is known by its id, and nothing else is an invite", () => {
+test("an account's invite is recognised by its id, and nothing else is an invite", () => {
   assert.deepEqual(parseInvite('kestrin://JOIN/#i=abc&h=Ann'), {
     kind: 'invite',
     id: 'abc',
@@ -65,7 +65,7 @@ test("an account's invite is known by its id, and nothing else is an invite", ()
     'kestrin://leave#i=abc',
     'https://site.example/joined#i=abc',
     'https://site.example/join',
-    // A broken session link isn't passed over.
+    // A broken session link isn't ignored.
     'https://site.example/join#l=AAAA&i=abc',
     LINK + 'x'.repeat(4096),
     '',
@@ -83,7 +83,7 @@ test('a link survives what mail and chat programs do to it', () => {
   for (const bad of ['', '=', 'a.b', '_w', 'A'.repeat(8193)]) assert.equal(fromBase64Url(bad), null)
 })
 
-test('a link is found among the signs that a message puts around it', () => {
+test('a link is found inside surrounding punctuation', () => {
   const shared = formatShareLink(LINK, {}, 'https://site.example')
   const around = [
     ['', '.'],

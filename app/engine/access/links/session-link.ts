@@ -1,4 +1,4 @@
-// The link that opens a session: "<server>/r/<room>#k=<key>". The key stands in the fragment, which a
+// The link that opens a session: "<server>/r/<room>#k=<key>". The key is in the fragment, which a
 // browser never sends to a server.
 import { ROOM_ID_RE } from '@vantoro/core'
 import { withoutTrailingSlashes } from '../../live/index.ts'
@@ -10,7 +10,7 @@ export interface LinkParts {
   key: string
 }
 
-/** What a sentence goes on with behind a link, be it a dot or a closing quote, isn't part of its key. */
+/** Trailing punctuation after a link, such as a dot or a closing quote, isn't part of its key. */
 const KEY = /^[!-~]*[\w-]/
 
 export const formatLink = (server: string, room: string, key: string): string =>

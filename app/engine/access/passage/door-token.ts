@@ -3,7 +3,7 @@
 import { createHash, createHmac } from 'node:crypto'
 
 const DOOR_SCHEME = 'Vantoro-Door'
-// Part of what hosts and guests agree on: another text locks every guest out.
+// Part of the protocol between hosts and guests: changing it locks every guest out.
 const DOOR_LABEL = 'vantoro private session door v1'
 
 /** The relay inside the host's app knows a session key by this hash. */
@@ -14,5 +14,5 @@ export function doorToken(hash: Uint8Array, passageId: string): string {
   return createHmac('sha256', hash).update(data).digest('base64url')
 }
 
-/** The `Authorization` header that shows the token. */
+/** The `Authorization` header that carries the token. */
 export const doorHeader = (token: string): string => `${DOOR_SCHEME} ${token}`

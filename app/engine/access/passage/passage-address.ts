@@ -11,7 +11,7 @@ const PASSAGE_PATH = /^(.*)\/p\/([A-Za-z0-9_-]{43})\/?$/
 export function parsePassageAddress(server: string): Passage | null {
   const url = URL.parse(server)
   if (!url || (url.protocol !== 'http:' && url.protocol !== 'https:')) return null
-  // An empty query or fragment shows in the text alone.
+  // An empty query or fragment is only visible in the raw text.
   if (/[?#]/.test(server)) return null
   const [, prefix, id] = PASSAGE_PATH.exec(url.pathname) ?? []
   return id === undefined ? null : { relay: `${url.protocol}//${url.host}${prefix}`, id }

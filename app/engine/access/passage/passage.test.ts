@@ -33,7 +33,7 @@ test('a door token belongs to one key and one passage', () => {
   assert.notEqual(doorToken(keyHash('key'), ID.replace('A', 'B')), token)
 })
 
-test('the failure of a private line is found behind the errors of those who used it', () => {
+test("a private stream's failure is found in the cause chain of other errors", () => {
   const failure = new PrivateStreamError('busy', 'busy')
   const behind = (depth: number): Error =>
     depth === 0 ? failure : new Error('failed', { cause: behind(depth - 1) })

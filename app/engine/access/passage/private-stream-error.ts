@@ -1,4 +1,4 @@
-// Why the line to a private session's host couldn't be opened, or ended.
+// Why the connection to a private session's host couldn't be opened, or ended.
 
 export type PrivateFailure =
   | 'host-away'
@@ -32,7 +32,7 @@ export class PrivateStreamError extends Error {
   }
 }
 
-/** The failure of the private line behind an error of whoever used it. */
+/** The private stream's failure in an error's cause chain. */
 export function privateFailureOf(error: unknown): PrivateStreamError | null {
   let cause = error
   for (let depth = 0; depth < MOST_CAUSES && cause instanceof Error; depth++) {

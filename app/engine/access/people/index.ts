@@ -1,4 +1,4 @@
-// Who someone is in a session, and how they are told that they no longer belong to it.
+// A person's identity in a session, and the notices about removals and bans.
 export { banView, removedLine, removedNotice } from './removals.ts'
 export type { BanView } from './removals.ts'
 export { accountToken, peerWord } from './session-tokens.ts'

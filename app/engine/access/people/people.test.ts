@@ -14,7 +14,7 @@ test("a person's tokens are the same each time, and unrelated in another session
   )
 })
 
-test("a relay counts by its name; one without a name in the world's counts as local", () => {
+test('a relay is identified by its host name; one without a public name counts as local', () => {
   const word = (server: string) => peerWord(server, 'room-1', 'secret')
   assert.equal(word('https://Relay.Example:8787/base'), word('http://relay.example'))
   const local = ['http://192.168.1.5:8787', 'http://[::1]', 'http://studio', 'http://localhost']
@@ -23,7 +23,7 @@ test("a relay counts by its name; one without a name in the world's counts as lo
   }
 })
 
-test('what a removed person reads, and what the host does', () => {
+test('the notices for a removed person and for the host', () => {
   const body = (dropped: number) => removedNotice('Mia', 'Night Drive', false, dropped).body
   assert.equal(
     body(0),

@@ -1,4 +1,4 @@
-// People whom the host removed or banned, as the host and they themselves read it.
+// The texts about removed and banned people, for the host and for them.
 import type { BanInfo } from '@vantoro/core'
 
 /** A ban as the window shows it. */

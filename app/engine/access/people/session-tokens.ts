@@ -1,8 +1,8 @@
-// How a session's relay knows someone again, also after a ban, without learning who they are: each
-// token is a hash that belongs to one session alone.
+// Tokens by which a session's relay recognises someone, also after a ban, without learning who they
+// are: each is a hash specific to one session.
 import { createHash } from 'node:crypto'
 
-// Part of the tokens: another text makes everyone a stranger, and undoes every ban.
+// Part of the tokens: changing it gives everyone a new identity and undoes every ban.
 const ACCOUNT_LABEL = 'vantoro account token v1'
 const PEER_LABEL = 'vantoro peer word v1'
 

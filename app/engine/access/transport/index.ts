@@ -1,4 +1,4 @@
-// The lines to a relay, and which one leads to an address.
+// The transports to a relay, and the choice between them.
 export { ApiError } from './api-error.ts'
 export { transportFor } from './choice.ts'
 export { plainTransport } from './plain-transport.ts'

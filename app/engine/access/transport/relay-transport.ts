@@ -1,12 +1,12 @@
-// What the relay client needs of the line to a relay. It runs straight to the relay's address, or
-// sealed through another relay when the session is hosted privately.
+// What the relay client needs of a transport. It runs straight to the relay's address, or sealed
+// through another relay when the session is hosted privately.
 import type { Readable } from 'node:stream'
 import type { ClientSocket } from '@vantoro/core'
 
 export interface FetchHooks {
   /** The whole exchange ends after this long. */
   timeoutMs?: number
-  /** The session key to open a sealed line with. */
+  /** The session key to open a sealed connection with. */
   key?: string
   /** Called once, when the request really starts. */
   started?: () => void

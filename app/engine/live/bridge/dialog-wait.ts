@@ -1,4 +1,4 @@
-// While Live shows a dialog it can't answer. That time counts against nobody.
+// While Live shows a dialog it can't respond. That time doesn't count toward any timeout.
 import type { Clock } from '@vantoro/core'
 
 export class DialogWait {

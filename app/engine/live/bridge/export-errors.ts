@@ -1,4 +1,4 @@
-// Live's refusals to write something to a file. `code` is a short word of Live's, `reason` a text.
+// Live's refusals to write something to a file. `code` is Live's error code, `reason` a text.
 
 class LiveRefusal extends Error {
   readonly code: string
@@ -19,7 +19,7 @@ export class PluginStateError extends LiveRefusal {}
 export class GrooveFileError extends LiveRefusal {}
 export class LivePluginsError extends LiveRefusal {}
 export class SaveAsError extends LiveRefusal {
-  /** The generation of the script's native helper, when it told. */
+  /** The generation of the script's native helper, when it reported. */
   readonly gen?: number
 
   constructor(code: string, reason: string, gen?: number) {

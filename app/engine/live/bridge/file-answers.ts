@@ -9,7 +9,7 @@ export interface LiveFile {
 }
 export interface DeviceFile extends LiveFile {
   cls: string
-  /** Microseconds for which Live was held up. */
+  /** Microseconds for which Live was blocked. */
   us: number
 }
 export interface ClipFile extends LiveFile {

@@ -1,4 +1,4 @@
-// The script's native helper speaks of Live's "control surface". The person chose Vantoro.
+// The native helper's messages say "control surface"; the person knows it as Vantoro.
 
 const REWORDINGS: readonly [pattern: RegExp, words: string][] = [
   [/reinstall Vantoro's control surface/gi, 'reinstall Vantoro'],

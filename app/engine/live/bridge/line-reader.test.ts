@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { LineReader } from './line-reader.ts'
 
-test('a line that never ends takes no more room than its limit, and the next one is read', () => {
+test('a line that never ends takes no more space than its limit, and the next one is read', () => {
   let tooLong = 0
   const lines = new LineReader(() => tooLong++, 10)
   for (const part of ['{"a"', ':1}\n12345', '67890', '1234567\n\nnext\nhalf']) {

@@ -2,7 +2,7 @@
 // chunks are kept as they came and joined once.
 
 const LINE_FEED = 0x0a
-/** Beyond this a line is no message of Live's, and no text that could be held. */
+/** A longer line can't be a message from Live, and wouldn't fit in a string. */
 const LONGEST_LINE = 256 * 1024 * 1024
 /** In a shorter line nothing can be nested so deep that parsing it would exhaust the memory. */
 const LONG_LINE = 1024 * 1024
@@ -47,7 +47,7 @@ export class LineReader {
     if (part.length === 0) return
     this.unfinishedBytes += part.length
     if (this.unfinishedBytes <= this.longest) this.unfinished.push(part)
-    // The rest of the line is still counted, so that it ends where it ends.
+    // The rest of the line is still scanned, to find its end.
     else this.unfinished = []
   }
 

@@ -1,4 +1,4 @@
-// What Live answers, as the rest of the engine has it.
+// Live's responses, as the rest of the engine sees them.
 import type { LiveFocus, LiveSnapshot } from './live-records.ts'
 import type { LiveSet } from './welcome.ts'
 

@@ -14,7 +14,7 @@ const failure = (promise: Promise<unknown>) =>
     (error: BridgeError) => error,
   )
 
-test('a connection is greeted, welcomed and closed', async () => {
+test('a connection sends hello, is welcomed and closes', async () => {
   const script = new FakeScript({}, { takeover: true })
   const welcome = await script.bridge.connect()
   assert.equal(welcome.script, '1.0.0')
@@ -43,7 +43,7 @@ test('a connection is greeted, welcomed and closed', async () => {
   assert.deepEqual(rids, [1, 2, 3, 4])
 })
 
-test('attempts go on with growing waits until close', async () => {
+test('connection attempts repeat with backoff until close', async () => {
   const script = new FakeScript({}, { endpoint: undefined!, discoveryFile: '/nowhere/bridge.json' })
   const waits: number[] = []
   const connecting = failure(
@@ -66,7 +66,7 @@ test('attempts go on with growing waits until close', async () => {
   assert.equal(script.clock.pending, 0)
 })
 
-test('another app keeps Live busy: fifteen seconds from the first refusal on, without another between', async () => {
+test('connecting gives up after fifteen seconds of uninterrupted busy refusals', async () => {
   let attempts = 0
   const script = new FakeScript({
     hello: () => {
@@ -80,11 +80,11 @@ test('another app keeps Live busy: fifteen seconds from the first refusal on, wi
   const seconds = (): number => script.clock.monotonic() / 1000
   while (!refused) await script.clock.runAsync('1 s')
   assert.match((refused as BridgeError).message, /^Another Vantoro app is connected to this Live/)
-  // The third attempt, 1.5 s in, began the time anew.
+  // The third attempt, 1.5 s in, restarted the timer.
   assert.ok(seconds() > 17 && seconds() < 25, `${seconds()} s`)
 })
 
-test('a script that this app does not understand, and one that says nothing', async () => {
+test('an incompatible script and a silent one fail the connection', async () => {
   const strange = new FakeScript({ hello: (_, script) => script.say({ t: 'welcome', proto: '1' }) })
   const error = await failure(strange.bridge.connect())
   assert.equal(error?.code, 'protocol')
@@ -96,7 +96,7 @@ test('a script that this app does not understand, and one that says nothing', as
   assert.equal((await early)?.code, 'closed')
 })
 
-test('a dialog stops the time of every question', async () => {
+test('a dialog pauses the timeout of every request', async () => {
   const script = new FakeScript()
   const { bridge, clock } = script
   await bridge.connect()
@@ -113,7 +113,7 @@ test('a dialog stops the time of every question', async () => {
   assert.equal(script.last('cancel')?.rid, 1)
 })
 
-test("the helper's file tells of a dialog only while it is fresh and of this Live", async (t) => {
+test("the helper's file reports a dialog only while it is fresh and from this Live", async (t) => {
   const file = join(temporaryFolder(t), 'devices.bin')
   const script = new FakeScript(
     { hello: (_, live) => live.say({ ...WELCOME, pid: 77 }) },
@@ -132,7 +132,7 @@ test("the helper's file tells of a dialog only while it is fresh and of this Liv
   assert.deepEqual(answers, [true, false, false, false])
 })
 
-test('a batch is waited for while Live talks, and its answer counts even when it comes late', async () => {
+test("a batch doesn't time out while Live sends messages, and a late response still counts", async () => {
   const script = new FakeScript()
   const { bridge, clock } = script
   await bridge.connect()
@@ -159,7 +159,7 @@ test('a batch is waited for while Live talks, and its answer counts even when it
   assert.equal((await failure(second!.late!))?.message, 'no')
 })
 
-test("whoever asked for Live's tree has it before any later change is told", async () => {
+test("a response with Live's tree is delivered before any later change", async () => {
   const script = new FakeScript({
     snapshot: ({ rid }, live) => live.say({ t: 'snapshot', rid, nodes: [] }, { t: 'changes' }),
     apply: ({ rid }, live) =>
@@ -178,7 +178,7 @@ test("whoever asked for Live's tree has it before any later change is told", asy
   assert.equal(state.seq, 4, 'the welcome was the first')
 })
 
-test('nonsense from Live is left out line by line', async () => {
+test('malformed lines from Live are skipped one by one', async () => {
   const script = new FakeScript()
   await script.bridge.connect()
   const seen: unknown[] = []
@@ -276,7 +276,7 @@ test('answers are read field by field', async () => {
   assert.deepEqual(await bridge.undoLive('undo', 5), { done: false, code: 'unsupported' })
 })
 
-test('pushed news become events and keep the welcome current', async () => {
+test('pushed messages become events and keep the welcome current', async () => {
   const script = new FakeScript({ hello: () => script.say({ ...WELCOME, features: ['flash'] }) })
   const { bridge } = script
   await bridge.connect()

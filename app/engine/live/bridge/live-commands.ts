@@ -107,7 +107,7 @@ export interface NoteChange {
   props: Props
 }
 
-/** Only lists with entries are present. */
+/** Only non-empty lists are present. */
 export interface NotesCommand {
   c: 'notes'
   clip: string

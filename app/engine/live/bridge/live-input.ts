@@ -1,4 +1,4 @@
-// What the script says about the person's hands.
+// What the script reports about the person's mouse and keyboard.
 import { isPlainObject } from '@vantoro/core'
 
 /** Unless `says` is true, nothing is known of `busy` and `held`. */

@@ -1,4 +1,4 @@
-// Reading what Live's script sends: nothing of it is trusted before its type was looked at.
+// Readers for what Live's script sends: nothing is trusted before its type is checked.
 import { isPlainObject, setOwn } from '@vantoro/core'
 
 /** One line of the bridge. */

@@ -8,7 +8,7 @@ export interface ModalState {
   waiting: boolean
   what?: 'message' | 'window'
   inside?: boolean
-  /** The dialog holds Live up. */
+  /** The dialog blocks Live. */
   held?: boolean
   line?: string
   /** Wall time at which the wait began. */

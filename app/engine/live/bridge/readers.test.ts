@@ -7,7 +7,7 @@ import { parseHist } from './undo-history.ts'
 import { readWelcome } from './welcome.ts'
 import type { Welcome } from './welcome.ts'
 
-test('a welcome keeps what it can and loses what is of another type', () => {
+test('a welcome keeps valid fields and drops those of the wrong type', () => {
   const sent = {
     t: 'welcome',
     proto: 1,
@@ -51,7 +51,7 @@ test('a feature counts only with the state and the flags of the service behind i
   )
 })
 
-test('an edition, an undo history and the words of the native helper', () => {
+test("parses an edition, an undo history and the native helper's texts", () => {
   const edition = parseEdition({
     source: 'name',
     product: 'x',

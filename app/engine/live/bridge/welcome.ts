@@ -1,4 +1,4 @@
-// The record in which the Remote Script tells about itself and its Live when a connection opens.
+// The record in which the Remote Script describes itself and its Live when a connection opens.
 import { isPlainObject } from '@vantoro/core'
 import { parseEdition, parseLimitsBox } from '../edition.ts'
 import type { LimitsBox, LiveEdition } from '../edition.ts'
@@ -10,7 +10,7 @@ import type { Message } from './message.ts'
 import { parseModal } from './modal.ts'
 import type { ModalState } from './modal.ts'
 
-/** A service inside Live: "ready", "starting", "outdated", "lost", "unsupported" or another word. */
+/** A service inside Live: "ready", "starting", "outdated", "lost", "unsupported" or another state. */
 export interface LiveService {
   state?: unknown
   [flag: string]: unknown
@@ -29,7 +29,7 @@ export interface LiveSet {
 
 /** A Player plug-in in the Set. */
 export interface LivePlayer {
-  /** The track that it stands on. */
+  /** The track that it is on. */
   id: string
   kind?: unknown
   link?: unknown
@@ -65,7 +65,7 @@ export interface Welcome {
     players?: LivePlayer[]
   }
   files?: Record<string, unknown>
-  /** What newer scripts tell besides. */
+  /** What newer scripts report besides. */
   [field: string]: unknown
 }
 
@@ -111,7 +111,7 @@ export function readWelcome(message: Message): Welcome | null {
 
 export const readSet = (value: unknown): LiveSet => withTexts(value, SET_TEXTS)
 
-/** The record, without those of the named fields that aren't texts. */
+/** The record, without those of the named fields that aren't strings. */
 function withTexts(value: unknown, names: readonly string[]): Record<string, unknown> {
   if (!isPlainObject(value)) return {}
   const fields = Object.entries(value)

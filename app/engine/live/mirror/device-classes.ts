@@ -10,7 +10,7 @@ const EXTERNAL: ReadonlyMap<unknown, 'plug-in' | 'Max for Live device'> = new Ma
   ['MxDeviceMidiEffect', 'Max for Live device'],
 ])
 
-/** What a device from outside Live is; nothing for Live's own. */
+/** What a device from outside Live is; undefined for Live's own. */
 export const externalKind = (deviceClass: unknown): 'plug-in' | 'Max for Live device' | undefined =>
   EXTERNAL.get(deviceClass)
 

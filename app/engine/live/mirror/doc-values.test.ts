@@ -44,7 +44,7 @@ test("Live's values become valid ones of the document", () => {
   assert.deepEqual(dropped, ['mx:a'])
 })
 
-test('a new object gets its place between its neighbours, and a name the document takes', () => {
+test('a new object is ordered between its neighbours and gets a valid name', () => {
   const ids = IdMap.from([['liveA', 'docA']])
   const nodes = [
     node('song', 'song', null),

@@ -1,4 +1,4 @@
-// Live's objects as the document takes them.
+// Converts Live's objects to document values.
 import {
   SCHEMA,
   isMaxMapKey,

@@ -1,5 +1,5 @@
-// The two names of everything: the id that it has in Live and the id that it has in the document.
-// Most objects have one id on both sides, and stand in no pair.
+// Maps between an object's id in Live and its id in the document. Most objects have the same id on both
+// sides and need no entry.
 import {
   MAX_OBJECT_PREFIX,
   MODULATION_SUFFIX,
@@ -13,7 +13,7 @@ import type { Direction } from './param-keys.ts'
 import type { ParamMap } from './param-map.ts'
 import type { ParamMapResolver } from './param-map-resolver.ts'
 
-/** Stands before the index of a parameter that the other side lacks. */
+/** Prefixes the index of a parameter that the other side lacks. */
 const UNMAPPED = '?'
 const SLOT = 'slot:'
 const SEND_TARGET = 'mixer:send:'
@@ -28,7 +28,7 @@ const MAX_MAP_KEY = /^(?:mx|nm):/
 
 type Place = 'id' | 'source' | 'ids' | 'target' | 'maxMap'
 
-/** Where ids stand inside values. */
+/** Where ids occur inside values. */
 const ID_VALUES: ReadonlyMap<string, ReadonlyMap<string, Place>> = new Map(
   Object.entries({
     clip: { scene: 'id', take: 'id', grooveId: 'id' },

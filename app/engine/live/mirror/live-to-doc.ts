@@ -103,7 +103,7 @@ function shapeAs(known: DocNode | undefined, props: Props, live: LiveNode): void
   if (known && isOtherVersions(props.className, paramsOf(known.props), paramsOf(live.props))) {
     props.params = known.props.params!
   }
-  // Live tells a plug-in's id only in the word for its sound.
+  // Live reports a plug-in's id only inside its state digest.
   const pluginId = known ? known.props.pluginId : pluginIdOf(live)
   if (pluginId) props.pluginId = pluginId
 }

@@ -23,7 +23,7 @@ export function longestIncreasing(values: readonly (number | string)[]): Set<num
 }
 
 /**
- * Order keys for siblings that stand in this order, given the keys that they have (null for none): as
+ * Order keys for siblings that are in this order, given the keys that they have (null for none): as
  * many as possible keep theirs.
  */
 export function keysInOrder(keys: readonly (string | null)[]): string[] {

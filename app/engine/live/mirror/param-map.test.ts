@@ -18,17 +18,17 @@ const params = (...list: string[]) =>
     return { n, min: 0, max: Number(max), ...(text.endsWith('!') && { q: true }) }
   })
 
-test('a parameter is found by its place, its name, its other names, and the run that it stands in', () => {
+test('a parameter is matched by position, name, alias and its neighbours', () => {
   const renames = new ParamRenames()
   const cases: [deviceClass: string, want: string[], have: string[], live: number[]][] = [
     ['Eq8', ['On!', 'Gain'], ['On!', 'Gain'], [0, 1]],
     ['Eq8', ['On!', 'Gain', 'Freq'], ['Freq', 'On!', 'New', 'Gain'], [1, 3, 0]],
-    // A twin is told by its place only.
+    // Parameters of the same name are matched by position only.
     ['Eq8', ['A', 'B', 'B'], ['A', 'X:9', 'B', 'B'], [0, -1, 2]],
     ['Delay', ['On!', 'Mod Freq:9'], ['On!', 'Sync', 'LFO Freq:9'], [0, 2]],
     ['Delay', ['On!', 'Mod Freq:9'], ['On!', 'Sync', 'LFO Freq:8'], [0, -1]],
     ['Eq8', ['On!', 'a:2', 'b:3', 'End'], ['New', 'On!', 'c:2', 'd:3', 'End'], [1, 2, 3, 4]],
-    // Crossing mappings end the filling.
+    // Crossing matches stop the filling of gaps.
     ['Eq8', ['X', 'Y', 'a:2', 'Z', 'b:3'], ['Y', 'X', 'q:2', 'Z', 'r:3', 's'], [1, 0, -1, 3, -1]],
   ]
   for (const [deviceClass, want, have, live] of cases) {

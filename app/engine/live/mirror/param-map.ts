@@ -75,7 +75,7 @@ export function mapParams(
   return mapping.done()
 }
 
-/** The two lists while parameters are being found in each other. */
+/** The two lists while their parameters are being matched. */
 class Mapping {
   private readonly want: readonly unknown[]
   private readonly have: readonly unknown[]
@@ -90,7 +90,7 @@ class Mapping {
     this.docOf = have.map(() => NONE)
   }
 
-  /** Gives the document's indexes whose names weren't found. */
+  /** Returns the document's indexes whose names weren't found. */
   byName(): number[] {
     const places = new Map<string, number[]>()
     for (const [live, param] of this.have.entries()) {
@@ -113,7 +113,7 @@ class Mapping {
     return left
   }
 
-  /** One parameter of the same shape under another of the name's names, and only one. */
+  /** The only parameter of the same shape under an alias of the name. */
   byOtherName(left: readonly number[], aliases: (name: string) => string[]): void {
     for (const doc of left) {
       const others = aliases(paramName(this.want[doc]) ?? '')

@@ -12,12 +12,12 @@ const MOST_PAIRS = 2000
 const LONGEST_NAME = 128
 
 export class ParamRenames {
-  /** Raised by every pair learned: maps made before may find more now. */
+  /** Incremented for every pair learned: older maps may match more now. */
   generation = 0
   private readonly file: string | null
   private readonly log: Logger
   private readonly clock: Clock
-  /** By class and name: the name's other names. Every pair stands in both directions. */
+  /** Aliases by class and name. Every pair is stored in both directions. */
   private readonly learned = new Map<string, Map<string, Set<string>>>()
   private dirty = false
   private timer: Cancel | null = null
@@ -107,14 +107,14 @@ export class ParamRenames {
     }
   }
 
-  /** Writes soon. */
+  /** Schedules a write. */
   save(): void {
     if (this.file === null) return
     this.dirty = true
     this.timer ??= this.clock.after(SAVE_MS, () => this.flush(), true)
   }
 
-  /** Writes now what is waiting to be written. */
+  /** Flushes the scheduled write. */
   flush(): void {
     this.timer?.()
     this.timer = null

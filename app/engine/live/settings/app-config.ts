@@ -1,4 +1,4 @@
-// The settings file's record. Each key stands alone: a bad value loses only itself.
+// The settings file's record. Keys are validated separately: a bad value doesn't affect the others.
 import { ID_PATTERN, isPictureHash, isPlainObject } from '@vantoro/core'
 import { parseEdition } from '../edition.ts'
 import type { LiveEdition } from '../edition.ts'
@@ -196,6 +196,6 @@ const RULES: Rules<AppConfig> = {
   storage: recordOf(STORAGE),
 }
 
-/** What the value holds of the settings; anything that isn't a record holds none. */
+/** The valid settings in the value; none when it isn't a record. */
 export const sanitize = (value: unknown): AppConfig =>
   isPlainObject(value) ? pick(RULES, value) : {}

@@ -1,5 +1,5 @@
 // Rules for values of a settings file that a person, an older version or another program may have
-// changed: each gives the value as it is kept, or nothing.
+// changed: each returns the cleaned value, or undefined.
 import { isPlainObject } from '@vantoro/core'
 
 export type Rule<T> = (value: unknown) => T | undefined

@@ -2,7 +2,7 @@
 export class BorrowError extends Error {
   override readonly name = 'BorrowError'
   readonly code: string
-  /** The Windows error behind it, when the reader tells one. */
+  /** The Windows error behind it, when the reader reports one. */
   readonly win32?: number
 
   constructor(code: string, message: string, win32?: number) {

@@ -1,4 +1,4 @@
-// A helper program answers with one line. What it does after that is its own affair, for a moment.
+// A helper program responds with one line, and is killed if it hasn't exited shortly after.
 import { spawn } from 'node:child_process'
 import { systemClock } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
@@ -47,7 +47,8 @@ function start(program: string, args: readonly string[]) {
   try {
     return spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true })
   } catch (error) {
-    // Most failures come as an event, but not that of a program which Windows or its guard refuses.
+    // Most failures arrive as an event, but spawn throws when Windows or a virus scanner blocks the
+    // program.
     throw notRun(error as Error)
   }
 }

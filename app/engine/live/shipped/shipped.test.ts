@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import { ManualClock } from '@vantoro/core/testing'
 import { borrow, liveTakeReader, runHelper, takesHelper } from './index.ts'
 
-/** Plays a helper program. */
+/** A fake helper program. */
 const node = (script: string, clock?: ManualClock): Promise<string> =>
   runHelper(process.execPath, ['-e', script], 5000, clock)
 

@@ -28,7 +28,7 @@ export interface Borrowing {
   timeoutMs?: number
 }
 
-/** Copies a file that Live holds open; gives the copy's size. */
+/** Copies a file that Live holds open; returns the copy's size. */
 export type TakeReader = (path: string, dest: string) => Promise<{ size: number }>
 
 export function takesHelper(
@@ -58,7 +58,7 @@ export async function borrow(borrowing: Borrowing): Promise<{ size: number }> {
   )
 }
 
-/** Nothing where no program has to be asked: other systems let everyone read a file that is written. */
+/** Undefined where no helper is needed: other systems allow reading a file while it is written. */
 export function liveTakeReader(
   pid: () => number | null | undefined,
   log: Logger = noopLogger,

@@ -13,7 +13,7 @@ const report = {
   rooms: [room],
 }
 
-test('a report keeps its known fields; one wrong field makes it none', () => {
+test('a report keeps its known fields; one invalid field rejects it', () => {
   const kept = { ...report, keptUntil: 9 }
   assert.deepEqual(parseAccountStorage({ ...kept, rooms: [{ ...room, x: 1 }], x: 1 }), kept)
   assert.deepEqual(parseAccountStorage(report), report)
@@ -30,7 +30,7 @@ test('a report keeps its known fields; one wrong field makes it none', () => {
   assert.equal(parseAccountStorage([]), null)
 })
 
-test('refusals for want of storage are told from a full session', () => {
+test('refusals for lack of storage are distinguished from a full session', () => {
   const full = 'The host has used up the storage their plan gives all of their sessions.'
   assert.deepEqual([full, 'This session is full.'].map(isAccountFull), [true, false])
   const create = "See how much is left in Vantoro's Settings, under Online storage."

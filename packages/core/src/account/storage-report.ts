@@ -1,5 +1,5 @@
-// What the hosted relay reports about an account's online storage, and how its refusals for want of
-// storage are told from others.
+// What the hosted relay reports about an account's online storage, and how its refusals for lack of
+// storage are distinguished from others.
 import { isPlainObject } from '../base/index.ts'
 import { isCount, isOneOf } from '../protocol/index.ts'
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { Emitter, backoffDelay } from './index.ts'
 
-test('listeners are called in order, and one that throws stops nobody', (t) => {
+test("listeners are called in order, and one that throws doesn't stop the others", (t) => {
   const printed = t.mock.method(console, 'error', () => {})
   const emitter = new Emitter<{ change: [n: number] }>()
   const heard: string[] = []

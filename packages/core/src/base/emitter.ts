@@ -1,4 +1,4 @@
-// The base of every class that tells others what happened.
+// The base class of everything that emits events.
 
 /** `Events` maps each event's name to its listener's arguments: `{ change: [changes: DocChange[]] }`. */
 export class Emitter<Events extends Record<keyof Events, unknown[]> = Record<string, unknown[]>> {

@@ -17,7 +17,7 @@ const PRIME_LOW = 435
 const encoder = new TextEncoder()
 const scratch = new Uint8Array(32_768)
 
-/** Goes on from `start` when the bytes are the next part of something longer. */
+/** Continues from `start` when the bytes are the next part of something longer. */
 export function hashBytes(bytes: Uint8Array, length = bytes.length, start?: Hash64): Hash64 {
   let hi = start ? start.hi : OFFSET_HI
   let lo = start ? start.lo : OFFSET_LO

@@ -1,5 +1,5 @@
-// What everything else in the core stands on: ids and hashes, order keys, JSON values, automation
-// points and targets, events, log lines, retries and time.
+// The core's building blocks: ids and hashes, order keys, JSON values, automation points and targets,
+// events, log lines, retries and time.
 export * from './backoff.ts'
 export * from './base64url.ts'
 export * from './clock.ts'

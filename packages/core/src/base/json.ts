@@ -31,7 +31,7 @@ export function valuesEqual(a: unknown, b: unknown): boolean {
 interface KeyOrder {
   given: string[]
   sorted: string[]
-  /** What stands before each member. */
+  /** The text before each member. */
   labels: string[]
 }
 

@@ -40,7 +40,7 @@ test('several keys rise between their bounds', () => {
   assert.deepEqual(keysBetween('a0', 'a1', 0), [])
 })
 
-test('bounds that are no keys or stand the wrong way round are refused', () => {
+test('invalid or reversed bounds are refused', () => {
   const cases: [a: string | null, b: string | null, message: string][] = [
     ['a1', 'a1', 'a1 >= a1'],
     ['a2', 'a1', 'a2 >= a1'],

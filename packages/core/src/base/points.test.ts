@@ -40,7 +40,7 @@ test('a list of points is checked', () => {
   )
 })
 
-test('a splice keeps its points within its stretch of time', () => {
+test('a splice keeps its points within its time range', () => {
   const cases: [from: unknown, to: unknown, points: unknown, error: string | null][] = [
     [
       1,
@@ -70,7 +70,7 @@ test('a splice keeps its points within its stretch of time', () => {
   for (const [from, to, points, error] of cases) assert.equal(checkSplice(from, to, points), error)
 })
 
-test('a splice replaces the points in its stretch, both ends included', () => {
+test('a splice replaces the points in its range, both ends included', () => {
   const points: Point[] = [
     [0, 0],
     [1, 1],
@@ -113,7 +113,7 @@ test('a splice replaces the points in its stretch, both ends included', () => {
   assert.equal(checkPointList(points), null)
 })
 
-test('differences are the smallest stretches that differ', () => {
+test('differences are the smallest ranges that differ', () => {
   const a: Point[] = [
     [0, 0],
     [1, 1],

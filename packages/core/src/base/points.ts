@@ -1,5 +1,5 @@
-// Automation points: lists sorted by time, changed by splices that replace a stretch of time, so that
-// two people who draw in different stretches of one lane don't overwrite each other.
+// Automation points: lists sorted by time, changed by splices that replace a time range, so that two
+// people who draw in different ranges of one lane don't overwrite each other.
 
 /** [time, value], or with the four control values of a curve. */
 export type Point = number[]
@@ -118,7 +118,7 @@ export function diffPoints(a: Point[], b: Point[], eq: PointEquality = pointsEqu
   return { ...range, points: b.slice(start, b.length - tail) }
 }
 
-/** The stretches of time in which `b` differs from `a`, each with `b`'s points there. */
+/** The time ranges in which `b` differs from `a`, each with `b`'s points there. */
 export function diffPointRanges(a: Point[], b: Point[], eq: PointEquality = pointsEqual): Splice[] {
   const ranges: Splice[] = []
   let from: number | null = null

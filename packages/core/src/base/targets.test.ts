@@ -29,7 +29,7 @@ test("Live's API addresses mixer controls, sends and a device's parameters", () 
   assert.ok(isNativeEnvelope('arrangement', 'dev1:0') && isNativeEnvelope('session', 'clip:gain'))
 })
 
-test('a knob inside a rack is told by its signature and path', () => {
+test('a knob inside a rack is identified by its signature and path', () => {
   const key = 'n:0a1b2c:0.1:Name:7'
   assert.deepEqual(nestedTarget(`rack:${key}`), { rack: 'rack', key })
   const path = (steps: number): string => Array.from({ length: steps }, () => 'r1.0').join('.')
@@ -45,7 +45,7 @@ test('a knob inside a rack is told by its signature and path', () => {
   }
 })
 
-test('a chain setting is told by its chain', () => {
+test('a chain setting is identified by its chain', () => {
   const key = 'c:0a1b2c:0.2.r3:send12'
   assert.deepEqual(chainTarget(`rack:${key}`), { rack: 'rack', key })
   assert.equal(chainTarget('rack:c:0a1b2c:0.2:volume'), null)

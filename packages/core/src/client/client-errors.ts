@@ -1,4 +1,4 @@
-// What the client says when it can't go on with a relay.
+// The client's errors when it can't continue with a relay.
 import { PROTOCOL_VERSION } from '../protocol/index.ts'
 import type { SyncError } from './types.ts'
 

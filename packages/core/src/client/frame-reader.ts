@@ -1,4 +1,4 @@
-// Sockets hand over their frames in several forms: texts and bytes come out of here.
+// Normalises the frames of different sockets to strings and bytes.
 
 const OPEN_BRACE = 0x7b
 

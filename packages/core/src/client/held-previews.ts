@@ -4,7 +4,7 @@ import { claimedKeys } from '../document/index.ts'
 import type { Doc, DocOp } from '../document/index.ts'
 
 export class HeldPreviews {
-  /** Conflict records that the session had no room for: their previews stay here. */
+  /** Conflict records that the session had no space for: their previews stay here. */
   readonly unrecorded = new Set<string>()
   private readonly lists = new Map<string, DocOp[]>()
 

@@ -1,4 +1,4 @@
-// Those who wait until nothing is unsent any more.
+// Promises that resolve when nothing is unsent any more.
 import type { Clock } from '../base/index.ts'
 
 export class IdleWaiters {

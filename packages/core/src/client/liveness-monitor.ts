@@ -1,10 +1,10 @@
-// Finds a dead line while something waits for an answer. The relay is asked once for a sign of life; a
-// slow line, on which bytes still move, counts as alive.
+// Detects a dead connection while a response is awaited, with one ping. A slow connection on which
+// bytes still move counts as alive.
 import type { Cancel, Clock } from '../base/index.ts'
 
 const LOOK_MS = 500
 
-/** What the watch sees of the line, and what it can do. */
+/** What the monitor reads from the connection, and what it can do to it. */
 export interface MonitoredConnection {
   /** Whether there is a socket to watch. */
   isThere(): boolean
@@ -14,13 +14,13 @@ export interface MonitoredConnection {
   /** Frames received so far. */
   heard(): number
   lastMessageAt(): number
-  /** Whether bytes have arrived since the last question. */
+  /** Whether bytes have arrived since the last call. */
   noteArrivals(now: number): boolean
   /** When the first batch that waits for its answer was sent, if one waits. */
   waitingSince(): number | undefined
   hasPending(): boolean
   ping(): void
-  /** The relay gave no sign of life. */
+  /** The relay didn't respond. */
   giveUp(reason: string): void
 }
 
@@ -33,7 +33,7 @@ interface Probe {
 export class LivenessMonitor {
   private readonly line: MonitoredConnection
   private readonly clock: Clock
-  /** How long a batch may wait before the line is probed, and a probe for any frame. */
+  /** How long a batch may wait before the connection is probed, and a probe for any frame. */
   private readonly answerMs: number
   private readonly probeMs: number
   private stopLooking: Cancel | null = null
@@ -61,7 +61,7 @@ export class LivenessMonitor {
     this.probe = null
   }
 
-  /** Asks the relay for a sign of life. */
+  /** Pings the relay. */
   ask(reason: string): void {
     if (this.probe || !this.line.isThere()) return
     this.start()

@@ -1,6 +1,6 @@
-// The relay committed a batch, but the line broke before its answer came. The session's log then shows
-// what took effect, not what was dropped: that is what neither the log nor the document right after it
-// shows.
+// The relay committed a batch, but the connection broke before its ack arrived. The session's log then
+// shows what took effect, not what was dropped: that is what neither the log nor the document right
+// after it shows.
 import { pointListsEqual, pointsWithin, valuesEqual } from '../base/index.ts'
 import type { Point } from '../base/index.ts'
 import type { Doc, DocOp, SetOp } from '../document/index.ts'

@@ -1,4 +1,4 @@
-// A session may have no room for all that a merge brings. These functions take a refused batch apart.
+// A session may have no space for all that a merge brings. These functions split a refused batch.
 import type { DocOp } from '../document/index.ts'
 
 /** Whether the operation is on a made node or puts something under one. */

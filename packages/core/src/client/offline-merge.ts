@@ -37,7 +37,7 @@ export const offlineWork = (base: Doc, mine: Doc, settings: MergeSettings = {}):
   decided: new Set(),
 })
 
-/** All that is to be merged, with what is known of the session's past. */
+/** All that is to be merged, with what is known of the session's history. */
 export interface OfflineWorks {
   /** Each was done on top of those before it. */
   works: OfflineWork[]
@@ -46,7 +46,7 @@ export interface OfflineWorks {
   own: Set<string>
 }
 
-/** All that was unconfirmed when the line broke. */
+/** All that was unconfirmed when the connection broke. */
 export interface TakenWork extends OfflineWorks {
   /** Edits that have no place in it, and why. */
   lost: DocOp[]
@@ -60,9 +60,9 @@ interface Run extends OfflineWorks {
   /** The conflicts whose previews this merge holds. */
   held: Set<string>
   attempts: number
-  /** Set once the session had no room for new objects: nothing that creates is sent any more. */
+  /** Set once the session had no space for new objects: nothing that creates is sent any more. */
   full: { message: string; told: Set<string> } | null
-  /** Refused for that reason and not told yet. */
+  /** Refused for that reason and not reported yet. */
   untold: DocOp[]
   /** The confirmed sequence number at which the merge was computed. */
   seq: number
@@ -76,9 +76,9 @@ export interface MergeHost {
   clock: Clock
   logger: Logger
   author(): MergeAuthor
-  /** Makes the optimistic document anew and tells what changed. */
+  /** Rebuilds the optimistic document and emits what changed. */
   rebuild(): void
-  /** Adds a batch to the pending ones and sends it, if there is a line. */
+  /** Adds a batch to the pending ones and sends it, if there is a connection. */
   send(batch: Batch): void
   refused(ops: DocOp[], message: string, b?: string): void
   finished(applied: number, conflicts: Conflict[]): void
@@ -128,7 +128,7 @@ export class OfflineMerge {
 
   /**
    * Everything unconfirmed as offline work, before a welcome changes the confirmed document. Edits of
-   * what only a held preview shows have no place in it: they are told as dropped.
+   * what only a held preview shows have no place in it: they are reported as dropped.
    */
   takeWork(): TakenWork {
     const { replica, outbox, held } = this.host
@@ -158,8 +158,8 @@ export class OfflineMerge {
       } else take([...outbox.sentOps(), ...outbox.queuedOps()])
       return { works, history: [], own, lost, dropped }
     }
-    // The line broke in the middle of a merge: what was sent before it comes first, what the person
-    // did since then comes last.
+    // The connection broke in the middle of a merge: what was sent before it comes first, what the
+    // person did since then comes last.
     take(outbox.sentOps({ merging: false }))
     works.push(...run.works)
     seen = seen.clone()
@@ -336,7 +336,7 @@ export class OfflineMerge {
     return batches
   }
 
-  /** Who wrote what; `before` is this person's own, on its way. */
+  /** Who wrote what; `before` is this person's own work in flight. */
   private provenance(run: Run, work: OfflineWork, before: DocOp[]): Provenance {
     const { name, peer } = this.host.author()
     const mine: HistoryBatch = { b: '', ops: before, actor: { name, color: '', kind: 'live' } }
@@ -351,7 +351,7 @@ export class OfflineMerge {
       : fromHistory
   }
 
-  /** The session takes no new objects any more: they are told, and the rest goes on. */
+  /** The session accepts no new objects: they are reported as dropped, and the rest continues. */
   private withdrawCreates(run: Run, batch: Batch, message: string): void {
     const unsent = [batch, ...run.queue]
     const { creates, rest } = separateCreates(unsent.flatMap(({ ops }) => ops))

@@ -1,5 +1,4 @@
-// Who this peer is and where in the Set: told to the others while there is a line, and again after a
-// return.
+// This peer's identity and position in the Set: sent while connected, and again after a reconnect.
 import type { Cancel, Clock } from '../base/index.ts'
 import type { Focus, Identity, LiveInfo } from '../protocol/index.ts'
 
@@ -36,7 +35,7 @@ export class OwnPresence {
     this.tell({ t: 'identity', name: this.identity.name, live })
   }
 
-  /** However often it is called, one message in a while carries the latest. */
+  /** Throttled: each message carries the latest state. */
   setFocus(focus: Focus | null): void {
     this.focus = focus
     this.stopTimer ??= this.clock.after(PRESENCE_MS, () => {

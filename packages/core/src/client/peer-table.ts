@@ -1,4 +1,4 @@
-// The other people in the session, as the relay tells of them.
+// The other people in the session, as the relay reports them.
 import type { PeerIdentityMessage, PeerInfo, RelayMessage } from '../protocol/index.ts'
 
 export class PeerTable {

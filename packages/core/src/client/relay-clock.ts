@@ -1,4 +1,5 @@
-// An estimate of the relay's clock, from the round trips of pings: the shortest one tells it best.
+// An estimate of the relay's clock, from the round trips of pings: the shortest one is the most
+// accurate.
 
 const SAMPLES = 8
 const LONGEST_ROUND_TRIP_MS = 10_000

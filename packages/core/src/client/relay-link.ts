@@ -1,5 +1,5 @@
-// The line to the relay: one socket at a time, its heartbeat, and the return after a loss. It knows
-// nothing of documents.
+// The connection to the relay: one socket at a time, its heartbeat, and reconnection. It knows nothing
+// of documents.
 import { backoffDelay, messageOf } from '../base/index.ts'
 import type { Cancel, Clock, Logger } from '../base/index.ts'
 import { REPLACED_CLOSE } from '../protocol/index.ts'
@@ -109,7 +109,7 @@ export class RelayLink {
     this.open()
   }
 
-  /** Ends the link for good, until `connect`. */
+  /** Ends the link permanently, until `connect`. */
   close(): void {
     this.stopped = true
     this.stopTimers()
@@ -120,7 +120,7 @@ export class RelayLink {
     this.setStatus('closed')
   }
 
-  /** The relay accepted this client; its documents are in step. */
+  /** The relay accepted this client; its documents are in sync. */
   synced(keepalive: unknown): void {
     this.keepalive = readKeepalive(keepalive)
     this.setStatus('synced')
@@ -153,7 +153,7 @@ export class RelayLink {
     this.lineWatch.start()
   }
 
-  /** Lets go of the socket and connects again. */
+  /** Drops the socket and reconnects. */
   drop(reason: string): void {
     const socket = this.release()
     this.lastClose = { code: DROPPED_CLOSE, reason }
@@ -185,7 +185,7 @@ export class RelayLink {
     this.stopRetry?.()
     this.stopRetry = null
     this.setStatus('connecting')
-    // Whoever heard the status may have closed the client.
+    // A status listener may have closed the client.
     if (this.stopped || this.socket) return
     let socket: ClientSocket
     try {
@@ -279,7 +279,7 @@ export class RelayLink {
     this.lineWatch.stop()
   }
 
-  /** A large message on a slow line is no silence: bytes that arrived count as life. */
+  /** A large message on a slow connection is no silence: bytes that arrived count as life. */
   private noteArrivals(now: number): boolean {
     const arrived = this.socket?.bytesReceived ?? 0
     if (arrived <= this.arrived) return false

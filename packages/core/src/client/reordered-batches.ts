@@ -1,7 +1,6 @@
-// The relay refused a batch for coming too fast, but took one that was made after it. Sent again as it
-// is, the first would bring old values back and miss what the second has deleted. So both are replaced
-// by what is still missing: the way from what the session holds to what it would hold, had it taken
-// them in their order.
+// The relay rate-limited a batch but committed a later one. Resent unchanged, the first would restore
+// old values and miss what the second deleted. So both are replaced by the difference between the
+// session's state and the state it would have had with both applied in order.
 import type { Doc, DocOp } from '../document/index.ts'
 import { merge3 } from '../merge/index.ts'
 import type { MergeAuthor } from '../merge/index.ts'
@@ -9,7 +8,7 @@ import type { DroppedOp } from '../protocol/index.ts'
 import type { Returned } from './outbox.ts'
 
 export interface ReorderedBatches {
-  /** What came back, then the batch that overtook it. */
+  /** The rate-limited batches, then the batch that overtook them. */
   batches: Returned[]
   /** What the relay dropped of the latter. */
   dropped: DroppedOp[]
@@ -27,7 +26,7 @@ export function restoreOrder({ batches, dropped, before, session, author }: Reor
 } {
   const wanted = before.clone()
   const lost = batches.map(({ ops }, at) => {
-    // Whoever held what was edited still has the last word.
+    // The lease holder's value wins over a resent edit.
     const busy = at < batches.length - 1 ? [] : dropped.filter(({ code }) => code === 'busy')
     return [...busy, ...applyAll(wanted, ops, busy)]
   })

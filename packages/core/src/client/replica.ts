@@ -12,9 +12,9 @@ export class Replica {
   optimistic = Doc.empty()
   /** The relay's number of the last batch in the confirmed document. */
   seq = 0
-  /** Whether others' work came in under this person's own, so that the two may not add up. */
+  /** Whether others' work was applied beneath this person's own, so that the result may have drifted. */
   wasRebased = false
-  /** Whether something of the others may show otherwise here than a rebuild would show it. */
+  /** Whether others' changes may appear differently here than after a rebuild. */
   hasStrayed = false
   private readonly logger: Logger
 
@@ -39,7 +39,7 @@ export class Replica {
     return true
   }
 
-  /** Has `commit` take what was missed; gives the reason to load the whole document anew, or null. */
+  /** Has `commit` take what was missed; returns the reason to load the whole document again, or null. */
   catchUp(welcome: WelcomeMessage, commit: (batch: BatchRecord) => boolean): string | null {
     for (const batch of welcome.catchup ?? []) {
       if (batch.seq !== this.seq + 1 || !commit(batch)) return 'catch-up could not be applied'
@@ -48,7 +48,7 @@ export class Replica {
     return this.confirmed.checksum() === welcome.sum ? null : 'checksum mismatch after catch-up'
   }
 
-  /** Makes the optimistic document anew and gives the one before. */
+  /** Rebuilds the optimistic document and returns the previous one. */
   rebuild(local: Iterable<DocOp>): Doc {
     const before = this.optimistic
     this.optimistic = this.confirmed.clone()
@@ -62,7 +62,7 @@ export class Replica {
     return diffDocs(before, this.optimistic)
   }
 
-  /** Brings a collaborator's operations under this person's own work, in place. */
+  /** Rebases this person's own work onto a collaborator's operations, in place. */
   rebase(ops: DocOp[], writes: PendingWrites, ownOps: () => DocOp[]): DocChange[] {
     const changes: DocChange[] = []
     const apply = (op: DocOp): void => {

@@ -1,9 +1,9 @@
-// When the outbox goes out: a moment after the last edit, so that quick turns of a knob are one write,
-// and later when the relay asked for a pause.
+// Schedules the sending of the outbox: shortly after the last edit, so that quick turns of a knob
+// become one write, and later when the relay has rate-limited us.
 import type { Cancel, Clock } from '../base/index.ts'
 import type { Batch, Outbox } from './outbox.ts'
 
-/** The pause after the relay refused a batch for coming too fast. */
+/** The pause after the relay rate-limited a batch. */
 export const RATE_LIMIT_WAIT_MS = 1000
 
 export interface SendSchedulerOptions {
@@ -13,7 +13,7 @@ export interface SendSchedulerOptions {
   isOpen: () => boolean
   /** The point of the session that a batch was made at, where that matters. */
   baseOf: (batch: Batch) => number | undefined
-  /** Sends a text; false when the line didn't take it. */
+  /** Sends a text; false when the connection didn't take it. */
   send: (text: string) => boolean
 }
 
@@ -41,7 +41,7 @@ export class SendScheduler {
     const { outbox, clock, isOpen } = this.options
     if (!isOpen()) return
     if (outbox.returned.length > 0) {
-      // What came back goes first, and only once nothing made later can still be taken before it.
+      // Rate-limited batches go first, and only once no later batch can be committed before them.
       if (outbox.pending.length > 0) return
       if (clock.monotonic() < this.notBefore) {
         this.schedule(0)
@@ -51,7 +51,7 @@ export class SendScheduler {
     for (const batch of outbox.cut()) this.send(batch)
   }
 
-  /** The relay refused a batch for coming too fast. */
+  /** The relay rate-limited a batch. */
   pause(): void {
     this.notBefore = this.options.clock.monotonic() + RATE_LIMIT_WAIT_MS
   }

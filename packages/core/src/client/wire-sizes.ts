@@ -1,5 +1,5 @@
-// What the wire can't carry in one operation goes as several: the relay closes the socket on a frame
-// that is too large, and would do so again at every attempt.
+// Splits operations that are too large for one message: the relay closes the socket on an oversized
+// frame, and would do so again at every attempt.
 import { specFor } from '../schema/index.ts'
 import { MAX_PROPS_PER_OP } from '../document/index.ts'
 import type { DocOp, Props, SpliceOp } from '../document/index.ts'

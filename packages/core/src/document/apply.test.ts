@@ -138,7 +138,7 @@ test('"__proto__", "constructor" and "toString" are ids like any other and no ke
   expectConsistent(song.doc)
 })
 
-test('what a new track names and is gone is left out', () => {
+test("a new track's references to deleted nodes are dropped", () => {
   const song = smallSong()
   const sends = { 'send:echo': 1, 'send:gone': 1, 'ov:send:gone': true, 'sendOn:gone': true }
   const props = { kind: 'midi', group: 'vocals', ...sends }
@@ -199,7 +199,7 @@ test('a take lane and its clips stay on one track', () => {
   applied(song.apply(move('take1', 'bass', 'a5')))
 })
 
-test('a set keeps what fits the document and tells what it did', () => {
+test('a set applies the keys that fit and returns the effective operation', () => {
   const song = smallSong()
   song.apply(set('verse', { groove: 'Swing', grooveId: 'swing' }))
   const cases: [op: DocOp, effective: Props | null][] = [
@@ -231,7 +231,7 @@ test('a set keeps what fits the document and tells what it did', () => {
   ])
 })
 
-test('a move keeps the order it does not give, and one to the same place is nothing', () => {
+test('a move keeps the order unless given one, and a move to the same place is a no-op', () => {
   const song = smallSong()
   assert.equal(song.apply(move('synth', SONG_ID)).status, 'noop')
   assert.equal(song.apply(move('verse', 'synth', 'a7')).status, 'noop')
@@ -361,7 +361,7 @@ test('whatever peers send, copies stay equal and nothing dangles', () => {
         song.apply(randomOp(random, song.doc))
         if (i % 100 === 0) copies.push({ doc: song.doc.clone(), sum: song.doc.checksum() })
       }
-      // A copy shares its nodes with the song and yet knows nothing of what came later.
+      // A copy shares its nodes with the song and yet doesn't see later changes.
       for (const { doc, sum } of copies) {
         assert.equal(doc.checksum(), sum)
         expectConsistent(doc)

@@ -87,7 +87,7 @@ test('a device takes its automation on its own track', () => {
   assert.ok(song.doc.has(laneId('vocals', 'filter:1')))
 })
 
-test('a take lane takes its clips, a group lets its tracks go', () => {
+test('deleting a take lane deletes its clips, deleting a group keeps its tracks', () => {
   const song = smallSong()
   song.apply(create('clip', 'take2', 'synth', { ...arrangementClip(8), take: 'take1' }))
   assert.deepEqual(effects(song, 'take1'), ['-take1', '-take2'])
@@ -146,7 +146,7 @@ test('a Set keeps one scene and one audio or MIDI track', () => {
     [[remove('synth')], track],
     [[remove('synth'), audio], null],
     [[remove('synth'), create('track', 'more', SONG_ID, { kind: 'group' })], track],
-    // It is there already, so the create is none.
+    // It exists already, so the create is a no-op.
     [[remove('synth'), create('track', 'synth', SONG_ID, { kind: 'midi' })], track],
     [[remove('scene1')], 'a Set keeps one scene'],
     [[remove('group')], null],

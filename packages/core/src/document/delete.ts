@@ -1,4 +1,4 @@
-// Deleting a node takes with it what can't live without it and clears what others say of it.
+// Deleting a node also deletes its dependents and clears references to it.
 import { MASTER_ID, SONG_ID, targetReferences } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
 import { SCHEMA } from '../schema/index.ts'
@@ -47,7 +47,7 @@ function cascadeDelete(store: NodeStore, node: DocNode, changes: DocChange[]): v
       if (present) cascadeDelete(store, present, changes)
     }
   }
-  // First, so that whoever reads the changes knows why the others follow.
+  // First, so that a reader of the changes knows why the others follow.
   changes.push({ kind: 'delete', node: cloneNode(node) })
   for (const { id, key, cleared } of referencesTo(store, node)) {
     changes.push(setChange(id, key, cleared, store.get(id)!.props[key]))
@@ -108,7 +108,7 @@ function grooveReferences(store: NodeStore, groove: DocNode): Reference[] {
   return references
 }
 
-/** What is no child of the node and yet can't live without it. */
+/** Dependents of the node that aren't its children. */
 function dependents(store: NodeStore, node: DocNode): DocNode[] {
   const { id, type, parent } = node
   switch (type) {

@@ -116,7 +116,7 @@ test('a snapshot loads in any order, parents first', () => {
   )
 })
 
-test('what is no document is refused', () => {
+test('an invalid snapshot is refused', () => {
   const deep = Array.from({ length: 80 }, (_, i): DocNode => {
     return { ...CLIP, id: `c${i}`, parent: i === 0 ? SONG_ID : `c${i - 1}` }
   }).toReversed()
@@ -138,7 +138,7 @@ test('what is no document is refused', () => {
   })
 })
 
-test('a clone and a snapshot know nothing of what comes later', () => {
+test("a clone and a snapshot don't see later changes", () => {
   const { doc } = smallSong()
   const pan = lane('synth', 'mixer:pan', [
     [0, 0],

@@ -29,12 +29,12 @@ export class Doc {
     return new Doc(store)
   }
 
-  /** Throws when the snapshot is no document. */
+  /** Throws when the snapshot is invalid. */
   static fromSnapshot(snapshot: DocSnapshot): Doc {
     return new Doc(storeFromSnapshot(snapshot))
   }
 
-  /** Takes the nodes over, without copying them. Throws when they are no document. */
+  /** Takes the nodes over, without copying them. Throws when they aren't a valid document. */
   static fromNodes(parts: Iterable<DocNode[]>, schema: number = SCHEMA_VERSION): Doc {
     return new Doc(storeFromNodes(parts, schema))
   }
@@ -45,7 +45,7 @@ export class Doc {
 
   /**
    * The document's own nodes as they are now, for reading only. They stay so while the document
-   * changes, so that a large one can be written down little by little.
+   * changes, so that a large one can be serialised incrementally.
    */
   snapshotView(): DocSnapshot {
     return { schema: SCHEMA_VERSION, nodes: this.store.freeze() }

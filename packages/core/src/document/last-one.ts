@@ -1,5 +1,5 @@
-// A Set keeps at least one scene and one audio or MIDI track. The document itself allows neither to
-// remain; whoever orders or merges operations asks here first.
+// A Set keeps at least one scene and one audio or MIDI track. The document itself doesn't enforce that;
+// the sequencer and the merge check here first.
 import { SONG_ID } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
 import type { NodeType } from '../schema/index.ts'

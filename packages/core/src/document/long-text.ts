@@ -1,5 +1,5 @@
 // The canonical text of very many props, kept in pieces: when a knob of a device with 500 parameters
-// turns, one piece is written anew and hashing goes on from there.
+// turns, one piece is written again and hashing goes on from there.
 import { canonicalJson, hashText } from '../base/index.ts'
 import type { Hash64 } from '../base/index.ts'
 import type { Props } from './types.ts'
@@ -16,7 +16,7 @@ interface Piece {
 
 export class LongText {
   private pieces: Piece[] = []
-  /** The hash of what stands before the props. */
+  /** The hash of the text before the props. */
   private start: Hash64 | null = null
 
   /** A key that is there gets another value. */
@@ -30,7 +30,7 @@ export class LongText {
     this.pieces = []
   }
 
-  /** Goes on from `start` over the props in canonical JSON. */
+  /** Continues the hash from `start` over the props in canonical JSON. */
   hash(props: Props, start: Hash64): Hash64 {
     if (this.pieces.length === 0) this.pieces = cut(props)
     let isSame = start === this.start

@@ -186,7 +186,7 @@ export class NodeStore {
     return this.all()
   }
 
-  /** Lets others hold the same nodes: none is changed in place any more, and each has its hash. */
+  /** Prepares the nodes for sharing: none is changed in place any more, and each has its hash. */
   private share(): void {
     this.checksum()
     this.owner = {}

@@ -22,7 +22,7 @@ test('an operation keeps its known fields and no others', () => {
   for (const op of ops) assert.deepEqual(parseOp({ note: 'x', ...op }), op)
 })
 
-test('an operation of another shape is refused in words', () => {
+test('an operation of another shape is refused with a message', () => {
   const create = { op: 'create', id: 'abcd', type: 'track', parent: 'song', order: 'a0', props: {} }
   const set = { op: 'set', id: 'abcd', props: { name: 'x' } }
   const move = { op: 'move', id: 'abcd', parent: 'song' }

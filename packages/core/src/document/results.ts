@@ -1,4 +1,4 @@
-// How operations answer and how nodes are copied for others.
+// The results of operations, and the copying of nodes for callers.
 import { cloneValue } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
 import type { ApplyResult, DocChange, DocNode, DocOp, DropCode } from './types.ts'

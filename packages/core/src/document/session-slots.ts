@@ -1,4 +1,4 @@
-// Each track has one slot for each scene, and a slot holds one clip: a second one steps aside.
+// Each track has one slot for each scene, and a slot holds one clip: a second one moves to a free slot.
 import { SONG_ID } from '../base/index.ts'
 import type { NodeStore } from './node-store.ts'
 

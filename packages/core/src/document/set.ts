@@ -28,7 +28,8 @@ export function applySet(store: NodeStore, op: SetOp): ApplyResult {
     applied[key] = value
   }
 
-  // A groove is named twice: a new name never stays beside the old id, nor travels without its own.
+  // A groove is referenced by name and by id: a new name is never stored with the old id, nor sent
+  // without its own.
   const groove = GROOVE_REFS[node.type]
   if (groove && Object.hasOwn(applied, groove.name)) {
     const grooveId = node.props[groove.id]

@@ -1,4 +1,4 @@
-// A song of few nodes, one of nearly each kind, and short words for operations.
+// A song of few nodes, one of nearly each kind, and shorthands for operations.
 import { SONG_ID, envelopeId, laneId } from '../base/index.ts'
 import type { Point } from '../base/index.ts'
 import { SCHEMA } from '../schema/index.ts'

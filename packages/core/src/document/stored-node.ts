@@ -38,7 +38,7 @@ export class StoredNode implements Hash64 {
     return this
   }
 
-  /** To be told before a key changes; `value` is undefined when the key goes. */
+  /** Call before a key changes; `value` is undefined when the key goes. */
   willSet(key: string, value: unknown): void {
     if (key === 'points') this.points = null
     if (value !== undefined && Object.hasOwn(this.node.props, key)) this.props?.changeValue(key)
@@ -49,7 +49,7 @@ export class StoredNode implements Hash64 {
     this.place = null
   }
 
-  /** Only what goes and comes is hashed: ranks start anew at both ends of a splice. */
+  /** Only what goes and comes is hashed: ranks start again at both ends of a splice. */
   spliced(removed: Point[], inserted: Point[]): void {
     if (!this.points) return
     this.points = addHashes(subtractHashes(this.points, hashPoints(removed)), hashPoints(inserted))

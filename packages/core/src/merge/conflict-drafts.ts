@@ -1,4 +1,4 @@
-// What the steps of a merge find that can't stand together, gathered by the node that it is about.
+// The conflicts that the steps of a merge find, grouped by node.
 import type { Doc, DocOp } from '../document/index.ts'
 import { createOpOf } from './recreate.ts'
 import type { ConflictKind } from './types.ts'

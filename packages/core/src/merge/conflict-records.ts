@@ -1,4 +1,4 @@
-// A merge's conflicts, and the nodes of the document that tell them to everyone.
+// A merge's conflicts, and the nodes of the document that record them for everyone.
 import type { Json } from '../base/index.ts'
 import type { DocOp, Props } from '../document/index.ts'
 import { LIMITS, specFor, validateValue } from '../schema/index.ts'

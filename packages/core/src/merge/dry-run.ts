@@ -12,7 +12,7 @@ import { inverseOps, nodesOf, recreateOps } from './recreate.ts'
 import { reorders } from './reorders.ts'
 import { clipsInSlotOrder, inSlotOrder } from './slot-order.ts'
 
-/** What speaks against an operation, with what would have to go first. */
+/** Why an operation is refused, with what would have to be deleted first. */
 type Objection = Pick<Clash, 'mine' | 'other' | 'reason'>
 
 /** What others need is made before anything moves. */

@@ -1,4 +1,4 @@
-// Automation merges by time: only a stretch that both sides changed is a conflict.
+// Automation merges by time: only a range that both sides changed is a conflict.
 import { cloneValue, diffPointRanges, pointsWithin } from '../base/index.ts'
 import type { Point } from '../base/index.ts'
 import { pointsOf } from '../document/index.ts'

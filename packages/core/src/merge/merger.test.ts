@@ -141,7 +141,7 @@ test('keys merge one by one', () => {
   })
 })
 
-test('places merge apart from what is there', () => {
+test("a node's position merges independently of its content", () => {
   const toLead = move('eq01', 'lead', 'a1')
   check({
     'only Ann moved the device': { mine: [toLead], ops: [toLead] },

@@ -1,5 +1,5 @@
-// Work done offline meets what the session did meanwhile. What can stand together is applied; where
-// both sides changed the same thing, both versions go into a record and the person decides.
+// Merges offline work with what the session did meanwhile. Compatible changes are applied; where both
+// sides changed the same thing, both versions go into a conflict record and the person decides.
 import { SONG_ID } from '../base/index.ts'
 import type { Doc, DocOp } from '../document/index.ts'
 import { bothSides } from './both-sides.ts'
@@ -31,8 +31,8 @@ export class Merger {
 
   run(): MergeResult {
     const { state } = this
-    // Who has a node tells which step it belongs to, and each relies on what the ones before it
-    // settled. What only the session has stays as it is.
+    // Which documents have a node decides its step, and each step relies on the earlier ones. What only
+    // the session has stays as it is.
     records(state) // Conflict records, wherever they are.
     myDeletes(state) // In the base and the session: the person deleted it.
     orphans(state) // In the base and mine, or new inside such a thing: others deleted it.
@@ -53,8 +53,8 @@ export class Merger {
   private finish(tried: DocOp[]): MergeResult {
     const { author, now = Date.now() } = this.options
     const conflicts = Array.from(this.state.drafts.all(), (draft) => conflictOf(draft, author))
-    // Records that an earlier run of this merge wrote are unknown to the person's document, which
-    // looks like a delete. They are written anew instead.
+    // Records that an earlier run of this merge wrote are unknown to the person's document, which looks
+    // like a delete. They are written again instead.
     const written = new Set(conflicts.map(({ id }) => id))
     const accepted = tried.filter((op) => op.op !== 'delete' || !written.has(op.id))
     for (const op of accepted) {

@@ -69,7 +69,7 @@ export class OrphanRoots {
   private find(): Set<string> {
     const { base, mine, current, handled, skip } = this.merge
     const missing = this.merge.missing.filter(
-      // Most of what others delete are notes that the person left alone: nothing hangs on them.
+      // Most of what others delete are notes that the person left alone: nothing depends on them.
       (node) => !handled.has(node.id) && !this.isIdleNote(node) && !skip(node),
     )
     const causes = inCreationOrder(mine, missing).map((node) => causeOf(this.merge, node))
@@ -103,7 +103,7 @@ export class OrphanRoots {
 
   /**
    * References from one root's contents to another root: those that the person made want it back, the
-   * others are cut unless it comes back anyway. Gives the roots that routings tie together.
+   * others are cut unless it comes back anyway. Returns the roots that routings tie together.
    */
   private linkReferences(): [Root, Root][] {
     const { base, mine, same } = this.merge

@@ -81,7 +81,7 @@ function addSendsOfBase({ base, deletedReturns }: MergeState, create: CreateOp):
   }
 }
 
-/** What others say of the root, once it is there again. */
+/** Other nodes' references to the root, once it is recreated. */
 function restoredReferences(merge: MergeState, { id, effects, refs }: Root): DocOp[] {
   const { base, mine, current } = merge
   const { type } = mine.get(id)!

@@ -115,7 +115,7 @@ test('what a delete cleared on others is given back at the end', () => {
   assert.deepEqual(recreateOps(doc, 'gone'), [])
 })
 
-test('operations are taken back from the state before them', () => {
+test('inverse operations are computed from the state before them', () => {
   const doc = docOf(
     create('track', 't001', 'song', { kind: 'midi', name: 'Bass' }),
     create('clip', 'c001', 't001', CLIP),

@@ -1,5 +1,5 @@
-// Operations that make nodes again or take operations back, read from a document that still has what
-// they need.
+// Operations that recreate nodes or invert operations, read from a document that still has what they
+// need.
 import { cloneValue, pointsWithin } from '../base/index.ts'
 import { pointsOf } from '../document/index.ts'
 import type { CreateOp, Doc, DocNode, DocOp, MoveOp, Props, SetOp } from '../document/index.ts'
@@ -80,7 +80,7 @@ export function createOpsOf(nodes: readonly DocNode[]): DocOp[] {
   return [...creates, ...refs]
 }
 
-/** What makes a delete of `root` undone: the nodes it takes, and what it clears on others. */
+/** The operations that undo a delete of `root`: its nodes, and the references that it clears. */
 export function recreateOps(doc: Doc, rootId: string, skip?: (node: DocNode) => boolean): DocOp[] {
   const root = doc.get(rootId)
   if (!root) return []
@@ -105,7 +105,7 @@ const TAKEN_BACK: Readonly<Record<DocOp['op'], number>> = {
   create: 2,
 }
 
-/** What takes the operations back; `doc` is the document before them. */
+/** The inverse of the operations; `doc` is the document before them. */
 export function inverseOps(doc: Doc, ops: readonly DocOp[]): DocOp[] {
   const creates = ops.filter(({ op, id }) => op === 'create' && !doc.has(id))
   const made = new Set(creates.map(({ id }) => id))

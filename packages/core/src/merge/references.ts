@@ -1,5 +1,5 @@
-// What a node says of other nodes: sends, groups, routings, targets and grooves. A node that is made
-// again gets its references last, once everything that they name exists.
+// A node's references to other nodes: sends, groups, routings, targets and grooves. A node that is
+// recreated gets its references last, once everything that they name exists.
 import type { Json } from '../base/index.ts'
 import { GROOVE_REFS, sendReturn } from '../document/index.ts'
 import type { CreateOp, DocNode, Props } from '../document/index.ts'
@@ -19,7 +19,7 @@ export function refTarget(key: string, value: Json | undefined): string | null {
   return isRoute ? value.slice('t:'.length) : null
 }
 
-/** Takes the references out of a track's or a return's `create` and gives them for a later `set`. */
+/** Takes the references out of a track's or a return's `create` and returns them for a later `set`. */
 export function splitRefs(op: CreateOp): Props | null {
   if (op.type !== 'track' && op.type !== 'return') return null
   const refs: Props = {}
@@ -41,7 +41,7 @@ export function withWholeGroove(type: NodeType, keys: Iterable<string>): Set<str
   return groove.some((key) => all.has(key)) ? all.union(new Set(groove)) : all
 }
 
-/** What a node says of another one, and the keys that say it. */
+/** A reference from one node to another, and the keys that hold it. */
 export interface Reference {
   target: string
   keys: readonly string[]

@@ -5,7 +5,7 @@ import type { NodeType } from '../schema/index.ts'
 import type { MergeState } from './merge-state.ts'
 import { placeClash } from './places.ts'
 
-/** Makes a conflict of each node that stands before or after another one than the person left it. */
+/** Makes a conflict of each node that ends up in another relative order than the person left it. */
 export function reorders(merge: MergeState, trial: Doc): void {
   const { mine, current, bothMoved } = merge
   const inPlace = new Map<string, ReadonlySet<string>>()

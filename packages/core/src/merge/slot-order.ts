@@ -38,7 +38,7 @@ export function* inSlotOrder(doc: Doc, updates: readonly DocOp[]): Generator<Doc
       const inTheWay = new Set(still.map((trip) => holder(trip)!.id))
       const circling = still.find(({ id }) => inTheWay.has(id) && freeScene(doc, id) !== undefined)
       if (!circling) break
-      // They go round in circles until one steps aside. It comes back to its own scene at the end.
+      // They form a cycle until one moves to a spare slot. It returns to its own scene at the end.
       const { id, scene, ops } = circling
       yield { op: 'set', id, props: { scene: freeScene(doc, id)! } }
       ops.push({ op: 'set', id, props: { scene } })

@@ -1,4 +1,4 @@
-// What the offline merge is asked and what it answers.
+// The offline merge's input and result.
 import type { Point } from '../base/index.ts'
 import type { DocNode, DocOp } from '../document/index.ts'
 

@@ -43,7 +43,7 @@ test('a hello keeps what it says, cleaned, and nothing else', () => {
   })
 })
 
-test('an absent and a null lastSeq stay apart, and a word without its installation is dropped', () => {
+test('an absent and a null lastSeq are distinct, and a secret without its installation is dropped', () => {
   assert.deepEqual(parse(hello), hello)
   assert.deepEqual(parse({ ...hello, lastSeq: null }), { ...hello, lastSeq: null })
   assert.deepEqual(parse({ ...hello, peerWord: WORD }), hello)

@@ -1,5 +1,5 @@
-// What a client sends to the relay, and the one check that every text frame passes before anything
-// else looks at it. Each parser gives a fresh record of the known fields, or what is wrong.
+// What a client sends to the relay, and the one check that every text frame passes before anything else
+// looks at it. Each parser returns a fresh record of the known fields, or an error message.
 import { ID_PATTERN, isPlainObject, isValidId, parseJson } from '../base/index.ts'
 import { parseOps } from '../document/index.ts'
 import { LIMITS } from '../schema/index.ts'
@@ -85,7 +85,7 @@ function parseHello(message: Fields): HelloMessage | string {
     if (!isMatch(HELLO_TEXTS[name], text)) return `hello.${name} invalid`
     hello[name] = text
   }
-  // The word proves the installation id: alone it says nothing.
+  // The secret proves the installation id: alone it says nothing.
   if (hello.peer === undefined) delete hello.peerWord
   return hello
 }

@@ -16,7 +16,7 @@ test('a frame carries a peer and any body up to the limit', () => {
   )
 })
 
-test('bytes that are no frame decode to none, and no such frame is made', () => {
+test("invalid bytes decode to null, and invalid frames can't be encoded", () => {
   const frame = encodeDirect('p001', new Uint8Array(1))
   const large = new Uint8Array(frame.length + MAX_DIRECT_BODY)
   large.set(frame)

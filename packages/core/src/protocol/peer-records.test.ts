@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { cleanText, liveMajorOf, parseLiveInfo, parseLiveMajor } from './index.ts'
 
-test('names lose what could hide or turn the text around them', () => {
+test('names lose control and bidirectional characters', () => {
   assert.equal(cleanText('  \u202e '), '')
   assert.equal(cleanText('\u0007An\u0085n\u2069 '), 'Ann')
 })

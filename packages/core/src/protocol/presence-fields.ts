@@ -1,5 +1,5 @@
-// What engines tell each other through presence: the settings watchdog's looks, asks for Set copies,
-// how plug-in contents play, and plug-in lending. A record that fails any check is none at all.
+// The engine-to-engine fields of presence: the settings watchdog's checks, requests for Set copies, the
+// status of plug-in contents, and plug-in lending. A record that fails any check is rejected whole.
 import { isPlainObject, isValidId } from '../base/index.ts'
 import { isFileRef } from '../schema/index.ts'
 import { isCount, isIdList, isMatch, isOneOf, isStamp } from './value-checks.ts'
@@ -70,7 +70,7 @@ export function parseResync(value: unknown): ResyncWords | null {
   return words
 }
 
-/** An answer to an ask: the manifest of the copy, or why none came. */
+/** The response to a request: the manifest of the copy, or why none came. */
 function parseGive(value: unknown): NonNullable<ResyncWords['give']>[number] | null {
   if (!isPlainObject(value)) return null
   const { to, n, m, fail } = value

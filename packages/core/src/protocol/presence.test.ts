@@ -34,7 +34,7 @@ test('a whole record stays as it is', () => {
   assert.deepEqual(parseFocus(structuredClone(focus)), focus)
 })
 
-test('what says nothing is left out', () => {
+test('empty fields are left out', () => {
   const cases: [given: object, kept: object][] = [
     [{ trackId: null, other: 1 }, {}],
     [{ playhead: { at: 0, bpm: 1, t: 0, loop: [4, 4] } }, { playhead: { at: 0, bpm: 1 } }],

@@ -43,7 +43,7 @@ class Fault {
 }
 const INVALID = new Fault()
 
-/** The checked value, or undefined when a good value has nothing to say. */
+/** The checked value, or undefined when a good value is empty. */
 type FieldCheck<T> = (value: unknown) => T | undefined | Fault
 
 const id: FieldCheck<string> = (value) =>

@@ -1,4 +1,4 @@
-// How a relay ends or refuses a connection, in codes and in words.
+// How a relay ends or refuses a connection, as codes and messages.
 
 /** The same installation joined again. */
 export const REPLACED_CLOSE = 4001

@@ -10,7 +10,7 @@ export type LiveEdition = 'lite' | 'intro' | 'standard' | 'suite'
 export interface LiveInfo {
   version: string
   edition?: LiveEdition
-  /** The state word of the Remote Script's native helper. */
+  /** The state of the Remote Script's native helper. */
   helper?: string
   /** Peers with the same Set format lay out device parameters alike. */
   format?: number

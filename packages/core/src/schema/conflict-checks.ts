@@ -1,4 +1,4 @@
-// The structured values of a merge conflict's record. Its operations are judged when someone decides
+// The structured values of a merge conflict's record. Its operations are validated when someone decides
 // for them and they are applied.
 import { isPlainObject, isValidId } from '../base/index.ts'
 import { LIMITS, OP_KINDS } from './limits.ts'

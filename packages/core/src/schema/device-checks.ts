@@ -7,7 +7,7 @@ const MAX_PARAMS = 16_384
 const LONGEST_PARAM_NAME = 256
 const PARAM_ID = /^-?(?:0|[1-9][0-9]{0,9})$/
 
-/** The device's parameters as Live lists them: {n: name, min, max} and more that isn't judged. */
+/** The device's parameters as Live lists them: {n: name, min, max} and more that isn't validated. */
 export function checkParamInfoList(value: unknown): string | null {
   if (!Array.isArray(value)) return 'params must be an array'
   if (value.length > MAX_PARAMS) return 'too many params'

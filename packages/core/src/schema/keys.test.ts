@@ -101,7 +101,7 @@ judge('device', {
     ov:p:01 ov:c:0:solo ov:c:5:z.send_on.1 ov:c:r3:send1 ov:x:voices`,
 })
 
-test('each predicate tells its keys', () => {
+test('each predicate matches its keys', () => {
   const zone = 'x:zone.0a1b2c3d'
   const cases: [is: (key: string) => boolean, yes: string[], no: string[]][] = [
     [schema.isOverrideKey, ['ov:tempo', 'ov:'], ['tempo']],
@@ -149,7 +149,7 @@ test('each predicate tells its keys', () => {
   }
 })
 
-test('the parts of a key are read and written', () => {
+test('the parts of a key are parsed and formatted', () => {
   const sig = '0a1b2c3d'
   assert.equal(schema.deviceZoneKeySig(`x:zone.${sig}.5.pan`), sig)
   assert.equal(schema.maxParamKeySig(`x:mxparam.${sig}.1023`), sig)
@@ -227,7 +227,7 @@ test("a Max map's target names a node, and an object or a parameter in it", () =
   }
 })
 
-test('settings of Live objects are told from other keys', () => {
+test('settings of Live objects are distinguished from other keys', () => {
   const cases: [NodeType, yes: string[], no: string[]][] = [
     ['track', ['delay', 'tuned', 'link', `sendOn:${ID}`, 'info'], ['name', `send:${ID}`, 'pre']],
     ['return', ['pre', `sendOn:${ID}`], ['tuned']],

@@ -74,7 +74,7 @@ const SHARE: Record<string, Test> = {
   libs: isListOf(isRecordOf(SHARE_LIBRARY), 1, MAX_SHARE_LIBS),
 }
 
-/** The fields are judged in the table's order; others pass. */
+/** The fields are validated in the table's order; others pass. */
 function checkRecord(what: string, fields: Record<string, Test>, value: unknown): string | null {
   if (!isPlainObject(value)) return `${what} must be an object`
   if (value['v'] !== 1) return `${what}.v must be 1`

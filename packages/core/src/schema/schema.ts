@@ -75,7 +75,7 @@ export const isNodeType = (value: unknown): value is NodeType => nodeTypes.has(v
 
 // The fixed keys of each type and the family keys met so far: every key of every edit is looked up, and
 // trying the families costs up to a hundred times as much. Ids in keys come from outside, so a full
-// memory starts again.
+// cache is cleared.
 const MOST_REMEMBERED = 10_000
 const remembered = new Map(NODE_TYPES.map((type) => [type, new Map(SCHEMA[type].props)]))
 

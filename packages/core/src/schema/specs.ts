@@ -1,4 +1,4 @@
-// The words that the key tables are written in, and the specs that many keys share.
+// The helpers that the key tables are written in, and the specs that many keys share.
 import { checkFileRef } from './file-refs.ts'
 import type { ValueCheck, ValueSpec } from './types.ts'
 

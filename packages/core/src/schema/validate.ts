@@ -1,5 +1,5 @@
-// Whether values fit the schema. Every peer and every relay answers with the same words, which reach
-// the person whose edit was refused.
+// Whether values fit the schema. Every peer and every relay returns the same messages, which reach the
+// person whose edit was refused.
 import { isValidId } from '../base/index.ts'
 import { jsonFits } from './json-size.ts'
 import { NODE_TYPES, SCHEMA, specFor } from './schema.ts'
@@ -41,7 +41,7 @@ export function validateValue(spec: ValueSpec, value: unknown): string | null {
 
 /**
  * The text of the first fault, or null. A `create` must give the required keys, a `set` may not give
- * immutable ones; without a mode only the keys and values given are judged.
+ * immutable ones; without a mode only the keys and values given are validated.
  */
 export function validateProps(
   type: NodeType,

@@ -1,4 +1,4 @@
-// The structured values, judged through the keys that hold them.
+// The structured values, validated through the keys that hold them.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import {

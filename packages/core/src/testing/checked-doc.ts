@@ -1,5 +1,4 @@
-// A document that proves after every operation what must always hold: tests that change documents
-// change one of these.
+// A document that checks its invariants after every operation, for tests that change documents.
 import { MASTER_ID, SONG_ID, canonicalJson, envelopeBaseTarget } from '../base/index.ts'
 import { Doc, baseHash, hasPoints, parseOps, pointsOf, pointsSum } from '../document/index.ts'
 import type { ApplyResult, DocNode, DocOp } from '../document/index.ts'
@@ -66,7 +65,7 @@ function expectForgotten(doc: Doc, gone: DocNode[]): void {
   }
 }
 
-/** Counts everything anew that the document keeps up to date. */
+/** Counts everything again that the document keeps up to date. */
 export function expectConsistent(doc: Doc): void {
   const nodes = doc.all()
   const slots = new Set<string>()

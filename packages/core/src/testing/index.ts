@@ -1,5 +1,4 @@
-// What tests of every package share: a clock that jumps, chance that repeats, and documents that are
-// made and changed by it.
+// Shared test helpers: a simulated clock, seeded randomness, and random documents and operations.
 export * from './checked-doc.ts'
 export * from './manual-clock.ts'
 export * from './random-ops.ts'

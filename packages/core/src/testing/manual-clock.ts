@@ -65,7 +65,7 @@ export class ManualClock implements Clock {
     this.elapsed = end
   }
 
-  /** Like `run`, but what a timer promised is settled before the next one fires. */
+  /** Like `run`, but pending promises settle before the next one fires. */
   async runAsync(time: number | string): Promise<void> {
     const end = this.elapsed + duration(time)
     await settled()

@@ -1,5 +1,5 @@
-// Operations over the whole schema, as peers send them who don't know yet what the others did: most
-// fit the document, some are stale, misdirected or absurd.
+// Operations over the whole schema, as concurrent peers send them: most fit the document, some are
+// stale, misdirected or absurd.
 import { SONG_ID, envelopeId, keyBetween, laneId, setOwn } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
 import type { Doc, DocNode, DocOp, Props } from '../document/index.ts'
@@ -8,7 +8,7 @@ import type { NodeType } from '../schema/index.ts'
 import { randomId, randomPoints, randomValue } from './random-values.ts'
 import type { SeededRandom } from './random.ts'
 
-/** Valid ids that break whoever keeps them as keys of an object. */
+/** Valid ids that break code that keeps them as keys of an object. */
 const ODD_IDS = ['__proto__', 'constructor', 'toString']
 const ABSURD_VALUES: Json[] = [null, -1, 1e300, 'x'.repeat(300), [], {}, [[[]]], true]
 const ABSURD_KEYS = ['__proto__', 'constructor', 'volumen', 'send:', 'p:', '']

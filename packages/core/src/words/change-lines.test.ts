@@ -17,7 +17,7 @@ import {
 } from './session.testing.ts'
 import { takeLaneMove } from './take-lanes.ts'
 
-test('an evening of edits reads as a musician would tell it', () => {
+test("a long series of edits is described in a musician's terms", () => {
   const session = new Session()
   for (const [lines, ...ops] of SAMPLE_EDITS) assert.deepEqual(session.lines(...ops), lines)
 })
@@ -28,7 +28,7 @@ function withTrack(...ops: DocOp[]): Session {
   return session
 }
 
-test('the same words about several things are said once, and what was made is marked', () => {
+test('identical lines about several nodes are merged, and created nodes are marked', () => {
   const session = new Session()
   const changes = session.edit(
     create('track', 't001', { kind: 'midi' }),
@@ -68,7 +68,7 @@ test('the same words about several things are said once, and what was made is ma
   ])
 })
 
-test('a line stands where its thing was first changed and tells how it ended', () => {
+test('a line keeps the position of the first change and describes the final state', () => {
   const session = withTrack(create('clip', 'c001', MIDI_CLIP), ...notes('c001', 2))
   const [added] = notes('c001', 3).slice(2)
   assert.deepEqual(
@@ -76,10 +76,10 @@ test('a line stands where its thing was first changed and tells how it ended', (
       set('t001', { name: 'Sub' }),
       set('song', { tempo: 90 }),
       set('t001', { name: 'Lead' }),
-      // Came and went: nothing to tell.
+      // Came and went: nothing to report.
       added!,
       remove(added!.id),
-      // Changed, then removed: told as removed.
+      // Changed, then removed: reported as removed.
       set('c001-n0', { pitch: 1 }),
       remove('c001-n0'),
     ),
@@ -102,7 +102,7 @@ test("a clip's move into a take lane is one line", () => {
   ])
 })
 
-test('what went with something else has no line of its own', () => {
+test('cascaded deletes get no line of their own', () => {
   const session = withTrack(
     create('return', 'r001', { name: 'Echo' }),
     create('track', 't002', { kind: 'audio', 'send:r001': 1, 'sendOn:r001': true }),

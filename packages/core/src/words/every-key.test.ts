@@ -1,4 +1,5 @@
-// Whatever the schema allows must read as words: never an empty line, "undefined" or a raw key.
+// Whatever the schema allows must have a readable description: never an empty line, "undefined" or a
+// raw key.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { envelopeId, laneId } from '../base/index.ts'
@@ -107,7 +108,7 @@ function assertReadable(text: string, key: string): void {
   assert.equal(raw?.[0], undefined, `${key}: "${text}"`)
 }
 
-test('every create and delete reads as words', () => {
+test('every create and delete has a readable description', () => {
   const session = new Session()
   for (const op of NODES) {
     for (const text of session.lines(op)) assertReadable(text, `a new ${op.type}`)
@@ -120,7 +121,7 @@ test('every create and delete reads as words', () => {
 })
 
 for (const type of NODE_TYPES) {
-  test(`every change of a ${type} reads as words`, () => {
+  test(`every change of a ${type} has a readable description`, () => {
     const { props, dynamic = [] } = SCHEMA[type]
     const families = FAMILY_KEYS[type] ?? []
     for (const { prefix, spec } of dynamic) {

@@ -1,4 +1,4 @@
-// Notes are counted by clip, never told one by one: "added 12 notes to “Intro”".
+// Notes are counted by clip, never reported one by one: "added 12 notes to “Intro”".
 import type { Doc } from '../document/index.ts'
 import type { ChangeLine, NoteVerb } from './line-list.ts'
 import { label } from './node-labels.ts'
@@ -24,7 +24,7 @@ export class NoteTallies {
 
   remove(note: string, clip: string | null): void {
     const tally = this.of(clip)
-    // A note that came and went isn't told.
+    // A note that came and went isn't reported.
     if (tally.added.delete(note)) return
     tally.edited.delete(note)
     tally.removed.add(note)

@@ -31,7 +31,7 @@ function check(rows: Row[]): void {
   }
 }
 
-test('a line for no value stands for all changes of its thing', () => {
+test('a line built without values is the same for all changes of its property', () => {
   check([
     ['song', 'tempo', null, null, 'set the tempo to — BPM'],
     ['song', 'tuning', null, null, "took the Set's tuning system away"],

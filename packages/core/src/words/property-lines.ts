@@ -1,5 +1,5 @@
-// One change of one property as a line: "muted track “Bass”". A line with null for both values is
-// also what later changes of the same thing fold by, so every wording here must stand null.
+// One change of one property as a line: "muted track “Bass”". A line with null for both values is also
+// what later changes of the same thing fold by, so every wording here must accept null.
 import { isPlainObject } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
 import type { Doc, DocNode } from '../document/index.ts'
@@ -77,10 +77,10 @@ const LINES: Readonly<Partial<Record<NodeType, PropertyLine>>> = {
   take: objectLine('take lane', (take) => `edited ${take}`),
 }
 
-/** The node types whose property changes are told one by one. */
+/** The node types whose property changes are reported one by one. */
 export const isReported = (type: NodeType): boolean => LINES[type] !== undefined
 
-/** The line of a change, or null when it isn't told. */
+/** The line of a change, or null when it isn't reported. */
 export function setLine(doc: Doc, node: DocNode, change: PropertyChange): string | null {
   return change.key.startsWith(OVERRIDE_PREFIX)
     ? overrideLine(doc, node, change.key.slice(OVERRIDE_PREFIX.length), change.value)

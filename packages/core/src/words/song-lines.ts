@@ -48,7 +48,7 @@ const defaultGroove = (name: string | null): string =>
     ? "took the Groove Pool's default groove away"
     : `made ${name} the Groove Pool's default groove`
 
-/** A key that isn't listed isn't told. */
+/** A key that isn't listed isn't reported. */
 const SONG_LINES: Readonly<Record<string, SongLine>> = {
   tempo: (value) => `set the tempo to ${fmt(value)} BPM`,
   sigNum: timeSignature,

@@ -1,5 +1,5 @@
-// A clip's move into a take lane arrives as a copy in a new lane and a delete: told as the one move
-// that it is.
+// A clip's move into a take lane arrives as a copy in a new lane and a delete: described as the one
+// move that it is.
 import type { Doc, DocChange, DocNode } from '../document/index.ts'
 import { place, quoted } from './node-labels.ts'
 import { isArrangementClip, takeLaneIds } from './take-lanes.ts'

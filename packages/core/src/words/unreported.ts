@@ -15,7 +15,7 @@ import type { PropertyChange } from './property-lines.ts'
 /** What a plug-in's sound needs besides itself. */
 const CONTENT_KEYS: ReadonlySet<string> = new Set(['pcontent', 'pshare'])
 
-/** Of a plug-in inside a rack: its kind, its name and what it needs. Its sound is told. */
+/** Of a plug-in inside a rack: its kind, its name and what it needs. Its sound is reported. */
 const NESTED_SOUND_NOTES = 'knc'
 
 /** Keys whose first value Live reports by itself, some time after the Set was opened. */

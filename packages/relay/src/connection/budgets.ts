@@ -1,4 +1,4 @@
-// How much one peer may send, measured before anything it sent is read.
+// Rate limits for one peer, checked before its messages are parsed.
 import type { Clock } from '@vantoro/core'
 import { type ConnectionLimits, TokenBucket } from '../rate-limits.ts'
 

@@ -45,7 +45,7 @@ class FakeSocket implements PeerSocket {
     for (const listener of this.listeners.get(event) ?? []) listener(...(args as never[]))
   }
 
-  /** The peer says something; returns what it heard last. */
+  /** The peer sends a message; returns what it received last. */
   say(message: object | string): RelayMessage | undefined {
     const text = typeof message === 'string' ? message : JSON.stringify(message)
     this.emit('message', Buffer.from(text), false)
@@ -82,7 +82,7 @@ function start(limits: Partial<ConnectionLimits> = {}) {
   return { clock, metrics, rooms, session, open, hello, join }
 }
 
-test('who may not join hears why', () => {
+test('a refused peer gets the reason', () => {
   const { rooms, session, open, hello } = start()
   const old = session.editorKey
   const { editor } = rooms.rekey(rooms.record(session.record.id)!)
@@ -114,7 +114,7 @@ test('who may not join hears why', () => {
   }
 })
 
-test('a peer that says nothing is sent away after ten seconds, and one that joined is not', () => {
+test('a peer that sends no hello is disconnected after ten seconds, one that joined is not', () => {
   const { clock, open, join } = start()
   const [{ socket }, joined] = [open(), join()]
   clock.run(9999)
@@ -204,7 +204,7 @@ test('a peer that does not read is cut off, but may take its time for the welcom
   assert.equal(socket.closed, 'terminated')
 })
 
-test('a silent peer is let go at the second heartbeat, one that still reads its backlog is not', () => {
+test('a silent peer is disconnected at the second heartbeat, one that still reads its backlog is not', () => {
   const { join } = start()
   const [silent, answering, reading] = [join(), join(), join()]
   const beat = (unsent: number): void => {
@@ -218,7 +218,7 @@ test('a silent peer is let go at the second heartbeat, one that still reads its 
   assert.equal(silent.socket.closed, null)
   beat(20_000_000)
   assert.equal(silent.socket.closed, 'terminated')
-  // What others do meanwhile queues up behind, and is no sign against it.
+  // What others do meanwhile queues up behind, and doesn't count against it.
   beat(5_000_000)
   beat(0)
   assert.equal(reading.socket.closed, null)
@@ -227,7 +227,7 @@ test('a silent peer is let go at the second heartbeat, one that still reads its 
   assert.equal(answering.socket.closed, null)
 })
 
-test('direct frames pass from peer to peer, and are dropped without a word for a busy one', () => {
+test('direct frames pass from peer to peer, and are dropped silently for a busy one', () => {
   const { join, metrics } = start({ maxDirectBufferedBytes: 500 })
   const [ann, ben] = [join(), join()]
   const frame = encodeDirect(ben.connection.clientId, new Uint8Array([1, 2]))
@@ -245,7 +245,7 @@ test('direct frames pass from peer to peer, and are dropped without a word for a
   assert.equal(metrics.get('kestrin_direct_dropped_total'), 2)
 })
 
-test('a message that fails inside ends its connection and nothing else', (t) => {
+test("an internal error closes only that message's connection", (t) => {
   const { join, rooms, session } = start()
   const [ann, ben] = [join(), join()]
   t.mock.method(rooms.get(session.record.id)!, 'setFocus', () => {

@@ -37,7 +37,7 @@ export function admit(rooms: RoomManager, hello: HelloMessage): Admission | Refu
   return liveVersionRefusal(record, hello.identity.live?.version) ?? { record, role }
 }
 
-/** Sets of two Live versions don't open in each other; who tells no version passes. */
+/** Sets of two Live versions don't open in each other; who reports no version passes. */
 function liveVersionRefusal(record: RoomRecord, version: string | undefined): Refusal | null {
   const major = liveMajorOf(version)
   const wanted = record.liveMajor ?? LEGACY_LIVE_MAJOR
@@ -64,7 +64,7 @@ const PEER_COLORS = [
   '#ffc078',
 ] as const
 
-/** The peer's own colour, or the first that nobody in the session has. */
+/** The peer's own colour, or the first unused in the session. */
 export function peerColor(own: string | undefined, peers: readonly PeerInfo[]): string {
   const used = new Set(peers.map((peer) => peer.color))
   return own ?? PEER_COLORS.find((color) => !used.has(color)) ?? PEER_COLORS[0]

@@ -1,5 +1,5 @@
-// A look at a client's text before it is parsed. Parsing 16 MiB of opening brackets takes seconds and
-// half a gigabyte, in which nobody in any session is served.
+// A cheap scan of a client's message before it is parsed. Parsing 16 MiB of opening brackets takes
+// seconds and half a gigabyte, in which nobody in any session is served.
 import { isPlainObject, isValidId } from '@vantoro/core'
 
 // The deepest valid message, a property's value nested as far as it may, has 35 levels.

@@ -1,5 +1,5 @@
-// The sending side of a peer's socket: nothing is queued without end for a peer that doesn't read,
-// and a peer that gives no sign of life is let go.
+// The sending side of a peer's socket: the queue is bounded for a peer that doesn't read, and a peer
+// that misses its heartbeat is disconnected.
 import type { LogFields, Logger } from '@vantoro/core'
 import type { Metrics } from '../metrics.ts'
 import type { ConnectionLimits } from '../rate-limits.ts'
@@ -56,7 +56,8 @@ export class PeerLink {
 
   send(text: string): void {
     if (!this.isOpen) return
-    // The welcome may be larger than the bound: a slow line must be able to take it in its own time.
+    // The welcome may be larger than the bound: a slow connection must be able to take it in its own
+    // time.
     const buffered = Math.min(this.ws.bufferedAmount, this.queuedSinceWelcome)
     if (buffered > this.limits.maxBufferedBytes) {
       this.log.warn('client is not keeping up; disconnecting', { ...this.who(), buffered })
@@ -91,9 +92,9 @@ export class PeerLink {
   }
 
   /**
-   * One round of the relay's heartbeat: cuts off a peer that gave no sign of life since the last. A
-   * ping waits behind everything unsent, and its answer behind what the peer is sending: whoever
-   * still reads its backlog or is in the middle of a large message counts as alive.
+   * One round of the relay's heartbeat: cuts off a peer that was silent since the last. A ping waits
+   * behind everything unsent, and its answer behind what the peer is sending: a peer that still reads
+   * its backlog or is in the middle of a large message counts as alive.
    */
   beat(): void {
     const unsent = this.ws.bufferedAmount

@@ -1,7 +1,7 @@
-// A peer's socket on the relay, as the network likes it. What is said in one turn of the event loop
-// goes out together at its end: while many batches arrive, writing each to each peer by itself would
-// cost more than everything else. A large message goes out in pieces, each once the one before has
-// left: a peer on a slow line can answer pings in between, and what is unsent shrinks for all to see.
+// A peer's socket on the relay, with efficient writes. Messages sent in one turn of the event loop are
+// written together at its end: under load, writing each batch to each peer separately would dominate
+// the cost. A large message is sent in fragments, each once the previous one has left, so that a peer
+// on a slow connection can answer pings in between and the backlog visibly shrinks.
 import type { Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
@@ -63,7 +63,7 @@ export class WsSocket implements PeerSocket {
   }
 
   close(code: number, reason: string): void {
-    // The last words still have to go out.
+    // The final messages still have to be sent.
     if (this.waiting.length > 0) this.farewell ??= [code, reason]
     else this.ws.close(code, reason)
   }

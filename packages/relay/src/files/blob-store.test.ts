@@ -151,7 +151,7 @@ test('a file that a power cut left short is replaced by the next upload', async 
   assert.deepEqual(await buffer(store.open(sha(kick))), kick)
 })
 
-test('moving into place is tried again while another program holds the file', async (t) => {
+test('moving into place is retried while another program holds the file', async (t) => {
   const store = await newStore(t)
   const failing = (code: string) => () => Promise.reject(Object.assign(new Error(code), { code }))
   const rename = t.mock.method(fs, 'rename')
@@ -204,7 +204,7 @@ test('uploads leave a floor of free space', async (t) => {
   assert.equal((await (await newStore(t)).room(Infinity)).ok, true)
 })
 
-test('a start clears away half an upload', async (t) => {
+test('startup removes incomplete uploads', async (t) => {
   const store = await newStore(t)
   await fs.mkdir(join(store.dir, 'tmp'))
   await fs.writeFile(join(store.dir, 'tmp', `${sha(kick)}.0123456789ab.part`), 'a ki')

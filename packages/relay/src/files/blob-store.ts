@@ -21,7 +21,7 @@ export interface BlobStoreOptions {
   minFreeBytes?: number
   /** Measures the free bytes of a folder's volume. */
   free?: (dir: string) => Promise<number>
-  /** Whether anything still names the file: such a file is never removed. */
+  /** Whether anything still references the file: such a file is never removed. */
   inUse?: (sha256: string) => boolean
   clock?: Clock
 }
@@ -33,7 +33,7 @@ export type FileBody = AsyncIterable<Uint8Array> | Iterable<Uint8Array>
 export interface UploadInto {
   room: string
   size: number
-  /** Called once the file is in its place: names it, so that it stays. */
+  /** Called once the file is in its place: references it, so that it isn't removed. */
   stored: (size: number) => void
 }
 
@@ -64,7 +64,7 @@ export class BlobStore {
     return join(this.dir, sha256.slice(0, 2), sha256.slice(2, 4), sha256)
   }
 
-  /** Stores the body if it is what its hash says, and gives its size. */
+  /** Stores the body if it is what its hash says, and returns its size. */
   async put(body: FileBody, sha256: string, maxBytes: number, into?: UploadInto): Promise<number> {
     if (!SHA256_RE.test(sha256)) throw new BlobError(400, 'invalid sha256')
     const final = this.path(sha256)
@@ -119,7 +119,7 @@ export class BlobStore {
     return createReadStream(this.path(sha256), { ...range, highWaterMark: READ_CHUNK })
   }
 
-  /** Deletes a file that nothing names any more. Returns whether it did. */
+  /** Deletes a file that nothing references any more. Returns whether it did. */
   async remove(sha256: string): Promise<boolean> {
     if (!SHA256_RE.test(sha256)) return false
     return this.turns.take(sha256, async () => {

@@ -73,7 +73,7 @@ export async function expireRooms(
 
 /**
  * Deletes what the database holds of a session, at once, and then the files that nothing else
- * names. Returns how many files it left without a name and how many of them were deleted.
+ * references. Returns how many files became unreferenced and how many of them were deleted.
  */
 export async function forgetSession(
   { store, blobs }: { store: Store; blobs: BlobStore },

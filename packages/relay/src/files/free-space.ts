@@ -23,7 +23,7 @@ export class FreeSpace {
   private readonly clock: Clock
   private free = Infinity
   private measuredAt = -Infinity
-  /** Promised to uploads that are under way. */
+  /** Reserved by uploads in progress. */
   private reserved = 0
 
   constructor(dir: string, floor: number, measure: (dir: string) => Promise<number>, clock: Clock) {

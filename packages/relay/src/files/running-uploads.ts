@@ -20,7 +20,7 @@ export class RunningUploads {
     return this.uploads.get(keyOf(session, sha256))?.[0] ?? null
   }
 
-  /** Hands the upload to whoever waits for it. */
+  /** Hands the upload to the downloads that wait for it. */
   begin(session: string, sha256: string, upload: Upload): void {
     const key = keyOf(session, sha256)
     this.uploads.set(key, [...(this.uploads.get(key) ?? []), upload])

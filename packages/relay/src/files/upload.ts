@@ -1,4 +1,4 @@
-// One file on its way into the store, which others may read while it is still being written.
+// One upload in progress, which others may read while it is still being written.
 import { type FileHandle, open } from 'node:fs/promises'
 
 export const READ_CHUNK = 256 * 1024

@@ -1,4 +1,4 @@
-// What the key in a request opens.
+// Authorisation by the key in a request.
 import type { Role } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
 import type { RoomRecord } from '../store/index.ts'
@@ -14,7 +14,7 @@ export interface Access {
   role: Role
 }
 
-/** The role that the request's key opens. */
+/** The role that the request's key grants. */
 export function requireRoom(exchange: Exchange, id: string, needEditor = false): Role {
   const { request, rooms, store } = exchange
   const keys = store.roomKeys(id)

@@ -1,4 +1,4 @@
-// One request and everything its answer may need.
+// One request and everything its response may need.
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Logger } from '@vantoro/core'
 import type { RelayConfig } from '../config.ts'

@@ -1,4 +1,4 @@
-// Files on their way out of a session, from the store or while someone else still uploads them.
+// File downloads, from the store or from an upload that is still in progress.
 import type { ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { StatusError } from '../errors.ts'
@@ -66,11 +66,11 @@ async function sendUpload(exchange: Exchange, upload: Upload, gone: AbortSignal)
   gone.addEventListener('abort', () => upload.poke())
   // The next byte may be long in coming.
   exchange.response.flushHeaders()
-  // An upload that fails cuts the answer short, so that nobody takes it for whole.
+  // An upload that fails cuts the response short, so that nobody takes it for whole.
   await pipeline(upload.read(range.start, range.end, gone), exchange.response).catch(() => {})
 }
 
-/** Sends the head of the answer, and gives the bytes that follow: null when none of them can. */
+/** Sends the head of the response, and returns the bytes that follow: null when none of them can. */
 function startAnswer(
   { request, response }: Exchange,
   size: number,
@@ -93,7 +93,7 @@ function startAnswer(
   return { start, end }
 }
 
-/** Fires when the client goes away before its answer is complete. */
+/** Fires when the client goes away before its response is complete. */
 function whenGone(response: ServerResponse): AbortSignal {
   const gone = new AbortController()
   response.once('close', () => response.writableFinished || gone.abort())

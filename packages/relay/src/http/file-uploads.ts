@@ -1,4 +1,4 @@
-// Files on their way into a session: which ones it lacks, and their uploads.
+// File uploads, and the list of files that a session lacks.
 import type { IncomingMessage } from 'node:http'
 import { SHA256_RE } from '@vantoro/core'
 import { StatusError } from '../errors.ts'

@@ -152,7 +152,7 @@ test('a disk that is nearly full takes no more files', async (t) => {
   assert.deepEqual([answer.status, await answer.json()], [507, { error }])
 })
 
-test('a download begins with its upload and goes on where it was cut', async () => {
+test('a download begins with its upload and resumes where it was cut', async () => {
   const { call, startUpload } = newSession()
   const waiting = call('GET', file, undefined, { 'x-kestrin-wait': '20000' })
   const upload = startUpload()

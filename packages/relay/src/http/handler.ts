@@ -1,4 +1,4 @@
-// The relay's HTTP API: which request gets which answer, and what a failure looks like.
+// The relay's HTTP API: which request gets which response, and what a failure looks like.
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { errorCode } from '@vantoro/core'
@@ -49,7 +49,7 @@ export function createHttpHandler(
     })
     const exchange: Exchange = { ...deps, pictureLimits, request, response, method, path }
     try {
-      // Sent ahead of the last answer, it waits: one packet could ask for a thousand large answers.
+      // Sent ahead of the last response, it waits: one packet could ask for a thousand large responses.
       if (!response.socket) await once(response, 'socket')
       await route(exchange)
     } catch (error) {
@@ -78,7 +78,8 @@ async function answerSession(exchange: Exchange, path: RoomPath): Promise<void> 
 
 function answerFailure(exchange: Exchange, error: unknown): void {
   const { log, method, path, request, response } = exchange
-  // Whoever left in the middle of an upload or an answer gets no other, and nothing is wrong here.
+  // A client that disconnected during an upload or a response gets no error response, and nothing is
+  // logged.
   if (request.readableAborted && !request.complete) return
   if (errorCode(error) === 'ERR_STREAM_PREMATURE_CLOSE') return
   const refusal = error instanceof StatusError ? error : null

@@ -1,4 +1,4 @@
-// Profile pictures on their way into a session. They are read like any other of its files.
+// Uploads of profile pictures. They are downloaded like any other file of the session.
 import { hash } from 'node:crypto'
 import { MAX_PICTURE_BYTES, pictureProblem } from '@vantoro/core'
 import { StatusError } from '../errors.ts'

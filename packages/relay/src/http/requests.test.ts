@@ -62,7 +62,7 @@ test('an upgrade is refused with a status and nothing else', async () => {
 const request = (headers: Record<string, string>, remoteAddress?: string): IncomingMessage =>
   ({ headers, socket: { remoteAddress } }) as unknown as IncomingMessage
 
-test('the key stands in one of two headers', () => {
+test('the key is read from one of two headers', () => {
   const cases: [headers: Record<string, string>, key: string | null][] = [
     [{ authorization: 'Bearer  abc ' }, 'abc'],
     [{ authorization: 'Bearer ', 'x-kestrin-key': 'def' }, ''],
@@ -73,7 +73,7 @@ test('the key stands in one of two headers', () => {
   for (const [headers, key] of cases) assert.equal(bearer(request(headers)), key)
 })
 
-test('secrets are the same or not, whatever their lengths', () => {
+test('secrets of any lengths are compared correctly', () => {
   assert.ok(sameSecret('secret', 'secret'))
   for (const given of [null, '', 'secres', 'secret ']) assert.ok(!sameSecret(given, 'secret'))
 })

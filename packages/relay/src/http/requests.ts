@@ -1,4 +1,4 @@
-// What every route does with a request and its answer.
+// What every route does with a request and its response.
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { isPlainObject } from '@vantoro/core'
 import type { Duplex } from 'node:stream'
@@ -69,7 +69,7 @@ export function clientAddress(request: IncomingMessage, trustProxy: boolean): st
   return forwarded.map((entry) => entry.trim()).findLast((entry) => entry !== '') ?? direct
 }
 
-/** Turns a WebSocket away before any handshake. `status` is for instance "404 Not Found". */
+/** Refuses a WebSocket upgrade before the handshake. `status` is for instance "404 Not Found". */
 export function refuseUpgrade(socket: Duplex, status: string): void {
   socket.write(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`)
   socket.destroy()

@@ -33,7 +33,7 @@ async function call(
   return [answer.status, isJson ? JSON.parse(text) : text]
 }
 
-test('requests that go nowhere are refused alike', async () => {
+test('unknown routes are all refused the same way', async () => {
   const { record } = relay.rooms.create('Song')
   const room = `/api/rooms/${record.id}`
   const notFound = [404, { error: 'not found' }]
@@ -98,7 +98,7 @@ test('a session is read with any of its keys and deleted with one', async () => 
   assert.deepEqual([status, /no key removes it/.test(error)], [403, true])
 })
 
-test('answers asked for in one packet are made one after the other', async (t) => {
+test('pipelined requests are answered one at a time', async (t) => {
   const { record, viewerKey } = relay.rooms.create('Song')
   const room = relay.rooms.get(record.id)!
   const pieces = [...room.snapshotJson()]
@@ -115,7 +115,7 @@ test('answers asked for in one packet are made one after the other', async (t) =
   assert.deepEqual([answers?.length, most], [10, 1])
 })
 
-test('operators see how the relay is, and nobody finds a key in its log', async (t) => {
+test('operators get health and metrics, and the log contains no keys', async (t) => {
   assert.deepEqual(await call('PUT', '/healthz?k=secret'), [200, { ok: true }])
   assert.deepEqual(await call('GET', '/readyz'), [200, { ok: true }])
   assert.deepEqual(await call('GET', '/metrics'), [401, { error: 'unauthorized' }])

@@ -88,7 +88,7 @@ export const sendSnapshot: SessionRoute = async (exchange, { id }) => {
     'Content-Type': 'application/json',
     'Cache-Control': 'no-store',
   })
-  // As fast as it is read: whoever asks a thousand times and reads nothing takes no memory.
+  // With backpressure: a client that asks a thousand times and reads nothing takes no memory.
   await pipeline(room.snapshotJson(), exchange.response)
 }
 

@@ -42,7 +42,7 @@ async function visit(browser: Browser, path: string) {
     window.visited = []
     navigation.addEventListener('navigate', (event) => visited.push(event.destination.url))
     addEventListener('securitypolicyviolation', (event) => visited.push(event.violatedDirective))`)
-  // The app link interrupts the navigation, so "load" may never be told.
+  // The app link interrupts the navigation, so "load" may never be reported.
   await page.goto(relay.url + path, { waitUntil: 'commit' })
   await page.waitForFunction("document.readyState === 'complete'")
   return { page, visited: await page.evaluate<string[]>('visited') }

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { type ApplyResult, type BatchRecord, Doc, type DocOp } from '@vantoro/core'
 import { TestSession, addTrack, set } from './session.testing.ts'
 
-test('every peer hears every batch in one order, the sender too', () => {
+test('every peer receives every batch in one order, the sender too', () => {
   const session = new TestSession()
   const [ann, ben] = [session.join('ann1'), session.join('ben1', { peerId: 'bens-computer' })]
   ann.submit('b001', [addTrack('t001')])
@@ -107,7 +107,7 @@ test('a merge is refused when others changed what it touches', () => {
   assert.equal(why('m007', [set('t001', { name: 'Ann 2' })], 0), 'too much changed since')
 })
 
-test('who was away is caught up from memory, then from the log, then by a snapshot', async () => {
+test('a returning peer is caught up from memory, then from the log, then by a snapshot', async () => {
   const session = new TestSession({
     memoryBatches: 3,
     retainBatches: 6,
@@ -134,7 +134,7 @@ test('who was away is caught up from memory, then from the log, then by a snapsh
   assert.equal(missed(7), undefined, 'nine operations are more than a catch-up may carry')
 })
 
-test('a log too large to be read back is not: a snapshot serves the peer', () => {
+test('a log too large to read back is replaced by a snapshot', () => {
   for (const [memoryBytes, served] of [
     [2000, false],
     [20_000, true],
@@ -177,7 +177,7 @@ test('a batch that breaks the document code is refused by the room loaded after 
   assert.equal(returned.submit('b003', [set('t001', { name: 'Lead' })])?.t, 'batch')
 })
 
-test('a batch that would keep everyone waiting for long ends like one that breaks the document', (t) => {
+test('a batch that takes too long is treated like one that breaks the document', (t) => {
   const session = new TestSession()
   const [ann, ben] = [session.join('ann1'), session.join('ben1')]
   const apply = Reflect.get(Doc.prototype, 'apply') as (op: DocOp) => ApplyResult
@@ -193,7 +193,7 @@ test('a batch that would keep everyone waiting for long ends like one that break
   assert.equal(session.room.currentSeq, 1)
 })
 
-test('a batch that could not be stored was told to nobody, and is taken when it comes again', (t) => {
+test('a batch that could not be stored is not broadcast, and is accepted when resent', (t) => {
   const session = new TestSession()
   const ann = session.join('ann1')
   const failing = t.mock.method(session.store, 'appendBatch', () => {

@@ -35,7 +35,7 @@ function dropped(peer: TestPeer, ops: DocOp[], kind = {}): DroppedOp[] | undefin
   return answer?.t === 'batch' || answer?.t === 'ack' ? answer.dropped : undefined
 }
 
-test('who edits something first holds it for a moment, and the others hear who', () => {
+test('the first editor gets a short lease, and the others are told who holds it', () => {
   const { session, ann, ben } = start()
   const busy = { i: 0, code: 'busy', holder: 'Ann' }
   dropped(ann, [set('t001', { volume: 0.5 }), move('a1'), splice(1)])
@@ -47,7 +47,7 @@ test('who edits something first holds it for a moment, and the others hear who',
   assert.deepEqual(dropped(ben, [splice(0)]), [
     { ...busy, reason: 'Ann is editing this automation', keys: ['points'] },
   ])
-  // Her own next turn of the knob holds it anew.
+  // Her own next turn of the knob renews the lease.
   assert.equal(dropped(ann, [set('t001', { volume: 0.6 })]), undefined)
   session.clock.run(1000)
   assert.equal(dropped(ben, [move('a2')]), undefined)

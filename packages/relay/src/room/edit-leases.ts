@@ -1,4 +1,4 @@
-// Who changes something holds it for a moment: an edit that lands on the same property within that
+// An edit takes a short lease on what it changes: an edit that lands on the same property within that
 // time is dropped, and its author is told who holds it. Built on one monotonic reading per batch.
 import { type DocOp, type DroppedOp, MOVE_KEY, type SetOp, claimedKeys } from '@vantoro/core'
 import type { RoomPeer } from './room-peer.ts'

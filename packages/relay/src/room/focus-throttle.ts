@@ -1,4 +1,4 @@
-// Presence arrives with every mouse move; the others hear each peer's latest at most every 100 ms.
+// Presence arrives with every mouse move; the others receive each peer's latest at most every 100 ms.
 import type { Cancel, Clock } from '@vantoro/core'
 
 const FOCUS_INTERVAL_MS = 100

@@ -1,6 +1,6 @@
-// Each installation proves its id to a session with a word. The first word heard for an id counts;
-// whoever names the id later without it joins as nobody in particular, and so can't take the place
-// of that computer's connections.
+// Each installation proves its id to a session with a secret. The first secret seen for an id counts; a
+// peer that later claims the id without it joins anonymously, and so can't replace that computer's
+// connections.
 import { errorText } from '../logger.ts'
 import type { RoomContext } from './room-context.ts'
 
@@ -17,7 +17,7 @@ export class InstallationSecrets {
     this.words = context.store.loadPeerWords(context.id)
   }
 
-  /** Whether a connection may call itself this installation. The host's word always counts. */
+  /** Whether a connection may call itself this installation. The host's secret always counts. */
   proves(peerId: string, word: string | undefined, host: boolean): boolean {
     const known = this.words.get(peerId)
     if (known === undefined || host) {
@@ -52,7 +52,7 @@ export class InstallationSecrets {
   }
 }
 
-/** Takes the same time wherever the texts differ. */
+/** A constant-time comparison. */
 function sameText(a: string, b: string): boolean {
   let difference = a.length ^ b.length
   for (let i = 0; i < a.length; i++) difference |= a.charCodeAt(i) ^ b.charCodeAt(i)

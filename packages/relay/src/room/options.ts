@@ -1,4 +1,4 @@
-// What a room is told from outside: its bounds, its clock and its source of ids.
+// A room's options: its limits, its clock and its source of ids.
 import { type Clock, newId } from '@vantoro/core'
 import { backgroundClock } from '../background-clock.ts'
 

@@ -38,7 +38,7 @@ test("nobody takes the host's place without the owner key", () => {
   })
 })
 
-test('an installation proves its id with the word it said first', () => {
+test('an installation proves its id with the first secret it sent', () => {
   const session = new TestSession()
   const names = (word?: string, host = false): string | null =>
     session.room.installation('bens-computer', word, host)
@@ -46,7 +46,7 @@ test('an installation proves its id with the word it said first', () => {
   assert.equal(names(WORD), 'bens-computer')
   assert.equal(names(WORD), 'bens-computer')
   for (const word of [undefined, 'x'.repeat(32), WORD + 'w']) assert.equal(names(word), null)
-  // The host's word replaces it, for the rooms to come as well.
+  // The host's secret replaces it, for the rooms to come as well.
   assert.equal(names('h'.repeat(32), true), 'bens-computer')
   session.clock.run('6 min')
   session.rooms.sweep()
@@ -79,7 +79,7 @@ test('presence goes out at once, then at most every 100 ms with the latest', () 
   assert.equal(clock.pending, 0)
 })
 
-test('a new name, Live or picture is told once to the others', () => {
+test('a new name, Live or picture is broadcast once to the others', () => {
   const session = new TestSession()
   const [ann, ben] = [session.join('ann1', { name: 'Ann' }), session.join('ben1')]
   const { room } = session
@@ -97,7 +97,7 @@ test('a new name, Live or picture is told once to the others', () => {
   assert.equal('picture' in ann.info, false)
 })
 
-test('a direct frame reaches exactly the one it names, who learns from whom it came', () => {
+test("a direct frame reaches only its addressee, with the sender's id", () => {
   const session = new TestSession()
   const [ann, ben, cleo] = [session.join('ann1'), session.join('ben1'), session.join('cleo')]
   const body = new Uint8Array([1, 2, 3])

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { TestSession, addTrack, set } from './session.testing.ts'
 
-test('keys open what they are for', () => {
+test('each key grants its role', () => {
   const { rooms } = new TestSession()
   const { record, editorKey, viewerKey, ownerKey } = rooms.create('Song')
   assert.equal(rooms.authenticate(record, editorKey), 'editor')
@@ -54,7 +54,7 @@ test('a session nobody is in leaves memory after five minutes, and nothing is lo
   assert.equal(session.room.nodeCount, 3)
 })
 
-test('a relay that is killed again and again comes to a snapshot all the same', async () => {
+test('a relay that is killed repeatedly still writes a snapshot eventually', async () => {
   const session = new TestSession({ snapshotEvery: 4 })
   for (const b of ['b001', 'b002', 'b003', 'b004']) {
     const ann = session.join('ann1')
@@ -67,7 +67,7 @@ test('a relay that is killed again and again comes to a snapshot all the same', 
   assert.equal(session.store.loadSnapshot(session.id).seq, 4)
 })
 
-test('a snapshot that failed is tried again after the next batch', async (t) => {
+test('a snapshot that failed is retried after the next batch', async (t) => {
   const session = new TestSession({ snapshotEvery: 2 })
   const ann = session.join('ann1')
   const save = t.mock.method(session.store, 'saveSnapshot', () => {
@@ -101,7 +101,7 @@ test('a relay that stops says why, and its snapshot holds the last batch', () =>
   }
 })
 
-test('deleting a session sends its peers away', () => {
+test('deleting a session disconnects its peers', () => {
   const session = new TestSession()
   const ann = session.join('ann1')
   session.rooms.remove(session.id)

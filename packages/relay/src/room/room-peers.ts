@@ -51,7 +51,7 @@ export class RoomPeers {
     this.peers.set(peer.clientId, peer)
   }
 
-  /** Takes a peer out with everything it held, and tells nobody. */
+  /** Removes a peer with its leases, without a broadcast. */
   drop(clientId: string): RoomPeer | undefined {
     const peer = this.peers.get(clientId)
     if (!peer) return undefined

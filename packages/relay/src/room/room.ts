@@ -1,5 +1,5 @@
 // One live session on the relay: a front over the parts that each know one thing. Everything it
-// needs comes from outside, so a whole session runs in one process on a clock that jumps:
+// needs comes from outside, so a whole session runs in one process on a simulated clock:
 //
 //   const clock = new ManualClock()
 //   const rooms = new RoomManager(new Store(':memory:'), noopLogger, new Metrics(), { clock })
@@ -99,7 +99,7 @@ export class Room {
   /** The installation id that a newcomer may keep. */
   installation(peerId: string | undefined, word: string | undefined, host: boolean): string | null {
     if (peerId === undefined) return null
-    // A banned installation keeps its id whatever word it says, so that `join` refuses it.
+    // A banned installation keeps its id whatever secret it says, so that `join` refuses it.
     const keeps = this.bans.bansInstallation(peerId) || this.words.proves(peerId, word, host)
     return keeps ? peerId : null
   }

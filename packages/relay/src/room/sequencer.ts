@@ -1,5 +1,5 @@
-// The road of a batch: refused, recognised, or applied to the relay's document; then numbered,
-// stored and told to everyone. The order made here is the session's order.
+// The path of a batch: rejected, recognised as a duplicate, or applied to the relay's document; then
+// numbered, stored and broadcast. The order made here is the session's order.
 import {
   type AckMessage,
   type BatchRecord,
@@ -20,13 +20,13 @@ import type { RoomPeers } from './room-peers.ts'
 import { staleMerge } from './stale-merge.ts'
 
 export interface BatchKind {
-  /** Keeps the document in line with Live: no person's edit. */
+  /** Keeps the document in sync with Live: no person's edit. */
   sync?: boolean
   /** The number of the batch at which a merge of offline work was computed. */
   merge?: number | undefined
 }
 
-/** What applying a batch came to. */
+/** The result of applying a batch. */
 interface Effect {
   ops: DocOp[]
   dropped: DroppedOp[]
@@ -194,7 +194,7 @@ export class Sequencer {
       at: opts.clock.now(),
       sum,
     }
-    // Before anyone hears of it: a crash here must lose the batch for everybody or for nobody.
+    // Before the broadcast: a crash here must lose the batch for everybody or for nobody.
     try {
       store.appendBatch(id, record)
     } catch (error) {
@@ -219,7 +219,7 @@ export class Sequencer {
     }
   }
 
-  /** The session's next owner is a room loaded afresh, to which the peers reconnect. */
+  /** The session's next owner is a room loaded again, to which the peers reconnect. */
   private breakRoom(why: string, error: unknown, b: string | null): void {
     const { log, metrics } = this.context
     this.broken = true

@@ -1,4 +1,4 @@
-// A session in memory on a clock that jumps, with peers that only remember what they hear.
+// A session in memory on a simulated clock, with peers that only remember what they receive.
 import { type DocOp, type PeerInfo, type RelayMessage, noopLogger } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
 import { Metrics } from '../metrics.ts'
@@ -54,7 +54,7 @@ export class TestPeer implements RoomPeer {
     this.session.room.submit(this, b, ops, kind)
     return this.heard.at(-1)
   }
-  /** What it heard of one type since it was last asked. */
+  /** What it received of one type since it was last asked. */
   take<T extends RelayMessage['t']>(t: T): Message<T>[] {
     const taken = this.heard.filter((message): message is Message<T> => message.t === t)
     this.heard.splice(0, Infinity, ...this.heard.filter((message) => message.t !== t))
@@ -83,7 +83,7 @@ export class TestSession {
     return new TestPeer(this, clientId, who)
   }
 
-  /** Waits for what goes on in the background to count. */
+  /** Waits for background work to finish. */
   async counts(metric: string): Promise<void> {
     const end = performance.now() + 10_000
     while (this.metrics.get(metric) === 0) {

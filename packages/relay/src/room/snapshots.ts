@@ -16,7 +16,7 @@ export class Snapshots {
   private batchesSinceSnapshot: number
   private snapshotting = false
 
-  /** A relay that is killed again and again still has to count its way to a snapshot. */
+  /** A relay that is killed repeatedly must still reach its snapshot threshold. */
   constructor(context: RoomContext, source: Source, batchesSinceSnapshot: number) {
     this.context = context
     this.source = source

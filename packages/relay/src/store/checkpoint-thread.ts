@@ -3,7 +3,7 @@ import { parentPort, workerData } from 'node:worker_threads'
 
 const { file, closed } = workerData as { file: string; closed: Int32Array }
 const db = new DatabaseSync(file)
-// Passive: whoever writes meanwhile isn't held up.
+// Passive: concurrent writers aren't blocked.
 const checkpoint = db.prepare('PRAGMA wal_checkpoint(PASSIVE)')
 
 parentPort!.on('message', (message: 'checkpoint' | 'close') => {

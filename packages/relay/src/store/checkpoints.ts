@@ -25,7 +25,7 @@ export class Checkpoints {
     this.thread.postMessage('checkpoint')
   }
 
-  /** Waits for the thread: afterwards the folder is nobody's. */
+  /** Waits for the thread: afterwards the folder is released. */
   close(): void {
     if (!this.thread) return
     this.thread.postMessage('close')

@@ -1,4 +1,4 @@
-// One relay at a time works on a data folder. Its process id stands in `relay.lock`, which alone proves
+// One relay at a time works on a data folder. Its process id is in `relay.lock`, which alone proves
 // little: when a relay has died, another program may get its id, and relays in two containers may have
 // the same. So a relay also keeps `relay.guard` locked, until the system sees it end in whatever way.
 import {
@@ -34,7 +34,7 @@ export function lockDataDir(dataDir: string): string {
   return lock
 }
 
-/** Gives the folder back. The lock of a relay that came after this one stays. */
+/** Releases the folder. The lock of a relay that came after this one stays. */
 export function unlockDataDir(lock: string): void {
   const hold = holds.get(lock)
   if (!hold || --hold.stores > 0) return
@@ -101,6 +101,9 @@ function readHolder(lock: string): number {
 const isOther = (holder: number): boolean =>
   holder > 0 && holder !== process.pid && processAlive(holder)
 
-/** Of one age with the guard, the lock is of a relay that kept one, and died if the guard is free. */
+/**
+ * A lock as old as the guard was written by a relay that kept a guard: if that is free, the relay
+ * died.
+ */
 const isFromGuard = (lock: string, guard: string): boolean =>
   statSync(lock).mtimeMs === statSync(guard).mtimeMs

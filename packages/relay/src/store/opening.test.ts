@@ -54,7 +54,7 @@ test('a new folder gets a database, whose epoch lasts', (t) => {
   again.close()
 })
 
-test('a store that was busy closes for good: its folder can go at once', (t) => {
+test('a busy store closes completely: its folder can be deleted immediately', (t) => {
   const dir = folder(t)
   const store = new Store(dir)
   const batch = {

@@ -1,4 +1,4 @@
-// Whom a session's host has banned, and the words by which installations prove who they are.
+// A session's bans, and the secrets by which installations prove their ids.
 import type { DatabaseSync } from 'node:sqlite'
 import { isPlainObject } from '@vantoro/core'
 import type { BanEntry } from './types.ts'

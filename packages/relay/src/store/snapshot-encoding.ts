@@ -25,7 +25,7 @@ export async function encodeSnapshotAsync(json: string | Iterable<string>): Prom
   return data
 }
 
-/** The snapshot's JSON piece by piece, so that a large document stops nobody. */
+/** The snapshot's JSON piece by piece, so that a large document doesn't block the event loop. */
 export function* snapshotJson({ schema, nodes }: DocSnapshot): Generator<string> {
   yield `{"schema":${schema},"nodes":[`
   for (let i = 0; i < nodes.length; i += NODES_AT_ONCE) {

@@ -1,4 +1,4 @@
-// Every session's document as a whole, which lets old batches go.
+// Every session's document as a whole, which allows pruning old batches.
 import type { DatabaseSync } from 'node:sqlite'
 import type { DocSnapshot } from '@vantoro/core'
 import { decodeSnapshot } from './snapshot-encoding.ts'

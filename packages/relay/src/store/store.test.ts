@@ -109,7 +109,7 @@ test('the log gives batches back in order, each number once', () => {
   assert.equal(store.findBatch('b', 'batch-2'), null)
 })
 
-test('a newer snapshot lets old batches go, an older one changes nothing', async () => {
+test('a newer snapshot prunes old batches, an older one changes nothing', async () => {
   using opened = open()
   const { store } = opened
   addRoom(store, 'a')
@@ -153,7 +153,7 @@ test('a snapshot holds the document as it was when asked for, while edits go on'
   assert.notEqual(doc.checksum(), sum)
 })
 
-test('bans and words come back, whatever was stored among them', () => {
+test('bans and secrets survive a reload, malformed rows are skipped', () => {
   using opened = open()
   const { store } = opened
   const ban = { id: 'ban-1', name: 'Eve', color: '#ffffff', by: 'Ann', at: 1, account: 'acc' }

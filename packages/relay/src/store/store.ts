@@ -33,13 +33,13 @@ const MOST_LOG_PAGES = 8000
 const CACHE_KIB = 16_384
 
 export interface StoreOptions {
-  /** Every batch is on the disk before anyone hears of it. */
+  /** Every batch is on the disk before it is broadcast. */
   durable?: boolean
   clock?: Clock
 }
 
 export class Store {
-  /** Names this database to peers, who start afresh when it was replaced. */
+  /** Names this database to peers, who start again when it was replaced. */
   readonly epoch: string
   /** What opening did to an older relay's database. */
   readonly upgraded: Upgrade | null
@@ -153,7 +153,7 @@ export class Store {
   saveBans(roomId: string, bans: readonly BanEntry[]): void {
     this.people.saveBans(roomId, bans)
   }
-  /** Each installation's id with its word. */
+  /** Each installation's id with its secret. */
   loadPeerWords(roomId: string): Map<string, string> {
     return this.people.loadPeerWords(roomId)
   }

@@ -23,7 +23,7 @@ export interface RoomRecord extends Required<NewRoom> {
   snapshotSeq: number
 }
 
-/** What tells whose request it is. */
+/** What a request is authorised against. */
 export type RoomKeys = Pick<RoomRecord, 'editorKeyHash' | 'viewerKeyHash'>
 
 export interface LoggedBatch {

@@ -22,7 +22,7 @@ import { ungroup } from './ungroup.ts'
 
 export type { Command, Result } from './fields.ts'
 
-/** Gives what the result holds beside `ok`, or throws a `Refusal`. */
+/** Returns what the result holds beside `ok`, or throws a `Refusal`. */
 export const COMMANDS: Record<string, (live: Live, command: Command) => Result> = {
   blobset,
   clipcopy,

@@ -1,5 +1,5 @@
-// Carries commands out in their order. The answer tells what they did, with every value that they wrote
-// as Live has it now; what the person did meanwhile is told beside it.
+// Carries commands out in their order. The answer reports what they did, with every value that they
+// wrote as Live has it now; what the person did meanwhile is reported beside it.
 import { isPlainObject } from '@vantoro/core'
 import type { Live } from '../../live.ts'
 import { Refusal, type Props } from '../../set/objects.ts'
@@ -12,7 +12,7 @@ export async function apply(live: Live, { cmds }: Message): Promise<Message> {
   const { set, script, options } = live
   const commands: unknown[] = Array.isArray(cmds) ? cmds : []
   if (commands.length > MAX_COMMANDS) throw new Refusal('protocol', 'Too many commands at once')
-  // The person's changes until now are told before the batch, theirs during it after the answer.
+  // The person's changes until now are reported before the batch, theirs during it after the answer.
   const release = script.reporter.hold()
   set.beginRequest()
   try {

@@ -1,4 +1,4 @@
-// Diagnostic looks into Live.
+// Diagnostic requests.
 import type { Live } from '../../live.ts'
 import type { Message } from '../client.ts'
 

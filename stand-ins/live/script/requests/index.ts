@@ -1,4 +1,4 @@
-// What the app can ask of the script, and what it only tells it. A new request is a file and a line here.
+// The script's requests and notifications. A new request is a file and a line here.
 import { word } from '../../set/objects.ts'
 import type { Live } from '../../live.ts'
 import type { Message } from '../client.ts'
@@ -36,7 +36,7 @@ export const REQUESTS: Record<string, Handler> = {
 
 type NotificationHandler = (live: Live, message: Message) => void
 
-/** Words without an answer are kept, so that tests can read what Live was told to show. */
+/** Notifications get no response; they are recorded, so that tests can check them. */
 export const NOTIFICATIONS: ReadonlyMap<unknown, NotificationHandler> = new Map<
   unknown,
   NotificationHandler

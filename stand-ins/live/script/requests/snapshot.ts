@@ -5,7 +5,7 @@ import type { Message } from '../client.ts'
 /** Everything the Set holds, parents first. */
 export function snapshot(live: Live): Message {
   const { set, script } = live
-  // What changed before the snapshot is told before it: afterwards it would be told twice.
+  // What changed before the snapshot is reported before it: afterwards it would be reported twice.
   script.reporter.flush()
   const tells = live.reach.whole && set.unread.size === 0 ? null : script.reporter.tells
   const nodes: NodeChange[] = []
