@@ -50,10 +50,15 @@ function edits(
 /** Operations a second, in batches, in the best of the rounds so far. */
 class Rate {
   best = 0
+  private readonly size: number
+
+  constructor(batchSize = BATCH) {
+    this.size = batchSize
+  }
 
   measure(ops: DocOp[], run: (batch: DocOp[]) => void): void {
-    const batches = Array.from({ length: OPS / BATCH }, (_, i) =>
-      ops.slice(i * BATCH, (i + 1) * BATCH),
+    const batches = Array.from({ length: OPS / this.size }, (_, i) =>
+      ops.slice(i * this.size, (i + 1) * this.size),
     )
     collectGarbage()
     const start = performance.now()
@@ -135,6 +140,54 @@ function operations(): void {
   )
 }
 
+/** What musicians mostly do: they turn knobs, of devices with 20 to 100 parameters. */
+function knobs(): void {
+  const random = seededRandom(4)
+  const song = randomSong(random, 10_000)
+  const devices = song
+    .all()
+    .filter((node) => node.type === 'track' && node.props['kind'] === 'midi')
+    .flatMap((track) =>
+      [20, 40, 60, 80, 100].map((params) => {
+        const id = `${track.id}-${params}`
+        const props = deviceProps(random, params)
+        applyTo(song)([{ op: 'create', id, type: 'device', parent: track.id, order: 'b00', props }])
+        return { id, params }
+      }),
+    )
+  const snapshot = song.toSnapshot()
+  const turn = (id: string, knob: number): SetOp => ({
+    op: 'set',
+    id,
+    props: { [`p:${knob}`]: random() },
+  })
+  const anyKnob = (): SetOp => {
+    const { id, params } = random.pick(devices)
+    return turn(id, random.int(params))
+  }
+  const compare = (name: string, ops: (doc: Doc, round: number) => DocOp[], size: number): void => {
+    const ours = new Rate(size)
+    const yjs = new Rate(size)
+    for (let round = 0; round < ROUNDS; round++) {
+      const doc = Doc.fromSnapshot(snapshot)
+      doc.checksum()
+      const all = ops(doc, round)
+      yjs.measure(all, yjsSong(doc.all()))
+      ours.measure(all, applyTo(doc))
+    }
+    const ratio = (ours.best / yjs.best).toFixed(1)
+    console.log(`  ${name}: ${ours.text()}, ${ratio} times Yjs  (Yjs: ${yjs.text()})`)
+  }
+  compare(
+    `a quarter of the edits on ${devices.length} devices`,
+    (doc, round) => edits(random, doc, round).map((op, i) => (i % 4 === 0 ? anyKnob() : op)),
+    BATCH,
+  )
+  // Each step of a drag is a batch of its own, with a checksum.
+  const dragged = devices.find(({ params }) => params === 60)!
+  compare('one dragged knob', () => Array.from({ length: OPS }, () => turn(dragged.id, 30)), 1)
+}
+
 function microseconds(times: number, run: (i: number) => void): string {
   for (let i = 0; i < times / 4; i++) run(i)
   const start = performance.now()
@@ -198,6 +251,7 @@ function snapshots(): void {
 
 export default function document(): void {
   operations()
+  knobs()
   largeNodes()
   snapshots()
 }

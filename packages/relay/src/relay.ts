@@ -10,7 +10,7 @@ import type { Logger } from '@vantoro/core'
 import { backgroundClock } from './background-clock.ts'
 import type { RelayConfig } from './config.ts'
 import { BlobStore, startExpiry } from './files/index.ts'
-import { createHttpHandler } from './http/index.ts'
+import { SlowRequests, createHttpHandler } from './http/index.ts'
 import { lanAddresses } from './lan-addresses.ts'
 import { errorText, createLogger } from './logger.ts'
 import { LoopLag } from './loop-lag.ts'
@@ -102,6 +102,7 @@ async function start(
   const urls = (): string[] =>
     config.publicUrl !== null || addresses.lan.length === 0 ? [publicUrl()] : addresses.lan
 
+  const slowRequests = new SlowRequests({ clock, log, trustProxy: config.trustProxy })
   const answer = createHttpHandler({
     config,
     rooms,
@@ -109,6 +110,7 @@ async function start(
     blobs,
     metrics,
     log,
+    slowRequests,
     publicUrl,
     urls,
     draining: () => draining,
@@ -124,6 +126,7 @@ async function start(
   // To the end: nothing would ever delete the rest of a deleted session's files.
   started.defer(() => Promise.all(answering).then(() => {}))
   server.timeout = IDLE_TIMEOUT_MS
+  slowRequests.watch(server)
 
   const lag = new LoopLag()
   started.defer(() => lag.stop())

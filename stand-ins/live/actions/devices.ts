@@ -209,7 +209,7 @@ export function reloadDevice(
 const takes = (parent: LiveObject, kind: Json | undefined): boolean =>
   kind === 'audio_effect' || parent.props.kind === 'midi'
 
-/** What the script reports a device's inside. */
+/** What the script reports of a device's inside. */
 export function contentProps(rig: Rig, device: Props, inside: Inside = {}): Props {
   const { className, insertName } = device
   const { sound, blob, loop, chains = [] } = inside

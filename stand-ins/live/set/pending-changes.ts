@@ -177,7 +177,7 @@ export class PendingChanges {
   }
 }
 
-/** One object as a snapshot holds it; without `reports` everything is reported. */
+/** One object as a snapshot holds it; without `tells` everything is reported. */
 export function describeWhole(object: LiveObject, tells: PropertyFilter | null): NodeChange {
   if (!tells)
     return { id: object.id, type: object.type, parent: object.parent, props: object.props }

@@ -8,6 +8,7 @@ import type { PictureLimits } from '../rate-limits.ts'
 import type { RoomManager } from '../room/index.ts'
 import type { Store } from '../store/index.ts'
 import type { RoomPath } from './room-paths.ts'
+import type { SlowRequests } from './slow-requests.ts'
 
 export interface HttpDeps {
   config: RelayConfig
@@ -16,6 +17,7 @@ export interface HttpDeps {
   blobs: BlobStore
   metrics: Metrics
   log: Logger
+  slowRequests: SlowRequests
   /** The base of every link handed out, without a "/" at its end. */
   publicUrl: () => string
   urls: () => string[]

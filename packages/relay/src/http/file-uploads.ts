@@ -33,7 +33,7 @@ export function parseHashList(body: Record<string, unknown>): string[] | null {
 }
 
 export const uploadFile: SessionRoute = async (exchange, { id, sha: sha256 = '' }) => {
-  const { blobs, config, metrics, request, response, store } = exchange
+  const { blobs, config, metrics, request, response, slowRequests, store } = exchange
   requireRoom(exchange, id, true)
   const declared = contentLength(request)
   if (declared > config.maxBlobBytes) {
@@ -45,8 +45,7 @@ export const uploadFile: SessionRoute = async (exchange, { id, sha: sha256 = '' 
       metrics.inc('kestrin_blob_refused_space_total')
       throw new StatusError(507, 'the session server is short of disk space')
     }
-    // A refusal still has to go out on this socket, which leaving the body would destroy.
-    const body = request.iterator({ destroyOnReturn: false })
+    const body = slowRequests.uploadBody(request)
     const into = intoSession(exchange, id, declared, sha256)
     const size = await blobs.put(body, sha256, config.maxBlobBytes, into)
     if (!store.roomKeys(id)) await removedMeanwhile(exchange, id)

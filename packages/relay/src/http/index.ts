@@ -10,3 +10,4 @@ export {
 } from './requests.ts'
 export { type RoomPath, isRoomPage, roomPath } from './room-paths.ts'
 export { bearer, sameSecret } from './secrets.ts'
+export { SlowRequests } from './slow-requests.ts'

@@ -1,7 +1,7 @@
 // What every route does with a request and its response.
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { isPlainObject } from '@vantoro/core'
 import type { Duplex } from 'node:stream'
+import { isPlainObject, parseJson } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
 
 export const SECURITY_HEADERS = {
@@ -40,14 +40,6 @@ export async function readBody(request: IncomingMessage, maxBytes: number): Prom
   // The rest is dropped as it comes: the client's next request waits behind it.
   request.resume()
   return null
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 export function sendJson(response: ServerResponse, status: number, body: unknown): void {
