@@ -1,0 +1,89 @@
+// The lanes on which Live and the session last agreed. Resume points keep them, and when the person
+// returns they are the base against which their own work on automation is merged.
+import { pointsOf } from '@vantoro/core'
+import type { Doc, SyncClient } from '@vantoro/core'
+import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
+import type { LaneRecord } from '../../sets/index.ts'
+import { sameLoop, samePoints } from './compare-lanes.ts'
+import { createLane, lanesUnder, loopOf } from './doc-lanes.ts'
+import { isUnread } from './lane-baseline.ts'
+import type { LaneRead, LanesById } from './lane-baseline.ts'
+
+export class AgreedLanes {
+  private readonly client: Pick<SyncClient, 'confirmedDoc' | 'seq'>
+  private agreed: LanesById = new Map()
+  /** The resume point was too old to say. */
+  private unknown = false
+  private cached: { baseline: LanesById; seq: number; list: LaneRecord[] } | null = null
+
+  constructor(client: Pick<SyncClient, 'confirmedDoc' | 'seq'>) {
+    this.client = client
+  }
+
+  get count(): number | 'unknown' {
+    return this.unknown ? 'unknown' : this.agreed.size
+  }
+
+  set(lanes: LanesById | 'unknown'): void {
+    this.unknown = lanes === 'unknown'
+    this.agreed = lanes === 'unknown' ? new Map() : lanes
+    this.cached = null
+  }
+
+  list(baseline: LanesById): LaneRecord[] {
+    const { confirmedDoc, seq } = this.client
+    if (this.cached?.baseline === baseline && this.cached.seq === seq) return this.cached.list
+    const agreed = new Map(
+      [...this.agreed].filter(([id]) => baseline.has(id) || confirmedDoc.has(id)),
+    )
+    for (const [id, lane] of baseline) {
+      const node = confirmedDoc.get(id)
+      if (
+        node &&
+        !lane.api &&
+        sameLoop(lane.loop, loopOf(node)) &&
+        this.hasSessionsPoints(id, lane)
+      ) {
+        agreed.set(id, lane)
+      }
+    }
+    this.agreed = agreed
+    this.cached = { baseline, seq, list: [...agreed.values()] }
+    return this.cached.list
+  }
+
+  /** Replaces the lanes in the two documents of a return's merge: agreed ones, and those Live has. */
+  putReturn(read: LaneRead, base: Doc, mine: Doc, pointDoc: Doc | null | undefined): void {
+    // Taken first: the point's document may be one of the two.
+    const older = this.unknown ? this.presumedAgreed(read, pointDoc) : []
+    // A lane that couldn't be read stays out of both sides, or it would look deleted.
+    const agreed = [...this.agreed, ...older].filter(([id]) => !isUnread(read, id))
+    this.replaceLanes(base, read.owners, agreed)
+    this.replaceLanes(mine, read.owners, read.lanes)
+  }
+
+  private presumedAgreed(read: LaneRead, pointDoc: Doc | null | undefined): [string, LaneRecord][] {
+    if (pointDoc) return [...lanesUnder(pointDoc, read.owners)]
+    return [...read.lanes].filter(([id, lane]) => this.hasSessionsPoints(id, lane))
+  }
+
+  private replaceLanes(
+    doc: Doc,
+    owners: ReadonlySet<string>,
+    lanes: Iterable<[string, LaneRecord]>,
+  ): void {
+    for (const [id, lane] of lanesUnder(doc, owners)) if (!lane.api) doc.apply({ op: 'delete', id })
+    for (const [id, lane] of lanes) {
+      if (lane.api || !owners.has(lane.parent) || !doc.has(lane.parent) || doc.has(id)) continue
+      // Each Live has its own default point, which is nobody's edit.
+      const confirmed = this.client.confirmedDoc.get(id)
+      const defaults = confirmed ? pointsOf(confirmed).filter(isDefaultPoint) : []
+      doc.apply(createLane(id, { ...lane, points: [...defaults, ...ownPoints(lane.points)] }))
+    }
+  }
+
+  private hasSessionsPoints(id: string, lane: LaneRecord): boolean {
+    const node = this.client.confirmedDoc.get(id)
+    return node !== undefined && samePoints(ownPoints(pointsOf(node)), ownPoints(lane.points))
+  }
+}

@@ -1,0 +1,362 @@
+// Keeps the document's automation lanes and clip envelopes in step with Live, apart from the planner.
+// It works in cycles, one at a time: read Live's lanes, share what the person drew, write what
+// collaborators drew. An `AutomationIo` does the reading and writing.
+import { Emitter, messageOf, noopLogger } from '@vantoro/core'
+import type { ApplyResult, Cancel, Doc, DocOp, Logger, SyncChange, SyncClient } from '@vantoro/core'
+import type { Computer } from '../../live/index.ts'
+import type { AutomationIo, AutomationOutcome, LaneRecord } from '../../sets/index.ts'
+import { AgreedLanes } from './agreed-lanes.ts'
+import { sameCurve } from './compare-lanes.ts'
+import { DocLaneIndex } from './doc-lanes.ts'
+import { LaneBaseline } from './lane-baseline.ts'
+import type { LaneRead, LanesById } from './lane-baseline.ts'
+import { LaneIds } from './lane-ids.ts'
+
+/**
+ * "host": Live's lanes become the session's. "union": those that the session lacks are added.
+ * "join": the session's replace Live's. "return": Live's are read and held for a return's merge.
+ */
+export type AutomationStart = 'host' | 'union' | 'join' | 'return'
+
+export interface AutomationOptions {
+  computer: Pick<Computer, 'clock' | 'platform'>
+  /** False turns every write into a notice. */
+  autoMerge?: boolean | undefined
+  logger?: Logger | undefined
+  /** Shows a notice inside Live. */
+  notify?: (text: string) => void
+  /** Document ids of the devices that Live reloaded lately. */
+  reloadedDevices?: () => Iterable<string>
+  /** Submits lane operations; without it they go straight to the client. */
+  share?: (ops: DocOp[]) => ApplyResult[]
+  writeDelayMs?: number
+}
+
+export interface AutomationEvents {
+  captured: [{ lanes: number; changed: number }]
+  pending: []
+  merged: [{ lanes: number; reloading: boolean }]
+  problem: [text: string]
+  unplaced: [text: string]
+}
+
+/** One start of an io. After every wait, work checks that its run is still the current one. */
+interface Run {
+  io: AutomationIo
+  /** Live is opening a rewritten Set. */
+  reloading: boolean
+}
+
+export const saveKeys = (platform: NodeJS.Platform): string =>
+  platform === 'darwin' ? 'Cmd+S' : 'Ctrl+S'
+
+export class ArrangementAutomation extends Emitter<AutomationEvents> {
+  private readonly client: SyncClient
+  private readonly options: AutomationOptions
+  private readonly log: Logger
+  private readonly ids = new LaneIds()
+  private readonly docLanes = new DocLaneIndex()
+  private readonly baseline = new LaneBaseline()
+  private readonly agreed: AgreedLanes
+
+  private run: Run | null = null
+  /** Rises at every stop, so that a start that still waits knows it was overtaken. */
+  private epoch = 0
+  /** The running cycle; it never fails. */
+  private busy: Promise<void> | null = null
+  private again = false
+  private cancelWrite: Cancel | null = null
+  private stopListening: Cancel | null = null
+  private pendingNotified = false
+  /** While a return's read is held for its merge, cycles do nothing. */
+  private returnHold: { io: AutomationIo; read: LaneRead | null; saves: number } | null = null
+
+  constructor(client: SyncClient, options: AutomationOptions) {
+    super()
+    this.client = client
+    this.options = options
+    this.log = options.logger ?? noopLogger
+    this.agreed = new AgreedLanes(client)
+  }
+
+  get current(): AutomationIo | null {
+    return this.run?.io ?? null
+  }
+
+  /** Switches to the io and makes a first cycle. Fails when the io can't start. */
+  async start(io: AutomationIo, mode: AutomationStart): Promise<void> {
+    const held = this.returnHold !== null && (mode === 'union' || mode === 'join')
+    if (held && io === this.current) {
+      this.log.info("a start while a return's read is held for its merge: it goes on as it is")
+      return
+    }
+    this.stop()
+    const { epoch } = this
+    while (this.busy) await this.busy
+    if (this.epoch !== epoch) return
+    const run = (this.run = { io, reloading: false })
+    if (!held) this.returnHold = null
+    this.stopListening = this.client.on('change', (change) => this.onDocChange(change))
+    await this.asCycle(run, async () => {
+      await io.start(() => {
+        if (this.run === run) this.refresh()
+      })
+      if (this.run === run && !held) await this.firstCycle(run, mode)
+    })
+  }
+
+  stop(): void {
+    const { run } = this
+    this.epoch++
+    this.cancelWrite?.()
+    this.stopListening?.()
+    this.run = this.cancelWrite = this.stopListening = null
+    this.again = false
+    this.baseline.forgetWaits()
+    this.docLanes.forget()
+    run?.io.stop()
+  }
+
+  /** Runs a cycle, at once or after the one that is running. */
+  refresh(): void {
+    const { run } = this
+    if (!run) return
+    if (this.busy) {
+      this.again = true
+      return
+    }
+    this.asCycle(run, () => this.syncNow(run)).catch((error: unknown) => {
+      this.log.error('arrangement automation sync failed', { error: messageOf(error) })
+      this.emit('problem', `Arrangement automation sync failed: ${messageOf(error)}`)
+    })
+  }
+
+  retryUnplaced(): boolean {
+    return this.current?.retryUnplaced?.() ?? false
+  }
+
+  // ---- resume points and returns ----
+
+  setAgreed(lanes: readonly LaneRecord[] | 'unknown'): void {
+    this.agreed.set(lanes === 'unknown' ? lanes : this.ids.byId(lanes))
+  }
+
+  agreedLanes(): LaneRecord[] {
+    return this.agreed.list(this.baseline.lanes)
+  }
+
+  get returnRead(): boolean {
+    return Boolean(this.returnHold?.read)
+  }
+
+  returnLanesRead(): LaneRecord[] | null {
+    const read = this.returnHold?.read
+    return read ? [...read.lanes.values()].filter(({ api }) => !api) : null
+  }
+
+  /** Puts the held read into the two documents of a return's merge; false without one. */
+  putReturn(base: Doc, mine: Doc, pointDoc?: Doc | null): boolean {
+    const read = this.returnHold?.read
+    if (!read) return false
+    this.agreed.putReturn(read, base, mine, pointDoc)
+    this.log.info("a return's lanes go into its merge", {
+      lanes: read.lanes.size,
+      owners: read.owners.size,
+      agreed: this.agreed.count,
+    })
+    return true
+  }
+
+  /** Reads anew for the return, and gives the number of lanes that moved since the held read. */
+  async returnReadAgain(): Promise<number> {
+    const { run, returnHold: hold } = this
+    if (!run || !hold?.read || hold.io !== run.io) return 0
+    const saves = run.io.savesSeen ?? 0
+    if (run.io.mode === 'save' && saves <= hold.saves) return 0
+    const before = hold.read.lanes
+    const read = await this.read(run)
+    if (!read) return 0
+    hold.read = read
+    hold.saves = saves
+    const moved = (id: string): boolean => {
+      const [was, is] = [before.get(id), read.lanes.get(id)]
+      return !was || !is || !sameCurve(was, is)
+    }
+    return [...new Set([...before.keys(), ...read.lanes.keys()])].filter(moved).length
+  }
+
+  returnMerged(): void {
+    const read = this.returnHold?.read
+    this.returnHold = null
+    if (read) this.baseline.rebase(read.lanes, read.owners)
+    this.refresh()
+  }
+
+  // ---- cycles ----
+
+  private async asCycle(run: Run, work: () => Promise<void>): Promise<void> {
+    let done = (): void => {}
+    this.busy = new Promise((resolve) => (done = resolve))
+    try {
+      await work()
+    } finally {
+      this.busy = null
+      done()
+      run.io.cycleDone?.()
+      if (this.again) {
+        this.again = false
+        this.refresh()
+      }
+    }
+  }
+
+  private async firstCycle(run: Run, mode: AutomationStart): Promise<void> {
+    if (mode === 'return') {
+      const hold = (this.returnHold = { io: run.io, read: null as LaneRead | null, saves: 0 })
+      hold.read = await this.read(run)
+      hold.saves = run.io.savesSeen ?? 0
+      return
+    }
+    const read = await this.read(run)
+    if (!read) return
+    const isBase = ([id]: [string, LaneRecord]): boolean =>
+      mode === 'join' || (mode === 'union' && this.client.doc.has(id))
+    this.baseline.rebase(new Map([...read.lanes].filter(isBase)), read.owners)
+    if (mode !== 'join') this.capture(read, mode === 'host')
+    await this.writeChanged(run, read, run.io.mode === 'save')
+  }
+
+  private async syncNow(run: Run): Promise<void> {
+    if (this.returnHold) return
+    const read = await this.read(run)
+    if (!read) return
+    this.capture(read, false)
+    await this.writeChanged(run, read, run.reloading)
+  }
+
+  private async read(run: Run): Promise<LaneRead | null> {
+    let problem: string
+    try {
+      const answer = await run.io.read()
+      if (this.run !== run || answer === null) return null
+      if (typeof answer !== 'string') return { ...answer, lanes: this.ids.byId(answer.lanes) }
+      problem = `Arrangement automation not synced: ${answer}`
+    } catch (error) {
+      problem = `Could not read arrangement automation from ${run.io.label}: ${messageOf(error)}`
+    }
+    if (this.run === run) this.emit('problem', problem)
+    return null
+  }
+
+  private capture(read: LaneRead, livesWord: boolean): void {
+    const { client, baseline } = this
+    const { reloadedDevices, share = (ops) => client.submit(ops) } = this.options
+    const reloaded = new Set(reloadedDevices?.())
+    const ops = baseline.capture(client.doc, read, { livesWord, reloaded })
+    if (client.role === 'viewer') return
+    if (ops.length > 0) {
+      baseline.noteResults(share(ops))
+      const waiting = baseline.refusedCount
+      this.log.info('shared arrangement automation', {
+        changes: ops.length,
+        ...(waiting > 0 && { waiting }),
+      })
+    }
+    this.emit('captured', { lanes: read.lanes.size, changed: ops.length })
+  }
+
+  private async writeChanged(run: Run, read: LaneRead, onlyAnnounce: boolean): Promise<void> {
+    if (this.run !== run) return
+    const { doc } = this.client
+    const wanted = this.docLanes.under(doc, read.owners)
+    const changed = this.baseline.changedLanes(doc, read, wanted)
+    if (changed.size === 0) return
+    if (onlyAnnounce || this.options.autoMerge === false) {
+      this.announcePending()
+      return
+    }
+    let outcome: AutomationOutcome
+    try {
+      outcome = await run.io.write(this.desired(read, wanted), changed)
+    } catch (error) {
+      outcome = { ok: false, reason: messageOf(error) }
+    }
+    if (this.run !== run) return
+    if (outcome.ok) {
+      this.takeOutcome(run, read, outcome)
+      this.emit('merged', { lanes: changed.size, reloading: outcome.reloading })
+    } else if (outcome.retryOnSave) {
+      this.log.info('arrangement automation merge postponed', { reason: outcome.reason })
+      this.announcePending()
+    } else this.emit('problem', `Could not write arrangement automation: ${outcome.reason}`)
+  }
+
+  private desired(read: LaneRead, wanted: LanesById): Map<string, LaneRecord[]> {
+    const desired = new Map(Array.from(read.owners, (owner) => [owner, [] as LaneRecord[]]))
+    for (const lane of wanted.values()) desired.get(lane.parent)?.push(lane)
+    // A Set file loses every lane that isn't asked for.
+    for (const [id, lane] of read.lanes) {
+      if (this.baseline.isUnshared(this.client.doc, id, lane)) desired.get(lane.parent)?.push(lane)
+    }
+    return desired
+  }
+
+  private takeOutcome(run: Run, read: LaneRead, outcome: AutomationOutcome & { ok: true }): void {
+    for (const { target } of outcome.unresolved) {
+      this.emit(
+        'unplaced',
+        `Automation for ${target} could not be placed (that parameter does not exist in this Set)`,
+      )
+    }
+    const agree = (): void =>
+      this.baseline.agree(this.client.doc, read, this.ids.byId(outcome.lanes))
+    if (outcome.reloading && outcome.confirmed) {
+      run.reloading = true
+      const reloaded = (loaded: boolean): void => {
+        run.reloading = false
+        if (this.run !== run) return
+        if (loaded) agree()
+        else this.log.warn('Live did not load the merged Set; merging again on the next save')
+        this.refresh()
+      }
+      outcome.confirmed.then(reloaded, () => reloaded(false))
+    } else agree()
+    this.pendingNotified = false
+    if (outcome.reloading) {
+      this.options.notify?.("Vantoro: merging collaborators' automation — reloading the Set")
+    }
+  }
+
+  private announcePending(who = 'A collaborator'): void {
+    this.emit('pending')
+    if (this.pendingNotified) return
+    this.pendingNotified = true
+    const keys = saveKeys(this.options.computer.platform)
+    this.options.notify?.(
+      `Vantoro: ${who} changed arrangement automation — press ${keys} to merge it`,
+    )
+  }
+
+  private onDocChange(change: SyncChange): void {
+    const { baseline } = this
+    const touchesLanes = this.docLanes.follow(this.client.doc, change.changes)
+    const isToWrite = touchesLanes && change.origin !== 'local'
+    if (this.current?.mode === 'save') {
+      if (isToWrite)
+        this.announcePending(change.origin === 'remote' ? change.batch.actor.name : undefined)
+      return
+    }
+    // A refused lane may have lacked this device; an awaited envelope can now get its loop.
+    const endsWait = change.changes.some(
+      (one) =>
+        one.kind === 'create' &&
+        (baseline.awaits(one.node.id) || (one.node.type === 'device' && baseline.refusedCount > 0)),
+    )
+    if (!isToWrite && !endsWait) return
+    const { computer, writeDelayMs = 30 } = this.options
+    this.cancelWrite ??= computer.clock.after(writeDelayMs, () => {
+      this.cancelWrite = null
+      this.refresh()
+    })
+  }
+}

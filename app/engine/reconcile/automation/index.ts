@@ -1,0 +1,15 @@
+export type {
+  AutomationIo,
+  AutomationOutcome,
+  AutomationSnapshot,
+  LaneRecord,
+} from '../../sets/index.ts'
+export { ArrangementAutomation, saveKeys } from './arrangement-automation.ts'
+export type {
+  AutomationEvents,
+  AutomationOptions,
+  AutomationStart,
+} from './arrangement-automation.ts'
+export type { LiveMemoryOptions } from './helper-session.ts'
+export { laneKey } from './lane-ids.ts'
+export { LiveMemoryIO } from './live-memory-io.ts'

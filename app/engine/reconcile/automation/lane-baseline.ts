@@ -1,0 +1,168 @@
+// The lanes as Live had them at the last read or write. What a read has beyond that is the person's
+// doing and becomes operations; what the document has beyond a read is to be written.
+import { diffPoints, pointsOf } from '@vantoro/core'
+import type { ApplyResult, Doc, DocNode, DocOp } from '@vantoro/core'
+import type { AutomationSnapshot, LaneRecord } from '../../sets/index.ts'
+import { sameCurve, sameLoop, samePoint } from './compare-lanes.ts'
+import { createLane, loopOf } from './doc-lanes.ts'
+
+export type LanesById = ReadonlyMap<string, LaneRecord>
+
+/** A snapshot with its lanes by id. */
+export interface LaneRead extends Omit<AutomationSnapshot, 'lanes'> {
+  lanes: LanesById
+}
+
+export interface CaptureOptions {
+  /** Live's lanes become the session's, whatever that holds. */
+  livesWord: boolean
+  /** Devices that Live reloaded lately: it drops their automation, which nobody asked for. */
+  reloaded: ReadonlySet<string>
+}
+
+const NO_DEVICE: ReadonlySet<string> = new Set(['mixer', 'clip', 'midi'])
+
+function laneDeviceId(target: string): string {
+  const first = target.split(':', 1)[0]!
+  return NO_DEVICE.has(first) ? '' : first
+}
+
+const isSwapped = ({ parent, target }: LaneRecord, { reloaded }: CaptureOptions): boolean =>
+  reloaded.has(parent) || reloaded.has(laneDeviceId(target))
+
+/** Whether the read can't tell what Live has of this lane. */
+export const isUnread = (read: LaneRead, id: string): boolean =>
+  read.unreadable?.has(id) === true || (read.incomplete === true && !read.lanes.has(id))
+
+export class LaneBaseline {
+  /** Replaced, never changed: its identity tells whether anything moved. */
+  private current: LanesById = new Map()
+  private lastOwners: ReadonlySet<string> = new Set()
+  /** Envelopes of the scripting interface that Live has and the document doesn't have yet. */
+  private readonly awaiting = new Set<string>()
+  /** Such envelopes once they reached the document: their loop is Live's to tell. */
+  private readonly livesFirst = new Set<string>()
+  /** Lanes whose `create` the document dropped. They stay in Live, and each read tries again. */
+  private readonly refused = new Set<string>()
+
+  get lanes(): LanesById {
+    return this.current
+  }
+
+  get refusedCount(): number {
+    return this.refused.size
+  }
+
+  awaits(id: string): boolean {
+    return this.awaiting.has(id)
+  }
+
+  rebase(lanes: LanesById, owners: ReadonlySet<string>): void {
+    this.current = lanes
+    this.lastOwners = owners
+  }
+
+  forgetWaits(): void {
+    this.awaiting.clear()
+    this.livesFirst.clear()
+    this.refused.clear()
+  }
+
+  /** Takes the read as the new baseline, and gives the operations that share what changed in Live. */
+  capture(doc: Doc, read: LaneRead, options: CaptureOptions): DocOp[] {
+    const { current: before, lastOwners } = this
+    const now = new Map<string, LaneRecord>()
+    for (const [id, lane] of read.lanes) {
+      if (lane.api && !doc.has(id)) this.awaiting.add(id)
+      else {
+        if (this.awaiting.delete(id)) this.livesFirst.add(id)
+        now.set(id, lane)
+      }
+    }
+    this.agree(doc, read, now)
+    this.lastOwners = read.owners
+
+    const ops: DocOp[] = []
+    for (const [id, lane] of now) {
+      if (!doc.has(lane.parent)) continue
+      const [base, node] = [before.get(id), doc.get(id)]
+      if (lane.api) ops.push(...(node ? this.apiLoopOps(node, lane, base, options) : []))
+      else if (!base || !sameCurve(base, lane)) {
+        ops.push(...(node ? editOps(node, lane, base) : [createLane(id, lane)]))
+      }
+    }
+    for (const [id, lane] of before) {
+      if (lane.api || read.lanes.has(id) || !doc.has(id) || isUnread(read, id)) continue
+      // An owner that is listed for the first time can't have lost anything.
+      const wasListed = read.owners.has(lane.parent) && lastOwners.has(lane.parent)
+      if (wasListed && !isSwapped(lane, options)) ops.push({ op: 'delete', id })
+    }
+    for (const id of this.refused) if (!now.has(id) || doc.has(id)) this.refused.delete(id)
+    return ops
+  }
+
+  noteResults(results: readonly ApplyResult[]): void {
+    const dropped = results.filter(({ status, op }) => status === 'dropped' && op.op === 'create')
+    if (dropped.length === 0) return
+    for (const { op } of dropped) this.refused.add(op.id)
+    this.current = new Map([...this.current].filter(([id]) => !this.refused.has(id)))
+  }
+
+  /** Live now has these lanes under the read's owners. */
+  agree(doc: Doc, read: LaneRead, lanes: LanesById): void {
+    const next = new Map<string, LaneRecord>()
+    for (const [id, lane] of this.current) {
+      if (!read.owners.has(lane.parent) || (isUnread(read, id) && doc.has(id))) next.set(id, lane)
+    }
+    for (const [id, lane] of lanes) if (!this.isUnshared(doc, id, lane)) next.set(id, lane)
+    this.current = next
+  }
+
+  /** Whether the session can't take this lane of Live's yet, and so has no say about it. */
+  isUnshared(doc: Doc, id: string, { parent }: LaneRecord): boolean {
+    return !doc.has(id) && (this.refused.has(id) || !doc.has(parent))
+  }
+
+  /** The ids of the lanes in which Live differs from the document. */
+  changedLanes(doc: Doc, read: LaneRead, wanted: LanesById): Set<string> {
+    const changed = new Set<string>()
+    for (const [id, want] of wanted) {
+      const lane = read.lanes.get(id)
+      if (!lane) {
+        const isWithheld = read.unreadable?.has(id) || (read.incomplete && this.current.has(id))
+        if (!want.api && !isWithheld) changed.add(id)
+      } else if (want.api ? !sameLoop(want.loop, lane.loop) : !sameCurve(want, lane))
+        changed.add(id)
+    }
+    for (const [id, lane] of read.lanes) {
+      if (!wanted.has(id) && !lane.api && !this.isUnshared(doc, id, lane)) changed.add(id)
+    }
+    return changed
+  }
+
+  private apiLoopOps(
+    node: DocNode,
+    lane: LaneRecord,
+    base: LaneRecord | undefined,
+    options: CaptureOptions,
+  ): DocOp[] {
+    if (lane.loop === undefined) return []
+    // No loop is what a reload leaves, and what an envelope starts with that came from the session.
+    const cameFromSession = !base && !options.livesWord && !this.livesFirst.has(node.id)
+    if (lane.loop === null && (cameFromSession || isSwapped(lane, options))) return []
+    this.livesFirst.delete(node.id)
+    return loopOps(node, lane, base)
+  }
+}
+
+function editOps(node: DocNode, lane: LaneRecord, base: LaneRecord | undefined): DocOp[] {
+  const splice = diffPoints(base?.points ?? pointsOf(node), lane.points, samePoint)
+  const ops = loopOps(node, lane, base)
+  return splice ? [{ op: 'splice', id: node.id, ...splice }, ...ops] : ops
+}
+
+function loopOps(node: DocNode, { loop }: LaneRecord, base: LaneRecord | undefined): DocOp[] {
+  if (loop === undefined || sameLoop(loop, loopOf(node))) return []
+  if (base?.loop !== undefined && sameLoop(loop, base.loop)) return []
+  return [{ op: 'set', id: node.id, props: { loop } }]
+}

@@ -1,0 +1,83 @@
+// How arrangement automation reaches Live: in real time through the Remote Script, or through the saved
+// Set file. Everything here is in the document's ids.
+import type { Point } from '@vantoro/core'
+
+export type LaneKind = 'float' | 'bool' | 'enum'
+
+/** An Arrangement lane of a track, or an envelope of a clip. */
+export interface LaneRecord {
+  parent: string
+  target: string
+  kind: LaneKind
+  points: Point[]
+  type?: 'envelope'
+  /** An envelope's own loop; absent while it isn't known. */
+  loop?: number[] | null
+  /** Live's scripting interface writes this envelope's points: only its loop travels here. */
+  api?: true
+}
+
+export interface AutomationSnapshot {
+  /** The tracks and clips whose lanes are reported. */
+  owners: ReadonlySet<string>
+  lanes: LaneRecord[]
+  /** Ids of lanes that Live has and that couldn't be read. */
+  unreadable?: ReadonlySet<string>
+  /** Something couldn't be read that doesn't even tell its lane: any lane may be missing. */
+  incomplete?: boolean
+}
+
+/** The session's lanes under each owner of a snapshot. */
+export type DesiredLanes = ReadonlyMap<string, LaneRecord[]>
+
+export type AutomationOutcome =
+  | {
+      ok: true
+      /** The lanes of the written owners as Live has them now. */
+      lanes: LaneRecord[]
+      /** Wanted lanes that Live can't place. */
+      unresolved: LaneRecord[]
+      reloading: boolean
+      /** With `reloading`: whether Live loaded the rewritten Set. */
+      confirmed?: Promise<boolean>
+    }
+  | { ok: false; reason: string; retryOnSave?: true }
+
+export interface AutomationIo {
+  readonly mode: 'live' | 'save'
+  /** How problems name it. */
+  readonly label: string
+  /** In save mode, how many of the person's saves were seen. */
+  readonly savesSeen?: number
+  /** `changed` is called whenever there is something new to read. */
+  start(changed: () => void): Promise<void>
+  stop(): void
+  /** Null when there is nothing to say now; a text is a problem to show. */
+  read(): Promise<AutomationSnapshot | string | null>
+  /** `changed`: the ids of the lanes that differ. */
+  write(desired: DesiredLanes, changed: ReadonlySet<string>): Promise<AutomationOutcome>
+  /** A cycle of reading and writing has ended. */
+  cycleDone?(): void
+  /** Tries again the lanes that Live refused to place; true if there are any. */
+  retryUnplaced?(): boolean
+}
+
+/** Live keeps a default point at the head of every lane, at or before this time. */
+export const FIRST_POINT_TIME = -63_000_000
+
+/** Every Set has these lanes: they are never taken away, only cleared to their first point. */
+export const KEPT_LANES: ReadonlySet<string> = new Set(['mixer:Tempo', 'mixer:TimeSignature'])
+
+export const isDefaultPoint = (point: Point | undefined): boolean =>
+  point !== undefined && point[0]! <= FIRST_POINT_TIME
+
+/** Whether the points automate nothing. */
+export const isTrivial = (points: readonly Point[]): boolean =>
+  points.length === 0 || (points.length === 1 && isDefaultPoint(points[0]))
+
+export const ownPoints = (points: readonly Point[]): Point[] =>
+  points.filter((point) => !isDefaultPoint(point))
+
+/** The wanted points, behind the present default point unless they bring their own. */
+export const withDefaultPoint = (wanted: Point[], present: readonly Point[]): Point[] =>
+  isDefaultPoint(present[0]) && !isDefaultPoint(wanted[0]) ? [present[0]!, ...wanted] : wanted

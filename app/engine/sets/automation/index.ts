@@ -1,0 +1,8 @@
+export { AlsFileIO } from './als-file-io.ts'
+export type { AlsFileOptions, SetFilePartner } from './als-file-io.ts'
+export * from './automation-io.ts'
+export { extractLanes, patchLanes } from './file-lanes.ts'
+export { parseAls } from './parse-als.ts'
+export type { LaneTarget, ParsedSet, ParsedTrack } from './parse-als.ts'
+export { stampOf } from './save-watcher.ts'
+export type { SetMapping } from './set-mapping.ts'
