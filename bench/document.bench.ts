@@ -161,8 +161,8 @@ function knobs(): void {
     id,
     props: { [`p:${knob}`]: random() },
   })
-  const anyKnob = (): SetOp => {
-    const { id, params } = random.pick(devices)
+  const anyKnob = (among: number): SetOp => {
+    const { id, params } = devices[random.int(among)]!
     return turn(id, random.int(params))
   }
   const compare = (name: string, ops: (doc: Doc, round: number) => DocOp[], size: number): void => {
@@ -178,11 +178,14 @@ function knobs(): void {
     const ratio = (ours.best / yjs.best).toFixed(1)
     console.log(`  ${name}: ${ours.text()}, ${ratio} times Yjs  (Yjs: ${yjs.text()})`)
   }
-  compare(
-    `a quarter of the edits on ${devices.length} devices`,
-    (doc, round) => edits(random, doc, round).map((op, i) => (i % 4 === 0 ? anyKnob() : op)),
-    BATCH,
-  )
+  // A device is hashed once for each batch that changes it, so their number matters.
+  for (const among of [20, devices.length]) {
+    compare(
+      `a quarter of the edits on ${among} devices`,
+      (doc, round) => edits(random, doc, round).map((op, i) => (i % 4 === 0 ? anyKnob(among) : op)),
+      BATCH,
+    )
+  }
   // Each step of a drag is a batch of its own, with a checksum.
   const dragged = devices.find(({ params }) => params === 60)!
   compare('one dragged knob', () => Array.from({ length: OPS }, () => turn(dragged.id, 30)), 1)

@@ -1,10 +1,10 @@
-// The canonical text of very many props, kept in pieces: when a knob of a device with 500 parameters
-// turns, one piece is written again and hashing goes on from there.
+// The canonical text of many props, kept in pieces: when a device's knob turns, one piece is
+// serialised again and hashing continues from there.
 import { canonicalJson, hashText } from '../base/index.ts'
 import type { Hash64 } from '../base/index.ts'
 import type { Props } from './types.ts'
 
-const PIECE_LENGTH = 1024
+const PIECE_LENGTH = 96
 
 interface Piece {
   keys: string[]
@@ -56,12 +56,14 @@ function cut(props: Props): Piece[] {
   const pieces: Piece[] = []
   let room = 0
   for (const key of Object.keys(props).toSorted()) {
-    if (room <= 0) {
+    const { length } = member(props, key)
+    // A long member, such as a device's list of parameters, isn't serialised again for a neighbour.
+    if (room <= 0 || length > PIECE_LENGTH) {
       pieces.push({ keys: [], text: null, hash: null })
       room = PIECE_LENGTH
     }
     pieces.at(-1)!.keys.push(key)
-    room -= member(props, key).length
+    room -= length
   }
   return pieces
 }

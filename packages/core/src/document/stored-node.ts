@@ -6,7 +6,7 @@ import { LongText } from './long-text.ts'
 import type { DocNode } from './types.ts'
 
 /** Props with a longer text are kept in pieces from their first change on. */
-const LONG = 4096
+const LONG = 512
 
 export class StoredNode implements Hash64 {
   /** The store that may change it in place. */
