@@ -1,4 +1,4 @@
-// Texts that nobody else writes, so that the fate of each piece of work can be followed.
+// Unique strings in edits, so that a test can trace what became of each one.
 import { ok } from 'node:assert/strict'
 import type { DocOp } from '@vantoro/core'
 import type { Peer } from './peer.ts'
@@ -20,7 +20,7 @@ export class Marks {
   /** Everything that the relay ever committed. */
   private readonly committed = new Set<string>()
 
-  /** `witness` hears every batch. */
+  /** `witness` receives every batch. */
   constructor(witness: Peer) {
     const note = ({ ops }: { ops: DocOp[] }): void => {
       for (const text of marksIn(ops)) this.committed.add(text)
@@ -56,7 +56,7 @@ export class Marks {
     this.marks.push({ peer, id, text })
   }
 
-  /** Each is in the session, in a conflict's record, over, or was told. */
+  /** Each is in the session, in a conflict record, superseded, or was reported as lost. */
   expectAccountedFor(): void {
     for (const { peer, id, text, isOver } of this.marks) {
       const isReported = peer.told.some(({ op }) => marksIn(op).includes(text))

@@ -1,5 +1,5 @@
-// A line between a peer and the relay, as a network treats it: messages take their time, wait behind
-// each other on a narrow line, and are lost with a connection that breaks.
+// A simulated network between a peer and the relay: messages have latency, queue up when bandwidth is
+// low, and are lost when the connection breaks.
 import type { ClientSocket, Clock } from '@vantoro/core'
 import type { SeededRandom } from '@vantoro/core/testing'
 import type { PeerSocket } from '@vantoro/relay'
@@ -15,7 +15,7 @@ interface Packet {
 export interface NetworkConditions {
   /** One way, in ms: [shortest, longest]. */
   latency: [number, number]
-  /** Null: as wide as needed. */
+  /** Null: unlimited. */
   bytesPerSecond: number | null
 }
 
@@ -200,7 +200,7 @@ class ClientEnd implements ClientSocket {
     if (line.state === 'closed') return
     line.state = 'closed'
     line.down.clear()
-    // Over a frozen line the relay hears nothing of it.
+    // Over a frozen connection the relay hears nothing of it.
     if (!line.isFrozen) line.up.send(8, () => line.tellRelay('close', code, reason))
   }
 }

@@ -1,4 +1,4 @@
-// One person of a test world: a real sync client, and the line it hangs on.
+// One person of a test world: a real sync client, and its simulated connection.
 import { SyncClient } from '@vantoro/core'
 import type { DocOp, DroppedOp, SyncClientOptions } from '@vantoro/core'
 import type { ManualClock, SeededRandom } from '@vantoro/core/testing'
@@ -19,7 +19,7 @@ export interface PeerOptions extends Partial<SyncClientOptions> {
 
 export class Peer extends SyncClient {
   readonly name: string
-  /** May be changed at any time; new connections take the new weather. */
+  /** May be changed at any time; new connections take the new conditions. */
   readonly weather: NetworkConditions
   readonly told: Told[] = []
   private line: Connection | null = null
@@ -71,7 +71,7 @@ export class Peer extends SyncClient {
     this.line?.break()
   }
 
-  /** The line breaks, and nothing gets through until `join`. */
+  /** The connection breaks, and nothing gets through until `join`. */
   cut(): void {
     this.network = 'down'
     this.line?.break()

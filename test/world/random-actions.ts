@@ -1,4 +1,4 @@
-// What people do in a random life, and what happens to their networks and to the server.
+// The random actions of a session: edits, network faults and relay faults.
 import type { DocOp, NodeType, Props } from '@vantoro/core'
 import { randomOp } from '@vantoro/core/testing'
 import type { Marks } from './marks.ts'
@@ -7,7 +7,7 @@ import { set } from './world.ts'
 import type { World } from './world.ts'
 
 export interface Scene extends World {
-  /** Those who edit, on lines that break. */
+  /** Those who edit, on connections that break. */
   actors: Peer[]
   host: Peer
   marks: Marks
@@ -122,7 +122,7 @@ function restartRelay({ random, relay, clock }: Scene): void {
 
 /** The host removes someone, who comes back with the invite link. */
 function sendOut({ host, clock }: Scene, { clientId = 'nobody' }: Peer): void {
-  // Whether it succeeds depends on the lines.
+  // Whether it succeeds depends on the network.
   host.request({ t: 'remove', clientId }).catch(() => {})
   clock.run(100)
 }

@@ -1,5 +1,5 @@
-// Several people edit for hours while their lines break, as a seed tells it. At the end all documents
-// are one, and nothing that anyone made is gone without a word.
+// Several people edit for hours while their connections break, driven by a seed. At the end all
+// documents are equal, and no work was lost without a report.
 import { equal } from 'node:assert/strict'
 import type { DocOp } from '@vantoro/core'
 import { expectConsistent } from '@vantoro/core/testing'
@@ -9,7 +9,7 @@ import { act } from './random-actions.ts'
 import { assertSame, world } from './world.ts'
 
 const PEOPLE = ['ann', 'ben', 'cem', 'dora', 'eli'] as const
-/** So few messages that people are refused for coming too fast. */
+/** Limits so low that people are rate-limited. */
 const STRICT = { messagesPerSecond: 4, messageBurst: 8 }
 
 export interface RandomSessionOptions {

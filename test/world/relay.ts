@@ -70,7 +70,7 @@ export class WorldRelay {
     for (const connection of this.connections) connection.terminate()
   }
 
-  /** The next batch finds the disk full: everyone is sent away, and the session is loaded anew. */
+  /** The next batch finds the disk full: everyone is sent away, and the session is loaded again. */
   failNextSave(): void {
     const { store } = this
     store.appendBatch = () => {
@@ -92,14 +92,14 @@ export class WorldRelay {
   private startRooms(): RoomManager {
     return new RoomManager(this.store, this.log, new Metrics(), {
       clock: this.clock,
-      // Snapshots are packed in the background, which a clock that jumps doesn't wait for.
+      // Snapshots are packed in the background, which a simulated clock doesn't wait for.
       snapshotEvery: Infinity,
       ...this.options.rooms,
     })
   }
 }
 
-/** Answers what there is no room for before the relay hears of it. */
+/** Rejects batches over the quota before the relay sees them. */
 function refusing(socket: PeerSocket, hasNoRoomFor: (ops: DocOp[]) => boolean): PeerSocket {
   const on = socket.on.bind(socket) as (event: string, listener: unknown) => unknown
   return Object.assign(Object.create(socket) as PeerSocket, {

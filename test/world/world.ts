@@ -1,4 +1,4 @@
-// A whole session in one process: real sync clients and a real room, on a clock that jumps, over a
+// A whole session in one process: real sync clients and a real room, on a simulated clock, over a
 // network that does what the seed says.
 //
 //   const { ann, ben, relay, clock } = world({ seed: 8812 })
@@ -89,7 +89,7 @@ export function world<const Names extends string = 'ann' | 'ben'>(
   const settle = (): void => {
     const isThere = (peer: Peer): boolean =>
       peer.status === 'synced' && peer.pendingOps === 0 && peer.seq === relay.room.currentSeq
-    // A line that was frozen may still be given up by the relay: it has to hold for a while.
+    // A connection that was frozen may still be given up by the relay: it has to hold for a while.
     for (let calm = 0, i = 0; calm < 60 && i < 3600; i++) {
       clock.run('1 s')
       calm = peers.every(isThere) ? calm + 1 : 0

@@ -1,4 +1,4 @@
-// The one way to the system's own programs, so that a test can answer for any system.
+// Runs the system's programs. Injected, so that a test can simulate any system.
 import { execFile } from 'node:child_process'
 
 export interface CommandOutcome {
@@ -8,7 +8,7 @@ export interface CommandOutcome {
   stderr?: string
 }
 
-/** Never fails: what went wrong shows in the outcome. */
+/** Never rejects: failures are part of the outcome. */
 export type RunCommand = (
   program: string,
   args: readonly string[],

@@ -6,7 +6,7 @@ interface Parts {
   /** What the header says; the truth unless given. */
   length?: number
   chunks?: [id: string, bytes: number][]
-  /** Room behind the sound. */
+  /** Padding after the audio data. */
   slack?: number
   form?: string
 }

@@ -1,5 +1,5 @@
-// Files on their way from the session's relay into the storage folder: each content once, whoever asks
-// for it. A download waits for room on its disk, and goes on from what an earlier try left.
+// Downloads from the session's relay into the storage folder: each content once, however many callers
+// want it. A download waits for space on its disk, and resumes from what an earlier attempt left.
 import { stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { FileRef } from '@vantoro/core'
@@ -15,7 +15,7 @@ import type { TransferContext } from './transfer-context.ts'
 import { TransferReport } from './transfer-report.ts'
 import type { Attempt } from './retry-policy.ts'
 
-/** A request that the relay holds for longer, until the upload begins, gives its place to another. */
+/** A request that the relay holds for longer, until the upload begins, gives its slot to another. */
 const HELD_MS = 500
 
 const NO_GRANT: SpaceGrant = { release() {} }
@@ -66,7 +66,7 @@ export class Downloads {
   private async download(ref: FileRef, dest: string, kind: string): Promise<void> {
     const { log, storage } = this.context
     const report = this.report(ref)
-    /** How often in a row the disk was full without a byte more, and what was there then. */
+    /** How many times in a row the disk was full without progress, and the partial file's size then. */
     let full = 0
     let reached = -1
     for (;;) {
@@ -119,12 +119,12 @@ export class Downloads {
 
   private async receive(ref: FileRef, dest: string, report: TransferReport): Promise<void> {
     const place = new Slot(this.places, ref.size)
-    /** Whoever is to send it may be gone for long. */
+    /** The peer who has the file may be away for long. */
     let missing = false
     try {
       await this.context.tries.run(`downloading ${ref.name}`, async (line) => {
         await place.take()
-        // Asked again, it keeps nobody waiting.
+        // The repeated request holds no slot.
         const waitMs = missing && this.places.crowded ? 0 : this.announcedWaitMs
         try {
           await this.fetch(ref, dest, { report, line, place, waitMs })
@@ -148,7 +148,7 @@ export class Downloads {
     const { api, room, key } = relay
     const start = clock.monotonic()
     const stopHold = clock.after(HELD_MS, () => place.leave())
-    // A long way to the relay looks the same: else all files would come at once, and none for long.
+    // High latency looks the same: without this all files would download at once, each slowly.
     const turn = (): Promise<void> => {
       stopHold()
       return place.take({ next: true })

@@ -1,4 +1,4 @@
-// Names that files got on other people's computers, made fit for a folder of this one.
+// Sanitises file names from other people's computers.
 import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { join, posix } from 'node:path'
@@ -21,7 +21,7 @@ export function safeFileName(name: string): string {
   const last = posix.basename(name.replaceAll('\\', '/'))
   const safe = last.replace(UNSAFE, '_').replace(TRAILING, '') || 'sample'
   const short = shortened(DEVICE.test(safe) ? `_${safe}` : safe)
-  // Half a character, cut or sent so, is no text that Live could read.
+  // A lone surrogate, cut here or received so, isn't text that Live can read.
   return short.toWellFormed()
 }
 

@@ -47,7 +47,7 @@ test('nothing of a shared name but letters and digits of its extension gets into
   }
 })
 
-test('each content travels once, whoever shares it and whoever asks for it', LIMIT, async (t) => {
+test('each content is transferred once, however many share or request it', LIMIT, async (t) => {
   const session = await TestSession.start(t)
   const [ann, ben] = [session.join('ann'), session.join('ben')]
   const paths = ['Music/kick.wav', 'Music/copy of kick.wav'].map((name) =>
@@ -75,7 +75,7 @@ test('each content travels once, whoever shares it and whoever asks for it', LIM
   assert.deepEqual(await ben.files.missing([sha('x'), 'odd', kick!.sha256]), [sha('x'), 'odd'])
 })
 
-test('many small samples need few questions, and the smallest go first', LIMIT, async (t) => {
+test('many small samples need few requests, and the smallest go first', LIMIT, async (t) => {
   const session = await TestSession.start(t)
   const ann = session.join('ann', { concurrency: 1 })
   const sizes = Array.from({ length: 60 }, (_, i) => 1 + ((i * 37) % 60))
@@ -189,7 +189,7 @@ test('a file that another program holds open is shared once released', LIMIT, as
   assert.equal(ben.log.filter((line) => line.includes("Live's handle")).length, 1)
 })
 
-test('a path never stands for what it held before', LIMIT, async (t) => {
+test('a path whose content changed is never used for the old content', LIMIT, async (t) => {
   const session = await TestSession.start(t)
   const ann = session.join('ann')
   const vox = session.write('vox.wav', 'first')
@@ -213,7 +213,7 @@ test('a path never stands for what it held before', LIMIT, async (t) => {
 })
 
 test(
-  "a project's copy takes no room, and editing it leaves the shared content right",
+  "a project's copy takes no space, and editing it leaves the shared content right",
   LIMIT,
   async (t) => {
     const session = await TestSession.start(t)
@@ -261,47 +261,51 @@ test(
   },
 )
 
-test('names from others stay inside the project and hurt no file there', LIMIT, async (t) => {
-  const session = await TestSession.start(t)
-  const [ann, ben] = [session.join('ann'), session.join('ben', { uses: undefined! })]
-  const project = join(session.folder, 'Song Project')
-  const folder = join(project, 'Samples', 'Imported', 'Vantoro')
-  session.write('Song Project/Samples/Imported/Vantoro/kick.wav', 'mine')
-  const names = ['../../../../evil.als', '..\\..\\kick.wav', 'sub/kick.wav', 'aux.wav', '..']
-  const refs = await Promise.all(
-    names.map(async (name, i) => ({ ...(await session.share(ann, `${i}`, `their ${i}`)), name })),
-  )
-  const paths = await Promise.all(refs.map((ref) => ben.files.fetch(ref, project)))
-  assert.deepEqual(
-    paths.map((path) => dirname(path)),
-    names.map(() => folder),
-  )
-  assert.deepEqual(readdirSync(folder).toSorted(), [
-    '_aux.wav',
-    'evil.als',
-    'kick (2).wav',
-    'kick (3).wav',
-    'kick.wav',
-    'sample',
-  ])
-  assert.deepEqual(
-    paths.map(text),
-    names.map((_, i) => `their ${i}`),
-  )
-  assert.equal(text(join(folder, 'kick.wav')), 'mine')
-  assert.deepEqual(readdirSync(session.folder).includes('evil.als'), false)
+test(
+  "file names from peers can't escape the project or overwrite a file in it",
+  LIMIT,
+  async (t) => {
+    const session = await TestSession.start(t)
+    const [ann, ben] = [session.join('ann'), session.join('ben', { uses: undefined! })]
+    const project = join(session.folder, 'Song Project')
+    const folder = join(project, 'Samples', 'Imported', 'Vantoro')
+    session.write('Song Project/Samples/Imported/Vantoro/kick.wav', 'mine')
+    const names = ['../../../../evil.als', '..\\..\\kick.wav', 'sub/kick.wav', 'aux.wav', '..']
+    const refs = await Promise.all(
+      names.map(async (name, i) => ({ ...(await session.share(ann, `${i}`, `their ${i}`)), name })),
+    )
+    const paths = await Promise.all(refs.map((ref) => ben.files.fetch(ref, project)))
+    assert.deepEqual(
+      paths.map((path) => dirname(path)),
+      names.map(() => folder),
+    )
+    assert.deepEqual(readdirSync(folder).toSorted(), [
+      '_aux.wav',
+      'evil.als',
+      'kick (2).wav',
+      'kick (3).wav',
+      'kick.wav',
+      'sample',
+    ])
+    assert.deepEqual(
+      paths.map(text),
+      names.map((_, i) => `their ${i}`),
+    )
+    assert.equal(text(join(folder, 'kick.wav')), 'mine')
+    assert.deepEqual(readdirSync(session.folder).includes('evil.als'), false)
 
-  // An engine that ended early may not have noted down its copies: they are found by what they hold.
-  rmSync(join(ben.cache, 'copies.json'))
-  const anew = session.join('ben', { uses: undefined! })
-  assert.deepEqual(await Promise.all(refs.map((ref) => anew.files.fetch(ref, project))), paths)
+    // An engine that ended early may not have recorded its copies: they are found by their content.
+    rmSync(join(ben.cache, 'copies.json'))
+    const anew = session.join('ben', { uses: undefined! })
+    assert.deepEqual(await Promise.all(refs.map((ref) => anew.files.fetch(ref, project))), paths)
 
-  for (const sha256 of ['../../../api/info', 'A'.repeat(64), '']) {
-    await assert.rejects(ben.files.fetch({ sha256, name: 'x.wav', size: 1 }), { status: 400 })
-  }
-})
+    for (const sha256 of ['../../../api/info', 'A'.repeat(64), '']) {
+      await assert.rejects(ben.files.fetch({ sha256, name: 'x.wav', size: 1 }), { status: 400 })
+    }
+  },
+)
 
-test('names that some systems take for one are kept apart', LIMIT, async (t) => {
+test('names that some file systems treat as equal get separate files', LIMIT, async (t) => {
   const session = await TestSession.start(t)
   const [ann, ben] = [session.join('ann'), session.join('ben', { uses: undefined! })]
   const names = ['Snare.wav', 'snare.wav', 'caf\u00e9.wav', 'cafe\u0301.wav', 'hat.wav']
@@ -316,7 +320,7 @@ test('names that some systems take for one are kept apart', LIMIT, async (t) => 
   assert.equal(readdirSync(dirname(part)).length, 5)
 })
 
-test('a refusal ends a transfer; trouble on the way is tried again', LIMIT, async (t) => {
+test('a refusal fails a transfer; network errors are retried', LIMIT, async (t) => {
   const session = await TestSession.start(t)
   const ann = session.join('ann', { giveUpMs: 300 })
   const failures = [new ApiError(503, 'restarting'), new Error('upload stalled')]
@@ -358,7 +362,7 @@ test('a refusal ends a transfer; trouble on the way is tried again', LIMIT, asyn
   await assert.rejects(ben.files.share(ref.name), ended)
 })
 
-test('files that nobody sends keep no others waiting', LIMIT, async (t) => {
+test("files that nobody uploads don't block other downloads", LIMIT, async (t) => {
   const session = await TestSession.start(t)
   const ref = await session.share(session.join('ann'), 'long.wav', 'long'.repeat(1000))
   const ben = session.join('ben', { announcedWaitMs: 20_000 })
@@ -369,7 +373,7 @@ test('files that nobody sends keep no others waiting', LIMIT, async (t) => {
   assert.ok(ends.every(({ status }) => status === 'rejected'))
 })
 
-test('a relay that is far away sends no more files at once', LIMIT, async (t) => {
+test("high latency doesn't raise the number of concurrent downloads", LIMIT, async (t) => {
   const session = await TestSession.start(t)
   const ann = session.join('ann')
   const refs = await Promise.all(['a', 'b'].map((name) => session.share(ann, name, name)))

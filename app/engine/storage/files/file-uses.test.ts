@@ -49,7 +49,7 @@ test('uses and links are remembered across restarts, whatever the letter case', 
   assert.deepEqual(stored().used, {})
 })
 
-test('only what is sound is read, and only the newest uses are kept', async (t) => {
+test('only valid entries are read, and only the newest uses are kept', async (t) => {
   const { cache, clock, index, open, stored } = place(t)
   const stamp = { size: 1, mtimeMs: 1 }
   const used = { 'a/odd': 'yesterday', 'a/oldest': -1 }

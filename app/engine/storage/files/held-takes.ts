@@ -15,7 +15,7 @@ const FOLDER = 'locked'
 const NOT_FINISHED =
   "it isn't a WAV file with a final header (yet), so what it will hold once Live lets go of it isn't known"
 const MOST_AT_ONCE = 2
-/** Beyond this a copy was left by an engine that ended early. */
+/** An older copy was left by an engine that crashed. */
 const OLDEST_MS = 3_600_000
 
 export interface BorrowedTake {
@@ -31,7 +31,7 @@ export class HeldTakes {
   private readonly log: Logger
   private readonly limiter = new Limiter(MOST_AT_ONCE)
   private swept = false
-  /** The paths whose trouble the log tells already. */
+  /** The paths whose errors were already logged. */
   private readonly explained = new Set<string>()
   private readonly roomless = new Set<string>()
 
@@ -63,7 +63,7 @@ export class HeldTakes {
     }
   }
 
-  /** The file's wait is over: it needs no room any more. */
+  /** The file's wait is over: it needs no space any more. */
   forget(path: string): void {
     this.storage.gate?.drop(holdOf(path))
   }

@@ -1,6 +1,6 @@
-// So many at once, and the small ones first: a kick drum needn't wait for an hour of vocals.
+// Limits concurrent transfers, smallest first: a kick drum needn't wait for an hour of vocals.
 
-/** How many may end beside those that move; each holds a file open. */
+/** How many may be finishing besides the active ones; each holds a file open. */
 const MOST_ENDING = 9
 
 interface Waiting {
@@ -9,7 +9,7 @@ interface Waiting {
 }
 
 export class Limiter {
-  /** Jobs that move nothing any more. */
+  /** Jobs that have transferred all their bytes. */
   ending = 0
   private readonly max: number
   private running = 0
@@ -20,7 +20,7 @@ export class Limiter {
     this.max = max
   }
 
-  /** Others wait for a place. */
+  /** Others wait for a slot. */
   get crowded(): boolean {
     return this.waiting.length > 0
   }
@@ -52,7 +52,7 @@ export class Limiter {
   }
 }
 
-/** One transfer's place, which it may leave early and take again. */
+/** One transfer's slot, which it may release early and acquire again. */
 export class Slot {
   private readonly limiter: Limiter
   private readonly size: number
@@ -63,7 +63,7 @@ export class Slot {
     this.size = size
   }
 
-  /** `next` goes before all who wait: it has begun already. */
+  /** `next` skips the queue: it has begun already. */
   async take({ next = false } = {}): Promise<void> {
     if (this.state === 'in') return
     this.leave()
@@ -71,7 +71,7 @@ export class Slot {
     this.state = 'in'
   }
 
-  /** Every byte has moved. A disk takes its time to keep them: the next may begin meanwhile. */
+  /** All bytes are transferred. Flushing them takes time: the next transfer may begin meanwhile. */
   end(): void {
     if (this.state !== 'in' || this.limiter.ending >= MOST_ENDING) return
     this.limiter.leave()

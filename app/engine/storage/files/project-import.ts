@@ -1,5 +1,5 @@
 // A Set must find its samples inside its own project: a shared file gets a copy there, under the name
-// that it had. A hard link needs no room; where the system has none, the bytes are copied.
+// that it had. A hard link needs no space; where the system has none, the bytes are copied.
 import { constants, existsSync } from 'node:fs'
 import { copyFile, link, mkdir, open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
@@ -26,9 +26,9 @@ export interface ProjectImportOptions {
   uses: FileUses | undefined
 }
 
-/** The names that files are getting, in any session. */
+/** The names reserved by imports in progress, in any session. */
 const claimed = new Set<string>()
-/** Most systems take names for one that differ only in case, or in how an accent is written. */
+/** Most file systems treat names as equal that differ only in case or Unicode normalisation. */
 const claimOf = (path: string): string => path.normalize().toLowerCase()
 
 /** What a copy left unfinished beside the name is written over: nobody else would ever remove it. */
@@ -57,7 +57,7 @@ export class ProjectImport {
       const path = freeName(folder, name, ref.sha256, (taken) => isTaken(taken, namesakes))
       claimed.add(claimOf(path))
       try {
-        // An engine that ended early may not have noted down all its copies.
+        // An engine that ended early may not have recorded all its copies.
         const there = await local.firstThatHolds(namesakes, ref)
         if (there) return await this.note(ref, there, await stat(there))
         const stamp = (await this.link(ref, source, path)) ?? (await this.copy(ref, source, path))

@@ -4,7 +4,7 @@ import { SHA256_RE, pause } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
 import type { RelayApi } from '../relay/index.ts'
 
-/** The relay takes twice as many. */
+/** The relay accepts twice as many. */
 const MOST_HASHES = 5000
 const GATHER_MS = 20
 
@@ -37,7 +37,7 @@ export class RelayFiles {
 
   /** Those that the relay lacks, in their order. */
   async missing(sha256s: readonly string[]): Promise<string[]> {
-    // What isn't a hash is nowhere, and would spoil the question for the others.
+    // An invalid hash can't exist, and would make the relay refuse the whole request.
     const askable = sha256s.filter((sha256) => SHA256_RE.test(sha256))
     const lacking = new Set<string>()
     for (let at = 0; at < askable.length; at += MOST_HASHES) {

@@ -12,7 +12,7 @@ import type { FileSyncOptions } from './file-sync.ts'
 import { FileUses } from './file-uses.ts'
 import type { FileTransfer } from './transfer-report.ts'
 
-/** Notes what is asked of the relay; a test may put something in the way. */
+/** Records the calls to the relay; a test may intercept them. */
 export class RecordingApi extends RelayApi {
   readonly noted: string[] = []
   before: (call: string, sha256: string) => void | Promise<void> = () => {}
@@ -83,7 +83,7 @@ export class TestSession {
     return session
   }
 
-  /** An engine with a data folder of its own; the same name again is that engine started anew. */
+  /** An engine with a data folder of its own; the same name again is that engine started again. */
   join(name: string, options: FileSyncOptions = {}): TestPeer {
     const home = join(this.folder, name)
     const cache = join(home, 'cache')

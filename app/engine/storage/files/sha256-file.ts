@@ -4,8 +4,8 @@ import { open } from 'node:fs/promises'
 const BLOCK_BYTES = 512 * 1024
 
 /**
- * The SHA-256 of a file, as 64 lowercase hex digits. Whoever knows its size spares the system a
- * question: that counts when a Set has thousands of samples.
+ * The SHA-256 of a file, as 64 lowercase hex digits. Passing its size saves a system call, which
+ * matters when a Set has thousands of samples.
  */
 export async function sha256File(path: string, size?: number): Promise<string> {
   const file = await open(path)

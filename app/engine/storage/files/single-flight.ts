@@ -1,4 +1,4 @@
-/** Equal work is done once: whoever asks for it while it is under way gets the same result. */
+/** Deduplicates concurrent work: callers with the same key share one result. */
 export class SingleFlight {
   private readonly running = new Map<string, Promise<unknown>>()
 

@@ -1,5 +1,5 @@
 // The folder of the shared files, which may lie on a drive that comes and goes. With a space gate, what
-// writes into it waits for the drive, and for room on it; without one, nothing waits.
+// writes into it waits for the drive, and for space on it; without one, nothing waits.
 import { resolve, sep } from 'node:path'
 import { PlaceGoneError, goneCode, missingWaitText } from '../place/index.ts'
 import type { MissingWhy, PlaceMissing } from '../place/index.ts'
@@ -15,7 +15,7 @@ export interface FolderWatch {
   /** The path is the folder or lies in it. */
   holds(path: string): boolean
   look(): Promise<'fine' | 'out' | 'slow'>
-  /** Calls back on each answer of the folder's looks; returns the function that ends that. */
+  /** Calls back after each probe of the folder; returns the function that unsubscribes. */
   answered(listener: (missing: boolean) => void): () => void
   /** The session was left or has ended. */
   left(): boolean
@@ -74,7 +74,7 @@ export class StorageFolder {
     }
   }
 
-  /** Resolves once the folder can be used for the path; `tell` hears why that takes long. */
+  /** Resolves once the folder can be used for the path; `tell` gets the reason when that takes long. */
   untilUsable(
     { sha256, name, size }: WaitingFile,
     path: string,

@@ -1,4 +1,4 @@
-// What the window shows of one file on its way.
+// What the window shows of one transfer.
 import type { Clock } from '@vantoro/core'
 import { troubleDetail } from './transfer-trouble.ts'
 
@@ -41,7 +41,7 @@ export class TransferReport {
     this.say('active', 0)
   }
 
-  /** Bytes move many times a second; the window needs a few of those. */
+  /** Progress arrives many times a second; the window needs only a few updates. */
   moved(bytes: number): void {
     if (this.clock.monotonic() - this.toldAt >= PROGRESS_EVERY_MS) this.say('active', bytes)
   }

@@ -9,7 +9,7 @@ import { lockedFile, retryable, transferTrouble, troubleDetail } from './index.t
 const coded = (code: string): Error => Object.assign(new Error(code), { code })
 const missing = { why: 'drive', drive: 'E:', path: 'E:\\Files', code: 'ENOENT' } as const
 
-test('each trouble has its words, and is tried again only where that can help', () => {
+test('each failure has its message, and is retried only where that can help', () => {
   const cases: [error: Error, kind: string, words: RegExp, again: boolean][] = [
     [new PlaceGoneError(missing, null), 'folder-missing', /^E: isn't connected/, false],
     [coded('ENOSPC'), 'disk-full', /disk is full/, false],

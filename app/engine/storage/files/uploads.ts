@@ -1,4 +1,4 @@
-// Files on their way to the session's relay: each content once, whoever shares it.
+// Uploads to the session's relay: each content once, however many callers share it.
 import { ApiError } from '../../access/index.ts'
 import { hasChanged } from './file-hashes.ts'
 import type { SettledFile } from './file-hashes.ts'
@@ -10,7 +10,7 @@ import { TransferReport } from './transfer-report.ts'
 import { FileChangedError } from './retry-policy.ts'
 import type { Attempt } from './retry-policy.ts'
 
-/** How long the relay's word that it lacks a file is good for: someone else may be sending it. */
+/** How long the relay's "missing" response is trusted: someone else may be uploading the file. */
 const LACKING_MS = 10_000
 const LOOK_EVERY_MS = 1000
 
@@ -48,7 +48,7 @@ export class Uploads {
       lackedAt = clock.monotonic()
       return there
     }
-    // Asked before the queue: what is there already needs no place in it.
+    // Asked before the queue: what is there already needs no slot in it.
     if (await isThere().catch(() => false)) return
     const place = new Slot(this.places, size)
     const moved = (bytes: number): void => {
@@ -59,7 +59,7 @@ export class Uploads {
       await tries.run(`uploading ${name}`, async (line) => {
         await place.take()
         if (await isThere()) return
-        // It may arrive though this try fails.
+        // It may arrive though this attempt fails.
         lackedAt = -Infinity
         report.active()
         await this.put(file, line, moved, since)
@@ -83,7 +83,7 @@ export class Uploads {
       line.moved()
       moved(bytes)
       if (file.source !== file.path || clock.monotonic() - lookedAt < LOOK_EVERY_MS) return
-      // A take that is bounced anew needn't go out to its end.
+      // A take that was bounced again needn't finish uploading.
       lookedAt = clock.monotonic()
       void hasChanged(file).then((changed) => changed && line.drop())
     }
@@ -92,7 +92,7 @@ export class Uploads {
     try {
       await api.uploadBlob(room, key, sha256, file.source, size, undefined, progress, line.signal)
     } catch (error) {
-      // The relay found another content than was read: a file may change and keep its date.
+      // The relay computed another hash: a file may change and keep its modification time.
       const isOther = error instanceof ApiError && error.status === 400
       throw isOther || (await hasChanged(file)) ? new FileChangedError(error) : error
     }

@@ -25,7 +25,7 @@ export const GONE: ReadonlySet<string> = new Set([
 ])
 /** It is there, but not for this app. */
 export const DENIED: ReadonlySet<string> = new Set(['EPERM', 'EACCES', 'EROFS'])
-/** It may pass by itself. */
+/** Possibly transient. */
 export const TRANSIENT: ReadonlySet<string> = new Set(['EBUSY', 'EAGAIN'])
 
 export const codeOf = (error: unknown): string => errorCode(error) ?? 'UNKNOWN'

@@ -17,7 +17,7 @@ export interface PlaceState {
   path: string
   linked: boolean
   missing: PlaceMissing | null
-  /** Of one look: what it found may pass by itself. */
+  /** For one probe: the result may be transient. */
   unsure?: boolean
 }
 
@@ -62,7 +62,7 @@ export const missingTrouble = (missing: PlaceMissing): string => TROUBLE[missing
 export const missingRefusal = (missing: PlaceMissing): string =>
   REFUSAL[missing.code === 'ETIMEDOUT' ? 'unanswering' : missing.why](missing)
 
-/** A file operation failed because the folder of the shared files is out of reach. */
+/** A file operation failed because the folder of the shared files is unreachable. */
 export class PlaceGoneError extends Error {
   override readonly name = 'PlaceGoneError'
   readonly code = 'EPLACEGONE'

@@ -27,7 +27,7 @@ test('a path is on the drive that the person would name', () => {
   }
 })
 
-test('a missing folder is said in whole sentences', () => {
+test('a missing folder is described in whole sentences', () => {
   const missing = (why: MissingWhy, code = 'ENOENT'): PlaceMissing => {
     return { why, drive: 'E:', path: 'E:\\Files', code }
   }
@@ -50,7 +50,7 @@ test('a missing folder is said in whole sentences', () => {
   )
 })
 
-test('only what speaks of the folder makes it a missing one', () => {
+test('only errors about the folder mark it as missing', () => {
   const codes = ['ENOENT', 'EACCES', 'EROFS', 'ENOSPC', 'EBUSY']
   const told = codes.map((code) => goneCode(Object.assign(new Error(code), { code })))
   assert.deepEqual(told, [true, true, true, false, false])

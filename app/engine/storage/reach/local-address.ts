@@ -3,7 +3,7 @@
 /** As a URL gives them. */
 const LOCAL_HOSTS: ReadonlySet<string> = new Set(['localhost', '127.0.0.1', '[::1]'])
 
-/** What can't be read leads nowhere else either. */
+/** An unparsable address can't point to another computer. */
 export function isLoopbackUrl(url: string): boolean {
   const host = URL.parse(url)?.hostname
   return host === undefined || LOCAL_HOSTS.has(host)

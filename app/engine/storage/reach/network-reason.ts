@@ -1,4 +1,4 @@
-// Why a request got no answer, as one word.
+// Why a request got no answer, as a reason code.
 
 export type NetworkReason = 'no-network' | 'tls' | 'refused' | 'timeout' | 'unknown'
 

@@ -18,7 +18,7 @@ test('a probe tells the network, the relay and what is between them apart', asyn
     const [, status] = /(\d+)\/api\/info$/.exec(path) ?? []
     if (status) return response.writeHead(Number(status)).end()
     if (path.startsWith('/silent')) return
-    // A passage's door: only its session's key gets an answer.
+    // A passage's endpoint: it responds only to its session's key.
     if (!headers.authorization?.startsWith('Vantoro-Door ')) return response.writeHead(403).end()
     response.end(JSON.stringify({ host: path.startsWith('/here') }))
   })
@@ -51,7 +51,7 @@ test('a time-out without a network is no time-out', async () => {
   assert.deepEqual(await probe(new Error('bad port')), { http: 'unknown' })
 })
 
-test('the most telling fact gives the reason', () => {
+test('the most specific fact decides the reason', () => {
   type Facts = Partial<{
     closed: number
     http: RelayProbe['http']
@@ -83,7 +83,7 @@ test('the most telling fact gives the reason', () => {
   }
 })
 
-test('a person reads whose computer it is about', () => {
+test('the offline text names whose computer is affected', () => {
   const far = 'https://relay.example:8443/base'
   assert.equal(offlineText('timeout', 'http://192.168.1.5:8787').includes('off this network'), true)
   assert.equal(offlineText('no-network', far), 'Your internet connection seems to be down.')

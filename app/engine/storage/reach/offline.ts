@@ -1,4 +1,5 @@
-// Why a running session lost its relay: one word from all that is known, and the sentences for it.
+// Why a running session lost its relay: one reason code from all that is known, and the sentences for
+// it.
 import type { PrivateFailure } from '../../access/index.ts'
 import { isLocalUrl } from './local-address.ts'
 import type { RelayProbe } from './relay-probe.ts'

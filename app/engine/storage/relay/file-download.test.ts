@@ -42,7 +42,7 @@ async function relay(t: TestContext, answer: Answer) {
   }
 }
 
-test('a download goes on from what is there, and ends with the right file alone', async (t) => {
+test('a download resumes from the partial file, and leaves only the verified file', async (t) => {
   const broken = Buffer.alloc(6000)
   const cases: [string, Uint8Array, Answer, string[]][] = [
     ['nothing there', Buffer.alloc(0), rest, ['all']],
@@ -64,7 +64,7 @@ test('a download goes on from what is there, and ends with the right file alone'
   }
 })
 
-test('a broken line keeps what came; wrong content leaves nothing', async (t) => {
+test('a broken connection keeps what came; wrong content leaves nothing', async (t) => {
   const cut: Answer = (response, from) => {
     response.writeHead(206, { 'Content-Length': 5000 - from })
     response.write(CONTENT.subarray(from, from + 2000), () => response.destroy())
@@ -108,7 +108,7 @@ test('one download of a file serves everyone who wants it there', async (t) => {
   await Promise.all([file.download(), file.download({ progress: (bytes) => seen.push(bytes) })])
   assert.deepEqual([file.asked, seen.at(-1)], [['all'], 5000])
 
-  // When it fails, the next goes on, and only one of them.
+  // When it fails, exactly one of the others takes over.
   const cut = await relay(t, (response, from) => {
     if (from > 0) return rest(response, from)
     response.writeHead(200, { 'Content-Length': 5000 })

@@ -20,7 +20,7 @@ interface HostedRelay {
   silent?: number
 }
 
-/** Plays a relay that takes large files in parts, and notes what it is sent. */
+/** A fake relay that takes large files in parts, and records what it receives. */
 async function hosted(
   t: TestContext,
   { files, starts = [], refuses = [], silent = 0 }: HostedRelay,
@@ -98,7 +98,7 @@ test('a relay that could not say how it takes files is asked again', async (t) =
   ])
 })
 
-test('a refused part makes the relay say afresh what it holds, twice at most', async (t) => {
+test('after a refused part the relay is asked again which parts it has, twice at most', async (t) => {
   const first = { upload: 'u', partBytes: 5 }
   const starts = [first, { ...first, parts: [1, 3] }]
   const relay = await hosted(t, { files, starts, refuses: [2] })

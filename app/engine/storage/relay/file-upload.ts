@@ -1,5 +1,5 @@
-// A local file on its way to a relay: in one request or, where the relay wants large files so, in
-// parts that survive a broken line.
+// Uploads a local file to a relay: in one request or, where the relay wants large files so, in parts
+// that survive a broken connection.
 import { createReadStream } from 'node:fs'
 import { parseJson } from '@vantoro/core'
 import { ApiError } from '../../access/index.ts'
@@ -7,7 +7,7 @@ import { loginPage, refusalIn } from './responses.ts'
 import type { RelayApi } from './relay-api.ts'
 
 const MOST_CAPABILITIES_MS = 10_000
-/** How often an upload in parts may have to ask afresh which parts the relay holds. */
+/** How often an upload in parts may have to ask again which parts the relay holds. */
 const MOST_FRESH_STARTS = 2
 const READ_BYTES = 256 * 1024
 
@@ -54,7 +54,7 @@ export async function uploadFile(api: RelayApi, file: FileUpload): Promise<void>
   try {
     await putBytes(api, file, address, { start: 0, end: size })
   } catch (error) {
-    // A line that was just coming back may have kept the relay from telling it before.
+    // A connection that was just coming back may have kept the relay from telling it before.
     const isTooLarge = error instanceof ApiError && error.status === 413
     if (!isTooLarge || !(await goesInParts(api, file))) throw error
     await uploadInParts(api, file)

@@ -1,10 +1,10 @@
-// What a relay answers, and the least that each answer must hold: the address may lead to any server.
+// The relay's responses, and the fields that each must have: the address may lead to any server.
 import { ROOM_ID_RE, SHA256_RE, isPlainObject, isCount } from '@vantoro/core'
 import type { PeerInfo, Role, SessionKind } from '@vantoro/core'
 import type { VersionRecord } from '@vantoro/relay'
 import { ApiError } from '../../access/index.ts'
 
-/** A hosted relay tells more: how it takes large files, and what else it offers. */
+/** A hosted relay reports more: how it takes large files, and what else it offers. */
 export interface RelayInfo {
   version: string
   /** The sync protocol it speaks. Relays that don't say speak the first. */
@@ -70,14 +70,11 @@ export const SHAPES = {
     Array.isArray(missing) && missing.every((hash) => isText(hash) && SHA256_RE.test(hash)),
 } satisfies Record<string, Shape>
 
-/** A relay answers requests with one only at the addresses that people open. */
+/** A relay serves HTML only at the addresses that people open. */
 export const isWebPage = ({ headers }: Response): boolean =>
   headers.get('content-type')?.startsWith('text/html') ?? false
 
-/**
- * The networks of hotels and cafés answer in the relay's place until someone has logged in: that is no
- * success, and it passes.
- */
+/** Captive portals respond in the relay's place until someone has logged in: a transient failure. */
 export const loginPage = (): ApiError =>
   new ApiError(
     502,
@@ -96,7 +93,7 @@ export interface Capabilities {
   partBytes: number
 }
 
-/** What is assumed of a relay that tells nothing. */
+/** What is assumed of a relay that reports nothing. */
 export const OLD_RELAY: Capabilities = { singleBytes: null, partBytes: 0 }
 
 const isSize = (value: unknown): value is number => isCount(value) && value > 0

@@ -1,5 +1,5 @@
-// What stands in front of every large write: it lets one through once its disk has room and the folder
-// of the shared files can be reached.
+// The gate for every large write: it admits one once its disk has space and the folder of the shared
+// files can be reached.
 import type { PlaceMissing } from '../place/index.ts'
 
 /** An admitted write, counted against its disk until released. */
@@ -8,7 +8,7 @@ export interface SpaceGrant {
   release(): void
 }
 
-/** Why a write waits: its disk is short of room or, with `missing`, its folder is out of reach. */
+/** Why a write waits: its disk is short of space or, with `missing`, its folder is unreachable. */
 export interface WaitInfo {
   disk: string
   free: number
@@ -52,7 +52,7 @@ export interface FilesPlace {
   missingFor(path: string): PlaceMissing | null
   /** The path's folder is there but doesn't answer in time. */
   unusableFor(path: string): boolean
-  /** The last look gave a definite answer. */
+  /** The last probe had a definite result. */
   readonly definite: boolean
   check(): Promise<unknown>
   /** After every definite answer: whether the folder is missing. */

@@ -5,7 +5,7 @@ import { needText, sizeText, waitText } from './index.ts'
 const MiB = 1024 * 1024
 const GiB = 1024 * MiB
 
-test('sizes are short, and what is short is said in steps', () => {
+test('sizes are formatted briefly, and missing space is rounded up in steps', () => {
   const sizes: [number, string][] = [
     [-5, '0 bytes'],
     [1023, '1023 bytes'],

@@ -1,4 +1,4 @@
-// Sizes, and what a disk is short of, as the person reads them.
+// Formats sizes and missing disk space for the person.
 
 const KiB = 1024
 const MiB = 1024 * KiB
@@ -38,7 +38,7 @@ export function needText(bytes: number): string {
   return `${whole(need, MiB)} MB`
 }
 
-/** Why a file waits for room on its disk, without a full stop. */
+/** Why a file waits for space on its disk, without a full stop. */
 export function waitText(
   disk: string,
   need: number,

@@ -48,7 +48,7 @@ export class BlobStore {
   private readonly inUse: (sha256: string) => boolean
   private readonly space: FreeSpace
   private readonly uploads: RunningUploads
-  private readonly turns = new KeyedMutex()
+  private readonly locks = new KeyedMutex()
   /** Files that weren't whole when someone last looked. */
   private readonly lost = new Set<string>()
 
@@ -76,7 +76,7 @@ export class BlobStore {
       if (into) this.uploads.begin(into.room, sha256, upload)
       await receive(body, file, sha256, maxBytes, upload)
       // A removal of the same file comes before or after both: never between them.
-      await this.turns.take(sha256, async () => {
+      await this.locks.take(sha256, async () => {
         await place(tmp, final, upload.written)
         this.lost.delete(sha256)
         into?.stored(upload.written)
@@ -122,7 +122,7 @@ export class BlobStore {
   /** Deletes a file that nothing references any more. Returns whether it did. */
   async remove(sha256: string): Promise<boolean> {
     if (!SHA256_RE.test(sha256)) return false
-    return this.turns.take(sha256, async () => {
+    return this.locks.take(sha256, async () => {
       if (this.inUse(sha256)) return false
       return rm(this.path(sha256)).then(
         () => true,
