@@ -90,3 +90,11 @@ export const writesOwnKnobs = (props: Props): boolean =>
 /** "p:0" is the device's on switch. */
 export const writesListedKnobs = (props: Props): boolean =>
   Object.keys(props).some((key) => /^p:[1-9]\d*$/.test(key))
+
+/** The format of a device of the document, where its class or its plug-in id tells it. */
+export function pluginFormatOf(props: LiveNode['props']): 'au' | 'vst3' | 'vst2' | undefined {
+  const { className, pluginId } = props
+  if (className === 'AuPluginDevice') return 'au'
+  if (className !== 'PluginDevice' || typeof pluginId !== 'string' || !pluginId) return undefined
+  return /^[0-9a-f]{8}$/.test(pluginId) ? 'vst3' : 'vst2'
+}

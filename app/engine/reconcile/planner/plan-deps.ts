@@ -118,4 +118,6 @@ export interface PlanDeps extends Abilities, ContentDeps, EditionDeps {
   pauseRemovals?: boolean
   /** Live ids of the devices that were switched off for their delete. */
   silenced?: Has
+  /** For the log: the name of the rule by which a key isn't written. */
+  leftOut?: (docId: string, key: string, rule: string) => void
 }

@@ -16,10 +16,10 @@ export const isArrangementClip = (node: DocNode | null | undefined): node is Doc
   node?.type === 'clip' && node.props.view === 'arrangement'
 
 /** The clip's take lane, or "" for the track's main lane. */
-export const laneOf = (clip: DocNode): string =>
+export const laneOf = (clip: Pick<DocNode, 'props'>): string =>
   typeof clip.props.take === 'string' ? clip.props.take : ''
 
-export function clipSpan(clip: DocNode): Span {
+export function clipSpan(clip: Pick<DocNode, 'props'>): Span {
   const start = Number(clip.props.start ?? 0)
   const length = Number(clip.props.length ?? 0)
   return [start, start + (Number.isFinite(length) ? length : 0)]

@@ -1,0 +1,58 @@
+// The planner's entry: a walk over the dirty nodes, then their commands in the one order that Live can
+// carry out in a single pass.
+import type { DocNode } from '@vantoro/core'
+import { emitChildMoves } from './child-order.ts'
+import { emitCreates } from './creates.ts'
+import { Deletes } from './deletes.ts'
+import { holdFreezes, thawFrozen } from './freezing.ts'
+import { layoutCommands } from './layout.ts'
+import { linkCommands } from './links.ts'
+import { orderCommands } from './list-order.ts'
+import { emitClipPlacements, emitLocatorMoves } from './placements.ts'
+import type { PlanDeps } from './plan-deps.ts'
+import type { PlanResult } from './plan-result.ts'
+import { Planning } from './planning.ts'
+import { emitSlotMoves } from './slot-moves.ts'
+import { walk } from './walk.ts'
+
+/** `removed` holds the dirty nodes that left the document, as they were. */
+export function plan(
+  dirty: Iterable<string>,
+  removed: ReadonlyMap<string, DocNode>,
+  deps: PlanDeps,
+): PlanResult {
+  const p = new Planning(deps, removed)
+  const found = walk(p, dirty instanceof Set ? (dirty as Set<string>) : new Set(dirty))
+  const { touched, updates } = found
+  const deletes = new Deletes(p, found)
+
+  deletes.emitFirst()
+  for (const retype of found.retypes) if (!p.deleting.has(retype.cmd.id)) p.emit(retype)
+
+  // Each of these takes its commands out of the updates: a place is freed before it is filled.
+  emitClipPlacements(p, updates)
+  emitSlotMoves(p, updates)
+  emitLocatorMoves(p, updates)
+
+  emitCreates(p, found)
+  deletes.emitReplaced()
+  for (const update of updates) p.emit(update)
+  emitChildMoves(p, found.misplaced)
+
+  // A new group changes the nesting in ways that only Live's answer tells.
+  const groups = p.result.commands.some(({ cmd }) => 'members' in cmd)
+  if (touched.has('track') && deps.structure && !groups) {
+    for (const drag of layoutCommands(p)) p.emitUnless(deps.pause, drag)
+  }
+  deletes.emitLast()
+  if (touched.has('track') && deps.links) for (const link of linkCommands(p)) p.emit(link)
+  if (touched.has('scene')) for (const drag of orderCommands(p, 'scene')) p.emit(drag)
+  if (touched.has('return')) {
+    for (const drag of orderCommands(p, 'return')) p.emitUnless(deps.pause, drag)
+  }
+
+  found.contents.emit()
+  thawFrozen(p)
+  holdFreezes(p)
+  return p.result
+}

@@ -1,0 +1,59 @@
+// A track's input and output can only name a track that Live has.
+import { routingTarget } from '@vantoro/core'
+import type { DocNode, Json, Props } from '@vantoro/core'
+import type { NodeDiff } from './node-diff.ts'
+import type { Planning } from './planning.ts'
+
+const ROUTING_PAIRS = [
+  ['inType', 'inCh'],
+  ['outType', 'outCh'],
+] as const
+
+export function planRouting(d: NodeDiff): void {
+  const { p, dn, ln, current, changed } = d
+  const isFree = (key: string): boolean => !p.deps.held?.(dn.type, key) && !d.isKept(key)
+  const writeIfDiffers = (key: string): void => {
+    if (isFree(key) && dn.props[key] !== current[key]) d.write(key)
+  }
+  for (const [typeKey, channelKey] of ROUTING_PAIRS) {
+    const type = dn.props[typeKey]
+    if (type === undefined || !d.reports(typeKey) || !isFree(typeKey)) continue
+    if (typeKey === 'outType' && ln.props._audioOut === false && takesAudio(p, type)) continue
+    if (waitsForTarget(p, dn, type)) continue
+    writeIfDiffers(typeKey)
+    // The channels of this computer's own interface are each person's own.
+    if (type !== 'ext') writeIfDiffers(channelKey)
+  }
+  const input = changed.inType ?? current.inType
+  if (typeof input === 'string' && input !== 'ext') writeIfDiffers('monitor')
+}
+
+function takesAudio(p: Planning, destination: Json): boolean {
+  if (destination === 'none' || destination === 'ext') return false
+  return p.doc.get(routingTarget(destination) ?? '')?.props.kind !== 'midi'
+}
+
+/** Whether the routing names a track that Live hasn't got; the node is deferred when one will come. */
+function waitsForTarget(p: Planning, dn: DocNode, routing: Json | undefined): boolean {
+  const target = routingTarget(routing)
+  if (target === null || p.inLive(target)) return false
+  if (p.doc.has(target)) p.defer(dn.id)
+  return true
+}
+
+/** Takes out of a new track's props what names a track or a scene that Live hasn't got. */
+export function deferReferences(p: Planning, dn: DocNode, props: Props): Props {
+  for (const [typeKey, channelKey] of ROUTING_PAIRS) {
+    if (!waitsForTarget(p, dn, dn.props[typeKey])) continue
+    delete props[typeKey]
+    delete props[channelKey]
+    if (typeKey === 'inType') delete props.monitor
+  }
+  const { noStop } = dn.props
+  const isComing = (id: Json): boolean => typeof id === 'string' && p.doc.has(id) && !p.inLive(id)
+  if (Array.isArray(noStop) && noStop.some(isComing)) {
+    delete props.noStop
+    p.defer(dn.id)
+  }
+  return props
+}

@@ -1,0 +1,131 @@
+// A slot holds one clip, and a Session clip changes its scene and its track by two commands. So clips
+// move in an order in which each finds its slot free, by way of a free one where they wait for each other.
+import { SONG_ID } from '@vantoro/core'
+import { textProp } from '../../context/index.ts'
+import { planned } from './plan-result.ts'
+import type { PlannedCommand } from './plan-result.ts'
+import type { Planning } from './planning.ts'
+
+/** By Live ids. */
+interface Slot {
+  track: string
+  scene: string
+}
+
+interface SlotMove {
+  id: string
+  at: Slot
+  to: Slot
+  /** The commands that change its scene and its track. */
+  set?: PlannedCommand
+  move?: PlannedCommand
+}
+
+const sameSlot = (a: Slot, b: Slot): boolean => a.track === b.track && a.scene === b.scene
+
+/** Takes the commands that move Session clips out of the updates, and emits them. */
+export function emitSlotMoves(p: Planning, updates: Set<PlannedCommand>): void {
+  const moves = new Map<string, SlotMove>()
+  for (const update of updates) {
+    const { cmd } = update
+    if (cmd.c !== 'set' && cmd.c !== 'move') continue
+    const ln = p.shadow.get(cmd.id)
+    const scene = textProp(ln, 'scene')
+    if (!ln || ln.props.view !== 'session' || scene === undefined) continue
+    const at = { track: ln.parent!, scene }
+    const move = moves.get(ln.id) ?? { id: ln.id, at, to: { ...at } }
+    if (cmd.c === 'set' && typeof cmd.props.scene === 'string') {
+      move.set = update
+      move.to.scene = cmd.props.scene
+    } else if (cmd.c === 'move' && p.shadow.has(cmd.parent)) {
+      move.move = update
+      move.to.track = cmd.parent
+    } else continue
+    moves.set(ln.id, move)
+    updates.delete(update)
+  }
+  if (moves.size > 0) new SlotMoves(p, [...moves.values()]).emit()
+}
+
+class SlotMoves {
+  private readonly p: Planning
+  private readonly pending: SlotMove[]
+  private readonly scenes: string[]
+  /** The scene of every Session clip of a track, as the commands so far leave them. */
+  private readonly clips = new Map<string, Map<string, unknown>>()
+
+  constructor(p: Planning, moves: SlotMove[]) {
+    this.p = p
+    this.pending = moves
+    this.scenes = p.shadow
+      .children(SONG_ID, 'scene')
+      .map(({ id }) => id)
+      .filter((id) => !p.deleting.has(id))
+  }
+
+  emit(): void {
+    const { pending } = this
+    const blocks = (one: SlotMove, other: SlotMove): boolean =>
+      one !== other && sameSlot(one.at, other.to)
+    while (pending.length > 0) {
+      let next = pending.find((move) => !pending.some((other) => blocks(other, move)))
+      if (!next) {
+        next = pending.find((move) => pending.some((other) => blocks(move, other)))!
+        // Without a free scene Live refuses, and every clip stays where it is.
+        if (this.park(next, [next.at.track])) continue
+      }
+      pending.splice(pending.indexOf(next), 1)
+      this.arrive(next)
+    }
+  }
+
+  private arrive(clip: SlotMove): void {
+    const { to, move } = clip
+    let steps = [clip.set, move]
+    const changesBoth = move && clip.at.scene !== to.scene
+    if (changesBoth && !this.isFree(clip.at.track, to.scene)) {
+      if (!this.isFree(to.track, clip.at.scene)) this.park(clip, [clip.at.track, to.track])
+      steps = [move, clip.set]
+    }
+    for (const step of steps) if (step) this.p.emit(step)
+    this.place(clip, to)
+  }
+
+  /** Moves the clip to the first scene that is free, and wanted by no other clip, on these tracks. */
+  private park(clip: SlotMove, tracks: readonly string[]): boolean {
+    const isWanted = (slot: Slot): boolean => this.pending.some(({ to }) => sameSlot(to, slot))
+    const scene = this.scenes.find((scene) =>
+      tracks.every((track) => this.isFree(track, scene) && !isWanted({ track, scene })),
+    )
+    if (scene === undefined) return false
+    this.p.emit(this.setScene(clip, scene))
+    clip.set ??= this.setScene(clip, clip.to.scene)
+    this.place(clip, { track: clip.at.track, scene })
+    return true
+  }
+
+  private setScene({ id }: SlotMove, scene: string): PlannedCommand {
+    return planned(this.p.ids.toDoc(id), { c: 'set', id, props: { scene } })
+  }
+
+  private place(clip: SlotMove, slot: Slot): void {
+    this.clipsOf(clip.at.track).delete(clip.id)
+    this.clipsOf(slot.track).set(clip.id, slot.scene)
+    clip.at = slot
+  }
+
+  private isFree(track: string, scene: string): boolean {
+    return !this.clipsOf(track)
+      .values()
+      .some((taken) => taken === scene)
+  }
+
+  private clipsOf(track: string): Map<string, unknown> {
+    let clips = this.clips.get(track)
+    if (!clips) {
+      const staying = this.p.shadow.children(track, 'clip').filter(({ id }) => !this.p.gone.has(id))
+      this.clips.set(track, (clips = new Map(staying.map(({ id, props }) => [id, props.scene]))))
+    }
+    return clips
+  }
+}

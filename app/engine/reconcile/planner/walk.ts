@@ -1,0 +1,141 @@
+// The walk over the dirty nodes: each is found to be gone, new, changed, or waiting.
+import { clipSpan, isArrangementClip, laneOf, spansOverlap } from '@vantoro/core'
+import type { DocNode } from '@vantoro/core'
+import type { LiveNode } from '../../live/index.ts'
+import { ClipContents, isLeftToModule } from './clip-contents.ts'
+import { newSample, planContentLoads } from './content-loads.ts'
+import { diffNode } from './diff-node.ts'
+import type { Findings } from './findings.ts'
+import { CLIP_ENVELOPES_NOT_APPLIED } from './messages.ts'
+import { planned } from './plan-result.ts'
+import type { Planning } from './planning.ts'
+import { kindDiffers, planRetype } from './retype.ts'
+import { tracksInside } from './track-tree.ts'
+
+export function walk(p: Planning, dirty: ReadonlySet<string>): Findings {
+  const found: Findings = {
+    dirty,
+    touched: new Set(),
+    smallDeletes: [],
+    structuralDeletes: [],
+    ungroups: [],
+    retypes: [],
+    creates: [],
+    remade: new Set(),
+    updates: new Set(),
+    misplaced: [],
+    contents: new ClipContents(p),
+  }
+  for (const id of dirty) {
+    const dn = p.doc.get(id)
+    const type = (dn ?? p.removed.get(id))?.type
+    if (type) found.touched.add(type)
+    if (dn) visit(p, found, dn)
+    else visitRemoved(p, found, id)
+  }
+  // Live moves a clip's envelopes along with its warp markers.
+  for (const { cmd, docId } of found.updates) {
+    if (cmd.c === 'set' && 'warps' in cmd.props) found.contents.rewriteEnvelopes(docId, 'in Live')
+  }
+  return found
+}
+
+function visitRemoved(p: Planning, found: Findings, docId: string): void {
+  const was = p.removed.get(docId)
+  const ln = was ? p.liveOf(was) : p.live(docId)
+  if (!ln || p.deps.localOnly.has(ln.id)) return
+  const removal = { docId, ln }
+  switch (ln.type) {
+    case 'song':
+    case 'master':
+      return
+    case 'note':
+      return found.contents.removeNote(ln)
+    case 'envelope':
+      return found.contents.writeLiveEnvelope(docId, ln, null)
+    case 'track':
+    case 'return':
+    case 'scene':
+      if (p.deps.structure && holdsKnownTrack(p, ln)) found.ungroups.push(removal)
+      else found.structuralDeletes.push(removal)
+      return
+    default:
+      found.smallDeletes.push(removal)
+  }
+}
+
+const holdsKnownTrack = (p: Planning, ln: LiveNode): boolean =>
+  ln.props.kind === 'group' && tracksInside(p.shadow, ln.id).some((id) => p.docOf(id))
+
+function visit(p: Planning, found: Findings, dn: DocNode): void {
+  const { deps } = p
+  if (dn.type === 'lane' || dn.type === 'conflict') return
+  if (dn.type === 'song' || dn.type === 'master') {
+    const ln = p.shadow.get(dn.id)
+    if (ln) diffNode(p, found, dn, ln, {})
+    return
+  }
+  if (dn.type === 'envelope' && isLeftToModule(p.doc, dn)) {
+    if (deps.clipEnvelopes) return
+    return p.notice({ docId: '', code: 'clipenv_native', message: CLIP_ENVELOPES_NOT_APPLIED })
+  }
+  if (p.hasFailed(dn)) return
+
+  const ln = p.liveOf(dn)
+  if (dn.type === 'device' && deps.keptOut?.(dn.id)) {
+    if (ln) found.smallDeletes.push({ docId: dn.id, ln })
+    return
+  }
+  if (isArrangementClip(dn) && waitsForLane(p, dn, ln)) return
+  if (ln) visitPresent(p, found, dn, ln)
+  else found.creates.push(dn)
+}
+
+function visitPresent(p: Planning, found: Findings, dn: DocNode, ln: LiveNode): void {
+  if (kindDiffers(dn, ln)) return changeKind(p, found, dn, ln)
+  if (dn.type === 'device' && ln.props._deleting === true) {
+    found.updates.add(planned(dn.id, { c: 'hold', id: ln.id, on: false, why: 'delete' }))
+  }
+  const file = newSample(p.deps, dn, ln)
+  if (file && p.deps.filePath(file)) {
+    found.remade.add(dn.id)
+    found.creates.push(dn)
+    return
+  }
+  if (file) {
+    p.needFile(dn.id, file)
+    p.defer(dn.id)
+  }
+  if (dn.type === 'note' && p.noteLimits(dn.parent!).losers.has(dn.id)) return
+  const loads = planContentLoads(p, found.updates, dn, ln)
+  if (loads) diffNode(p, found, dn, ln, loads)
+}
+
+/** Live plays one clip at a time in a lane, and a clip put over another would cut it. */
+function waitsForLane(p: Planning, clip: DocNode, ln: LiveNode | undefined): boolean {
+  const losers = p.laneLosers(clip.parent!)
+  if (losers.has(clip.id)) {
+    if (!ln) p.result.laneWaits.add(clip.id)
+    return !ln
+  }
+  for (const id of losers) {
+    const loser = p.doc.get(id)!
+    if (!p.inLive(id) || laneOf(loser) !== laneOf(clip)) continue
+    if (!spansOverlap(clipSpan(loser), clipSpan(clip))) continue
+    p.result.laneWaits.add(clip.id)
+    p.defer(clip.id)
+    return true
+  }
+  return false
+}
+
+function changeKind(p: Planning, found: Findings, dn: DocNode, ln: LiveNode): void {
+  if (ln.props.frozen === true && dn.props.frozen !== true) {
+    found.updates.add(planned(dn.id, { c: 'set', id: ln.id, props: { frozen: false } }))
+    return p.defer(dn.id)
+  }
+  const retype = planRetype(p, dn, ln)
+  if (!retype) p.result.kindWaits.add(dn.id)
+  else if (p.removalsWait) p.result.pauseWaits.add(dn.id)
+  else found.retypes.push(retype)
+}
