@@ -85,7 +85,7 @@ test('a dialog blocks everything, and afterwards all of it runs in order', async
   app.close()
 })
 
-test('a response can be late, and its contents outdated', async (t) => {
+test('changes wait behind a late answer', async (t) => {
   const live = await begin(t)
   const app = await TestApp.join(live)
   await live.do.late({ ms: 400 })
@@ -94,9 +94,11 @@ test('a response can be late, and its contents outdated', async (t) => {
     cmds: [{ c: 'create', type: 'scene', id: 'sceneOne', props: {} }],
   })
   while (!live.set.tree.has('sceneOne')) await live.pass(1)
+  const deletion = app.next((message) => message.deletes?.includes('sceneOne') === true)
   await live.do.erase({ id: 'sceneOne' })
-  assert.deepEqual((await app.listen()).deletes, ['sceneOne'])
+  assert.equal((await Promise.race([deletion, answer])).t, 'apply')
   assert.equal((await answer).state.upserts[0].id, 'sceneOne')
+  await deletion
   app.close()
 })
 

@@ -35,9 +35,12 @@ function sweep(): void {
   }
 }
 
-export function install(minor: number, edition: string): Install {
+function temporaryFolder(): string {
   sweep()
-  const folder = mkdtempSync(join(tmpdir(), `${PREFIX}${process.pid}-`))
+  return mkdtempSync(join(tmpdir(), `${PREFIX}${process.pid}-`))
+}
+
+export function install(minor: number, edition: string, folder = temporaryFolder()): Install {
   const within = (...parts: string[]): string => {
     const path = join(folder, ...parts)
     mkdirSync(path, { recursive: true })

@@ -1,8 +1,23 @@
 // A running Live: the program with its windows and its main thread, the Set it has open, the person in
 // front of it, and the Remote Script through which the app sees all that.
-import { appendFileSync, existsSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  renameSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename } from 'node:path'
-import { noopLogger, systemClock, type Cancel, type Clock, type Logger } from '@vantoro/core'
+import {
+  type Cancel,
+  type Clock,
+  type Logger,
+  type NewId,
+  newId,
+  noopLogger,
+  systemClock,
+} from '@vantoro/core'
 import { Dialog } from './dialog.ts'
 import { SetReader } from './file/read-set.ts'
 import type { SaveOptions } from './file/file-writer.ts'
@@ -60,7 +75,9 @@ export class Live {
   readonly options: Settled
   readonly clock: Clock
   readonly log: Logger
-  readonly pid = process.pid
+  readonly newId: NewId
+  readonly pid: number
+  readonly env: NonNullable<LiveOptions['env']>
   readonly rig: Rig
   readonly install: Install
   readonly habits = new Habits()
@@ -98,6 +115,9 @@ export class Live {
     } = this.options
     this.clock = clock
     this.log = log
+    this.newId = options.newId ?? newId
+    this.pid = options.pid ?? process.pid
+    this.env = options.env ?? process.env
     this.rig = {
       version: liveVersion,
       minor: minorOf(liveVersion),
@@ -111,7 +131,7 @@ export class Live {
     for (const [name, setting] of Object.entries(options.habits ?? {})) {
       this.habits.turn(name as HabitName, setting)
     }
-    this.install = install(this.rig.minor, this.editionName)
+    this.install = install(this.rig.minor, this.editionName, options.installDir)
     this.script = new RemoteScript(this, options.token)
     this.set = this.emptySet()
   }
@@ -185,8 +205,16 @@ export class Live {
   write(path: string): number {
     const part = `${path}.tmp`
     writeFileSync(part, packSet(this.set, this.fileOptions))
+    this.wrote(part)
     renameSync(part, path)
     return statSync(path).size
+  }
+
+  /** Dates a file that Live has just written by Live's clock. */
+  wrote(path: string): void {
+    if (this.clock === systemClock) return
+    const now = new Date(this.clock.now())
+    utimesSync(path, now, now)
   }
 
   get fileOptions(): SaveOptions {
@@ -256,6 +284,7 @@ export class Live {
     const { clock, habits, rig } = this
     const set: OpenSet = new OpenSet({
       clock,
+      newId: this.newId,
       habits,
       rig,
       songLengthLimit,

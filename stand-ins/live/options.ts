@@ -1,5 +1,5 @@
 // The options of a virtual Live: all have defaults, and the command line uses the same names.
-import type { Clock, Json, Logger } from '@vantoro/core'
+import type { Clock, Json, Logger, NewId } from '@vantoro/core'
 import type { HabitName } from './habits/index.ts'
 import type { Product } from './rig.ts'
 import type { Service, ServiceState } from './script/features.ts'
@@ -13,6 +13,8 @@ export interface Fill {
 export interface LiveOptions {
   /** Where the script listens; 0 takes a free port. */
   port?: number
+  /** False: no port is opened, and connections come through `script.accept`. */
+  listens?: boolean
   token?: string
   /** Where the script says how it is reached. Without one nobody finds this Live by himself. */
   discoveryFile?: string
@@ -70,6 +72,11 @@ export interface LiveOptions {
   flashFile?: string
   peersFile?: string
 
+  /** For a Live on a simulated computer: its process id, its environment, and where it is installed. */
+  pid?: number
+  env?: Readonly<Record<string, string | undefined>>
+  installDir?: string
+  newId?: NewId
   clock?: Clock
   log?: Logger
 }

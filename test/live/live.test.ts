@@ -208,6 +208,7 @@ test("a late response doesn't resurrect deleted objects", async (t) => {
   while ((await live.do<unknown[]>('told', { what: 'command' })).length === 0);
   await live.do('erase', { id: 'madeHere' })
   await making
+  await engine.bridge.ping()
   assert.equal(engine.shadow.has('madeHere'), false)
   assert.equal(engine.shadow.orders.get('tracks')?.includes('madeHere'), false)
 })

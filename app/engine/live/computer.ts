@@ -2,15 +2,17 @@
 // place of the process's globals, so that several engines can run in one process on a simulated clock.
 import { spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
 import type { Agent } from 'node:http'
 import { connect } from 'node:net'
 import { homedir, hostname, networkInterfaces, release, tmpdir, userInfo } from 'node:os'
-import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { newId, systemClock, errorCode } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
+import type { RelayConfig, RunningRelay } from '@vantoro/relay'
 import { FolderMemo, runCommand } from './files/index.ts'
 import type { RunCommand } from './files/index.ts'
+import { configDir } from './settings/index.ts'
 import type { Environment } from './settings/index.ts'
 
 export interface Computer {
@@ -46,7 +48,11 @@ export interface Computer {
   /** For `node:http` requests and WebSockets to this URL; undefined is Node's default agent. */
   readonly httpAgent: (url: string) => Agent | undefined
   readonly networkInterfaces: typeof networkInterfaces
+  /** Starts a relay inside the engine; without it the relay's own code is loaded when needed. */
+  readonly startRelay?: (config: RelayConfig) => Promise<RunningRelay>
 
+  /** One of the system's own text files, as "/etc/machine-id". */
+  readonly readSystemFile: (path: string) => Promise<string>
   /** Runs a system command to its end. */
   readonly run: RunCommand
   /** Starts a child process that lives on or is talked to. */
@@ -70,13 +76,14 @@ export function thisComputer(overrides: Partial<Computer> = {}): Computer {
     hostName: hostname(),
     userName: userName(),
     homeDir,
-    dataDir: env.KESTRIN_HOME || join(homeDir, '.kestrin'),
+    dataDir: configDir(env, homeDir),
     tempDir: tmpdir(),
     folders: new FolderMemo(clock),
     openSocket: (host, port) => connect({ host, port, noDelay: true }),
     fetch: (url, request) => fetch(url, request),
     httpAgent: () => undefined,
     networkInterfaces,
+    readSystemFile: (path) => readFile(path, 'utf8'),
     run: runCommand,
     spawn,
     processExists,

@@ -60,7 +60,7 @@ export class PeerServer {
   /** Gives the peers `ms` to go, then cuts off those who stayed. */
   async close(ms: number): Promise<void> {
     this.drain()
-    await settle(() => this.connections.size === 0, ms)
+    await settle(() => this.connections.size === 0, ms, this.deps.rooms.clock)
     if (this.connections.size === 0) return
     this.deps.log.info('cutting off clients that did not disconnect', { n: this.connections.size })
     for (const connection of this.connections) connection.terminate()

@@ -6,7 +6,7 @@ import { type Server, createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Logger } from '@vantoro/core'
+import type { Clock, Logger } from '@vantoro/core'
 import { backgroundClock } from './background-clock.ts'
 import type { RelayConfig } from './config.ts'
 import { BlobStore, startExpiry } from './files/index.ts'
@@ -32,6 +32,18 @@ export interface RelayOptions {
   connectionLimits?: Partial<ConnectionLimits>
   /** How long a stop waits for the peers to go. */
   drainMs?: number
+  clock?: Clock
+  /** Brings the server its connections, in place of a TCP port. */
+  listen?: Listen
+  lanAddresses?: () => Promise<string[]>
+}
+
+export type Listen = (server: Server, at: { host: string; port: number }) => Promise<Listening>
+
+export interface Listening {
+  port: number
+  /** Also ends the connections that are still open. */
+  close(): Promise<void>
 }
 
 export interface RunningRelay {
@@ -69,10 +81,8 @@ async function start(
 ): Promise<RunningRelay> {
   const log = options.logger ?? createLogger({ level: config.logLevel, format: config.logFormat })
   const metrics = new Metrics()
-  const store = new Store(config.dataDir, {
-    durable: config.durable === true,
-    ...(options.roomOptions?.clock && { clock: options.roomOptions.clock }),
-  })
+  const clock = options.clock ?? options.roomOptions?.clock ?? backgroundClock
+  const store = new Store(config.dataDir, { durable: config.durable === true, clock })
   started.defer(() => store.close())
   if (store.upgraded) {
     const { from, to, backup } = store.upgraded
@@ -82,16 +92,17 @@ async function start(
   const blobs = new BlobStore(await filesDir(config, started), {
     minFreeBytes: config.minFreeBytes ?? 0,
     inUse: (sha256) => store.isBlobUsed(sha256),
+    clock,
   })
   await blobs.clean()
 
   const rooms = new RoomManager(store, log, metrics, {
     maxRooms: config.maxRooms,
     ...options.roomOptions,
+    clock,
   })
   rooms.start()
   started.defer(() => rooms.shutdown())
-  const clock = options.roomOptions?.clock ?? backgroundClock
   const ttlMs = (config.roomTtlDays ?? 0) * DAY_MS
   started.defer(startExpiry({ store, rooms, blobs, log }, ttlMs, clock))
 
@@ -139,12 +150,14 @@ async function start(
   const peers = new PeerServer(server, { config, rooms, metrics, log, limits })
   started.defer(() => peers.drain())
 
-  const port = await listen(server, config)
-  started.defer(() => stopListening(server))
+  const listening = await (options.listen ?? listenOnTcp)(server, config)
+  const { port } = listening
+  started.defer(() => listening.close())
   server.on('error', (error) => log.error('HTTP server error', { error: errorText(error) }))
   if (EVERY_INTERFACE.has(config.host)) {
     addresses.url = `http://localhost:${port}`
-    addresses.lan = (await lanAddresses()).map((address) => `http://${address}:${port}`)
+    const lan = await (options.lanAddresses ?? lanAddresses)()
+    addresses.lan = lan.map((address) => `http://${address}:${port}`)
   } else {
     const host = config.host.includes(':') ? `[${config.host}]` : config.host
     addresses.url = `http://${host}:${port}`
@@ -180,10 +193,10 @@ async function filesDir(config: RelayConfig, started: AsyncDisposableStack): Pro
   return dir
 }
 
-async function listen(server: Server, { host, port }: RelayConfig): Promise<number> {
+const listenOnTcp: Listen = async (server, { host, port }) => {
   server.listen(port, host)
   await once(server, 'listening')
-  return (server.address() as AddressInfo).port
+  return { port: (server.address() as AddressInfo).port, close: () => stopListening(server) }
 }
 
 async function stopListening(server: Server): Promise<void> {

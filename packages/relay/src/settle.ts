@@ -1,4 +1,4 @@
-import { type Clock, systemClock } from '@vantoro/core'
+import { type Clock, pause, systemClock } from '@vantoro/core'
 
 const LOOK_EVERY_MS = 20
 
@@ -10,6 +10,6 @@ export async function settle(
 ): Promise<void> {
   const end = clock.monotonic() + ms
   while (!done() && clock.monotonic() < end) {
-    await new Promise<void>((resolve) => clock.after(LOOK_EVERY_MS, resolve))
+    await pause(clock, LOOK_EVERY_MS)
   }
 }

@@ -1,4 +1,4 @@
-import { envelopeId, isNativeEnvelope, newId, type Point } from '@vantoro/core'
+import { envelopeId, isNativeEnvelope, type Point } from '@vantoro/core'
 import { startProps } from '../set/keys.ts'
 import { Refusal, missing, word } from '../set/objects.ts'
 import type { LiveObject, Props } from '../set/objects.ts'
@@ -15,7 +15,7 @@ export function addClip(
   set: OpenSet,
   given: { id?: string; track: LiveObject; props: Props; path?: string },
 ): LiveObject {
-  const { id = newId(12), track, props, path } = given
+  const { id = set.options.newId(12), track, props, path } = given
   if (track.type !== 'track') throw missing('track')
   const audio = track.props.kind === 'audio'
   if (track.props.kind === 'group' || (props.kind ?? track.props.kind) !== track.props.kind) {
@@ -75,13 +75,14 @@ function copyClip(
 ): LiveObject {
   const copy = set.tree.add({
     ...clip,
-    id: newId(12),
+    id: set.options.newId(12),
     parent: track,
     props: { ...structuredClone(clip.props), ...changes },
   })
   for (const child of set.tree.children(clip.id)) {
     const props = structuredClone(child.props)
-    const id = child.type === 'envelope' ? envelopeId(copy.id, word(props.target)) : newId(12)
+    const id =
+      child.type === 'envelope' ? envelopeId(copy.id, word(props.target)) : set.options.newId(12)
     set.tree.add({ ...child, id, parent: copy.id, props })
   }
   return copy

@@ -1,6 +1,6 @@
 // Copies of objects with all that is in them, within a Set or from another one. Every part gets an id
 // of its own, and references between the parts are rewritten to the copies.
-import { envelopeId, newId } from '@vantoro/core'
+import { envelopeId } from '@vantoro/core'
 import type { LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { renameProps, renameTarget, type Rename } from '../set/references.ts'
@@ -25,7 +25,7 @@ export class Copier {
     const id = this.idOf(object, parent, props.target)
     this.ids.set(object.id, id)
     const made = to.tree.add({ ...object, id, parent, props })
-    if (object.inside?.chains) changeInner(to, made, '*', () => ({ id: newId(8) }))
+    if (object.inside?.chains) changeInner(to, made, '*', () => ({ id: this.to.options.newId(8) }))
     // Devices and take lanes first: clips, envelopes and lanes name them.
     const rank = ({ type }: LiveObject): number => (type === 'device' || type === 'take' ? 0 : 1)
     for (const child of from.tree.children(object.id).toSorted((a, b) => rank(a) - rank(b))) {
@@ -46,6 +46,6 @@ export class Copier {
   private idOf({ id, type }: LiveObject, parent: string, target: unknown): string {
     if (type === 'envelope') return envelopeId(parent, target as string)
     const keeps = (type === 'track' || type === 'return') && !this.to.tree.has(id)
-    return keeps ? id : newId(12)
+    return keeps ? id : this.to.options.newId(12)
   }
 }

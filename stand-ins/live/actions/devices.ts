@@ -1,4 +1,4 @@
-import { isPlainObject, newId, valuesEqual, type Json } from '@vantoro/core'
+import { isPlainObject, valuesEqual, type Json } from '@vantoro/core'
 import { moveAutomation } from './automation.ts'
 import {
   blobDigest,
@@ -154,8 +154,10 @@ export function describeDevice(rig: Rig, request: DeviceRequest): { props: Props
 }
 
 export function addDevice(set: OpenSet, wish: NewDevice): LiveObject {
-  const { id = newId(12), parent, path, preset, chains } = wish
-  const inside = chains ? { chains: freshChains(chains) } : (preset?.inside ?? newInside(wish))
+  const { id = set.options.newId(12), parent, path, preset, chains } = wish
+  const inside = chains
+    ? { chains: freshChains(chains, set.options.newId) }
+    : (preset?.inside ?? newInside(wish))
   // A preset says what the device is, and brings its values; what else is asked for comes on top.
   const { className = '', insertName = '' } = preset?.props ?? {}
   const asked = preset ? { className, insertName, ...wish.props } : (wish.props ?? {})

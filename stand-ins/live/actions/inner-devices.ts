@@ -1,5 +1,4 @@
 // Devices inside racks. Live has no object for them: the rack reports each by its path.
-import { newId } from '@vantoro/core'
 import { isPluginClass } from '../devices/contents.ts'
 import { innerDevices, pluginsInside, withInner } from '../devices/inside-racks.ts'
 import { Refusal, missing, word, type InnerDevice, type LiveObject } from '../set/objects.ts'
@@ -48,5 +47,5 @@ export function standAlone({ options }: OpenSet, rack: LiveObject, path: string)
       props[`n:${word(props._nsig)}:${key.slice(deeper.length)}`] = value
     }
   }
-  return { id: newId(12), type: 'device', parent: null, props, inside }
+  return { id: options.newId(12), type: 'device', parent: null, props, inside }
 }

@@ -1,4 +1,3 @@
-import { newId } from '@vantoro/core'
 import { startProps } from '../set/keys.ts'
 import { Refusal } from '../set/objects.ts'
 import type { LiveObject, Props } from '../set/objects.ts'
@@ -24,7 +23,7 @@ export function changeNotes(set: OpenSet, clip: LiveObject, changes: NoteChanges
     if (note) set.put(note, props)
   }
   const added: LiveObject[] = []
-  for (const { id = newId(12), props } of changes.add ?? []) {
+  for (const { id = set.options.newId(12), props } of changes.add ?? []) {
     if (set.tree.has(id)) continue
     const note = set.tree.add({
       id,

@@ -1,6 +1,5 @@
 // Returns, scenes, locators, take lanes and grooves: objects that come with their settings and little
 // else.
-import { newId } from '@vantoro/core'
 import { startProps } from '../set/keys.ts'
 import { Refusal } from '../set/objects.ts'
 import type { LiveObject, Props } from '../set/objects.ts'
@@ -12,7 +11,10 @@ export interface Given {
   props?: Props
 }
 
-export function addReturn(set: OpenSet, { id = newId(12), props = {} }: Given): LiveObject {
+export function addReturn(
+  set: OpenSet,
+  { id = set.options.newId(12), props = {} }: Given,
+): LiveObject {
   set.ask({ do: 'create', type: 'return', parent: set.song, props })
   const track = set.tree.add({
     id,
@@ -34,7 +36,7 @@ export function addReturn(set: OpenSet, { id = newId(12), props = {} }: Given): 
 
 export function addScene(
   set: OpenSet,
-  { id = newId(12), props = {}, index }: Given & { index?: number },
+  { id = set.options.newId(12), props = {}, index }: Given & { index?: number },
 ): LiveObject {
   set.ask({ do: 'create', type: 'scene', parent: set.song, props })
   const scene = set.tree.add({ id, type: 'scene', parent: 'song', props: startProps('scene') })
@@ -44,7 +46,10 @@ export function addScene(
   return scene
 }
 
-export function addLocator(set: OpenSet, { id = newId(12), props = {} }: Given): LiveObject {
+export function addLocator(
+  set: OpenSet,
+  { id = set.options.newId(12), props = {} }: Given,
+): LiveObject {
   set.ask({ do: 'create', type: 'locator', parent: set.song, props })
   const locator = set.tree.add({
     id,
@@ -56,7 +61,10 @@ export function addLocator(set: OpenSet, { id = newId(12), props = {} }: Given):
   return locator
 }
 
-export function addGroove(set: OpenSet, { id = newId(12), props = {} }: Given): LiveObject {
+export function addGroove(
+  set: OpenSet,
+  { id = set.options.newId(12), props = {} }: Given,
+): LiveObject {
   set.ask({ do: 'create', type: 'groove', parent: set.song, props })
   const groove = set.tree.add({ id, type: 'groove', parent: 'song', props: startProps('groove') })
   set.put(groove, props)
@@ -66,7 +74,7 @@ export function addGroove(set: OpenSet, { id = newId(12), props = {} }: Given): 
 export function addTake(
   set: OpenSet,
   track: LiveObject,
-  { id = newId(12), props = {} }: Given,
+  { id = set.options.newId(12), props = {} }: Given,
 ): LiveObject {
   if (track.type !== 'track' || track.props.kind === 'group') {
     throw new Refusal('failed', 'Only MIDI and audio tracks have take lanes')

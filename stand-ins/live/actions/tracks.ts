@@ -1,4 +1,3 @@
-import { newId } from '@vantoro/core'
 import { startProps } from '../set/keys.ts'
 import { Refusal, missing } from '../set/objects.ts'
 import type { LiveObject, Props } from '../set/objects.ts'
@@ -29,7 +28,7 @@ export function addTrack(
   set: OpenSet,
   given: { id?: string; kind: 'midi' | 'audio' | 'group'; index?: number; props?: Props },
 ): LiveObject {
-  const { id = newId(12), kind, props = {} } = given
+  const { id = set.options.newId(12), kind, props = {} } = given
   set.ask({ do: 'create', type: 'track', parent: set.song, props: { ...props, kind } })
   const list = set.tree.order('tracks')
   const index = Math.max(0, Math.min(given.index ?? list.length, list.length))

@@ -1,6 +1,6 @@
 // What is inside a rack, and what the script reports of it: the layout with its signature, each chain's
 // mixer, every knob under the signature, the path and the device's class, and the plug-ins by path.
-import { fnv1a64, newId } from '@vantoro/core'
+import { type NewId, fnv1a64 } from '@vantoro/core'
 import type { Rig } from '../rig.ts'
 import type { Chain, InnerDevice, Props } from '../set/objects.ts'
 import { firstSound, isPluginClass, pluginId, stateDigest } from './contents.ts'
@@ -42,7 +42,7 @@ export const withInner = (
   }))
 
 /** Devices that have just been made: each has an id of its own, and a plug-in has a sound. */
-export const freshChains = (chains: readonly Chain[]): Chain[] =>
+export const freshChains = (chains: readonly Chain[], newId: NewId): Chain[] =>
   withInner(chains, (device) => ({
     ...(isPluginClass(device.className) && { sound: firstSound(device.name) }),
     ...device,

@@ -1,5 +1,5 @@
 // Files number their objects; the ids by which the script knows them last only as long as a Set is open.
-import { deriveId, newId } from '@vantoro/core'
+import { type NewId, deriveId } from '@vantoro/core'
 import type { Rename } from '../set/references.ts'
 
 const MARK = '#'
@@ -20,9 +20,11 @@ export class Numbers {
 export class Ids {
   private readonly ids = new Map<string, string>()
   private readonly change: boolean
+  private readonly newId: NewId
 
   /** `change`: the same file gives other ids at every opening. */
-  constructor(change: boolean) {
+  constructor(change: boolean, newId: NewId) {
+    this.newId = newId
     this.change = change
   }
 
@@ -31,10 +33,10 @@ export class Ids {
   }
 
   of(number: string | null): string {
-    if (number === null) return newId(12)
+    if (number === null) return this.newId(12)
     let id = this.ids.get(number)
     if (id === undefined) {
-      id = this.change ? newId(12) : deriveId('live', number)
+      id = this.change ? this.newId(12) : deriveId('live', number)
       this.ids.set(number, id)
     }
     return id

@@ -1,5 +1,6 @@
 // Clips, devices and whatever is its name and its settings, read from Sets and from files of their own.
 import type { Json, Point } from '@vantoro/core'
+import { type NewId } from '@vantoro/core'
 import { contentProps, describeDevice } from '../actions/devices.ts'
 import { freshChains } from '../devices/inside-racks.ts'
 import { startProps } from '../set/keys.ts'
@@ -36,13 +37,14 @@ export const parse = (text: string | null): Json | undefined => {
 }
 
 export class ObjectReader {
-  protected readonly ids: Ids = new Ids(true)
+  protected readonly ids: Ids
   protected readonly set: OpenSet
   /** What each number that automation points at stands for. */
   protected readonly pointees = new Map<string, string>()
 
   constructor(set: OpenSet) {
     this.set = set
+    this.ids = new Ids(true, set.options.newId)
   }
 
   protected pointee(parameter: XmlElement | undefined, target: string): void {
@@ -70,7 +72,7 @@ export class ObjectReader {
     const knobs = element.kids.filter((kid) => kid.tag !== 'On' && kid.at('AutomationTarget'))
     knobs.forEach((knob, i) => (saved[`p:${i + 1}`] = Math.fround(Number(knob.valueAt('Manual')))))
     const path = element.valueAt('SampleRef/FileRef/Path')
-    const inside = readInside(element)
+    const inside = readInside(element, this.set.options.newId)
     let props: Props
     try {
       const device = describeDevice(this.set.options.rig, { props: saved })
@@ -170,14 +172,14 @@ export function events(envelope: XmlElement): { kind: Lane['kind']; points: Poin
   return { kind: EVENT_KINDS[list[0]?.tag ?? ''] ?? 'float', points }
 }
 
-function readInside(element: XmlElement): Inside | undefined {
+function readInside(element: XmlElement, newId: NewId): Inside | undefined {
   const inside: Inside = {}
   for (const part of ['sound', 'blob', 'loop'] as const) {
     const text = element.at(`Device${part}`)?.text
     if (text !== undefined) inside[part] = Buffer.from(text, 'hex')
   }
   const chains = readChains(element)
-  if (chains.length > 0) inside.chains = freshChains(chains)
+  if (chains.length > 0) inside.chains = freshChains(chains, newId)
   return Object.keys(inside).length > 0 ? inside : undefined
 }
 

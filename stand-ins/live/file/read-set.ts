@@ -27,7 +27,7 @@ const KINDS: Record<string, string> = {
 }
 
 export class SetReader extends ObjectReader {
-  protected override readonly ids = new Ids(this.set.habits.has('newIds'))
+  protected override readonly ids = new Ids(this.set.habits.has('newIds'), this.set.options.newId)
 
   read(root: XmlElement): void {
     const live = root.at('LiveSet')

@@ -1,6 +1,5 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { newId } from '@vantoro/core'
 import { addClip, endOf, startOf } from '../actions/clips.ts'
 import { change } from '../actions/change.ts'
 import { remove } from '../actions/remove.ts'
@@ -39,8 +38,9 @@ export const flatten = (live: Live, { id }: { id: string }): void =>
       remove(set, child)
     set.tree.set(track, 'kind', 'audio')
     for (const props of clips) {
-      const path = join(install.exports, `${newId(8)}.wav`)
+      const path = join(install.exports, `${live.newId(8)}.wav`)
       writeFileSync(path, 'rendered')
+      live.wrote(path)
       addClip(set, { track, props, path })
     }
   })

@@ -1,7 +1,7 @@
 // What happens to Live, its script and the computer.
 import { copyFileSync, mkdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { newId, type Json } from '@vantoro/core'
+import { type Json } from '@vantoro/core'
 import { isHabit } from '../habits/index.ts'
 import type { Live, Notification } from '../live.ts'
 import { editionOf, type Product } from '../rig.ts'
@@ -35,7 +35,7 @@ export const refuse = (
   { kind = 'any', code = 'busy', times = 1 }: { kind?: string; code?: string; times?: number },
 ): void => live.refusals.plan(kind, code, times)
 
-/** Delays the responses to commands by this long. */
+/** Answers to commands come this much later, and whatever Live sends meanwhile waits behind them. */
 export const late = (live: Live, { ms }: { ms: number }): void => {
   live.lateMs = ms
 }
@@ -77,6 +77,7 @@ function playCopy(live: Live, id: string, step: string, folder: string, prefix =
   const path = join(project, 'Samples', folder, prefix + basename(from))
   mkdirSync(dirname(path), { recursive: true })
   copyFileSync(from, path)
+  live.wrote(path)
   set.edit('person', step, () => set.tree.set(object, '_path', path))
   return path
 }
@@ -85,7 +86,7 @@ export const collect = (live: Live, { id }: { id: string }): string =>
   playCopy(live, id, 'Collect All and Save', 'Imported')
 
 export const crop = (live: Live, { id }: { id: string }): string =>
-  playCopy(live, id, 'Crop Sample', 'Processed', `${newId(4)} `)
+  playCopy(live, id, 'Crop Sample', 'Processed', `${live.newId(4)} `)
 
 /** What the app told Live so far: commands, and what to show. */
 export const told = (live: Live, { what }: { what?: Notification['what'] } = {}): Notification[] =>

@@ -9,7 +9,6 @@ import {
   statSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { newId } from '@vantoro/core'
 import { addClip } from '../actions/clips.ts'
 import type { Live } from '../live.ts'
 import { byHand } from './lever.ts'
@@ -45,8 +44,9 @@ export const record = (live: Live, { track, scene }: { track: string; scene?: st
   const project = set.record.path === undefined ? install.exports : dirname(set.record.path)
   const folder = join(project, 'Samples', 'Recorded')
   mkdirSync(folder, { recursive: true })
-  const path = join(folder, `${newId(8)}.wav`)
+  const path = join(folder, `${live.newId(8)}.wav`)
   writeFileSync(path, header(0))
+  live.wrote(path)
   const id = byHand(live, 'Record', () => {
     const place =
       scene === undefined
@@ -76,6 +76,7 @@ export const finishTake = (
   const file = openSync(path, 'r+')
   writeSync(file, header(statSync(path).size - HEADER), 0, HEADER, 0)
   closeSync(file)
+  live.wrote(path)
   set.ui.record(false, true)
   byHand(live, 'Record', () => {
     const length = (seconds * (set.song.props.tempo as number)) / 60

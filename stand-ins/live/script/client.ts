@@ -1,5 +1,5 @@
 // One program that is connected to the Remote Script: lines of JSON in both directions.
-import type { Socket } from 'node:net'
+import type { Duplex } from 'node:stream'
 import { isPlainObject, type Logger } from '@vantoro/core'
 
 export type Message = Record<string, unknown>
@@ -10,11 +10,13 @@ const LONGEST_LINE = 64 * 1024 * 1024
 export class Client {
   role: 'unknown' | 'app' | 'observer' = 'unknown'
   agent = ''
-  private readonly socket: Socket
+  private readonly socket: Duplex
   private rest = ''
+  /** A late line, and all that was sent after it: one socket keeps their order. */
+  private readonly delayed: { line: string; due: boolean }[] = []
 
   constructor(
-    socket: Socket,
+    socket: Duplex,
     log: Logger,
     {
       heard,
@@ -22,7 +24,6 @@ export class Client {
     }: { heard: (client: Client, message: Message) => void; closed: (client: Client) => void },
   ) {
     this.socket = socket
-    socket.setNoDelay(true)
     socket.setEncoding('utf8')
     socket.on('error', (error) => log.debug('a client’s socket failed', { error: error.message }))
     socket.on('close', () => closed(this))
@@ -39,14 +40,27 @@ export class Client {
     })
   }
 
-  send(message: Message): void {
-    if (!this.socket.destroyed) this.socket.write(JSON.stringify(message) + '\n')
+  /** With `when`, the message goes out once that resolves. */
+  send(message: Message, when?: Promise<void>): void {
+    const entry = { line: JSON.stringify(message) + '\n', due: !when }
+    this.delayed.push(entry)
+    this.flush()
+    void when?.then(() => {
+      entry.due = true
+      this.flush()
+    })
+  }
+
+  private flush(): void {
+    while (this.delayed[0]?.due) {
+      const { line } = this.delayed.shift()!
+      if (this.socket.writable) this.socket.write(line)
+    }
   }
 
   /** Ends the connection after what was sent has gone out. */
   close(): void {
-    this.socket.end()
-    this.socket.destroySoon()
+    this.socket.end(() => this.socket.destroy())
   }
 }
 

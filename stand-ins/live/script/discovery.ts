@@ -7,12 +7,12 @@ import type { Live } from '../live.ts'
 const SUPPORTED = 12
 
 /** Returns the function that removes the file, unless another Live has replaced it since. */
-export function writeDiscovery(path: string, { pid, rig, endpoint }: Live): () => void {
+export function writeDiscovery(path: string, { pid, env, rig, endpoint }: Live): () => void {
   mkdirSync(dirname(path), { recursive: true })
   const major = Number(rig.version.split('.')[0])
   if (major !== SUPPORTED) {
     // In another Live the script says only that it doesn't work here.
-    const refused = join(process.env.KESTRIN_HOME ?? dirname(path), 'live-refused.json')
+    const refused = join(env.KESTRIN_HOME ?? dirname(path), 'live-refused.json')
     writeFileSync(refused, JSON.stringify({ version: rig.version, major, pid }))
     return () => rmSync(refused, { force: true })
   }

@@ -8,7 +8,7 @@ import type { Message } from './client.ts'
 const RELEASE = 'release.py'
 const NATIVE = /^KestrinNative(?:-.*)?\.(?:dll|dylib)$/
 
-export function scriptFiles(folder = process.env.KESTRIN_SCRIPT_DIR): Message {
+export function scriptFiles(folder: string | undefined): Message {
   const python = createHash('sha256')
   const bin: Record<string, string> = {}
   const files: Message = { bin, dir: folder ?? '' }

@@ -1,7 +1,8 @@
 // The Remote Script as the engine meets it: it listens on the loopback address, lets one app in (and
 // observers beside it), answers requests and pushes what happens in Live.
 import { createServer, type AddressInfo, type Server } from 'node:net'
-import { newId, newSecret } from '@vantoro/core'
+import type { Duplex } from 'node:stream'
+import { newSecret } from '@vantoro/core'
 import type { Live } from '../live.ts'
 import { Refusal, word } from '../set/objects.ts'
 import { Client, type Message } from './client.ts'
@@ -16,7 +17,7 @@ export class RemoteScript {
   readonly reporter: ChangeReporter
   readonly token: string
   /** This load of the script: another one with every Set that is opened. */
-  instance = newId(12)
+  instance: string
   port = 0
   private readonly live: Live
   private readonly server: Server
@@ -29,17 +30,22 @@ export class RemoteScript {
   constructor(live: Live, token = newSecret()) {
     this.live = live
     this.token = token
+    this.instance = live.newId(12)
     this.reporter = new ChangeReporter(live)
-    this.server = createServer((socket) => {
-      const client = new Client(socket, live.log, {
-        heard: (from, message) => this.hear(from, message),
-        closed: (gone) => this.left(gone),
-      })
-      this.clients.add(client)
+    this.server = createServer({ noDelay: true }, (socket) => this.accept(socket))
+  }
+
+  accept(socket: Duplex): void {
+    const client = new Client(socket, this.live.log, {
+      heard: (from, message) => this.hear(from, message),
+      closed: (gone) => this.left(gone),
     })
+    this.clients.add(client)
   }
 
   async listen(port: number): Promise<void> {
+    this.port = port
+    if (this.live.options.listens === false) return
     await new Promise<void>((resolve, reject) => {
       this.server.once('error', reject)
       this.server.listen(port, '127.0.0.1', resolve)
@@ -63,7 +69,7 @@ export class RemoteScript {
 
   /** Another Set is opened: the script ends and starts again. */
   restart(): void {
-    this.instance = newId(12)
+    this.instance = this.live.newId(12)
     this.dropClients()
   }
 
@@ -156,11 +162,10 @@ export class RemoteScript {
     // Cancelled before it began: it was answered already.
     if (!this.waiting.get(client)?.delete(rid)) return
     const reply = (answer: Message, lateMs = 0): void => {
-      const send = (): void => {
-        this.live.thread.run(() => client.send({ ...answer, t: answer.t ?? t, rid }))
-      }
-      if (lateMs > 0) void this.live.pass(lateMs).then(send)
-      else send()
+      this.live.thread.run(() => {
+        const when = lateMs > 0 ? this.live.pass(lateMs) : undefined
+        client.send({ ...answer, t: answer.t ?? t, rid }, when)
+      })
     }
     const handler = Object.hasOwn(REQUESTS, t) ? REQUESTS[t] : undefined
     const observes = OBSERVING.has(t) || (t === 'device' && request.op === 'alsinfo')

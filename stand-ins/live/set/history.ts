@@ -1,7 +1,7 @@
 // Live's undo history: one list for everybody who changes the Set. A step is what changed, so taking
 // it back is doing the opposite in reverse; that again is a step, for redo.
 import { word } from './objects.ts'
-import { envelopeId, newId } from '@vantoro/core'
+import { type NewId, envelopeId } from '@vantoro/core'
 import { Reverser } from './reverser.ts'
 import type { By, Change } from './objects.ts'
 import { isSendKey } from './references.ts'
@@ -24,10 +24,14 @@ export class History {
   /** A gesture is in progress: its step still grows. */
   open = false
   private readonly steps: Record<Which, Step[]> = { undo: [], redo: [] }
-  private readonly backwards = new Reverser(({ id, type, parent, props }) => {
-    if (type === 'envelope') return envelopeId(parent!, word(props.target))
-    return type === 'track' || type === 'return' ? id : newId(12)
-  })
+  private readonly backwards: Reverser
+
+  constructor(newId: NewId) {
+    this.backwards = new Reverser(({ id, type, parent, props }) => {
+      if (type === 'envelope') return envelopeId(parent!, word(props.target))
+      return type === 'track' || type === 'return' ? id : newId(12)
+    })
+  }
 
   top(which: Which): Step | undefined {
     return this.steps[which].at(-1)

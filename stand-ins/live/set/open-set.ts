@@ -1,7 +1,7 @@
 // One open Set. Every change, by hand or through the Remote Script, is made in an edit: Live's habits
 // react to it, the history gets its step, and the script gets the changes to report. An edit that Live
 // refuses leaves nothing behind.
-import { valuesEqual, type Cancel, type Clock } from '@vantoro/core'
+import { type Cancel, type Clock, type NewId, valuesEqual } from '@vantoro/core'
 import type { Habits } from '../habits/index.ts'
 import type { Rig } from '../rig.ts'
 import type { Act } from './acts.ts'
@@ -24,6 +24,7 @@ export interface SetRecord {
 
 export interface SetOptions {
   clock: Clock
+  newId: NewId
   habits: Habits
   /** What this computer's Live has installed and supports. */
   rig: Rig
@@ -53,7 +54,7 @@ const RETIMES = new Set(['tempo', 'loop', 'loopStart', 'loopLength'])
 
 export class OpenSet {
   readonly tree: Tree
-  readonly history = new History()
+  readonly history: History
   /** What the person changed, and what Live did by itself; reported at each tick. */
   readonly news = new PendingChanges()
   /** What the commands of the request in progress changed; reported in its answer. */
@@ -73,6 +74,7 @@ export class OpenSet {
   private soon: (() => void)[] | null = null
 
   constructor(options: SetOptions) {
+    this.history = new History(options.newId)
     this.options = options
     const { clock, changed, localView } = options
     this.ui = new UiState({ clock, changed, localView, song: () => this.song })

@@ -1,5 +1,6 @@
 // The session's live connection, straight to its relay. Unlike the platform's WebSocket it tells how
 // much has arrived, so that a large Set on a slow line isn't taken for silence.
+import type { Agent } from 'node:http'
 import type { Socket } from 'node:net'
 import { WebSocket } from 'ws'
 import type { ClientSocket } from '@vantoro/core'
@@ -10,8 +11,8 @@ const MAX_MESSAGE_BYTES = 512 * 1024 * 1024
 class PlainSocket extends WebSocket {
   private line: Socket | null = null
 
-  constructor(url: string) {
-    super(url, { maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false })
+  constructor(url: string, agent: Agent | undefined) {
+    super(url, { maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false, agent })
     this.once('upgrade', ({ socket }) => (this.line = socket))
     // Every failure also ends in a close; nobody has to listen for it.
     this.on('error', () => {})
@@ -22,4 +23,5 @@ class PlainSocket extends WebSocket {
   }
 }
 
-export const plainSocket = (url: string): ClientSocket => new PlainSocket(url) as ClientSocket
+export const plainSocket = (url: string, agent?: Agent): ClientSocket =>
+  new PlainSocket(url, agent) as ClientSocket

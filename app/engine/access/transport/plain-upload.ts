@@ -1,20 +1,24 @@
 // A file's way to a relay: its bytes stream from the disk into one request.
 import { request as httpRequest } from 'node:http'
-import type { ClientRequest, IncomingMessage } from 'node:http'
+import type { Agent, ClientRequest, IncomingMessage } from 'node:http'
 import { request as httpsRequest } from 'node:https'
 import { text } from 'node:stream/consumers'
 import type { UploadAnswer, UploadRequest } from './relay-transport.ts'
 
 const CANCELLED = 'the upload was cancelled'
 
-export async function plainUpload(url: string, upload: UploadRequest): Promise<UploadAnswer> {
+export async function plainUpload(
+  url: string,
+  upload: UploadRequest,
+  agent?: Agent,
+): Promise<UploadAnswer> {
   const { method = 'PUT', headers, size, body, stallMs: timeout, signal } = upload
   let request: ClientRequest | undefined
   const cancel = (): void => void request?.destroy(new Error(CANCELLED))
   try {
     if (signal?.aborted) throw new Error(CANCELLED)
     const open = /^https:/i.test(url) ? httpsRequest : httpRequest
-    request = open(url, { method, headers: { ...headers, 'Content-Length': size }, timeout })
+    request = open(url, { method, headers: { ...headers, 'Content-Length': size }, timeout, agent })
     signal?.addEventListener('abort', cancel)
     request.on('timeout', () => request?.destroy(new Error('upload stalled')))
     send(upload, request)

@@ -29,11 +29,11 @@ test('an upload arrives whole, with its length and its progress', async (t) => {
   })
   const moved: number[] = []
   const progress = (sent: number): void => void moved.push(sent)
-  const answer = await plainTransport.upload(url, upload(Buffer.from('sample'), { progress }))
+  const answer = await plainTransport().upload(url, upload(Buffer.from('sample'), { progress }))
   assert.deepEqual(answer, { status: 201, text: 'PUT 6 yes sample' })
   assert.deepEqual(moved, [3, 6])
   const empty = { headers: {}, size: 0, stallMs: 5000, method: 'POST' }
-  assert.equal((await plainTransport.upload(url, empty)).text, 'POST 0 undefined ')
+  assert.equal((await plainTransport().upload(url, empty)).text, 'POST 0 undefined ')
 })
 
 test('an upload ends with the refusal, however much of it is left to send', async (t) => {
@@ -45,7 +45,7 @@ test('an upload ends with the refusal, however much of it is left to send', asyn
   const body = new Readable({
     read: () => void setImmediate(() => body.push(left-- ? Buffer.alloc(1e5) : null)),
   })
-  const answer = await plainTransport.upload(url, { headers: {}, size: 1e8, body, stallMs: 5000 })
+  const answer = await plainTransport().upload(url, { headers: {}, size: 1e8, body, stallMs: 5000 })
   assert.equal(answer.status, 413)
   assert.ok(left > 0 && body.destroyed)
 })
@@ -55,7 +55,7 @@ test('an upload that stalls, is cancelled or runs out of bytes fails with its re
   const content = Buffer.from('sample')
   const endless = (): Readable => new Readable({ read() {} })
   const failing = (rest: Partial<UploadRequest>) =>
-    plainTransport.upload(url, upload(content, rest))
+    plainTransport().upload(url, upload(content, rest))
   await assert.rejects(failing({ body: endless(), stallMs: 30 }), /^Error: upload stalled$/)
   const signal = AbortSignal.timeout(30)
   const cancelled = /^Error: the upload was cancelled$/
@@ -70,7 +70,7 @@ test('a request starts at once and ends at its time limit, also while its answer
   const { url } = await serve(t, (_request, response) => void response.writeHead(200).write('some'))
   let started = 0
   const hooks = { timeoutMs: 150, started: () => started++ }
-  const answering = plainTransport.fetch(url, {}, hooks)
+  const answering = plainTransport().fetch(url, {}, hooks)
   assert.equal(started, 1)
   await assert.rejects(
     answering.then((answer) => answer.text()),
@@ -82,7 +82,7 @@ test('the live connection tells of bytes before their message is complete', asyn
   const { url, server } = await serve(t, () => {})
   const sockets = new WebSocketServer({ server })
   const upgraded = once(server, 'upgrade') as Promise<[unknown, Socket]>
-  const client = plainTransport.socket(url.replace('http', 'ws'))
+  const client = plainTransport().socket(url.replace('http', 'ws'))
   let messages = 0
   client.onmessage = () => messages++
   const [, line] = await upgraded
@@ -105,7 +105,7 @@ test('a line around the world has time to connect', () => {
 test('closing a connection that never opened harms nobody', async (t) => {
   const { url, server } = await serve(t, () => {})
   server.on('upgrade', () => {})
-  const client = plainTransport.socket(url.replace('http', 'ws'))
+  const client = plainTransport().socket(url.replace('http', 'ws'))
   const closed = new Promise((resolve) => (client.onclose = resolve))
   client.close(4000, 'reconnecting')
   await closed
@@ -116,5 +116,5 @@ test("a private session's address isn't taken for a relay's", async () => {
   const transport = transportFor(`https://relay.example/p/${'a'.repeat(43)}`)
   assert.equal(transport.private, true)
   await assert.rejects(transport.fetch(''), { failure: 'update' })
-  assert.equal(transportFor('https://relay.example'), plainTransport)
+  assert.equal(transportFor('https://relay.example').private, false)
 })

@@ -1,13 +1,14 @@
 // The engine's channel to the script inside Live: finds it, connects, and carries one JSON object a
 // line in each direction. Its owner decides when to connect again.
-import { connect as connectTcp } from 'node:net'
 import type { Duplex } from 'node:stream'
-import { Emitter, backoffDelay, isPlainObject, noopLogger, systemClock } from '@vantoro/core'
+import { Emitter, backoffDelay, isPlainObject, noopLogger } from '@vantoro/core'
 import type { Cancel, Clock, Logger } from '@vantoro/core'
+import { thisComputer } from '../computer.ts'
+import type { Computer } from '../computer.ts'
 import { BridgeError, bridgeClosed, scriptUnread } from './bridge-error.ts'
 import { defaultDevicesFile, dialogInDevicesFile } from './devices-file.ts'
 import { DialogWait } from './dialog-wait.ts'
-import { readDiscovery } from './discovery.ts'
+import { defaultDiscoveryFile, readDiscovery } from './discovery.ts'
 import type { Endpoint } from './discovery.ts'
 import { LineReader } from './line-reader.ts'
 import { RecordReader } from './live-records.ts'
@@ -52,13 +53,8 @@ export interface LiveBridgeOptions {
   busyRetryMs?: number
   /** The native helper's status file, or false to read none. */
   devicesFile?: string | false
-  clock?: Clock
-  random?: () => number
-  /** Opens a stream that emits "connect". */
-  openSocket?: (host: string, port: number) => Duplex
+  computer?: Computer
 }
-
-const openTcp = (host: string, port: number): Duplex => connectTcp({ host, port, noDelay: true })
 
 /** A connection being opened, until the welcome or a failure. */
 interface Attempt {
@@ -75,6 +71,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
   protected readonly clock: Clock
   protected readonly records: RecordReader
   private readonly options: LiveBridgeOptions
+  private readonly computer: Computer
   private readonly requests: Requests
   private readonly dialogs: DialogWait
   private sock: Duplex | null = null
@@ -90,7 +87,8 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
     super()
     this.options = options
     this.log = options.logger ?? noopLogger
-    this.clock = options.clock ?? systemClock
+    this.computer = options.computer ?? thisComputer()
+    this.clock = this.computer.clock
     this.records = new RecordReader(this.log)
     this.dialogs = new DialogWait(this.clock, () => this.requests.checkAll())
     this.requests = new Requests({
@@ -118,7 +116,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
   async connect(): Promise<Welcome> {
     this.stopped = false
     const { closings } = this
-    const { endpoint, discoveryFile } = this.options
+    const { endpoint, discoveryFile = defaultDiscoveryFile(this.computer.homeDir) } = this.options
     const at = endpoint ?? (await readDiscovery(discoveryFile))
     if (this.closings !== closings) throw bridgeClosed()
     if (!at) throw new BridgeError('not_running', NOT_RUNNING)
@@ -130,7 +128,8 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
   async connectWithRetry(
     onWaiting?: (error: BridgeError, delayMs: number) => void,
   ): Promise<Welcome> {
-    const { busyRetryMs = BUSY_RETRY_MS, random } = this.options
+    const { busyRetryMs = BUSY_RETRY_MS } = this.options
+    const { random } = this.computer
     const { closings } = this
     let busySince: number | null = null
     for (;;) {
@@ -171,7 +170,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
 
   protected async ask(request: Request, timeoutMs?: number): Promise<Answer> {
     if (!this.isOpen) throw new BridgeError('closed', 'not connected to Live')
-    return this.requests.ask(request, this.seq, timeoutMs)
+    return this.requests.ask(request, timeoutMs)
   }
 
   /** Writes one line when a connection is open. */
@@ -205,7 +204,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
   }
 
   private helperSeesDialog(): boolean {
-    const { devicesFile = defaultDevicesFile() } = this.options
+    const { devicesFile = defaultDevicesFile(this.computer.dataDir) } = this.options
     const pid = this.welcome?.pid
     if (devicesFile === false || pid === undefined) return false
     return dialogInDevicesFile(devicesFile, pid, this.clock.now())
@@ -223,7 +222,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
   }
 
   private open({ host = LOOPBACK, port, token }: Endpoint): Promise<Welcome> {
-    const socket = (this.options.openSocket ?? openTcp)(host, port)
+    const socket = this.computer.openSocket(host, port)
     return new Promise((resolve, reject) => {
       const settle = (): boolean => {
         if (this.attempt !== attempt) return false
@@ -308,7 +307,9 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
     }
     const seq = ++this.seq
     const answered = this.dispatch(message, seq)
-    return answered && (TREE_ANSWERS.has(message.t) || process.env.KESTRIN_ANSWERS_FIRST === '1')
+    return (
+      answered && (TREE_ANSWERS.has(message.t) || this.computer.env.KESTRIN_ANSWERS_FIRST === '1')
+    )
   }
 
   private warnMalformed(): void {

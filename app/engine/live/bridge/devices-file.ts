@@ -15,7 +15,7 @@ const LMF_WINDOW = 1
 const LMF_BOX = 2
 const LMF_SAYS = 128
 
-export const defaultDevicesFile = (): string => join(configDir(), 'devices.bin')
+export const defaultDevicesFile = (dataDir = configDir()): string => join(dataDir, 'devices.bin')
 
 /** Whether the helper of the Live with this process id says, just now, that a dialog is open. */
 export function dialogInDevicesFile(file: string, pid: number, now: number): boolean {

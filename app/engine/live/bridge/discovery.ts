@@ -19,7 +19,8 @@ export interface Discovery extends Endpoint {
   [field: string]: unknown
 }
 
-export const defaultDiscoveryFile = (): string => join(homeFolder(), 'bridge.json')
+export const defaultDiscoveryFile = (homeDir?: string): string =>
+  join(homeFolder(homeDir), 'bridge.json')
 
 /** The whole record, or null when no script listens. */
 export async function readDiscovery(file = defaultDiscoveryFile()): Promise<Discovery | null> {

@@ -64,8 +64,8 @@ export class LiveBridge extends BridgeConnection {
   }
 
   async apply(cmds: readonly LiveCommand[], timeoutMs?: number): Promise<ApplyAnswer> {
-    const { message, ...moments } = await this.ask({ t: 'apply', cmds }, timeoutMs)
-    return this.records.applied(message, moments)
+    const { message, seq } = await this.ask({ t: 'apply', cmds }, timeoutMs)
+    return this.records.applied(message, seq)
   }
 
   // ---- files that Live writes ----

@@ -5,7 +5,6 @@ import { scriptUnread } from './bridge-error.ts'
 import type { CommandResult } from './live-commands.ts'
 import { orderLists, strings } from './message.ts'
 import type { Message, OrderLists } from './message.ts'
-import type { StreamPosition } from './requests.ts'
 
 /** One object of Live's tree. */
 export interface LiveNode {
@@ -33,8 +32,6 @@ export interface LiveChanges {
   hist?: true
   /** The message's place on the stream. */
   seq?: number
-  /** Of an answer: the place up to which the stream was read when its question was sent. */
-  asked?: number
 }
 
 export interface LiveSnapshot {
@@ -81,20 +78,20 @@ export class RecordReader {
     return nodes
   }
 
-  changes(message: Message, moments: Partial<StreamPosition>): LiveChanges {
+  changes(message: Message, seq: number): LiveChanges {
     const { upserts, deletes, orders, focus } = message
     return {
       upserts: this.nodes(upserts),
       deletes: strings(deletes),
       orders: orderLists(orders),
       ...(isFocus(focus) && { focus }),
-      ...moments,
+      seq,
     }
   }
 
-  applied({ results, state }: Message, moments: StreamPosition): ApplyAnswer {
+  applied({ results, state }: Message, seq: number): ApplyAnswer {
     if (!Array.isArray(results) || !isPlainObject(state)) throw scriptUnread()
-    return { results: results.map(readResult), state: this.changes(state, moments) }
+    return { results: results.map(readResult), state: this.changes(state, seq) }
   }
 }
 

@@ -77,7 +77,7 @@ const ALWAYS = new Map<unknown, Handler>([
     'changes',
     (message, { events, records }, seq) => {
       const hist = parseHist(message.hist)
-      const changes = records.changes(message, { seq })
+      const changes = records.changes(message, seq)
       if (hist) events.emit('hist', hist)
       events.emit('changes', hist ? { ...changes, hist: true } : changes)
     },

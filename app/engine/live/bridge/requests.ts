@@ -18,22 +18,15 @@ export interface Request extends Message {
   t: string
 }
 
-/** Where the stream stood, counted in messages from Live. */
-export interface StreamPosition {
-  /** When the question was sent. */
-  asked: number
-  /** The answer's own place. */
-  seq: number
-}
-
-export interface Answer extends StreamPosition {
+export interface Answer {
   message: Message
+  /** Its place on the stream, counted in messages from Live. */
+  seq: number
 }
 
 interface Pending {
   what: string
   at: number
-  asked: number
   resolve: (answer: Answer) => void
   reject: (error: BridgeError) => void
   /** Gives the question up when its time has run out. */
@@ -42,7 +35,6 @@ interface Pending {
 }
 
 interface LateWaiter {
-  asked: number
   resolve: (answer: ApplyAnswer) => void
   reject: (error: unknown) => void
 }
@@ -77,8 +69,7 @@ export class Requests {
     this.heardAt = this.clock.monotonic()
   }
 
-  /** `asked`: how many messages were read from Live until now. */
-  ask(request: Request, asked: number, timeoutMs?: number): Promise<Answer> {
+  ask(request: Request, timeoutMs?: number): Promise<Answer> {
     const { requestTimeoutMs = REQUEST_TIMEOUT_MS, applyQuietMs } = this.options
     const isApply = request.t === 'apply'
     const limit = timeoutMs ?? requestTimeoutMs
@@ -107,14 +98,13 @@ export class Requests {
         }
         this.take(rid)
         this.options.cancel(rid)
-        const late = isApply ? this.lateAnswer(rid, asked) : undefined
+        const late = isApply ? this.lateAnswer(rid) : undefined
         reject(new BridgeError('timeout', `Live did not answer '${request.t}' in time`, late))
       }
       const timer = this.clock.after(first, check)
       const pending: Pending = {
         what: requestWords(request),
         at,
-        asked,
         resolve,
         reject,
         check,
@@ -132,7 +122,7 @@ export class Requests {
     if (message.t === 'error') {
       const text = errorText(message.message, 'Live reported an error')
       pending.reject(new BridgeError('protocol', text))
-    } else pending.resolve({ message, seq, asked: pending.asked })
+    } else pending.resolve({ message, seq })
     return true
   }
 
@@ -167,9 +157,9 @@ export class Requests {
     return pending
   }
 
-  private lateAnswer(rid: number, asked: number): Promise<ApplyAnswer> {
+  private lateAnswer(rid: number): Promise<ApplyAnswer> {
     const late = new Promise<ApplyAnswer>((resolve, reject) => {
-      this.abandoned.set(rid, { asked, resolve, reject })
+      this.abandoned.set(rid, { resolve, reject })
     })
     // Nobody has to wait for it.
     late.catch(() => {})
@@ -190,7 +180,7 @@ export class Requests {
       if (message.t === 'error') {
         throw new BridgeError('protocol', errorText(message.message, SCRIPT_UNREAD))
       }
-      const applied = this.options.records.applied(message, { seq, asked: waiter.asked })
+      const applied = this.options.records.applied(message, seq)
       outcome = { commands: applied.results.length }
       waiter.resolve(applied)
     } catch (error) {

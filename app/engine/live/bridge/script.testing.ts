@@ -2,6 +2,7 @@
 import { duplexPair } from 'node:stream'
 import type { Duplex } from 'node:stream'
 import { ManualClock } from '@vantoro/core/testing'
+import { thisComputer } from '../computer.ts'
 import { LiveBridge } from './live-bridge.ts'
 import type { LiveBridgeOptions } from './bridge-connection.ts'
 import type { Message } from './message.ts'
@@ -26,10 +27,8 @@ export class FakeScript {
     this.bridge = new LiveBridge({
       endpoint: { port: 1, token: 'key' },
       devicesFile: false,
-      random: () => 1,
-      clock: this.clock,
       logger: { debug: () => {}, info: log, warn: log, error: log },
-      openSocket: () => this.open(),
+      computer: thisComputer({ clock: this.clock, random: () => 1, openSocket: () => this.open() }),
       ...options,
     })
   }

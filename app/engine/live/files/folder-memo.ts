@@ -129,20 +129,3 @@ export function folderReachableSync(folder: string): boolean {
     return false
   }
 }
-
-const memo = new FolderMemo()
-
-export const knowFolder = (folder: WatchedFolder): (() => void) => memo.know(folder)
-export const folderChanged = (): void => memo.changed()
-export const folderAnswered = (): void => memo.answered()
-export const folderAnswers = (): number => memo.answerCount
-export const folderWatched = (path: string): boolean => memo.knownOut(path, false) !== undefined
-export const folderKnownOut = (path: string, slow = true): boolean =>
-  memo.knownOut(path, slow) === true
-export const folderOutSync = (path: string, slow = true): boolean =>
-  memo.knownOut(path, slow) ?? !folderReachableSync(path)
-export const assertFolderKnownIn = (folder: string, slow = true): void =>
-  memo.assertFolderKnownIn(folder, slow)
-/** Nothing means "ask again later", never "empty"; null means that there is no file yet. */
-export const readIndexSync = (path: string, slow = true): string | null | undefined =>
-  memo.readIndexSync(path, slow)

@@ -2,14 +2,14 @@
 import { rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import type { Logger } from '@vantoro/core'
-import { folderKnownOut } from './folder-memo.ts'
+import type { FolderMemo } from './folder-memo.ts'
 
 const COPY_TRIES = 8
 const COPY_PAUSE_MS = 250
 
 /** Removes the folder now or, when something holds it, in the background. Returns at once. */
-export function removeShareCopy(folder: string, log: Logger): void {
-  if (folderKnownOut(folder)) {
+export function removeShareCopy(folder: string, log: Logger, folders: FolderMemo): void {
+  if (folders.folderKnownOut(folder)) {
     const left = "a shared file's copy is left while the folder of Vantoro's files can't be used"
     return log.debug(left, { folder })
   }

@@ -38,13 +38,13 @@ test('what holds a file for a moment is waited for; a file that stays held never
     (times: number, code = 'EBUSY') =>
     () =>
       ++tries <= times ? Promise.reject(failing(code)) : Promise.resolve()
-  await renameWithRetry('a', 'b', held(2))
+  await renameWithRetry('a', 'b', { move: held(2) })
   assert.equal(tries, 3)
   tries = 0
-  await assert.rejects(renameWithRetry('a', 'b', held(9, 'ENOENT')))
+  await assert.rejects(renameWithRetry('a', 'b', { move: held(9, 'ENOENT') }))
   assert.equal(tries, 1)
   await assert.rejects(
-    readStateFile('x', () => Promise.reject(failing('EBUSY'))),
+    readStateFile('x', { read: () => Promise.reject(failing('EBUSY')) }),
     /EBUSY/,
   )
   assert.equal(await readStateFile(join(folder, 'none')), null)
@@ -97,9 +97,9 @@ test("a shared file's copy that can't be removed is left to its sweep, with a wo
   const log = (line: string): void => void said.push(line)
   const copy = join(folder, 'copy')
   await mkdir(join(copy, 'inside'), { recursive: true })
-  removeShareCopy(copy, { ...noopLogger, info: log, warn: log })
+  removeShareCopy(copy, { ...noopLogger, info: log, warn: log }, new FolderMemo())
   assert.equal((await readdir(folder)).includes('copy'), false)
-  removeShareCopy('no\0path', { ...noopLogger, info: log, warn: log })
+  removeShareCopy('no\0path', { ...noopLogger, info: log, warn: log }, new FolderMemo())
   while (said.length < 2) await new Promise((resolve) => setImmediate(resolve))
   assert.match(said[1]!, /its writer's sweep takes it later/)
 })

@@ -1,10 +1,10 @@
 // Files are replaced whole: whoever reads one finds the old content or the new, never a part.
 import { randomBytes } from 'node:crypto'
 import { copyFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { chmod, mkdir, open, readFile, rename, rm } from 'node:fs/promises'
+import { chmod, mkdir, open, readFile, rename, rm, utimes } from 'node:fs/promises'
 import { dirname, posix, win32 } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
-import { errorCode } from '@vantoro/core'
+import { errorCode, pause, systemClock } from '@vantoro/core'
+import type { Clock } from '@vantoro/core'
 
 export const PRIVATE_FILE = 0o600
 const PRIVATE_FOLDER = 0o700
@@ -13,6 +13,18 @@ const PRIVATE_FOLDER = 0o700
 const HELD: ReadonlySet<unknown> = new Set(['EPERM', 'EBUSY', 'EACCES'])
 const RETRIES = 5
 const RETRY_PAUSE_MS = 50
+
+/** A `Computer` fits. */
+export interface Timed {
+  clock?: Clock
+}
+
+/** Dates a file that was just written by a clock that isn't the system's. */
+export async function dateByClock(path: string, clock: Clock = systemClock): Promise<void> {
+  if (clock === systemClock) return
+  const now = new Date(clock.now())
+  await utimes(path, now, now)
+}
 
 /** Whatever sweeps the folders knows a leftover by its ending, and its file by what stands before. */
 function temporaryName(path: string): string {
@@ -27,7 +39,7 @@ export async function replaceFile(
   path: string,
   data: string | Uint8Array,
   ready: () => boolean | Promise<boolean> = () => true,
-  mode?: number,
+  { mode, clock = systemClock }: Timed & { mode?: number } = {},
 ): Promise<boolean> {
   await mkdir(dirname(path), { recursive: true })
   const temporary = temporaryName(path)
@@ -39,8 +51,9 @@ export async function replaceFile(
     } finally {
       await file.close()
     }
+    await dateByClock(temporary, clock)
     if (!(await ready())) return false
-    await renameWithRetry(temporary, path)
+    await renameWithRetry(temporary, path, { clock })
     return true
   } finally {
     await rm(temporary, { force: true })
@@ -50,10 +63,10 @@ export async function replaceFile(
 export async function writeJsonAtomic(
   path: string,
   value: unknown,
-  { private: isPrivate = false }: { private?: boolean } = {},
+  { private: isPrivate = false, clock = systemClock }: Timed & { private?: boolean } = {},
 ): Promise<void> {
   const text = JSON.stringify(value, null, 2) + '\n'
-  await replaceFile(path, text, undefined, isPrivate ? PRIVATE_FILE : undefined)
+  await replaceFile(path, text, undefined, { clock, ...(isPrivate && { mode: PRIVATE_FILE }) })
 }
 
 /** Replaces the file at once, by data or by a copy of another file, without flushing or retries. */
@@ -75,22 +88,30 @@ export function putFileAtomicSync(
 export function renameWithRetry(
   from: string,
   to: string,
-  move: (from: string, to: string) => Promise<void> = rename,
+  {
+    move = rename,
+    clock = systemClock,
+  }: Timed & { move?: (from: string, to: string) => Promise<void> } = {},
 ): Promise<void> {
   return whileHeld(
+    clock,
     () => move(from, to),
     (error) => HELD.has(errorCode(error)),
   )
 }
 
-async function whileHeld<T>(work: () => Promise<T>, isHeld: (error: unknown) => boolean) {
+async function whileHeld<T>(
+  clock: Clock,
+  work: () => Promise<T>,
+  isHeld: (error: unknown) => boolean,
+) {
   for (let retry = 1; ; retry++) {
     try {
       return await work()
     } catch (error) {
       if (!isHeld(error) || retry > RETRIES) throw error
     }
-    await pause(retry * RETRY_PAUSE_MS)
+    await pause(clock, retry * RETRY_PAUSE_MS)
   }
 }
 
@@ -100,10 +121,14 @@ async function whileHeld<T>(work: () => Promise<T>, isHeld: (error: unknown) => 
  */
 export async function readStateFile(
   path: string,
-  read: (path: string) => Promise<string> = (file) => readFile(file, 'utf8'),
+  {
+    read = (file) => readFile(file, 'utf8'),
+    clock = systemClock,
+  }: Timed & { read?: (path: string) => Promise<string> } = {},
 ): Promise<string | null> {
   try {
     return await whileHeld(
+      clock,
       () => read(path),
       (error) => errorCode(error) !== 'ENOENT',
     )
@@ -132,8 +157,8 @@ export async function readJson(path: string): Promise<unknown> {
 }
 
 /** Like `readJson` for a file about to be replaced: throws when it is there but can't be read. */
-export async function readJsonToReplace(path: string): Promise<unknown> {
-  const text = await readStateFile(path)
+export async function readJsonToReplace(path: string, timed?: Timed): Promise<unknown> {
+  const text = await readStateFile(path, timed)
   return text === null ? undefined : jsonValue(text)
 }
 

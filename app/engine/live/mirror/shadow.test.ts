@@ -78,10 +78,6 @@ test('an answer does not bring back what Live deleted after it', () => {
   )
   assert.deepEqual(kept.orders, { tracks: ['A'], 'devices:A': ['D'] })
 
-  // Live gathered the answer before the deletion and sent it after.
-  const late = shadow.withoutOvertaken({ ...answer, seq: 50, asked: 39 })
-  assert.deepEqual(late.upserts, kept.upserts)
-
   const good = changes({ seq: 42, upserts: [node('track', 'B', 'song')] })
   assert.equal(shadow.withoutOvertaken(good), good, 'undone since')
 })

@@ -132,9 +132,9 @@ export class Shadow {
    * it was on its way, and it may be handled later than changes that came behind it.
    */
   withoutOvertaken(changes: LiveChanges): LiveChanges {
-    const { seq, asked = seq } = changes
+    const { seq } = changes
     const isStale = (id: string): boolean =>
-      asked !== undefined && (this.removedAt.get(id) ?? -1) > asked && !this.nodes.has(id)
+      seq !== undefined && (this.removedAt.get(id) ?? -1) > seq && !this.nodes.has(id)
     const collected = new Map(
       changes.upserts.filter(({ id }) => !isStale(id)).map((node) => [node.id, node]),
     )

@@ -5,9 +5,9 @@ import { join } from 'node:path'
 export type Environment = Readonly<Record<string, string | undefined>>
 
 /** The Remote Script's own folder, which no environment variable moves. */
-export const homeFolder = (): string => join(homedir(), '.kestrin')
+export const homeFolder = (homeDir = homedir()): string => join(homeDir, '.kestrin')
 
-export const configDir = (env: Environment = process.env): string =>
-  env.KESTRIN_HOME || homeFolder()
+export const configDir = (env: Environment = process.env, homeDir?: string): string =>
+  env.KESTRIN_HOME || homeFolder(homeDir)
 
 export const cacheDir = (env?: Environment): string => join(configDir(env), 'cache')

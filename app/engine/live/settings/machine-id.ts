@@ -3,10 +3,9 @@ import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isPlainObject } from '@vantoro/core'
+import type { Computer } from '../computer.ts'
 import { readJsonToReplace, runCommand, writeJsonAtomic } from '../files/index.ts'
-import type { RunCommand } from '../files/index.ts'
 import { configDir } from './data-folder.ts'
-import type { Environment } from './data-folder.ts'
 
 const COMMAND_MS = 5000
 const REGISTRY_KEY = 'HKEY_LOCAL_MACHINE\\SOFTWARE\\Microsoft\\Cryptography'
@@ -14,21 +13,21 @@ const MACHINE_GUID = /MachineGuid\s+REG_SZ\s+([0-9a-f-]{36})/i
 const PLATFORM_UUID = /"IOPlatformUUID"\s*=\s*"([^"]+)"/
 const ID_FILES = ['/etc/machine-id', '/var/lib/dbus/machine-id']
 
-export interface Machine {
-  platform?: NodeJS.Platform
-  env?: Environment
-  run?: RunCommand
-  read?: (path: string) => Promise<string>
-}
+export type Machine = Partial<
+  Pick<Computer, 'platform' | 'env' | 'run' | 'readSystemFile' | 'clock' | 'dataDir'>
+>
 
-export async function machineId(machine: Machine = {}, folder = configDir()): Promise<string> {
+export async function machineId(
+  machine: Machine = {},
+  folder = machine.dataDir ?? configDir(),
+): Promise<string> {
   const ofSystem = await systemId(machine).catch(() => undefined)
   if (ofSystem) return ofSystem
   const file = join(folder, 'machine.json')
-  const stored = await readJsonToReplace(file)
+  const stored = await readJsonToReplace(file, machine)
   if (isPlainObject(stored) && typeof stored.id === 'string' && stored.id !== '') return stored.id
   const id = randomUUID()
-  await writeJsonAtomic(file, { id })
+  await writeJsonAtomic(file, { id }, machine)
   return id
 }
 
@@ -45,7 +44,7 @@ async function systemId(machine: Machine): Promise<string | undefined> {
     const { code, stdout } = await run('/usr/sbin/ioreg', query, COMMAND_MS)
     return code === 0 ? PLATFORM_UUID.exec(stdout)?.[1] : undefined
   }
-  const read = machine.read ?? ((path: string) => readFile(path, 'utf8'))
+  const read = machine.readSystemFile ?? ((path: string) => readFile(path, 'utf8'))
   for (const file of ID_FILES) {
     const id = (await read(file).catch(() => '')).trim()
     if (id) return id

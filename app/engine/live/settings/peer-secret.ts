@@ -2,9 +2,9 @@
 // computer.
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
-import { newSecret, errorCode } from '@vantoro/core'
+import { errorCode, newSecret, pause, systemClock } from '@vantoro/core'
 import { PRIVATE_FILE, readStateFile } from '../files/index.ts'
+import type { Timed } from '../files/index.ts'
 import { configDir } from './data-folder.ts'
 
 const SECRET_FILE = 'installation.key'
@@ -13,9 +13,12 @@ const SECRET_BYTES = 32
 const REREADS = 10
 const REREAD_MS = 20
 
-export async function ensurePeerSecret(folder = configDir()): Promise<string> {
+export async function ensurePeerSecret(
+  folder = configDir(),
+  { clock = systemClock }: Timed = {},
+): Promise<string> {
   const file = join(folder, SECRET_FILE)
-  const stored = validSecret(await readStateFile(file))
+  const stored = validSecret(await readStateFile(file, { clock }))
   if (stored) return stored
   await mkdir(folder, { recursive: true })
   const made = newSecret(SECRET_BYTES)
@@ -27,8 +30,8 @@ export async function ensurePeerSecret(folder = configDir()): Promise<string> {
   }
   // Another engine made the file meanwhile and may still be writing it.
   for (let reread = 0; reread < REREADS; reread++) {
-    await pause(REREAD_MS)
-    const theirs = validSecret(await readStateFile(file))
+    await pause(clock, REREAD_MS)
+    const theirs = validSecret(await readStateFile(file, { clock }))
     if (theirs) return theirs
   }
   await writeFile(file, made + '\n', { mode: PRIVATE_FILE })

@@ -118,7 +118,7 @@ test('every system tells its machine id in its own way', async (t) => {
     { platform: 'darwin', run: says('  "IOPlatformUUID" = "U-1"\n') },
     {
       platform: 'linux',
-      read: (path) => (path.startsWith('/var') ? Promise.resolve('m1\n') : none()),
+      readSystemFile: (path) => (path.startsWith('/var') ? Promise.resolve('m1\n') : none()),
     },
   ] satisfies Machine[]
   const told = await Promise.all(ids.map((machine) => machineId(machine, folder)))

@@ -1,6 +1,8 @@
 // Whether a sound file is complete: Live writes its takes while it records, and a file's end may be
 // room that was never filled.
 import { open, utimes } from 'node:fs/promises'
+import { systemClock } from '@vantoro/core'
+import type { Clock } from '@vantoro/core'
 
 const MAX_CHUNKS = 10_000
 const SMALLEST_WAV = 44
@@ -51,7 +53,7 @@ export async function finishedWavLength(path: string): Promise<number | null> {
 }
 
 /** Dates a file back, so that it is shared at once: nobody writes to it any more. */
-export async function wroteWhole(path: string): Promise<void> {
-  const then = new Date(Date.now() - PAST_MS)
+export async function wroteWhole(path: string, clock: Clock = systemClock): Promise<void> {
+  const then = new Date(clock.now() - PAST_MS)
   await utimes(path, then, then)
 }

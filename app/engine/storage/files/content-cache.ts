@@ -7,6 +7,7 @@ import { basename, dirname, join } from 'node:path'
 import { SHA256_RE } from '@vantoro/core'
 import type { FileRef, Logger } from '@vantoro/core'
 import { samePath, sameStamp } from '../../live/index.ts'
+import type { Computer } from '../../live/index.ts'
 import type { FileHashes } from './file-hashes.ts'
 import { statFile } from './stat-file.ts'
 import type { FileUses } from './file-uses.ts'
@@ -37,8 +38,16 @@ export class ContentCache {
   private readonly hashes: FileHashes
   private readonly uses: FileUses | undefined
   private readonly log: Logger
+  private readonly computer: Pick<Computer, 'folders' | 'platform'>
 
-  constructor(folder: string, hashes: FileHashes, uses: FileUses | undefined, log: Logger) {
+  constructor(
+    folder: string,
+    hashes: FileHashes,
+    uses: FileUses | undefined,
+    log: Logger,
+    computer: Pick<Computer, 'folders' | 'platform'>,
+  ) {
+    this.computer = computer
     this.folder = folder
     this.hashes = hashes
     this.uses = uses
@@ -53,13 +62,15 @@ export class ContentCache {
   hashOf(path: string): string | null {
     const [, sha256] = CACHED_NAME.exec(basename(path)) ?? []
     if (!sha256) return null
-    return samePath(dirname(path), join(this.folder, sha256.slice(0, 2))) ? sha256 : null
+    return samePath(dirname(path), join(this.folder, sha256.slice(0, 2)), this.computer.platform)
+      ? sha256
+      : null
   }
 
   /** The cached file as it is now, when it is known to hold its content. */
   look(ref: FileRef): Stats | null {
     const path = this.pathOf(ref)
-    const now = statFile(path)
+    const now = statFile(path, this.computer.folders)
     if (!now) return null
     const { sha256 } = ref
     const linked = this.uses?.linkedStamp(sha256)
@@ -76,7 +87,7 @@ export class ContentCache {
   async find(ref: FileRef): Promise<string | null> {
     const path = this.pathOf(ref)
     if (this.look(ref)) return path
-    if (!statFile(path)) return null
+    if (!statFile(path, this.computer.folders)) return null
     const content = await this.hashes.contentOf(path)
     if (content === ref.sha256) return path
     if (content !== null) this.remove(path)

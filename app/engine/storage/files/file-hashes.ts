@@ -2,9 +2,9 @@
 // counts as changed when either differs.
 import { stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
-import type { Clock, FileRef, Pauses } from '@vantoro/core'
-import { folderKnownOut, sameStamp } from '../../live/index.ts'
-import type { FileStamp } from '../../live/index.ts'
+import type { FileRef, Pauses } from '@vantoro/core'
+import { sameStamp } from '../../live/index.ts'
+import type { Computer, FileStamp } from '../../live/index.ts'
 import { statFile } from './stat-file.ts'
 import type { HeldTakes } from './held-takes.ts'
 import { Limiter } from './limiter.ts'
@@ -34,7 +34,7 @@ interface KnownFile {
 }
 
 export interface FileHashesOptions {
-  clock: Clock
+  computer: Pick<Computer, 'clock' | 'folders' | 'platform'>
   /** Waits that only the session's end cuts short. */
   pauses: Pauses
   settleMs: number
@@ -55,14 +55,14 @@ export class FileHashes {
   /** The file's SHA-256 when it was read before and hasn't changed since. */
   knownContent(path: string): string | null {
     const known = this.known.get(path)
-    const now = known && statFile(path)
+    const now = known && statFile(path, this.options.computer.folders)
     return now && sameStamp(known.stamp, now) ? known.sha256 : null
   }
 
   /** The same, read now when need be; null when it can't be read or changes meanwhile. */
   async contentOf(path: string): Promise<string | null> {
     try {
-      if (folderKnownOut(dirname(path))) return null
+      if (this.options.computer.folders.folderKnownOut(dirname(path))) return null
       const { size } = await stat(path)
       return await this.looks.run(size, async () => {
         const stamp = await stat(path)
@@ -88,9 +88,9 @@ export class FileHashes {
 
   /** Null while the file is still being written; fails with the system's error when it can't be read. */
   async readSettled(path: string): Promise<SettledFile | null> {
-    const { clock, pauses, settleMs } = this.options
+    const { computer, pauses, settleMs } = this.options
     const stamp = await stat(path)
-    if (clock.now() - stamp.mtimeMs < settleMs) {
+    if (computer.clock.now() - stamp.mtimeMs < settleMs) {
       await pauses.wait(settleMs)
       if (!sameStamp(stamp, await stat(path))) return null
     }
@@ -114,7 +114,7 @@ export class FileHashes {
       const ref = { sha256, name, size: stamp.size }
       return { path, ref, source: path, stamp, release: async () => {} }
     } catch (error) {
-      if (!lockedFile(error)) throw error
+      if (!lockedFile(error, this.options.computer.platform)) throw error
       const copy = await this.options.takes.borrow(path, stamp.size, error)
       try {
         const ref = { sha256: await hash(copy.path, copy.size), name, size: copy.size }

@@ -1,9 +1,9 @@
 // One session's files. What this computer shares is hashed and sent to the session's relay, each content
 // once; what others shared is fetched into the storage folder and, where a Set needs it, copied into its
 // project.
-import { Emitter, backoffDelay, noopLogger, systemClock, Pauses } from '@vantoro/core'
-import type { Clock, FileRef, Logger } from '@vantoro/core'
-import type { TakeReader } from '../../live/index.ts'
+import { Emitter, backoffDelay, noopLogger, Pauses } from '@vantoro/core'
+import type { FileRef, Logger } from '@vantoro/core'
+import type { Computer, TakeReader } from '../../live/index.ts'
 import type { RelayApi } from '../relay/index.ts'
 import type { SpaceGate } from '../space/index.ts'
 import { ContentCache } from './content-cache.ts'
@@ -47,7 +47,8 @@ export interface FileSyncOptions {
   /** Without one, nothing waits for room or for the storage folder. */
   space?: SpaceGate
   uses?: FileUses
-  clock?: Clock
+  /** The API's, unless given. */
+  computer?: Computer
 }
 
 const DEFAULTS = {
@@ -60,7 +61,6 @@ const DEFAULTS = {
   announcedWaitMs: 20_000,
   refetchMs: 15_000,
   hash: sha256File,
-  clock: systemClock,
 }
 
 export interface FileSyncEvents {
@@ -84,7 +84,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
   private readonly joined = new SingleFlight()
   private readonly relay: RelayFiles
   private readonly storage: StorageFolder
-  private readonly settings: Required<Pick<FileSyncOptions, keyof typeof DEFAULTS>>
+  private readonly settings: Required<Pick<FileSyncOptions, keyof typeof DEFAULTS | 'computer'>>
   private readonly pauses: Pauses
   private readonly tries: RetryPolicy
   private readonly hashes: FileHashes
@@ -104,8 +104,9 @@ export class FileSync extends Emitter<FileSyncEvents> {
     options: FileSyncOptions = {},
   ) {
     super()
-    const settings = { ...DEFAULTS, ...options }
-    const { clock, hash, space, uses } = settings
+    const settings = { ...DEFAULTS, computer: api.computer, ...options }
+    const { computer, hash, space, uses } = settings
+    const { clock, random, platform } = computer
     const stopped = this.session.signal
     this.settings = settings
     this.relay = new RelayFiles(api, room, key, clock)
@@ -113,15 +114,17 @@ export class FileSync extends Emitter<FileSyncEvents> {
     this.folder = this.storage.watch
     const tell = (transfer: FileTransfer): void => this.emit('transfer', transfer)
     const { giveUpMs, retryBaseMs: firstPauseMs } = settings
-    this.tries = new RetryPolicy({ clock, log, giveUpMs, firstPauseMs, stopped })
+    this.tries = new RetryPolicy({ clock, random, platform, log, giveUpMs, firstPauseMs, stopped })
 
     const takes = new HeldTakes(this.storage, settings.readLocked, clock, log)
     const pauses = new Pauses(clock)
     this.pauses = pauses
     stopped.addEventListener('abort', () => pauses.end())
-    this.hashes = new FileHashes({ clock, pauses, settleMs: settings.settleMs, hash, takes })
+    this.hashes = new FileHashes({ computer, pauses, settleMs: settings.settleMs, hash, takes })
     this.readable = new ReadableFiles({
       clock,
+      random,
+      platform,
       log,
       hashes: this.hashes,
       takes,
@@ -134,9 +137,9 @@ export class FileSync extends Emitter<FileSyncEvents> {
 
     const { hashes, relay, storage, tries } = this
     const context: TransferContext = { clock, log, relay, storage, tries, tell }
-    const copies = new ProjectCopies(cacheDir, log, clock)
-    this.cache = new ContentCache(cacheDir, hashes, uses, log)
-    this.local = new LocalFiles(this.cache, copies, hashes, uses)
+    const copies = new ProjectCopies(cacheDir, log, computer)
+    this.cache = new ContentCache(cacheDir, hashes, uses, log, computer)
+    this.local = new LocalFiles(this.cache, copies, hashes, uses, computer.folders)
     this.uploads = new Uploads(context, settings.concurrency)
     this.downloads = new Downloads(context, settings)
     this.projects = new ProjectImport({
@@ -158,8 +161,8 @@ export class FileSync extends Emitter<FileSyncEvents> {
     wanted: () => boolean = always,
     ready: (ref: FileRef) => void = () => {},
   ): Promise<FileRef | null> {
-    const { clock, waitBaseMs, waitMaxMs } = this.settings
-    const since = clock.monotonic()
+    const { computer, waitBaseMs, waitMaxMs } = this.settings
+    const since = computer.clock.monotonic()
     /** What the file held, as far as was known, when it held something else by then. */
     let outdated: string | null = null
     for (let changes = 0; ; changes++) {
@@ -181,7 +184,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
         await file.release()
       }
       // Whoever writes to it again and again mustn't keep the line busy.
-      await this.pauses.wait(backoffDelay(changes, waitBaseMs, waitMaxMs))
+      await this.pauses.wait(backoffDelay(changes, waitBaseMs, waitMaxMs, computer.random))
     }
   }
 

@@ -96,7 +96,7 @@ export class FileUses {
 
   private async write(text: string): Promise<void> {
     try {
-      await replaceFile(this.path, text)
+      await replaceFile(this.path, text, undefined, { clock: this.clock })
     } catch (error) {
       this.dirty = true
       this.log.debug("the index of cached files' uses couldn't be saved", { error: String(error) })

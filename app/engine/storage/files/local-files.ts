@@ -2,7 +2,7 @@
 // A path counts only while it still holds the content.
 import type { FileRef } from '@vantoro/core'
 import { sameStamp } from '../../live/index.ts'
-import type { FileStamp } from '../../live/index.ts'
+import type { FileStamp, FolderMemo } from '../../live/index.ts'
 import type { ContentCache } from './content-cache.ts'
 import type { FileHashes, SettledFile } from './file-hashes.ts'
 import { statFile } from './stat-file.ts'
@@ -19,6 +19,7 @@ export class LocalFiles {
   private readonly copies: ProjectCopies
   private readonly hashes: FileHashes
   private readonly uses: FileUses | undefined
+  private readonly folders: FolderMemo
   /** The person's own files, by content. */
   private readonly own = new Map<string, OwnFile>()
 
@@ -27,7 +28,9 @@ export class LocalFiles {
     copies: ProjectCopies,
     hashes: FileHashes,
     uses: FileUses | undefined,
+    folders: FolderMemo,
   ) {
+    this.folders = folders
     this.cache = cache
     this.copies = copies
     this.hashes = hashes
@@ -57,7 +60,7 @@ export class LocalFiles {
   /** What can be told at once; a copy that would have to be read first doesn't count. */
   pathOf(ref: FileRef, project?: string | null): string | null {
     const own = this.own.get(ref.sha256)
-    const now = own && statFile(own.path)
+    const now = own && statFile(own.path, this.folders)
     if (now && (sameStamp(own.stamp, now) || this.holds(own.path, ref))) return own.path
     if (project) {
       const copies = this.copies.of(ref.sha256, project)
@@ -87,7 +90,7 @@ export class LocalFiles {
 
   async firstThatHolds(paths: string[], ref: FileRef): Promise<string | null> {
     for (const path of paths) {
-      if (statFile(path)?.size !== ref.size) continue
+      if (statFile(path, this.folders)?.size !== ref.size) continue
       if (this.holds(path, ref) || (await this.hashes.contentOf(path)) === ref.sha256) return path
     }
     return null
@@ -95,7 +98,7 @@ export class LocalFiles {
 
   private holds(path: string, { sha256 }: FileRef): boolean {
     const linked = this.uses?.linkedStamp(sha256)
-    const now = linked?.ino === undefined ? null : statFile(path)
+    const now = linked?.ino === undefined ? null : statFile(path, this.folders)
     // A hard link to the cached file, untouched since it was made.
     if (now && now.ino === linked?.ino && sameStamp(linked, now)) return true
     return this.hashes.knownContent(path) === sha256

@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { noopLogger } from '@vantoro/core'
-import { folderChanged, knowFolder } from '../../live/index.ts'
+import { thisComputer } from '../../live/index.ts'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { ProjectCopies } from './project-copies.ts'
 
@@ -31,13 +31,13 @@ test('the index of copies survives a folder that is out, and what others wrote i
   writeFileSync(index, JSON.stringify({ copies: odd }))
 
   let out = true
-  const forget = knowFolder({ out: (path) => (path.startsWith(cache) ? out : undefined) })
-  t.after(forget)
-  const copies = new ProjectCopies(cache, noopLogger)
+  const computer = thisComputer()
+  computer.folders.know({ out: (path) => (path.startsWith(cache) ? out : undefined) })
+  const copies = new ProjectCopies(cache, noopLogger, computer)
   await copies.add(A, kick)
   assert.deepEqual([copies.of(A), copies.contentOf(old)], [[kick], null])
   out = false
-  folderChanged()
+  computer.folders.changed()
   assert.deepEqual(copies.of(A, project), [old, kick])
   assert.deepEqual(copies.of(A, home), [])
 
@@ -48,7 +48,7 @@ test('the index of copies survives a folder that is out, and what others wrote i
   assert.deepEqual(stored(), { [A]: [snare], [B]: [kick] })
 
   // A session that was left ends its copies while the next one begins.
-  const next = new ProjectCopies(cache, noopLogger)
+  const next = new ProjectCopies(cache, noopLogger, computer)
   const [hat, clap] = [copy('hat.wav'), copy('clap.wav')]
   assert.equal(next.contentOf(kick), B)
   await copies.add(B, hat)
@@ -56,5 +56,5 @@ test('the index of copies survives a folder that is out, and what others wrote i
   assert.deepEqual(stored(), { [A]: [snare, clap], [B]: [hat, kick] })
 
   writeFileSync(index, '{"copies": broken')
-  assert.deepEqual(new ProjectCopies(cache, noopLogger).of(A), [])
+  assert.deepEqual(new ProjectCopies(cache, noopLogger, computer).of(A), [])
 })

@@ -1,10 +1,10 @@
 // Where copies of shared files were put into the person's projects: the index `copies.json` of the
 // storage folder. It tells where a copy is, not that nobody has edited it since.
 import { dirname, join, resolve } from 'node:path'
-import { SHA256_RE, isPlainObject, systemClock, pause } from '@vantoro/core'
-import type { Clock, Logger } from '@vantoro/core'
-import { folderKnownOut, readIndexSync, replaceFile, sameStamp } from '../../live/index.ts'
-import type { FileStamp } from '../../live/index.ts'
+import { SHA256_RE, isPlainObject, pause } from '@vantoro/core'
+import type { Logger } from '@vantoro/core'
+import { replaceFile, sameStamp } from '../../live/index.ts'
+import type { Computer, FileStamp } from '../../live/index.ts'
 import { statFile } from './stat-file.ts'
 
 export const IMPORT_DIR = join('Samples', 'Imported', 'Vantoro')
@@ -13,10 +13,10 @@ const OLD_IMPORT_DIR = join('Samples', 'Imported', 'Kestrin')
 
 const WRITE_EVERY_MS = 250
 
-const { platform } = process
+type Host = Pick<Computer, 'clock' | 'folders' | 'platform'>
 
 /** The same for all names of one file: Live may write an accent in another way than we did. */
-function pathKey(path: string): string {
+function pathKey(path: string, platform: NodeJS.Platform): string {
   const full = platform === 'darwin' ? resolve(path).normalize() : resolve(path)
   return platform === 'darwin' || platform === 'win32' ? full.toLowerCase() : full
 }
@@ -24,7 +24,7 @@ function pathKey(path: string): string {
 export class ProjectCopies {
   private readonly path: string
   private readonly log: Logger
-  private readonly clock: Clock
+  private readonly computer: Host
   private readonly copies = new Map<string, string[]>()
   private readonly contents = new Map<string, string>()
   private loaded = false
@@ -34,42 +34,46 @@ export class ProjectCopies {
   private writtenAt = -Infinity
   private nextWrite: Promise<void> | null = null
 
-  constructor(folder: string, log: Logger, clock: Clock = systemClock) {
+  constructor(folder: string, log: Logger, computer: Host) {
     this.path = join(folder, 'copies.json')
     this.log = log
-    this.clock = clock
+    this.computer = computer
   }
 
   /** The copies of the content that are there; only those of one project when it is given. */
   of(sha256: string, project?: string): string[] {
     this.load()
     const folders =
-      project && [IMPORT_DIR, OLD_IMPORT_DIR].map((dir) => pathKey(join(project, dir)))
+      project && [IMPORT_DIR, OLD_IMPORT_DIR].map((dir) => this.key(join(project, dir)))
     return (this.copies.get(sha256) ?? []).filter(
-      (path) => (!folders || folders.includes(pathKey(dirname(path)))) && statFile(path),
+      (path) =>
+        (!folders || folders.includes(this.key(dirname(path)))) &&
+        statFile(path, this.computer.folders),
     )
   }
 
   /** The content of which the path is a copy. */
   contentOf(path: string): string | null {
     this.load()
-    return this.contents.get(pathKey(path)) ?? null
+    return this.contents.get(this.key(path)) ?? null
   }
 
   /** Resolves when it is written down, or can't be. */
   async add(sha256: string, path: string): Promise<void> {
-    const key = pathKey(path)
+    const key = this.key(path)
     const before = this.contentOf(path)
     if (before !== null && before !== sha256) {
-      const others = this.copies.get(before)!.filter((copy) => pathKey(copy) !== key)
+      const others = this.copies.get(before)!.filter((copy) => this.key(copy) !== key)
       this.copies.set(before, others)
     }
-    const others = (this.copies.get(sha256) ?? []).filter((copy) => statFile(copy))
-    if (!others.some((copy) => pathKey(copy) === key)) others.push(path)
+    const others = (this.copies.get(sha256) ?? []).filter((copy) =>
+      statFile(copy, this.computer.folders),
+    )
+    if (!others.some((copy) => this.key(copy) === key)) others.push(path)
     this.copies.set(sha256, others)
     this.contents.set(key, sha256)
     // What is only in memory yet joins the index once that can be read or written.
-    if (this.loaded && !folderKnownOut(this.path)) await this.save()
+    if (this.loaded && !this.computer.folders.folderKnownOut(this.path)) await this.save()
   }
 
   /** Whoever comes before a write begins is part of it: a Set's samples come by the thousand. */
@@ -80,20 +84,27 @@ export class ProjectCopies {
   }
 
   private async write(): Promise<void> {
-    await pause(this.clock, this.writtenAt + WRITE_EVERY_MS - this.clock.monotonic())
+    await pause(
+      this.computer.clock,
+      this.writtenAt + WRITE_EVERY_MS - this.computer.clock.monotonic(),
+    )
     this.nextWrite = null
     // A session that was left still writes down its last copies.
-    const now = statFile(this.path)
+    const now = statFile(this.path, this.computer.folders)
     if (now && !(this.stamp && sameStamp(now, this.stamp))) this.read()
     try {
       const copies = Object.fromEntries(this.copies)
-      await replaceFile(this.path, JSON.stringify({ copies }))
-      this.stamp = statFile(this.path)
+      await replaceFile(this.path, JSON.stringify({ copies }), undefined, this.computer)
+      this.stamp = statFile(this.path, this.computer.folders)
     } catch (error) {
       const unsaved = "the index of projects' copies couldn't be saved; the next copy saves it"
       this.log.warn(unsaved, { error: String(error) })
     }
-    this.writtenAt = this.clock.monotonic()
+    this.writtenAt = this.computer.clock.monotonic()
+  }
+
+  private key(path: string): string {
+    return pathKey(path, this.computer.platform)
   }
 
   private load(): void {
@@ -102,16 +113,16 @@ export class ProjectCopies {
 
   /** Adds what the index holds to what is known already. */
   private read(): void {
-    const stamp = statFile(this.path)
-    const text = readIndexSync(this.path)
+    const stamp = statFile(this.path, this.computer.folders)
+    const text = this.computer.folders.readIndexSync(this.path)
     // It can't be told now: never taken as empty, or the next write would lose what it holds.
     if (text === undefined) return
     this.loaded = true
     this.stamp = stamp
     for (const [sha256, paths] of text === null ? [] : entriesOf(text)) {
-      const older = paths.filter((path) => !this.contents.has(pathKey(path)))
+      const older = paths.filter((path) => !this.contents.has(this.key(path)))
       this.copies.set(sha256, [...older, ...(this.copies.get(sha256) ?? [])])
-      for (const path of older) this.contents.set(pathKey(path), sha256)
+      for (const path of older) this.contents.set(this.key(path), sha256)
     }
   }
 }

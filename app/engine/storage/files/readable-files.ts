@@ -10,6 +10,8 @@ import { lockedFile } from './retry-policy.ts'
 
 export interface ReadableFilesOptions {
   clock: Clock
+  random: () => number
+  platform: NodeJS.Platform
   log: Logger
   hashes: FileHashes
   takes: HeldTakes
@@ -76,7 +78,10 @@ export class ReadableFiles {
           if (report.open) log.info('file released; sharing it', { path, attempts: attempt + 1 })
           return file
         }
-        if (!wait.woken) await wait.pauses.wait(backoffDelay(attempt, firstWaitMs, longestWaitMs))
+        if (!wait.woken)
+          await wait.pauses.wait(
+            backoffDelay(attempt, firstWaitMs, longestWaitMs, this.options.random),
+          )
       }
       // Nothing waits in the window any more.
       if (report.open) report.done()
@@ -98,7 +103,7 @@ export class ReadableFiles {
       if (!file) log.debug('the file is still being written; sharing it once it is whole', { path })
       return file
     } catch (error) {
-      if (!lockedFile(error)) throw error
+      if (!lockedFile(error, this.options.platform)) throw error
       const open = 'another program holds the file open; sharing it once released'
       if (report.open) log.debug(open, { path })
       else {

@@ -49,6 +49,8 @@ export function retryable(error: unknown, platform?: NodeJS.Platform): boolean {
 
 export interface RetryPolicyOptions {
   clock: Clock
+  random: () => number
+  platform: NodeJS.Platform
   log: Logger
   giveUpMs: number
   firstPauseMs: number
@@ -69,7 +71,7 @@ export class RetryPolicy {
 
   /** `what` is what the log calls it: "uploading kick.wav". */
   async run<T>(what: string, attempt: (line: Attempt) => Promise<T>): Promise<T> {
-    const { clock, stopped, giveUpMs } = this.options
+    const { clock, platform, stopped, giveUpMs } = this.options
     // Not since it began: an hour's transfer may fail once, and a laptop may sleep.
     let failingSince = Infinity
     for (let failures = 0; ; failures++) {
@@ -82,7 +84,7 @@ export class RetryPolicy {
         const now = clock.monotonic()
         failingSince = Math.min(failingSince, now)
         const givesUp = now - failingSince >= giveUpMs
-        if (stopped.aborted || givesUp || !retryable(error)) throw error
+        if (stopped.aborted || givesUp || !retryable(error, platform)) throw error
         if (!line.dropped) await this.pause(what, failures, error)
       } finally {
         this.lines.delete(line)
@@ -101,8 +103,8 @@ export class RetryPolicy {
   }
 
   private async pause(what: string, failures: number, error: unknown): Promise<void> {
-    const { log, firstPauseMs } = this.options
-    const waitMs = backoffDelay(failures, firstPauseMs, LONGEST_PAUSE_MS)
+    const { log, random, firstPauseMs } = this.options
+    const waitMs = backoffDelay(failures, firstPauseMs, LONGEST_PAUSE_MS, random)
     const fields = { error: String(error), waitMs }
     // That someone hasn't sent a file yet is no trouble of this one's.
     const awaited = error instanceof ApiError && error.status === NOT_THERE

@@ -1,11 +1,11 @@
 import { statSync } from 'node:fs'
 import type { Stats } from 'node:fs'
 import { dirname } from 'node:path'
-import { folderKnownOut } from '../../live/index.ts'
+import type { FolderMemo } from '../../live/index.ts'
 
 /** The file at the path, or null; never asks a drive that is known not to answer. */
-export function statFile(path: string): Stats | null {
-  if (folderKnownOut(dirname(path))) return null
+export function statFile(path: string, folders: FolderMemo): Stats | null {
+  if (folders.folderKnownOut(dirname(path))) return null
   try {
     const found = statSync(path, { throwIfNoEntry: false })
     return found?.isFile() ? found : null

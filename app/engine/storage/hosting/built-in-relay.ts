@@ -1,13 +1,11 @@
 // The relay that a session is hosted on: one that runs already, or else one inside this app.
-import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DEFAULT_RELAY_PORT } from '@vantoro/core'
-import type { RelayConfig, RunningRelay } from '@vantoro/relay'
-import { networkInterfaces } from 'node:os'
-import { configDir, givenRelay, withoutTrailingSlashes } from '../../live/index.ts'
-import type { Environment } from '../../live/index.ts'
+import type { RunningRelay } from '@vantoro/relay'
+import { givenRelay, thisComputer, withoutTrailingSlashes } from '../../live/index.ts'
+import type { Computer, Environment } from '../../live/index.ts'
 import { checkRelayProtocol, isLoopbackUrl } from '../reach/index.ts'
 import { RelayApi } from '../relay/index.ts'
 
@@ -29,22 +27,16 @@ export interface RelayStartOptions {
   verbose?: boolean
 }
 
-/** What a relay is started with, besides its options. */
-export interface HostingPlace {
-  env?: Environment
-  startRelay?: (config: RelayConfig) => Promise<RunningRelay>
-}
-
 export async function ensureRelay(
   url: string,
   options: RelayStartOptions = {},
   lan = false,
-  place: HostingPlace = {},
+  computer = thisComputer(),
 ): Promise<RelayStart> {
-  const { env = process.env } = place
+  const { env } = computer
   const { hostname, port = '' } = URL.parse(url) ?? {}
   const token = env.KESTRIN_CREATE_TOKEN || undefined
-  const running = await new RelayApi(url).info().catch(() => null)
+  const running = await new RelayApi(url, { computer }).info().catch(() => null)
   if (running) {
     checkRelayProtocol(url, running.protocol)
     const reachable = isLoopbackUrl(url)
@@ -53,7 +45,10 @@ export async function ensureRelay(
     const inviteUrl = advertised(options.advertise, port) ?? reachable ?? url
     return { url, inviteUrl, embedded: null, ...(token && { createToken: token }) }
   }
-  if (hostname === undefined || !(isLoopbackUrl(url) || ownAddresses().includes(hostname))) {
+  if (
+    hostname === undefined ||
+    !(isLoopbackUrl(url) || ownAddresses(computer).includes(hostname))
+  ) {
     throw new Error(
       withoutTrailingSlashes(url) === givenRelay(env)
         ? "Vantoro's servers don't answer. Check this computer's internet connection, then try again."
@@ -62,13 +57,13 @@ export async function ensureRelay(
   }
 
   // Whoever is on the same network reaches this relay; only the host creates sessions on it.
-  const createToken = token ?? (lan ? newToken() : undefined)
-  const embedded = await start(place, {
+  const createToken = token ?? (lan ? newToken(computer) : undefined)
+  const embedded = await start(computer, {
     KESTRIN_PORT: String(options.port ?? (port || DEFAULT_RELAY_PORT)),
     KESTRIN_HOST: lan ? '0.0.0.0' : '127.0.0.1',
     KESTRIN_LOG_LEVEL: options.verbose ? 'info' : 'warn',
     KESTRIN_CREATE_TOKEN: createToken,
-    KESTRIN_METRICS_TOKEN: env.KESTRIN_METRICS_TOKEN || newToken(),
+    KESTRIN_METRICS_TOKEN: env.KESTRIN_METRICS_TOKEN || newToken(computer),
   })
   const inviteUrl =
     advertised(options.advertise, String(embedded.port)) ?? embedded.urls[0] ?? embedded.url
@@ -83,15 +78,15 @@ export async function ensureRelay(
 /** For a session that guests reach through a passage alone: it listens to this computer only. */
 export async function startPrivateRelay(
   options: Pick<RelayStartOptions, 'verbose'> = {},
-  place: HostingPlace = {},
+  computer = thisComputer(),
 ): Promise<RelayStart & { embedded: RunningRelay; createToken: string }> {
-  const createToken = newToken()
-  const embedded = await start(place, {
+  const createToken = newToken(computer)
+  const embedded = await start(computer, {
     KESTRIN_PORT: '0',
     KESTRIN_HOST: '127.0.0.1',
     KESTRIN_LOG_LEVEL: options.verbose ? 'info' : 'warn',
     KESTRIN_CREATE_TOKEN: createToken,
-    KESTRIN_METRICS_TOKEN: newToken(),
+    KESTRIN_METRICS_TOKEN: newToken(computer),
     KESTRIN_TRUST_PROXY: '0',
   })
   return { url: embedded.url, inviteUrl: embedded.url, embedded, createToken }
@@ -109,9 +104,8 @@ export async function adoptLegacyDir(legacy: string, current: string): Promise<v
   if (!existsSync(current) && existsSync(legacy)) await rename(legacy, current).catch(() => {})
 }
 
-async function start(place: HostingPlace, settings: Environment): Promise<RunningRelay> {
-  const { env = process.env } = place
-  const home = configDir(env)
+async function start(computer: Computer, settings: Environment): Promise<RunningRelay> {
+  const { env, dataDir: home } = computer
   const dataDir = join(home, 'relay-data')
   await adoptLegacyDir(join(home, 'server-data'), dataDir)
   // Most people never host: the relay's code is loaded for those who do.
@@ -124,13 +118,13 @@ async function start(place: HostingPlace, settings: Environment): Promise<Runnin
     KESTRIN_ROOM_TTL_DAYS: env.KESTRIN_ROOM_TTL_DAYS || '0',
     ...settings,
   })
-  return (place.startRelay ?? startRelay)(config)
+  return (computer.startRelay ?? startRelay)(config)
 }
 
-const newToken = (): string => randomBytes(16).toString('hex')
+const newToken = ({ randomBytes }: Computer): string => randomBytes(16).toString('hex')
 
 // Addresses of a relay on this computer: which are this computer's, and which invite links carry.
-export const ownAddresses = (): string[] =>
+export const ownAddresses = ({ networkInterfaces } = thisComputer()): string[] =>
   Object.values(networkInterfaces()).flatMap((list = []) =>
     list.filter(({ family }) => family === 'IPv4').map(({ address }) => address),
   )

@@ -5,13 +5,14 @@ import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { startRelay } from '@vantoro/relay'
 import type { RelayConfig, RunningRelay } from '@vantoro/relay'
+import { thisComputer } from '../../live/index.ts'
+import type { Computer } from '../../live/index.ts'
 import { serve } from '../../access/loopback.testing.ts'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { RelayApi } from '../relay/index.ts'
 import { advertised, ensureRelay, ownAddresses, roomKeyHashes, startPrivateRelay } from './index.ts'
-import type { HostingPlace } from './index.ts'
 
-interface TestPlace extends HostingPlace {
+interface TestPlace extends Computer {
   home: string
   configs: RelayConfig[]
 }
@@ -27,7 +28,7 @@ function place(t: TestContext, env: Record<string, string> = {}): TestPlace {
   return {
     home,
     configs,
-    env: { ...env, KESTRIN_HOME: home },
+    ...thisComputer({ env: { ...env, KESTRIN_HOME: home } }),
     async startRelay(config) {
       configs.push(config)
       const relay = await startRelay({ ...config, host: '127.0.0.1' })
@@ -70,11 +71,11 @@ test('on the local network only the host makes sessions, and its own link is for
 
 test('a relay elsewhere that fails is never replaced by one here', async (t) => {
   const far = 'http://relay.invalid/'
-  const none = { env: { KESTRIN_HOME: '/nowhere' } }
+  const none = thisComputer({ env: { KESTRIN_HOME: '/nowhere' } })
   await assert.rejects(ensureRelay(far, {}, true, none), {
     message: `The session server at ${far} doesn't answer. Check its address in Settings › Hosting.`,
   })
-  const given = { env: { ...none.env, KESTRIN_RELAY_URL: far } }
+  const given = thisComputer({ env: { ...none.env, KESTRIN_RELAY_URL: far } })
   await assert.rejects(
     ensureRelay(far, {}, true, given),
     /^Error: Vantoro's servers don't answer\./,

@@ -3,17 +3,20 @@
 import { networkInterfaces } from 'node:os'
 import { systemClock } from '@vantoro/core'
 import type { Cancel, Clock } from '@vantoro/core'
+import type { Computer } from '../../live/index.ts'
 
 const EVERY_MS = 3000
 /** A look that comes this much too late was slept through. */
 const SLEEP_MS = 15_000
 
+/** A `Computer` fits. */
 export interface NetWatchOptions {
   everyMs?: number
   sleepMs?: number
   /** This computer's addresses as one text. */
   addresses?: () => string
   clock?: Clock
+  networkInterfaces?: Computer['networkInterfaces']
   /** Wall time: other clocks may stand still while the computer sleeps. */
   now?: () => number
 }
@@ -33,7 +36,7 @@ export class NetWatch {
     this.onChange = onChange
     this.everyMs = options.everyMs ?? EVERY_MS
     this.sleepMs = options.sleepMs ?? SLEEP_MS
-    this.addresses = options.addresses ?? addresses
+    this.addresses = options.addresses ?? (() => addresses(options.networkInterfaces))
     this.clock = options.clock ?? systemClock
     this.now = options.now ?? (() => this.clock.now())
   }
@@ -74,8 +77,8 @@ export class NetWatch {
   }
 }
 
-export function addresses(): string {
-  const found = Object.entries(networkInterfaces()).flatMap(([name, list = []]) =>
+export function addresses(interfaces = networkInterfaces): string {
+  const found = Object.entries(interfaces()).flatMap(([name, list = []]) =>
     list.filter(({ internal }) => !internal).map(({ address }) => `${name}/${address}`),
   )
   return found.toSorted().join('|')

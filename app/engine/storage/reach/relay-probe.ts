@@ -1,12 +1,14 @@
 // A look at a session's relay from beside the session, once the live connection is lost: is it the
 // network, the relay, or something between them?
 import { request as httpRequest } from 'node:http'
+import type { Agent } from 'node:http'
 import { request as httpsRequest } from 'node:https'
 import { text } from 'node:stream/consumers'
-import { parseJson } from '@vantoro/core'
+import { parseJson, timeoutSignal } from '@vantoro/core'
 import { doorHeader, doorToken, keyHash, parsePassageAddress } from '../../access/index.ts'
 import type { Passage } from '../../access/index.ts'
-import { withoutTrailingSlashes } from '../../live/index.ts'
+import { thisComputer, withoutTrailingSlashes } from '../../live/index.ts'
+import type { Computer } from '../../live/index.ts'
 import { reasonOf } from './network-reason.ts'
 import type { NetworkReason } from './network-reason.ts'
 
@@ -27,6 +29,7 @@ export interface ProbeOptions {
   key?: string
   timeoutMs?: number
   fetch?: ProbeFetch
+  computer?: Pick<Computer, 'clock' | 'httpAgent'>
 }
 
 /** Never fails: a request without an answer says something too. */
@@ -63,9 +66,11 @@ async function probePassage(
 async function ask(
   url: string,
   headers: Record<string, string>,
-  { fetch = freshFetch, timeoutMs = PROBE_MS }: ProbeOptions,
+  options: ProbeOptions,
 ): Promise<{ status: number; body: string }> {
-  const signal = AbortSignal.timeout(timeoutMs)
+  const { computer = thisComputer(), timeoutMs = PROBE_MS } = options
+  const { fetch = freshFetch(computer.httpAgent(url)) } = options
+  const signal = timeoutSignal(computer.clock, timeoutMs)
   const answer = await fetch(url, { headers: { 'Cache-Control': 'no-store', ...headers }, signal })
   return { status: answer.status, body: await answer.text() }
 }
@@ -74,11 +79,13 @@ async function ask(
  * On a connection of its own: one from before may be as dead as the session's. The platform's `fetch`
  * also hides that a proxy refused.
  */
-const freshFetch: ProbeFetch = (url, { headers, signal }) =>
-  new Promise((resolve, reject) => {
-    const open = /^https:/i.test(url) ? httpsRequest : httpRequest
-    const request = open(url, { headers, signal, agent: false }, (answer) => {
-      resolve({ status: answer.statusCode ?? 0, text: () => text(answer) })
+const freshFetch =
+  (agent: Agent | false = false): ProbeFetch =>
+  (url, { headers, signal }) =>
+    new Promise((resolve, reject) => {
+      const open = /^https:/i.test(url) ? httpsRequest : httpRequest
+      const request = open(url, { headers, signal, agent }, (answer) => {
+        resolve({ status: answer.statusCode ?? 0, text: () => text(answer) })
+      })
+      request.on('error', reject).end()
     })
-    request.on('error', reject).end()
-  })

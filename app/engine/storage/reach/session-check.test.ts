@@ -101,7 +101,7 @@ test("a private host's refusal ends the link; any other trouble of its line may 
   })
   const link = { server: 'https://relay.example/p/x', room: 'amber-chord-417', key: 'key' }
   const check = (failure: PrivateFailure | null) =>
-    checkSession(link, new RelayApi(link.server, failing(failure)))
+    checkSession(link, new RelayApi(link.server, { transport: failing(failure) }))
   await assert.rejects(check('refused'), new SessionGoneError('it is refused'))
   await assert.rejects(check('busy'), new RelayUnreachableError('it is busy'))
   await assert.rejects(check(null), /^RelayUnreachableError: The host isn't hosting this session/)

@@ -6,11 +6,11 @@ import { createReadStream, createWriteStream } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { systemClock, errorCode } from '@vantoro/core'
-import type { Cancel } from '@vantoro/core'
+import { errorCode } from '@vantoro/core'
+import type { Cancel, Clock } from '@vantoro/core'
 import { ApiError } from '../../access/index.ts'
 import type { RelayTransport } from '../../access/index.ts'
-import { renameWithRetry } from '../../live/index.ts'
+import { dateByClock, renameWithRetry } from '../../live/index.ts'
 import { isWebPage, loginPage } from './responses.ts'
 
 export const TOO_LONG = 'downloaded file is longer than it was said to be'
@@ -34,6 +34,7 @@ export interface DownloadOptions {
 
 export interface FileDownload extends DownloadOptions {
   transport: RelayTransport
+  clock: Clock
   url: string
   key: string
   sha256: string
@@ -93,7 +94,7 @@ class Download {
   }
 
   private async fetch(): Promise<void> {
-    const { dest } = this.file
+    const { dest, clock } = this.file
     try {
       await mkdir(dirname(dest), { recursive: true })
       if (!(await this.receive())) {
@@ -101,7 +102,8 @@ class Download {
         await rm(this.partial)
         if (!(await this.receive())) throw failed(416)
       }
-      await renameWithRetry(this.partial, dest)
+      await dateByClock(this.partial, clock)
+      await renameWithRetry(this.partial, dest, { clock })
       this.end.resolve(true)
     } catch (error) {
       if (error instanceof WrongContent) await rm(this.partial, { force: true })
@@ -189,7 +191,7 @@ class Download {
 
   private expectBytes(ms: number): void {
     this.stopTimer()
-    this.stopTimer = systemClock.after(ms, () => this.stop.abort(new Error('download stalled')))
+    this.stopTimer = this.file.clock.after(ms, () => this.stop.abort(new Error('download stalled')))
   }
 }
 

@@ -144,7 +144,7 @@ test("a private session's client gets its socket from the sealed line, with the 
       throw new Error('no line')
     },
   }
-  const api = new RelayApi('https://relay.example:8443/p/x/', transport)
+  const api = new RelayApi('https://relay.example:8443/p/x/', { transport })
   assert.equal(api.label, 'relay.example:8443')
   assert.throws(() => api.wsUrl, /never a plain WebSocket/)
   const client = api.syncClient({

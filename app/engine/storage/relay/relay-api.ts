@@ -4,7 +4,8 @@ import type { AccountStorage, SessionKind, SyncClientOptions } from '@vantoro/co
 import type { VersionRecord } from '@vantoro/relay'
 import { ApiError, transportFor } from '../../access/index.ts'
 import type { RelayTransport } from '../../access/index.ts'
-import { withoutTrailingSlashes } from '../../live/index.ts'
+import { thisComputer, withoutTrailingSlashes } from '../../live/index.ts'
+import type { Computer } from '../../live/index.ts'
 import { SHAPES, isWebPage, refusalIn, OLD_RELAY, capabilitiesOf } from './responses.ts'
 import type {
   NewVersion,
@@ -34,15 +35,23 @@ export interface JsonRequest extends RequestInit {
 
 export type SessionOptions = Omit<SyncClientOptions, 'url'>
 
+export interface RelayApiOptions {
+  computer?: Computer
+  /** In place of the one that the address asks for. */
+  transport?: RelayTransport
+}
+
 export class RelayApi {
   readonly baseUrl: string
   readonly transport: RelayTransport
+  readonly computer: Computer
   private ownKey: string | null = null
   private caps: Promise<Capabilities> | null = null
 
-  constructor(baseUrl: string, transport?: RelayTransport) {
+  constructor(baseUrl: string, { computer = thisComputer(), transport }: RelayApiOptions = {}) {
+    this.computer = computer
     this.baseUrl = withoutTrailingSlashes(baseUrl)
-    this.transport = transport ?? transportFor(this.baseUrl)
+    this.transport = transport ?? transportFor(this.baseUrl, computer)
   }
 
   get isPrivate(): boolean {
@@ -79,7 +88,11 @@ export class RelayApi {
     const url = this.isPrivate
       ? `${this.wsBase}/private?room=${encodeURIComponent(options.room)}`
       : this.wsUrlFor(options.room)
+    const { clock, random, newId } = this.computer
     return new SyncClient({
+      clock,
+      random,
+      newId,
       createSocket: (address) => this.transport.socket(address, this.ownKey ?? options.key),
       ...options,
       url,
@@ -172,7 +185,8 @@ export class RelayApi {
   ): Promise<void> {
     const url = this.baseUrl + filePath(room, sha256)
     const { transport } = this
-    await downloadFile({ stallMs: STALL_MS, ...options, transport, url, key, sha256, dest })
+    const { clock } = this.computer
+    await downloadFile({ stallMs: STALL_MS, ...options, transport, clock, url, key, sha256, dest })
   }
 
   async putPicture(

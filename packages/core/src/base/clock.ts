@@ -36,3 +36,12 @@ export const systemClock: Clock = {
 
 /** Only Node's timers hold a program; those of a browser are numbers. */
 const unref = (timer: unknown): void => (timer as { unref?: () => void }).unref?.()
+
+/** `AbortSignal.timeout` on this clock. */
+export function timeoutSignal(clock: Clock, ms: number): AbortSignal {
+  const controller = new AbortController()
+  const abort = (): void =>
+    controller.abort(new DOMException('The operation was aborted due to timeout', 'TimeoutError'))
+  clock.after(ms, abort, true)
+  return controller.signal
+}

@@ -15,6 +15,8 @@ export function isValidId(value: unknown): value is string {
   return typeof value === 'string' && ID_PATTERN.test(value)
 }
 
+export type NewId = (length?: number) => string
+
 export function newId(length = 16): string {
   let id = ''
   while (id.length < length) {

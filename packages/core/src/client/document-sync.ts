@@ -1,6 +1,6 @@
 // Keeps the documents in step with the relay: the person's operations go out, the relay's batches come
 // in, and the optimistic document always shows the one on top of the other.
-import { newId, valuesEqual } from '../base/index.ts'
+import { valuesEqual } from '../base/index.ts'
 import type { Clock, Logger } from '../base/index.ts'
 import type { ApplyResult, Doc, DocChange, DocOp, DocSnapshot, Props } from '../document/index.ts'
 import type { MergeAuthor, MergeSettings } from '../merge/index.ts'
@@ -35,6 +35,7 @@ type Drops = SyncEvents['dropped'][0]
 export interface DocumentSyncOptions {
   clock: Clock
   logger: Logger
+  newId: () => string
   flushDelayMs: number
   maxOpsPerBatch: number
   author: () => MergeAuthor
@@ -69,7 +70,7 @@ export class DocumentSync {
     const { logger, clock, emit } = options
     this.options = options
     this.replica = new Replica(logger)
-    this.outbox = new Outbox(this.writes, options.maxOpsPerBatch)
+    this.outbox = new Outbox(this.writes, options.maxOpsPerBatch, options.newId)
     this.idleWaiters = new IdleWaiters(clock)
     this.dispatch = new SendScheduler({
       outbox: this.outbox,
@@ -93,7 +94,7 @@ export class DocumentSync {
         this.outbox.pending.push(batch)
         if (options.isSynced()) this.dispatch.send(batch)
       },
-      refused: (ops, message, b = newId()) => {
+      refused: (ops, message, b = options.newId()) => {
         emit('rejected', { b, code: 'too_large', message, ops })
       },
       finished: (applied, conflicts) => {
@@ -211,7 +212,7 @@ export class DocumentSync {
     }
     const { works, history, own, lost, dropped } = taken
     // What the relay dropped meanwhile, the merge finds by itself.
-    this.untold = [{ b: newId(), dropped, ops: lost }]
+    this.untold = [{ b: this.options.newId(), dropped, ops: lost }]
     this.outbox.clear()
     this.merge.start({ works, history: [...history, ...(this.missed ?? [])], own })
   }

@@ -1,6 +1,5 @@
 // The person's own operations on their way: queued, cut into batches, sent, and kept until the relay
 // has answered. Also what the relay sent back because it came too fast.
-import { newId } from '../base/index.ts'
 import type { DocOp, Props, SetOp } from '../document/index.ts'
 import type { OfflineWork } from './offline-merge.ts'
 import type { PendingWrites } from './pending-writes.ts'
@@ -42,8 +41,10 @@ export class Outbox {
   private made = 0
   private readonly writes: PendingWrites
   private readonly maxOps: number
+  private readonly newId: () => string
 
-  constructor(writes: PendingWrites, maxOps: number) {
+  constructor(writes: PendingWrites, maxOps: number, newId: () => string) {
+    this.newId = newId
     this.writes = writes
     this.maxOps = maxOps
   }
@@ -105,7 +106,7 @@ export class Outbox {
         length + text.length <= MAX_BATCH_TEXT
       if (!fits) {
         close()
-        batch = { b: newId(), ops: [], kind, text: '', attempts: 0, made: this.made++ }
+        batch = { b: this.newId(), ops: [], kind, text: '', attempts: 0, made: this.made++ }
         batches.push(batch)
         texts = []
         length = 0
@@ -145,7 +146,8 @@ export class Outbox {
     this.returned = this.returned.filter((batch) => !batches.includes(batch))
     const [{ made, kind }, ...others] = returned as [Returned, ...Returned[]]
     const isOneKind = others.every((other) => other.kind === kind)
-    if (ops.length > 0) this.giveBack({ b: newId(), ops, made, kind: isOneKind ? kind : 'edit' })
+    if (ops.length > 0)
+      this.giveBack({ b: this.newId(), ops, made, kind: isOneKind ? kind : 'edit' })
   }
 
   /** On a new connection all is sent anew, so what came back takes its old place. */

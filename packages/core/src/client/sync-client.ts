@@ -86,6 +86,7 @@ export class SyncClient extends Emitter<SyncEvents> {
     this.documents = new DocumentSync({
       clock: this.clock,
       logger: this.logger,
+      newId: options.newId ?? newId,
       flushDelayMs: options.flushDelayMs ?? 15,
       maxOpsPerBatch: options.maxOpsPerBatch ?? LIMITS.maxOpsPerBatch,
       author: () => {
@@ -336,7 +337,7 @@ export class SyncClient extends Emitter<SyncEvents> {
   async request(message: WithoutRid<HostRequest>): Promise<ReplyMessage> {
     if (this.status !== 'synced') throw new Error(NOT_CONNECTED)
     if (!this.features.includes('host-tools')) throw new Error(OLD_SERVER)
-    const rid = newId()
+    const rid = (this.options.newId ?? newId)()
     if (!this.say({ ...message, rid })) throw new Error(NOT_CONNECTED)
     return this.requests.wait(rid)
   }

@@ -55,6 +55,7 @@ export interface SyncClientOptions extends Omit<HelloMessage, 't' | 'v' | 'lastS
   probeMs?: number
   clock?: Clock
   random?: () => number
+  newId?: () => string
 }
 
 export interface SyncError {

@@ -1,5 +1,6 @@
 // A clock that stands still until a test moves it. Timers fire in the order of their times.
 import type { Cancel, Clock } from '../base/index.ts'
+import { ioAtRest, watchThreadPool } from './io-at-rest.ts'
 
 interface Timer {
   at: number
@@ -22,11 +23,13 @@ export function duration(time: number | string): number {
 export class ManualClock implements Clock {
   private elapsed = 0
   private made = 0
-  private readonly timers = new Set<Timer>()
+  /** The next one last. */
+  private readonly timers: Timer[] = []
   private wall: number
 
   constructor(wall = Date.UTC(2026, 0, 1)) {
     this.wall = wall
+    watchThreadPool()
   }
 
   now(): number {
@@ -38,7 +41,7 @@ export class ManualClock implements Clock {
   }
 
   after(ms: number, run: () => void): Cancel {
-    return this.add({ at: this.elapsed + Math.max(0, ms), made: this.made++, every: null, run })
+    return this.add({ at: this.elapsed + (ms > 0 ? ms : 0), made: this.made++, every: null, run })
   }
 
   every(ms: number, run: () => void): Cancel {
@@ -48,7 +51,7 @@ export class ManualClock implements Clock {
 
   /** How many timers wait: 0 once everything is stopped. */
   get pending(): number {
-    return this.timers.size
+    return this.timers.length
   }
 
   /** Sets the computer's clock, which timers don't notice. */
@@ -65,37 +68,67 @@ export class ManualClock implements Clock {
     this.elapsed = end
   }
 
-  /** Like `run`, but pending promises settle before the next one fires. */
+  /** Like `run`, but promises settle and real I/O ends before the next timer fires: both take no time. */
   async runAsync(time: number | string): Promise<void> {
+    await this.runWhile(() => true, time)
+  }
+
+  /** Lets time pass until the condition holds; throws when it doesn't within `limit`. */
+  async until(condition: () => unknown, limit: number | string = '10 min'): Promise<void> {
+    await this.runWhile(() => !condition(), limit)
+    if (!condition()) throw new Error(`not so after ${limit}: ${String(condition)}`)
+  }
+
+  /** Lets time pass until the promise settles, and gives its outcome. */
+  async finish<T>(work: Promise<T>, limit: number | string = '10 min'): Promise<T> {
+    let settled = false
+    const done = (): boolean => (settled = true)
+    work.then(done, done)
+    await this.runWhile(() => !settled, limit)
+    if (!settled) throw new Error(`a promise hasn't settled after ${limit}`)
+    return work
+  }
+
+  private async runWhile(goOn: () => boolean, time: number | string): Promise<void> {
     const end = this.elapsed + duration(time)
-    await settled()
-    while (this.fireNext(end)) await settled()
-    this.elapsed = end
+    do {
+      await ioAtRest()
+      if (!goOn()) return
+    } while (this.fireNext(end))
+    this.elapsed = Math.max(this.elapsed, end)
   }
 
   private add(timer: Timer): Cancel {
-    this.timers.add(timer)
-    return () => this.timers.delete(timer)
+    this.timers.splice(this.placeOf(timer), 0, timer)
+    return () => {
+      const at = this.placeOf(timer)
+      if (this.timers[at] === timer) this.timers.splice(at, 1)
+    }
+  }
+
+  /** How many timers fire after this one. */
+  private placeOf({ at, made }: Timer): number {
+    let [low, high] = [0, this.timers.length]
+    while (low < high) {
+      const middle = (low + high) >>> 1
+      const other = this.timers[middle]!
+      if (other.at > at || (other.at === at && other.made > made)) low = middle + 1
+      else high = middle
+    }
+    return low
   }
 
   private fireNext(end: number): boolean {
-    let next: Timer | null = null
-    for (const timer of this.timers) {
-      if (timer.at > end) continue
-      if (!next || timer.at < next.at || (timer.at === next.at && timer.made < next.made)) {
-        next = timer
-      }
-    }
-    if (!next) return false
+    const next = this.timers.at(-1)
+    if (!next || next.at > end) return false
+    this.timers.pop()
     this.elapsed = Math.max(this.elapsed, next.at)
-    if (next.every === null) this.timers.delete(next)
-    else {
+    if (next.every !== null) {
       next.at += next.every
       next.made = this.made++
+      this.add(next)
     }
     next.run()
     return true
   }
 }
-
-const settled = (): Promise<void> => new Promise((resolve) => setImmediate(resolve))

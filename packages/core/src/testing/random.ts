@@ -1,4 +1,6 @@
 // Chance that a seed repeats, for tests that print their seed when they fail.
+import { BASE62 } from '../base/index.ts'
+import type { NewId } from '../base/index.ts'
 
 export interface SeededRandom {
   /** From 0 up to, but not including, 1. */
@@ -36,4 +38,10 @@ export function seededRandom(seed: number): SeededRandom {
       return copy
     },
   })
+}
+
+/** A `newId` that makes the same ids for the same seed. */
+export function seededIds(seed: number): NewId {
+  const random = seededRandom(seed)
+  return (length = 16) => Array.from({ length }, () => BASE62[random.int(BASE62.length)]).join('')
 }

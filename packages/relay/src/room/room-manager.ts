@@ -22,6 +22,7 @@ export interface RoomManagerOptions extends RoomOptions {
   idleUnloadMs: number
   /** Sessions the store may hold. */
   maxRooms: number
+  newRoomId: (digits?: number) => string
 }
 
 export interface CreatedRoom {
@@ -37,6 +38,7 @@ const DEFAULT_OPTIONS: RoomManagerOptions = {
   ...DEFAULT_ROOM_OPTIONS,
   idleUnloadMs: 300_000,
   maxRooms: 10_000,
+  newRoomId: generateRoomId,
 }
 const SWEEP_MS = 30_000
 const ID_DRAWS = 21
@@ -225,7 +227,7 @@ export class RoomManager {
 
   private freeRoomId(): string {
     for (let draw = 0; draw < ID_DRAWS; draw++) {
-      const id = generateRoomId()
+      const id = this.opts.newRoomId()
       if (!this.store.getRoom(id)) return id
     }
     throw new StatusError(503, 'Could not find a free session ID; try again.')

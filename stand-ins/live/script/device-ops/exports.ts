@@ -1,6 +1,5 @@
 import { word } from '../../set/objects.ts'
 import { join } from 'node:path'
-import { newId } from '@vantoro/core'
 import { standAlone } from '../../actions/inner-devices.ts'
 import { writeObject } from '../../file/presets.ts'
 import type { Live } from '../../live.ts'
@@ -9,10 +8,11 @@ import type { Message } from '../client.ts'
 import { maybeText, text } from '../commands/fields.ts'
 
 function write(live: Live, object: LiveObject, ending: string): Message {
-  const began = performance.now()
-  const path = join(live.install.exports, newId(8) + ending)
+  const began = live.clock.monotonic()
+  const path = join(live.install.exports, live.newId(8) + ending)
   const size = writeObject(live.set, object, path, live.fileOptions)
-  return { path, size, us: Math.round((performance.now() - began) * 1000) + 1 }
+  live.wrote(path)
+  return { path, size, us: Math.round((live.clock.monotonic() - began) * 1000) + 1 }
 }
 
 export function exportDevice(live: Live, request: Message): Message {

@@ -1,6 +1,5 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { newId } from '@vantoro/core'
 import type { Live } from '../../live.ts'
 import { pluginAt } from '../../actions/plugins.ts'
 import { crc, soundCrc } from '../../devices/contents.ts'
@@ -9,8 +8,9 @@ import type { Message } from '../client.ts'
 import { maybeText, text } from '../commands/fields.ts'
 
 function write(live: Live, bytes: Uint8Array): { path: string; size: number; crc: number } {
-  const path = join(live.install.exports, newId(12))
+  const path = join(live.install.exports, live.newId(12))
   writeFileSync(path, bytes)
+  live.wrote(path)
   return { path, size: bytes.length, crc: crc(bytes) }
 }
 

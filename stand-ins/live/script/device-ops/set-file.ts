@@ -1,6 +1,5 @@
 import { accessSync, constants, existsSync, mkdirSync, statSync, statfsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { newId } from '@vantoro/core'
 import type { Live } from '../../live.ts'
 import { Refusal } from '../../set/objects.ts'
 import type { Message } from '../client.ts'
@@ -21,7 +20,7 @@ export function alsinfo({ set, services, options }: Live): Message {
 
 /** A copy of the Set as it is now; the open one stays as it was. */
 export function alssave(live: Live): Message {
-  const path = join(live.install.exports, `${newId(8)}.als`)
+  const path = join(live.install.exports, `${live.newId(8)}.als`)
   return { path, size: live.write(path) }
 }
 

@@ -1,0 +1,73 @@
+// Real work that a simulated clock has to wait for: the disk, and compression and hashing on other
+// threads. Otherwise hours could pass while one small file is written.
+import type { Transform } from 'node:stream'
+import { createGzip } from 'node:zlib'
+
+const BUSY = /^(?:FSReq|CloseReq|Immediate)/
+/** Turns of the event loop after which a wait stops spinning and sleeps between its looks. */
+const SPINS = 500
+const GIVE_UP_MS = 60_000
+
+const compressing = new Set<Transform>()
+let cryptoJobs = 0
+let watching = false
+let waiting: Promise<void> | null = null
+
+/** Resolves once promises have settled and no real I/O is under way. Sockets and timers don't count. */
+export function ioAtRest(): Promise<void> {
+  // Shared: two waits would take each other's turns for work.
+  return (waiting ??= new Promise((resolve, reject) => {
+    let looks = 0
+    let since: number | undefined
+    const look = (): void => {
+      const work = workUnderWay()
+      if (work === undefined) {
+        waiting = null
+        return resolve()
+      }
+      if (++looks < SPINS) return void setImmediate(look)
+      since ??= performance.now()
+      if (performance.now() - since < GIVE_UP_MS) return void setTimeout(setImmediate, 1, look)
+      waiting = null
+      reject(new Error(`real work never came to rest: ${work}`))
+    }
+    setImmediate(look)
+  }))
+}
+
+function workUnderWay(): string | undefined {
+  if (cryptoJobs > 0) return 'crypto'
+  for (const stream of compressing) {
+    if (stream.destroyed) compressing.delete(stream)
+    // A stream whose output is full waits for its reader, who may wait for the clock.
+    else if (stream.readableLength < stream.readableHighWaterMark) return 'zlib'
+  }
+  return process.getActiveResourcesInfo().find((name) => BUSY.test(name))
+}
+
+/** Node lists neither zlib's nor Web Crypto's jobs among its active resources, so they are counted here. */
+export function watchThreadPool(): void {
+  if (watching) return
+  watching = true
+
+  // The base of every zlib stream, Brotli and zstd included.
+  let zlib: Transform = createGzip()
+  while (!Object.hasOwn(zlib, '_transform')) zlib = Object.getPrototypeOf(zlib) as Transform
+  const transform = Reflect.get(zlib, '_transform')
+  zlib._transform = function (chunk, encoding, done) {
+    compressing.add(this)
+    transform.call(this, chunk, encoding, (...outcome) => {
+      compressing.delete(this)
+      done(...outcome)
+    })
+  }
+
+  type Job = (...args: unknown[]) => Promise<unknown>
+  const subtle = Object.getPrototypeOf(crypto.subtle) as Record<string, Job>
+  for (const [name, job] of Object.entries(subtle)) {
+    subtle[name] = function (...args) {
+      cryptoJobs++
+      return job.apply(this, args).finally(() => cryptoJobs--)
+    }
+  }
+}
