@@ -1,5 +1,6 @@
 // Real work that a simulated clock has to wait for: the disk, and compression and hashing on other
 // threads. Otherwise hours could pass while one small file is written.
+/* oxlint-disable no-restricted-imports -- only tests load this, and they run on Node */
 import type { Transform } from 'node:stream'
 import { createGzip } from 'node:zlib'
 

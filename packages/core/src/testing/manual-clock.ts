@@ -82,8 +82,8 @@ export class ManualClock implements Clock {
   /** Lets time pass until the promise settles, and gives its outcome. */
   async finish<T>(work: Promise<T>, limit: number | string = '10 min'): Promise<T> {
     let settled = false
-    const done = (): boolean => (settled = true)
-    work.then(done, done)
+    const markSettled = (): boolean => (settled = true)
+    work.then(markSettled, markSettled)
     await this.runWhile(() => !settled, limit)
     if (!settled) throw new Error(`a promise hasn't settled after ${limit}`)
     return work
