@@ -51,7 +51,7 @@ export class PeerServer {
     )
   }
 
-  /** From now on nobody is let in and nobody is let go for their silence. */
+  /** From now on no connection is accepted, and none is closed for silence. */
   drain(): void {
     this.draining = true
     this.stopHeartbeat()
@@ -67,7 +67,7 @@ export class PeerServer {
   }
 
   private onUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
-    // The HTTP server no longer listens to it, and an error nobody hears ends the process.
+    // The HTTP server no longer listens to it, and an unhandled error event ends the process.
     socket.on('error', (error) => this.deps.log.debug('socket error', { error: error.message }))
     const remote = clientAddress(request, this.deps.config.trustProxy)
     const refusal = this.refusal(request, remote)
@@ -116,7 +116,7 @@ export class PeerServer {
     ws.on('close', () => this.connections.delete(connection))
 
     // A first message may hold 16 MiB, and a stranger could leave that much half sent on every
-    // connection. So whoever hasn't joined is read no further than a hello can reach.
+    // connection. So a peer that hasn't joined may send only as much as a hello needs.
     let heard = 0
     const listen = (chunk: Buffer): void => {
       heard += chunk.length

@@ -1,5 +1,5 @@
-// One relay put together: the store, the sessions, and a port that serves the HTTP API and the
-// peers' WebSockets. It runs alone or inside the app of whoever hosts.
+// Assembles one relay: the store, the sessions, and a port that serves the HTTP API and the peers'
+// WebSockets. It runs alone or inside the app of the host.
 import { once } from 'node:events'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { type Server, createServer } from 'node:http'

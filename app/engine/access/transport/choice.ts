@@ -1,4 +1,4 @@
-// Which line leads to a relay's address.
+// Chooses the transport for a relay's address.
 import type { Computer } from '../../live/index.ts'
 import { PrivateStreamError, isPrivateAddress } from '../passage/index.ts'
 import { plainTransport } from './plain-transport.ts'
@@ -7,7 +7,7 @@ import type { RelayTransport } from './relay-transport.ts'
 export const transportFor = (server: string, computer?: Computer): RelayTransport =>
   isPrivateAddress(server) ? tooOldForPrivate : plainTransport(computer)
 
-/** This version opens no sealed lines yet, and says so as any version too old for a session does. */
+/** This version has no sealed transport yet, and fails like any version too old for a session. */
 const tooOldForPrivate: RelayTransport = {
   private: true,
   fetch: async () => refuse(),

@@ -1,5 +1,5 @@
-// The session's live connection, straight to its relay. Unlike the platform's WebSocket it tells how
-// much has arrived, so that a large Set on a slow line isn't taken for silence.
+// The session's live connection, straight to its relay. Unlike the platform's WebSocket it reports how
+// much has arrived, so that a large Set on a slow connection isn't taken for silence.
 import type { Agent } from 'node:http'
 import type { Socket } from 'node:net'
 import { WebSocket } from 'ws'
@@ -14,7 +14,7 @@ class PlainSocket extends WebSocket {
   constructor(url: string, agent: Agent | undefined) {
     super(url, { maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false, agent })
     this.once('upgrade', ({ socket }) => (this.line = socket))
-    // Every failure also ends in a close; nobody has to listen for it.
+    // Every error is followed by a close, so callers need no error listener.
     this.on('error', () => {})
   }
 

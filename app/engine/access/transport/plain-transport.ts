@@ -1,4 +1,4 @@
-// The usual line: HTTP and WebSocket straight to the relay's address.
+// The default transport: HTTP and WebSocket straight to the relay's address.
 import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net'
 import { timeoutSignal } from '@vantoro/core'
 import { thisComputer } from '../../live/index.ts'

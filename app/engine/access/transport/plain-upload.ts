@@ -1,4 +1,4 @@
-// A file's way to a relay: its bytes stream from the disk into one request.
+// Uploads a file to a relay: its bytes stream from the disk into one request.
 import { request as httpRequest } from 'node:http'
 import type { Agent, ClientRequest, IncomingMessage } from 'node:http'
 import { request as httpsRequest } from 'node:https'

@@ -66,7 +66,7 @@ test('an upload that stalls, is cancelled or runs out of bytes fails with its re
   await assert.rejects(failing({ body: unreadable }), /disk gone/)
 })
 
-test('a request starts at once and ends at its time limit, also while its answer comes', async (t) => {
+test('a request starts immediately and times out, also while the response is arriving', async (t) => {
   const { url } = await serve(t, (_request, response) => void response.writeHead(200).write('some'))
   let started = 0
   const hooks = { timeoutMs: 150, started: () => started++ }
@@ -78,7 +78,7 @@ test('a request starts at once and ends at its time limit, also while its answer
   )
 })
 
-test('the live connection tells of bytes before their message is complete', async (t) => {
+test('the live connection reports bytes before their message is complete', async (t) => {
   const { url, server } = await serve(t, () => {})
   const sockets = new WebSocketServer({ server })
   const upgraded = once(server, 'upgrade') as Promise<[unknown, Socket]>
@@ -98,11 +98,11 @@ test('the live connection tells of bytes before their message is complete', asyn
   sockets.close()
 })
 
-test('a line around the world has time to connect', () => {
+test('a high-latency connection has time to connect', () => {
   assert.ok(getDefaultAutoSelectFamilyAttemptTimeout() > 1000)
 })
 
-test('closing a connection that never opened harms nobody', async (t) => {
+test('closing a connection that never opened is harmless', async (t) => {
   const { url, server } = await serve(t, () => {})
   server.on('upgrade', () => {})
   const client = plainTransport().socket(url.replace('http', 'ws'))

@@ -29,7 +29,7 @@ const RETRY_FIRST_MS = 500
 const RETRY_MOST_MS = 5000
 const LOOPBACK = '127.0.0.1'
 
-/** Answers with Live's tree: their asker must have it before any later change is told. */
+/** Responses that carry Live's tree: the caller must get them before any later change is emitted. */
 const TREE_ANSWERS: ReadonlySet<unknown> = new Set(['snapshot', 'apply'])
 
 const CLOSED_BY_LIVE = 'Live closed the connection'
@@ -77,7 +77,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
   private sock: Duplex | null = null
   private attempt: Attempt | null = null
   private stopped = false
-  /** How often `close` was called: whoever waited over it isn't wanted any more. */
+  /** Counts calls of `close`, so that a pending attempt notices that it was cancelled. */
   private closings = 0
   private failures = 0
   private endPause: (() => void) | null = null
@@ -163,7 +163,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
     this.requests.failAll('bridge closed')
   }
 
-  /** Sends a question and gives Live's answer. */
+  /** Sends a request and returns Live's response. */
   async request(request: Request, timeoutMs?: number): Promise<Message> {
     return (await this.ask(request, timeoutMs)).message
   }
@@ -178,7 +178,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
     this.sock?.write(JSON.stringify(message) + '\n')
   }
 
-  /** Asks Live to drop a question that it hasn't begun with. */
+  /** Asks Live to drop a request that it hasn't begun with. */
   cancel(rid: number): void {
     if (hasFeature(this.welcome, 'live-modal')) this.sendRaw({ t: 'cancel', rid })
   }
@@ -198,7 +198,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
     this.dialogs.note(waiting)
   }
 
-  /** The oldest unanswered questions, for the log. */
+  /** The oldest unanswered requests, for the log. */
   waitingOn(): string[] {
     return this.requests.waitingOn()
   }
@@ -242,7 +242,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
           if (!settle()) return
           if (this.sock === socket) this.sock = null
           socket.destroy()
-          // Questions may have been written before the welcome: nobody answers them any more.
+          // Requests may have been written before the welcome: nobody answers them any more.
           this.requests.failAll(error.message)
           reject(error)
         },
@@ -273,7 +273,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
         const line = lines.next()
         if (line === null) return
         if (!this.accept(line) || !lines.hasLine) continue
-        // The asker goes on in a microtask; the rest of the stream waits until it has.
+        // The caller continues in a microtask; the rest of the stream waits until it has.
         waitsForAsker = true
         setImmediate(() => {
           waitsForAsker = false
@@ -292,7 +292,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
     this.sendRaw({ t: 'hello', token, agent: agentName, ...wishes })
   }
 
-  /** Handles one line; true when its asker must go on before the next one is read. */
+  /** Handles one line; true when its caller must continue before the next one is read. */
   private accept(line: string): boolean {
     if (line.trim() === '') return false
     let message: unknown
@@ -316,7 +316,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
     this.log.warn('ignoring malformed message from Live')
   }
 
-  /** True when the message answered a question. */
+  /** True when the message answered a request. */
   private dispatch(message: Message, seq: number): boolean {
     const { t, rid } = message
     if (t === 'welcome') this.onWelcome(message)

@@ -1,5 +1,5 @@
-// The status file of the script's native helper. It tells of a dialog that holds up all of Live,
-// the script included.
+// The status file of the script's native helper. It reports a dialog that holds up all of Live, the
+// script included.
 import { closeSync, openSync, readSync } from 'node:fs'
 import { join } from 'node:path'
 import { configDir } from '../settings/index.ts'
@@ -8,7 +8,7 @@ const DV_HEADER = 120
 const DV_MAGIC = 0x4c564544
 const FORMAT = 1
 const RUNNING = 1
-/** The first helper that tells of dialogs. */
+/** The first helper that reports dialogs. */
 const MIN_GEN_MODAL = 190
 const BEAT_FRESH_MS = 3000
 const LMF_WINDOW = 1

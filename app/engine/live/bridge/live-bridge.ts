@@ -1,4 +1,5 @@
-// All that the engine asks of Live and tells it: a method each, every answer read field by field.
+// Every request and notification that the engine sends to Live: one method each, every response
+// validated field by field.
 import { isPlainObject } from '@vantoro/core'
 import { BridgeConnection } from './bridge-connection.ts'
 import { BridgeError, scriptUnread } from './bridge-error.ts'
@@ -349,7 +350,7 @@ export class LiveBridge extends BridgeConnection {
     return this.request({ t: 'device', op, ...fields }, timeoutMs)
   }
 
-  /** For questions whose asker only needs a yes: no failure reaches it. */
+  /** For requests whose caller only needs a boolean: never rejects. */
   private async answerOrNull(
     request: { t: string; [field: string]: unknown },
     timeoutMs: number,

@@ -15,7 +15,7 @@ export interface LiveNode {
 }
 
 export interface LiveUpsert extends LiveNode {
-  /** Live made the object since it last told of its tree. */
+  /** Live made the object since it last reported its tree. */
   new?: boolean
 }
 
@@ -56,7 +56,7 @@ export function isLiveNode(value: unknown): value is LiveUpsert {
 
 const isFocus = (value: unknown): value is LiveFocus => isPlainObject(value)
 
-/** Reads records of objects, and says once in its life that some couldn't be read. */
+/** Parses object records, and warns only once about unreadable ones. */
 export class RecordReader {
   private readonly log: Logger
   private warned = false

@@ -1,4 +1,4 @@
-// What Live tells unasked, turned into events.
+// Messages that Live pushes, turned into events.
 import { isPlainObject } from '@vantoro/core'
 import type { Emitter } from '@vantoro/core'
 import { parseEdition } from '../edition.ts'

@@ -1,4 +1,4 @@
-// Questions on their way to Live: each is answered, timed out or failed exactly once.
+// Pending requests to Live: each is answered, timed out or failed exactly once.
 import type { Cancel, Clock, Logger } from '@vantoro/core'
 import { BridgeError, SCRIPT_UNREAD } from './bridge-error.ts'
 import type { ApplyAnswer, RecordReader } from './live-records.ts'
@@ -6,7 +6,7 @@ import type { Message } from './message.ts'
 
 const REQUEST_TIMEOUT_MS = 60_000
 const APPLY_QUIET_FACTOR = 10
-/** However much Live talks meanwhile, a batch isn't waited for longer. */
+/** The hard limit for a batch, however many messages Live sends meanwhile. */
 const APPLY_CAP_MS = 30 * 60_000
 const APPLY_SOONEST_MS = 50
 const MODAL_RECHECK_MS = 1000
@@ -29,7 +29,7 @@ interface Pending {
   at: number
   resolve: (answer: Answer) => void
   reject: (error: BridgeError) => void
-  /** Gives the question up when its time has run out. */
+  /** Times the request out. */
   check: () => void
   timer: Cancel
 }
@@ -64,7 +64,7 @@ export class Requests {
     this.clock = options.clock
   }
 
-  /** Live said something, whatever it was. */
+  /** Any message arrived from Live. */
   heard(): void {
     this.heardAt = this.clock.monotonic()
   }
@@ -115,7 +115,7 @@ export class Requests {
     })
   }
 
-  /** Gives an answer to whoever waits for it; false when nobody does. */
+  /** Resolves the pending request; false when there is none. */
   answer(rid: number, message: Message, seq: number): boolean {
     const pending = this.take(rid)
     if (!pending) return this.answerLate(rid, message, seq)
@@ -126,7 +126,7 @@ export class Requests {
     return true
   }
 
-  /** A dialog has closed: time runs again. */
+  /** A dialog has closed: timeouts run again. */
   checkAll(): void {
     for (const pending of this.pending.values()) {
       pending.timer()
@@ -141,7 +141,7 @@ export class Requests {
     for (const waiter of [...waiters, ...late]) waiter.reject(new BridgeError('closed', message))
   }
 
-  /** The oldest open questions in words, for the log. */
+  /** Describes the oldest pending requests, for the log. */
   waitingOn(): string[] {
     const now = this.clock.monotonic()
     return Array.from(this.pending.values())

@@ -1,4 +1,4 @@
-// The other end of the bridge in a test: what a script would hear and say, without a process.
+// A fake Remote Script for tests: the other end of the bridge, without a process.
 import { duplexPair } from 'node:stream'
 import type { Duplex } from 'node:stream'
 import { ManualClock } from '@vantoro/core/testing'
@@ -42,7 +42,7 @@ export class FakeScript {
     this.far?.write(text)
   }
 
-  /** The line breaks. */
+  /** The connection breaks. */
   drop(): void {
     this.near?.destroy()
   }
@@ -71,7 +71,7 @@ export class FakeScript {
   }
 }
 
-/** Lets everything that is on its way arrive. */
+/** Waits until everything in flight has been delivered. */
 export const arrived = async (): Promise<void> => {
   for (let turn = 0; turn < 4; turn++) await new Promise((resolve) => setImmediate(resolve))
 }

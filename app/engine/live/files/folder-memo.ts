@@ -1,17 +1,17 @@
-// The folder of the shared files may sit on a drive that goes away. Its watcher says so here, and
-// everyone else asks here instead of the disk, which may take a minute to find out.
+// Caches whether the shared files' folder is reachable, as it may be on a removable drive. Its watcher
+// reports here, and other code asks here instead of the disk, which may block for a minute.
 import { lstatSync, readFileSync, statSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { systemClock, errorCode } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
 
-/** How long a path whose folder was out is left alone while nobody watches any folder. */
+/** How long a path in an unreachable folder is skipped while no folder is watched. */
 const UNWATCHED_UNREADABLE_MS = 1000
-/** How long a file that is there but couldn't be read is left alone. */
+/** How long a file that is there but couldn't be read is skipped. */
 const HELD_UNREADABLE_MS = 1000
 
 export interface WatchedFolder {
-  /** True: the path lies in this folder, which is out of reach. Nothing: it lies elsewhere. */
+  /** True: the path lies in this folder, which is unreachable. Undefined: it lies elsewhere. */
   out(path: string): boolean | undefined
   /** True: the folder answers so slowly that nothing should wait for it. */
   slow?(path: string): boolean
@@ -20,7 +20,7 @@ export interface WatchedFolder {
 interface Unreadable {
   generation: number
   at: number
-  /** The folder was within reach: something holds the file. */
+  /** The folder was reachable: another program has the file locked. */
   held: boolean
 }
 
@@ -53,7 +53,7 @@ export class FolderMemo {
     return this.answers
   }
 
-  /** What the watchers know of the path's folder; nothing when no watched folder holds it. */
+  /** What the watchers know of the path's folder; undefined when no watched folder holds it. */
   knownOut(path: string, slow: boolean): boolean | undefined {
     for (const folder of this.folders) {
       const out = folder.out(path)
@@ -68,7 +68,7 @@ export class FolderMemo {
     return this.knownOut(path, false) !== undefined
   }
 
-  /** Whether the path's folder is known to be out of reach or, with `slow`, too slow. */
+  /** Whether the path's folder is known to be unreachable or, with `slow`, too slow. */
   folderKnownOut(path: string, slow = true): boolean {
     return this.knownOut(path, slow) === true
   }
@@ -84,7 +84,7 @@ export class FolderMemo {
     throw this.knownOut(folder, false) === true ? error : Object.assign(error, { unusable: true })
   }
 
-  /** The file's text, null when there is none yet, or nothing when that can't be told now. */
+  /** The file's text, null when there is none yet, or undefined when that is unknown for now. */
   readIndexSync(path: string, slow = true): string | null | undefined {
     if (this.leftAlone(path)) return undefined
     const folder = dirname(path)

@@ -1,4 +1,4 @@
-// A shared file's copy stands in a folder of its own. Windows may hold it while Live plays it.
+// A shared file's copy is in a folder of its own. Windows may lock it while Live plays it.
 import { rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import type { Logger } from '@vantoro/core'

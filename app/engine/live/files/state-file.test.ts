@@ -20,7 +20,7 @@ const folder = await mkdtemp(join(tmpdir(), 'vantoro-'))
 after(() => rm(folder, { recursive: true }))
 const failing = (code: string) => Object.assign(new Error(code), { code })
 
-test('a file is replaced whole or not at all', async () => {
+test('a file is replaced atomically', async () => {
   const file = join(folder, 'deep', 'state.json')
   await writeJsonAtomic(file, { a: 1 })
   assert.equal(await readFile(file, 'utf8'), '{\n  "a": 1\n}\n')
@@ -32,7 +32,7 @@ test('a file is replaced whole or not at all', async () => {
   assert.deepEqual(await readJson(file), { b: 2 })
 })
 
-test('what holds a file for a moment is waited for; a file that stays held never counts as missing', async () => {
+test('a briefly locked file is retried; one that stays locked never counts as missing', async () => {
   let tries = 0
   const held =
     (times: number, code = 'EBUSY') =>
@@ -56,7 +56,7 @@ test('paths are compared as their system does', () => {
   assert.equal(samePath('C:\\Sets\\a.als', 'c:/sets/A.als', 'win32'), true)
 })
 
-test('an index in a folder that is out is nothing; a missing one within reach is null', async () => {
+test('an index in an unreachable folder is undefined; a missing one in a reachable folder is null', async () => {
   const clock = new ManualClock()
   const memo = new FolderMemo(clock)
   const file = join(folder, 'index.json')
@@ -86,13 +86,13 @@ test('an index in a folder that is out is nothing; a missing one within reach is
   assert.equal(memo.readIndexSync(odd, true), undefined)
 })
 
-test('a folder behind a link to a lost drive is out, one that is not made yet is not', async () => {
+test("a folder behind a link to a lost drive is unreachable, one that doesn't exist yet is not", async () => {
   await symlink(join(folder, 'lost'), join(folder, 'link'))
   assert.equal(folderReachableSync(join(folder, 'link', 'cache')), false)
   assert.equal(folderReachableSync(join(folder, 'not', 'made')), true)
 })
 
-test("a shared file's copy that can't be removed is left to its sweep, with a word", async () => {
+test("a shared file's copy that can't be removed is logged and left to the cleanup", async () => {
   const said: string[] = []
   const log = (line: string): void => void said.push(line)
   const copy = join(folder, 'copy')

@@ -1,4 +1,4 @@
-// Files are replaced whole: whoever reads one finds the old content or the new, never a part.
+// Files are replaced atomically: a reader finds the old content or the new, never a part.
 import { randomBytes } from 'node:crypto'
 import { copyFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { chmod, mkdir, open, readFile, rename, rm, utimes } from 'node:fs/promises'
@@ -26,7 +26,7 @@ export async function dateByClock(path: string, clock: Clock = systemClock): Pro
   await utimes(path, now, now)
 }
 
-/** Whatever sweeps the folders knows a leftover by its ending, and its file by what stands before. */
+/** The cleanup recognises a leftover by its suffix, and its target file by the prefix. */
 function temporaryName(path: string): string {
   return `${path}.${process.pid}.${randomBytes(4).toString('hex')}.kestrin.tmp`
 }
@@ -116,8 +116,8 @@ async function whileHeld<T>(
 }
 
 /**
- * The file's text, or null when there is none. A file that is there but can't be read is tried
- * again for a moment and then throws: it must never count as empty.
+ * The file's text, or null when there is none. A file that is there but can't be read is retried for
+ * a moment and then throws: it must never count as empty.
  */
 export async function readStateFile(
   path: string,
@@ -138,7 +138,7 @@ export async function readStateFile(
   }
 }
 
-/** The text's value, or nothing when it isn't JSON. */
+/** The text's value, or undefined when it isn't JSON. */
 function jsonValue(text: string): unknown {
   try {
     return JSON.parse(text.charCodeAt(0) === 0xfeff ? text.slice(1) : text)
@@ -147,7 +147,7 @@ function jsonValue(text: string): unknown {
   }
 }
 
-/** The file's value, or nothing when it is missing, can't be read or isn't JSON. */
+/** The file's value, or undefined when it is missing, can't be read or isn't JSON. */
 export async function readJson(path: string): Promise<unknown> {
   try {
     return jsonValue(await readFile(path, 'utf8'))
@@ -168,7 +168,7 @@ export async function privateDir(
   platform: NodeJS.Platform = process.platform,
 ): Promise<void> {
   await mkdir(path, { recursive: true, mode: PRIVATE_FOLDER })
-  // The folder may have stood there already, open to others.
+  // The folder may have existed already, with wider permissions.
   if (platform !== 'win32') await chmod(path, PRIVATE_FOLDER).catch(() => {})
 }
 

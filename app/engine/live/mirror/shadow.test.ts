@@ -31,7 +31,7 @@ const mirror = (): Shadow =>
     orders: { tracks: ['A'], 'devices:A': ['D'], 'takes:A': [] },
   })
 
-test('what is deleted takes along what can not be without it', () => {
+test('a delete cascades to the objects that depend on it', () => {
   const shadow = mirror()
   const touched = shadow.apply(changes({ deletes: ['A'] }))
   assert.deepEqual([...touched].toSorted(), ['A', 'C', 'D', 'N'])

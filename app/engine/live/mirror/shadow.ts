@@ -74,7 +74,7 @@ export class Shadow {
     return children
   }
 
-  /** Gives the ids of all that the batch touched. */
+  /** Returns the ids of all that the batch touched. */
   apply({ deletes, upserts, orders, seq }: LiveChanges): Set<string> {
     const touched = new Set<string>()
     for (const id of deletes) this.remove(id, touched, seq)
@@ -111,7 +111,7 @@ export class Shadow {
     else this.kids.set(parent, new Set([id]))
   }
 
-  /** Forgets the object with all that is in it and all that can't be without it. */
+  /** Removes the object with its descendants and dependents. */
   remove(id: string, touched: Set<string>, seq?: number): void {
     // Also of an object that was never mirrored: the answer that brings it may still be on its way.
     this.noteRemoved(id, seq)
@@ -178,7 +178,7 @@ export class Shadow {
     }
   }
 
-  /** Tracks and returns stand beside the return, under the song. */
+  /** Tracks and returns are the return's siblings, under the song. */
   private forgetSends({ id, parent }: LiveNode): void {
     for (const { type, props } of this.children(parent ?? '')) {
       if (type !== 'track' && type !== 'return') continue

@@ -31,7 +31,7 @@ export async function saveAppConfig(
   await changeAppConfig(() => config, folder, timed)
 }
 
-/** Lays the keys over the file's settings and saves them; answers the settings as they are then. */
+/** Merges the keys into the file's settings, saves them and returns the result. */
 export const updateAppConfig = (
   patch: AppConfigPatch,
   folder?: string,

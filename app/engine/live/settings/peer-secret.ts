@@ -1,4 +1,4 @@
-// The installation's own secret: relays know it again by a word made from it. It never leaves this
+// The installation's own secret: relays recognise it by a token derived from it. It never leaves this
 // computer.
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'

@@ -13,7 +13,7 @@ import { machineId } from './machine-id.ts'
 import type { Machine } from './machine-id.ts'
 import { ensurePeerSecret } from './peer-secret.ts'
 
-test('each bad value of the settings loses only itself', () => {
+test('an invalid setting is dropped without affecting the others', () => {
   const lives = Array.from({ length: 12 }, (_, at) => ({ program: `/Live ${at >> 1}`, version: 3 }))
   const place = {
     path: '/a',
@@ -105,7 +105,7 @@ test('engines that start at once end with one peer secret', async (t) => {
   assert.notEqual(await ensurePeerSecret(folder), 'damaged')
 })
 
-test('every system tells its machine id in its own way', async (t) => {
+test('the machine id is read on every system', async (t) => {
   const folder = temporaryFolder(t)
   const guid = 'ABCDEF00-1111-2222-3333-444444444444'
   const says =

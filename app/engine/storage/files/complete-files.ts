@@ -1,5 +1,5 @@
 // Whether a sound file is complete: Live writes its takes while it records, and a file's end may be
-// room that was never filled.
+// preallocated space that was never written.
 import { open, utimes } from 'node:fs/promises'
 import { systemClock } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
@@ -8,7 +8,7 @@ const MAX_CHUNKS = 10_000
 const SMALLEST_WAV = 44
 const FILE_HEADER = 12
 const CHUNK_HEADER = 8
-/** Stands in the header until the recording ends. */
+/** The header's placeholder until the recording ends. */
 const NO_LENGTH_YET = 0xffffffff
 const PAST_MS = 60_000
 
@@ -33,7 +33,7 @@ export async function wavLength(size: number, read: ReadAt): Promise<number | nu
     if (chunk.length < CHUNK_HEADER) return null
     sound ||= chunk.toString('latin1', 0, 4) === 'data'
     const bytes = chunk.readUInt32LE(4)
-    // Chunks begin at even places.
+    // Chunks begin at even offsets.
     at += CHUNK_HEADER + bytes + (bytes % 2)
   }
   return sound && at === end ? end : null
@@ -52,7 +52,7 @@ export async function finishedWavLength(path: string): Promise<number | null> {
   }
 }
 
-/** Dates a file back, so that it is shared at once: nobody writes to it any more. */
+/** Backdates a finished file, so that it is shared without waiting for it to settle. */
 export async function wroteWhole(path: string, clock: Clock = systemClock): Promise<void> {
   const then = new Date(clock.now() - PAST_MS)
   await utimes(path, then, then)

@@ -1,5 +1,5 @@
 // The storage folder's files, each named by its content. A project's copy may be a hard link to one:
-// when the person edits that copy in place, the cached file changes with it and counts no more.
+// when the person edits that copy in place, the cached file changes with it and is no longer valid.
 import { createHash } from 'node:crypto'
 import { rmSync } from 'node:fs'
 import type { Stats } from 'node:fs'
@@ -83,7 +83,7 @@ export class ContentCache {
     return now.nlink === 1 || this.hashes.knownContent(path) === sha256 ? now : null
   }
 
-  /** The same, read when there is no other way to know. */
+  /** The same, but hashes the file when nothing else is known. */
   async find(ref: FileRef): Promise<string | null> {
     const path = this.pathOf(ref)
     if (this.look(ref)) return path

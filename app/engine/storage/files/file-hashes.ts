@@ -1,5 +1,5 @@
-// What the files of this computer hold. A file is read once and remembered with its size and time; it
-// counts as changed when either differs.
+// Content hashes of local files. A file is hashed once and cached with its size and modification time;
+// it counts as changed when either differs.
 import { stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import type { FileRef, Pauses } from '@vantoro/core'
@@ -11,7 +11,7 @@ import { Limiter } from './limiter.ts'
 import { lockedFile } from './retry-policy.ts'
 
 const MOST_LOOKS = 2
-/** Each opens its file: a whole Set's samples at once would be more than a program may hold open. */
+/** Each opens its file: all of a Set's samples at once would exceed the limit of open files. */
 const MOST_SHARES = 8
 
 /** A file that nobody writes to any more, ready to be sent. */
@@ -59,7 +59,7 @@ export class FileHashes {
     return now && sameStamp(known.stamp, now) ? known.sha256 : null
   }
 
-  /** The same, read now when need be; null when it can't be read or changes meanwhile. */
+  /** The same, but hashes the file if needed; null when it can't be read or changes meanwhile. */
   async contentOf(path: string): Promise<string | null> {
     try {
       if (this.options.computer.folders.folderKnownOut(dirname(path))) return null

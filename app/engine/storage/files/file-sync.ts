@@ -29,7 +29,7 @@ import { Uploads } from './uploads.ts'
 export interface FileSyncOptions {
   /** The most uploads, and the most downloads, at once. */
   concurrency?: number
-  /** How long a failing transfer is tried again. */
+  /** How long a failing transfer is retried. */
   giveUpMs?: number
   retryBaseMs?: number
   /** The first and the longest wait before another look at a file that can't be read yet. */
@@ -39,12 +39,12 @@ export interface FileSyncOptions {
   settleMs?: number
   /** How long the relay may hold a download until the file's upload begins. */
   announcedWaitMs?: number
-  /** For who fetches files: the first pause before a failed one is fetched anew. */
+  /** For callers of `fetch`: the first delay before a failed download is retried. */
   refetchMs?: number
   hash?: HashFile
   /** Copies a file that Live holds open. */
   readLocked?: TakeReader
-  /** Without one, nothing waits for room or for the storage folder. */
+  /** Without one, nothing waits for space or for the storage folder. */
   space?: SpaceGate
   uses?: FileUses
   /** The API's, unless given. */
@@ -70,14 +70,14 @@ export interface FileSyncEvents {
 }
 
 export interface FetchOptions {
-  /** "set" for what a Set needs; anything else waits behind that when room is short. */
+  /** "set" for what a Set needs; anything else waits behind that when space is short. */
   kind?: string
 }
 
 const always = (): boolean => true
 
 export class FileSync extends Emitter<FileSyncEvents> {
-  /** What is known of the storage folder; nothing when nobody watches it. */
+  /** What is known of the storage folder; undefined when nobody watches it. */
   readonly folder: FolderWatch | undefined
   private readonly session = new AbortController()
   private readonly stay = new AbortController()
@@ -163,7 +163,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
   ): Promise<FileRef | null> {
     const { computer, waitBaseMs, waitMaxMs } = this.settings
     const since = computer.clock.monotonic()
-    /** What the file held, as far as was known, when it held something else by then. */
+    /** The file's last known hash, when its content turned out to have changed. */
     let outdated: string | null = null
     for (let changes = 0; ; changes++) {
       const file = await this.readable.when(path, wanted).catch((error) => {
@@ -183,7 +183,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
       } finally {
         await file.release()
       }
-      // Whoever writes to it again and again mustn't keep the line busy.
+      // A file that is rewritten constantly mustn't saturate the connection.
       await this.pauses.wait(backoffDelay(changes, waitBaseMs, waitMaxMs, computer.random))
     }
   }
@@ -206,7 +206,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
     }
   }
 
-  /** The file holds something else than was read, whatever its date says. */
+  /** The content differs from what was hashed, whatever the modification time says. */
   private forget({ path, ref }: SettledFile): void {
     this.hashes.forget(path)
     this.local.forgetOwn(ref)
@@ -286,7 +286,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
     return this.storage.waitsForFolder(sha256)
   }
 
-  /** For whoever learns that a file, the network or the storage folder is back: nothing waits longer. */
+  /** Call when a file, the network or the storage folder is back: retries everything that waits. */
   retryNow(): void {
     this.readable.now()
     this.tries.now()
@@ -296,10 +296,10 @@ export class FileSync extends Emitter<FileSyncEvents> {
     this.relay.key = key
   }
 
-  /** The session was left: transfers under way go on, but nothing waits any more. */
+  /** The session was left: transfers in progress go on, but nothing waits any more. */
   leave(): void {
     this.stay.abort(new Error('the session was left'))
-    // The next session may want the same files, and would wait for a line that hangs.
+    // The next session may want the same files, and would wait for a connection that hangs.
     this.tries.now()
   }
 

@@ -36,7 +36,7 @@ export class FileUses {
   private stopTimer: Cancel | null = null
   private writes: Promise<void> = Promise.resolve()
 
-  /** `folder` gives the storage folder as the app names it, which may be a link to where it lies. */
+  /** `folder` returns the storage folder as the app names it, which may be a link to where it lies. */
   constructor(
     path: string,
     folder: () => string,

@@ -57,7 +57,7 @@ export class LocalFiles {
     return known === null || known === sha256 ? sha256 : null
   }
 
-  /** What can be told at once; a copy that would have to be read first doesn't count. */
+  /** What is known without reading a file; a copy that would have to be hashed doesn't count. */
   pathOf(ref: FileRef, project?: string | null): string | null {
     const own = this.own.get(ref.sha256)
     const now = own && statFile(own.path, this.folders)
@@ -71,14 +71,14 @@ export class LocalFiles {
     return this.cache.pathOf(ref)
   }
 
-  /** The same, read when need be: a file that only got another date is still what it was. */
+  /** The same, hashing if needed: a file whose modification time alone changed is still valid. */
   async find(ref: FileRef, project: string | null): Promise<string | null> {
     const own = this.own.get(ref.sha256)
     const copies = project ? this.copies.of(ref.sha256, project) : []
     return this.firstThatHolds(own ? [own.path, ...copies] : copies, ref)
   }
 
-  /** Any sound copy to make another from. */
+  /** Any valid copy to use as a source. */
   async source(ref: FileRef): Promise<string | null> {
     return (await this.cache.find(ref)) ?? this.firstThatHolds(this.copies.of(ref.sha256), ref)
   }

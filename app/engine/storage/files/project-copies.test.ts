@@ -9,7 +9,7 @@ import { ProjectCopies } from './project-copies.ts'
 
 const [A, B] = ['a'.repeat(64), 'b'.repeat(64)]
 
-test('the index of copies survives a folder that is out, and what others wrote into it', async (t) => {
+test('the index of copies survives an unreachable folder and other writers', async (t) => {
   const home = temporaryFolder(t)
   const project = join(home, 'Song Project')
   const copy = (name: string, folder = 'Vantoro'): string => {

@@ -58,7 +58,7 @@ export class ProjectCopies {
     return this.contents.get(this.key(path)) ?? null
   }
 
-  /** Resolves when it is written down, or can't be. */
+  /** Resolves when it is persisted, or that has failed. */
   async add(sha256: string, path: string): Promise<void> {
     const key = this.key(path)
     const before = this.contentOf(path)
@@ -76,7 +76,7 @@ export class ProjectCopies {
     if (this.loaded && !this.computer.folders.folderKnownOut(this.path)) await this.save()
   }
 
-  /** Whoever comes before a write begins is part of it: a Set's samples come by the thousand. */
+  /** All changes before a write begins share it: a Set's samples come by the thousand. */
   private save(): Promise<void> {
     this.nextWrite ??= this.lastWrite.then(() => this.write())
     this.lastWrite = this.nextWrite
@@ -89,7 +89,7 @@ export class ProjectCopies {
       this.writtenAt + WRITE_EVERY_MS - this.computer.clock.monotonic(),
     )
     this.nextWrite = null
-    // A session that was left still writes down its last copies.
+    // A session that was left still persists its last copies.
     const now = statFile(this.path, this.computer.folders)
     if (now && !(this.stamp && sameStamp(now, this.stamp))) this.read()
     try {
@@ -115,7 +115,7 @@ export class ProjectCopies {
   private read(): void {
     const stamp = statFile(this.path, this.computer.folders)
     const text = this.computer.folders.readIndexSync(this.path)
-    // It can't be told now: never taken as empty, or the next write would lose what it holds.
+    // Unknown for now: never treated as empty, or the next write would lose its entries.
     if (text === undefined) return
     this.loaded = true
     this.stamp = stamp

@@ -24,7 +24,7 @@ export interface ReadableFilesOptions {
 }
 
 interface Wait {
-  /** The tests of all who want the file. */
+  /** Each caller's check of whether it still wants the file. */
   wanted: (() => boolean)[]
   /** Something may have changed since the file was last looked at. */
   woken: boolean
@@ -60,7 +60,7 @@ export class ReadableFiles {
     return wait.result
   }
 
-  /** Looks at once at every file that is waited for. */
+  /** Rechecks every awaited file immediately. */
   now(): void {
     for (const wait of this.waits.values()) wake(wait)
   }
@@ -90,7 +90,7 @@ export class ReadableFiles {
       if (report.open) report.failed(error)
       throw error
     } finally {
-      // At once: whoever asks from now on wants another look.
+      // Immediately: later callers need a new check.
       this.waits.delete(path)
       this.options.takes.forget(path)
     }

@@ -1,20 +1,21 @@
-// Relays restart, lines break and laptops sleep: a transfer is tried again for minutes before it fails.
+// Relays restart, connections drop and laptops sleep: a transfer is retried for minutes before it
+// fails.
 import { backoffDelay, errorCode, Pauses } from '@vantoro/core'
 import type { Clock, Logger } from '@vantoro/core'
 import { ApiError } from '../../access/index.ts'
 import { PlaceGoneError } from '../place/index.ts'
 
 const LONGEST_PAUSE_MS = 30_000
-/** A line that moved nothing for this long may hang since the network changed. */
+/** An attempt without progress for this long may be stuck since a network change. */
 const SILENT_MS = 3000
-/** How many failures in a row are nothing to mention. */
+/** How many failures in a row go unreported. */
 const QUIET_FAILURES = 2
 
 const NOT_THERE = 404
 const TEMPORARY: ReadonlySet<number> = new Set([0, NOT_THERE, 408, 429])
 const SERVER_ERROR = 500
 const SERVER_FULL = 507
-/** What is wrong with the file or the disk stays wrong. */
+/** Errors of the file or the disk are permanent. */
 const LASTING: ReadonlySet<unknown> = new Set([
   'ENOENT',
   'ENOTDIR',
@@ -24,7 +25,7 @@ const LASTING: ReadonlySet<unknown> = new Set([
   'EISDIR',
 ])
 
-/** The relay wasn't sent what it was promised: there is another file to share. */
+/** The file changed after it was hashed: the new content must be shared instead. */
 export class FileChangedError extends Error {
   constructor(cause: unknown) {
     super('the file changed while it was uploaded', { cause })
@@ -37,7 +38,7 @@ export function lockedFile(error: unknown, platform: NodeJS.Platform = process.p
   return code === 'EBUSY' || (platform === 'win32' && (code === 'EPERM' || code === 'EACCES'))
 }
 
-/** Whether a transfer that failed so may succeed by itself. */
+/** Whether a transfer that failed with this error is worth retrying. */
 export function retryable(error: unknown, platform?: NodeJS.Platform): boolean {
   if (error instanceof PlaceGoneError || error instanceof FileChangedError) return false
   if (error instanceof ApiError) {
@@ -54,7 +55,7 @@ export interface RetryPolicyOptions {
   log: Logger
   giveUpMs: number
   firstPauseMs: number
-  /** Fires when nothing is to be tried any more. */
+  /** Aborts all retries. */
   stopped: AbortSignal
 }
 
@@ -72,7 +73,8 @@ export class RetryPolicy {
   /** `what` is what the log calls it: "uploading kick.wav". */
   async run<T>(what: string, attempt: (line: Attempt) => Promise<T>): Promise<T> {
     const { clock, platform, stopped, giveUpMs } = this.options
-    // Not since it began: an hour's transfer may fail once, and a laptop may sleep.
+    // Counted from the first failure, not from the start: an hour's transfer may fail once, and a
+    // laptop may sleep.
     let failingSince = Infinity
     for (let failures = 0; ; failures++) {
       stopped.throwIfAborted()
@@ -96,7 +98,7 @@ export class RetryPolicy {
     return this.options.stopped.aborted
   }
 
-  /** The network may be back, or another one: tries at once what waits, and anew what hangs. */
+  /** The network may be back or have changed: retries waiting transfers now, and restarts stalled ones. */
   now(): void {
     for (const line of this.lines) line.dropIfSilent()
     this.pauses.end()
@@ -106,7 +108,7 @@ export class RetryPolicy {
     const { log, random, firstPauseMs } = this.options
     const waitMs = backoffDelay(failures, firstPauseMs, LONGEST_PAUSE_MS, random)
     const fields = { error: String(error), waitMs }
-    // That someone hasn't sent a file yet is no trouble of this one's.
+    // A file that nobody has uploaded yet isn't a failure of this transfer.
     const awaited = error instanceof ApiError && error.status === NOT_THERE
     if (awaited || failures < QUIET_FAILURES) log.debug(`${what} failed; trying again`, fields)
     else log.warn(`${what} keeps failing; trying again`, fields)
@@ -114,7 +116,7 @@ export class RetryPolicy {
   }
 }
 
-/** One try's request, which can be given up for a new one. */
+/** One attempt's request, which can be aborted for a new one. */
 export class Attempt {
   readonly signal: AbortSignal
   private readonly clock: Clock

@@ -3,7 +3,7 @@ import type { Stats } from 'node:fs'
 import { dirname } from 'node:path'
 import type { FolderMemo } from '../../live/index.ts'
 
-/** The file at the path, or null; never asks a drive that is known not to answer. */
+/** The file's stats, or null; never touches a drive that is known to be unresponsive. */
 export function statFile(path: string, folders: FolderMemo): Stats | null {
   if (folders.folderKnownOut(dirname(path))) return null
   try {

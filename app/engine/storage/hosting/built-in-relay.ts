@@ -14,7 +14,7 @@ export interface RelayStart {
   url: string
   /** What invite links carry. */
   inviteUrl: string
-  /** Null when the relay was running already: whoever started it also ends it. */
+  /** Null when the relay was running already: its owner stops it. */
   embedded: RunningRelay | null
   /** Creating a session there needs it. */
   createToken?: string
@@ -56,7 +56,7 @@ export async function ensureRelay(
     )
   }
 
-  // Whoever is on the same network reaches this relay; only the host creates sessions on it.
+  // Anyone on the same network reaches this relay; only the host creates sessions on it.
   const createToken = token ?? (lan ? newToken(computer) : undefined)
   const embedded = await start(computer, {
     KESTRIN_PORT: String(options.port ?? (port || DEFAULT_RELAY_PORT)),

@@ -1,12 +1,12 @@
 // Notices within seconds that the computer woke up or changed its network: the live connection is then
-// looked at right away, instead of once its silence has become long.
+// probed immediately, without waiting for its timeout.
 import { networkInterfaces } from 'node:os'
 import { systemClock } from '@vantoro/core'
 import type { Cancel, Clock } from '@vantoro/core'
 import type { Computer } from '../../live/index.ts'
 
 const EVERY_MS = 3000
-/** A look that comes this much too late was slept through. */
+/** A check that is this late means that the computer slept. */
 const SLEEP_MS = 15_000
 
 /** A `Computer` fits. */

@@ -1,5 +1,5 @@
-// A look at a session's relay from beside the session, once the live connection is lost: is it the
-// network, the relay, or something between them?
+// Probes a session's relay over HTTP once the live connection is lost: is it the network, the relay, or
+// something between them?
 import { request as httpRequest } from 'node:http'
 import type { Agent } from 'node:http'
 import { request as httpsRequest } from 'node:https'
@@ -32,7 +32,7 @@ export interface ProbeOptions {
   computer?: Pick<Computer, 'clock' | 'httpAgent'>
 }
 
-/** Never fails: a request without an answer says something too. */
+/** Never rejects: no response is a result too. */
 export async function probeRelay(baseUrl: string, options: ProbeOptions = {}): Promise<RelayProbe> {
   const passage = parsePassageAddress(baseUrl)
   try {

@@ -89,7 +89,7 @@ test('a relay of another version names the computer to update', async (t) => {
   )
 })
 
-test("a private host's refusal ends the link; any other trouble of its line may pass", async () => {
+test("a private host's refusal invalidates the link; other connection errors are transient", async () => {
   const failing = (failure: PrivateFailure | null): RelayTransport => ({
     private: true,
     fetch: async () => {

@@ -1,5 +1,5 @@
-// A file on its way from a relay. It grows in a partial file beside its place, from which a later try
-// goes on; only the whole file with the right hash gets the name.
+// Downloads a file from a relay into a partial file, from which a later attempt resumes. Only the
+// complete file with the right hash is renamed into place.
 import { createHash } from 'node:crypto'
 import type { Hash } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
@@ -16,7 +16,10 @@ import { isWebPage, loginPage } from './responses.ts'
 export const TOO_LONG = 'downloaded file is longer than it was said to be'
 
 const BLOCK_BYTES = 256 * 1024
-/** What arrives during a write goes out with the next: with less, the disk and the line take turns. */
+/**
+ * Data that arrives during a write is batched into the next: with a smaller buffer, disk and network
+ * would alternate.
+ */
 const HELD_BYTES = 4 * 1024 * 1024
 
 export interface DownloadOptions {
@@ -46,8 +49,8 @@ export interface FileDownload extends DownloadOptions {
 class WrongContent extends Error {}
 
 /**
- * The downloads of all sessions, by where they go. One that was left goes on while the next wants the
- * same file, and two that write to one partial file would spoil it.
+ * The downloads of all sessions, by destination. That of a closed session may still run while the
+ * next session wants the same file, and two writers would corrupt one partial file.
  */
 const running = new Map<string, Download>()
 
@@ -80,7 +83,7 @@ class Download {
     }
   }
 
-  /** Waits for other downloads of the file. When none of them brings it, it is this one's to fetch. */
+  /** Waits for other downloads of the file. When none of them brings it, this one downloads it. */
   private async comesOtherwise(): Promise<boolean> {
     const { signal } = this.stop
     const stopped = new Promise((resolve) => signal.addEventListener('abort', resolve))
@@ -119,7 +122,7 @@ class Download {
   private async receive(): Promise<boolean> {
     const { transport, url, key, sha256, waitMs = 0, stallMs } = this.file
     const { hash, length } = await this.readPartial()
-    // An earlier try may have failed to move it into its place.
+    // An earlier attempt may have failed to move it into its place.
     if (length > 0 && hash.copy().digest('hex') === sha256) return true
     const headers = {
       Authorization: `Bearer ${key}`,
@@ -141,7 +144,7 @@ class Download {
     }
     this.stopTimer()
     await this.file.turn?.()
-    // Any answer but 206 begins the file anew.
+    // Any answer but 206 begins the file again.
     const goesOn = status === 206
     const digest = goesOn ? hash : createHash('sha256')
     const flags = goesOn && length > 0 ? 'a' : 'w'

@@ -67,7 +67,7 @@ test("what isn't a file's hash never becomes a request", async (t) => {
   assert.equal(requests, 0)
 })
 
-test('refusals carry the words of the relay, and strange answers are told', async (t) => {
+test("refusals carry the relay's message, and unexpected responses are reported", async (t) => {
   const answers: Record<string, [status: number, body: string]> = {
     '/api/rooms/full': [507, '{"error":"no space"}'],
     '/api/rooms/html': [503, '<html>'],
@@ -96,7 +96,7 @@ test('refusals carry the words of the relay, and strange answers are told', asyn
   assert.deepEqual(await api.removeAccountSession('pass', 'a/b'), { deleting: true })
 })
 
-test("a hotel's login page is no success of anything", async (t) => {
+test("a captive portal's login page never counts as success", async (t) => {
   const folder = temporaryFolder(t)
   const { url } = await serve(t, (request, response) => {
     request.resume()
@@ -133,7 +133,7 @@ test('a picture is small and what it was asked for', async (t) => {
   await assert.rejects(get(2), { status: 502, message: "the picture doesn't match its hash" })
 })
 
-test("a private session's client gets its socket from the sealed line, with the newest key", () => {
+test("a private session's client gets its socket from the sealed connection, with the newest key", () => {
   const opened: unknown[] = []
   const transport: RelayTransport = {
     private: true,

@@ -82,7 +82,7 @@ export class RelayApi {
     if (key) this.ownKey = key
   }
 
-  /** The client that keeps a session of this relay in step. */
+  /** The client that keeps a session of this relay in sync. */
   syncClient(options: SessionOptions): SyncClient {
     this.useKey(options.key)
     const url = this.isPrivate
@@ -175,7 +175,7 @@ export class RelayApi {
     await uploadFile(this, file)
   }
 
-  /** Fetches a file to `dest`, going on from what an earlier try left beside it. */
+  /** Fetches a file to `dest`, resuming from what an earlier attempt left beside it. */
   async downloadBlob(
     room: string,
     key: string,
@@ -236,7 +236,7 @@ export class RelayApi {
     return { deleting: answer?.deleting === true }
   }
 
-  /** Any request whose answer is JSON; null for an empty answer. Fails with an `ApiError`. */
+  /** Any request whose response is JSON; null for an empty response. Fails with an `ApiError`. */
   async json<T>(path: string, request: JsonRequest = {}, shape?: Shape): Promise<T> {
     const { key, timeoutMs = API_TIMEOUT_MS, ...rest } = request
     const headers = {

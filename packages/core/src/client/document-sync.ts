@@ -1,4 +1,4 @@
-// Keeps the documents in step with the relay: the person's operations go out, the relay's batches come
+// Keeps the documents in sync with the relay: the person's operations go out, the relay's batches come
 // in, and the optimistic document always shows the one on top of the other.
 import { valuesEqual } from '../base/index.ts'
 import type { Clock, Logger } from '../base/index.ts'
@@ -41,10 +41,10 @@ export interface DocumentSyncOptions {
   author: () => MergeAuthor
   /** Whether batches can go out now. */
   isSynced: () => boolean
-  /** Sends a text; false when the line didn't take it. */
+  /** Sends a text; false when the connection didn't take it. */
   send: (text: string) => boolean
   emit: <E extends keyof SyncEvents>(event: E, ...args: SyncEvents[E]) => void
-  /** The documents may have drifted: the line is dropped and all is compared again. */
+  /** The documents may have drifted: the connection is dropped and all is compared again. */
   resynchronise: (reason: string, fullSnapshot: boolean) => void
 }
 
@@ -110,7 +110,7 @@ export class DocumentSync {
     return this.outbox.size + this.merge.queuedOps().length
   }
 
-  /** What lies on top of the confirmed document, in order. */
+  /** The operations applied on top of the confirmed document, in order. */
   localOps({ held = true } = {}): DocOp[] {
     return [
       ...this.outbox.sentOps(),
@@ -125,7 +125,7 @@ export class DocumentSync {
     this.merge.cancelRetry()
   }
 
-  /** Drops everything that the relay hasn't confirmed; gives the number of operations. */
+  /** Drops everything that the relay hasn't confirmed; returns the number of operations. */
   forgetUnsent(): number {
     const count = this.pendingOps
     this.outbox.clear()
@@ -170,7 +170,7 @@ export class DocumentSync {
   // ---- a new connection ----
 
   /**
-   * Brings the documents to the relay's state; gives the reason to load everything anew, or null.
+   * Brings the documents to the relay's state; returns the reason to load everything again, or null.
    * `taken` is the offline work that is merged afterwards.
    */
   takeWelcome(welcome: WelcomeMessage, taken: OfflineWorks | null): string | null {
@@ -184,7 +184,7 @@ export class DocumentSync {
     return reason
   }
 
-  /** A batch from while there was no line; one's own was committed while the answer was lost. */
+  /** A batch committed while this client was offline; one of its own means that the ack was lost. */
   private takeMissed(record: BatchRecord, taken: OfflineWorks | null): boolean {
     const own = this.outbox.find(record.b)
     const before = own ? this.beforeOvertaking(own) : null
@@ -217,7 +217,7 @@ export class DocumentSync {
     this.merge.start({ works, history: [...history, ...(this.missed ?? [])], own })
   }
 
-  /** Tells what was dropped while there was no line. */
+  /** Reports what was dropped while there was no connection. */
   tellMissedDrops(): void {
     const { untold } = this
     this.untold = []
@@ -292,7 +292,7 @@ export class DocumentSync {
   handleAck(message: AckMessage): void {
     const batch = this.outbox.find(message.b)
     if (!batch) return
-    // An answer that was lost on its way isn't said again in full.
+    // The relay doesn't repeat the details of a lost ack.
     const dropped = message.duplicate
       ? findDropped(batch.ops, [], this.replica.confirmed)
       : message.dropped
@@ -309,7 +309,7 @@ export class DocumentSync {
     if (code === 'stale_base' && batch.kind === 'decision') {
       batch.attempts++
       if (batch.attempts < MOST_DECISION_SENDS) {
-        // What was made after it and is on its way will overtake it: then it waits for that.
+        // A later batch in flight may be committed first: this one then waits for that result.
         if (this.outbox.pending.length === 1) this.dispatch.send(batch)
         else this.outbox.giveBack(batch)
         return
@@ -330,13 +330,13 @@ export class DocumentSync {
     this.afterAnswer()
   }
 
-  /** The session before the batch, when something came back that was made earlier. */
+  /** The confirmed document before the batch, when an earlier batch was rate-limited. */
   private beforeOvertaking(batch: Batch): Doc | null {
     const hasOvertaken = this.outbox.returnedBefore(batch).length > 0
     return hasOvertaken ? this.replica.confirmed.clone() : null
   }
 
-  /** Takes an answered batch out and gives what is lost; `before` is set when it overtook others. */
+  /** Takes an answered batch out and returns what is lost; `before` is set when it overtook others. */
   private settle(batch: Batch, dropped: DroppedOp[] = [], before: Doc | null): Drops[] {
     const { b, ops } = batch
     this.outbox.settle(batch)
@@ -417,7 +417,7 @@ export class DocumentSync {
 
   checkIdle(): void {
     if (!this.isIdle()) return
-    // With nothing of one's own on top both documents are one: a rebase that went astray ends here.
+    // With no pending work both documents must be equal: this corrects a rebase that drifted.
     const { optimistic, confirmed, wasRebased, hasStrayed } = this.replica
     const isAstray = this.held.isEmpty
       ? wasRebased && optimistic.checksum() !== confirmed.checksum()

@@ -1,5 +1,5 @@
-// The person's own operations on their way: queued, cut into batches, sent, and kept until the relay
-// has answered. Also what the relay sent back because it came too fast.
+// The person's outgoing operations: queued, split into batches, sent, and kept until the relay
+// acknowledges them. Also the batches that the relay rate-limited.
 import type { DocOp, Props, SetOp } from '../document/index.ts'
 import type { OfflineWork } from './offline-merge.ts'
 import type { PendingWrites } from './pending-writes.ts'
@@ -10,7 +10,7 @@ export interface Batch {
   b: string
   ops: DocOp[]
   kind: OpKind
-  /** The ops as JSON text: made once, for the measure and for every sending. */
+  /** The ops as JSON: serialised once, for the size check and every send. */
   text: string
   /** The offline work that it brings in. */
   merge?: OfflineWork
@@ -34,7 +34,7 @@ interface Queued {
 export class Outbox {
   /** Sent or about to be, in the order of sending. */
   pending: Batch[] = []
-  /** Refused for the moment: goes out again, in the order made, once nothing is in flight. */
+  /** Rate-limited: resent in their original order once nothing is in flight. */
   returned: Returned[] = []
 
   private queue: Queued[] = []
@@ -76,7 +76,7 @@ export class Outbox {
     return this.queue.map(({ op }) => op)
   }
 
-  /** Empties the queue, with what came back in front, into new pending batches. */
+  /** Empties the queue, with the rate-limited batches in front, into new pending batches. */
   cut(): Batch[] {
     const again = this.returned.flatMap(({ ops, kind }) => ops.map((op) => ({ op, kind })))
     const batches = this.cutOps([...again, ...this.queue])
@@ -129,18 +129,18 @@ export class Outbox {
     for (const op of batch.ops) this.writes.remove(op)
   }
 
-  /** The relay refused it for the moment: it waits, and still counts as unconfirmed. */
+  /** The relay rate-limited it: it waits, and still counts as unconfirmed. */
   giveBack(batch: Returned): void {
     this.pending = this.pending.filter((other) => other !== batch)
     this.returned = [...this.returned, batch].toSorted((a, b) => a.made - b.made)
   }
 
-  /** What came back although it was made before the batch. */
+  /** The rate-limited batches that are older than this one. */
   returnedBefore({ made }: Batch): Returned[] {
     return this.returned.filter((earlier) => earlier.made < made)
   }
 
-  /** Of batches that came back and the one that overtook them, only `ops` are still to be sent. */
+  /** Replaces rate-limited batches and the one that overtook them by `ops`. */
   replaceReturned(batches: Returned[], ops: DocOp[]): void {
     const returned = this.returned.filter((batch) => batches.includes(batch))
     this.returned = this.returned.filter((batch) => !batches.includes(batch))
@@ -150,7 +150,7 @@ export class Outbox {
       this.giveBack({ b: this.newId(), ops, made, kind: isOneKind ? kind : 'edit' })
   }
 
-  /** On a new connection all is sent anew, so what came back takes its old place. */
+  /** A new connection resends everything, so rate-limited batches return to their original order. */
   reunite(): void {
     const again = this.returned.flatMap(({ ops, kind, made }) =>
       this.cutOps(ops.map((op) => ({ op, kind }))).map((batch) => ({ ...batch, made })),

@@ -1,6 +1,6 @@
-// The client of one session on a relay. An edit shows at once in the optimistic document and travels
-// later; what others did arrives under it. The line, the documents, the people and the host's requests
-// are parts that know nothing of each other: here they meet.
+// The client of one session on a relay. An edit shows immediately in the optimistic document and is
+// sent later; others' edits are applied beneath it. This class is the facade over the connection, the
+// documents, the peers and the host's requests, which know nothing of each other.
 import { Emitter, messageOf, newId, noopLogger, systemClock } from '../base/index.ts'
 import type { Clock, Logger } from '../base/index.ts'
 import { CHECKSUM_VERSION } from '../document/index.ts'
@@ -160,7 +160,7 @@ export class SyncClient extends Emitter<SyncEvents> {
     this.link.connect()
   }
 
-  /** Stops for good; the documents and what is unsent stay for the next `connect`. */
+  /** Stops permanently; the documents and what is unsent stay for the next `connect`. */
   close(): void {
     this.documents.stop()
     this.presence.stop()
@@ -168,7 +168,7 @@ export class SyncClient extends Emitter<SyncEvents> {
     this.link.close()
   }
 
-  /** A hint that the line may have changed, such as "the computer woke up". */
+  /** A hint that the connection may have changed, such as "the computer woke up". */
   checkConnection(reason: string): void {
     this.link.check(reason)
   }
@@ -292,7 +292,7 @@ export class SyncClient extends Emitter<SyncEvents> {
     return this.documents.held.touchedBy(op, this.doc)
   }
 
-  /** Conflict records that the session had no room for. */
+  /** Conflict records that the session had no space for. */
   get unrecorded(): ReadonlySet<string> {
     return this.documents.held.unrecorded
   }
@@ -454,7 +454,7 @@ export class SyncClient extends Emitter<SyncEvents> {
   private handleWelcome(welcome: WelcomeMessage): void {
     if (welcome.v !== PROTOCOL_VERSION) {
       this.refuseRelay(welcome.v)
-      // This relay let us in, so it won't close the line itself.
+      // This relay let us in, so it won't close the connection itself.
       if (!this.link.isStopped) this.link.drop('the relay speaks another protocol version')
       return
     }
@@ -489,7 +489,7 @@ export class SyncClient extends Emitter<SyncEvents> {
     documents.resume(work)
     if (returning) documents.rebuild()
     else documents.rebuildQuietly()
-    // Whoever heard of the changes may have closed the client.
+    // A change listener may have closed the client.
     if (!this.link.isWelcomed) return
     documents.sendPending()
     this.link.synced(welcome.keepalive)
@@ -510,7 +510,7 @@ export class SyncClient extends Emitter<SyncEvents> {
     const missed = welcome.catchup ?? []
     const othersWrote =
       welcome.snapshot !== undefined || !this.joined || missed.some(({ b }) => !outbox.find(b))
-    // A relay that only loaded the session anew has what we have.
+    // A relay that only loaded the session again has what we have.
     if (this.link.closeCode === RELOADED_CLOSE && !othersWrote) return false
     return (
       this.joined &&
@@ -550,7 +550,7 @@ export class SyncClient extends Emitter<SyncEvents> {
     if (error.fatal) this.close()
   }
 
-  /** A message that could not be handled: what we have may be wrong, so all is loaded anew. */
+  /** A message that could not be handled: what we have may be wrong, so all is loaded again. */
   private noteFailure(error: unknown): void {
     const now = this.clock.monotonic()
     this.failures = [...this.failures.filter((at) => now - at <= FAILURE_WINDOW_MS), now]
@@ -578,7 +578,7 @@ export class SyncClient extends Emitter<SyncEvents> {
 
 type WelcomeFacts = Pick<WelcomeMessage, 'clientId' | 'role' | 'room'> & { features: string[] }
 
-// The socket where nobody gives another: the platform's own WebSocket.
+// The default socket: the platform's own WebSocket.
 function platformSocket(url: string): ClientSocket {
   const WebSocket = (globalThis as { WebSocket?: new (url: string) => ClientSocket }).WebSocket
   if (!WebSocket) throw new Error('No WebSocket implementation available')

@@ -1,4 +1,4 @@
-// What the sync client is made with, what it needs of a socket, and what it tells.
+// The sync client's options, its socket interface and its events.
 import type { Clock, Logger } from '../base/index.ts'
 import type { DocChange, DocOp } from '../document/index.ts'
 import type { Conflict } from '../merge/index.ts'
@@ -36,7 +36,7 @@ export interface StatusInfo {
   retryInMs?: number
 }
 
-/** A sync write keeps the document in line with Live; a decision settles a conflict. */
+/** A sync write keeps the document in sync with Live; a decision settles a conflict. */
 export type OpKind = 'edit' | 'sync' | 'decision'
 
 /** All of `hello` that the client doesn't know by itself is passed on as it is given. */
@@ -62,7 +62,7 @@ export interface SyncError {
   code: RelayErrorCode | 'replaced' | 'incompatible'
   message: string
   fatal: boolean
-  /** With `removed`: by whom, whether for good, and how many unsent operations went with it. */
+  /** With `removed`: by whom, whether permanently, and how many unsent operations went with it. */
   removed?: { by: string; ban: boolean; dropped: number }
 }
 

@@ -1,4 +1,4 @@
-// Chance that a seed repeats, for tests that print their seed when they fail.
+// Seeded randomness, for tests that print their seed when they fail.
 import { BASE62 } from '../base/index.ts'
 import type { NewId } from '../base/index.ts'
 

@@ -1,5 +1,5 @@
-// The relay's one owner of sessions: makes them, tells which role a key opens, and keeps a session
-// in memory for as long as someone uses it.
+// The relay's one owner of sessions: makes them, tells which role a key grants, and keeps a session in
+// memory for as long as someone uses it.
 import {
   type Clock,
   HOST_LEFT_CLOSE,
@@ -183,7 +183,7 @@ export class RoomManager {
     // A session in use doesn't expire.
     this.store.touchRoom(id, this.clock.now())
     const room = Room.load(record, this.store, this.log, this.metrics, this.opts)
-    // Whoever sent a batch that broke the room sends it again.
+    // The sender of a batch that broke the room will resend it.
     for (const b of current?.refusedBatches ?? []) room.refuseBatch(b)
     this.loaded.set(id, room)
     return room
@@ -234,7 +234,7 @@ export class RoomManager {
   }
 }
 
-// A session's keys as the relay keeps them: hashes, compared in a time that tells nothing.
+// A session's keys as the relay keeps them: hashes, compared in constant time.
 export interface SessionKeys {
   editor: string
   viewer: string
