@@ -33,6 +33,7 @@ const PLAIN = {
   'slow-apply-ticks': 'number',
   'links-limited': 'flag',
   'live-version': 'text',
+  platform: 'text',
   'live-program': 'text',
   'older-set': 'flag',
   'discovery-file': 'text',

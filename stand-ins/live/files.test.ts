@@ -6,18 +6,18 @@ import { join } from 'node:path'
 import { test, type TestContext } from 'node:test'
 import { gunzipSync, gzipSync } from 'node:zlib'
 import { seededRandom } from '@vantoro/core/testing'
-import { SetWriter } from './file/write-set.ts'
+import { printSet } from './file/write-set.ts'
 import { startLive, type Live, type LiveOptions } from './index.ts'
 import { TestApp, type Message } from './testing/app.ts'
 import { randomEdit } from './testing/random-edits.ts'
 import { assertInvariants } from './testing/invariants.ts'
 
 /** What the open Set says in a file: the same for the same music, whatever ids it has. */
-const textOf = (live: Live): string => new SetWriter(live.set, live.fileOptions).wholeSet()
+const textOf = (live: Live): string => printSet(live.set, '/Set.als', live.fileOptions)
 
 /** Reports where two files differ, not their whole contents. */
 function sameText(here: string, there: string): void {
-  const [a, b] = [here.split('\r\n'), there.split('\r\n')]
+  const [a, b] = [here.split('\n'), there.split('\n')]
   const at = a.findIndex((line, i) => line !== b[i])
   if (at >= 0 || a.length !== b.length)
     assert.deepEqual(a.slice(at - 12, at + 3), b.slice(at - 12, at + 3))
@@ -78,12 +78,9 @@ test('a file says which session and which tracks it holds, from the next save on
   const text = (): string => gunzipSync(readFileSync(path)).toString()
   assert.ok(!text().includes('my-room'))
   live.save()
-  assert.match(
-    text(),
-    /&quot;kestrin&quot;: &quot;{\\&quot;room\\&quot;: \\&quot;my-room\\&quot;, /,
-  )
+  assert.match(text(), /ViewData Value='{"kestrin": "{\\"room\\": \\"my-room\\", /)
   const [track] = app.orders.tracks!
-  assert.ok(text().includes(`&quot;kestrin.id&quot;: &quot;${track}&quot;`))
+  assert.ok(text().includes(`'{"kestrin.id": "${track}"}'`))
   live.open(path)
   assert.deepEqual(live.set.record, { path, name: 'Take 1', room: 'my-room', point: 'pointOne' })
   app.close()

@@ -19,10 +19,9 @@ import {
   systemClock,
 } from '@vantoro/core'
 import { Dialog } from './dialog.ts'
-import { SetReader } from './file/read-set.ts'
-import type { SaveOptions } from './file/file-writer.ts'
+import { readSet } from './file/read-set.ts'
+import type { SaveOptions } from './file/document.ts'
 import { packSet } from './file/write-set.ts'
-import { readXmlFile } from './file/xml.ts'
 import { Habits, type HabitName } from './habits/index.ts'
 import { InputTracker } from './input-tracker.ts'
 import { install, writeProgram, type Install } from './install.ts'
@@ -204,7 +203,7 @@ export class Live {
   /** A copy beside the open Set, which stays as unsaved as it was. */
   write(path: string): number {
     const part = `${path}.tmp`
-    writeFileSync(part, packSet(this.set, this.fileOptions))
+    writeFileSync(part, packSet(this.set, path, this.fileOptions))
     this.wrote(part)
     renameSync(part, path)
     return statSync(path).size
@@ -219,7 +218,8 @@ export class Live {
 
   get fileOptions(): SaveOptions {
     const { version, minor } = this.rig
-    return { version, minor, ...(this.options.olderSet && { older: true }) }
+    const windows = (this.options.platform ?? process.platform) === 'win32'
+    return { version, minor, windows, ...(this.options.olderSet && { older: true }) }
   }
 
   readonly offers = (feature: string): boolean =>
@@ -253,7 +253,7 @@ export class Live {
   /** A Set file, without opening it. */
   read(path: string): OpenSet {
     const set = this.emptySet()
-    new SetReader(set).read(readXmlFile(path))
+    readSet(set, path)
     set.record = { ...set.record, path, name: basename(path, '.als') }
     return set
   }
@@ -274,7 +274,10 @@ export class Live {
   private writeNewSet(): void {
     const set = this.emptySet()
     set.build(() => freshSet(set))
-    writeFileSync(this.install.newSet, packSet(set, { ...this.fileOptions, older: true }))
+    writeFileSync(
+      this.install.newSet,
+      packSet(set, this.install.newSet, { ...this.fileOptions, older: true }),
+    )
     set.close()
   }
 

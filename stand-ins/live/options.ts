@@ -35,6 +35,8 @@ export interface LiveOptions {
   songLengthLimit?: number
 
   liveVersion?: string
+  /** The system that Live runs on, as Node names it: on "win32" the lines of its files end in CRLF. */
+  platform?: string
   /** Live's program; without one a folder is made that holds what the app looks for beside it. */
   liveProgram?: string
   edition?: Product

@@ -1,6 +1,6 @@
 // Automation follows the object that it controls.
-import { targetReferences } from '@vantoro/core'
 import type { OpenSet } from '../set/open-set.ts'
+import { targetReferences } from '../set/targets.ts'
 
 /** Takes the envelopes that move an object out of a track's clips. */
 export function dropEnvelopes(set: OpenSet, track: string, id: string): void {

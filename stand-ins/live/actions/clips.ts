@@ -1,9 +1,10 @@
-import { envelopeId, isNativeEnvelope, type Point } from '@vantoro/core'
+import { envelopeId, type Point } from '@vantoro/core'
 import { startProps } from '../set/keys.ts'
 import { Refusal, missing, word } from '../set/objects.ts'
 import type { LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { renameTarget } from '../set/references.ts'
+import { isNativeEnvelope } from '../set/targets.ts'
 
 export const startOf = (clip: LiveObject): number => clip.props.start as number
 export const endOf = (clip: LiveObject): number => startOf(clip) + (clip.props.length as number)

@@ -24,6 +24,8 @@ export interface DeviceRequest {
   max?: { name: string }
   /** It is only now being loaded: some devices don't list all of their parameters yet. */
   loading?: boolean
+  /** A file describes it, so it may be one of Live's that this program has no model of. */
+  fromFile?: boolean
 }
 
 export interface NewDevice extends DeviceRequest {
@@ -84,6 +86,10 @@ function modelOf({ minor, plugins, max }: Rig, wish: DeviceRequest): Model {
   }
   const device =
     findDevice(word(props.insertName ?? className), minor) ?? findDevice(className, minor)
+  if (wish.fromFile && !findDevice(className, Infinity)) {
+    const kind = (props.kind ?? 'audio_effect') as DeviceKind
+    return external(className, kind, word(props.insertName ?? className), props)
+  }
   if (!device)
     throw new Refusal('failed', `Live has no device “${word(props.insertName ?? className)}”`)
   return {
@@ -159,9 +165,14 @@ export function addDevice(set: OpenSet, wish: NewDevice): LiveObject {
     ? { chains: freshChains(chains, set.options.newId) }
     : (preset?.inside ?? newInside(wish))
   // A preset says what the device is, and brings its values; what else is asked for comes on top.
-  const { className = '', insertName = '' } = preset?.props ?? {}
-  const asked = preset ? { className, insertName, ...wish.props } : (wish.props ?? {})
-  const request = { ...wish, props: asked, loading: set.habits.has('firstRead') }
+  const { className = '', insertName = '', kind = null } = preset?.props ?? {}
+  const asked = preset ? { className, insertName, kind, ...wish.props } : (wish.props ?? {})
+  const request = {
+    ...wish,
+    props: asked,
+    loading: set.habits.has('firstRead'),
+    fromFile: preset !== undefined,
+  }
   const { props, wishes } = describeDevice(set.options.rig, request)
   if (!takes(parent, props.kind)) {
     throw new Refusal('failed', 'Only MIDI tracks take instruments and MIDI effects')

@@ -1,6 +1,7 @@
 // Devices inside racks. Live has no object for them: the rack reports each by its path.
 import { isPluginClass } from '../devices/contents.ts'
 import { innerDevices, pluginsInside, withInner } from '../devices/inside-racks.ts'
+import { findDevice } from '../devices/library.ts'
 import { Refusal, missing, word, type InnerDevice, type LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { contentProps, describeDevice } from './devices.ts'
@@ -28,23 +29,49 @@ export function changeInner(
 /** The device at a path as it would stand on a track, with the knobs that the rack reports. */
 export function standAlone({ options }: OpenSet, rack: LiveObject, path: string): LiveObject {
   const { rig } = options
-  const { className, name, kind, sound, chains } = innerAt(rack, path)
+  const {
+    className,
+    name,
+    kind,
+    sound,
+    blob,
+    chains,
+    params,
+    saved,
+    path: file,
+  } = innerAt(rack, path)
   if (isPluginClass(className) && !rig.plugins.includes(name)) {
     throw new Refusal('fault', 'Live can’t save a plug-in that isn’t installed')
   }
-  const inside = { ...(sound && { sound }), ...(chains && { chains }) }
-  const wish = { className, insertName: name, ...(kind !== undefined && { kind }) }
-  const { props } = describeDevice(rig, { props: wish })
+  const inside = {
+    ...(sound && { sound }),
+    ...(blob && { blob }),
+    ...(chains && { chains }),
+    ...(saved && { saved }),
+  }
+  const wish = {
+    className,
+    insertName: findDevice(className, rig.minor)?.name ?? name,
+    ...(kind !== undefined && { kind }),
+    ...(params && { params }),
+  }
+  const { props } = describeDevice(rig, { props: wish, fromFile: saved !== undefined })
+  if (!isPluginClass(className)) props.name = name
+  if (file !== undefined) props._path = file
   Object.assign(props, contentProps(rig, props, inside))
   const signature = word(rack.props._nsig)
   const knobs = `n:${signature}:${path}:${className}:`
   const deeper = `n:${signature}:${path}.`
+  const mixers = `c:${signature}:${path}.`
   for (const [key, value] of Object.entries(rack.props)) {
     if (key.startsWith(knobs)) {
       const knob = key.slice(knobs.length)
       props[knob.startsWith('x.') ? `x:${knob.slice(2)}` : `p:${knob}`] = value
     } else if (key.startsWith(deeper)) {
       props[`n:${word(props._nsig)}:${key.slice(deeper.length)}`] = value
+    } else if (key.startsWith(mixers)) {
+      const rest = key.slice(mixers.length)
+      props[/^[^:]*\./.test(rest) ? `c:${word(props._nsig)}:${rest}` : `c:${rest}`] = value
     }
   }
   return { id: options.newId(12), type: 'device', parent: null, props, inside }

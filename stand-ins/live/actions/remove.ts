@@ -1,10 +1,10 @@
 // Deleting: references to an object are cleared first, then it is removed with its contents.
 import type { LiveObject, ObjectType } from '../set/objects.ts'
 import { Refusal } from '../set/objects.ts'
-import { targetReferences } from '@vantoro/core'
 import type { OpenSet } from '../set/open-set.ts'
 import { dropEnvelopes } from './automation.ts'
 import { blockOf } from './layout.ts'
+import { targetReferences } from '../set/targets.ts'
 
 type LetGo = (set: OpenSet, object: LiveObject) => void
 

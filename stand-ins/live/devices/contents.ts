@@ -8,11 +8,25 @@ const CONTAINER = 'KTV3'
 const HEAD = 16
 
 /** A VST3 state is a container of two parts, of which the first one is the sound. */
-function soundOf(bytes: Uint8Array): Uint8Array {
-  const buffer = Buffer.from(bytes)
-  if (buffer.length < HEAD || buffer.toString('latin1', 0, 4) !== CONTAINER) return bytes
-  return buffer.subarray(HEAD, HEAD + buffer.readUInt32LE(8))
+export function splitState(state: Uint8Array): [sound: Uint8Array, controller: Uint8Array] {
+  const buffer = Buffer.from(state.buffer, state.byteOffset, state.length)
+  if (buffer.length < HEAD || buffer.toString('latin1', 0, 4) !== CONTAINER) {
+    return [state, new Uint8Array()]
+  }
+  const end = HEAD + buffer.readUInt32LE(8)
+  return [buffer.subarray(HEAD, end), buffer.subarray(end)]
 }
+
+export function joinState(sound: Uint8Array, controller: Uint8Array): Buffer {
+  const head = Buffer.alloc(HEAD)
+  head.write(CONTAINER, 0, 'latin1')
+  head.writeUInt32LE(1, 4)
+  head.writeUInt32LE(sound.length, 8)
+  head.writeUInt32LE(controller.length, 12)
+  return Buffer.concat([head, sound, controller])
+}
+
+const soundOf = (state: Uint8Array): Uint8Array => splitState(state)[0]
 
 const PLUGINS: ReadonlySet<unknown> = new Set(['PluginDevice', 'AuPluginDevice'])
 export const isPluginClass = (className: unknown): boolean => PLUGINS.has(className)
@@ -31,11 +45,5 @@ export const blobDigest = (blob: Uint8Array): string => `${hex(blob)}:${blob.len
 export const pluginId = (name: string): string => hex(Buffer.from(name))
 
 /** The sound that a plug-in has when it is new. */
-export function firstSound(name: string): Buffer {
-  const sound = Buffer.from(`${name}: the first patch`)
-  const head = Buffer.alloc(HEAD)
-  head.write(CONTAINER, 0, 'latin1')
-  head.writeUInt32LE(1, 4)
-  head.writeUInt32LE(sound.length, 8)
-  return Buffer.concat([head, sound])
-}
+export const firstSound = (name: string): Buffer =>
+  joinState(Buffer.from(`${name}: the first patch`), new Uint8Array())

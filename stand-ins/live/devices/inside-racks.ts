@@ -6,9 +6,15 @@ import type { Chain, InnerDevice, Props } from '../set/objects.ts'
 import { firstSound, isPluginClass, pluginId, stateDigest } from './contents.ts'
 import { findDevice, listParameters } from './library.ts'
 
+/** A chain's part of a path: return chains are counted apart, as "r0", "r1". */
+export const chainPlace = (chains: readonly Chain[], index: number): string =>
+  chains[index]?.isReturn
+    ? `r${index - chains.findIndex(({ isReturn }) => isReturn)}`
+    : String(index)
+
 const shapeOf = (chains: readonly Chain[]): string[] =>
   chains.flatMap(({ devices }, i) => [
-    `[${i}`,
+    `[${chainPlace(chains, i)}`,
     ...devices.flatMap(({ className, chains: inner }) => [
       className,
       ...(inner ? shapeOf(inner) : []),
@@ -20,7 +26,7 @@ const shapeOf = (chains: readonly Chain[]): string[] =>
 export const innerDevices = (chains: readonly Chain[], above = ''): [string, InnerDevice][] =>
   chains.flatMap(({ devices }, chain) =>
     devices.flatMap((device, place): [string, InnerDevice][] => {
-      const path = `${above}${chain}.${place}`
+      const path = `${above}${chainPlace(chains, chain)}.${place}`
       return [[path, device], ...innerDevices(device.chains ?? [], `${path}.`)]
     }),
   )
@@ -34,7 +40,7 @@ export const withInner = (
   chains.map((chain, i) => ({
     ...chain,
     devices: chain.devices.map((device, place) => {
-      const path = `${above}${i}.${place}`
+      const path = `${above}${chainPlace(chains, i)}.${place}`
       const changed = change(device, path)
       if (!changed.chains) return changed
       return { ...changed, chains: withInner(changed.chains, change, `${path}.`) }
@@ -76,10 +82,15 @@ const mixer = (name: string): Props => ({
   pan: 0,
 })
 
+const layoutHash = (chains: readonly Chain[]): string =>
+  fnv1a64(shapeOf(chains).join(' ')).toString(16).padStart(16, '0')
+
+export const rackSignature = (chains: readonly Chain[]): string => layoutHash(chains).slice(0, 6)
+
 export function rackProps(chains: readonly Chain[], rig: Rig): Props {
   const shape = shapeOf(chains)
-  const hash = fnv1a64(shape.join(' ')).toString(16).padStart(16, '0')
-  const signature = hash.slice(0, 6)
+  const hash = layoutHash(chains)
+  const signature = rackSignature(chains)
   const props: Props = {
     _nsig: signature,
     _nshape: shape,
@@ -90,7 +101,8 @@ export function rackProps(chains: readonly Chain[], rig: Rig): Props {
   }
   const tellMixers = (of: readonly Chain[], start: string): void => {
     for (const [i, { name }] of of.entries()) {
-      for (const [key, value] of Object.entries(mixer(name))) props[`${start}${i}:${key}`] = value
+      for (const [key, value] of Object.entries(mixer(name)))
+        props[`${start}${chainPlace(of, i)}:${key}`] = value
     }
   }
   tellMixers(chains, 'c:')

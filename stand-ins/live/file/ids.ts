@@ -1,44 +1,60 @@
-// Files number their objects; the ids by which the script knows them last only as long as a Set is open.
-import { type NewId, deriveId } from '@vantoro/core'
+// The ids by which the script knows objects last only as long as a Set is open. Files know an object by
+// its place: "t2" is the third track, "t2.d0" its first device.
+import { deriveId, type NewId } from '@vantoro/core'
+import type { LiveObject } from '../set/objects.ts'
 import type { Rename } from '../set/references.ts'
+import type { Tree } from '../set/tree.ts'
 
 const MARK = '#'
 
-export class Numbers {
-  private readonly numbers = new Map<string, number>()
-  private next = 1
+export const sorted = (objects: readonly LiveObject[], key: string): LiveObject[] =>
+  objects.toSorted((a, b) => {
+    const [x, y] = [a.props[key]!, b.props[key]!]
+    return x < y ? -1 : x > y ? 1 : 0
+  })
 
-  of(id: string): number {
-    let number = this.numbers.get(id)
-    if (number === undefined) this.numbers.set(id, (number = this.next++))
-    return number
+export const groovePool = (tree: Tree): LiveObject[] =>
+  sorted(tree.children('song', 'groove'), 'name')
+
+/** Gives the place of each object of a Set; what the file doesn't hold gets a number. */
+export function placesIn(tree?: Tree): Rename {
+  const places = new Map<string, string>()
+  const name = (ids: readonly string[], prefix: string): void =>
+    ids.forEach((id, i) => {
+      places.set(id, prefix + i)
+      name(tree!.order(`devices:${id}`), `${prefix}${i}.d`)
+    })
+  if (tree) {
+    for (const list of ['tracks', 'returns', 'scenes']) name(tree.order(list), list[0]!)
+    name(['master'], 'm')
+    name(
+      groovePool(tree).map(({ id }) => id),
+      'g',
+    )
   }
-
-  readonly mark: Rename = (id) => MARK + String(this.of(id))
+  return (id) => {
+    if (!places.has(id)) places.set(id, `x${places.size}`)
+    return MARK + places.get(id)!
+  }
 }
 
+/** The ids of the objects of a file that is being read. */
 export class Ids {
-  private readonly ids = new Map<string, string>()
-  private readonly change: boolean
-  private readonly newId: NewId
+  private readonly ids = new Map([['m0', 'master']])
+  private readonly newId: NewId | null
 
-  /** `change`: the same file gives other ids at every opening. */
-  constructor(change: boolean, newId: NewId) {
+  /** Without `newId` the same file gives the same ids at every opening. */
+  constructor(newId: NewId | null) {
     this.newId = newId
-    this.change = change
   }
 
-  know(number: string | null, id: string): void {
-    if (number !== null) this.ids.set(number, id)
+  know(place: string, id: string): void {
+    this.ids.set(place, id)
   }
 
-  of(number: string | null): string {
-    if (number === null) return this.newId(12)
-    let id = this.ids.get(number)
-    if (id === undefined) {
-      id = this.change ? this.newId(12) : deriveId('live', number)
-      this.ids.set(number, id)
-    }
+  of(place: string): string {
+    let id = this.ids.get(place)
+    if (id === undefined) this.ids.set(place, (id = this.newId?.(12) ?? deriveId('live', place)))
     return id
   }
 

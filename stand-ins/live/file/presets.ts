@@ -1,40 +1,65 @@
-// Files that hold one object of a Set: a device, a clip or a groove. Each is a Set's head around the one
-// element.
+// Files that hold one object of a Set: a device, a clip or a groove.
 import { writeFileSync } from 'node:fs'
 import { gzipSync } from 'node:zlib'
-import type { Inside, LiveObject, Props } from '../set/objects.ts'
+import type { LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
-import { ObjectReader } from './read-objects.ts'
-import type { SaveOptions } from './file-writer.ts'
-import { ObjectWriter } from './write-objects.ts'
-import { readXmlFile, type XmlElement } from './xml.ts'
+import { clipElement, clipEnvelopes, isClip, readClipElement } from './clips.ts'
+import { isRackClass, type Device } from './devices.ts'
+import { printDocument, readDocument, type SaveOptions } from './document.ts'
+import { envelopeElement } from './envelopes.ts'
+import { grooveElement, readGrooveElement, type ReadGroove } from './grooves.ts'
+import { Ids, placesIn } from './ids.ts'
+import { isPointee } from './parameters.ts'
+import { toRackPreset, unwrap } from './rack-presets.ts'
+import { readWholeDevice, writeWholeDevice } from './racks.ts'
+import { renameRoutedTracks } from './routings.ts'
+import type { XmlElement } from './xml.ts'
 
 function elementOf(path: string): XmlElement | null {
   try {
-    return readXmlFile(path).kids[0] ?? null
+    return readDocument(path)
   } catch {
     return null
   }
 }
 
-export function readDevice(
-  set: OpenSet,
-  path: string,
-): { props: Props; inside: Inside | undefined } | null {
-  const element = elementOf(path)
-  return element && new ObjectReader(set).device(element, 'preset')
+export function readDevice(set: OpenSet, path: string): Device | null {
+  const preset = elementOf(path)
+  const device = preset && unwrap(preset)
+  if (!device?.at('On')) return null
+  return readWholeDevice(device, set.options, new Ids(set.options.newId).unmark)
 }
 
-export function readClip(set: OpenSet, path: string): { props: Props; notes: Props[] } | null {
+/** Without its groove, which the file names by its number in another Set. */
+export function readClip(path: string): { props: Props; notes: Props[] } | null {
   const element = elementOf(path)
-  if (!element || !['MidiClip', 'AudioClip'].includes(element.tag)) return null
-  const { props, notes } = new ObjectReader(set).clipProps(element, {})
-  return { props, notes: notes.map(([, note]) => note) }
+  if (!element || !isClip(element)) return null
+  const { props, notes } = readClipElement(element, {})
+  const { groove: _, grooveId: __, ...own } = props
+  return { props: own, notes }
 }
 
-export function readGroove(set: OpenSet, path: string): Props | null {
+export function readGroove(path: string): ReadGroove | null {
   const element = elementOf(path)
-  return element?.tag === 'Groove' ? new ObjectReader(set).named(element, 'groove') : null
+  return element?.tag === 'Groove' ? readGrooveElement(element) : null
+}
+
+function devicePreset({ props, inside = {} }: LiveObject, minor: number): XmlElement {
+  const device = writeWholeDevice({ props, inside }, minor, placesIn())
+  renameRoutedTracks(device, () => undefined)
+  device.walk((element) => {
+    if (isPointee(element)) element.attributes.Id = '0'
+  })
+  delete device.attributes.Id
+  return isRackClass(device.tag) ? toRackPreset(device, minor) : device
+}
+
+function clipCopy({ tree }: OpenSet, clip: LiveObject, minor: number): XmlElement {
+  const element = clipElement(tree, clip, minor)
+  for (const [i, lane] of clipEnvelopes(tree, clip.id).entries()) {
+    element.make('Envelopes/Envelopes').list(envelopeElement(lane, String(i + 1)))
+  }
+  return element
 }
 
 /** Writes one object, and says how large the file is. */
@@ -44,13 +69,13 @@ export function writeObject(
   path: string,
   options: SaveOptions,
 ): number {
-  const writer = new ObjectWriter(set, options)
-  const text = writer.file(() => {
-    if (object.type === 'device') writer.device(object)
-    else if (object.type === 'clip') writer.clip(object)
-    else writer.groove(object)
-  })
-  const bytes = gzipSync(text)
+  const element =
+    object.type === 'device'
+      ? devicePreset(object, options.minor)
+      : object.type === 'clip'
+        ? clipCopy(set, object, options.minor)
+        : grooveElement(object)
+  const bytes = gzipSync(printDocument(element, path, options))
   writeFileSync(path, bytes)
   return bytes.length
 }

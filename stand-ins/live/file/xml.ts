@@ -1,13 +1,143 @@
-// Live's files: XML with one element a line, indented by tabs, lines ending in CRLF, packed with gzip.
+// Live's files as trees. On disk: one element a line, indented by tabs, packed with gzip.
 import { readFileSync } from 'node:fs'
 import { gunzipSync } from 'node:zlib'
 
-type Attributes = Record<string, string | number | boolean>
+export type Scalar = string | number | boolean
 
-const escape = (text: string): string =>
-  text.replace(/[&<>"]/g, (c) => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' })[c]!)
+const STEP = /^(.+)\[(\d+)\]$/
+const NO_TAGS: readonly string[] = []
 
+/** A path names elements below one: "Loop/LoopEnd", or "SampleParts/MultiSamplePart[1]" in a list. */
+export class XmlElement {
+  tag: string
+  readonly attributes: Record<string, string> = {}
+  kids: XmlElement[] = []
+  /** Long data, such as a plug-in's state, in hexadecimal digits. */
+  text = ''
+
+  constructor(tag: string, attributes: Record<string, Scalar> = {}) {
+    this.tag = tag
+    for (const name in attributes) this.attributes[name] = String(attributes[name])
+  }
+
+  /** The first element at the path. */
+  at(path: string): XmlElement | undefined {
+    return path.split('/').reduce<XmlElement | undefined>((at, step) => at?.kid(step), this)
+  }
+
+  valueAt(path: string): string | undefined {
+    return this.at(path)?.attributes.Value
+  }
+
+  numberAt(path: string, absent = 0): number {
+    return Number(this.valueAt(path) ?? absent)
+  }
+
+  under(path: string): readonly XmlElement[] {
+    return this.at(path)?.kids ?? []
+  }
+
+  bytesAt(path: string): Buffer {
+    return Buffer.from(this.at(path)?.text ?? '', 'hex')
+  }
+
+  /** The element at the path, made if it isn't there. */
+  make(path: string): XmlElement {
+    return path.split('/').reduce<XmlElement>((at, step) => {
+      const found = at.kid(step)
+      if (found) return found
+      const listed = STEP.exec(step)
+      return listed ? at.append(listed[1]!, { Id: listed[2]! }) : at.append(step)
+    }, this)
+  }
+
+  /** Sets the `Value` of the element at each path. */
+  put(values: Record<string, Scalar>): this {
+    for (const path in values) this.make(path).attributes.Value = String(values[path])
+    return this
+  }
+
+  putBytes(path: string, bytes: Uint8Array): void {
+    this.make(path).text = Buffer.from(bytes).toString('hex').toUpperCase()
+  }
+
+  append(tag: string, attributes?: Record<string, Scalar>): XmlElement {
+    const kid = new XmlElement(tag, attributes)
+    this.kids.push(kid)
+    return kid
+  }
+
+  /** Adds to a list. An `Id` tells an element from the others of its list, and from no others. */
+  list(kid: XmlElement): XmlElement {
+    kid.attributes.Id = String(this.kids.length)
+    this.kids.push(kid)
+    return kid
+  }
+
+  remove(tag: string): void {
+    this.kids = this.kids.filter((kid) => kid.tag !== tag)
+  }
+
+  /** Elements with one of the `emptied` tags come without what is in them. */
+  clone(emptied = NO_TAGS): XmlElement {
+    const copy = new XmlElement(this.tag, this.attributes)
+    copy.text = this.text
+    if (!emptied.includes(this.tag)) copy.kids = this.kids.map((kid) => kid.clone(emptied))
+    return copy
+  }
+
+  /** Visits this element and all below it, but not those below one for which `visit` says false. */
+  walk(visit: (element: XmlElement) => boolean | void): void {
+    if (visit(this) !== false) for (const kid of this.kids) kid.walk(visit)
+  }
+
+  private kid(step: string): XmlElement | undefined {
+    const listed = step.endsWith(']') ? STEP.exec(step) : null
+    if (!listed) return this.kids.find(({ tag }) => tag === step)
+    return this.kids.filter(({ tag }) => tag === listed[1])[Number(listed[2])]
+  }
+}
+
+const ESCAPES: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  '\n': '&#x0A;',
+  '\r': '&#x0D;',
+  '\t': '&#x09;',
+}
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
+const DIGITS_A_LINE = 80
+
+/** A value with double quotes in it, as every JSON text has them, stands in single ones. */
+function quoted(value: string): string {
+  const single = value.includes('"') && !value.includes("'")
+  const escaped = value.replace(single ? /[&<>\n\r\t]/g : /[&<>"\n\r\t]/g, (c) => ESCAPES[c]!)
+  return single ? `'${escaped}'` : `"${escaped}"`
+}
+
+export function printXml(root: XmlElement, lineEnd: string): string {
+  const lines = ['<?xml version="1.0" encoding="UTF-8"?>']
+  const print = ({ tag, attributes, kids, text }: XmlElement, indent: string): void => {
+    let head = `${indent}<${tag}`
+    if (attributes.Id !== undefined) head += ` Id="${attributes.Id}"`
+    for (const name in attributes)
+      if (name !== 'Id') head += ` ${name}=${quoted(attributes[name]!)}`
+    if (kids.length === 0 && text === '') {
+      lines.push(`${head} />`)
+      return
+    }
+    lines.push(`${head}>`)
+    for (const kid of kids) print(kid, `${indent}\t`)
+    for (let at = 0; at < text.length; at += DIGITS_A_LINE) {
+      lines.push(`${indent}\t${text.slice(at, at + DIGITS_A_LINE)}`)
+    }
+    lines.push(`${indent}</${tag}>`)
+  }
+  print(root, '')
+  return lines.join(lineEnd) + lineEnd
+}
 
 const unescape = (text: string): string =>
   text.includes('&')
@@ -17,88 +147,11 @@ const unescape = (text: string): string =>
       })
     : text
 
-export class XmlWriter {
-  private readonly lines: string[] = ['<?xml version="1.0" encoding="UTF-8"?>']
-  private depth = 0
-
-  /** An element without anything in it. */
-  leaf(tag: string, attributes: Attributes = {}): void {
-    this.line(`<${tag}${this.attributes(attributes)} />`)
-  }
-
-  value(tag: string, value: string | number | boolean): void {
-    this.leaf(tag, { Value: value })
-  }
-
-  element(tag: string, attributes: Attributes, inside: () => void): void {
-    const before = this.lines.length
-    this.line(`<${tag}${this.attributes(attributes)}>`)
-    this.depth++
-    inside()
-    this.depth--
-    if (this.lines.length === before + 1) {
-      this.lines.pop()
-      this.leaf(tag, attributes)
-    } else this.line(`</${tag}>`)
-  }
-
-  /** Long data, such as a plug-in's state in hexadecimal digits. */
-  data(tag: string, text: string): void {
-    this.line(`<${tag}>${text}</${tag}>`)
-  }
-
-  toString(): string {
-    return this.lines.join('\r\n') + '\r\n'
-  }
-
-  private line(text: string): void {
-    this.lines.push('\t'.repeat(this.depth) + text)
-  }
-
-  private attributes(attributes: Attributes): string {
-    let text = ''
-    for (const name in attributes) text += ` ${name}="${escape(String(attributes[name]))}"`
-    return text
-  }
-}
-
-export class XmlElement {
-  readonly tag: string
-  readonly kids: XmlElement[] = []
-  text = ''
-  private readonly raw: string
-
-  constructor(tag: string, raw: string) {
-    this.tag = tag
-    this.raw = raw
-  }
-
-  attribute(name: string): string | null {
-    const match = new RegExp(`(?:^|\\s)${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`).exec(this.raw)
-    return match ? unescape(match[1] ?? match[2]!) : null
-  }
-
-  /** The first element at a path of tags below this one. */
-  at(path: string): XmlElement | undefined {
-    const slash = path.indexOf('/')
-    const tag = slash < 0 ? path : path.slice(0, slash)
-    const kid = this.kids.find((one) => one.tag === tag)
-    return slash < 0 ? kid : kid?.at(path.slice(slash + 1))
-  }
-
-  valueAt(path: string): string | null {
-    return this.at(path)?.attribute('Value') ?? null
-  }
-
-  under(path: string): readonly XmlElement[] {
-    return this.at(path)?.kids ?? []
-  }
-}
-
 const TAG = /<(?:(\/)|([?!]))?([^\s/>]+)((?:[^>"']|"[^"]*"|'[^']*')*?)(\/)?>/g
+const ATTRIBUTE = /([^\s=]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g
 
-function parseXml(text: string): XmlElement {
-  const top = new XmlElement('', '')
+export function parseXml(text: string): XmlElement {
+  const top = new XmlElement('')
   const open = [top]
   let from = 0
   for (const match of text.matchAll(TAG)) {
@@ -106,16 +159,20 @@ function parseXml(text: string): XmlElement {
     if (declaration) continue
     if (closing) {
       const element = open.pop()
-      if (element && element.kids.length === 0) element.text = text.slice(from, match.index).trim()
+      if (element?.kids.length === 0)
+        element.text = text.slice(from, match.index).replace(/\s+/g, '')
       continue
     }
-    const element = new XmlElement(tag!, attributes!)
+    const element = new XmlElement(tag!)
+    for (const [, name, double, single] of attributes!.matchAll(ATTRIBUTE)) {
+      element.attributes[name!] = unescape(double ?? single!)
+    }
     open.at(-1)?.kids.push(element)
     if (!empty) open.push(element)
     from = match.index + all.length
   }
   const root = top.kids[0]
-  if (!root) throw new Error('the file holds no XML')
+  if (!root || open.length !== 1) throw new Error('the file holds no whole XML document')
   return root
 }
 

@@ -1,5 +1,7 @@
 // What a Live Set is made of, and the changes that can happen to it.
 import type { Json, Point } from '@vantoro/core'
+import type { Parameter } from '../devices/parameter.ts'
+import type { XmlElement } from '../file/xml.ts'
 
 export type ObjectType =
   | 'song'
@@ -27,13 +29,17 @@ export interface Inside {
   lost?: string
   /** The eight numbers of an envelope's own loop. */
   turns?: number[]
-  /** The chains of a rack. */
+  /** The chains of a rack; its return chains come last. */
   chains?: Chain[]
+  /** What a file said of it, to be written again: a device whole, a groove's clip, a lost sample. Never changed. */
+  saved?: XmlElement
 }
 
 export interface Chain {
   name: string
   devices: InnerDevice[]
+  isReturn?: boolean
+  saved?: XmlElement
 }
 
 export interface InnerDevice {
@@ -45,6 +51,12 @@ export interface InnerDevice {
   sound?: Uint8Array
   /** The script keeps it off. */
   held?: boolean
+  /** The sample that it plays, or a Max device's patch. */
+  path?: string
+  blob?: Uint8Array
+  /** The knobs of a device that this Live has no model of. */
+  params?: Parameter[]
+  saved?: XmlElement
   chains?: Chain[]
 }
 

@@ -7,7 +7,7 @@ import { text, type Command, type Result } from './fields.ts'
 /** Makes a clip like another computer's copy of it; its place in the Set stays. */
 export function clipcopy({ set }: Live, command: Command): Result {
   const clip = set.get(text(command, 'id'), 'clip')
-  const copy = readClip(set, text(command, 'path'))
+  const copy = readClip(text(command, 'path'))
   if (!copy) throw new Refusal('unreadable', 'The copy can’t be read')
   if (copy.props.kind !== clip.props.kind)
     throw new Refusal('kind', 'The copy is another kind of clip')

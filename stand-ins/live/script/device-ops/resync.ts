@@ -1,12 +1,16 @@
 // Puts tracks of another Set file in place. Each is an undo step of its own.
 import { isPlainObject } from '@vantoro/core'
 import { Transplant } from '../../actions/transplant.ts'
+import { SEND } from '../../file/mixer.ts'
 import type { Live } from '../../live.ts'
 import { Refusal, missing, type LiveObject } from '../../set/objects.ts'
 import type { Message } from '../client.ts'
 import { propsOf, rows, text, type Command } from '../commands/fields.ts'
 
 const MAIN = -4
+
+/** The app passes a send on as the file has it, as a gain. */
+const sendOf = (gain: unknown): unknown => (typeof gain === 'number' ? SEND.read(gain) : gain)
 
 export function resync(live: Live, request: Message): Message {
   const { set } = live
@@ -45,11 +49,11 @@ export function resync(live: Live, request: Message): Message {
     for (const { to, value, on } of rows(file, 'sends')) {
       set.put(
         track,
-        propsOf({ props: { [`send:${String(to)}`]: value, [`sendOn:${String(to)}`]: on } }),
+        propsOf({ props: { [`send:${String(to)}`]: sendOf(value), [`sendOn:${String(to)}`]: on } }),
       )
     }
     for (const { id, value } of rows(file, 'into')) {
-      set.put(set.get(String(id)), propsOf({ props: { [`send:${track.id}`]: value } }))
+      set.put(set.get(String(id)), propsOf({ props: { [`send:${track.id}`]: sendOf(value) } }))
     }
   }
 

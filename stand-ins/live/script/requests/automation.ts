@@ -1,15 +1,10 @@
-import {
-  checkPointList,
-  envelopeId,
-  isNativeEnvelope,
-  isPlainObject,
-  type Point,
-} from '@vantoro/core'
+import { envelopeId, isPlainObject, type Point } from '@vantoro/core'
 import { keyOfTarget } from '../../set/keys.ts'
 import type { Live } from '../../live.ts'
 import type { Lane } from '../../set/objects.ts'
 import { FIRST_POINT_TIME } from '../automation.ts'
 import type { Message } from '../client.ts'
+import { checkPointList, isNativeEnvelope } from '../../set/targets.ts'
 
 const MAX_OPS = 64
 const MAX_POINTS = 8000

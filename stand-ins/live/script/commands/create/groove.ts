@@ -8,7 +8,8 @@ import { propsOf, text, type Command } from '../fields.ts'
 export function createGroove({ set }: Live, command: Command): string[] {
   const { file, ...props } = propsOf(command)
   if (typeof file === 'string' && !existsSync(file)) throw missing('groove file')
-  const read = typeof file === 'string' ? readGroove(set, file) : {}
-  addGroove(set, { id: text(command, 'id'), props: { ...read, ...props } })
-  return read ? [] : [`groove pool: ${word(file)} can’t be read`]
+  const read = typeof file === 'string' ? readGroove(file) : undefined
+  const groove = addGroove(set, { id: text(command, 'id'), props: { ...read?.props, ...props } })
+  if (read?.inside) set.tree.fill(groove, read.inside)
+  return read !== null ? [] : [`groove pool: ${word(file)} can’t be read`]
 }

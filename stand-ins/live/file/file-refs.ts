@@ -1,0 +1,121 @@
+// How a file names the samples and Max patches that it plays: by their whole path, by their path from a
+// place that Live knows, and by their size and checksum.
+import { closeSync, existsSync, openSync, readFileSync, readSync, statSync } from 'node:fs'
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { XmlElement } from './xml.ts'
+
+/** What `RelativePath` starts from. */
+export const FROM = { nowhere: 0, file: 1, project: 3, pack: 5, userLibrary: 6, live: 7 }
+
+const CHECKED_BYTES = 16_384
+const USER_LIBRARY = '/User Library/'
+/** These say where something came from; nothing plays their files. */
+const ORIGINS = new Set(['PresetRef', 'LastPresetRef', 'SourceContext'])
+
+/** CRC-16/UMTS. */
+export function crc16(bytes: Uint8Array): number {
+  let crc = 0
+  for (const byte of bytes) {
+    crc ^= byte << 8
+    for (let bit = 0; bit < 8; bit++) crc = ((crc << 1) ^ (crc & 0x8000 ? 0x8005 : 0)) & 0xffff
+  }
+  return crc
+}
+
+function headOf(path: string): Uint8Array {
+  const head = Buffer.alloc(CHECKED_BYTES)
+  const file = openSync(path, 'r')
+  try {
+    return head.subarray(0, readSync(file, head))
+  } finally {
+    closeSync(file)
+  }
+}
+
+const slashes = (path: string): string => path.replaceAll('\\', '/')
+
+/** Its place and its facts are filled in when the file that holds it is written. */
+export const fileRef = (path: string): XmlElement =>
+  new XmlElement('FileRef').put({
+    RelativePathType: FROM.nowhere,
+    RelativePath: '',
+    Path: slashes(path),
+    Type: 2,
+    LivePackName: '',
+    LivePackId: '',
+    OriginalFileSize: 0,
+    OriginalCrc: 0,
+  })
+
+/** Has a `SampleRef` or an `MxPatchRef` name a file. */
+export function referTo(reference: XmlElement, path: string): void {
+  if (reference.valueAt('FileRef/Path') === slashes(path)) return
+  reference.kids = [fileRef(path)]
+  reference.put({ LastModDate: 0 }).make('SourceContext')
+  reference.put({ SampleUsageHint: 0 })
+}
+
+function eachPlayedFile(root: XmlElement, visit: (file: XmlElement, holder: XmlElement) => void) {
+  root.walk((holder) => {
+    if (ORIGINS.has(holder.tag)) return false
+    for (const kid of holder.kids) if (kid.tag === 'FileRef' && kid.at('Path')) visit(kid, holder)
+    return true
+  })
+}
+
+function packOf(path: string): { root: string; name: string; id: string } | undefined {
+  for (let root = dirname(path); root !== dirname(root); root = dirname(root)) {
+    const properties = join(root, 'Ableton Folder Info', 'Properties.cfg')
+    if (!existsSync(properties)) continue
+    const text = readFileSync(properties, 'latin1')
+    const field = (name: string): string =>
+      new RegExp(`${name}\\s*=\\s*"([^"]*)"`).exec(text)?.[1] ?? ''
+    if (field('PackUniqueID')) {
+      return { root, name: field('PackDisplayName'), id: field('PackUniqueID') }
+    }
+  }
+  return undefined
+}
+
+function placeOf(path: string, folder: string): [from: number, root: string] {
+  const library = path.lastIndexOf(USER_LIBRARY)
+  if (!relative(folder, path).startsWith('..')) return [FROM.project, folder]
+  return library < 0
+    ? [FROM.file, folder]
+    : [FROM.userLibrary, path.slice(0, library + USER_LIBRARY.length)]
+}
+
+/** Says where each file lies from a document at `from`. One that is offline keeps what is known of it. */
+export function placeFiles(root: XmlElement, from: string): void {
+  eachPlayedFile(root, (file, holder) => {
+    const path = file.valueAt('Path') ?? ''
+    const was = file.numberAt('RelativePathType')
+    if (!isAbsolute(path) || was === FROM.live) return
+    const stat = statSync(path, { throwIfNoEntry: false })
+    const here = stat?.isFile() === true
+    if (here) {
+      file.put({ OriginalFileSize: stat.size, OriginalCrc: crc16(headOf(path)) })
+      holder.put({ LastModDate: Math.floor(stat.mtimeMs / 1000) })
+    }
+    if (was === FROM.pack || (!here && was !== FROM.nowhere)) return
+    const pack = packOf(path)
+    const [type, start] = pack ? [FROM.pack, pack.root] : placeOf(path, dirname(from))
+    file.put({
+      RelativePathType: type,
+      RelativePath: slashes(relative(start, path)),
+      LivePackName: pack?.name ?? '',
+      LivePackId: pack?.id ?? '',
+    })
+  })
+}
+
+/** A project that was moved or copied plays the files that came along with it. */
+export function findFiles(root: XmlElement, from: string): void {
+  eachPlayedFile(root, (file) => {
+    const type = file.numberAt('RelativePathType')
+    const lost = type === FROM.file && !existsSync(file.valueAt('Path') ?? '')
+    if (type !== FROM.project && !lost) return
+    const path = resolve(dirname(from), file.valueAt('RelativePath') ?? '')
+    if (statSync(path, { throwIfNoEntry: false })?.isFile()) file.put({ Path: slashes(path) })
+  })
+}

@@ -1,0 +1,95 @@
+// Plug-ins in files: what they are, their state, and the knobs that they show to Live.
+import { joinState, pluginId, splitState } from '../devices/contents.ts'
+import type { Parameter } from '../devices/parameter.ts'
+import { protectionNumber } from './document.ts'
+import { fillParameter } from './parameters.ts'
+import { XmlElement } from './xml.ts'
+
+/** From the element that holds a plug-in's state to the one that describes it. */
+export const PLUGIN_INFOS: Record<string, string> = {
+  Vst3Preset: 'Vst3PluginInfo',
+  VstPreset: 'VstPluginInfo',
+  AuPreset: 'AuPluginInfo',
+}
+
+const INSTRUMENT = 1
+const EFFECT = 2
+const VST2_SYNTH = 2
+
+export const pluginInfo = (device: XmlElement): XmlElement | undefined =>
+  device.under('PluginDesc')[0]
+
+export const pluginPreset = (device: XmlElement): XmlElement | undefined =>
+  pluginInfo(device)?.under('Preset')[0]
+
+export const pluginName = (device: XmlElement): string =>
+  pluginInfo(device)?.valueAt('PlugName') ?? pluginInfo(device)?.valueAt('Name') ?? ''
+
+export function pluginKind(device: XmlElement): string {
+  const info = pluginInfo(device)
+  const synth =
+    info?.numberAt('DeviceType') === INSTRUMENT || info?.numberAt('Category') === VST2_SYNTH
+  return synth ? 'instrument' : 'audio_effect'
+}
+
+/** What describes a plug-in that no file has brought. */
+export function describePlugin(device: XmlElement, name: string, kind: unknown, minor: number) {
+  const tag = device.tag === 'AuPluginDevice' ? 'AuPreset' : 'Vst3Preset'
+  const info = device.make(`PluginDesc/${PLUGIN_INFOS[tag]}[0]`)
+  const preset = info.make(`Preset/${tag}[0]`)
+  preset.put({ OverwriteProtectionNumber: protectionNumber(minor), MpeEnabled: 0 })
+  preset.make('ParameterSettings')
+  preset.put({
+    IsOn: true,
+    PowerMacroControlIndex: -1,
+    'PowerMacroMappingRange/Min': 64,
+    'PowerMacroMappingRange/Max': 127,
+    IsFolded: false,
+    StoredAllParameters: true,
+    DeviceLomId: 0,
+    DeviceViewLomId: 0,
+    IsOnLomId: 0,
+    ParametersListWrapperLomId: 0,
+  })
+  info.put({ Name: name })
+  for (const element of [preset, info]) {
+    for (let i = 0; i < 4; i++) {
+      element.put({ [`Uid/Fields.${i}`]: parseInt(pluginId(name + '+'.repeat(i)), 16) | 0 })
+    }
+    element.put({ DeviceType: kind === 'instrument' ? INSTRUMENT : EFFECT })
+  }
+  putState(device, new Uint8Array())
+  preset.put({ Name: '' }).make('PresetRef')
+  device.make('ParameterList')
+}
+
+export function stateOf(device: XmlElement): Uint8Array {
+  const preset = pluginPreset(device) ?? new XmlElement('')
+  return preset.tag === 'Vst3Preset'
+    ? joinState(preset.bytesAt('ProcessorState'), preset.bytesAt('ControllerState'))
+    : preset.bytesAt('Buffer')
+}
+
+export function putState(device: XmlElement, state: Uint8Array): void {
+  const preset = pluginPreset(device)
+  if (preset?.tag !== 'Vst3Preset') return preset?.putBytes('Buffer', state)
+  const [sound, controller] = splitState(state)
+  preset.putBytes('ProcessorState', sound)
+  preset.putBytes('ControllerState', controller)
+}
+
+/** A Set has 128 slots for a plug-in's knobs, of which most are empty. */
+export const shownKnobs = (device: XmlElement): XmlElement[] =>
+  device
+    .under('ParameterList')
+    .filter((slot) => slot.numberAt('ParameterId') !== -1)
+    .toSorted((a, b) => a.numberAt('VisualIndex') - b.numberAt('VisualIndex'))
+
+export function addPluginKnob(device: XmlElement, info: Parameter, id: number): XmlElement {
+  const slots = device.make('ParameterList')
+  const place = slots.kids.length
+  const slot = slots.list(new XmlElement('PluginFloatParameter'))
+  slot.put({ ParameterName: info.n, ParameterId: id, VisualIndex: place })
+  fillParameter(slot.make('ParameterValue'), info.min, [info.min, info.max])
+  return slot
+}
