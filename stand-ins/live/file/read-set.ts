@@ -91,17 +91,15 @@ export function readSet(set: OpenSet, path: string): void {
     props: songProps(live, main, ids),
   })
   const grooves = new Map(
-    live
-      .under('GroovePool/Grooves')
-      .map((groove, i) => [
-        groove.attributes.Id,
-        tree.add({
-          id: ids.of(`g${i}`),
-          type: 'groove',
-          parent: 'song',
-          ...readGrooveElement(groove),
-        }),
-      ]),
+    live.under('GroovePool/Grooves').map((groove, i) => [
+      groove.attributes.Id,
+      tree.add({
+        id: ids.of(`g${i}`),
+        type: 'groove',
+        parent: 'song',
+        ...readGrooveElement(groove),
+      }),
+    ]),
   )
   const usual = grooves.get(live.valueAt('GroovePool/DefaultGrooveId'))
   if (usual)

@@ -22,7 +22,7 @@ export class XmlElement {
 
   /** The first element at the path. */
   at(path: string): XmlElement | undefined {
-    return path.split('/').reduce<XmlElement | undefined>((at, step) => at?.kid(step), this)
+    return path.split('/').reduce<XmlElement | undefined>((at, step) => at && kidOf(at, step), this)
   }
 
   valueAt(path: string): string | undefined {
@@ -44,7 +44,7 @@ export class XmlElement {
   /** The element at the path, made if it isn't there. */
   make(path: string): XmlElement {
     return path.split('/').reduce<XmlElement>((at, step) => {
-      const found = at.kid(step)
+      const found = kidOf(at, step)
       if (found) return found
       const listed = STEP.exec(step)
       return listed ? at.append(listed[1]!, { Id: listed[2]! }) : at.append(step)
@@ -90,12 +90,12 @@ export class XmlElement {
   walk(visit: (element: XmlElement) => boolean | void): void {
     if (visit(this) !== false) for (const kid of this.kids) kid.walk(visit)
   }
+}
 
-  private kid(step: string): XmlElement | undefined {
-    const listed = step.endsWith(']') ? STEP.exec(step) : null
-    if (!listed) return this.kids.find(({ tag }) => tag === step)
-    return this.kids.filter(({ tag }) => tag === listed[1])[Number(listed[2])]
-  }
+function kidOf({ kids }: XmlElement, step: string): XmlElement | undefined {
+  const listed = step.endsWith(']') ? STEP.exec(step) : null
+  if (!listed) return kids.find(({ tag }) => tag === step)
+  return kids.filter(({ tag }) => tag === listed[1])[Number(listed[2])]
 }
 
 const ESCAPES: Record<string, string> = {
