@@ -81,6 +81,7 @@ export interface GrooveManager {
   wants(live: LiveNode): boolean
   prepare(live: LiveNode, wanted: Wanted): Promise<{ ref: PackFileRef }>
   plan(node: DocNode): GroovePlan | undefined
+  stop(): void
 }
 
 export interface PreparedPreset {
@@ -158,4 +159,5 @@ export interface PresetManager {
   forget(id: string): void
   /** Live was started again. */
   reset(): void
+  stop(): void
 }

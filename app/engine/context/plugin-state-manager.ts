@@ -95,6 +95,8 @@ export interface PluginStateManager extends AppliedContents {
   reset(): void
   /** Removes old backups and exports. */
   tidy(): void
+  /** Resolves when the ledger is written. */
+  stop(): Promise<void>
 
   setGate(gate: ((slot: string, sha: string) => boolean) | undefined): void
   allowedBy(slot: string, sha: string): boolean

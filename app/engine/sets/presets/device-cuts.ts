@@ -20,7 +20,7 @@ const DEVICE_PRESET_TAG_RE = /<(\/?)AbletonDevicePreset\b[^>]*>/g
 /** The text of a preset file, without the app's own plug-ins. */
 export const presetXml = (bytes: Uint8Array): string => stripOwnDevices(gunzipText(bytes))
 
-export const presetBytes = (xml: string): Buffer => gzipSync(xml)
+export const presetBytes = (xml: string, level?: number): Buffer => gzipSync(xml, { level })
 
 /** The Player and its Tap are this computer's machinery. A preset that is one of them stays whole. */
 export function stripOwnDevices(xml: string): string {

@@ -1,0 +1,65 @@
+// Looks at the disk and removals whose failure is no reason to stop.
+import { readdirSync, rmSync, statSync } from 'node:fs'
+import type { Stats } from 'node:fs'
+import { readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+
+export const DAY_MS = 86_400_000
+
+function statsOf(path: string): Stats | undefined {
+  try {
+    return statSync(path, { throwIfNoEntry: false })
+  } catch {
+    return undefined
+  }
+}
+
+/** Undefined for anything but a regular file. */
+export function fileStats(path: string): Stats | undefined {
+  const stats = statsOf(path)
+  return stats?.isFile() ? stats : undefined
+}
+
+export interface DatedEntry {
+  name: string
+  path: string
+  mtimeMs: number
+}
+
+/** A folder that can't be read has none. */
+export function datedEntries(folder: string): DatedEntry[] {
+  try {
+    return readdirSync(folder).flatMap((name) => {
+      const path = join(folder, name)
+      const stats = statsOf(path)
+      return stats ? [{ name, path, mtimeMs: stats.mtimeMs }] : []
+    })
+  } catch {
+    return []
+  }
+}
+
+/** Removes a file or a folder with all in it; false when that failed. */
+export function removeNow(path: string): boolean {
+  try {
+    rmSync(path, { recursive: true, force: true })
+    return true
+  } catch {
+    return false
+  }
+}
+
+export function removeOlder(folder: string, before: number): void {
+  for (const { path, mtimeMs } of datedEntries(folder)) if (mtimeMs < before) removeNow(path)
+}
+
+/** Uses a file that Live wrote for us, and removes it whatever happens. */
+export async function consuming<T>(path: string, use: () => Promise<T>): Promise<T> {
+  try {
+    return await use()
+  } finally {
+    await rm(path, { force: true }).catch(() => {})
+  }
+}
+
+export const takeFile = (path: string): Promise<Buffer> => consuming(path, () => readFile(path))

@@ -1,0 +1,31 @@
+// Whether this Live reads the format of a file that a collaborator's Live saved.
+import { readFileSync } from 'node:fs'
+import { gunzipText } from '../../live/index.ts'
+import type { Welcome } from '../../live/index.ts'
+import { fileReadableHere, liveFormatOf } from '../../setup/index.ts'
+import type { FileReadable } from '../../setup/index.ts'
+
+const HEAD = 4096
+
+/** One verdict for each content. */
+export class FileFormats {
+  private readonly verdicts = new Map<string, FileReadable>()
+
+  check(sha: string, path: string, welcome: Welcome | null | undefined): FileReadable {
+    const { program, version } = welcome?.live ?? {}
+    // The person may update Live and come back into the running session.
+    const key = `${sha} ${version} ${program}`
+    let verdict = this.verdicts.get(key)
+    if (!verdict) {
+      try {
+        const head = gunzipText(readFileSync(path)).slice(0, HEAD)
+        verdict = fileReadableHere(head, { format: liveFormatOf(program), version })
+      } catch {
+        // Whoever loads the file will say what is wrong with it.
+        verdict = { ok: true }
+      }
+      this.verdicts.set(key, verdict)
+    }
+    return verdict
+  }
+}

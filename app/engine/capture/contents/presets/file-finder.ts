@@ -1,0 +1,109 @@
+// Finds the files that a preset names on this computer: in Live's packs, where their path says, or
+// beside the Set.
+import { dirname, join } from 'node:path'
+import {
+  isAbsolutePath,
+  isAudioName,
+  isInUse,
+  isPlaceholder,
+  isSharedPatch,
+  lastSegment,
+  packSampleOf,
+  sampleKey,
+  scanFileRefs,
+  withSlashes,
+} from '../../../sets/index.ts'
+import type { FileRefBlock, PackSample } from '../../../sets/index.ts'
+import { fileStats } from '../disk.ts'
+import { fileMatches } from './live-packs.ts'
+import type { LivePacks } from './live-packs.ts'
+
+const MOST_SEGMENTS = 8
+
+const leavesFolder = (segment: string): boolean => segment === '..' || segment.includes(':')
+
+export class FileFinder {
+  private readonly packs: Pick<LivePacks, 'rootOf'>
+  private readonly setPath: () => string | undefined
+  private readonly checked = new Map<string, boolean>()
+
+  constructor(packs: Pick<LivePacks, 'rootOf'>, setPath: () => string | undefined) {
+    this.packs = packs
+    this.setPath = setPath
+  }
+
+  hasPack(packId: string): boolean {
+    return packId !== '' && this.packs.rootOf(packId) !== null
+  }
+
+  packFileHere({ pack, size, crc }: PackSample): string | null {
+    const relPath = withSlashes(pack.relPath)
+    // The path comes from a collaborator, and must not lead to any other file of this computer.
+    if (relPath === '' || isAbsolutePath(relPath) || relPath.split('/').some(leavesFolder))
+      return null
+    const root = pack.packId && this.packs.rootOf(pack.packId)
+    if (!root) return null
+    const path = `${root}/${relPath}`
+    const stats = fileStats(path)
+    if (!stats) return null
+    const key = `${path} ${size} ${crc} ${stats.mtimeMs}`
+    const matches = this.checked.get(key) ?? fileMatches(path, size, crc)
+    this.checked.set(key, matches)
+    return matches ? path : null
+  }
+
+  shareablePackFile(block: FileRefBlock): string | null {
+    const { path, size } = block
+    const inPack = this.packFileHere(packSampleOf(block))
+    return inPack ?? (isAbsolutePath(path) && fileMatches(path, size) ? path : null)
+  }
+
+  /** Of a sample or a patch that is the device's own. */
+  ownFile(block: FileRefBlock): string | null {
+    const inPack = isSharedPatch(block) && block.packId !== '' && this.shareablePackFile(block)
+    return inPack || (existsAt(block.path) ? block.path : this.besideSet(block))
+  }
+
+  /** A project that was moved keeps its files, though not their paths. */
+  private besideSet({ path, relPath, size }: FileRefBlock): string | null {
+    const set = this.setPath()
+    if (!set) return null
+    const tails = [path, relPath].filter((named) => !isPlaceholder(named)).flatMap(tailsOf)
+    const candidates = [dirname(set), dirname(dirname(set))].flatMap((folder) =>
+      tails.map((tail) => join(folder, ...tail)),
+    )
+    return candidates.find((candidate) => fileMatches(candidate, size)) ?? null
+  }
+
+  contentHere(xml: string): { present: Set<string>; missing: Set<string> } {
+    const present = new Set<string>()
+    const missing = new Set<string>()
+    for (const block of scanFileRefs(xml).filter(isInUse)) {
+      const { path, relPath, size, packId } = block
+      const isPatch = isSharedPatch(block) && packId === ''
+      const key = isPatch
+        ? `patch:${lastSegment(path).toLowerCase()}:${size}`
+        : isAudioName(relPath || path) && sampleKey(block)
+      if (!key) continue
+      const found =
+        isPlaceholder(path) ||
+        existsAt(path) ||
+        (isPatch ? this.besideSet(block) : this.packFileHere(packSampleOf(block)))
+      if (found) present.add(key)
+      else missing.add(key)
+    }
+    for (const key of present) missing.delete(key)
+    return { present, missing }
+  }
+}
+
+const existsAt = (path: string): boolean => isAbsolutePath(path) && fileMatches(path, 0)
+
+/** The path's last segments, from the most to one. */
+function tailsOf(path: string): string[][] {
+  const segments = withSlashes(path)
+    .split('/')
+    .filter((segment) => segment !== '' && segment !== '.' && !leavesFolder(segment))
+    .slice(-MOST_SEGMENTS)
+  return segments.map((_, index) => segments.slice(index))
+}

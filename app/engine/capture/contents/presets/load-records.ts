@@ -1,0 +1,213 @@
+// For each device that travels as a preset: what was loaded into it, what Live is known to hold, and
+// what collaborators changed since. From these the workers tell Live's loads from the person's edits.
+import type { Clock, Doc, DocChange, Json, SyncChange } from '@vantoro/core'
+import { AUDIO_TO_RE, fileHash } from '../../../context/index.ts'
+import type { KnownContents, PresetRecords } from '../../../context/index.ts'
+
+/** How long a collaborator's preset counts as on its way. */
+const CROSSING_MS = 120_000
+const OLDER_KEPT = 3
+const SOMEONE = 'A collaborator'
+
+type Setting = Extract<DocChange, { kind: 'set' }>
+
+/** Facts about one run of Live. */
+interface InLive {
+  loaded?: string | null
+  loadedAt?: number
+  known?: KnownContents
+  confirmed?: string | undefined
+  partial?: { sha: string; left: string[] } | null
+  routeEdits?: Set<string>
+}
+
+export class LoadRecords implements PresetRecords {
+  private readonly clock: Clock
+  private readonly doc: () => Doc
+  private readonly inLive = new Map<string, InLive>()
+  private readonly settlingUntil = new Map<string, number>()
+  private readonly underway = new Map<string, number>()
+  private readonly marks = new Map<string, number>()
+  private readonly newer = new Set<string>()
+  private readonly came = new Map<string, { sha: string; at: number }>()
+  private readonly authors = new Map<string, string>()
+  /** The chain settings that stood with superseded presets, by their SHA-256, the oldest first. */
+  private readonly older = new Map<string, Map<string, Map<string, Json>>>()
+
+  constructor(clock: Clock, doc: () => Doc) {
+    this.clock = clock
+    this.doc = doc
+  }
+
+  private of(id: string): InLive {
+    const facts = this.inLive.get(id) ?? {}
+    this.inLive.set(id, facts)
+    return facts
+  }
+
+  noteLoaded(id: string, sha: string | null): void {
+    this.of(id).loaded = sha
+  }
+
+  loadedOf(id: string): string | null | undefined {
+    return this.inLive.get(id)?.loaded
+  }
+
+  noteLoadSettling(id: string, until: number): void {
+    this.settlingUntil.set(id, until)
+    this.of(id).loadedAt = this.clock.now()
+  }
+
+  loadSettling(id: string, now = this.clock.now()): boolean {
+    const settling = now < (this.settlingUntil.get(id) ?? now)
+    if (!settling) this.settlingUntil.delete(id)
+    return settling
+  }
+
+  loadedAtOf(id: string): number | undefined {
+    return this.inLive.get(id)?.loadedAt
+  }
+
+  noteLoadSent(id: string): void {
+    this.countLoad(id, 1)
+  }
+
+  noteLoadEnded(id: string): void {
+    this.countLoad(id, -1)
+  }
+
+  private countLoad(id: string, step: number): void {
+    const count = (this.underway.get(id) ?? 0) + step
+    if (count > 0) this.underway.set(id, count)
+    else this.underway.delete(id)
+    this.marks.set(id, this.loadMarkOf(id) + 1)
+  }
+
+  loadUnderway(id: string): boolean {
+    return this.underway.has(id)
+  }
+
+  loadMarkOf(id: string): number {
+    return this.marks.get(id) ?? 0
+  }
+
+  noteKnown(id: string, { digest, key }: KnownContents): void {
+    const facts = this.of(id)
+    // A new record: callers compare it with the one they read before.
+    facts.known = {
+      ...facts.known,
+      ...(digest !== undefined && { digest }),
+      ...(key !== undefined && { key }),
+    }
+    if (digest !== undefined) facts.confirmed = key === undefined ? undefined : digest
+  }
+
+  knownOf(id: string): KnownContents | undefined {
+    return this.inLive.get(id)?.known
+  }
+
+  confirmedDigestOf(id: string): string | undefined {
+    return this.inLive.get(id)?.confirmed
+  }
+
+  notePartial(id: string, sha: string, left: string[]): void {
+    this.of(id).partial = left.length > 0 ? { sha, left } : null
+  }
+
+  partialOf(id: string): { sha: string; left: string[] } | null {
+    return this.inLive.get(id)?.partial ?? null
+  }
+
+  noteNewer(id: string, newer: boolean): void {
+    if (newer) this.newer.add(id)
+    else this.newer.delete(id)
+  }
+
+  newerOf(id: string): boolean {
+    return this.newer.has(id)
+  }
+
+  /** The collaborator who last set the device's preset. */
+  authorOf(id: string): string | undefined {
+    return this.authors.get(id)
+  }
+
+  crossing(id: string, now = this.clock.now()): { by: string; sha: string } | null {
+    const came = this.came.get(id)
+    const loaded = this.loadedOf(id)
+    if (!came || now - came.at > CROSSING_MS || !loaded || loaded === came.sha) return null
+    return { by: this.authorOf(id) ?? SOMEONE, sha: came.sha }
+  }
+
+  changedBy(id: string, sha: string): string | null {
+    return this.came.get(id)?.sha === sha ? (this.authorOf(id) ?? SOMEONE) : null
+  }
+
+  olderValueOf(id: string, sha: string, key: string): Json | undefined {
+    return this.older.get(id)?.get(sha)?.get(key)
+  }
+
+  routeEdited(id: string, key: string): boolean {
+    return this.inLive.get(id)?.routeEdits?.has(key) === true
+  }
+
+  routesLoaded(id: string): void {
+    delete this.inLive.get(id)?.routeEdits
+  }
+
+  onDocChange(event: SyncChange): void {
+    const { changes } = event
+    for (const change of changes) {
+      if (change.kind === 'delete') this.older.delete(change.node.id)
+      if (change.kind !== 'set' || change.key !== 'preset') continue
+      this.keepOlder(change, changes)
+      if (event.origin === 'local') this.came.delete(change.id)
+    }
+    if (event.origin === 'remote') this.noteCollaborator(changes, event.batch.actor.name)
+  }
+
+  private noteCollaborator(changes: readonly DocChange[], name: string): void {
+    const settings = changes.filter((change) => change.kind === 'set')
+    const idsOf = (wanted: string): Set<string> =>
+      new Set(settings.filter(({ key }) => key === wanted).map(({ id }) => id))
+    const healed = idsOf('presetSig')
+    const reloaded = idsOf('preset')
+    for (const { id, key, value } of settings) {
+      const sha = key === 'preset' && fileHash(value)
+      if (sha && !healed.has(id)) this.came.set(id, { sha, at: this.clock.now() })
+      if (AUDIO_TO_RE.test(key) && !reloaded.has(id))
+        (this.of(id).routeEdits ??= new Set()).add(key)
+    }
+    if (!name) return
+    for (const id of reloaded) this.authors.set(id, name)
+    for (const change of changes) {
+      const made = change.kind === 'create' && change.node
+      if (made && made.type === 'device' && fileHash(made.props.preset))
+        this.authors.set(made.id, name)
+    }
+  }
+
+  private keepOlder({ id, prev, value }: Setting, changes: readonly DocChange[]): void {
+    const sha = fileHash(prev)
+    const node = this.doc().get(id)
+    if (!sha || sha === fileHash(value) || !node) return
+    const values = new Map(Object.entries(node.props).filter(([key]) => key.startsWith('c:')))
+    for (const change of changes.toReversed()) {
+      if (change.kind !== 'set' || change.id !== id || !change.key.startsWith('c:')) continue
+      if (change.prev === undefined) values.delete(change.key)
+      else values.set(change.key, change.prev)
+    }
+    const others = [...(this.older.get(id) ?? [])].filter(([kept]) => kept !== sha)
+    this.older.set(id, new Map([...others, [sha, values] as const].slice(-OLDER_KEPT)))
+  }
+
+  forget(id: string): void {
+    this.inLive.delete(id)
+    this.newer.delete(id)
+    this.authors.delete(id)
+  }
+
+  reset(): void {
+    this.inLive.clear()
+  }
+}

@@ -1,0 +1,160 @@
+// Answers the planner for a device that has a preset: which files must be fetched first, or which file
+// this Live is to load.
+import { join } from 'node:path'
+import { isFileRef, messageOf } from '@vantoro/core'
+import type { DocNode, FileRef } from '@vantoro/core'
+import { maxUnloadableMessage, textProp } from '../../../context/index.ts'
+import type { PackFileRef, PresetPlan } from '../../../context/index.ts'
+import { isMaxClass, liveMaxDevicesReady, liveMaxRacksReady } from '../../../live/index.ts'
+import { isPatchName } from '../../../sets/index.ts'
+import type { PackSample } from '../../../sets/index.ts'
+import { deviceName } from '../../../setup/index.ts'
+import { FileFormats } from '../file-format.ts'
+import type { LocalCopies, ManagerContext } from '../manager-parts.ts'
+import type { FileFinder } from './file-finder.ts'
+import type { LoadRecords } from './load-records.ts'
+import { MadePresets } from './made-presets.ts'
+import { packNotices } from './pack-notices.ts'
+import { patchFile } from './patch-copies.ts'
+import { presetFilesOf } from './template-index.ts'
+import type { TemplateIndex } from './template-index.ts'
+
+export interface PackReport {
+  deviceId: string
+  text: string
+}
+
+export interface ResolverParts {
+  ctx: ManagerContext
+  samples: LocalCopies
+  records: LoadRecords
+  finder: FileFinder
+  index: TemplateIndex
+  /** The storage folder. */
+  dir: string
+  report: ((report: PackReport) => void) | undefined
+}
+
+const shownName = (node: DocNode, otherwise: string): string =>
+  textProp(node, 'name') || deviceName(textProp(node, 'className') ?? '') || otherwise
+
+export class PresetResolver {
+  private readonly parts: ResolverParts
+  private readonly made: MadePresets
+  private readonly formats = new FileFormats()
+  private readonly told = new Set<string>()
+
+  constructor(parts: ResolverParts) {
+    this.parts = parts
+    this.made = new MadePresets(parts.ctx, join(parts.dir, 'presets', 'in'))
+  }
+
+  resolve(node: DocNode): PresetPlan {
+    const { ctx, samples } = this.parts
+    const { preset, className } = node.props
+    if (!isFileRef(preset)) return { kind: 'error', message: 'the device has no preset' }
+    if (isMaxClass(className) && !liveMaxDevicesReady(ctx.bridge.welcome)) {
+      const message = maxUnloadableMessage(textProp(node, 'name') || preset.name)
+      return { kind: 'error', code: 'max_unloadable', message }
+    }
+    try {
+      const template = samples.cachedPath(preset)
+      if (template) return this.fromTemplate(node, preset, template)
+      // Only the template tells which pack files this Live has itself.
+      const others = this.listedFiles(node).filter((ref) => !ref.pack && !this.placeOf(ref))
+      return { kind: 'need', refs: [{ ref: preset, cache: true }, ...others.map(toFetch)] }
+    } catch (error) {
+      return { kind: 'error', message: `the preset can't be made ready (${messageOf(error)})` }
+    }
+  }
+
+  private fromTemplate(node: DocNode, preset: FileRef, template: string): PresetPlan {
+    const { index, records } = this.parts
+    const tooNew = this.tooNew(node, preset, template)
+    records.noteNewer(node.id, tooNew !== null)
+    if (tooNew) return { kind: 'error', message: tooNew }
+
+    const { packFiles, lacking } = this.sortPackSamples(index.packSamplesOf(preset) ?? [])
+    const listed = this.listedFiles(node).filter(({ sha256 }) => !packFiles.has(sha256))
+    const places = listed.map((ref) => ({ ref, path: this.placeOf(ref) }))
+    const absent = places.filter(({ path }) => !path)
+    if (absent.length > 0) return { kind: 'need', refs: absent.map(({ ref }) => toFetch(ref)) }
+
+    const local = new Map(places.map(({ ref, path }) => [ref.sha256, this.loadable(ref, path!)]))
+    const name = textProp(node, 'name') || textProp(node, 'className') || 'device'
+    const { file, cut, beyond } = this.made.materialize({
+      preset,
+      template,
+      name,
+      local,
+      packFiles,
+    })
+    records.notePartial(node.id, preset.sha256, cut)
+    this.tellPacks(node, preset, listed, lacking)
+    return { kind: 'path', path: file, ...(beyond.found.length > 0 && { beyond }) }
+  }
+
+  /** Without the patches of Max devices that will be cut. */
+  private listedFiles(node: DocNode): PackFileRef[] {
+    const loadsMax = liveMaxRacksReady(this.parts.ctx.bridge.welcome)
+    return presetFilesOf(node).filter(({ name }) => loadsMax || !isPatchName(name))
+  }
+
+  private placeOf(ref: FileRef): string | null | undefined {
+    const { samples } = this.parts
+    return isPatchName(ref.name) ? samples.cachedPath(ref) : samples.localPath(ref)
+  }
+
+  private loadable(ref: FileRef, path: string): string {
+    const { samples, dir } = this.parts
+    const isOurCopy = isPatchName(ref.name) && samples.copyOf(path)
+    return isOurCopy ? patchFile(join(dir, 'patches'), ref, path) : path
+  }
+
+  /** `packFiles`: by SHA-256, the shared files that this Live's packs have too. */
+  private sortPackSamples(samples: readonly PackSample[]) {
+    const packFiles = new Map<string, string>()
+    const lacking: PackSample[] = []
+    for (const sample of samples) {
+      if (sample.sha && packFiles.has(sample.sha)) continue
+      const path = this.parts.finder.packFileHere(sample)
+      if (!path) lacking.push(sample)
+      else if (sample.sha) packFiles.set(sample.sha, path)
+    }
+    return { packFiles, lacking: lacking.filter(({ sha }) => !sha || !packFiles.has(sha)) }
+  }
+
+  /** The notice for a preset of a format that this Live doesn't read. */
+  private tooNew(node: DocNode, preset: FileRef, template: string): string | null {
+    const { welcome } = this.parts.ctx.bridge
+    const format = this.formats.check(preset.sha256, template, welcome)
+    if (format.ok) return null
+    const live = welcome?.live.version ? `Live ${welcome.live.version}` : 'Live'
+    const advice = format.writer ? ` Update Live to ${format.writer} to have it.` : ''
+    return `“${shownName(node, 'This device')}” can't be loaded in your ${live}: ${format.why}. It is made here without what is inside it (its name and knobs only), and stays complete in the session for everyone.${advice}`
+  }
+
+  private tellPacks(
+    node: DocNode,
+    preset: FileRef,
+    listed: FileRef[],
+    lacking: PackSample[],
+  ): void {
+    const { ctx, records, finder, report } = this.parts
+    const device = shownName(node, 'device')
+    const author = records.authorOf(node.id) ?? 'a collaborator'
+    for (const { pack, code, count, message } of packNotices(
+      { device, author, listed, lacking },
+      finder,
+    )) {
+      const key = [node.id, preset.sha256, pack, code, count].join(' ')
+      if (this.told.has(key)) continue
+      this.told.add(key)
+      ctx.problem({ nodeId: node.id, code, message })
+      report?.({ deviceId: node.id, text: message })
+    }
+  }
+}
+
+/** Samples go into the Set's project; patches are copied from the cache. */
+const toFetch = (ref: FileRef) => ({ ref, cache: isPatchName(ref.name) })

@@ -1,0 +1,184 @@
+// What racks, samplers and Max devices hold beyond their knobs travels as a preset: Live saves the
+// device, its files are shared, and the preset becomes a template that every peer fills with its paths.
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
+import { isFileRef, messageOf } from '@vantoro/core'
+import type { DocNode, FileRef, SyncChange } from '@vantoro/core'
+import type { PreparedPreset, PresetManager, PresetPlan, Wanted } from '../../../context/index.ts'
+import { hasFeature, liveDevicesReady, needsPreset } from '../../../live/index.ts'
+import type { LiveNode } from '../../../live/index.ts'
+import { fileStem, unholdDevices } from '../../../sets/index.ts'
+import type { FileRefBlock, PackSample } from '../../../sets/index.ts'
+import { DAY_MS, removeOlder } from '../disk.ts'
+import { NOT_SHARED, isViewer, nameOfDevice, reportUploadFailure } from '../manager-parts.ts'
+import type { LocalCopies, ManagerContext, SessionFiles } from '../manager-parts.ts'
+import { ShareCopies } from '../share-copies.ts'
+import { DeviceExport } from './device-export.ts'
+import { FileFinder } from './file-finder.ts'
+import { LivePacks } from './live-packs.ts'
+import { LoadRecords } from './load-records.ts'
+import { PresetError, assertWanted } from './preset-error.ts'
+import { makeTemplate } from './preset-files.ts'
+import { PresetResolver } from './preset-resolver.ts'
+import type { PackReport } from './preset-resolver.ts'
+import { TemplateIndex, presetFilesOf } from './template-index.ts'
+
+export interface PresetsOptions {
+  /** The first pause before Live is asked again. */
+  retryMs?: number | undefined
+  settleMs?: number | undefined
+  packs?: Pick<LivePacks, 'rootOf'> | undefined
+  /** Called for each notice about packs. */
+  report?: ((report: PackReport) => void) | undefined
+}
+
+type HeldInside = Parameters<PresetManager['setHeldInside']>[0]
+type InnerPlace = Parameters<PresetManager['setInnerPlace']>[0]
+
+export class Presets implements PresetManager {
+  readonly settleMs: number
+  readonly laterMs: number
+  readonly records: LoadRecords
+  private readonly ctx: ManagerContext
+  private readonly samples: LocalCopies
+  private readonly sharing: { files: SessionFiles; exports: DeviceExport } | undefined
+  private readonly out: ShareCopies
+  private readonly finder: FileFinder
+  private readonly index: TemplateIndex
+  private readonly resolver: PresetResolver
+  private heldInside: HeldInside | undefined
+  private innerPlace: InnerPlace | undefined
+
+  constructor(
+    ctx: ManagerContext,
+    files: SessionFiles | undefined,
+    samples: LocalCopies,
+    dir: string,
+    { retryMs = 1500, settleMs = 1500, packs, report }: PresetsOptions = {},
+  ) {
+    const { bridge, clock, computer } = ctx
+    const records = new LoadRecords(clock, () => ctx.client.doc)
+    const livePacks = packs ?? new LivePacks({ live: () => bridge.welcome?.live, computer })
+    const finder = new FileFinder(livePacks, () => bridge.welcome?.set.path)
+    const index = new TemplateIndex(samples)
+    const innerPlace: InnerPlace = (id, object) => this.innerPlace?.(id, object)
+    this.ctx = ctx
+    this.samples = samples
+    this.settleMs = settleMs
+    this.laterMs = 20 * retryMs
+    this.records = records
+    this.finder = finder
+    this.index = index
+    this.out = new ShareCopies(ctx, join(dir, 'presets', 'out'))
+    this.resolver = new PresetResolver({ ctx, samples, records, finder, index, dir, report })
+    this.sharing = files && {
+      files,
+      exports: new DeviceExport({ ctx, files, samples, records, retryMs, innerPlace }),
+    }
+    for (const folder of [join(dir, 'presets', 'in'), this.out.folder]) {
+      if (!computer.folders.folderKnownOut(folder)) removeOlder(folder, clock.now() - DAY_MS)
+    }
+  }
+
+  get available(): boolean {
+    return this.sharing !== undefined && liveDevicesReady(this.ctx.bridge.welcome)
+  }
+
+  get canReload(): boolean {
+    return this.available && hasFeature(this.ctx.bridge.welcome, 'device-reload')
+  }
+
+  wants({ type, props }: LiveNode): boolean {
+    const hasContents = type === 'device' && needsPreset(props, props._multisample)
+    return hasContents && this.available && !isViewer(this.ctx)
+  }
+
+  /** Resolves once the files are hashed; their uploads go on. */
+  async prepare(live: LiveNode, wanted: Wanted): Promise<PreparedPreset> {
+    if (!this.sharing) throw new PresetError('unavailable', NOT_SHARED)
+    const { ctx, samples, finder, index } = this
+    const { files, exports } = this.sharing
+    const saved = await exports.save(live, wanted)
+    assertWanted(wanted)
+    const held = this.heldInside?.(live.id)
+    const xml = held ? unholdDevices(saved.xml, held) : saved.xml
+
+    const node = ctx.client.doc.get(ctx.ids.toDoc(live.id))
+    if (isFileRef(node?.props.preset)) index.packSamplesOf(node.props.preset)
+    const sources = { files, samples, finder, index, log: ctx.log }
+    const { uploads, ...made } = await makeTemplate(sources, xml, presetFilesOf(node), wanted)
+
+    const name = nameOfDevice(live, 'device')
+    const bytes = await promisify(gzip)(made.template)
+    const copy = await this.out.write(fileStem(name) + saved.extension, bytes)
+    const { announced, done } = this.out.announce(files, copy, wanted, {
+      kind: 'preset',
+      liveId: live.id,
+    })
+    const preset = await announced.catch((error) => {
+      assertWanted(wanted)
+      throw new PresetError('failed', `the preset could not be shared (${messageOf(error)})`, error)
+    })
+    void this.reportUploads(name, uploads, done)
+    return { ...made, preset, key: index.learn(preset.sha256, made.template) }
+  }
+
+  /** One notice for the preset, however many of its files failed. */
+  private async reportUploads(
+    name: string,
+    ofFiles: Promise<unknown>[],
+    ofTemplate: Promise<unknown>,
+  ) {
+    const results = await Promise.allSettled([...ofFiles, ofTemplate])
+    const failure = results.find((result) => result.status === 'rejected')
+    if (!failure) return
+    const message = `Could not share a file of ${name}: ${messageOf(failure.reason)}`
+    if (failure === results.at(-1)) reportUploadFailure(this.ctx, failure.reason, message)
+    else this.ctx.problem({ nodeId: '', code: 'file', message })
+  }
+
+  resolve(node: DocNode): PresetPlan {
+    return this.resolver.resolve(node)
+  }
+
+  keyOf(preset: FileRef): string | undefined {
+    return this.index.keyOf(preset)
+  }
+
+  contentHere(xml: string): { present: Set<string>; missing: Set<string> } {
+    return this.finder.contentHere(xml)
+  }
+
+  shareablePackFile(block: FileRefBlock): string | null {
+    return this.finder.shareablePackFile(block)
+  }
+
+  packFileHere(sample: PackSample): string | null {
+    return this.finder.packFileHere(sample)
+  }
+
+  setHeldInside(held: HeldInside): void {
+    this.heldInside = held
+  }
+
+  setInnerPlace(place: InnerPlace): void {
+    this.innerPlace = place
+  }
+
+  onDocChange(change: SyncChange): void {
+    this.records.onDocChange(change)
+  }
+
+  forget(id: string): void {
+    this.records.forget(id)
+  }
+
+  reset(): void {
+    this.records.reset()
+  }
+
+  stop(): void {
+    this.sharing?.exports.stop()
+  }
+}

@@ -1,0 +1,77 @@
+// What has been read from the session's templates: their content keys and their pack samples. From the
+// latter a peer without a pack still points a device that it shares again at the copies that came.
+import { readFileSync } from 'node:fs'
+import { isFileRef } from '@vantoro/core'
+import type { DocNode, FileRef } from '@vantoro/core'
+import type { PackFileRef } from '../../../context/index.ts'
+import { contentKey, packSamplesOf, presetXml, sampleKey } from '../../../sets/index.ts'
+import type { PackSample } from '../../../sets/index.ts'
+import type { LocalCopies } from '../manager-parts.ts'
+
+export function presetFilesOf(node: DocNode | undefined): PackFileRef[] {
+  const listed = node?.props.presetFiles
+  return Array.isArray(listed) ? listed.filter(isFileRef) : []
+}
+
+export class TemplateIndex {
+  private readonly samples: LocalCopies
+  private readonly keys = new Map<string, string>()
+  private readonly packsByTemplate = new Map<string, PackSample[]>()
+  private readonly byKey = new Map<string, PackSample>()
+  private readonly bySha = new Map<string, PackSample>()
+
+  constructor(samples: LocalCopies) {
+    this.samples = samples
+  }
+
+  /** Returns the template's content key. */
+  learn(sha: string, template: string): string {
+    const key = contentKey(template)
+    this.keys.set(sha, key)
+    this.learnPacks(sha, template)
+    return key
+  }
+
+  keyOf(preset: FileRef): string | undefined {
+    return (
+      this.keys.get(preset.sha256) ?? this.read(preset, (xml) => this.learn(preset.sha256, xml))
+    )
+  }
+
+  /** Undefined while the template isn't in the cache or can't be read. */
+  packSamplesOf(preset: FileRef): PackSample[] | undefined {
+    const { sha256 } = preset
+    return (
+      this.packsByTemplate.get(sha256) ?? this.read(preset, (xml) => this.learnPacks(sha256, xml))
+    )
+  }
+
+  sampleLike(file: { size: number; crc: number }): PackSample | undefined {
+    return this.byKey.get(sampleKey(file) ?? '')
+  }
+
+  sampleWithSha(sha: string | null | undefined): PackSample | undefined {
+    return sha ? this.bySha.get(sha) : undefined
+  }
+
+  private learnPacks(sha: string, template: string): PackSample[] {
+    // A text cut from the template would keep all of it in memory.
+    const samples = structuredClone(packSamplesOf(template))
+    this.packsByTemplate.set(sha, samples)
+    for (const sample of samples) {
+      const key = sampleKey(sample)
+      if (key && (sample.sha || !this.byKey.get(key)?.sha)) this.byKey.set(key, sample)
+      if (sample.sha) this.bySha.set(sample.sha, sample)
+    }
+    return samples
+  }
+
+  private read<T>(preset: FileRef, use: (xml: string) => T): T | undefined {
+    const path = this.samples.cachedPath(preset)
+    try {
+      return path ? use(presetXml(readFileSync(path))) : undefined
+    } catch {
+      return undefined
+    }
+  }
+}

@@ -1,0 +1,58 @@
+// A manager's "out" folder: each file written for sharing has a folder of its own there, which goes
+// when its upload has ended.
+import { copyFile, mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { ShareAbout, Wanted } from '../../context/index.ts'
+import { removeShareCopy } from '../../live/index.ts'
+import { wroteWhole } from '../../storage/index.ts'
+import { announce } from './announce.ts'
+import type { Announcement } from './announce.ts'
+import { removeNow } from './disk.ts'
+import type { ManagerContext, SessionFiles } from './manager-parts.ts'
+
+export class ShareCopies {
+  readonly folder: string
+  private readonly ctx: ManagerContext
+  private readonly separator: string
+
+  /** The storage folder knows its own by their names: 12 hex digits, or 8, a "-" and 3. */
+  constructor(ctx: ManagerContext, folder: string, separator: '-' | '' = '-') {
+    this.ctx = ctx
+    this.folder = folder
+    this.separator = separator
+  }
+
+  /** Removes what earlier runs left. */
+  clear(): void {
+    if (!this.ctx.computer.folders.folderKnownOut(this.folder)) removeNow(this.folder)
+  }
+
+  /** Writes the data, or copies the file at a path, and returns the copy's path. */
+  async write(name: string, content: Uint8Array | { from: string }): Promise<string> {
+    const { computer, clock } = this.ctx
+    computer.folders.assertFolderKnownIn(this.folder)
+    const hex = computer.randomBytes(6).toString('hex')
+    const id = `${hex.slice(0, 8)}${this.separator}${hex.slice(8)}`.slice(0, 12)
+    const path = join(this.folder, id, name)
+    try {
+      await mkdir(dirname(path), { recursive: true })
+      await ('from' in content ? copyFile(content.from, path) : writeFile(path, content))
+      await wroteWhole(path, clock)
+      return path
+    } catch (error) {
+      this.remove(path)
+      throw error
+    }
+  }
+
+  announce(files: SessionFiles, path: string, wanted: Wanted, about: ShareAbout): Announcement {
+    const announcement = announce(files, path, wanted, this.ctx.folder, about)
+    const remove = (): void => this.remove(path)
+    announcement.done.then(remove, remove)
+    return announcement
+  }
+
+  private remove(path: string): void {
+    removeShareCopy(dirname(path), this.ctx.log, this.ctx.computer.folders)
+  }
+}
