@@ -155,7 +155,10 @@ export class BlobStates extends AppliedFiles implements BlobManager {
     const word = textProp(live, '_blobsig')
     if (word === undefined ? !ref : word === props.blobSig) return undefined
     if (word !== undefined) {
-      if (ref && this.holdsAlready(live, word, ref)) return void this.noteApplied(id, sha, word)
+      if (ref && this.holdsAlready(live, word, ref)) {
+        this.noteApplied(id, sha, word)
+        return undefined
+      }
       const known = this.knownOf(id)
       if (known !== undefined && word !== known && !isViewer(this.ctx)) return { kind: 'wait' }
     }
