@@ -6,7 +6,7 @@ export * from './device-classes.ts'
 export * from './doc-values.ts'
 export { grownParams } from './grown-params.ts'
 export { IdMap, isUnmappedTarget } from './id-map.ts'
-export { liveToDoc } from './live-to-doc.ts'
+export { isOtherVersions, liveToDoc } from './live-to-doc.ts'
 export type { LiveToDocOptions } from './live-to-doc.ts'
 export { keysInOrder, longestIncreasing } from './longest-increasing.ts'
 export { isSwitch, paramName, sameLayout, sameShape } from './param-info.ts'
@@ -17,6 +17,7 @@ export {
   notAKnobNow,
   paramKeyIndex,
   paramTarget,
+  paramsOf,
   translateParamKeys,
 } from './param-keys.ts'
 export type { Direction, ParamTarget } from './param-keys.ts'

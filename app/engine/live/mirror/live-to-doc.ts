@@ -109,7 +109,7 @@ function shapeAs(known: DocNode | undefined, props: Props, live: LiveNode): void
 }
 
 /** Another version of Live lists the parameters of its own devices in its own way. */
-const isOtherVersions = (
+export const isOtherVersions = (
   deviceClass: unknown,
   known: unknown[] | null,
   live: unknown[] | null,

@@ -7,7 +7,7 @@ import type { StateLedger } from './state-ledger.ts'
 
 /** More listed knobs than this at once are a preset that was loaded, not a hand. */
 const KNOBS_AT_ONCE = 3
-const KNOB_REFUSED_MS = 1000
+export const KNOB_REFUSED_MS = 1000
 const VALUES_BEFORE_KEPT = 4
 const SAME_KNOB_VALUE = 1e-6
 

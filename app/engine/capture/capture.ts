@@ -1,0 +1,268 @@
+// Turns what Live reports into operations on the document, and keeps out what Live does by itself. One
+// `Capture` serves one run. It talks upward only through the context and the Reconciler's hooks.
+import type { Focus, Json, LaunchEvent, Props, SyncSwitchName } from '@vantoro/core'
+import type {
+  BlobManager,
+  FailedShare,
+  LiveWrite,
+  PackFileRef,
+  PluginStateManager,
+  PresetManager,
+  ShareAbout,
+  ShareKind,
+  SyncContext,
+} from '../context/index.ts'
+import type { LiveChanges, LiveNode } from '../live/index.ts'
+import { Creates } from './intake/creates.ts'
+import { Intake } from './intake/intake.ts'
+import { NewObjects } from './intake/new-objects.ts'
+import { NodeEdits } from './intake/node-edits.ts'
+import { uploadAll } from './intake/upload.ts'
+import { BuildEchoes } from './judging/build-echoes.ts'
+import { FIRST_READ_MS, FirstReads } from './judging/first-reads.ts'
+import { Judge } from './judging/judge.ts'
+import { KnobMotions } from './judging/knob-motions.ts'
+import { MaxPatches } from './judging/max-patches.ts'
+import { ParamLists } from './judging/param-lists.ts'
+import { PersonActivity } from './judging/person-activity.ts'
+import type { Trackers } from './judging/rules.ts'
+import { ValueHolds } from './judging/value-holds.ts'
+import { WarpWatch } from './judging/warp-watch.ts'
+import type { CaptureOptions, ReconcileHooks, WordsOf } from './options.ts'
+import { align } from './presence/align.ts'
+import { Presence } from './presence/presence.ts'
+import type { Samples } from './samples/samples.ts'
+import { CaptureScope } from './scope.ts'
+import { FolderHooks } from './sharing/folder-hooks.ts'
+import type {
+  FolderAnnounced,
+  FolderFound,
+  FoundEntry,
+  SharedSlot,
+} from './sharing/folder-hooks.ts'
+import { shareKeys, shareWord } from './sharing/share-keys.ts'
+import type { ShareKeys } from './sharing/share-keys.ts'
+import { Shares } from './sharing/shares.ts'
+
+export class Capture {
+  private readonly scope: CaptureScope
+  private readonly trackers: Trackers
+  private readonly judge: Judge
+  private readonly params: ParamLists
+  private readonly creates: Creates
+  private readonly shares: Shares
+  private readonly newObjects: NewObjects
+  private readonly intake: Intake
+  private readonly presence: Presence
+  private readonly folder: FolderHooks
+
+  constructor(
+    ctx: SyncContext,
+    samples: Samples,
+    presets: PresetManager,
+    plugins: PluginStateManager,
+    blobs: BlobManager,
+    reconcile: ReconcileHooks,
+    renderWords?: WordsOf<'render'>,
+    options: CaptureOptions = {},
+  ) {
+    const { loops, grooves, firstReadMs = FIRST_READ_MS } = options
+    const managers = { samples, presets, plugins, blobs, loops, grooves }
+    const scope = (this.scope = new CaptureScope(ctx, reconcile, managers))
+    const trackers = (this.trackers = createTrackers(scope, firstReadMs))
+    const judge = (this.judge = new Judge(scope, trackers))
+    const params = (this.params = new ParamLists(scope, trackers.reads))
+    this.creates = new Creates(scope)
+    const shares = (this.shares = new Shares(scope, trackers, this.creates, options))
+    this.newObjects = new NewObjects(scope, this.creates, shares)
+    this.folder = new FolderHooks(scope)
+    this.presence = new Presence(ctx, () => ({
+      render: renderWords?.(),
+      watch: options.watchWords?.(),
+      resync: options.resyncWords?.(),
+      content: options.contentWords?.(),
+      lend: options.lendWords?.(),
+    }))
+    this.intake = new Intake(scope, {
+      ...trackers,
+      newObjects: this.newObjects,
+      edits: new NodeEdits(scope, { ...trackers, judge, params, shares }),
+      heardFocus: (focus) => shares.song.heardFocus(focus),
+      publishFocus: (focus) => this.presence.publish(focus),
+      forget: (liveId, docId) => this.forget(liveId, docId),
+    })
+
+    ctx.structureApplied = () => trackers.holds.askNotTakenAgain()
+    ctx.contentsLoadedOver = (docId, liveId, sha256) =>
+      shares.contents.loadedOver(docId, liveId, sha256)
+    ctx.contentsNoted = (docId, liveId) => {
+      const live = ctx.shadow.get(liveId)
+      if (live) shares.settling.noteRackSig(live, docId)
+    }
+    plugins.inner.onInnerLoaded = (docId) => shares.racks.loaded(docId)
+  }
+
+  // ---- Live's changes ----
+
+  onLiveChanges(changes: LiveChanges): void {
+    this.intake.onLiveChanges(changes)
+  }
+
+  /** An object that appeared in Live during a batch of commands, and that no command made. */
+  onLiveUpsert(live: LiveNode, up: LiveNode): void {
+    this.intake.onLiveUpsert(live, up)
+  }
+
+  heardInput(): void {
+    this.trackers.person.heardInput()
+  }
+
+  /** What the key held in Live before the last batch, if that batch touched the object. */
+  priorValue(docId: string, key: string): Json | undefined {
+    return this.intake.priorValue(docId, key)
+  }
+
+  noteWroteInside(writes: readonly LiveWrite[]): void {
+    this.judge.noteWroteInside(writes)
+  }
+
+  // ---- pairing, in the order of the calls ----
+
+  uploadAll(): void {
+    uploadAll(this.scope, this.creates, this.shares)
+  }
+
+  watchContents(): void {
+    this.shares.watchContents()
+  }
+
+  growParamsAll(): void {
+    this.params.growAll()
+  }
+
+  watchSounds(): void {
+    this.shares.watchSounds()
+  }
+
+  /** Once the context is ready: shares the Max data and the loops that waited for that. */
+  shareWaiting(): void {
+    this.shares.shareWaiting()
+  }
+
+  // ---- presence ----
+
+  advertise(): void {
+    this.presence.advertise()
+  }
+
+  /** The person turned a switch on: the session takes this Live's values of its keys. */
+  align(name: SyncSwitchName): void {
+    align(this.scope, name)
+  }
+
+  launchesHere(): LaunchEvent[] {
+    return this.presence.launchesHere()
+  }
+
+  playbackHere(): Pick<Focus, 'go' | 'rec'> {
+    return this.presence.playbackHere()
+  }
+
+  /** Live's local time of this peer's launch number `n`. */
+  launchMadeAt(n: number): number | null {
+    return this.presence.launchMadeAt(n)
+  }
+
+  // ---- shares ----
+
+  /** Whether a share of the device's contents is settling or being exported. */
+  sharing(liveId: string): boolean {
+    return this.shares.sharing(liveId)
+  }
+
+  soundRetrying(liveId: string, slot?: string): boolean {
+    return this.shares.soundRetrying(liveId, slot)
+  }
+
+  innerFilePlace(docId: string, object: string): string | undefined {
+    return this.shares.racks.innerFilePlace(docId, object)
+  }
+
+  loopRecheck(docId: string): void {
+    const live = this.scope.liveOf(docId)
+    if (live) this.shares.loops?.changed(live)
+  }
+
+  async grooveFileOf(liveId: string, abort: () => boolean): Promise<PackFileRef | null> {
+    return this.shares.grooves?.fileOf(liveId, abort) ?? null
+  }
+
+  shareGroovesMade(docIds: Iterable<string>): void {
+    this.shares.grooves?.shareMade(docIds)
+  }
+
+  // ---- for the folder ledger ----
+
+  folderValueOf(entry: SharedSlot): string | null | undefined {
+    return this.folder.valueOf(entry)
+  }
+
+  /** Starts the entry's share again at once; the ledger is told when it has ended. */
+  folderReshare(entry: FailedShare): boolean {
+    return this.shares.reshare(entry)
+  }
+
+  folderWord(
+    { kind, slot }: Omit<SharedSlot, 'docId'>,
+    live: LiveNode | undefined,
+  ): string | undefined {
+    return shareWord(kind, slot, live)
+  }
+
+  folderKeys(kind: ShareKind, slot: string | undefined, live: LiveNode | undefined): ShareKeys {
+    return shareKeys(kind, slot, live)
+  }
+
+  folderFound(entry: FoundEntry): FolderFound {
+    return this.folder.found(entry)
+  }
+
+  folderAnnounced(about: ShareAbout, sha256: string): FolderAnnounced | null {
+    return this.folder.announced(about, sha256)
+  }
+
+  folderLost(entry: SharedSlot): void {
+    this.folder.lost(entry)
+  }
+
+  /** The props that put back what the session held before an owed file. */
+  folderWithdrawal(entry: SharedSlot, prev: Props, also?: Props): Props {
+    return this.folder.withdrawal(entry, prev, also)
+  }
+
+  stop(): void {
+    const { warps, patches, motions, holds } = this.trackers
+    for (const part of [warps, patches, motions, holds, this.newObjects, this.shares]) part.stop()
+  }
+
+  private forget(liveId: string, docId: string): void {
+    const { reads, warps, patches } = this.trackers
+    for (const part of [reads, warps, patches, this.judge]) part.forget(docId)
+    this.creates.forget(liveId)
+    this.shares.forget(liveId, docId)
+  }
+}
+
+function createTrackers(scope: CaptureScope, firstReadMs: number): Trackers {
+  const person = new PersonActivity(scope.ctx)
+  const reads = new FirstReads(scope, person, firstReadMs)
+  return {
+    person,
+    reads,
+    warps: new WarpWatch(scope, person, reads),
+    patches: new MaxPatches(scope, person, reads),
+    motions: new KnobMotions(scope),
+    holds: new ValueHolds(scope),
+    echoes: new BuildEchoes(scope),
+  }
+}

@@ -1,0 +1,204 @@
+// The one door from Live into the document: folds a batch of Live's changes into the mirror, then turns
+// its deletes, objects and orders into operations.
+import { isNodeType } from '@vantoro/core'
+import type { Json, Props } from '@vantoro/core'
+import { tracksMoved } from '../../context/index.ts'
+import { docProps } from '../../live/index.ts'
+import type { LiveChanges, LiveFocus, LiveNode, LiveUpsert } from '../../live/index.ts'
+import { OUTSIDE_A_BATCH, firstSights } from '../judging/report.ts'
+import type { BatchFacts } from '../judging/report.ts'
+import type { Trackers } from '../judging/rules.ts'
+import { listOf } from '../scope.ts'
+import type { CaptureScope } from '../scope.ts'
+import type { NewObjects } from './new-objects.ts'
+import type { NodeEdits } from './node-edits.ts'
+import { inJudgingOrder, syncOrder } from './order.ts'
+
+/** A viewer's edits are undone this soon. */
+const VIEWER_UNDO_MS = 50
+/** Live-side props that stand for contents which are saved with the Set. */
+const CONTENT_WORDS: ReadonlySet<string> = new Set(['_digest', '_pstate', '_blobsig'])
+/** Objects whose coming or changing may free a place that another node waits for. */
+const PLACED_TYPES: ReadonlySet<string> = new Set(['clip', 'device', 'take'])
+
+export interface IntakeDeps extends Pick<Trackers, 'person' | 'holds' | 'echoes'> {
+  newObjects: Pick<NewObjects, 'share'>
+  edits: Pick<NodeEdits, 'share'>
+  /** Every focus that Live reports, before anything else of its batch. */
+  heardFocus: (focus: LiveFocus) => void
+  publishFocus: (focus: LiveFocus) => void
+  /** The object is gone from Live. */
+  forget: (liveId: string, docId: string) => void
+}
+
+interface Deleted {
+  liveId: string
+  docId: string
+  type: string | undefined
+}
+
+type Upsert = BatchFacts & { up: LiveUpsert }
+
+export class Intake {
+  private readonly scope: CaptureScope
+  private readonly deps: IntakeDeps
+  /** By document id: the nodes of the last batch as they were before it. */
+  private readonly prior = new Map<string, LiveNode>()
+
+  constructor(scope: CaptureScope, deps: IntakeDeps) {
+    this.scope = scope
+    this.deps = deps
+  }
+
+  onLiveChanges(changes: LiveChanges): void {
+    const { scope, deps } = this
+    const { shadow, status } = scope.ctx
+    deps.person.heardInput()
+    if (changes.focus) deps.heardFocus(changes.focus)
+
+    // All that compares the batch with the mirror comes before the mirror moves.
+    const deleted = changes.deletes.map((liveId) => this.identify(liveId))
+    const upserts = this.compare(changes.upserts)
+    const movedTracks = tracksMoved(shadow, changes)
+    const touched = shadow.apply(changes)
+
+    for (const { up, before } of upserts) {
+      if (!before) continue
+      if ('_automated' in up.props) releaseAutomation(shadow.get(up.id), up, before)
+      // A MIDI track has sends and an audio output only once it has an instrument.
+      if (up.props._audioOut === true && before._audioOut === false)
+        scope.giveBack(scope.docIdOf(up))
+    }
+    if (modifiesSet(changes)) status.changedAt = scope.now()
+    if (!scope.ready) return
+    if (scope.viewer) return this.undo(touched, deleted)
+
+    this.shareDeletes(deleted, touched)
+    for (const upsert of inJudgingOrder(scope, upserts)) this.shareUpsert(upsert)
+    for (const { up, first } of upserts) {
+      const node = first.readSign && scope.nodeOf(up)
+      if (node) scope.giveBack(node.id)
+    }
+    this.shareOrders(changes)
+    if (changes.focus) deps.publishFocus(changes.focus)
+    this.wake(upserts, deleted.length > 0, movedTracks)
+  }
+
+  /** One object: `live` is the mirror's node, `up` holds the props that changed. */
+  onLiveUpsert(live: LiveNode, up: LiveNode, facts: BatchFacts = OUTSIDE_A_BATCH): void {
+    if (live.type === 'lane') return
+    const node = this.scope.nodeOf(live)
+    if (node) this.deps.edits.share(node, live, up, facts)
+    else this.deps.newObjects.share(live)
+  }
+
+  priorValue(docId: string, key: string): Json | undefined {
+    const was = this.prior.get(docId)
+    if (!was || !isNodeType(was.type)) return undefined
+    return docProps(this.scope.ctx.ids, was.type, was.props, false, { liveId: was.id })[key]
+  }
+
+  private identify(liveId: string): Deleted {
+    const { ids, shadow } = this.scope.ctx
+    const live = shadow.get(liveId)
+    return { liveId, docId: live ? this.scope.docIdOf(live) : ids.toDoc(liveId), type: live?.type }
+  }
+
+  private compare(upserts: readonly LiveUpsert[]): Upsert[] {
+    const inBuild = this.deps.echoes.beginBatch()
+    this.prior.clear()
+    return upserts.map((up) => {
+      const known = this.scope.ctx.shadow.get(up.id)
+      const was = known && { ...known, props: { ...known.props } }
+      if (was) this.prior.set(this.scope.docIdOf(was), was)
+      const before = was?.props
+      const moved = was !== undefined && was.parent !== up.parent
+      return { up, before, first: firstSights(up, before), moved, inBuild }
+    })
+  }
+
+  private undo(touched: ReadonlySet<string>, deleted: readonly Deleted[]): void {
+    const { reconcile } = this.scope
+    for (const liveId of touched) reconcile.dirty(this.identify(liveId).docId)
+    for (const { docId } of deleted) reconcile.dirty(docId)
+    reconcile.soon(VIEWER_UNDO_MS)
+  }
+
+  private shareDeletes(deleted: readonly Deleted[], touched: ReadonlySet<string>): void {
+    if (deleted.length === 0) return
+    const { ctx, managers } = this.scope
+    const { ids, shadow } = ctx
+    // Live names only the top of what it deleted; the mirror knows what was inside.
+    for (const liveId of touched) if (!shadow.has(liveId)) this.forget(liveId)
+    for (const { liveId, docId, type } of deleted) {
+      // A node that a reload paired with a new object outlives the object whose id it bears.
+      const isTheNode = type === 'envelope' || ids.toLive(docId) === liveId
+      if (isTheNode && type === 'device') {
+        managers.presets.forget(docId)
+        managers.plugins.forget(docId)
+      }
+      if (isTheNode && this.scope.doc.has(docId)) ctx.submit({ op: 'delete', id: docId })
+      ids.forgetLive(liveId)
+    }
+  }
+
+  private forget(liveId: string): void {
+    const { ids, localOnly, unpaired } = this.scope.ctx
+    this.deps.forget(liveId, ids.toDoc(liveId))
+    localOnly.delete(liveId)
+    unpaired.delete(liveId)
+  }
+
+  /** The mirror holds the whole batch and Live won't repeat it: one failure must not lose the rest. */
+  private shareUpsert(upsert: Upsert): void {
+    const { scope } = this
+    const live = scope.ctx.shadow.get(upsert.up.id)
+    if (!live) return
+    try {
+      this.onLiveUpsert(live, upsert.up, upsert)
+    } catch (error) {
+      const node = scope.docIdOf(live)
+      const fields = { node, type: live.type, error: String(error) }
+      scope.ctx.log.error('could not share what changed in an object of Live', fields)
+      // Planning a node that the document lacks would remove the person's new object.
+      if (scope.doc.has(node)) scope.reconcile.dirty(node)
+    }
+  }
+
+  private shareOrders({ orders }: LiveChanges): void {
+    for (const list of Object.values(orders)) syncOrder(this.scope, list)
+    const { scenes, tracks, returns } = orders
+    if (scenes || tracks || returns) this.deps.holds.askNotTakenAgain()
+    if (scenes || tracks) this.scope.reconcile.wakeLast?.()
+  }
+
+  private wake(upserts: readonly Upsert[], anyDeleted: boolean, movedTracks: boolean): void {
+    const { reconcile } = this.scope
+    const added = (type: string): string[] =>
+      upserts.filter(({ up, before }) => up.type === type && !before).map(({ up }) => up.id)
+    if (anyDeleted || upserts.some(({ up }) => PLACED_TYPES.has(up.type))) {
+      reconcile.wakeKinds?.(anyDeleted)
+    }
+    if (movedTracks) reconcile.wakeRoutes?.()
+    if (added('groove').length > 0) reconcile.wakeGrooves?.()
+    const devices = added('device')
+    if (devices.length > 0) reconcile.wakeEnvelopes?.(devices)
+  }
+}
+
+const modifiesSet = ({ deletes, orders, upserts }: LiveChanges): boolean =>
+  deletes.length > 0 ||
+  Object.keys(orders).length > 0 ||
+  upserts.some(
+    (up) =>
+      up.new || Object.keys(up.props).some((key) => !key.startsWith('_') || CONTENT_WORDS.has(key)),
+  )
+
+/** Live doesn't say where automation left a key, so the mirror's old value of it must not count. */
+function releaseAutomation(live: LiveNode | undefined, up: LiveNode, before: Props): void {
+  const still = listOf(up.props._automated)
+  for (const key of listOf(before._automated)) {
+    if (typeof key === 'string' && !still.includes(key) && !(key in up.props))
+      delete live?.props[key]
+  }
+}

@@ -1,0 +1,199 @@
+// A report about an object that the document holds: its move, the values that the rules let through,
+// and the files that its words announce.
+import {
+  GROOVE_REFS,
+  SONG_ID,
+  diffPoints,
+  isNestedChainKey,
+  isPluginKnobKey,
+  pointsOf,
+} from '@vantoro/core'
+import type { DocNode, Props } from '@vantoro/core'
+import { pluginIdOf, sameValue } from '../../context/index.ts'
+import { isMaxClass, liveGrooveIdsReady, orderKeyFor } from '../../live/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+import { fileToShare } from '../../storage/index.ts'
+import type { Judge } from '../judging/judge.ts'
+import type { ParamLists } from '../judging/param-lists.ts'
+import type { BatchFacts, Report } from '../judging/report.ts'
+import { baseValue, showsSessionName } from '../judging/rules.ts'
+import type { Trackers } from '../judging/rules.ts'
+import { listOf, textOf } from '../scope.ts'
+import type { CaptureScope } from '../scope.ts'
+import type { Shares } from '../sharing/shares.ts'
+
+const HANDS_PREFIX = '_hands.'
+
+export interface NodeEditsDeps extends Trackers {
+  judge: Pick<Judge, 'judge'>
+  params: Pick<ParamLists, 'grown' | 'tellUnlisted'>
+  shares: Pick<Shares, 'deviceReported'>
+}
+
+export class NodeEdits {
+  private readonly scope: CaptureScope
+  private readonly deps: NodeEditsDeps
+
+  constructor(scope: CaptureScope, deps: NodeEditsDeps) {
+    this.scope = scope
+    this.deps = deps
+  }
+
+  share(node: DocNode, live: LiveNode, up: LiveNode, facts: BatchFacts): void {
+    const { scope, deps } = this
+    if (facts.moved) this.shareMove(node, live)
+    if ('_automated' in up.props) scope.giveBack(node.id)
+
+    const unlisted: string[] = []
+    const values = scope.docProps(up, unlisted)
+    const report = this.report(node, live, up, facts, values)
+    const grown = node.type === 'device' ? this.noteLayout(report, unlisted) : undefined
+    const { change, mineFirst, inside } = deps.judge.judge(report, values)
+    if (Object.keys(mineFirst).length > 0) scope.ctx.firstReadMine(node.id, mineFirst)
+
+    this.completeGroove(node, values, change)
+    this.shareBaseValues(node, up, change)
+    this.shareOwnOperations(node, change)
+    this.completeName(node, live, change)
+    const making = deps.echoes.madeNotChanged(report, change, grown)
+    Object.assign(change, grown)
+    if (!facts.inBuild) this.holdDerivedName(node, live, change)
+    if (Object.keys(change).length > 0) {
+      const op = { op: 'set', id: node.id, props: change } as const
+      scope.ctx.submit(op, 'edit', unlessEmpty(making), false, unlessEmpty(inside))
+    }
+
+    if (node.type === 'device') this.noteKnobs(node.id, live, change)
+    const path = fileToShare(live, up.props)
+    if (path) scope.managers.samples.share(node.id, path)
+    if (node.type === 'device') deps.shares.deviceReported(live, up.props)
+  }
+
+  private shareMove({ id, type, parent: was }: DocNode, live: LiveNode): void {
+    const { ids, shadow, pauseWaits, submit } = this.scope.ctx
+    const parent = ids.toDoc(live.parent)
+    if (parent === null || parent === was || pauseWaits.has(id)) return
+    if (type === 'clip') submit({ op: 'move', id, parent })
+    else if (type === 'device') {
+      submit({ op: 'move', id, parent, order: orderKeyFor(ids, shadow, this.scope.doc, live) })
+    }
+  }
+
+  private report(
+    node: DocNode,
+    live: LiveNode,
+    up: LiveNode,
+    facts: BatchFacts,
+    values: Props,
+  ): Report {
+    const { scope, deps } = this
+    const fromSession = scope.fromSession(node.id)
+    const newKeys = scope.docKeys(live, facts.first.keys)
+    deps.reads.note(node, up, newKeys)
+    const handsCount =
+      node.type === 'device' && newKeys.size > 0 && fromSession && !scope.ctx.building()
+    let previewed: boolean | undefined
+    return {
+      ...facts,
+      node,
+      live,
+      up,
+      newKeys,
+      notTaken: scope.docKeys(live, listOf(up.props._took)),
+      byHand: scope.docKeys(live, handsCount ? handsKeys(up) : []),
+      fromSession,
+      isPlugin: pluginIdOf(live) !== '',
+      waitsForWarps: node.type === 'clip' && deps.warps.waits(node, values.warps),
+      previewed: () => (previewed ??= scope.ctx.contentsPreviewed(node.id)),
+    }
+  }
+
+  /** Takes in a device's parameter list and inner layout. Gives what the session's list grows by. */
+  private noteLayout({ node, live, up }: Report, unlisted: string[]): Props | undefined {
+    const { params, patches, reads } = this.deps
+    const { params: list, _nsig: signature, _nlist: layoutReads } = up.props
+    const grown = params.grown(node, live)
+    if (unlisted.length > 0 && !grown && !list) params.tellUnlisted(node, live, unlisted)
+    if (list && isMaxClass(node.props.className) && reads.madeByBuild(node.id)) {
+      patches.noteListed(node.id)
+    }
+    if (typeof signature === 'string' || typeof layoutReads === 'number')
+      this.scope.giveBack(node.id)
+    return grown
+  }
+
+  /** A groove's name travels with its id: alone, it would clear the id in the document. */
+  private completeGroove({ type }: DocNode, values: Props, change: Props): void {
+    const keys = GROOVE_REFS[type]
+    if (!keys || !(keys.name in change) || keys.id in change) return
+    const reported = values[keys.id]
+    if (reported !== undefined) change[keys.id] = reported
+    else if (!liveGrooveIdsReady(this.scope.ctx.bridge.welcome)) {
+      const [only, another] = this.scope.doc
+        .children(SONG_ID, 'groove')
+        .filter(({ props }) => props.name === change[keys.name])
+      change[keys.id] = only && !another ? only.id : null
+    }
+  }
+
+  /** The first edit of a key inside a rack follows the value it had, so that it can be undone. */
+  private shareBaseValues({ id, props }: DocNode, up: LiveNode, change: Props): void {
+    if (up.props._nbase === undefined) return
+    const bases: Props = {}
+    for (const key of Object.keys(change)) {
+      if (props[key] !== undefined || !(key.startsWith('n:') || isNestedChainKey(key))) continue
+      const base = baseValue(up, key)
+      if (base !== undefined && typeof base !== 'object') bases[key] = base
+    }
+    this.scope.set(id, bases, 'sync')
+  }
+
+  /** Takes out of the change what travels as an operation of its own. */
+  private shareOwnOperations(node: DocNode, change: Props): void {
+    const { id, type } = node
+    // The document may refuse a kind, and would refuse all that came with it.
+    if (type === 'track' && change.kind !== undefined) {
+      this.scope.set(id, { kind: change.kind })
+      delete change.kind
+    }
+    if (type === 'envelope' && change.points !== undefined) {
+      const splice = diffPoints(pointsOf(node), pointsOf({ ...node, props: change }), sameValue)
+      if (splice) this.scope.ctx.submit({ op: 'splice', id, ...splice })
+      delete change.points
+    }
+  }
+
+  /** A typed name takes the shown name along. */
+  private completeName(node: DocNode, live: LiveNode, change: Props): void {
+    if (typeof change.nameOwn !== 'string') return
+    this.deps.holds.cancelName(node.id)
+    const name = textOf(live.props.name)
+    if (name !== undefined && !showsSessionName(node, live)) change.name ??= name
+  }
+
+  /** A shown name that changed without the typed one is Live's numbering. */
+  private holdDerivedName(node: DocNode, live: LiveNode, change: Props): void {
+    const [name, own] = [textOf(change.name), textOf(live.props.nameOwn)]
+    if (name === undefined || own === undefined || 'nameOwn' in change) return
+    this.deps.holds.holdName(node.id, live.id, name, own)
+    delete change.name
+  }
+
+  private noteKnobs(docId: string, live: LiveNode, change: Props): void {
+    const { plugins } = this.scope.managers
+    const keys = Object.keys(change)
+    const listed = keys.filter((key) => key.startsWith('p:')).length
+    const own = keys.some(isPluginKnobKey)
+    if (listed > 0 || own) {
+      plugins.knobs.noteKnobEdit(docId, { listed, own })
+      plugins.knobs.noteKnobsHeld(docId, change)
+    }
+    if (live.props._pedit === true) plugins.knobs.noteWindow(docId)
+  }
+}
+
+/** The keys that the person's hands moved while Live first read the device. */
+const handsKeys = ({ props }: LiveNode): unknown[] =>
+  Object.entries(props).flatMap(([key, keys]) => (key.startsWith(HANDS_PREFIX) ? listOf(keys) : []))
+
+const unlessEmpty = (keys: string[]): string[] | undefined => (keys.length > 0 ? keys : undefined)

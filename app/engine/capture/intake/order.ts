@@ -1,0 +1,74 @@
+// Two orders: that in which a batch's objects are judged, and that of siblings in the document.
+import { keyBetween } from '@vantoro/core'
+import { longestIncreasing } from '../../live/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+import { textOf } from '../scope.ts'
+import type { CaptureScope } from '../scope.ts'
+
+/** Tracks that carry their kind come first: the document takes a clip only on a track of its kind. */
+export function inJudgingOrder<T extends { up: LiveNode }>(
+  scope: CaptureScope,
+  upserts: readonly T[],
+): T[] {
+  const hasKind = ({ up }: T): boolean => up.type === 'track' && 'kind' in up.props
+  const others = upserts.filter((upsert) => !hasKind(upsert))
+  return slotsInOrder(scope, [...upserts.filter(hasKind), ...others])
+}
+
+interface SlotMove {
+  from: string
+  to: string
+}
+
+/**
+ * Has each Session clip leave its slot before another enters it: the document would put the one that
+ * came too early into some other free slot.
+ */
+function slotsInOrder<T extends { up: LiveNode }>(scope: CaptureScope, upserts: T[]): T[] {
+  const moves = upserts.flatMap((upsert, place) => {
+    const move = slotMove(scope, upsert.up)
+    return move ? [{ ...move, upsert, place }] : []
+  })
+  const places = moves.map(({ place }) => place)
+  const occupied = new Set(moves.map(({ from }) => from))
+  for (const place of places) {
+    // When all wait for one another, the first goes.
+    const free = moves.findIndex(({ to }) => !occupied.has(to))
+    for (const { from, upsert } of moves.splice(Math.max(free, 0), 1)) {
+      occupied.delete(from)
+      upserts[place] = upsert
+    }
+  }
+  return upserts
+}
+
+function slotMove(scope: CaptureScope, up: LiveNode): SlotMove | undefined {
+  const scene = up.type === 'clip' ? textOf(up.props.scene) : undefined
+  if (scene === undefined) return undefined
+  const { ids, shadow } = scope.ctx
+  const [live, node] = [shadow.get(up.id), scope.nodeOf(up)]
+  if (!live || node?.props.view !== 'session') return undefined
+  const from = `${node.parent}/${textOf(node.props.scene)}`
+  const to = `${ids.toDoc(live.parent) ?? node.parent}/${ids.toDoc(scene)}`
+  return from === to ? undefined : { from, to }
+}
+
+/** Moves the fewest nodes so that the document's order follows one of Live's lists. */
+export function syncOrder(scope: CaptureScope, liveIds: readonly string[]): void {
+  const { ids, pauseWaits, submit } = scope.ctx
+  const siblings = liveIds.flatMap((liveId) => {
+    const { id, parent, order } = scope.doc.get(ids.toDoc(liveId)) ?? {}
+    return id && parent && order && !pauseWaits.has(id) ? [{ id, parent, order }] : []
+  })
+  const kept = longestIncreasing(siblings.map(({ order }) => order))
+  let lower: string | null = null
+  for (const [place, { id, parent, order }] of siblings.entries()) {
+    if (kept.has(place)) {
+      lower = order
+      continue
+    }
+    const upper = siblings.find((_, later) => later > place && kept.has(later))?.order ?? null
+    lower = keyBetween(lower, lower !== null && upper !== null && upper <= lower ? null : upper)
+    submit({ op: 'move', id, parent, order: lower })
+  }
+}

@@ -1,0 +1,57 @@
+// A plug-in's knob that keeps moving by itself isn't shared step by step: only where it stops.
+import { isPluginKnobKey } from '@vantoro/core'
+import type { Cancel, Json } from '@vantoro/core'
+import { sameValue } from '../../context/index.ts'
+import type { CaptureScope } from '../scope.ts'
+import { LISTED_KNOB } from './key-families.ts'
+
+const CHECK_MS = 1000
+
+const knobOf = (docId: string, key: string): string => `${docId}\n${key}`
+
+export class KnobMotions {
+  private readonly scope: CaptureScope
+  private readonly lastValues = new Map<string, Json>()
+  private cancelCheck: Cancel | undefined
+
+  constructor(scope: CaptureScope) {
+    this.scope = scope
+  }
+
+  hold(docId: string, key: string, value: Json): void {
+    this.lastValues.set(knobOf(docId, key), value)
+    if (!this.cancelCheck) this.checkLater()
+  }
+
+  stop(): void {
+    this.cancelCheck?.()
+    this.cancelCheck = undefined
+    this.lastValues.clear()
+  }
+
+  private checkLater(): void {
+    this.cancelCheck = this.scope.ctx.clock.after(CHECK_MS, () => this.check(), true)
+  }
+
+  private check(): void {
+    const { plugins } = this.scope.managers
+    for (const { docId, key } of plugins.motions.motionsStopped()) this.shareStopped(docId, key)
+    if (plugins.motions.anyMotion()) this.checkLater()
+    else this.stop()
+  }
+
+  private shareStopped(docId: string, key: string): void {
+    const { scope } = this
+    const value = this.lastValues.get(knobOf(docId, key))
+    this.lastValues.delete(knobOf(docId, key))
+    const node = scope.doc.get(docId)
+    if (value === undefined || !node || sameValue(value, node.props[key]) || !scope.mayShare) return
+    scope.set(docId, { [key]: value })
+    const listed = LISTED_KNOB.test(key) ? 1 : 0
+    scope.managers.plugins.knobs.noteKnobEdit(docId, { listed, own: isPluginKnobKey(key) })
+    scope.ctx.log.info('a knob a plug-in moved by itself stood still: shared where it stopped', {
+      node: docId,
+      key,
+    })
+  }
+}

@@ -1,0 +1,512 @@
+// Whose doing a reported value is. The first rule that applies and gives an outcome decides, so the
+// order of the table is behaviour; a value that no rule claims is the person's edit.
+import {
+  MACRO_VARIATIONS,
+  SONG_DOC_KEYS,
+  SONG_ID,
+  isDeviceIoKey,
+  isLiveOwnSlot,
+  isMacroVariationKey,
+  isNestedMaxMapKey,
+  isObjectSettingKey,
+  isPlainObject,
+  isPluginKnobKey,
+} from '@vantoro/core'
+import type { DocNode, Json, NodeType } from '@vantoro/core'
+import {
+  AUDIO_TO_RE,
+  fileHash,
+  innerSlot,
+  isRouteKey,
+  isRouteNone,
+  listedKnob,
+  sameReturnName,
+  sameValue,
+} from '../../context/index.ts'
+import {
+  isMaxClass,
+  isOtherVersions,
+  notAKnobNow,
+  ownMidiInput,
+  paramsOf,
+} from '../../live/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+import { KNOB_REFUSED_MS } from '../contents/index.ts'
+import { listOf, textOf } from '../scope.ts'
+import type { CaptureScope } from '../scope.ts'
+import type { BuildEchoes } from './build-echoes.ts'
+import type { FirstReads } from './first-reads.ts'
+import {
+  LISTED_KNOB,
+  TIMED_KEYS,
+  isDefaultGrooveKey,
+  isInsideKey,
+  isLateDeviceKey,
+  isLateSongKey,
+  isMappingKey,
+  isNestedMacroDefaultKey,
+  isNestedMaxKnobKey,
+  isNestedRouteKey,
+} from './key-families.ts'
+import type { KnobMotions } from './knob-motions.ts'
+import { isEmptyMapping } from './max-patches.ts'
+import type { MaxPatches } from './max-patches.ts'
+import type { PersonActivity } from './person-activity.ts'
+import type { Report, ReportedValue } from './report.ts'
+import type { ValueHolds } from './value-holds.ts'
+import { isWarpKey } from './warp-watch.ts'
+import type { WarpWatch } from './warp-watch.ts'
+
+/** After the session's sound was set into a plug-in, its knobs report that sound. */
+const SOUND_KNOBS_MS = 5000
+/** After the session's knobs were written into a plug-in, unattended knobs report their echo. */
+const KNOBS_ECHO_MS = 4000
+
+export type Outcome =
+  /** The person's edit. */
+  | 'share'
+  /** Neither shared nor written over. */
+  | 'omit'
+  /** The session's value is written into Live again. */
+  | 'giveBack'
+  /** Given back when the session has a value, else omitted. */
+  | 'giveBackIfSet'
+  /** Given back with the next run, which nobody asks for. */
+  | 'mark'
+  /** The person's hands were faster than Live's first read: merged as their value. */
+  | 'mineFirst'
+
+export interface Rule {
+  name: string
+  /** The types of node that the rule is about; all when absent. */
+  on?: readonly NodeType[]
+  when: (value: ReportedValue, report: Report) => boolean
+  /** Runs when the rule applies: what holds the value, or remembers it. */
+  effect?: (value: ReportedValue, report: Report) => void
+  log?: [level: 'debug' | 'info', message: string]
+  /** A function that gives nothing leaves the value to the next rules. */
+  outcome: Outcome | ((value: ReportedValue, report: Report) => Outcome | undefined)
+}
+
+/** What remembers Live's own doing between batches. */
+export interface Trackers {
+  person: PersonActivity
+  reads: FirstReads
+  warps: WarpWatch
+  patches: MaxPatches
+  motions: KnobMotions
+  holds: ValueHolds
+  echoes: BuildEchoes
+}
+
+const DEVICE = ['device'] as const
+const CLIP = ['clip'] as const
+const SONG = ['song'] as const
+const TRACK = ['track'] as const
+const NAMED = ['track', 'return'] as const
+
+export function createRules(scope: CaptureScope, trackers: Trackers): readonly Rule[] {
+  const { ctx, reconcile } = scope
+  const { plugins, presets } = scope.managers
+  const { person, reads, warps, patches, motions, holds, echoes } = trackers
+  const echoesKnobs = ({ node, live }: Report): boolean =>
+    live.props._pedit === false && plugins.knobs.knobsSetLately(node.id, KNOBS_ECHO_MS)
+
+  return [
+    {
+      name: "the session's value",
+      when: ({ value, session }) => sameValue(value, session),
+      effect: ({ key }, { live }) => echoes.noteGiven(live.id, key),
+      outcome: 'omit',
+    },
+    {
+      name: 'moved by hand before the first read',
+      when: ({ key, session }, { byHand, newKeys }) =>
+        byHand.has(key) && newKeys.has(key) && session !== undefined,
+      outcome: 'mineFirst',
+    },
+    {
+      name: 'a knob that moves by itself',
+      on: DEVICE,
+      when: ({ key }, { node, live, isPlugin }) =>
+        isPlugin &&
+        (isPluginKnobKey(key) || LISTED_KNOB.test(key)) &&
+        plugins.motions.noteKnobMove(node.id, key, live.props._pedit === true),
+      effect: ({ key, value }, { node }) => motions.hold(node.id, key, value),
+      outcome: 'omit',
+    },
+    {
+      name: "a plug-in's knob that travels as a listed parameter",
+      on: DEVICE,
+      when: ({ key }, { node, live }) => isPluginKnobKey(key) && listedKnob(live, node, key),
+      outcome: 'omit',
+    },
+    {
+      name: "Live's own place behind the configured parameters",
+      on: DEVICE,
+      when: ({ key }, { live }) => isLiveOwnSlot(live.props, key),
+      outcome: 'omit',
+    },
+    {
+      name: 'a typed name that Live did not take',
+      when: ({ key }, { notTaken }) => key === 'nameOwn' && notTaken.has(key),
+      outcome: 'mark',
+    },
+    {
+      name: 'the first typed name of a track that shows another name',
+      on: NAMED,
+      when: ({ key, session }, { node, live, before }) =>
+        key === 'nameOwn' &&
+        typeof session === 'string' &&
+        before?.nameOwn === undefined &&
+        !showsSessionName(node, live),
+      outcome: 'giveBack',
+    },
+    {
+      name: 'a name that Live did not take',
+      on: NAMED,
+      when: ({ key }, { notTaken }) => key === 'name' && notTaken.has(key),
+      outcome: 'mark',
+    },
+    {
+      name: 'a value that Live did not take',
+      when: ({ key }, { notTaken }) => notTaken.has(key),
+      effect: ({ key }, { node }) => holds.noteNotTaken(node.id, key),
+      log: [
+        'debug',
+        "Live made another value of one that was written to it: not shared, the session's stays",
+      ],
+      outcome: 'omit',
+    },
+    {
+      name: 'a chain setting that an older preset brought',
+      on: DEVICE,
+      when: (value, { node }) => value.key.startsWith('c:') && olderLoad(scope, node, value),
+      outcome: 'giveBack',
+    },
+    {
+      name: 'inside a previewed device that is loading',
+      on: DEVICE,
+      when: ({ key }, { node, previewed }) =>
+        isInsideKey(key) && presets.records.loadUnderway(node.id) && previewed(),
+      outcome: 'giveBackIfSet',
+    },
+    {
+      name: 'a track that froze',
+      on: TRACK,
+      when: ({ key, value }) => key === 'frozen' && value === true,
+      effect: (_, { node, live }) => holds.holdFreeze(node.id, live.id),
+      outcome: 'omit',
+    },
+    {
+      name: "another Live version's list of parameters",
+      on: DEVICE,
+      when: ({ key }, { node, live }) =>
+        key === 'params' &&
+        isOtherVersions(node.props.className, paramsOf(node.props), paramsOf(live.props)),
+      outcome: 'omit',
+    },
+    {
+      name: "a parameter that is no knob in the device's mode",
+      on: DEVICE,
+      when: ({ key }, { node }) => notAKnobNow(node.props, key),
+      outcome: 'omit',
+    },
+    {
+      name: "this computer's own MIDI input",
+      on: TRACK,
+      when: ({ key, value, session }, { live }) =>
+        key === 'inType' && ownMidiInput('track', live.props.kind, value, session),
+      outcome: 'omit',
+    },
+    {
+      name: "the default groove, while the session's is not in this Live",
+      on: SONG,
+      when: ({ key }, { node }) => isDefaultGrooveKey(key) && defaultGrooveAway(scope, node),
+      outcome: 'giveBack',
+    },
+    {
+      name: 'a routing that a reload cut',
+      on: DEVICE,
+      when: ({ key, value, session }) =>
+        isRouteKey(key) &&
+        session !== undefined &&
+        !isRouteNone(key, session) &&
+        isRouteNone(key, value) &&
+        reconcile.reloadMoved?.() === true,
+      outcome: 'giveBack',
+    },
+    {
+      name: 'a routing inside a rack that just loaded',
+      on: DEVICE,
+      when: ({ key }, { node }) => isNestedRouteKey(key) && reads.loadedLately(node.id),
+      outcome: 'giveBackIfSet',
+    },
+    {
+      name: 'a macro default inside a rack that just loaded',
+      on: DEVICE,
+      when: ({ key }, { node }) => isNestedMacroDefaultKey(key) && reads.loadedLately(node.id),
+      outcome: 'giveBackIfSet',
+    },
+    {
+      name: 'the first read of the Max mappings inside a rack',
+      on: DEVICE,
+      when: ({ key }, { first, live }) =>
+        first.maps && isNestedMaxMapKey(key) && live.props._nmload === live.props._nmread,
+      outcome: 'giveBackIfSet',
+    },
+    {
+      name: "a chain's output in a rack that just loaded",
+      on: DEVICE,
+      when: ({ key }, { node }) => AUDIO_TO_RE.test(key) && reads.justLoaded(node.id),
+      outcome: 'omit',
+    },
+    {
+      name: "warp markers of Live's analysis",
+      on: CLIP,
+      when: ({ key }, { node }) => key === 'warps' && warps.liveWarped(node),
+      effect: ({ value }, { node }) => warps.noteOwn(node.id, value),
+      outcome: 'giveBack',
+    },
+    {
+      name: "warp markers that wait for Live's analysis file",
+      on: CLIP,
+      when: ({ key }, { waitsForWarps }) => waitsForWarps && isWarpKey(key),
+      effect: (_, { node, live }) => warps.hold(node.id, live.id),
+      outcome: 'omit',
+    },
+    {
+      name: "a clip's times that follow Live's own warp markers",
+      on: CLIP,
+      when: ({ key }, { node, live }) => TIMED_KEYS.has(key) && warps.liveTimed(node, live),
+      outcome: 'giveBack',
+    },
+    {
+      name: "an envelope that follows Live's own warp markers",
+      on: ['envelope'],
+      when: ({ key }, { node }) => key === 'points' && warps.liveWarpedClip(node.parent),
+      outcome: 'giveBack',
+    },
+    {
+      name: "a clip that Live's analysis unmuted",
+      on: CLIP,
+      when: ({ key, value, session }, { node }) =>
+        key === 'muted' && value === false && session === true && warps.liveAnalysing(node.id),
+      outcome: 'giveBack',
+    },
+    {
+      name: "a listed knob after the session's sound was set",
+      on: DEVICE,
+      when: ({ key, session }, { node, isPlugin }) =>
+        isPlugin &&
+        LISTED_KNOB.test(key) &&
+        session !== undefined &&
+        plugins.setLately(node.id, SOUND_KNOBS_MS),
+      outcome: 'giveBack',
+    },
+    {
+      name: "a plug-in's knob after the session's sound was set",
+      on: DEVICE,
+      when: ({ key }, { node, isPlugin }) =>
+        isPlugin && isPluginKnobKey(key) && plugins.settingOrSetLately(node.id, SOUND_KNOBS_MS),
+      outcome: ({ session }) => (typeof session === 'number' ? 'giveBack' : 'omit'),
+    },
+    {
+      name: 'a knob that the plug-in refused',
+      on: DEVICE,
+      when: ({ key, value }, { node, isPlugin }) =>
+        isPlugin &&
+        LISTED_KNOB.test(key) &&
+        plugins.knobs.refusedKnob(node.id, key, value, KNOB_REFUSED_MS),
+      log: [
+        'info',
+        "a plug-in didn't take a knob a collaborator's value was written into: not this person's turn",
+      ],
+      outcome: 'omit',
+    },
+    {
+      name: "a plug-in's knob that echoes the session's knobs",
+      on: DEVICE,
+      when: ({ key }, report) => isPluginKnobKey(key) && echoesKnobs(report),
+      outcome: 'omit',
+    },
+    {
+      name: "a listed knob that echoes the session's knobs",
+      on: DEVICE,
+      when: ({ key }, report) =>
+        report.isPlugin && LISTED_KNOB.test(key) && echoesKnobs(report) && person.nobodyAtWork(),
+      outcome: 'omit',
+    },
+    {
+      name: "a knob inside a rack after its plug-in's sound was set",
+      on: DEVICE,
+      when: ({ key, session }, { node }) =>
+        key.startsWith('n:') &&
+        session !== undefined &&
+        plugins.setLately(innerSlot(node.id, key.split(':')[2] ?? ''), SOUND_KNOBS_MS),
+      outcome: 'giveBack',
+    },
+    {
+      name: "the first read of a clip's fades",
+      when: ({ key }, { first }) => key === 'fades' && first.fades,
+      outcome: ({ session }, { fromSession }) => firstRead(session, fromSession),
+    },
+    {
+      name: 'a Map target that the patch put on a second reference',
+      on: DEVICE,
+      when: ({ key, value }, { node, live, first }) =>
+        isMappingKey(key) &&
+        patches.handedOn(node, live, key, value, first.references || first.maps).length > 0,
+      log: [
+        'info',
+        "a Max device's patch has one of the session's Map targets on a second reference: its own doing, not shared",
+      ],
+      outcome: 'giveBackIfSet',
+    },
+    {
+      name: "the first read of a device's setting",
+      on: DEVICE,
+      when: ({ key }, { node, newKeys }) =>
+        newKeys.has(key) && !isMacroVariationKey(key) && (isLateDeviceKey(key) || isMax(node)),
+      outcome: ({ session }, { node }) => firstRead(session, reads.inFirstRead(node.id)),
+    },
+    {
+      name: 'a knob that its Max patch moved',
+      on: DEVICE,
+      when: ({ key, value, session }, { node }) =>
+        isMax(node) &&
+        key.startsWith('p:') &&
+        session !== undefined &&
+        patches.moved(node.id, key, value),
+      outcome: 'omit',
+    },
+    {
+      name: 'a routing that its Max patch set',
+      on: DEVICE,
+      when: ({ key, value }, { node }) =>
+        isMax(node) && isDeviceIoKey(key) && patches.routed(node.id, key, value),
+      log: ['info', "a Max device's patch routed itself: not shared, the session's is given back"],
+      outcome: 'omit',
+    },
+    {
+      name: 'a knob inside a rack that its Max patch moved',
+      on: DEVICE,
+      when: ({ key, value, session }, { node, up }) =>
+        isNestedMaxKnobKey(key) &&
+        patches.moved(node.id, key, value, () => {
+          // Without a value in the session there would be nothing to give back.
+          const base = baseValue(up, key)
+          if (session !== undefined || typeof base !== 'number') return
+          scope.set(node.id, { [key]: base }, 'sync')
+        }),
+      outcome: 'omit',
+    },
+    {
+      name: "the first read of a rack's macro variations",
+      when: ({ key }, { first }) => first.variations && isMacroVariationKey(key),
+      outcome: (_, { node, fromSession }) => firstRead(node.props[MACRO_VARIATIONS], fromSession),
+    },
+    {
+      name: 'the parameters that a loading Max patch lists so far',
+      on: DEVICE,
+      when: ({ key, value, session }, { node }) =>
+        key === 'params' && isMax(node) && loadingPrefix(listOf(value), listOf(session)),
+      outcome: 'omit',
+    },
+    {
+      name: 'a mapping that the reload of its target emptied',
+      when: ({ key, value, session }) => isMappingKey(key) && patches.clearedBySwap(session, value),
+      outcome: 'giveBack',
+    },
+    {
+      name: 'an empty mapping that the session never had',
+      when: ({ key, value, session }) =>
+        isMappingKey(key) && session === undefined && isEmptyMapping(value),
+      outcome: 'omit',
+    },
+    {
+      name: "the first read of an object's setting",
+      when: ({ key }, { node, newKeys }) => newKeys.has(key) && isObjectSettingKey(node.type, key),
+      outcome: (value, { node }) =>
+        firstRead(value.session, reads.inFirstRead(node.id) || isLiveDefault(scope, value)),
+    },
+    {
+      name: "the first read of the song's tools and default groove",
+      on: SONG,
+      when: ({ key, session }, { newKeys }) =>
+        newKeys.has(key) && isLateSongKey(key) && session !== undefined,
+      outcome: 'giveBack',
+    },
+    {
+      name: "the first read of the song's settings",
+      on: SONG,
+      when: ({ key, session }, { first }) =>
+        first.settings && SONG_DOC_KEYS.has(key) && session !== undefined,
+      outcome: 'giveBack',
+    },
+    {
+      name: "the first read of a clip's warp settings",
+      when: ({ key }, { first }) => first.settings && key.startsWith('ws:'),
+      outcome: ({ session }, { fromSession }) => firstRead(session, fromSession),
+    },
+    {
+      name: 'an inside key, first seen since the load, of a device that a conflict previews',
+      when: ({ firstInside }) => firstInside,
+      outcome: ({ key, value }, { node }) => {
+        const kept = ctx.keepInside(node.id, key, value)
+        if (kept === null) return undefined
+        return kept === 'kept' ? 'omit' : 'giveBackIfSet'
+      },
+    },
+    { name: "the person's edit", when: () => true, outcome: 'share' },
+  ]
+}
+
+/** The session's value wins over Live's first one; without one, only what Live made stays here. */
+function firstRead(session: Json | undefined, isLivesOwn: boolean): Outcome | undefined {
+  if (session !== undefined) return 'giveBack'
+  return isLivesOwn ? 'omit' : undefined
+}
+
+const isMax = (node: DocNode): boolean => isMaxClass(node.props.className)
+
+export function showsSessionName({ type, props }: DocNode, live: LiveNode): boolean {
+  const [here, session] = [textOf(live.props.name), textOf(props.name)]
+  if (here === session) return true
+  return type === 'return' && !!here && !!session && sameReturnName(here, session)
+}
+
+/** The value that a key inside a rack had before its first report. */
+export const baseValue = ({ props: { _nbase: bases } }: LiveNode, key: string): Json | undefined =>
+  isPlainObject(bases) ? bases[key] : undefined
+
+const SEND_SWITCH = 'sendOn:'
+const NULL_BY_DEFAULT: ReadonlySet<string> = new Set(['expr', 'tuning', 'link'])
+
+/** A setting that says nothing, or the send switch that came with a return of the session's. */
+const isLiveDefault = (scope: CaptureScope, { key, value }: ReportedValue): boolean =>
+  key.startsWith(SEND_SWITCH)
+    ? scope.fromSession(key.slice(SEND_SWITCH.length))
+    : value === null && NULL_BY_DEFAULT.has(key)
+
+function olderLoad(scope: CaptureScope, { id, props }: DocNode, reported: ReportedValue): boolean {
+  const { presets } = scope.managers
+  if (!presets.records.loadSettling(id)) return false
+  const [loaded, wanted] = [presets.records.loadedOf(id), fileHash(props.preset)]
+  if (!loaded || !wanted || loaded === wanted) return false
+  return sameValue(presets.records.olderValueOf(id, loaded, reported.key), reported.value)
+}
+
+function defaultGrooveAway(scope: CaptureScope, { props }: DocNode): boolean {
+  const { defaultGrooveId: id, defaultGroove: name } = props
+  if (typeof id === 'string') return !scope.liveOf(id)
+  if (typeof name !== 'string') return false
+  return !scope.ctx.shadow.children(SONG_ID, 'groove').some((groove) => groove.props.name === name)
+}
+
+const loadingPrefix = (here: readonly unknown[], session: readonly unknown[]): boolean =>
+  here.length < session.length &&
+  here.every((param, index) => {
+    const known = session[index]
+    return isPlainObject(param) && isPlainObject(known) && param.n === known.n
+  })

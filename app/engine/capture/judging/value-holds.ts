@@ -1,0 +1,90 @@
+// Values whose verdict waits: a name that Live derived, a frozen track, a value that Live didn't take.
+// Each timer looks at the mirror and the document again, and does nothing when either moved on.
+import { KeyedTimers } from '../../context/index.ts'
+import type { CaptureScope } from '../scope.ts'
+
+const NAME_HOLD_MS = 800
+const FREEZE_SHARE_MS = 2000
+const TOOK_ASK_MS = 2000
+/** The least time between two new writes of one key that Live doesn't take. */
+const TOOK_ASK_AGAIN_MS = 30_000
+const ASKS_KEPT = 4096
+
+export class ValueHolds {
+  private readonly scope: CaptureScope
+  private readonly names: KeyedTimers
+  private readonly freezes: KeyedTimers
+  private readonly asks: KeyedTimers
+  private readonly notTaken = new Set<string>()
+  private readonly askedAt = new Map<string, number>()
+
+  constructor(scope: CaptureScope) {
+    this.scope = scope
+    this.names = new KeyedTimers(scope.ctx.clock)
+    this.freezes = new KeyedTimers(scope.ctx.clock)
+    this.asks = new KeyedTimers(scope.ctx.clock)
+  }
+
+  /** Live derived `name` from the typed name `own`, as it does when it numbers tracks anew. */
+  holdName(docId: string, liveId: string, name: string, own: string): void {
+    const { scope } = this
+    this.names.set(docId, NAME_HOLD_MS, () => {
+      const live = scope.ctx.shadow.get(liveId)?.props
+      const node = scope.doc.get(docId)
+      if (!scope.ready || !node || live?.nameOwn !== own || live.name !== name) return
+      if (node.props.name !== name) scope.set(docId, { name }, 'sync')
+    })
+  }
+
+  cancelName(docId: string): void {
+    this.names.cancel(docId)
+  }
+
+  holdFreeze(docId: string, liveId: string): void {
+    const { scope } = this
+    if (this.freezes.has(docId)) return
+    this.freezes.set(docId, FREEZE_SHARE_MS, () => {
+      const live = scope.ctx.shadow.get(liveId)
+      const session = scope.doc.get(docId)?.props
+      if (!scope.ready || !session || live?.type !== 'track' || live.props.frozen !== true) return
+      if (session.frozen !== true && session.kind === live.props.kind) {
+        scope.set(docId, { frozen: true })
+      }
+    })
+  }
+
+  /** Live made another value of one that was written: it is written again, but not for ever. */
+  noteNotTaken(docId: string, key: string): void {
+    const { scope } = this
+    const ask = `${docId}\n${key}`
+    this.notTaken.add(docId)
+    if (scope.ctx.building() || scope.since(this.askedAt.get(ask)) < TOOK_ASK_AGAIN_MS) return
+    this.askedAt.set(ask, scope.now())
+    if (this.askedAt.size > ASKS_KEPT) this.dropOldAsks()
+    this.asks.set(ask, TOOK_ASK_MS, () => {
+      if (scope.ready && scope.doc.has(docId) && this.notTaken.delete(docId)) scope.giveBack(docId)
+    })
+  }
+
+  /** After a change of Live's structure, it may take what it didn't before. */
+  askNotTakenAgain(): void {
+    const { ctx, reconcile } = this.scope
+    if (this.notTaken.size === 0 || ctx.building()) return
+    for (const docId of this.notTaken) reconcile.dirty(docId)
+    this.notTaken.clear()
+    reconcile.soon()
+  }
+
+  stop(): void {
+    this.names.clear()
+    this.freezes.clear()
+    this.asks.clear()
+    this.notTaken.clear()
+  }
+
+  private dropOldAsks(): void {
+    for (const [ask, at] of this.askedAt) {
+      if (this.scope.since(at) > TOOK_ASK_AGAIN_MS) this.askedAt.delete(ask)
+    }
+  }
+}

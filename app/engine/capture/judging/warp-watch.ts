@@ -1,0 +1,163 @@
+// Tells the person's warp markers from those that Live sets while it analyses the file of a clip that
+// it made from the session. Where the sign may still come, the markers are held until it had time to.
+import { isFileRef } from '@vantoro/core'
+import type { DocNode, Json } from '@vantoro/core'
+import { KeyedTimers, sameValue } from '../../context/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+import { textOf } from '../scope.ts'
+import type { CaptureScope } from '../scope.ts'
+import { NOT_ANALYSED, analysedAt, writesAnalysisFiles } from './analysis-files.ts'
+import type { FirstReads } from './first-reads.ts'
+import { TIMED_KEYS } from './key-families.ts'
+import type { PersonActivity } from './person-activity.ts'
+
+/** For so long after its making, a clip that nobody works on may still be auto-warped. */
+const AUTO_WARP_MS = 180_000
+/** Past this age a warp change is Live's own only during the build. */
+const AUTO_WARP_QUIET_MS = 1_800_000
+const ANALYSED_JUST_MS = 6000
+/** A file's date may lie this far ahead of our clock. */
+const ANALYSED_AHEAD_MS = 2000
+/** An older analysis file is no first analysis. */
+const ANALYSED_FIRST_MS = 120_000
+/** How long a first analysis, once seen, keeps counting. */
+const ANALYSED_BURST_MS = 3000
+const ANALYSIS_COMING_MS = 3000
+/** For so long after the making, a missing analysis file may still come. */
+const ANALYSIS_LATE_MS = 600_000
+
+export const isWarpKey = (key: string): boolean => key === 'warps' || TIMED_KEYS.has(key)
+
+export class WarpWatch {
+  private readonly scope: CaptureScope
+  private readonly person: PersonActivity
+  private readonly reads: FirstReads
+  private readonly holds: KeyedTimers
+  /** Held clips on which a hand was seen. */
+  private readonly byHand = new Set<string>()
+  private readonly ownWarps = new Map<string, Json>()
+  private readonly firstAnalysisSeen = new Map<string, number>()
+
+  constructor(scope: CaptureScope, person: PersonActivity, reads: FirstReads) {
+    this.scope = scope
+    this.person = person
+    this.reads = reads
+    this.holds = new KeyedTimers(scope.ctx.clock)
+  }
+
+  liveAnalysing(docId: string): boolean {
+    if (!this.scope.fromSession(docId)) return false
+    if (this.reads.madeByBuild(docId) || this.analysedJustNow(docId)) return true
+    const age = this.reads.madeAgo(docId)
+    if (age <= AUTO_WARP_MS && this.person.saysNobody()) return true
+    return age <= AUTO_WARP_QUIET_MS && this.person.nobody()
+  }
+
+  liveWarped(clip: DocNode): boolean {
+    return clip.props.warps !== undefined && this.liveAnalysing(clip.id)
+  }
+
+  /** Whether the clip's markers in Live are Live's own. */
+  liveWarpedClip(clipId: string | null): boolean {
+    const clip = clipId === null ? undefined : this.scope.doc.get(clipId)
+    return clip?.type === 'clip' && (this.ownWarpsStill(clip.id) || this.liveWarped(clip))
+  }
+
+  /** Whether the clip's loop, markers and length follow warp markers of Live's own. */
+  liveTimed(clip: DocNode, { props: { warps } }: LiveNode): boolean {
+    return (
+      warps !== undefined && !sameValue(warps, clip.props.warps) && this.liveWarpedClip(clip.id)
+    )
+  }
+
+  /** Whether the verdict on the clip's markers has to wait for Live's analysis file. */
+  waits(clip: DocNode, reported: Json | undefined): boolean {
+    if (this.holds.has(clip.id)) return true
+    if (reported === undefined || sameValue(reported, clip.props.warps)) return false
+    return !this.liveWarped(clip) && this.analysisComing(clip)
+  }
+
+  noteOwn(docId: string, warps: Json): void {
+    this.ownWarps.set(docId, warps)
+  }
+
+  hold(docId: string, liveId: string): void {
+    if (this.scope.ctx.hand()) this.byHand.add(docId)
+    if (this.holds.has(docId)) return
+    this.holds.set(docId, ANALYSIS_COMING_MS, () => this.decide(docId, liveId))
+  }
+
+  forget(docId: string): void {
+    this.ownWarps.delete(docId)
+    this.firstAnalysisSeen.delete(docId)
+  }
+
+  stop(): void {
+    this.holds.clear()
+  }
+
+  private decide(docId: string, liveId: string): void {
+    const { scope } = this
+    const byHand = this.byHand.delete(docId)
+    const live = scope.ctx.shadow.get(liveId)
+    const clip = scope.doc.get(docId)
+    if (live?.type !== 'clip' || !clip || !scope.mayShare) return
+    if (this.analysedMeanwhile(docId)) {
+      if (live.props.warps !== undefined) this.noteOwn(docId, live.props.warps)
+      return scope.giveBack(docId)
+    }
+    const changed = Object.entries(scope.docProps(live)).filter(
+      ([key, value]) => isWarpKey(key) && !sameValue(value, clip.props[key]),
+    )
+    if (changed.length === 0) return
+    const props = Object.fromEntries(changed)
+    scope.ctx.submit({ op: 'set', id: docId, props }, 'edit', undefined, byHand)
+  }
+
+  /** The analysis came during the hold, or is still to come in a folder where Live writes them. */
+  private analysedMeanwhile(docId: string): boolean {
+    const paths = this.samplePaths(docId)
+    const at = analysedAt(paths)
+    if (typeof at === 'number') return this.scope.since(at) <= ANALYSIS_COMING_MS + ANALYSED_JUST_MS
+    const mayCome = at === NOT_ANALYSED && this.reads.madeAgo(docId) <= ANALYSIS_LATE_MS
+    return mayCome && writesAnalysisFiles(paths)
+  }
+
+  private analysisComing({ id, props }: DocNode): boolean {
+    if (this.reads.madeAgo(id) > AUTO_WARP_QUIET_MS || props.warps === undefined) return false
+    return analysedAt(this.samplePaths(id)) === NOT_ANALYSED
+  }
+
+  private analysedJustNow(docId: string): boolean {
+    const madeAgo = this.reads.madeAgo(docId)
+    if (madeAgo > AUTO_WARP_QUIET_MS) return false
+    const at = analysedAt(this.samplePaths(docId))
+    if (typeof at !== 'number') return false
+    const age = this.scope.since(at)
+    if (age < -ANALYSED_AHEAD_MS) return false
+    const isJustNow = age <= ANALYSED_JUST_MS
+    if (!isJustNow && (age >= madeAgo || age > ANALYSED_FIRST_MS)) return false
+    if (!this.firstAnalysisSeen.has(docId)) this.firstAnalysisSeen.set(docId, this.scope.now())
+    return isJustNow || this.scope.since(this.firstAnalysisSeen.get(docId)) <= ANALYSED_BURST_MS
+  }
+
+  private ownWarpsStill(docId: string): boolean {
+    const own = this.ownWarps.get(docId)
+    if (own === undefined) return false
+    if (sameValue(own, this.scope.liveOf(docId)?.props.warps)) return true
+    this.ownWarps.delete(docId)
+    return false
+  }
+
+  /** Where the clip's sample lies, or may lie while Live hasn't said. */
+  private samplePaths(docId: string): string[] {
+    const { ctx, doc, managers } = this.scope
+    const reported = textOf(this.scope.liveOf(docId)?.props._path)
+    if (reported) return [reported]
+    const file = doc.get(docId)?.props.file
+    const copies = isFileRef(file)
+      ? [managers.samples.localPath(file), managers.samples.cachedPath(file)]
+      : []
+    return [...new Set([ctx.clipPaths.get(docId), ...copies].flatMap((path) => path || []))]
+  }
+}

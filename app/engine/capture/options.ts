@@ -1,0 +1,57 @@
+// What `Capture` is given by the run that builds it.
+import type {
+  BlobManager,
+  GrooveManager,
+  LoopManager,
+  PluginStateManager,
+  PresetManager,
+} from '../context/index.ts'
+import type { WorkerWords } from './presence/presence.ts'
+import type { Samples } from './samples/samples.ts'
+import type { SettlingOptions } from './sharing/contents-settling.ts'
+
+/** The Reconciler, as `Capture` reaches it. */
+export interface ReconcileHooks {
+  /** Has the node planned in the next run. */
+  dirty(docId: string): void
+  /** Asks for a run. */
+  soon(delayMs?: number): void
+  /** The session deleted the node, and Live still has it or is making it. */
+  deletedBySession(docId: string): boolean
+  /** The device is kept out of this Live. */
+  keptOut?(docId: string): boolean
+  /** A device is being reloaded, or was a moment ago. */
+  reloadMoved?(): boolean
+  /** Wakes nodes that wait for a retype, a freeze, a free slot, an instrument's place or a lane. */
+  wakeKinds?(anyDeleted: boolean): void
+  /** Wakes tracks and scenes whose delete Live refused. */
+  wakeLast?(): void
+  wakeRoutes?(): void
+  wakeGrooves?(): void
+  /** Wakes the envelopes of these new devices, by their Live ids. */
+  wakeEnvelopes?(liveIds: string[]): void
+}
+
+export interface Managers {
+  samples: Samples
+  presets: PresetManager
+  plugins: PluginStateManager
+  blobs: BlobManager
+  loops: LoopManager | undefined
+  grooves: GrooveManager | undefined
+}
+
+/** Gives what a worker has to say in this peer's presence. */
+export type WordsOf<Field extends keyof WorkerWords> = () => WorkerWords[Field]
+
+export interface CaptureOptions extends SettlingOptions {
+  /** For so long after its first read, an object made from the session reports Live's own values. */
+  firstReadMs?: number | undefined
+  /** Without it, grooves are paired by name only. */
+  grooves?: GrooveManager | undefined
+  loops?: LoopManager | undefined
+  watchWords?: WordsOf<'watch'> | undefined
+  resyncWords?: WordsOf<'resync'> | undefined
+  contentWords?: WordsOf<'content'> | undefined
+  lendWords?: WordsOf<'lend'> | undefined
+}

@@ -1,0 +1,105 @@
+// Who follows whom when peers start playback or launch clips at about the same time. Every peer orders
+// the same moves alike, by their relay times, so that all end up hearing the same.
+import type { JumpEvent, LaunchEvent } from '@vantoro/core'
+
+/** Two starts or launches at most this far apart are together. */
+export const SIMULTANEOUS_START_MS = 1500
+/** The age of an older move isn't made up for. */
+export const MAX_MOVE_AGE_MS = 2500
+/** How far in the future a heard move may lie. */
+export const MAX_OUTPUT_LATENCY_MS = 500
+/** The most that is added to a followed playhead for the time Live took to start. */
+export const MAX_FALLBACK_WAIT_MS = 1500
+
+export interface Launch {
+  move: LaunchEvent
+  /** The client id of the peer who made it. */
+  by: string
+}
+
+export interface FollowedLaunch extends Launch {
+  /** The local time at which it fired here; absent until it has. */
+  firedAt?: number | undefined
+}
+
+export type TrackOfClip = (clipId: string) => string | null | undefined
+
+const areTogether = (a: number | undefined, b: number | undefined): boolean =>
+  a !== undefined && b !== undefined && Math.abs(a - b) <= SIMULTANEOUS_START_MS
+
+/** Of two starts that are together the earlier one is followed; any other start always is. */
+export function followsTheirStart(
+  mine: Pick<JumpEvent, 't'> | undefined,
+  myId: string,
+  theirs: Pick<JumpEvent, 't'>,
+  theirId: string,
+): boolean {
+  if (mine?.t === undefined || theirs.t === undefined || !areTogether(mine.t, theirs.t)) return true
+  return theirs.t === mine.t ? theirId < myId : theirs.t < mine.t
+}
+
+/** How long ago a move was heard; null when that isn't known or can't be trusted. */
+export function heardAge(localTime: number | null | undefined, now: number): number | null {
+  if (localTime == null) return null
+  const age = now - localTime
+  return age >= -MAX_OUTPUT_LATENCY_MS && age <= MAX_MOVE_AGE_MS ? age : null
+}
+
+export const playheadAfter = (at: number, ageMs: number, tempo: number): number =>
+  at + ((ageMs / 1000) * tempo) / 60
+
+export const together = (a: Launch, b: Launch): boolean => areTogether(a.move.t, b.move.t)
+
+export function launchedBefore(a: Launch, b: Launch): boolean {
+  if (a.move.t === undefined || b.move.t === undefined) return false
+  if (a.move.t !== b.move.t) return a.move.t < b.move.t
+  return a.by === b.by ? a.move.n < b.move.n : a.by < b.by
+}
+
+/** Whether one launch replaces the other. A scene and a stop of all clips meet everything. */
+export function launchesMeet(a: Launch, b: Launch, trackOfClip: TrackOfClip): boolean {
+  const trackOf = ({ move: { what, id } }: Launch): string | null | undefined => {
+    if (what === 'stop') return id
+    return what === 'clip' && id !== undefined ? trackOfClip(id) : undefined
+  }
+  const [one, other] = [trackOf(a), trackOf(b)]
+  return !one || !other || one === other
+}
+
+/** Fired here after `later`, `earlier` would wrongly be the one that stays. */
+const displaces = (earlier: Launch, later: Launch, trackOfClip: TrackOfClip): boolean =>
+  together(earlier, later) &&
+  launchedBefore(earlier, later) &&
+  launchesMeet(earlier, later, trackOfClip)
+
+/** The fresh launches in order, with those already `done` that must fire again behind them. */
+export function launchesToFire<L extends Launch>(
+  fresh: readonly L[],
+  done: readonly L[],
+  trackOfClip: TrackOfClip,
+): L[] {
+  const stamped = fresh.filter(({ move }) => move.t !== undefined)
+  const again = done.filter((later) => stamped.some((one) => displaces(one, later, trackOfClip)))
+  const ordered = [...stamped, ...again].sort(
+    (a, b) => Number(launchedBefore(b, a)) - Number(launchedBefore(a, b)),
+  )
+  return [...ordered, ...fresh.filter(({ move }) => move.t === undefined)]
+}
+
+/** This peer's own launches that an earlier launch of another peer fired, or will fire, over. */
+export const ownToFireAgain = <L extends Launch>(
+  own: readonly L[],
+  followed: readonly FollowedLaunch[],
+  madeAt: (n: number) => number | null,
+  trackOfClip: TrackOfClip,
+): L[] =>
+  own.filter((mine) => {
+    const made = madeAt(mine.move.n)
+    if (made === null) return false
+    return followed.some(
+      (theirs) =>
+        theirs.by !== mine.by &&
+        (theirs.firedAt ?? Infinity) > made &&
+        displaces(theirs, mine, trackOfClip),
+    )
+  })

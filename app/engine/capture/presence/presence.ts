@@ -1,0 +1,127 @@
+// This peer's presence record: Live's focus with document ids and relay times, the switches' flips, and
+// what other workers have to say.
+import { MAX_LAUNCHES, MAX_RANGE_TRACKS, isCount, isPlainObject, parseFocus } from '@vantoro/core'
+import type { Focus, LaunchEvent } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
+import type { LiveFocus } from '../../live/index.ts'
+import { listOf } from '../scope.ts'
+
+type Deps = Pick<SyncContext, 'client' | 'ids' | 'switches' | 'outputLatency'>
+type Loose<T> = { [Field in keyof T]?: T[Field] | null | undefined }
+
+export type WorkerWords = Loose<Pick<Focus, 'render' | 'watch' | 'resync' | 'content' | 'lend'>>
+
+/** The fields that pass the relay's check: it refuses a whole record for one that doesn't. */
+function checked(fields: { [Field in keyof Focus]?: unknown }): Focus {
+  const focus: Focus = {}
+  for (const [name, value] of Object.entries(fields)) {
+    const field = parseFocus({ [name]: value })
+    if (typeof field !== 'string') Object.assign(focus, field)
+  }
+  return focus
+}
+
+const present = (fields: Loose<Focus>): Focus =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value != null))
+
+export class Presence {
+  private readonly ctx: Deps
+  private readonly workerWords: () => WorkerWords
+  private focus: Focus | undefined
+  /** By launch number: Live's local time of the launch. */
+  private readonly launchTimes = new Map<number, number>()
+
+  constructor(ctx: Deps, workerWords: () => WorkerWords) {
+    this.ctx = ctx
+    this.workerWords = workerWords
+  }
+
+  publish(reported: LiveFocus): void {
+    this.focus = this.docFocus(reported)
+    this.advertise()
+  }
+
+  advertise(): void {
+    const { client, switches } = this.ctx
+    const { jump, go, rec, launch, ...always } = this.focus ?? {}
+    const focus = present({
+      ...always,
+      jump: switches.on('transport') ? jump : null,
+      go: switches.on('play') ? go : null,
+      rec: switches.on('record') ? rec : null,
+      launch: switches.launches() && launch?.length ? launch : null,
+      sync: switches.words(),
+      ...this.workerWords(),
+    })
+    client.setFocus(Object.keys(focus).length > 0 ? focus : null)
+  }
+
+  launchesHere(): LaunchEvent[] {
+    return this.focus?.launch ?? []
+  }
+
+  playbackHere(): Pick<Focus, 'go' | 'rec'> {
+    return present({ go: this.focus?.go, rec: this.focus?.rec })
+  }
+
+  launchMadeAt(n: number): number | null {
+    return this.launchTimes.get(n) ?? null
+  }
+
+  private docFocus(live: LiveFocus): Focus {
+    const playing = live.playing === true
+    const range = this.docRange(live.range)
+    return checked({
+      trackId: this.docId(live.trackId),
+      sceneId: this.docId(live.sceneId),
+      clipId: this.docId(live.clipId),
+      playing,
+      recording: live.recording === true || undefined,
+      playhead: playing ? this.stamped(live.playhead, 0) : undefined,
+      view: live.view,
+      cursor: live.cursor,
+      jump: this.heard(live.jump),
+      go: this.heard(live.go),
+      rec: this.heard(live.rec),
+      launch: this.docLaunches(live.launch),
+      range,
+      drag: range && this.docRange(live.drag),
+    })
+  }
+
+  private docId(liveId: unknown): string | undefined {
+    return typeof liveId === 'string' ? this.ctx.ids.toDoc(liveId) : undefined
+  }
+
+  private docRange(range: unknown): object | undefined {
+    if (!isPlainObject(range)) return undefined
+    const tracks = listOf(range.trackIds).slice(0, MAX_RANGE_TRACKS)
+    const trackIds = tracks.length > 0 ? tracks.map((id) => this.docId(id)) : undefined
+    return { start: range.start, end: range.end, trackIds }
+  }
+
+  private docLaunches(list: unknown): LaunchEvent[] {
+    this.launchTimes.clear()
+    const launches: LaunchEvent[] = []
+    for (const entry of listOf(list).slice(-MAX_LAUNCHES).filter(isPlainObject)) {
+      const id = entry.what === 'stopAll' ? undefined : this.docId(entry.id)
+      const launch = checked({ launch: [{ ...this.heard(entry), id }] }).launch?.[0]
+      if (!launch || (id !== undefined && !this.ctx.client.doc.has(id))) continue
+      launches.push(launch)
+      if (typeof entry.t === 'number') this.launchTimes.set(launch.n, entry.t)
+    }
+    return launches
+  }
+
+  /** Others line up with the moment at which a move is heard here, not with when it was made. */
+  private heard(move: unknown): object | undefined {
+    return this.stamped(move, Math.round(this.ctx.outputLatency()))
+  }
+
+  /** The record with its local time `t` as relay time, or without it when that isn't known. */
+  private stamped(record: unknown, latency: number): object | undefined {
+    if (!isPlainObject(record)) return undefined
+    const t = isCount(record.t) ? this.ctx.client.toRelayTime(record.t + latency) : null
+    return { ...record, t: t !== null && t >= 0 ? t : undefined }
+  }
+}

@@ -1,0 +1,138 @@
+// The downloads that the planner waits for: one at a time for each content, and after a failure another
+// try with a doubling delay.
+import type { FileRef } from '@vantoro/core'
+import { KeyedTimers, signature } from '../../context/index.ts'
+import type { SyncContext } from '../../context/index.ts'
+import { transferTrouble } from '../../storage/index.ts'
+import type { FileSync, TransferTrouble, TroubleKind } from '../../storage/index.ts'
+
+const REFETCH_MAX_MS = 300_000
+
+interface Retry {
+  waiters: Set<string>
+  tries: number
+  told?: TroubleKind
+}
+
+type Deps = Pick<SyncContext, 'client' | 'clock' | 'failed' | 'log' | 'problem'>
+type Files = Pick<FileSync, 'fetch' | 'refetchMs' | 'waitsForFolder'>
+
+export const troubleSentence = ({ kind, text }: TransferTrouble): string =>
+  kind === 'refused' ? `${text}.` : `${text}. Vantoro tries again by itself.`
+
+export class SampleDownloads {
+  private readonly ctx: Deps
+  private readonly files: Files
+  private readonly fetched: (docId: string | null) => void
+  /** By SHA-256: the nodes that wait for the running download. */
+  private readonly running = new Map<string, Set<string>>()
+  private readonly retries = new Map<string, Retry>()
+  private readonly timers: KeyedTimers
+  private stopped = false
+
+  constructor(ctx: Deps, files: Files, fetched: (docId: string | null) => void) {
+    this.ctx = ctx
+    this.files = files
+    this.fetched = fetched
+    this.timers = new KeyedTimers(ctx.clock)
+  }
+
+  fetch(docId: string, ref: FileRef, project: string | null): void {
+    const waiters = this.running.get(ref.sha256)
+    if (waiters) waiters.add(docId)
+    else void this.download(ref, project, new Set([docId]))
+  }
+
+  retryNow(): void {
+    for (const [sha256, retry] of this.retries) this.retry(sha256, retry)
+  }
+
+  busy(): boolean {
+    return this.running.size > 0
+  }
+
+  busyBeyondFolder(): boolean {
+    return this.running.keys().some((sha256) => !this.files.waitsForFolder(sha256))
+  }
+
+  stop(): void {
+    this.stopped = true
+    this.timers.clear()
+    this.retries.clear()
+  }
+
+  private async download(
+    ref: FileRef,
+    project: string | null,
+    waiters: Set<string>,
+  ): Promise<void> {
+    this.running.set(ref.sha256, waiters)
+    const failure = await this.files.fetch(ref, project).then(
+      () => null,
+      (error: unknown) => ({ error }),
+    )
+    this.running.delete(ref.sha256)
+    if (this.stopped) return
+    if (failure) this.failed(ref, waiters, failure.error)
+    else this.arrived(ref, waiters)
+    this.fetched(null)
+  }
+
+  private arrived({ sha256, name }: FileRef, waiters: ReadonlySet<string>): void {
+    const retry = this.retries.get(sha256)
+    if (retry) {
+      this.timers.cancel(sha256)
+      this.retries.delete(sha256)
+      this.ctx.log.info('a file that failed to download arrived', { name, tries: retry.tries })
+      // Another node may have brought the file while these still waited for their retry.
+      this.wake(retry.waiters)
+    }
+    for (const docId of waiters) this.fetched(docId)
+  }
+
+  private failed({ sha256, name }: FileRef, waiters: ReadonlySet<string>, error: unknown): void {
+    const { ctx } = this
+    const retry = this.retries.get(sha256) ?? { waiters: new Set(), tries: 0 }
+    this.retries.set(sha256, retry)
+    for (const docId of waiters) {
+      const node = ctx.client.doc.get(docId)
+      // The planner leaves the node alone until it changes or is woken.
+      if (node) ctx.failed.set(docId, signature(node))
+      retry.waiters.add(docId)
+    }
+    const trouble = transferTrouble(error)
+    const { kind } = trouble
+    const tries = ++retry.tries
+    ctx.log.warn('a download failed; trying again later', {
+      name,
+      kind,
+      tries,
+      error: String(error),
+    })
+    if (kind !== 'network' && kind !== retry.told) {
+      retry.told = kind
+      const message = `${name} couldn't be downloaded: ${troubleSentence(trouble)}`
+      for (const nodeId of waiters) ctx.problem({ nodeId, code: 'file', message })
+    }
+    if (kind === 'refused') return
+    const delay = Math.min(REFETCH_MAX_MS, this.files.refetchMs * 2 ** (tries - 1))
+    this.timers.set(sha256, delay, () => this.retry(sha256, retry))
+  }
+
+  /** The planner asks for the file again, if the nodes still need it. */
+  private retry(sha256: string, { waiters }: Retry): void {
+    this.timers.cancel(sha256)
+    this.wake(waiters)
+    if (waiters.size === 0) this.retries.delete(sha256)
+    else this.fetched(null)
+  }
+
+  private wake(waiters: Set<string>): void {
+    for (const docId of waiters) {
+      if (this.ctx.client.doc.has(docId)) {
+        this.ctx.failed.delete(docId)
+        this.fetched(docId)
+      } else waiters.delete(docId)
+    }
+  }
+}

@@ -1,0 +1,258 @@
+// The audio files of clips and of devices such as Simpler. The node's "file" names the content, and the
+// file itself travels through the relay.
+import { statSync } from 'node:fs'
+import { basename } from 'node:path'
+import { isFileRef, nodePath } from '@vantoro/core'
+import type { FileRef } from '@vantoro/core'
+import { KeyedTimers, fileHash, mediaMissingMessage } from '../../context/index.ts'
+import type { FailedShare, SyncContext } from '../../context/index.ts'
+import { fileToShare, transferTrouble } from '../../storage/index.ts'
+import type { FileSync } from '../../storage/index.ts'
+import { textOf } from '../scope.ts'
+import { reportFailedShare } from '../sharing/failed-share.ts'
+import { SampleDownloads, troubleSentence } from './sample-downloads.ts'
+
+const OFFLINE_SETTLE_MS = 4000
+/** The upload pass after a failed share waits this many of the transfer's first retry delays. */
+const PROVIDE_AFTER = 4
+
+export interface SamplesHooks {
+  /** With an id: plan that node again. With null: run now. */
+  fetched: (docId: string | null) => void
+  /** The run has started and not stopped. */
+  active: () => boolean
+  /** The folder of the Set's file. */
+  project: () => string | null | undefined
+}
+
+export class Samples {
+  private readonly ctx: SyncContext
+  private readonly files: FileSync | undefined
+  private readonly hooks: SamplesHooks
+  private readonly downloads: SampleDownloads | undefined
+  private readonly timers: KeyedTimers<'provide' | 'offline'>
+  /** By node: the path whose share hasn't reached the document yet. */
+  private readonly sharing = new Map<string, string>()
+  /** By path: the nodes that wait for its hash. */
+  private readonly reading = new Map<string, Set<string>>()
+  private readonly waitingSince = new Map<string, number>()
+  private offlineTold = 0
+  private stopped = false
+
+  constructor(ctx: SyncContext, files: FileSync | undefined, hooks: SamplesHooks) {
+    this.ctx = ctx
+    this.files = files
+    this.hooks = hooks
+    this.downloads = files && new SampleDownloads(ctx, files, hooks.fetched)
+    this.timers = new KeyedTimers(ctx.clock)
+  }
+
+  /** Shares the file and names it in the node. `byPass`: the folder ledger waits for the end. */
+  share(docId: string, path: string, byPass = false): void {
+    const { ctx, files } = this
+    const ended = (): void => {
+      if (byPass) ctx.folder?.reshareEnded({ kind: 'sample', docId })
+    }
+    if (!files || ctx.client.role === 'viewer') return ended()
+    if (!byPass && ctx.folder?.mergesInstead(docId, 'sample')) return
+    const wanted = (): boolean =>
+      this.hooks.active() && ctx.client.doc.has(docId) && this.livePath(docId) === path
+    // Called as soon as the file is hashed, so that peers can ask for it while it uploads.
+    const name = (file: FileRef | null): void => {
+      if (!file || !wanted()) return
+      if (this.sharing.get(docId) === path) this.sharing.delete(docId)
+      if (this.sessionFile(docId) === file.sha256) return
+      ctx.submit({ op: 'set', id: docId, props: { file } })
+    }
+    this.sharing.set(docId, path)
+    void files
+      .share(path, wanted, name)
+      .then(name, (error: unknown) => this.shareFailed(docId, path, error))
+      .finally(ended)
+  }
+
+  /** For the folder ledger's pass; false when there is nothing to share. */
+  shareAgain(docId: string): boolean {
+    const path = this.livePath(docId)
+    if (!path || !this.files) return false
+    this.share(docId, path, true)
+    return true
+  }
+
+  fetch(docId: string, ref: FileRef, intoProject = true): void {
+    if (!this.waitingSince.has(docId)) this.waitingSince.set(docId, this.ctx.clock.now())
+    this.downloads?.fetch(docId, ref, intoProject ? this.project : null)
+  }
+
+  created(docId: string): void {
+    const since = this.waitingSince.get(docId)
+    if (since === undefined) return
+    this.waitingSince.delete(docId)
+    this.ctx.log.info('audio clip in Live', { node: docId, waitedMs: this.ctx.clock.now() - since })
+  }
+
+  retryNow(): void {
+    this.downloads?.retryNow()
+  }
+
+  busy(): boolean {
+    return this.downloads?.busy() ?? false
+  }
+
+  /** Whether a download runs that isn't only waiting for the storage folder. */
+  busyBeyondFolder(): boolean {
+    return this.downloads?.busyBeyondFolder() ?? false
+  }
+
+  /** Uploads the files that the session names, the relay lacks and this computer has. */
+  async provideMissing(): Promise<void> {
+    const { ctx, files } = this
+    if (!files || ctx.client.role === 'viewer') return
+    try {
+      const here = this.filesHere(files)
+      if (here.size === 0) return
+      for (const sha256 of await files.missing([...here.keys()])) {
+        for (const [path, ref] of here.get(sha256) ?? []) {
+          if (!(await files.provide(ref, path))) continue
+          ctx.log.info('uploaded a file the session was missing', { name: ref.name })
+          break
+        }
+      }
+    } catch (error) {
+      ctx.log.warn('could not upload the files the session is missing', { error: String(error) })
+    }
+  }
+
+  /** Tells the person, after the delay, of audio clips that have no file on this computer. */
+  checkOffline(delayMs = OFFLINE_SETTLE_MS): void {
+    this.once('offline', delayMs, () => this.tellOffline())
+  }
+
+  localPath(ref: FileRef): string | null {
+    return this.files?.localPath(ref, this.project) ?? null
+  }
+
+  cachedPath(ref: FileRef): string | null {
+    return this.files?.localPath(ref) ?? null
+  }
+
+  /** The SHA-256 that the path is known to be a copy of. */
+  copyOf(path: string): string | null {
+    return this.files?.copyOf(path) ?? null
+  }
+
+  /** Shares a file that belongs to no node. */
+  async refOf(path: string): Promise<FileRef | null> {
+    return this.files?.share(path) ?? null
+  }
+
+  async fileOf(ref: FileRef): Promise<string | null> {
+    return this.cachedPath(ref) ?? this.files?.fetch(ref) ?? null
+  }
+
+  /** Whether the path is the node's own file: being shared, or of the reference's name and size. */
+  ownSample(docId: string, path: string, ref: FileRef): boolean {
+    if (this.sharing.get(docId) === path) return true
+    if (basename(path).toLowerCase() !== ref.name.toLowerCase()) return false
+    try {
+      return statSync(path).size === ref.size
+    } catch {
+      return false
+    }
+  }
+
+  /** Whether the file is known to hold something else. If that isn't known, the node is woken later. */
+  ownDiffers(docId: string, path: string, ref: FileRef): boolean {
+    if (!this.files || this.sharing.get(docId) === path) return false
+    const known = this.files.knownContent(path)
+    if (known !== null) return known !== ref.sha256
+    const askers = this.reading.get(path)
+    if (askers) askers.add(docId)
+    else void this.hashFor(this.files, path, new Set([docId]))
+    return false
+  }
+
+  stop(): void {
+    this.stopped = true
+    this.timers.clear()
+    this.downloads?.stop()
+  }
+
+  private get project(): string | null {
+    return this.hooks.project() ?? null
+  }
+
+  private livePath(docId: string): string | undefined {
+    return textOf(this.ctx.shadow.prop(this.ctx.ids.toLive(docId), '_path'))
+  }
+
+  private sessionFile(docId: string): string | null {
+    return fileHash(this.ctx.client.doc.get(docId)?.props.file)
+  }
+
+  private once(job: 'provide' | 'offline', ms: number, run: () => void): void {
+    if (!this.stopped && !this.timers.has(job)) this.timers.set(job, ms, run)
+  }
+
+  private shareFailed(docId: string, path: string, error: unknown): void {
+    const { ctx, files } = this
+    if (this.stopped || !files) return
+    ctx.log.warn('could not share an audio file', { path, error: String(error) })
+    const trouble = transferTrouble(error)
+    if (trouble.kind !== 'refused') {
+      this.once('provide', PROVIDE_AFTER * files.refetchMs, () => void this.provideMissing())
+    }
+    const message = `${basename(path)} couldn't be shared yet: ${troubleSentence(trouble)}`
+    const liveId = ctx.ids.toLive(docId)
+    const base = this.sessionFile(docId)
+    const share: FailedShare = { kind: 'sample', docId, liveId, base, sig: path }
+    const problem = trouble.kind === 'network' ? null : { nodeId: docId, code: 'file', message }
+    reportFailedShare(ctx, share, error, problem)
+  }
+
+  private async hashFor(files: FileSync, path: string, askers: Set<string>): Promise<void> {
+    this.reading.set(path, askers)
+    const sha256 = await files.contentOf(path).catch(() => null)
+    this.reading.delete(path)
+    if (sha256 === null || this.stopped) return
+    for (const docId of askers) this.hooks.fetched(docId)
+    this.hooks.fetched(null)
+  }
+
+  /** By SHA-256: the paths on this computer that may hold a file of the session. */
+  private filesHere(files: FileSync): Map<string, Map<string, FileRef>> {
+    const { client, ids, shadow } = this.ctx
+    const here = new Map<string, Map<string, FileRef>>()
+    for (const { id, type, props } of client.doc.all()) {
+      const { file } = props
+      if ((type !== 'clip' && type !== 'device') || !isFileRef(file)) continue
+      const live = shadow.get(ids.toLive(id))
+      const paths = here.get(file.sha256) ?? new Map<string, FileRef>()
+      const cached = here.has(file.sha256) ? null : files.localPath(file)
+      for (const path of [live && fileToShare(live), cached]) if (path) paths.set(path, file)
+      if (paths.size > 0) here.set(file.sha256, paths)
+    }
+    return here
+  }
+
+  private tellOffline(): void {
+    const { client, ids, shadow, log } = this.ctx
+    if (!this.hooks.active() || client.role === 'viewer') return
+    const offline: string[] = []
+    for (const { id, type, props } of shadow.nodes.values()) {
+      if (type !== 'clip' || props.kind !== 'audio' || props._recording || props._path) continue
+      const node = client.doc.get(ids.toDoc(id))
+      if (node && !isFileRef(node.props.file)) offline.push(node.id)
+    }
+    const [first] = offline
+    if (first === undefined) this.offlineTold = 0
+    if (first === undefined || offline.length <= this.offlineTold) return
+    const count = (this.offlineTold = offline.length)
+    log.warn("audio clips of this Live have no file on this computer: the others don't get them", {
+      count,
+      first,
+    })
+    const message = mediaMissingMessage(nodePath(client.doc, first), count)
+    this.ctx.problem({ nodeId: first, code: 'media_missing', message })
+  }
+}

@@ -1,0 +1,111 @@
+// What every component of `Capture` works with: the context, the managers of device contents, and the
+// few operations between the mirror and the document that all of them repeat.
+import { isNodeType, nodePath } from '@vantoro/core'
+import type { CreateOp, Doc, DocNode, OpKind, Props } from '@vantoro/core'
+import type { SyncContext } from '../context/index.ts'
+import { createOp, docIdOfLive, docProps } from '../live/index.ts'
+import type { HeldKeys, LiveNode } from '../live/index.ts'
+import type { Managers, ReconcileHooks } from './options.ts'
+
+export class CaptureScope {
+  readonly ctx: SyncContext
+  readonly reconcile: ReconcileHooks
+  readonly managers: Managers
+  private readonly held: HeldKeys = (type, key) => this.ctx.switches.held(type, key)
+
+  constructor(ctx: SyncContext, reconcile: ReconcileHooks, managers: Managers) {
+    this.ctx = ctx
+    this.reconcile = reconcile
+    this.managers = managers
+  }
+
+  /** The optimistic document. The client replaces it on a resync, so nobody keeps it. */
+  get doc(): Doc {
+    return this.ctx.client.doc
+  }
+
+  get viewer(): boolean {
+    return this.ctx.client.role === 'viewer'
+  }
+
+  get ready(): boolean {
+    return this.ctx.status.ready
+  }
+
+  get mayShare(): boolean {
+    return this.ready && !this.viewer
+  }
+
+  now(): number {
+    return this.ctx.clock.now()
+  }
+
+  /** Milliseconds since `time`; infinite for what never happened. */
+  since(time: number | undefined): number {
+    return time === undefined ? Infinity : this.now() - time
+  }
+
+  /** Whether this Live made the object from the session. */
+  fromSession(docId: string): boolean {
+    return this.ctx.clipsFromSession.has(docId)
+  }
+
+  liveOf(docId: string): LiveNode | undefined {
+    return this.ctx.shadow.get(this.ctx.ids.toLive(docId))
+  }
+
+  docIdOf(live: LiveNode): string {
+    return docIdOfLive(this.ctx.ids, live)
+  }
+
+  nodeOf(live: LiveNode): DocNode | undefined {
+    return this.doc.get(this.docIdOf(live))
+  }
+
+  hasParentOf({ parent }: LiveNode): boolean {
+    return parent !== null && this.doc.has(this.ctx.ids.toDoc(parent))
+  }
+
+  /** The node's place in words, for messages. */
+  pathOf(docId: string): string {
+    return nodePath(this.doc, docId)
+  }
+
+  /** Has the session's state of the node written into Live again. */
+  giveBack(docId: string): void {
+    this.reconcile.dirty(docId)
+    this.reconcile.soon()
+  }
+
+  /** Submits a `set`, unless there is nothing in it. */
+  set(docId: string, props: Props, kind?: OpKind): void {
+    if (Object.keys(props).length > 0) this.ctx.submit({ op: 'set', id: docId, props }, kind)
+  }
+
+  /** Live's props as a `set` takes them, without the keys of switches that are off. */
+  docProps({ id, type, props }: LiveNode, dropped?: string[]): Props {
+    if (!isNodeType(type)) return {}
+    const { ids, log } = this.ctx
+    const options = { log, held: this.held, liveId: id, ...(dropped && { dropped }) }
+    return docProps(ids, type, props, true, options)
+  }
+
+  /** Keys of a Live object under their names in the document. */
+  docKeys({ id, type }: LiveNode, keys: readonly unknown[]): Set<string> {
+    if (keys.length === 0) return new Set()
+    const named = keys.filter((key) => typeof key === 'string').map((key) => [key, null] as const)
+    return new Set(Object.keys(this.ctx.ids.props(type, Object.fromEntries(named), 'toDoc', id)))
+  }
+
+  createOp(live: LiveNode, order?: string): CreateOp | null {
+    const { ids, shadow, log } = this.ctx
+    return createOp(ids, shadow, this.doc, live, { log, held: this.held, ...(order && { order }) })
+  }
+}
+
+/** A prop that should be a text. */
+export const textOf = (value: unknown): string | undefined =>
+  typeof value === 'string' ? value : undefined
+
+/** A prop that should be a list. */
+export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])

@@ -1,0 +1,209 @@
+// Shares the data that a Max for Live device keeps in its BlobSlot. A patch writes that data by itself
+// too: while it loads, after it routed itself, and when it takes back what the app gave it.
+import { isFileRef } from '@vantoro/core'
+import {
+  EMPTY_BLOB_SIG,
+  KeyedTimers,
+  fileHash,
+  isEmptiedBlob,
+  sessionHasBlob,
+  textProp,
+} from '../../context/index.ts'
+import type { BlobManager, FailedShare, PreparedBlob, Wanted } from '../../context/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+import type { Trackers } from '../judging/rules.ts'
+import type { CaptureScope } from '../scope.ts'
+import { ShareFlow } from './share-flow.ts'
+import type { FlowDescription, Target } from './share-flow.ts'
+
+/** For so long after its first word, an empty slot is a patch that hasn't loaded. */
+const PATCH_LOAD_MS = 30_000
+/** A loading patch that changes more values than this has put data of its own in place. */
+const PATCH_OWN_VALUES = 4
+/** When the session's blob is given again after that, in first-read windows. */
+const BLOB_GIVE_AT = [0.3, 1]
+const EMPTIED_SETTLE_MS = 2500
+
+const WROTE_WHILE_LOADING = "a Max device's patch wrote its blob while it loaded: not shared"
+const WROTE_OWN_DATA =
+  "a Max device's patch wrote data of its own over the session's blob while it loaded: not shared"
+
+type Deps = Pick<Trackers, 'person' | 'reads' | 'patches'>
+
+const wordOf = (live: LiveNode): string | undefined => textProp(live, '_blobsig')
+
+export class BlobShares implements FlowDescription<string, PreparedBlob> {
+  readonly kind = 'blob'
+  readonly failureLog = "a Max device's BlobSlot could not be shared"
+  readonly flow: ShareFlow<string, PreparedBlob>
+  private readonly scope: CaptureScope
+  private readonly blobs: BlobManager
+  private readonly deps: Deps
+  private readonly firstSeenAt = new Map<string, number>()
+  private readonly given = new Map<string, { times: number; at: number }>()
+  private readonly gives: KeyedTimers
+
+  constructor(scope: CaptureScope, deps: Deps) {
+    this.scope = scope
+    this.blobs = scope.managers.blobs
+    this.deps = deps
+    this.gives = new KeyedTimers(scope.ctx.clock)
+    this.flow = new ShareFlow(scope, this)
+  }
+
+  changed(live: LiveNode): void {
+    const { scope, blobs, deps } = this
+    const [word, node] = [wordOf(live), scope.nodeOf(live)]
+    if (word === undefined || !node || scope.viewer || !blobs.wants(live)) return
+    const { id, props } = node
+    const known = blobs.knownOf(id)
+    if (word === known) return
+    const file = fileHash(props.blob)
+
+    const own = blobs.takeOwnForm(id, word)
+    if (own !== undefined && props.blobSig !== word) {
+      blobs.noteApplied(id, own, word)
+      return this.giveBack(id, "a Max device's patch wrote the session's blob back in its own form")
+    }
+    if (known === undefined && sessionHasBlob(props)) {
+      blobs.noteKnown(id, word)
+      this.firstSeenAt.set(id, scope.now())
+      return scope.giveBack(id)
+    }
+    if (word === EMPTY_BLOB_SIG && file && scope.since(this.firstSeenAt.get(id)) < PATCH_LOAD_MS) {
+      blobs.noteKnown(id, word)
+      const why = "a Max device's patch is loading (its slot says nothing for now): not shared"
+      return this.giveBack(id, why)
+    }
+    if (known === undefined && scope.fromSession(id)) return blobs.noteKnown(id, word)
+    if (props.blobSig === word) {
+      blobs.noteKnown(id, word)
+      if (file) blobs.noteApplied(id, file, word)
+      else if (isEmptiedBlob(props)) blobs.noteEmptied(id)
+      return
+    }
+    if (this.patchLoading(id)) {
+      // With the session's blob in it, only the data can say what the patch did to that.
+      if (!file || !blobs.appliedOf(id)) return this.skip(id, word, WROTE_WHILE_LOADING)
+    } else if (deps.patches.routedLately(id) && deps.person.nobodyAtWork()) {
+      const why = "a Max device's patch wrote its blob after it routed itself: not shared"
+      return this.skip(id, word, why)
+    }
+    // A change during an export is picked up at its end.
+    const target = this.flow.inFlight({ live }) ? undefined : this.flow.due({ live })
+    if (!target) return
+    if (word === EMPTY_BLOB_SIG) this.settleEmptied(target)
+    else if (!this.flow.mergedInstead(target)) this.flow.start(target, word)
+  }
+
+  /** Only the empty word settles: a patch may empty its slot just to fill it anew. */
+  settled({ live, node }: Target): void {
+    const { scope, blobs, deps } = this
+    const { id, props } = node
+    if (wordOf(live) !== EMPTY_BLOB_SIG || blobs.knownOf(id) === EMPTY_BLOB_SIG) return
+    if (isFileRef(props.blob) && (deps.person.nobody() || deps.reads.madeByBuild(id))) {
+      blobs.noteKnown(id, EMPTY_BLOB_SIG)
+      return this.giveBack(
+        id,
+        "a Max device's slot says nothing and nobody is at work in Live: its patch's doing, not shared",
+      )
+    }
+    const emptied = blobs.noteEmptied(id)
+    if (isEmptiedBlob(props)) return
+    scope.set(id, emptied)
+    scope.ctx.log.info("shared that a Max device's BlobSlot was emptied", { node: id })
+  }
+
+  reshare(target: Target, entry: FailedShare): boolean {
+    const word = wordOf(target.live)
+    if (word === undefined || !this.blobs.wants(target.live)) return false
+    if (word === EMPTY_BLOB_SIG) {
+      this.settleEmptied(target)
+      this.scope.ctx.folder?.reshareEnded(entry)
+    } else this.flow.start(target, word, entry)
+    return true
+  }
+
+  prepare({ live, node }: Target, _: string, wanted: Wanted): Promise<PreparedBlob> {
+    const { id, props } = node
+    const session = isFileRef(props.blob) ? props.blob : null
+    const loading = (): boolean =>
+      session !== null && this.blobs.appliedOf(id) === session.sha256 && this.patchLoading(id)
+    return this.blobs.prepare(live, wanted, session, id, loading)
+  }
+
+  shared({ live, node: { id, props } }: Target, _: string, prepared: PreparedBlob): void {
+    const { scope, blobs } = this
+    if ('same' in prepared) {
+      blobs.noteApplied(id, prepared.same, prepared.sig)
+      this.giveBack(id, "a Max device's blob is the session's, as its patch writes it: not shared")
+    } else if ('load' in prepared) this.loadWrote(id, prepared.load, prepared.sig)
+    else {
+      const { ref, sig } = prepared
+      if (fileHash(props.blob) !== ref.sha256) {
+        scope.set(id, { blob: ref, blobSig: sig })
+        scope.ctx.log.info("shared a Max device's BlobSlot", { node: id, bytes: ref.size })
+      }
+      blobs.noteApplied(id, ref.sha256, sig)
+    }
+    this.changed(live)
+  }
+
+  failed({ live, node }: Target, word: string): void {
+    this.blobs.noteKnown(node.id, word)
+    this.changed(live)
+  }
+
+  cancelled({ live }: Target): void {
+    this.changed(live)
+  }
+
+  forget(docId: string): void {
+    this.gives.cancel(docId)
+    this.given.delete(docId)
+    this.firstSeenAt.delete(docId)
+  }
+
+  stop(): void {
+    this.gives.clear()
+  }
+
+  private settleEmptied(target: Target): void {
+    if (!this.flow.settling(target)) this.flow.settle(target, EMPTIED_SETTLE_MS)
+  }
+
+  /** The patch is loading, or takes in the blob that it was given again. */
+  private patchLoading(docId: string): boolean {
+    const { person, reads, patches } = this.deps
+    if (reads.madeByBuild(docId) || patches.loading(docId)) return true
+    return this.scope.since(this.given.get(docId)?.at) <= patches.loadMs && person.nobodyAtWork()
+  }
+
+  /** A loading patch wrote over the session's blob; `apart` values differ. */
+  private loadWrote(docId: string, apart: number | null, word: string): void {
+    const { scope, blobs } = this
+    const isOwnData = apart !== null && apart > PATCH_OWN_VALUES
+    const times = this.given.get(docId)?.times ?? 0
+    const part = isOwnData && !this.gives.has(docId) ? BLOB_GIVE_AT[times] : undefined
+    if (part === undefined) {
+      this.skip(docId, word, isOwnData ? WROTE_OWN_DATA : WROTE_WHILE_LOADING, apart)
+      return scope.giveBack(docId)
+    }
+    this.skip(docId, word, `${WROTE_OWN_DATA}, the session's is given again`, apart)
+    this.gives.set(docId, part * this.deps.reads.firstReadMs, () => {
+      this.given.set(docId, { times: times + 1, at: scope.now() })
+      blobs.giveAgain(docId)
+      scope.giveBack(docId)
+    })
+  }
+
+  private skip(docId: string, word: string, why: string, apart?: number | null): void {
+    this.blobs.noteKnown(docId, word)
+    this.scope.ctx.log.info(why, { node: docId, word, apart })
+  }
+
+  private giveBack(docId: string, why: string): void {
+    this.scope.ctx.log.info(why, { node: docId })
+    this.scope.giveBack(docId)
+  }
+}

@@ -1,0 +1,337 @@
+// Shares what is inside racks, Max for Live devices and samplers, as a preset. A new device of that
+// kind is created only once its preset is ready.
+import { isFileRef, messageOf } from '@vantoro/core'
+import type { DocNode } from '@vantoro/core'
+import {
+  CONTENTS,
+  KeyedTimers,
+  changeLostMessage,
+  innerPlugins,
+  leftOutMessage,
+  partialNotSharedMessage,
+  textProp,
+} from '../../context/index.ts'
+import type {
+  FailedShare,
+  InnerPlugin,
+  PreparedPreset,
+  PresetManager,
+  PresetRecords,
+  Problem,
+  Wanted,
+} from '../../context/index.ts'
+import { hybridLiveIr } from '../../live/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+import { laterMayHelp } from '../contents/index.ts'
+import type { Creates } from '../intake/creates.ts'
+import type { CaptureScope } from '../scope.ts'
+import type { ContentsSettling } from './contents-settling.ts'
+import { healReturnNames, unsharedNotice } from './device-notices.ts'
+import { reportFailedShare } from './failed-share.ts'
+import type { RackPlugins } from './rack-plugins.ts'
+import { ShareFlow } from './share-flow.ts'
+import type { ExportResult, FlowDescription, Target } from './share-flow.ts'
+
+const LATER_TRIES = 4
+
+interface ContentsStart {
+  digest: string | undefined
+  inners: InnerPlugin[]
+}
+
+export interface ContentsDeps {
+  settling: ContentsSettling
+  racks: Pick<RackPlugins, 'carrySounds' | 'contentsShared'>
+  creates: Pick<Creates, 'submit'>
+  /** A new device has reached the document. */
+  created: (live: LiveNode) => void
+}
+
+const digestOf = (live: LiveNode): string | undefined => textProp(live, CONTENTS)
+const startOf = (live: LiveNode): ContentsStart => ({
+  digest: digestOf(live),
+  inners: innerPlugins(live),
+})
+
+export class ContentsShares implements FlowDescription<ContentsStart, PreparedPreset> {
+  readonly kind = 'preset'
+  readonly failureLog = 'what changed in a device could not be shared'
+  readonly flow: ShareFlow<ContentsStart, PreparedPreset>
+  private readonly scope: CaptureScope
+  private readonly presets: PresetManager
+  private readonly records: PresetRecords
+  private readonly deps: ContentsDeps
+  // By Live id.
+  private readonly later: KeyedTimers
+  private readonly failuresInARow = new Map<string, number>()
+  private readonly waitingForConflict = new Set<string>()
+  /** By document id: the collaborator's preset that the person was told has undone their change. */
+  private readonly crossed = new Map<string, string>()
+
+  constructor(scope: CaptureScope, deps: ContentsDeps) {
+    this.scope = scope
+    this.presets = scope.managers.presets
+    this.records = this.presets.records
+    this.deps = deps
+    this.later = new KeyedTimers(scope.ctx.clock)
+    this.flow = new ShareFlow(scope, this)
+  }
+
+  changed(live: LiveNode): void {
+    const { scope, presets, records, flow } = this
+    const { settling } = this.deps
+    const [digest, node] = [digestOf(live), scope.nodeOf(live)]
+    if (digest === undefined || !node || scope.viewer) return
+    const { id } = node
+    settling.noteRackSig(live, id)
+    const known = records.knownOf(id)?.digest
+    if (digest === known) return flow.cancelSettle({ live })
+    if (records.loadUnderway(id)) {
+      return scope.ctx.log.debug(
+        "Live told what is inside a device while the app's load into it is under way: the load's, not shared",
+        { node: id },
+      )
+    }
+    if (
+      known === undefined
+        ? settling.takeSettling()
+        : settling.isLivesOwn({ live, node, known, digest })
+    ) {
+      records.noteKnown(id, { digest })
+      if (known === undefined) scope.giveBack(id)
+      return
+    }
+    if (!presets.canReload || !presets.wants(live)) return
+    const staysHere = this.whyStaysHere(id)
+    if (staysHere) {
+      records.noteKnown(id, { digest })
+      return scope.ctx.problem(staysHere)
+    }
+    settling.noteJudged(id, digest)
+    flow.settle({ live }, presets.settleMs)
+  }
+
+  /** At a pairing: a digest that this run has never seen is the starting point. */
+  watch(live: LiveNode): void {
+    const [digest, node] = [digestOf(live), this.scope.nodeOf(live)]
+    if (digest === undefined || !node) return
+    this.deps.settling.noteRackSig(live, node.id)
+    const known = this.records.knownOf(node.id)?.digest
+    if (known === undefined) this.records.noteKnown(node.id, { digest })
+    else if (known !== digest) this.changed(live)
+  }
+
+  /** `isRetry`: the digest became known without the contents having been shared. */
+  settled(target: Target, isRetry = false): void {
+    const { records, flow } = this
+    const { live, node } = target
+    if (flow.inFlight(target)) return this.changed(live)
+    const [digest, known] = [digestOf(live), records.knownOf(node.id)?.digest]
+    if (!this.presets.wants(live) || (digest === known && !isRetry)) return
+    if (records.loadUnderway(node.id)) return this.settleAgain(target, isRetry)
+    const change = digest && known && digest !== known && { live, node, known, digest }
+    if (change && this.deps.settling.turnedOutLivesOwn(change)) {
+      records.noteKnown(node.id, { digest })
+      if (!isRetry) return
+    }
+    if (flow.mergedInstead(target) || this.waitsForConflict(target, isRetry)) return
+    flow.start(target, startOf(live))
+  }
+
+  reshare(target: Target, entry: FailedShare): boolean {
+    if (!this.presets.wants(target.live) || this.later.has(target.live.id)) return false
+    this.flow.start(target, startOf(target.live), entry)
+    return true
+  }
+
+  prepare({ live }: Target, _: ContentsStart, wanted: Wanted): Promise<PreparedPreset> {
+    return this.presets.prepare(live, wanted)
+  }
+
+  shared(target: Target, start: ContentsStart, prepared: PreparedPreset): void {
+    const { scope, records } = this
+    const { live, node } = target
+    const { preset, files, key } = prepared
+    this.stopRetrying(live.id)
+    if (this.waitsForConflict(target, true)) return
+    const was = { ...records.knownOf(node.id) }
+    records.noteKnown(node.id, { digest: start.digest, key })
+    if (was.key !== key) {
+      if (this.givesWay(node, was.key)) return
+      const sounds = this.deps.racks.carrySounds(live, node, start.inners)
+      scope.set(node.id, { preset, presetFiles: files, ...sounds })
+      records.noteLoaded(node.id, preset.sha256)
+      const fields = { node: node.id, files: files.length, was: was.digest, digest: start.digest }
+      scope.ctx.log.info('shared what changed in a device', fields)
+      this.tellLeftOut(node.id, prepared)
+    }
+    this.ended(live, start)
+  }
+
+  describeFailure({ live, node }: Target, why: string) {
+    const message = changeLostMessage(this.scope.pathOf(node.id), why)
+    // Live's own impulse responses are everywhere: nothing is lost.
+    const problem = hybridLiveIr(live.props)
+      ? null
+      : { nodeId: node.id, code: 'unshared_contents', message }
+    return { problem, was: this.records.knownOf(node.id)?.digest }
+  }
+
+  failed({ live, node }: Target, start: ContentsStart, error: unknown): void {
+    this.records.noteKnown(node.id, { digest: start.digest })
+    this.retryLater(live, error)
+    this.ended(live, start)
+  }
+
+  /** The Reconciler loaded a collaborator's contents: a change that was still to be shared is gone. */
+  loadedOver(docId: string, liveId: string, sha256: string): void {
+    const slot = { live: { id: liveId } }
+    if (!this.flow.busy(slot)) return
+    this.flow.cancel(slot)
+    const by = this.records.changedBy(docId, sha256)
+    if (by === null || !this.tellUndone(docId, sha256, by)) return
+    this.scope.ctx.log.info(
+      "a collaborator's contents of a device were loaded over what was changed here a moment before: that change is undone",
+      { node: docId },
+    )
+  }
+
+  shareNew(added: LiveNode, order?: string): void {
+    const digest = digestOf(added)
+    this.flow.startNew(
+      added,
+      (wanted) => this.presets.prepare(added, wanted),
+      (live, result) => this.create(live, order, digest, result),
+    )
+  }
+
+  forget(liveId: string, docId: string): void {
+    this.stopRetrying(liveId)
+    this.waitingForConflict.delete(liveId)
+    this.crossed.delete(docId)
+  }
+
+  stop(): void {
+    this.later.clear()
+  }
+
+  private create(
+    live: LiveNode,
+    order: string | undefined,
+    digest: string | undefined,
+    result: ExportResult<PreparedPreset>,
+  ): void {
+    const { scope, records, deps } = this
+    const prepared = 'prepared' in result ? result.prepared : undefined
+    const contents = prepared && { preset: prepared.preset, presetFiles: prepared.files }
+    if (!deps.creates.submit(live, order, contents)) return
+    const docId = scope.docIdOf(live)
+    records.noteKnown(docId, { digest, ...(prepared && { key: prepared.key }) })
+    records.noteLoaded(docId, prepared?.preset.sha256 ?? null)
+    if (digestOf(live) !== digest) this.changed(live)
+    deps.created(live)
+    healReturnNames(scope, live)
+    if ('prepared' in result) return this.tellLeftOut(docId, result.prepared)
+
+    const why = messageOf(result.error)
+    scope.ctx.log.warn('a device is shared without its contents', { node: docId, error: why })
+    const sig = digestOf(live)
+    const share = {
+      kind: this.kind,
+      docId,
+      liveId: live.id,
+      base: null,
+      ...(sig && { sig }),
+    } as const
+    reportFailedShare(scope.ctx, share, result.error, unsharedNotice(scope, live, why))
+    this.retryLater(live, result.error)
+  }
+
+  private ended(live: LiveNode, { digest }: ContentsStart): void {
+    this.deps.racks.contentsShared(live)
+    if (digestOf(live) !== digest) this.changed(live)
+  }
+
+  /** This Live holds less of the device than the session does, and sharing it would take that away. */
+  private whyStaysHere(nodeId: string): Problem | undefined {
+    const { records, scope } = this
+    if (records.newerOf(nodeId)) {
+      const message = `What you change inside ${scope.pathOf(nodeId)} stays on this computer: the session has it as a newer Live saved it, and your Live's copy would take that away from everyone. Update Live to share such changes.`
+      return { nodeId, code: 'newer_contents', message }
+    }
+    const partial = records.partialOf(nodeId)
+    if (!partial || partial.sha !== records.loadedOf(nodeId)) return undefined
+    const message = partialNotSharedMessage(scope.pathOf(nodeId), partial.left)
+    return { nodeId, code: 'partial_contents', message }
+  }
+
+  private settleAgain(target: Target, isRetry: boolean): void {
+    this.flow.settle(target, this.presets.settleMs, (now) => this.settled(now, isRetry))
+  }
+
+  /** A preset carries values that an open conflict is about: sharing it would decide the conflict. */
+  private waitsForConflict(target: Target, isRetry: boolean): boolean {
+    const { ctx } = this.scope
+    const { live, node } = target
+    if (!ctx.recordCarried(node.id)) {
+      this.waitingForConflict.delete(live.id)
+      return false
+    }
+    if (!this.waitingForConflict.has(live.id)) {
+      this.waitingForConflict.add(live.id)
+      ctx.log.info(
+        'what is inside a device changed while a record on what its preset carries is open here: shared once it is decided',
+        { node: node.id },
+      )
+    }
+    this.settleAgain(target, isRetry)
+    return true
+  }
+
+  /** Of two changes that cross, the one that the session has already wins. */
+  private givesWay({ id, props: { preset } }: DocNode, keyBefore: string | undefined): boolean {
+    const crossing = this.records.crossing(id)
+    if (!crossing || !isFileRef(preset) || preset.sha256 !== crossing.sha) return false
+    // Theirs is what this device held before the change, so the change builds on it.
+    if (keyBefore !== undefined && this.presets.keyOf(preset) === keyBefore) return false
+    this.scope.ctx.log.info(
+      "a device's contents were changed here while a collaborator's newer contents of it were on their way: not shared, theirs come",
+      { node: id },
+    )
+    this.tellUndone(id, crossing.sha, crossing.by)
+    return true
+  }
+
+  /** False when the person has been told already. */
+  private tellUndone(docId: string, sha256: string, by: string): boolean {
+    if (this.crossed.get(docId) === sha256) return false
+    this.crossed.set(docId, sha256)
+    const where = this.scope.pathOf(docId)
+    this.scope.ctx.notify(
+      `Vantoro: ${by} changed ${where} just before you — your change to it was undone`,
+    )
+    return true
+  }
+
+  private tellLeftOut(nodeId: string, { left }: PreparedPreset): void {
+    if (left.length === 0) return
+    const message = leftOutMessage(this.scope.pathOf(nodeId), left)
+    this.scope.ctx.problem({ nodeId, code: 'unshared_contents', message })
+  }
+
+  private retryLater(live: LiveNode, error: unknown): void {
+    if (!laterMayHelp(error)) return
+    const failures = (this.failuresInARow.get(live.id) ?? 0) + 1
+    this.failuresInARow.set(live.id, failures)
+    if (failures > LATER_TRIES) return this.later.cancel(live.id)
+    this.later.set(live.id, this.presets.laterMs * 2 ** (failures - 1), () => {
+      const target = this.flow.due({ live })
+      if (target) this.settled(target, true)
+    })
+  }
+
+  private stopRetrying(liveId: string): void {
+    this.later.cancel(liveId)
+    this.failuresInARow.delete(liveId)
+  }
+}

@@ -1,0 +1,26 @@
+// What follows from a device's report besides its shares.
+import { unsharedMessage } from '../../context/index.ts'
+import type { Problem } from '../../context/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+import { listOf } from '../scope.ts'
+import type { CaptureScope } from '../scope.ts'
+
+/** Says that the device doesn't reach the others whole. `why`: its preset couldn't be saved. */
+export function unsharedNotice(scope: CaptureScope, live: LiveNode, why?: string): Problem | null {
+  const nodeId = scope.docIdOf(live)
+  if (!scope.doc.has(nodeId)) return null
+  const { props } = live
+  const message = unsharedMessage(scope.pathOf(nodeId), props, props._multisample === true, why)
+  return message ? { nodeId, code: 'unshared_contents', message } : null
+}
+
+export function noteUnshared(scope: CaptureScope, live: LiveNode): void {
+  const notice = unsharedNotice(scope, live)
+  if (notice) scope.ctx.problem(notice)
+}
+
+/** Live wants the names of some return chains written again. */
+export function healReturnNames(scope: CaptureScope, live: LiveNode): void {
+  const node = listOf(live.props._rnamefix).length > 0 && scope.nodeOf(live)
+  if (node) scope.giveBack(node.id)
+}

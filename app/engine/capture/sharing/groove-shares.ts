@@ -1,0 +1,90 @@
+// Shares a groove as its file. Grooves don't change their file: one is shared when it is added.
+import { messageOf } from '@vantoro/core'
+import { fileHash, textProp } from '../../context/index.ts'
+import type { FailedShare, GrooveManager, PackFileRef, Wanted } from '../../context/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+import type { Creates } from '../intake/creates.ts'
+import { pairGroove } from '../intake/pairing.ts'
+import type { CaptureScope } from '../scope.ts'
+import { reportFailedShare } from './failed-share.ts'
+import { ShareFlow } from './share-flow.ts'
+import type { FlowDescription, Target } from './share-flow.ts'
+
+/** The file that the session must still name for the new one to take its place. */
+type Base = string | null
+
+export class GrooveShares implements FlowDescription<Base, { ref: PackFileRef }> {
+  readonly kind = 'groove'
+  readonly failureLog = "a groove of the session couldn't be written to a file"
+  readonly flow: ShareFlow<Base, { ref: PackFileRef }>
+  private readonly scope: CaptureScope
+  private readonly grooves: GrooveManager
+  private readonly creates: Creates
+
+  constructor(scope: CaptureScope, grooves: GrooveManager, creates: Creates) {
+    this.scope = scope
+    this.grooves = grooves
+    this.creates = creates
+    this.flow = new ShareFlow(scope, this)
+  }
+
+  /** Creates the groove once its file is ready, or without one when Live can't write it. */
+  shareNew(added: LiveNode): void {
+    const prepare = (wanted: Wanted) => this.grooves.prepare(added, wanted)
+    this.flow.startNew(added, prepare, (live, result) => {
+      if ('prepared' in result) this.creates.submit(live, undefined, { file: result.prepared.ref })
+      else this.shareByName(live, result.error)
+    })
+  }
+
+  /** The file of a groove that was made while the app was away. */
+  async fileOf(liveId: string, abort: () => boolean): Promise<PackFileRef | null> {
+    const { shadow, log } = this.scope.ctx
+    const live = shadow.get(liveId)
+    if (live?.type !== 'groove') return null
+    try {
+      return (await this.grooves.prepare(live, () => !abort() && shadow.has(liveId))).ref
+    } catch (error) {
+      const fields = { groove: liveId, error: messageOf(error) }
+      log.warn("a groove made while the app was away couldn't be written to a file", fields)
+      return null
+    }
+  }
+
+  /** Gives their files to grooves that the session has without one. */
+  shareMade(docIds: Iterable<string>): void {
+    for (const docId of docIds) {
+      const [live, node] = [this.scope.liveOf(docId), this.scope.doc.get(docId)]
+      if (live?.type !== 'groove' || !node || this.flow.inFlight({ live })) continue
+      this.flow.start({ live, node }, null)
+    }
+  }
+
+  reshare(target: Target, entry: FailedShare): boolean {
+    this.flow.start(target, entry.base, entry)
+    return true
+  }
+
+  prepare({ live }: Target, _: Base, wanted: Wanted): Promise<{ ref: PackFileRef }> {
+    return this.grooves.prepare(live, wanted)
+  }
+
+  fits({ node }: Target, base: Base): boolean {
+    return fileHash(node.props.file) === base
+  }
+
+  shared({ node }: Target, base: Base, { ref }: { ref: PackFileRef }): void {
+    if (ref.sha256 !== base) this.scope.set(node.id, { file: ref })
+  }
+
+  private shareByName(live: LiveNode, error: unknown): void {
+    const { scope } = this
+    const why = messageOf(error)
+    scope.ctx.log.warn('a groove is shared by its name only', { groove: live.id, error: why })
+    if (!pairGroove(scope, live) && !this.creates.submit(live)) return
+    const docId = scope.docIdOf(live)
+    const message = `The groove “${textProp(live, 'name') ?? ''}” reaches the others by its name only (Live's browser of theirs has it, or it doesn't): Live couldn't write it to a file here (${why})`
+    const share: FailedShare = { kind: 'groove', docId, liveId: live.id, base: null }
+    reportFailedShare(scope.ctx, share, error, { nodeId: docId, code: 'groove_file', message })
+  }
+}

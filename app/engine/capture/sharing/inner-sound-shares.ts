@@ -1,0 +1,245 @@
+// Shares the sounds of the plug-ins inside a rack, each as a file under the rack's "np:" keys.
+import { nestedSoundKey } from '@vantoro/core'
+import type { DocNode, NestedSoundPart, Props } from '@vantoro/core'
+import {
+  CONTENTS,
+  fileHash,
+  innerPluginPlace,
+  innerSlot,
+  soundNotSharedMessage,
+  textProp,
+} from '../../context/index.ts'
+import type {
+  FailedShare,
+  InnerPlugin,
+  PluginStateManager,
+  PreparedSound,
+  Problem,
+  UploadHooks,
+  Wanted,
+} from '../../context/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+import type { CaptureScope } from '../scope.ts'
+import { ShareFlow } from './share-flow.ts'
+import type { FlowDescription, Target } from './share-flow.ts'
+import { innerAt, rackSig } from './share-keys.ts'
+import type { SongWait } from './song-wait.ts'
+import { isSoundEdit } from './sound-verdict.ts'
+
+/** A sound that the session says nothing of is shared after this wait and this peer's turn. */
+const UNSAID_WAIT_MS = 4000
+const UNSAID_TURN_MS = 4000
+const LONGEST_NAME = 128
+
+/** An inner plug-in that has a sound, under the rack's layout of the moment. */
+interface InnerSound {
+  inner: InnerPlugin
+  word: string
+  sig: string
+}
+
+/** Peers that hold the same rack wait differently long, so that mostly one of them shares. */
+export function unsaidTurn(clientId: string): number {
+  let hash = 0
+  for (let at = 0; at < clientId.length; at++)
+    hash = (hash * 131 + clientId.charCodeAt(at)) % 1_000_003
+  return hash % UNSAID_TURN_MS
+}
+
+function soundOf(live: LiveNode, inner: InnerPlugin | undefined): InnerSound | undefined {
+  const sig = rackSig(live)
+  return sig && inner?.value !== undefined && !inner.missing
+    ? { inner, word: inner.value, sig }
+    : undefined
+}
+
+const soundAt = ({ live, path }: Target): InnerSound | undefined =>
+  soundOf(live, innerAt(live, path))
+
+const keyOf = ({ sig, inner }: InnerSound, what: NestedSoundPart): string =>
+  nestedSoundKey(sig, inner.path, what)
+
+/** What the session holds of the sound. */
+const inSession = (node: DocNode, sound: InnerSound) => ({
+  file: fileHash(node.props[keyOf(sound, 's')]),
+  said: textProp(node, keyOf(sound, 'v')),
+})
+
+/** The plug-in's kind and name, for peers that lack it. */
+function labels(sound: InnerSound): Props {
+  const { kind, name } = sound.inner
+  return {
+    ...(kind && { [keyOf(sound, 'k')]: kind }),
+    ...(name && { [keyOf(sound, 'n')]: name.slice(0, LONGEST_NAME) }),
+  }
+}
+
+export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSound> {
+  readonly kind = 'sound'
+  readonly failureLog = 'the sound of a plug-in inside a rack could not be shared'
+  readonly flow: ShareFlow<InnerSound, PreparedSound>
+  private readonly scope: CaptureScope
+  private readonly plugins: PluginStateManager
+  private readonly song: SongWait
+  private readonly sharingContents: (liveId: string) => boolean
+
+  constructor(scope: CaptureScope, song: SongWait, sharingContents: (liveId: string) => boolean) {
+    this.scope = scope
+    this.plugins = scope.managers.plugins
+    this.song = song
+    this.sharingContents = sharingContents
+    this.flow = new ShareFlow(scope, this)
+  }
+
+  changed(live: LiveNode, inner: InnerPlugin | undefined): void {
+    const { scope, plugins, flow } = this
+    const [node, sound] = [scope.nodeOf(live), soundOf(live, inner)]
+    if (!node || !inner || !sound) return
+    const { word } = sound
+    const target = { live, node, path: inner.path }
+    const slot = innerSlot(node.id, inner.path)
+    if (inner.held) return plugins.noteKnown(slot, word)
+
+    const { file, said } = inSession(node, sound)
+    const fromSession = plugins.inner.innerAsFound(node.id) || scope.fromSession(node.id)
+    if (!file && said === undefined && this.isSessionsRack(target)) {
+      const turn = UNSAID_WAIT_MS + unsaidTurn(scope.ctx.client.clientId ?? '')
+      if (!flow.busy(target)) this.settleUnsaid(target, fromSession ? turn : plugins.settleMs)
+      return
+    }
+    if (said !== undefined) this.fillLabels(node, sound)
+
+    const [known, isRetry] = [plugins.knownOf(slot), flow.retryDue(target)]
+    if (known === word && !isRetry) return
+    if (known === undefined && (file || fromSession)) return plugins.noteKnown(slot, word)
+    if (said === word) {
+      plugins.noteKnown(slot, word)
+      if (file) plugins.noteApplied(slot, file, word)
+      return
+    }
+    if (known === undefined) return flow.settle(target, plugins.settleMs)
+    if (scope.ctx.building() && !inner.editor) return plugins.noteKnown(slot, word)
+    const change = {
+      docId: node.id,
+      inner,
+      word,
+      attended: inner.editor,
+      sharing: flow.busy(target),
+    }
+    if (isRetry || isSoundEdit(scope, change)) flow.settle(target, plugins.shareDelay(slot))
+  }
+
+  settled(target: Target): void {
+    const { flow } = this
+    const sound = soundAt(target)
+    if (!sound || !this.canStart(target, sound)) return
+    const known = this.plugins.knownOf(innerSlot(target.node.id, sound.inner.path))
+    if (!flow.retryDue(target)) {
+      if (sound.word === known) return
+      const wait = known === undefined || sound.inner.editor ? 0 : this.song.remaining()
+      if (wait > 0) return flow.settle(target, wait)
+    }
+    if (!flow.mergedInstead(target)) flow.start(target, sound)
+  }
+
+  reshare(target: Target, entry: FailedShare): boolean {
+    const sound = soundAt(target)
+    if (!sound || !this.canStart(target, sound)) return false
+    this.flow.start(target, sound, entry)
+    return true
+  }
+
+  prepare(
+    { live }: Target,
+    { inner: { path, name } }: InnerSound,
+    wanted: Wanted,
+    upload: UploadHooks,
+  ): Promise<PreparedSound> {
+    return this.plugins.prepare(live, wanted, upload, { path, name })
+  }
+
+  /** The rack may have been rearranged during the export. */
+  fits({ live, node, path }: Target, { sig, inner }: InnerSound): boolean {
+    return (
+      rackSig(live) === sig &&
+      innerAt(live, path)?.object === inner.object &&
+      !this.plugins.inner.innerRemade(node.id)
+    )
+  }
+
+  shared(target: Target, sound: InnerSound, { state, value }: PreparedSound): void {
+    const { scope, plugins } = this
+    const { node, path } = target
+    const slot = innerSlot(node.id, sound.inner.path)
+    if (inSession(node, sound).file !== state.sha256) {
+      const keys = { [keyOf(sound, 's')]: state, [keyOf(sound, 'v')]: value }
+      scope.set(node.id, { ...keys, ...labels(soundAt(target) ?? sound) })
+      const fields = { node: node.id, path, bytes: state.size }
+      scope.ctx.log.info('shared the sound of a plug-in inside a rack', fields)
+      plugins.noteAuthored(slot, state.sha256)
+    }
+    plugins.noteApplied(slot, state.sha256, value)
+    plugins.noteShared(slot)
+    this.recheck(target, value)
+  }
+
+  describeFailure({ live, node, path }: Target, why: string): { problem: Problem } {
+    const where = innerPluginPlace(this.scope.pathOf(node.id), innerAt(live, path)?.name)
+    const message = soundNotSharedMessage(where, why)
+    return { problem: { nodeId: node.id, code: 'plugin_state', message } }
+  }
+
+  failed(target: Target, { inner, word }: InnerSound): void {
+    this.plugins.noteKnown(innerSlot(target.node.id, inner.path), word)
+    this.recheck(target, word)
+  }
+
+  private recheck({ live, path }: Target, reported: string): void {
+    const inner = innerAt(live, path)
+    if (inner?.value !== reported) this.changed(live, inner)
+  }
+
+  private canStart(target: Target, { inner }: InnerSound): boolean {
+    const { plugins } = this
+    const { id } = target.node
+    if (!plugins.available || this.flow.inFlight(target)) return false
+    return !plugins.paused(innerSlot(id, inner.path)) && !plugins.inner.innerRemade(id)
+  }
+
+  private settleUnsaid(slot: Target, ms: number): void {
+    const { scope, plugins, flow } = this
+    flow.settle(slot, ms, (target) => {
+      const sound = soundAt(target)
+      if (!sound) return
+      const { node } = target
+      const { file, said } = inSession(node, sound)
+      if (file || said !== undefined) {
+        // Another peer's turn came first.
+        const id = innerSlot(node.id, sound.inner.path)
+        if (plugins.knownOf(id) === undefined) plugins.noteKnown(id, sound.word)
+        return scope.giveBack(node.id)
+      }
+      if (scope.ctx.building()) return this.settleUnsaid(target, UNSAID_WAIT_MS)
+      if (!this.isSessionsRack(target) || sound.inner.held) return
+      if (this.canStart(target, sound) && !flow.mergedInstead(target)) flow.start(target, sound)
+    })
+  }
+
+  /** Whether the rack in Live holds the session's contents, unchanged. */
+  private isSessionsRack({ live, node }: Target): boolean {
+    const { records } = this.scope.managers.presets
+    if (fileHash(node.props.preset) !== (records.loadedOf(node.id) ?? '')) return false
+    const digest = textProp(live, CONTENTS)
+    const unchanged = digest === undefined || digest === records.knownOf(node.id)?.digest
+    return unchanged && !this.sharingContents(live.id)
+  }
+
+  private fillLabels({ id, props }: DocNode, sound: InnerSound): void {
+    const lacking = Object.entries(labels(sound)).filter(([key]) => props[key] == null)
+    if (lacking.length === 0) return
+    const { ctx } = this.scope
+    const op = { op: 'set', id, props: Object.fromEntries(lacking) } as const
+    // An edit of a key that a conflict previews would decide the conflict.
+    if (ctx.client.holdsTouchedBy(op).length === 0) ctx.submit(op)
+  }
+}

@@ -1,0 +1,196 @@
+// Follows which plug-ins sit where in each rack. The session names their sounds by place, so a rack that
+// was rearranged here shares none of them until its new contents have carried the keys along, or until
+// a minute has passed without that.
+import { isNestedSoundKey, nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
+import type { DocNode, Props } from '@vantoro/core'
+import {
+  KeyedTimers,
+  innerPluginMissingMessage,
+  innerPlugins,
+  innerSlot,
+  textProp,
+} from '../../context/index.ts'
+import type { InnerPlugin, PluginStateManager } from '../../context/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+import { textOf } from '../scope.ts'
+import type { CaptureScope } from '../scope.ts'
+import type { InnerSoundShares } from './inner-sound-shares.ts'
+import { innerAt, rackSig } from './share-keys.ts'
+
+/** Just past the minute for which the manager counts a rack as remade. */
+const INNER_REMADE_OVER_MS = 60_250
+/** A missing plug-in has no name here: the session may still bring it. */
+const INNER_NAME_WAIT_MS = 6050
+const LAYOUTS_KEPT = 6
+
+/** From the id of an inner object to its path. */
+type Places = ReadonlyMap<string, string>
+
+interface Rack {
+  sig: string
+  makeUp: string
+  /** By signature, the oldest first. */
+  layouts: Map<string, Places>
+}
+
+const placesOf = (inners: readonly InnerPlugin[]): Places =>
+  new Map(inners.filter(({ object }) => object).map(({ object, path }) => [object, path]))
+
+const soundKeys = ({ props }: DocNode): string[] =>
+  Object.keys(props).filter((key) => props[key] !== null && isNestedSoundKey(key))
+
+export class RackPlugins {
+  private readonly scope: CaptureScope
+  private readonly plugins: PluginStateManager
+  private readonly sounds: InnerSoundShares
+  private readonly sharingContents: (liveId: string) => boolean
+  private readonly racks = new Map<string, Rack>()
+  /** By the rack's Live id. */
+  private readonly remakes: KeyedTimers
+  /** By slot. */
+  private readonly nameWaits: KeyedTimers
+  private readonly missingTold = new Set<string>()
+
+  constructor(
+    scope: CaptureScope,
+    sounds: InnerSoundShares,
+    sharingContents: (liveId: string) => boolean,
+  ) {
+    this.scope = scope
+    this.plugins = scope.managers.plugins
+    this.sounds = sounds
+    this.sharingContents = sharingContents
+    this.remakes = new KeyedTimers(scope.ctx.clock)
+    this.nameWaits = new KeyedTimers(scope.ctx.clock)
+  }
+
+  changed(live: LiveNode): void {
+    const { scope, plugins } = this
+    const node = scope.nodeOf(live)
+    if (live.props._np === undefined || !node || !plugins.available) return
+    const inners = innerPlugins(live)
+    this.noteLayout(live, node.id, inners)
+    if (!rackSig(live)) return
+    for (const { path, missing } of inners) if (missing) this.tellMissing(live.id, path)
+    scope.giveBack(node.id)
+    if (scope.viewer || plugins.inner.innerRemade(node.id)) return
+    for (const inner of inners) this.sounds.changed(live, inner)
+  }
+
+  /** The app loaded contents into the rack. */
+  loaded(docId: string): void {
+    const live = this.scope.liveOf(docId)
+    if (!live) return
+    this.remakes.cancel(live.id)
+    if (this.scope.ready) this.changed(live)
+  }
+
+  /** A share of the rack's contents has ended. */
+  contentsShared(live: LiveNode): void {
+    this.remakes.cancel(live.id)
+    this.plugins.inner.takeInnerRemade(this.scope.docIdOf(live))
+    this.changed(live)
+  }
+
+  /**
+   * The "np:" keys that go with new contents: each sound follows its plug-in to the present place, and
+   * the keys of former layouts are cleared. `atSave` are the plug-ins as they were exported.
+   */
+  carrySounds(live: LiveNode, node: DocNode, atSave: readonly InnerPlugin[]): Props {
+    const sig = rackSig(live)
+    const remade = this.plugins.inner.takeInnerRemade(node.id)
+    const now = placesOf(innerPlugins(live))
+    const cleared: Props = {}
+    const carried: Props = {}
+    for (const key of soundKeys(node)) {
+      const was = parseNestedSoundKey(key)
+      if (!was || (was.sig === sig && !remade)) continue
+      cleared[key] = null
+      const places = this.racks.get(node.id)?.layouts.get(was.sig) ?? []
+      const [object] = [...places].find(([, path]) => path === was.path) ?? ['']
+      const path = now.get(object)
+      if (sig && path) carried[nestedSoundKey(sig, path, was.what)] = node.props[key] ?? null
+    }
+    for (const { path, value } of remade ? atSave : []) {
+      if (value === undefined) continue
+      // A sound that differs from the carried one is then news, and is shared by itself.
+      const word = textOf(carried[nestedSoundKey(sig, path, 'v')]) ?? value
+      this.plugins.noteKnown(innerSlot(node.id, path), word)
+    }
+    return { ...cleared, ...carried }
+  }
+
+  /** The path of an inner object in the layout that the session's keys are for. */
+  innerFilePlace(docId: string, object: string): string | undefined {
+    const node = this.scope.doc.get(docId)
+    const sigs = node ? soundKeys(node).flatMap((key) => parseNestedSoundKey(key)?.sig ?? []) : []
+    const sig = sigs.sort().at(-1)
+    return sig && this.racks.get(docId)?.layouts.get(sig)?.get(object)
+  }
+
+  forget(liveId: string, docId: string): void {
+    this.remakes.cancel(liveId)
+    this.racks.delete(docId)
+  }
+
+  stop(): void {
+    this.remakes.clear()
+    this.nameWaits.clear()
+  }
+
+  private noteLayout(live: LiveNode, docId: string, inners: readonly InnerPlugin[]): void {
+    const { inner } = this.plugins
+    const sig = rackSig(live)
+    const makeUp = `${sig}|${inners.map(({ path, object }) => `${path}=${object}`).join()}`
+    const was = this.racks.get(docId)
+    const layouts = was?.layouts ?? new Map<string, Places>()
+    if (sig) keepLatest(layouts, sig, placesOf(inners), LAYOUTS_KEPT)
+    this.racks.set(docId, { sig, makeUp, layouts })
+    if (!was?.sig || was.makeUp === makeUp || inner.innerLoadedLately(docId)) return
+    inner.noteInnerRemade(docId)
+    this.sounds.flow.cancelInnerSettles(live.id)
+    this.remakes.set(live.id, INNER_REMADE_OVER_MS, () => this.remakeOver(live.id))
+  }
+
+  private remakeOver(liveId: string): void {
+    const { scope } = this
+    const live = scope.ctx.shadow.get(liveId)
+    if (!live || !scope.ready || this.sharingContents(liveId)) return
+    const node = scope.nodeOf(live)
+    if (node && !scope.viewer) {
+      scope.set(node.id, Object.fromEntries(soundKeys(node).map((key) => [key, null])))
+    }
+    this.contentsShared(live)
+  }
+
+  private tellMissing(liveId: string, path: string, waited = false): void {
+    const { scope, missingTold } = this
+    const live = scope.ctx.shadow.get(liveId)
+    const node = live && scope.nodeOf(live)
+    if (!node || !rackSig(live) || !innerAt(live, path)?.missing) return
+    const name = textProp(node, nestedSoundKey(rackSig(live), path, 'n')) ?? ''
+    const slot = innerSlot(node.id, path)
+    if (missingTold.has(`${slot}|${name}`)) return
+    if (!name && !waited) {
+      if (this.nameWaits.has(slot)) return
+      return this.nameWaits.set(slot, INNER_NAME_WAIT_MS, () => {
+        if (scope.ready) this.tellMissing(liveId, path, true)
+      })
+    }
+    missingTold.add(`${slot}|${name}`).add(`${slot}|`)
+    const message = innerPluginMissingMessage(scope.pathOf(node.id), name)
+    scope.ctx.problem({ nodeId: node.id, code: 'plugin_missing_inner', message })
+  }
+}
+
+/** Puts the entry last, and drops the oldest beyond `most`. */
+export function keepLatest<Value>(
+  map: Map<string, Value>,
+  key: string,
+  value: Value,
+  most: number,
+): void {
+  map.delete(key)
+  map.set(key, value)
+  for (const oldest of [...map.keys()].slice(0, -most)) map.delete(oldest)
+}

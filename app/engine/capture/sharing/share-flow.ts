@@ -1,0 +1,270 @@
+// The machine behind everything that travels as a file. Live reports a new word for some content; once
+// the word has settled, the content is exported and the node is given the file. Each kind of content
+// brings a description: which words are news, how it is exported, and what is submitted.
+import { errorCode, messageOf } from '@vantoro/core'
+import type { DocNode } from '@vantoro/core'
+import { KeyedTimers, fileHash } from '../../context/index.ts'
+import type { FailedShare, Problem, ShareKind, UploadHooks, Wanted } from '../../context/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+import { DEVICE_GONE, GROOVE_GONE } from '../contents/index.ts'
+import type { CaptureScope } from '../scope.ts'
+import { reportFailedShare } from './failed-share.ts'
+import { shareKeys, shareWord } from './share-keys.ts'
+
+/** A share whose upload failed is made again so many times in a row. */
+const UPLOAD_RETRIES = 3
+/** How the managers say that nobody wanted the export any more. */
+const GONE: ReadonlySet<string> = new Set([DEVICE_GONE, GROOVE_GONE])
+
+/** What one flow is about: an object of Live and, for a plug-in inside a rack, its inner path. */
+export interface Slot {
+  live: Pick<LiveNode, 'id'>
+  path?: string | undefined
+}
+
+/** A slot that Live and the document both have at this moment. */
+export interface Target extends Slot {
+  live: LiveNode
+  node: DocNode
+}
+
+export type ExportResult<Prepared> = { prepared: Prepared } | { error: unknown }
+
+/** `Start` is what an attempt remembers from its beginning, `Prepared` what the manager makes. */
+export interface FlowDescription<Start, Prepared> {
+  readonly kind: ShareKind
+  readonly failureLog: string
+  /** The word has settled. */
+  settled?(target: Target): void
+  prepare(target: Target, start: Start, wanted: Wanted, upload: UploadHooks): Promise<Prepared>
+  /** Whether the result still belongs to the slot. */
+  fits?(target: Target, start: Start): boolean
+  shared(target: Target, start: Start, prepared: Prepared): void
+  /** What the person is told of a failure, and what the folder ledger keeps beyond the usual. */
+  describeFailure?(
+    target: Target,
+    why: string,
+  ): { problem: Problem | null; was?: string | undefined }
+  /** After the failure was reported. The word must become known here, or it is exported for ever. */
+  failed?(target: Target, start: Start, error: unknown): void
+  cancelled?(target: Target): void
+  /** Starts a share without filters or waits for the folder ledger; false when none can start. */
+  reshare(target: Target, entry: FailedShare): boolean
+}
+
+const keyOf = ({ live, path }: Slot): string =>
+  path === undefined ? live.id : `${live.id}#${path}`
+
+const isCancel = (error: unknown): boolean =>
+  errorCode(error) === 'cancelled' || GONE.has(messageOf(error))
+
+export class ShareFlow<Start, Prepared> {
+  private readonly scope: CaptureScope
+  private readonly description: FlowDescription<Start, Prepared>
+  private readonly timers: KeyedTimers
+  /** A result counts only while its attempt is the stored one. */
+  private readonly attempts = new Map<string, symbol>()
+  private readonly uploadFailures = new Map<string, number>()
+  /** Slots that are shared again although their word is known, since their upload failed. */
+  private readonly retries = new Set<string>()
+  /** Live ids whose share fell due while Live wasn't paired. */
+  private readonly waiting = new Set<string>()
+  private stopped = false
+
+  constructor(scope: CaptureScope, description: FlowDescription<Start, Prepared>) {
+    this.scope = scope
+    this.description = description
+    this.timers = new KeyedTimers(scope.ctx.clock)
+  }
+
+  settling(slot: Slot): boolean {
+    return this.timers.has(keyOf(slot))
+  }
+
+  inFlight(slot: Slot): boolean {
+    return this.attempts.has(keyOf(slot))
+  }
+
+  busy(slot: Slot): boolean {
+    return this.settling(slot) || this.inFlight(slot)
+  }
+
+  retryDue(slot: Slot): boolean {
+    return this.retries.has(keyOf(slot))
+  }
+
+  /** Whether the slot's file may yet reach the relay without anybody's help. */
+  retrying(slot: Slot): boolean {
+    return this.inFlight(slot) || (this.retryDue(slot) && this.settling(slot))
+  }
+
+  /** Replaces the slot's timer. When it fires, the slot is looked up again. */
+  settle(slot: Slot, ms: number, run?: (target: Target) => void): void {
+    if (this.stopped) return
+    this.timers.set(keyOf(slot), ms, () => {
+      const target = this.due(slot)
+      if (target && run) run(target)
+      else if (target) this.description.settled?.(target)
+    })
+  }
+
+  cancelSettle(slot: Slot): void {
+    this.timers.cancel(keyOf(slot))
+  }
+
+  /** The slot as it is now, when it may be shared now. */
+  due(slot: Slot): Target | undefined {
+    if (!this.scope.ready) this.waiting.add(slot.live.id)
+    return this.scope.mayShare ? this.find(slot) : undefined
+  }
+
+  /** Hands out, once, the objects whose share had to wait for a pairing. */
+  takeWaiting(): LiveNode[] {
+    const waiting = [...this.waiting].flatMap((id) => this.scope.ctx.shadow.get(id) ?? [])
+    this.waiting.clear()
+    return waiting
+  }
+
+  /** A collaborator wrote the slot while the storage folder was out: the ledger merges the two. */
+  mergedInstead({ node, path }: Target): boolean {
+    return this.scope.ctx.folder?.mergesInstead(node.id, this.description.kind, path) === true
+  }
+
+  /** `entry`: the folder ledger asked for this share, and is told when it has ended. */
+  start(target: Target, start: Start, entry?: FailedShare): void {
+    const key = keyOf(target)
+    this.retries.delete(key)
+    const upload: UploadHooks = {
+      uploaded: () => void this.uploadFailures.delete(key),
+      uploadFailed: () => this.retryUpload(target),
+    }
+    void this.attempt(
+      target,
+      (wanted) => this.description.prepare(target, start, wanted, upload),
+      (result) => this.end(target, start, result),
+    ).finally(() => entry && this.scope.ctx.folder?.reshareEnded(entry))
+  }
+
+  /** Exports an object that the document lacks; `create` gets it as it is afterwards. */
+  startNew(
+    live: LiveNode,
+    prepare: (wanted: Wanted) => Promise<Prepared>,
+    create: (live: LiveNode, result: ExportResult<Prepared>) => void,
+  ): void {
+    if (this.inFlight({ live })) return
+    void this.attempt({ live }, prepare, (result) => {
+      const { scope } = this
+      const now = scope.ctx.shadow.get(live.id)
+      if ('error' in result && isCancel(result.error)) return
+      if (now && scope.hasParentOf(now) && !scope.nodeOf(now)) create(now, result)
+    })
+  }
+
+  reshare(target: Target, entry: FailedShare): boolean {
+    return !this.busy(target) && this.description.reshare(target, entry)
+  }
+
+  /** Drops the slot's timer, and the result of its running export. */
+  cancel(slot: Slot): void {
+    this.cancelSettle(slot)
+    this.attempts.delete(keyOf(slot))
+  }
+
+  /** Drops the timers of all slots inside a rack. */
+  cancelInnerSettles(liveId: string): void {
+    for (const key of this.timers.keys()) if (key.startsWith(`${liveId}#`)) this.timers.cancel(key)
+  }
+
+  forget(liveId: string): void {
+    const keys = [...this.timers.keys(), ...this.attempts.keys(), ...this.uploadFailures.keys()]
+    for (const key of keys) {
+      if (key !== liveId && !key.startsWith(`${liveId}#`)) continue
+      this.timers.cancel(key)
+      this.attempts.delete(key)
+      this.uploadFailures.delete(key)
+      this.retries.delete(key)
+    }
+  }
+
+  stop(): void {
+    this.stopped = true
+    this.timers.clear()
+    this.attempts.clear()
+  }
+
+  private find({ live: { id }, path }: Slot): Target | undefined {
+    const live = this.scope.ctx.shadow.get(id)
+    const node = live && this.scope.nodeOf(live)
+    return node && { live, node, path }
+  }
+
+  private async attempt(
+    slot: Slot,
+    prepare: (wanted: Wanted) => Promise<Prepared>,
+    end: (result: ExportResult<Prepared>) => void,
+  ): Promise<void> {
+    const { scope } = this
+    const [key, token] = [keyOf(slot), Symbol('attempt')]
+    const isStored = (): boolean => this.attempts.get(key) === token
+    this.attempts.set(key, token)
+    let result: ExportResult<Prepared>
+    try {
+      result = { prepared: await prepare(() => isStored() && scope.ready) }
+    } catch (error) {
+      result = { error }
+    }
+    if (!isStored()) return
+    this.attempts.delete(key)
+    try {
+      if (scope.mayShare) end(result)
+    } catch (error) {
+      const { kind } = this.description
+      scope.ctx.log.error('could not finish a share', { kind, slot: key, error: messageOf(error) })
+    }
+  }
+
+  private end(slot: Slot, start: Start, result: ExportResult<Prepared>): void {
+    const { description } = this
+    const target = this.find(slot)
+    if (!target || description.fits?.(target, start) === false) return
+    if ('prepared' in result) description.shared(target, start, result.prepared)
+    else if (isCancel(result.error)) description.cancelled?.(target)
+    else {
+      this.reportFailure(target, result.error)
+      description.failed?.(target, start, result.error)
+    }
+  }
+
+  private reportFailure(target: Target, error: unknown): void {
+    const { ctx } = this.scope
+    const { description } = this
+    const { kind } = description
+    const { live, node, path } = target
+    const why = messageOf(error)
+    ctx.log.warn(description.failureLog, { node: node.id, path, error: why })
+    const { problem = null, was } = description.describeFailure?.(target, why) ?? {}
+    const sig = shareWord(kind, path, live)
+    const share: FailedShare = {
+      kind,
+      docId: node.id,
+      liveId: live.id,
+      base: fileHash(node.props[shareKeys(kind, path, live).file]),
+      ...(path !== undefined && { slot: path }),
+      ...(sig !== undefined && { sig }),
+      ...(was !== undefined && { was }),
+    }
+    reportFailedShare(ctx, share, error, problem)
+  }
+
+  /** The node already names the file, and the relay lacks it. */
+  private retryUpload(slot: Slot): void {
+    const { scope } = this
+    if (!scope.ready || !scope.ctx.shadow.has(slot.live.id)) return
+    const key = keyOf(slot)
+    const failures = (this.uploadFailures.get(key) ?? 0) + 1
+    this.uploadFailures.set(key, failures)
+    if (failures > UPLOAD_RETRIES) return
+    this.retries.add(key)
+    this.settle(slot, scope.managers.plugins.uploadRetryMs)
+  }
+}

@@ -1,0 +1,150 @@
+// All share flows of one run, and which of them each of Live's words starts.
+import type { Props } from '@vantoro/core'
+import { CONTENTS } from '../../context/index.ts'
+import type { FailedShare } from '../../context/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+import type { Creates } from '../intake/creates.ts'
+import type { Trackers } from '../judging/rules.ts'
+import type { CaptureScope } from '../scope.ts'
+import { BlobShares } from './blob-shares.ts'
+import { ContentsSettling } from './contents-settling.ts'
+import type { SettlingOptions } from './contents-settling.ts'
+import { ContentsShares } from './contents-shares.ts'
+import { healReturnNames, noteUnshared } from './device-notices.ts'
+import { GrooveShares } from './groove-shares.ts'
+import { InnerSoundShares } from './inner-sound-shares.ts'
+import { LoopShares } from './loop-shares.ts'
+import { RackPlugins } from './rack-plugins.ts'
+import { SongWait } from './song-wait.ts'
+import { SoundShares } from './sound-shares.ts'
+
+export class Shares {
+  readonly song: SongWait
+  readonly racks: RackPlugins
+  readonly settling: ContentsSettling
+  readonly contents: ContentsShares
+  readonly loops: LoopShares | undefined
+  readonly grooves: GrooveShares | undefined
+  private readonly scope: CaptureScope
+  private readonly sounds: SoundShares
+  private readonly innerSounds: InnerSoundShares
+  private readonly blobs: BlobShares
+
+  constructor(scope: CaptureScope, trackers: Trackers, creates: Creates, options: SettlingOptions) {
+    const { loops, grooves } = scope.managers
+    const sharing = (liveId: string): boolean => this.sharing(liveId)
+    this.scope = scope
+    this.song = new SongWait(scope.ctx.clock)
+    this.sounds = new SoundShares(scope, this.song)
+    this.innerSounds = new InnerSoundShares(scope, this.song, sharing)
+    this.racks = new RackPlugins(scope, this.innerSounds, sharing)
+    this.blobs = new BlobShares(scope, trackers)
+    this.loops = loops && new LoopShares(scope, loops)
+    this.grooves = grooves && new GrooveShares(scope, grooves, creates)
+    this.settling = new ContentsSettling(scope, trackers, options)
+    this.contents = new ContentsShares(scope, {
+      settling: this.settling,
+      racks: this.racks,
+      creates,
+      created: (live) => this.wordsChanged(live),
+    })
+  }
+
+  /** The person added a device that travels as a preset. */
+  deviceAdded(live: LiveNode): void {
+    this.settling.noteAdded(this.scope.docIdOf(live))
+    this.contents.shareNew(live)
+  }
+
+  /** Looks at all words of a device but its digest. */
+  wordsChanged(live: LiveNode): void {
+    this.sounds.changed(live)
+    this.racks.changed(live)
+    this.blobs.changed(live)
+    this.loops?.changed(live)
+  }
+
+  /** Looks at the words among the props that changed. */
+  deviceReported(live: LiveNode, changed: Props): void {
+    const { scope } = this
+    if (changed._multisample === true) noteUnshared(scope, live)
+    if (CONTENTS in changed) this.contents.changed(live)
+    if ('_pstate' in changed) {
+      scope.managers.plugins.knobs.noteTold(scope.docIdOf(live))
+      this.sounds.changed(live)
+    }
+    if (typeof changed._pback === 'number') this.sounds.cameBack(live, changed._pback)
+    if ('_np' in changed || '_nsig' in changed) this.racks.changed(live)
+    if ('_blobsig' in changed) this.blobs.changed(live)
+    if ('_loop' in changed) this.loops?.changed(live)
+    if ('_rnamefix' in changed) healReturnNames(scope, live)
+  }
+
+  watchContents(): void {
+    this.settling.notePaired()
+    for (const live of this.devices()) {
+      healReturnNames(this.scope, live)
+      this.contents.watch(live)
+    }
+  }
+
+  watchSounds(): void {
+    for (const live of this.devices()) this.wordsChanged(live)
+  }
+
+  shareWaiting(): void {
+    for (const live of this.blobs.flow.takeWaiting()) this.blobs.changed(live)
+    this.loops?.shareWaiting()
+  }
+
+  sharing(liveId: string): boolean {
+    return this.contents.flow.busy({ live: { id: liveId } })
+  }
+
+  soundRetrying(liveId: string, path: string | undefined): boolean {
+    return this.soundFlow(path).retrying({ live: { id: liveId }, path })
+  }
+
+  reshare(entry: FailedShare): boolean {
+    const { scope } = this
+    const { kind, docId, slot: path } = entry
+    const [live, node] = [scope.liveOf(docId), scope.doc.get(docId)]
+    if (!live || !node || !scope.mayShare) return false
+    const flows = {
+      sound: this.soundFlow(path),
+      blob: this.blobs.flow,
+      loop: this.loops?.flow,
+      preset: this.contents.flow,
+      groove: this.grooves?.flow,
+      sample: undefined,
+    }
+    return flows[kind]?.reshare({ live, node, path }, entry) ?? false
+  }
+
+  forget(liveId: string, docId: string): void {
+    for (const flow of this.flows()) flow.forget(liveId)
+    this.racks.forget(liveId, docId)
+    this.contents.forget(liveId, docId)
+    this.settling.forget(docId)
+    this.blobs.forget(docId)
+  }
+
+  stop(): void {
+    for (const part of [...this.flows(), this.racks, this.contents, this.blobs]) part.stop()
+  }
+
+  private soundFlow(path: string | undefined) {
+    return path === undefined ? this.sounds.flow : this.innerSounds.flow
+  }
+
+  private flows() {
+    const { sounds, innerSounds, blobs, loops, contents, grooves } = this
+    return [sounds, innerSounds, blobs, loops, contents, grooves].flatMap(
+      (kind) => kind?.flow ?? [],
+    )
+  }
+
+  private devices(): IteratorObject<LiveNode> {
+    return this.scope.ctx.shadow.nodes.values().filter(({ type }) => type === 'device')
+  }
+}

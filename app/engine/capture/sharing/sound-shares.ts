@@ -1,0 +1,225 @@
+// Shares the sound of a plug-in device: its state, as a file.
+import { isPluginKnobKey } from '@vantoro/core'
+import type { Props } from '@vantoro/core'
+import {
+  baseOfSound,
+  fileHash,
+  soundBase,
+  soundNotSharedMessage,
+  textProp,
+} from '../../context/index.ts'
+import type {
+  FailedShare,
+  KnobsSince,
+  PluginStateManager,
+  PreparedSound,
+  Problem,
+  UploadHooks,
+  Wanted,
+} from '../../context/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+import { listOf, textOf } from '../scope.ts'
+import type { CaptureScope } from '../scope.ts'
+import { ShareFlow } from './share-flow.ts'
+import type { FlowDescription, Target } from './share-flow.ts'
+import type { SongWait } from './song-wait.ts'
+import { isSoundEdit } from './sound-verdict.ts'
+
+/** A knob turned this shortly before an export may not be in it. */
+const KNOB_SAVE_MARGIN_MS = 500
+
+interface SoundStart {
+  word: string
+  waitsForSong: boolean
+  at: number
+}
+
+const wordOf = (live: LiveNode): string | undefined => textProp(live, '_pstate')
+
+export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
+  readonly kind = 'sound'
+  readonly failureLog = "a plug-in's sound could not be shared"
+  readonly flow: ShareFlow<SoundStart, PreparedSound>
+  private readonly scope: CaptureScope
+  private readonly plugins: PluginStateManager
+  private readonly song: SongWait
+
+  constructor(scope: CaptureScope, song: SongWait) {
+    this.scope = scope
+    this.plugins = scope.managers.plugins
+    this.song = song
+    this.flow = new ShareFlow(scope, this)
+  }
+
+  changed(live: LiveNode): void {
+    const { scope, plugins, flow } = this
+    const [word, node] = [wordOf(live), scope.nodeOf(live)]
+    if (word === undefined || !node || scope.viewer || !plugins.wants(live)) return
+    const { id, props } = node
+    const target = { live, node }
+    const file = fileHash(props.pluginState)
+    if (props.pluginSig === word) {
+      const readAt = typeof live.props._pread === 'number' ? live.props._pread : undefined
+      this.knobsBack(id, { seq: plugins.knobs.toldBefore(id), at: readAt })
+    }
+    const known = plugins.knownOf(id)
+    if (known === word) return
+    if (known === undefined && (file || scope.fromSession(id))) {
+      plugins.noteKnown(id, word)
+      // The plan decides whether the session's sound goes in.
+      if (file) scope.giveBack(id)
+      return
+    }
+    if (props.pluginSig === word) {
+      plugins.noteKnown(id, word)
+      if (file) plugins.noteApplied(id, file, word, baseOfSound(props.pluginBase, file))
+      return
+    }
+    const attended = live.props._pedit === true
+    if (known !== undefined && !attended) {
+      if (this.movedByAutomation(target) || scope.ctx.building()) return plugins.noteKnown(id, word)
+      if (this.waitedForSong(target)) return
+    }
+    if (isSoundEdit(scope, { docId: id, word, attended, sharing: flow.busy(target) })) {
+      flow.settle(target, plugins.shareDelay(id))
+    }
+  }
+
+  /** The plug-in came back, at that time, to the state that it had reported before. */
+  cameBack(live: LiveNode, at: number): void {
+    const { plugins } = this
+    const [word, node] = [wordOf(live), this.scope.nodeOf(live)]
+    if (!node || word === undefined || word !== plugins.knownOf(node.id)) return
+    const { id, props } = node
+    if (props.pluginSig === word || fileHash(props.pluginState) === plugins.appliedOf(id)) {
+      this.knobsBack(id, { at, after: plugins.knobs.toldLast(id) })
+    }
+  }
+
+  settled(target: Target): void {
+    const { plugins, flow } = this
+    const { live, node } = target
+    const [word, known, isRetry] = [wordOf(live), plugins.knownOf(node.id), flow.retryDue(target)]
+    if (word === undefined || (word === known && !isRetry)) return
+    if (flow.inFlight(target)) return this.changed(live)
+    if (!plugins.wants(live) || plugins.paused(node.id)) return
+    const isFirst = known === undefined && !fileHash(node.props.pluginState)
+    const waitsForSong = !isRetry && !isFirst
+    if ((waitsForSong && this.waitedForSong(target)) || flow.mergedInstead(target)) return
+    flow.start(target, { word, waitsForSong, at: this.scope.now() })
+  }
+
+  reshare(target: Target, entry: FailedShare): boolean {
+    const word = wordOf(target.live)
+    if (word === undefined || !this.plugins.wants(target.live)) return false
+    if (this.plugins.paused(target.node.id)) return false
+    this.flow.start(target, { word, waitsForSong: false, at: this.scope.now() }, entry)
+    return true
+  }
+
+  prepare(
+    target: Target,
+    _: SoundStart,
+    wanted: Wanted,
+    upload: UploadHooks,
+  ): Promise<PreparedSound> {
+    return this.plugins.prepare(target.live, wanted, upload)
+  }
+
+  shared(target: Target, start: SoundStart, prepared: PreparedSound): void {
+    const { plugins } = this
+    const { id, props } = target.node
+    const { state, value } = prepared
+    const current = fileHash(props.pluginState)
+    // Two exports of one sound may differ in their bytes. A file that the relay never got is replaced.
+    const sameSound =
+      current !== null &&
+      props.pluginSig === value &&
+      (current === state.sha256 || !this.scope.ctx.folder?.lacks(current))
+    const saved = { at: start.at - KNOB_SAVE_MARGIN_MS }
+    if (current !== null && (sameSound || current === state.sha256)) {
+      this.knobsBack(id, saved)
+      plugins.noteApplied(id, current, value, baseOfSound(props.pluginBase, current), start.at)
+    } else {
+      if (start.waitsForSong && this.waitedForSong(target)) return
+      const base = this.submit(target, prepared)
+      plugins.knobs.forgetKnobsHeld(id, saved)
+      plugins.noteApplied(id, state.sha256, value, base, start.at)
+    }
+    plugins.noteShared(id)
+
+    const now = wordOf(target.live)
+    if (now === undefined || now === value) return
+    // Live's word may be just another name for the session's sound, unless the person went on meanwhile.
+    const wentOn = now !== start.word && this.byHand(target)
+    if (sameSound && !wentOn) plugins.noteKnown(id, now)
+    else this.changed(target.live)
+  }
+
+  describeFailure({ node }: Target, why: string): { problem: Problem } {
+    const message = soundNotSharedMessage(this.scope.pathOf(node.id), why)
+    return { problem: { nodeId: node.id, code: 'plugin_state', message } }
+  }
+
+  failed({ live, node }: Target, { word }: SoundStart): void {
+    this.plugins.noteKnown(node.id, word)
+    if (wordOf(live) !== word) this.changed(live)
+  }
+
+  /** Gives the state from which the new one was made by knob turns alone, if any. */
+  private submit(
+    { node: { id, props } }: Target,
+    { state, uid, value }: PreparedSound,
+  ): string | null {
+    const { plugins, scope } = this
+    // The knobs that stood over the old state are inside the new one.
+    const knobs: Props = {}
+    for (const [key, held] of Object.entries(props)) {
+      if (held !== null && isPluginKnobKey(key)) knobs[key] = null
+    }
+    const current = fileHash(props.pluginState)
+    const hasKnobs = Object.keys(knobs).length > 0 || plugins.knobs.holdsKnobsLeft(id, props)
+    const base = current === null || hasKnobs ? null : plugins.baseFor(id, current)
+    const pluginBase = base && soundBase(state.sha256, base)
+    scope.set(id, { pluginState: state, pluginId: uid, pluginSig: value, pluginBase, ...knobs })
+    const fields = { node: id, bytes: state.size, ...(base && { knobsAlone: true }) }
+    scope.ctx.log.info("shared a plug-in's sound", fields)
+    plugins.noteAuthored(id, state.sha256)
+    return base
+  }
+
+  private movedByAutomation(target: Target): boolean {
+    const automated = listOf(target.live.props._automated)
+    return (
+      automated.some((key) => textOf(key)?.startsWith('p:')) &&
+      !this.plugins.knobs.knobEditedSince(target.node.id) &&
+      !this.flow.busy(target)
+    )
+  }
+
+  private byHand({ live, node }: Target): boolean {
+    return live.props._pedit === true || this.plugins.knobs.knobEditedSince(node.id)
+  }
+
+  /** Puts the share off while the song plays, unless the person was at the plug-in. */
+  private waitedForSong(target: Target): boolean {
+    const wait = this.byHand(target) ? 0 : this.song.remaining()
+    if (wait > 0) this.flow.settle(target, wait)
+    return wait > 0
+  }
+
+  /** The plug-in is at the session's sound: knob values that this peer held over it are void. */
+  private knobsBack(docId: string, since: KnobsSince): void {
+    const { scope } = this
+    const node = scope.doc.get(docId)
+    if (!node || scope.viewer) return
+    const gone = this.plugins.knobs.knobsGone(docId, node.props, since)
+    const knobs = Object.keys(gone).length
+    if (knobs === 0) return
+    scope.set(docId, gone)
+    scope.ctx.log.info(
+      "a plug-in came back to the session's sound: the values of its knobs it held over it left the session",
+      { node: docId, knobs },
+    )
+  }
+}
