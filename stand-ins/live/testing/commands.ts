@@ -1,6 +1,5 @@
 // Random commands of an app that knows little of what is in the Set, for tests of what must hold whatever
 // Live is asked.
-import { newId } from '@vantoro/core'
 import type { SeededRandom } from '@vantoro/core/testing'
 import type { ObjectType } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
@@ -33,7 +32,7 @@ export function anyCommand(set: OpenSet, random: SeededRandom): Message {
     {
       c: 'create',
       type: random.pick(TYPES),
-      id: newId(),
+      id: set.options.newId(),
       parent: any('track', 'return', 'master'),
       index: random.int(6),
       props,
@@ -46,7 +45,12 @@ export function anyCommand(set: OpenSet, random: SeededRandom): Message {
     { c: 'ungroup', id: any('track') },
     { c: 'retype', id: any('track'), kind: 'audio', props: {}, keep: [any('device')] },
     { c: 'hold', id: any('device'), on, ...(random.chance(0.5) && { why: 'delete' }) },
-    { c: 'notes', clip: any('clip'), add: [{ id: newId(), props: note }], remove: [any('note')] },
+    {
+      c: 'notes',
+      clip: any('clip'),
+      add: [{ id: set.options.newId(), props: note }],
+      remove: [any('note')],
+    },
     {
       c: 'envelope',
       clip: any('clip'),

@@ -1,7 +1,6 @@
 // A helper program responds with one line, and is killed if it hasn't exited shortly after.
-import { spawn } from 'node:child_process'
-import { systemClock } from '@vantoro/core'
-import type { Clock } from '@vantoro/core'
+import { thisComputer } from '../computer.ts'
+import type { Computer } from '../computer.ts'
 import { BorrowError } from './borrow-error.ts'
 
 /** How long a program that has answered, or hasn't in time, may go on. */
@@ -18,12 +17,12 @@ export async function runHelper(
   program: string,
   args: readonly string[],
   limitMs: number,
-  clock: Clock = systemClock,
+  { clock, spawn }: Pick<Computer, 'clock' | 'spawn'> = thisComputer(),
 ): Promise<string> {
   const { promise, resolve, reject } = Promise.withResolvers<string>()
   const fail = (code: string, message: string): void => reject(new BorrowError(code, message))
 
-  const child = start(program, args)
+  const child = start(spawn, program, args)
   child.on('error', (error) => reject(notRun(error)))
   child.on('close', () => fail('no_answer', 'the take reader ended without an answer'))
   child.stderr.resume()
@@ -43,7 +42,7 @@ export async function runHelper(
   })
 }
 
-function start(program: string, args: readonly string[]) {
+function start(spawn: Computer['spawn'], program: string, args: readonly string[]) {
   try {
     return spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true })
   } catch (error) {

@@ -4,11 +4,12 @@ import { createServer } from 'node:net'
 import type { AddressInfo } from 'node:net'
 import { test } from 'node:test'
 import { ManualClock } from '@vantoro/core/testing'
+import { thisComputer } from '../computer.ts'
 import { borrow, liveTakeReader, runHelper, takesHelper } from './index.ts'
 
 /** A fake helper program. */
 const node = (script: string, clock?: ManualClock): Promise<string> =>
-  runHelper(process.execPath, ['-e', script], 5000, clock)
+  runHelper(process.execPath, ['-e', script], 5000, thisComputer(clock && { clock }))
 
 test('a helper answers with its first line, and is killed when it lingers', async () => {
   const clock = new ManualClock()
@@ -68,12 +69,15 @@ test('a take is copied through the handle that Live has on it', async () => {
 
 test('only Windows needs the take reader', async () => {
   assert.deepEqual(
-    [takesHelper('darwin'), liveTakeReader(() => 42, undefined, 'linux')],
+    [
+      takesHelper('darwin'),
+      liveTakeReader(() => 42, undefined, thisComputer({ platform: 'linux' })),
+    ],
     [null, undefined],
   )
   const place = { env: { KESTRIN_TAKES_EXE: '/not/checked.exe' } }
   assert.equal(takesHelper('win32', place), '/not/checked.exe')
   assert.equal(takesHelper('win32', { env: {} }), null)
-  const reader = liveTakeReader(() => null, undefined, 'win32')!
+  const reader = liveTakeReader(() => null, undefined, thisComputer({ platform: 'win32' }))!
   await assert.rejects(reader('take', 'copy'), { code: 'no_live' })
 })

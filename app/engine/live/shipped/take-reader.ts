@@ -5,6 +5,8 @@ import { isPlainObject, noopLogger } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
 import { findBundled } from '../bundled.ts'
 import type { BundledPlace } from '../bundled.ts'
+import { thisComputer } from '../computer.ts'
+import type { Computer } from '../computer.ts'
 import { BorrowError } from './borrow-error.ts'
 import { runHelper } from './run-helper.ts'
 import type { RunHelper } from './run-helper.ts'
@@ -62,8 +64,9 @@ export async function borrow(borrowing: Borrowing): Promise<{ size: number }> {
 export function liveTakeReader(
   pid: () => number | null | undefined,
   log: Logger = noopLogger,
-  platform: NodeJS.Platform = process.platform,
+  computer: Pick<Computer, 'platform' | 'env' | 'clock' | 'spawn'> = thisComputer(),
 ): TakeReader | undefined {
+  const { platform, env } = computer
   if (platform !== 'win32') return undefined
   return async (path, dest) => {
     const live = pid()
@@ -71,10 +74,10 @@ export function liveTakeReader(
       const message = "Live's process isn't known (Vantoro in Live is out of date?)"
       throw new BorrowError('no_live', message)
     }
-    const exe = takesHelper(platform)
+    const exe = takesHelper(platform, { env })
     if (!exe) throw noHelper()
     log.debug("reading a take through Live's handle", { path })
-    return borrow({ pid: live, path, dest, exe })
+    return borrow({ pid: live, path, dest, exe, run: (...call) => runHelper(...call, computer) })
   }
 }
 

@@ -46,6 +46,7 @@ export interface ByteRange {
 export class BlobStore {
   readonly dir: string
   private readonly inUse: (sha256: string) => boolean
+  private readonly clock: Clock
   private readonly space: FreeSpace
   private readonly uploads: RunningUploads
   private readonly locks = new KeyedMutex()
@@ -55,6 +56,7 @@ export class BlobStore {
   constructor(dir: string, options: BlobStoreOptions = {}) {
     const { minFreeBytes = 0, free = statfsFree, clock = backgroundClock } = options
     this.dir = dir
+    this.clock = clock
     this.inUse = options.inUse ?? (() => false)
     this.space = new FreeSpace(dir, minFreeBytes, free, clock)
     this.uploads = new RunningUploads(clock)
@@ -77,7 +79,7 @@ export class BlobStore {
       await receive(body, file, sha256, maxBytes, upload)
       // A removal of the same file comes before or after both: never between them.
       await this.locks.take(sha256, async () => {
-        await place(tmp, final, upload.written)
+        await place(tmp, final, upload.written, this.clock)
         this.lost.delete(sha256)
         into?.stored(upload.written)
       })

@@ -1,13 +1,13 @@
 // Moves a verified file to where it is looked for.
 import fs from 'node:fs/promises'
-import { setTimeout as wait } from 'node:timers/promises'
-import { errorCode } from '@vantoro/core'
+import { errorCode, pause } from '@vantoro/core'
+import type { Clock } from '@vantoro/core'
 
 /** What Windows answers while a virus scanner or an indexer holds the file. */
 const HELD = new Set(['EPERM', 'EBUSY', 'EACCES'])
 const MAX_WAITS = 5
 
-export async function place(tmp: string, final: string, size: number): Promise<void> {
+export async function place(tmp: string, final: string, size: number, clock: Clock): Promise<void> {
   for (let attempt = 0; ; attempt++) {
     try {
       // A file already there has the same content, unless a power cut left it short.
@@ -16,7 +16,7 @@ export async function place(tmp: string, final: string, size: number): Promise<v
     } catch (error) {
       if (attempt >= MAX_WAITS || !HELD.has(errorCode(error) ?? '')) throw error
     }
-    await wait(50 * 2 ** attempt)
+    await pause(clock, 50 * 2 ** attempt)
   }
 }
 

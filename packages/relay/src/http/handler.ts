@@ -38,13 +38,14 @@ const SESSION_ROUTES: Record<string, Record<string, SessionRoute>> = {
 export function createHttpHandler(
   deps: HttpDeps,
 ): (request: IncomingMessage, response: ServerResponse) => Promise<void> {
-  const pictureLimits = new PictureLimits()
+  const { clock } = deps.rooms
+  const pictureLimits = new PictureLimits(clock)
   return async (request, response) => {
-    const start = performance.now()
+    const start = clock.monotonic()
     const method = request.method ?? 'GET'
     const path = (request.url ?? '/').split('?', 1)[0]!
     response.once('finish', () => {
-      const ms = Math.round(performance.now() - start)
+      const ms = Math.round(clock.monotonic() - start)
       deps.log.debug('http', { method, path, status: response.statusCode, ms })
     })
     const exchange: Exchange = { ...deps, pictureLimits, request, response, method, path }

@@ -21,7 +21,7 @@ async function setUp(t: TestContext) {
   const warnings: string[] = []
   const relay = await startRelay(
     testConfig({ createToken: 'token', minFreeBytes: 1, maxBlobBytes: Number.MAX_SAFE_INTEGER }),
-    { roomOptions: { clock }, logger: { ...noopLogger, warn: (text) => void warnings.push(text) } },
+    { clock, drainMs: 0, logger: { ...noopLogger, warn: (text) => void warnings.push(text) } },
   )
   t.after(() => relay.close())
   const { record, editorKey } = relay.rooms.create('Song')

@@ -1,0 +1,181 @@
+// One person's computer in a simulation: a `Computer` for their engine, a home folder that is really
+// there, and a virtual Live that the engine finds as it finds a real one.
+import { mkdirSync, writeFileSync, utimesSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import type { Logger, NewId } from '@vantoro/core'
+import { seededIds, seededRandom } from '@vantoro/core/testing'
+import type { ManualClock, SeededRandom } from '@vantoro/core/testing'
+import type { RunningRelay } from '@vantoro/relay'
+import { FolderMemo, configDir, defaultDiscoveryFile } from '../../../app/engine/live/index.ts'
+import type { CommandOutcome, Computer } from '../../../app/engine/live/index.ts'
+import { Live } from '../../../stand-ins/live/index.ts'
+import type { LiveOptions } from '../../../stand-ins/live/index.ts'
+import type { Host } from './host.ts'
+import { agentOf, fetchFrom } from './http.ts'
+import type { Link } from './link.ts'
+import { startRelayOn } from './relay.ts'
+import { systemError } from './socket.ts'
+
+export interface SimComputerOptions {
+  /** The Live that runs from the start, or false for none. */
+  live?: LiveOptions | false
+  /** What the engine is told; paths stay those of the real system. */
+  platform?: NodeJS.Platform
+  env?: Record<string, string>
+}
+
+export interface Surroundings {
+  clock: ManualClock
+  host: Host
+  homeDir: string
+  seed: number
+  pid: number
+  log: Logger
+}
+
+export class SimComputer implements Computer {
+  readonly name: string
+  readonly clock: ManualClock
+  readonly random: SeededRandom
+  readonly newId: NewId
+  readonly env: Record<string, string>
+  readonly platform: NodeJS.Platform
+  readonly arch = 'x64'
+  readonly osRelease = '10.0.0'
+  readonly pid: number
+  readonly hostName: string
+  readonly userName: string
+  readonly homeDir: string
+  readonly dataDir: string
+  readonly tempDir: string
+  readonly folders: FolderMemo
+
+  /** Its line to relays and other computers, with 5 to 40 ms of latency. */
+  readonly network: Link
+  /** Its line to Live, and to a relay that it hosts. */
+  readonly loopback: Link
+  /** Writes into the simulation's log. */
+  readonly log: Logger
+  /** The system commands that exist here, by program. */
+  readonly commands = new Map<string, (args: readonly string[]) => CommandOutcome>()
+
+  private readonly host: Host
+  private readonly seeds: SeededRandom
+  private readonly relays: RunningRelay[] = []
+  private running: { live: Live; closePort(): void } | null = null
+  private livesStarted = 0
+
+  constructor({ clock, host, homeDir, seed, pid, log }: Surroundings, options: SimComputerOptions) {
+    this.name = this.hostName = this.userName = host.name
+    this.clock = clock
+    this.host = host
+    this.network = host.network
+    this.loopback = host.loopback
+    this.log = log
+    this.pid = pid
+    this.seeds = seededRandom(seed)
+    this.random = seededRandom(this.nextSeed())
+    this.newId = seededIds(this.nextSeed())
+    this.platform = options.platform ?? 'linux'
+    this.homeDir = homeDir
+    this.tempDir = join(homeDir, 'tmp')
+    this.env = { HOME: homeDir, KESTRIN_HOME: configDir({}, homeDir), ...options.env }
+    this.dataDir = configDir(this.env, homeDir)
+    this.folders = new FolderMemo(clock)
+    mkdirSync(this.tempDir, { recursive: true })
+  }
+
+  // Properties, not methods: the engine takes them out of the record.
+  readonly randomBytes: Computer['randomBytes'] = (count) =>
+    Buffer.from(Array.from({ length: count }, () => this.random.int(256)))
+  readonly openSocket: Computer['openSocket'] = (host, port) => this.host.connect(host, port)
+  readonly fetch: Computer['fetch'] = (url, request) => fetchFrom(this.host, url, request)
+  readonly httpAgent: Computer['httpAgent'] = (url) => agentOf(this.host, url)
+  readonly readSystemFile: Computer['readSystemFile'] = () =>
+    Promise.reject(systemError('ENOENT', 'open'))
+  readonly run: Computer['run'] = async (program, args) =>
+    this.commands.get(program)?.(args) ?? { code: null, stdout: '' }
+  readonly processExists: Computer['processExists'] = (pid) =>
+    pid === this.pid || pid === this.running?.live.pid
+
+  /** No program can be started here, unless a test puts its own function in this place. */
+  spawn: Computer['spawn'] = (program: string) => {
+    throw systemError('ENOENT', `spawn ${program}`)
+  }
+
+  readonly networkInterfaces: Computer['networkInterfaces'] = () => {
+    if (this.network.state === 'down') return {}
+    const { address } = this.host
+    const subnet = { netmask: '255.255.255.0', cidr: `${address}/24` }
+    return {
+      eth0: [{ address, family: 'IPv4', internal: false, mac: '02:00:00:00:00:01', ...subnet }],
+    }
+  }
+
+  readonly startRelay: NonNullable<Computer['startRelay']> = async (config) => {
+    const { host, clock, log } = this
+    const relay = await startRelayOn(
+      { host, clock, log, newId: seededIds(this.nextSeed()) },
+      config,
+    )
+    this.relays.push(relay)
+    return relay
+  }
+
+  get live(): Live {
+    if (!this.running) throw new Error(`no Live runs on ${this.name}'s computer`)
+    return this.running.live
+  }
+
+  /** Also after the lever `quit` or `crash`. */
+  async startLive(options: LiveOptions = {}): Promise<Live> {
+    await this.stopLive()
+    const listener = this.host.listen({ host: '127.0.0.1', port: 0 }, (socket) =>
+      live.script.accept(socket),
+    )
+    const live: Live = new Live({
+      clock: this.clock,
+      log: this.log,
+      env: this.env,
+      newId: seededIds(this.nextSeed()),
+      pid: this.pid + ++this.livesStarted,
+      installDir: join(this.homeDir, 'Live'),
+      discoveryFile: defaultDiscoveryFile(this.homeDir),
+      ...options,
+      listens: false,
+      port: listener.port,
+    })
+    this.running = { live, closePort: listener.close }
+    live.onQuit = () => this.liveEnded()
+    return live.start()
+  }
+
+  /** Writes a file, dated `ageMs` before the simulated now; a relative path starts in the home folder. */
+  writeFile(path: string, content: string | Uint8Array, ageMs = 60_000): string {
+    const full = resolve(this.homeDir, path)
+    mkdirSync(dirname(full), { recursive: true })
+    writeFileSync(full, content)
+    const then = new Date(this.clock.now() - ageMs)
+    utimesSync(full, then, then)
+    return full
+  }
+
+  async stop(): Promise<void> {
+    await this.stopLive()
+    for (const relay of this.relays) await relay.close()
+  }
+
+  private async stopLive(): Promise<void> {
+    await this.running?.live.stop()
+    this.liveEnded()
+  }
+
+  private liveEnded(): void {
+    this.running?.closePort()
+    this.running = null
+  }
+
+  private nextSeed(): number {
+    return this.seeds.int(2 ** 32)
+  }
+}

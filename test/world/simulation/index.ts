@@ -1,0 +1,6 @@
+// Whole engines, their Lives and a real relay in one process, on a clock that jumps.
+export type { SimComputer, SimComputerOptions } from './computer.ts'
+export type { Link } from './link.ts'
+export type { SimRelay, SimSession } from './relay.ts'
+export { simulation } from './simulation.ts'
+export type { LogLine, Simulation, SimulationOptions } from './simulation.ts'
