@@ -34,7 +34,7 @@ test('a failed start releases everything', LIMIT, async (t) => {
   t.after(() => rmSync(dataDir, { recursive: true }))
   const { port } = await start(t)
   const clock = new ManualClock()
-  const taken = startRelay(testConfig({ dataDir, port }), { roomOptions: { clock } })
+  const taken = startRelay(testConfig({ dataDir, port }), { clock })
   await assert.rejects(taken, { code: 'EADDRINUSE' })
   assert.equal(readdirSync(dataDir).includes('relay.lock'), false)
   assert.equal(clock.pending, 0)
@@ -127,7 +127,7 @@ test(
   async (t) => {
     const clock = new ManualClock()
     const connectionLimits = { maxBufferedBytes: 10_000_000 }
-    const relay = await start(t, {}, { roomOptions: { clock }, connectionLimits })
+    const relay = await start(t, {}, { clock, drainMs: 0, connectionLimits })
     const session = relay.rooms.create('Large')
     const room = relay.rooms.get(session.record.id)!
     const ann = await enter(relay, session)

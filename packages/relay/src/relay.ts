@@ -28,7 +28,7 @@ const EVERY_INTERFACE = new Set(['0.0.0.0', '::'])
 
 export interface RelayOptions {
   logger?: Logger
-  roomOptions?: Partial<RoomManagerOptions>
+  roomOptions?: Partial<Omit<RoomManagerOptions, 'clock'>>
   connectionLimits?: Partial<ConnectionLimits>
   /** How long a stop waits for the peers to go. */
   drainMs?: number
@@ -81,7 +81,7 @@ async function start(
 ): Promise<RunningRelay> {
   const log = options.logger ?? createLogger({ level: config.logLevel, format: config.logFormat })
   const metrics = new Metrics()
-  const clock = options.clock ?? options.roomOptions?.clock ?? backgroundClock
+  const clock = options.clock ?? backgroundClock
   const store = new Store(config.dataDir, { durable: config.durable === true, clock })
   started.defer(() => store.close())
   if (store.upgraded) {

@@ -203,7 +203,8 @@ export class SimSocket extends Duplex {
     this.out.send(0, () => this.peer.push(null))
   }
 
-  private receive(bytes: Buffer): void {
+  /** Bytes from the other end. */
+  receive(bytes: Buffer): void {
     if (this.destroyed) {
       return this.out.send(0, () => this.peer.destroy(systemError('ECONNRESET', 'read')))
     }
