@@ -26,7 +26,7 @@ test('a relay that falls silent after a change was sent is found by a probe', ()
 
 test('a slow upload is no dead connection', () => {
   const { ann, ben, clock, relay, close } = world({ people: ['ann', 'ben'] })
-  ann.weather.bytesPerSecond = 20_000
+  ann.conditions.bytesPerSecond = 20_000
   ann.join()
   const seen = statusesOf(ann)
   const info = 'x'.repeat(4000)
@@ -56,7 +56,7 @@ test('a large session arrives over a slow connection, however long it takes', ()
     ann.submit([{ op: 'create', id, type: 'groove', parent: 'song', props: { info: text } }])
   }
   clock.run('5 s')
-  const late = add('late', { weather: { bytesPerSecond: 30_000 } })
+  const late = add('late', { conditions: { bytesPerSecond: 30_000 } })
   const seen = statusesOf(late)
   late.connect()
   clock.run('4 min')

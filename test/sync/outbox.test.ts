@@ -16,7 +16,7 @@ const track = (id: string, order: string, props: Props = {}): DocOp => ({
 })
 
 test('quick turns of one knob go as one write, 15 ms after the first', () => {
-  const { ann, ben, clock, close } = world({ peer: { weather: { latency: [0, 0] } } })
+  const { ann, ben, clock, close } = world({ peer: { conditions: { latency: [0, 0] } } })
   const heard: number[] = []
   ben.on('batch', ({ ops }) => heard.push(ops.length))
   for (let i = 0; i <= 10; i++) {
@@ -149,7 +149,7 @@ test("a batch that overtakes a rate-limited one doesn't change the outcome", () 
       seed,
       people: ['ann'],
       // Many batches are on their way at once, and every few of them is taken.
-      peer: { merge: false, maxOpsPerBatch: 3, weather: { latency: [200, 400] } },
+      peer: { merge: false, maxOpsPerBatch: 3, conditions: { latency: [200, 400] } },
       relay: { limits: { messagesPerSecond: 15, messageBurst: 3 } },
     })
     ann.submit([track('t002', 'a1'), track('t003', 'a2')])
@@ -223,7 +223,7 @@ test('dropped operations are reported even when the ack was lost', () => {
 test('an edit of what was just deleted is reported as lost, whenever the connection breaks', () => {
   for (let after = 0; after < 120; after += 5) {
     const { ann, ben, clock, settle, close } = world({
-      peer: { merge: false, weather: { latency: [20, 20] } },
+      peer: { merge: false, conditions: { latency: [20, 20] } },
     })
     ben.submit([{ op: 'delete', id: 'c001' }])
     clock.run('16 ms')

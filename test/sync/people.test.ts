@@ -40,7 +40,7 @@ test('a new name keeps the picture, null removes it', () => {
 })
 
 test("the relay’s clock is known to within the connection's jitter", () => {
-  const { ann, clock, close } = world({ peer: { weather: { latency: [10, 30] } } })
+  const { ann, clock, close } = world({ peer: { conditions: { latency: [10, 30] } } })
   clock.run('5 min')
   const error = Math.abs(ann.clockOffset!)
   equal(error <= 10, true, `${error} ms off`)

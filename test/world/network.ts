@@ -24,16 +24,16 @@ class Direction {
   sent = 0
   private readonly clock: Clock
   private readonly random: SeededRandom
-  private readonly weather: NetworkConditions
+  private readonly conditions: NetworkConditions
   private packets: Packet[] = []
   private freeAt = 0
   private frozen = false
   private arrived = 0
 
-  constructor(clock: Clock, random: SeededRandom, weather: NetworkConditions) {
+  constructor(clock: Clock, random: SeededRandom, conditions: NetworkConditions) {
     this.clock = clock
     this.random = random
-    this.weather = weather
+    this.conditions = conditions
   }
 
   /** Bytes that haven't left yet. */
@@ -57,9 +57,9 @@ class Direction {
 
   send(size: number, deliver: () => void): void {
     const now = this.clock.monotonic()
-    const [least, most] = this.weather.latency
+    const [least, most] = this.conditions.latency
     const start = Math.max(now + least + this.random() * (most - least), this.freeAt)
-    const { bytesPerSecond } = this.weather
+    const { bytesPerSecond } = this.conditions
     const end = start + (bytesPerSecond === null ? 0 : (size / bytesPerSecond) * 1000)
     this.freeAt = end
     this.sent += size
@@ -112,9 +112,9 @@ export class Connection {
   isFrozen = false
   private readonly listeners: [event: string, listener: (...args: never[]) => void][] = []
 
-  constructor(clock: Clock, random: SeededRandom, weather: NetworkConditions) {
-    this.up = new Direction(clock, random, weather)
-    this.down = new Direction(clock, random, weather)
+  constructor(clock: Clock, random: SeededRandom, conditions: NetworkConditions) {
+    this.up = new Direction(clock, random, conditions)
+    this.down = new Direction(clock, random, conditions)
     this.client = new ClientEnd(this)
     this.relay = new RelayEnd(this)
   }

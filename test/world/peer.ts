@@ -14,13 +14,13 @@ export interface Told {
 
 export interface PeerOptions extends Partial<SyncClientOptions> {
   role?: 'editor' | 'viewer' | 'host'
-  weather?: Partial<NetworkConditions>
+  conditions?: Partial<NetworkConditions>
 }
 
 export class Peer extends SyncClient {
   readonly name: string
   /** May be changed at any time; new connections take the new conditions. */
-  readonly weather: NetworkConditions
+  readonly conditions: NetworkConditions
   readonly told: Told[] = []
   private line: Connection | null = null
   private network: 'up' | 'down' | 'frozen' = 'up'
@@ -30,7 +30,7 @@ export class Peer extends SyncClient {
     clock: ManualClock,
     random: SeededRandom,
     relay: WorldRelay,
-    { role = 'editor', weather, ...options }: PeerOptions,
+    { role = 'editor', conditions, ...options }: PeerOptions,
   ) {
     const { record, editorKey, viewerKey, ownerKey } = relay.session
     super({
@@ -43,7 +43,7 @@ export class Peer extends SyncClient {
       clock,
       random,
       createSocket: () => {
-        const line = new Connection(clock, random, this.weather)
+        const line = new Connection(clock, random, this.conditions)
         this.line = line
         if (this.network === 'frozen') line.freeze()
         if (this.network === 'down' || !relay.isUp) clock.after(20, () => line.break())
@@ -53,7 +53,7 @@ export class Peer extends SyncClient {
       ...options,
     })
     this.name = name
-    this.weather = { latency: [5, 40], bytesPerSecond: null, ...weather }
+    this.conditions = { latency: [5, 40], bytesPerSecond: null, ...conditions }
     const tell = (ops: DocOp[], { i, code }: DroppedOp): void => {
       this.told.push({ op: ops[i]!, code })
     }

@@ -38,7 +38,7 @@ const NETWORK: [weight: number, act: Act][] = [
   [45, (_, peer) => peer.join()],
   [
     10,
-    ({ random }, peer) => void (peer.weather.bytesPerSecond = random.pick([null, 2000, 50_000])),
+    ({ random }, peer) => void (peer.conditions.bytesPerSecond = random.pick([null, 2000, 50_000])),
   ],
   [5, ({ actors }) => actors.forEach((each) => each.cut())],
   [5, ({ actors }) => actors.forEach((each) => each.join())],

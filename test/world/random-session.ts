@@ -27,7 +27,7 @@ export function runRandomSession({ seed, rounds = 120, peer = {} }: RandomSessio
   const life = world({ seed, people, peer, relay: { limits, hasNoRoomFor } })
   const { random, clock, relay, peers } = life
   const actors = [...peers]
-  const host = life.add('host', { role: 'host', weather: { latency: [1, 1] } })
+  const host = life.add('host', { role: 'host', conditions: { latency: [1, 1] } })
   const viewer = life.add('viewer', { role: 'viewer' })
   const marks = new Marks(host)
   for (const one of actors) marks.follow(one)
@@ -43,7 +43,7 @@ export function runRandomSession({ seed, rounds = 120, peer = {} }: RandomSessio
   }
 
   for (const one of actors) {
-    one.weather.bytesPerSecond = null
+    one.conditions.bytesPerSecond = null
     one.join()
   }
   life.settle()

@@ -75,7 +75,7 @@ export class Downloads {
         await this.receive(ref, dest, report)
         return report.done()
       } catch (error) {
-        const waits = storage.gate !== undefined && !this.context.tries.stopped
+        const waits = storage.gate !== undefined && !this.context.retryPolicy.stopped
         if (waits && error instanceof PlaceGoneError) {
           const { drive } = error.missing
           log.warn("the folder of Vantoro's files went away during a download: it waits for it", {
@@ -122,7 +122,7 @@ export class Downloads {
     /** The peer who has the file may be away for long. */
     let missing = false
     try {
-      await this.context.tries.run(`downloading ${ref.name}`, async (line) => {
+      await this.context.retryPolicy.run(`downloading ${ref.name}`, async (line) => {
         await place.take()
         // The repeated request holds no slot.
         const waitMs = missing && this.places.crowded ? 0 : this.announcedWaitMs

@@ -86,7 +86,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
   private readonly storage: StorageFolder
   private readonly settings: Required<Pick<FileSyncOptions, keyof typeof DEFAULTS | 'computer'>>
   private readonly pauses: Pauses
-  private readonly tries: RetryPolicy
+  private readonly retryPolicy: RetryPolicy
   private readonly hashes: FileHashes
   private readonly readable: ReadableFiles
   private readonly local: LocalFiles
@@ -114,7 +114,15 @@ export class FileSync extends Emitter<FileSyncEvents> {
     this.folder = this.storage.watch
     const tell = (transfer: FileTransfer): void => this.emit('transfer', transfer)
     const { giveUpMs, retryBaseMs: firstPauseMs } = settings
-    this.tries = new RetryPolicy({ clock, random, platform, log, giveUpMs, firstPauseMs, stopped })
+    this.retryPolicy = new RetryPolicy({
+      clock,
+      random,
+      platform,
+      log,
+      giveUpMs,
+      firstPauseMs,
+      stopped,
+    })
 
     const takes = new HeldTakes(this.storage, settings.readLocked, clock, log)
     const pauses = new Pauses(clock)
@@ -135,8 +143,8 @@ export class FileSync extends Emitter<FileSyncEvents> {
       stopped,
     })
 
-    const { hashes, relay, storage, tries } = this
-    const context: TransferContext = { clock, log, relay, storage, tries, tell }
+    const { hashes, relay, storage, retryPolicy } = this
+    const context: TransferContext = { clock, log, relay, storage, retryPolicy, tell }
     const copies = new ProjectCopies(cacheDir, log, computer)
     this.cache = new ContentCache(cacheDir, hashes, uses, log, computer)
     this.local = new LocalFiles(this.cache, copies, hashes, uses, computer.folders)
@@ -289,7 +297,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
   /** Call when a file, the network or the storage folder is back: retries everything that waits. */
   retryNow(): void {
     this.readable.now()
-    this.tries.now()
+    this.retryPolicy.now()
   }
 
   setKey(key: string): void {
@@ -300,7 +308,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
   leave(): void {
     this.stay.abort(new Error('the session was left'))
     // The next session may want the same files, and would wait for a connection that hangs.
-    this.tries.now()
+    this.retryPolicy.now()
   }
 
   stop(): void {

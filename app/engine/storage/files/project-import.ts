@@ -96,7 +96,7 @@ export class ProjectImport {
 
   /** Null when the name is taken by now. */
   private async copy(ref: FileRef, source: string, path: string): Promise<FileStamp | null> {
-    const { log, storage, tries } = this.options.context
+    const { log, storage, retryPolicy } = this.options.context
     const { gate, leaving: signal } = storage
     const { name, sha256, size } = ref
     for (let full = 0; ;) {
@@ -106,7 +106,7 @@ export class ProjectImport {
         return await this.copyOnce(ref, source, path)
       } catch (failure) {
         const error = storage.explain(failure, source)
-        const waits = gate !== undefined && !tries.stopped
+        const waits = gate !== undefined && !retryPolicy.stopped
         if (waits && error instanceof PlaceGoneError) {
           await storage.untilUsable(ref, source)
           full = 0

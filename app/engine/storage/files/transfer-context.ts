@@ -10,7 +10,7 @@ export interface TransferContext {
   readonly log: Logger
   readonly relay: RelayFiles
   readonly storage: StorageFolder
-  readonly tries: RetryPolicy
+  readonly retryPolicy: RetryPolicy
   readonly tell: ProgressListener
 }
 

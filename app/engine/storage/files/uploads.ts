@@ -39,7 +39,7 @@ export class Uploads {
   }
 
   private async upload(file: SettledFile, report: TransferReport, since?: number): Promise<void> {
-    const { clock, relay, tries } = this.context
+    const { clock, relay, retryPolicy } = this.context
     const { name, sha256, size } = file.ref
     let lackedAt = -Infinity
     const isThere = async (): Promise<boolean> => {
@@ -56,7 +56,7 @@ export class Uploads {
       if (bytes === size) place.end()
     }
     try {
-      await tries.run(`uploading ${name}`, async (line) => {
+      await retryPolicy.run(`uploading ${name}`, async (line) => {
         await place.take()
         if (await isThere()) return
         // It may arrive though this attempt fails.

@@ -60,7 +60,7 @@ export class DocumentSync {
   missed: BatchRecord[] | null = null
 
   private readonly options: DocumentSyncOptions
-  private readonly dispatch: SendScheduler
+  private readonly scheduler: SendScheduler
   private readonly idleWaiters: IdleWaiters
   private untold: Drops[] = []
   /** While a preview is released into a send, what the send changes gathers here. */
@@ -72,7 +72,7 @@ export class DocumentSync {
     this.replica = new Replica(logger)
     this.outbox = new Outbox(this.writes, options.maxOpsPerBatch, options.newId)
     this.idleWaiters = new IdleWaiters(clock)
-    this.dispatch = new SendScheduler({
+    this.scheduler = new SendScheduler({
       outbox: this.outbox,
       clock,
       isOpen: () => options.isSynced() && !this.merge.isActive,
@@ -92,7 +92,7 @@ export class DocumentSync {
       rebuild: () => this.rebuild(),
       send: (batch) => {
         this.outbox.pending.push(batch)
-        if (options.isSynced()) this.dispatch.send(batch)
+        if (options.isSynced()) this.scheduler.send(batch)
       },
       refused: (ops, message, b = options.newId()) => {
         emit('rejected', { b, code: 'too_large', message, ops })
@@ -121,7 +121,7 @@ export class DocumentSync {
   }
 
   stop(): void {
-    this.dispatch.stop()
+    this.scheduler.stop()
     this.merge.cancelRetry()
   }
 
@@ -151,16 +151,16 @@ export class DocumentSync {
     const collector = this.collectors.at(-1)
     if (collector) for (const change of changes) collector.push(change)
     else if (changes.length > 0) this.options.emit('change', { origin: 'local', changes, kind })
-    this.dispatch.schedule(this.options.flushDelayMs)
+    this.scheduler.schedule(this.options.flushDelayMs)
     return results
   }
 
   flush(): void {
-    this.dispatch.flush()
+    this.scheduler.flush()
   }
 
   sendPending(): void {
-    for (const batch of this.outbox.pending) this.dispatch.send(batch)
+    for (const batch of this.outbox.pending) this.scheduler.send(batch)
   }
 
   whenIdle(timeoutMs: number): Promise<void> {
@@ -310,7 +310,7 @@ export class DocumentSync {
       batch.attempts++
       if (batch.attempts < MOST_DECISION_SENDS) {
         // A later batch in flight may be committed first: this one then waits for that result.
-        if (this.outbox.pending.length === 1) this.dispatch.send(batch)
+        if (this.outbox.pending.length === 1) this.scheduler.send(batch)
         else this.outbox.giveBack(batch)
         return
       }
@@ -318,7 +318,7 @@ export class DocumentSync {
     const merging = batch.merge && this.merge.isActive
     if (code === 'rate_limited' && !merging) {
       this.outbox.giveBack(batch)
-      this.dispatch.pause()
+      this.scheduler.pause()
       this.afterAnswer()
       return
     }
@@ -355,7 +355,7 @@ export class DocumentSync {
 
   private afterAnswer(): void {
     if (this.outbox.returned.length > 0 && this.outbox.pending.length === 0) {
-      this.dispatch.schedule(0)
+      this.scheduler.schedule(0)
     }
     this.checkIdle()
   }
