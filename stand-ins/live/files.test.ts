@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { copyFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test, type TestContext } from 'node:test'
 import { gunzipSync, gzipSync } from 'node:zlib'
 import { seededRandom } from '@vantoro/core/testing'
 import { printSet } from './file/write-set.ts'
-import { startLive, type Live, type LiveOptions } from './index.ts'
+import type { Live, LiveOptions } from './index.ts'
+import { liveInFolder } from './testing/live-in-folder.ts'
 import { TestApp, type Message } from './testing/app.ts'
 import { randomEdit } from './testing/random-edits.ts'
 import { assertInvariants } from './testing/invariants.ts'
@@ -27,17 +27,7 @@ async function begin(
   t: TestContext,
   options: LiveOptions = {},
 ): Promise<{ live: Live; path: string }> {
-  const folder = mkdtempSync(join(tmpdir(), 'vantoro-'))
-  const live = await startLive({
-    demo: true,
-    tickMs: 1,
-    habits: { firstRead: 0, names: 0 },
-    ...options,
-  })
-  t.after(async () => {
-    await live.stop()
-    rmSync(folder, { recursive: true })
-  })
+  const { live, folder } = await liveInFolder(t, { demo: true, ...options })
   return { live, path: join(folder, 'Take 1.als') }
 }
 

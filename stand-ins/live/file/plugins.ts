@@ -16,6 +16,15 @@ const INSTRUMENT = 1
 const EFFECT = 2
 const VST2_SYNTH = 2
 
+const OWN_PLUGINS = ['Vantoro Player', 'Vantoro Player FX', 'Vantoro Tap']
+
+/** The four words of a VST3's class id. The app's own plug-ins differ in the last one only. */
+function classId(name: string): number[] {
+  const own = OWN_PLUGINS.indexOf(name)
+  if (own >= 0) return [0x56616e74, 0x6f726f50, 0x6c617965, 0x72000001 + own]
+  return [0, 1, 2, 3].map((i) => parseInt(pluginId(name + '+'.repeat(i)), 16) | 0)
+}
+
 export const pluginInfo = (device: XmlElement): XmlElement | undefined =>
   device.under('PluginDesc')[0]
 
@@ -53,9 +62,7 @@ export function describePlugin(device: XmlElement, name: string, kind: unknown, 
   })
   info.put({ Name: name })
   for (const element of [preset, info]) {
-    for (let i = 0; i < 4; i++) {
-      element.put({ [`Uid/Fields.${i}`]: parseInt(pluginId(name + '+'.repeat(i)), 16) | 0 })
-    }
+    classId(name).forEach((word, i) => element.put({ [`Uid/Fields.${i}`]: word }))
     element.put({ DeviceType: kind === 'instrument' ? INSTRUMENT : EFFECT })
   }
   putState(device, new Uint8Array())
