@@ -228,7 +228,7 @@ export function contentProps(rig: Rig, device: Props, inside: Inside = {}): Prop
   const { sound, blob, loop, chains = [] } = inside
   return {
     ...readMarkers(word(className)),
-    ...(word(className).endsWith('GroupDevice') && rackProps(chains, rig)),
+    ...(word(className).endsWith('GroupDevice') && rackProps(word(className), chains, rig)),
     ...(sound && { _pstate: stateDigest(pluginId(word(insertName)), sound) }),
     ...(blob && { _blobsig: blobDigest(blob) }),
     ...(loop && { _loop: '0:1' }),

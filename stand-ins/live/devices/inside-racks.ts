@@ -1,6 +1,7 @@
 // What is inside a rack, and what the script reports of it: the layout with its signature, each chain's
 // mixer, every knob under the signature, the path and the device's class, and the plug-ins by path.
 import { type NewId, fnv1a64 } from '@vantoro/core'
+import { chainElement, chainPrefix, chainProps } from '../file/chains.ts'
 import type { Rig } from '../rig.ts'
 import type { Chain, InnerDevice, Props } from '../set/objects.ts'
 import { firstSound, isPluginClass, pluginId, stateDigest } from './contents.ts'
@@ -73,21 +74,12 @@ export function pluginsInside(chains: readonly Chain[], { plugins }: Rig): Props
   return inside
 }
 
-const mixer = (name: string): Props => ({
-  name,
-  color: 0,
-  mute: false,
-  solo: false,
-  volume: Math.fround(0.85),
-  pan: 0,
-})
-
 const layoutHash = (chains: readonly Chain[]): string =>
   fnv1a64(shapeOf(chains).join(' ')).toString(16).padStart(16, '0')
 
 export const rackSignature = (chains: readonly Chain[]): string => layoutHash(chains).slice(0, 6)
 
-export function rackProps(chains: readonly Chain[], rig: Rig): Props {
+export function rackProps(rackClass: string, chains: readonly Chain[], rig: Rig): Props {
   const shape = shapeOf(chains)
   const hash = layoutHash(chains)
   const signature = rackSignature(chains)
@@ -99,13 +91,15 @@ export function rackProps(chains: readonly Chain[], rig: Rig): Props {
     // The layout, what settles after a load, and how many patches took knobs.
     _digest: `${hash}~00000000~m0`,
   }
-  const tellMixers = (of: readonly Chain[], start: string): void => {
-    for (const [i, { name }] of of.entries()) {
-      for (const [key, value] of Object.entries(mixer(name)))
-        props[`${start}${chainPlace(of, i)}:${key}`] = value
+  // A new chain is reported with what its file would say, so that loading a rack adds no keys.
+  const reportChains = (rack: string, of: readonly Chain[], above: string): void => {
+    for (const [i, chain] of of.entries()) {
+      const path = above + chainPlace(of, i)
+      const own = { ...chainProps(chainElement(rack, chain, i, rig.minor), path), name: chain.name }
+      for (const [key, value] of Object.entries(own)) props[chainPrefix(signature, path) + key] = value
     }
   }
-  tellMixers(chains, 'c:')
+  reportChains(rackClass, chains, '')
   for (const [path, { className, chains: deeper }] of innerDevices(chains)) {
     const knobs = `n:${signature}:${path}:${className}:`
     const model = findDevice(className, rig.minor)
@@ -115,7 +109,7 @@ export function rackProps(chains: readonly Chain[], rig: Rig): Props {
     for (const [name, value] of Object.entries(model?.settings ?? {})) {
       props[`${knobs}x.${name}`] = value
     }
-    if (deeper) tellMixers(deeper, `c:${signature}:${path}.`)
+    if (deeper) reportChains(className, deeper, `${path}.`)
   }
   return props
 }

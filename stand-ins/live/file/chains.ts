@@ -40,6 +40,10 @@ const NOTES = 128
 const FIRST_PAD = 36
 const SENDS = 'MixerDevice/SendInfos'
 
+/** What the keys of a chain begin with; only those of inner racks hold the signature. */
+export const chainPrefix = (signature: string, path: string): string =>
+  path.includes('.') ? `c:${signature}:${path}:` : `c:${path}:`
+
 export const chainDevices = (chain: XmlElement): readonly XmlElement[] =>
   chain.under('DeviceChain')[0]?.under('Devices') ?? []
 
@@ -61,7 +65,7 @@ export function chainElement(
   minor: number,
 ): XmlElement {
   if (saved) return saved.clone(['Devices'])
-  const chain = emptyChain(isReturn ? 'ReturnBranch' : CHAIN_TAGS[rackClass]!)
+  const chain = emptyChain(isReturn ? 'ReturnBranch' : (CHAIN_TAGS[rackClass] ?? 'InstrumentBranch'))
   const zone = (path: string, min: number, max: number): unknown =>
     chain.make(path).put({ Min: min, Max: max, CrossfadeMin: min, CrossfadeMax: max })
   zone(ZONES.sel, 0, 0)

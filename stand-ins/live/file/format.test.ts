@@ -4,6 +4,7 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { gunzipSync } from 'node:zlib'
+import { canonicalJson } from '@vantoro/core'
 import type { Live } from '../index.ts'
 import type { Props } from '../set/objects.ts'
 import { renameProps, renameTarget } from '../set/references.ts'
@@ -18,18 +19,18 @@ const without = (props: Props, keys: RegExp): Props =>
   Object.fromEntries(Object.entries(props).filter(([key]) => !keys.test(key)))
 
 /** All that the script would tell of the Set, with places for ids. */
-function musicOf({ set: { tree } }: Live): unknown[] {
+function musicOf({ set: { tree } }: Live): string[] {
   const mark = placesIn(tree)
   const rename = (id: string): string => (tree.get(id)?.type === 'take' ? 'take' : mark(id))
   const objects = [...tree.all()].map(({ type, props }) => {
-    const told = without(renameProps(type, props, rename), /^_(?!path|pstate|nsig)|^c:.*(?:z\..*|in|out|choke)$/)
-    return [type, Object.entries(told).toSorted(([a], [b]) => (a < b ? -1 : 1))]
+    const told = without(renameProps(type, props, rename), /^_(?!path|pstate|nsig)/)
+    return [type, told]
   })
   const lanes = tree
     .allLanes()
     .filter(({ parent, points }) => parent !== 'master' || points.length > 1)
     .map(({ target, kind, points }) => [renameTarget(target, mark), kind, points])
-  return [...objects, ...lanes].map((one) => JSON.stringify(one)).toSorted()
+  return [...objects, ...lanes].map((one) => canonicalJson(one)).toSorted()
 }
 
 test('every value of every kind of object comes back from the file', async (t) => {
@@ -38,7 +39,9 @@ test('every value of every kind of object comes back from the file', async (t) =
   const [path, before] = [join(folder, 'All.als'), musicOf(live)]
   live.save(path)
   live.open(path)
-  assert.deepEqual(musicOf(live), before)
+  const after = musicOf(live)
+  assert.equal(after.length, before.length)
+  after.forEach((one, i) => assert.deepEqual(JSON.parse(one), JSON.parse(before[i]!)))
   const unseen = textOf(path).match(/(?<=<(?:Setting|OtherControl) Name=")[^"]*/g)
   assert.deepEqual(unseen, ['nt:strum.bp0Time', 'swing'])
 })

@@ -10,7 +10,7 @@ import { startProps } from '../set/keys.ts'
 import { Refusal, word } from '../set/objects.ts'
 import type { Chain, InnerDevice, Props } from '../set/objects.ts'
 import type { Rename } from '../set/references.ts'
-import { chainDevices, chainElement, chainProps, chainTargets, fillChain } from './chains.ts'
+import { chainDevices, chainElement, chainPrefix, chainProps, chainTargets, fillChain } from './chains.ts'
 import { CHAIN_LISTS, deviceProps, isRackClass } from './devices.ts'
 import { readDeviceElement, writeDeviceElement, type Device } from './devices.ts'
 import type { Targets } from './envelopes.ts'
@@ -37,10 +37,6 @@ function visitInside(rack: XmlElement, visitor: Visitor, above = ''): void {
   }
 }
 
-/** What the keys of a chain begin with; only those of inner racks hold the signature. */
-const chainPrefix = (signature: string, path: string): string =>
-  path.includes('.') ? `c:${signature}:${path}:` : `c:${path}:`
-
 const prefixed = (prefix: string, props: Props): Props =>
   Object.fromEntries(Object.entries(props).map(([key, value]) => [prefix + key, value]))
 
@@ -52,8 +48,8 @@ function insideProps(rack: XmlElement, signature: string, minor: number): Props 
       Object.assign(props, prefixed(chainPrefix(signature, path), chainProps(chain, path))),
     device: (path, device) => {
       const own = deviceProps(device, minor)
-      // A plug-in that shows no knob is told of only when it is off.
-      if (isPluginClass(device.tag) && own['p:0'] === 1 && !('p:1' in own)) return
+      // Of a plug-in or a patch that shows no knob, only a switch that is off is reported.
+      if (!findDevice(device.tag, minor) && own['p:0'] === 1 && !('p:1' in own)) return
       for (const [key, value] of Object.entries(own)) {
         const knob = /^[px]:/.test(key) && key.replace('p:', '').replace('x:', 'x.')
         if (knob) props[`n:${signature}:${path}:${device.tag}:${knob}`] = value

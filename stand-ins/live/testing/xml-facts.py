@@ -41,9 +41,14 @@ def set_counts(live):
 def contents(devices):
     """Chains, plug-ins, macros and files, wherever they are in the devices."""
     inside = [element for device in devices for element in device.iter()]
-    tagged = lambda pattern: [one for one in inside if re.fullmatch(pattern, one.tag)]
+    tags = {one.tag for one in inside}
+
+    def tagged(pattern):
+        wanted = {tag for tag in tags if re.fullmatch(pattern, tag)}
+        return [one for one in inside if one.tag in wanted]
+
     value = lambda element, path: [found.get("Value") for found in element.findall(path)]
-    digits = lambda element: re.sub(r"\s", "", element.text or "").encode()
+    digits = lambda element: "".join((element.text or "").split()).encode()
     return {
         "chains": [one.tag for one in tagged(r".*Branch(Preset)?")],
         "plugins": [
@@ -74,8 +79,8 @@ def kind_of(element):
 
 
 def add_paths(element, above, paths):
-    root, step = kind_of(element)
-    path = (above + "/" if above else "") + re.sub(r"\.\d+$", ".N", step)
+    root, step = kind_of(element) if len(element) else (None, element.tag)
+    path = (above + "/" if above else "") + (step.split(".")[0] + ".N" if "." in step else step)
     paths.update([path, root or path])
     for kid in element:
         add_paths(kid, root or path, paths)
