@@ -9,7 +9,7 @@ import {
 } from '../devices/contents.ts'
 import { freshChains, rackProps } from '../devices/inside-racks.ts'
 import { findDevice, listParameters, type DeviceKind } from '../devices/library.ts'
-import type { Listed } from '../devices/parameter.ts'
+import { toggle, type Listed } from '../devices/parameter.ts'
 import { readMarkers } from '../devices/read-markers.ts'
 import { startProps } from '../set/keys.ts'
 import { Refusal, missing, word } from '../set/objects.ts'
@@ -60,9 +60,7 @@ const isParameterList = (value: unknown): value is Listed['info'][] =>
 
 /** A plug-in or Max device lists what its creator specifies; its values start at their lowest. */
 function external(className: string, kind: DeviceKind, name: string, props: Props): Model {
-  const params = isParameterList(props.params)
-    ? props.params
-    : [{ n: 'Device On', min: 0, max: 1, q: true as const }]
+  const params = isParameterList(props.params) ? props.params : [toggle('Device On').info]
   const listed = params.map((info, i) => ({ info, value: i === 0 ? 1 : info.min }))
   return { className, kind, name, listed, settings: {}, external: true }
 }

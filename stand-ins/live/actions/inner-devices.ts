@@ -1,6 +1,6 @@
 // Devices inside racks. Live has no object for them: the rack reports each by its path.
 import { isPluginClass } from '../devices/contents.ts'
-import { innerDevices, pluginsInside, withInner } from '../devices/inside-racks.ts'
+import { innerDevices, ownKey, pluginsInside, withInner } from '../devices/inside-racks.ts'
 import { findDevice } from '../devices/library.ts'
 import { Refusal, missing, word, type InnerDevice, type LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
@@ -65,8 +65,7 @@ export function standAlone({ options }: OpenSet, rack: LiveObject, path: string)
   const mixers = `c:${signature}:${path}.`
   for (const [key, value] of Object.entries(rack.props)) {
     if (key.startsWith(knobs)) {
-      const knob = key.slice(knobs.length)
-      props[knob.startsWith('x.') ? `x:${knob.slice(2)}` : `p:${knob}`] = value
+      props[ownKey(key.slice(knobs.length))] = value
     } else if (key.startsWith(deeper)) {
       props[`n:${word(props._nsig)}:${key.slice(deeper.length)}`] = value
     } else if (key.startsWith(mixers)) {

@@ -74,6 +74,14 @@ export function pluginsInside(chains: readonly Chain[], { plugins }: Rig): Props
   return inside
 }
 
+/** How the key of a knob or setting ends once its device is in a rack: "e." for what is no number. */
+export const nestedKey = (key: string, value: unknown): string =>
+  key.startsWith('p:') ? key.slice(2) : `${typeof value === 'number' ? 'x' : 'e'}.${key.slice(2)}`
+
+/** The other way round. */
+export const ownKey = (ending: string): string =>
+  /^[xe]\./.test(ending) ? `x:${ending.slice(2)}` : `p:${ending}`
+
 const layoutHash = (chains: readonly Chain[]): string =>
   fnv1a64(shapeOf(chains).join(' ')).toString(16).padStart(16, '0')
 
@@ -96,7 +104,8 @@ export function rackProps(rackClass: string, chains: readonly Chain[], rig: Rig)
     for (const [i, chain] of of.entries()) {
       const path = above + chainPlace(of, i)
       const own = { ...chainProps(chainElement(rack, chain, i, rig.minor), path), name: chain.name }
-      for (const [key, value] of Object.entries(own)) props[chainPrefix(signature, path) + key] = value
+      for (const [key, value] of Object.entries(own))
+        props[chainPrefix(signature, path) + key] = value
     }
   }
   reportChains(rackClass, chains, '')
@@ -107,7 +116,7 @@ export function rackProps(rackClass: string, chains: readonly Chain[], rig: Rig)
       props[knobs + i] = Math.fround(value)
     }
     for (const [name, value] of Object.entries(model?.settings ?? {})) {
-      props[`${knobs}x.${name}`] = value
+      props[knobs + nestedKey(`x:${name}`, value)] = value
     }
     if (deeper) reportChains(className, deeper, `${path}.`)
   }

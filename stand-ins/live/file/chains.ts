@@ -65,7 +65,9 @@ export function chainElement(
   minor: number,
 ): XmlElement {
   if (saved) return saved.clone(['Devices'])
-  const chain = emptyChain(isReturn ? 'ReturnBranch' : (CHAIN_TAGS[rackClass] ?? 'InstrumentBranch'))
+  const chain = emptyChain(
+    isReturn ? 'ReturnBranch' : (CHAIN_TAGS[rackClass] ?? 'InstrumentBranch'),
+  )
   const zone = (path: string, min: number, max: number): unknown =>
     chain.make(path).put({ Min: min, Max: max, CrossfadeMin: min, CrossfadeMax: max })
   zone(ZONES.sel, 0, 0)

@@ -85,8 +85,15 @@ test('a Set of Live 11: ids that repeat, sends out of order, bare notes, devices
   assert.equal(song.props.tempo, 93)
   assert.equal(tree.children('song', 'locator')[0]!.props.time, 4)
   assert.deepEqual(some(track.props, `send:${a}`, `sendOn:${a}`, `send:${b}`), [0, false, 1])
-  assert.deepEqual(some(clip!.props, 'start', 'length', 'startMarker', 'endMarker', 'loopEnd'), [8, 3, 1, 4, 16])
-  assert.deepEqual(some(tree.children(clip!.id)[0]!.props, 'probability', 'velDev', 'mute'), [1, 0, false])
+  assert.deepEqual(
+    some(clip!.props, 'start', 'length', 'startMarker', 'endMarker', 'loopEnd'),
+    [8, 3, 1, 4, 16],
+  )
+  assert.deepEqual(some(tree.children(clip!.id)[0]!.props, 'probability', 'velDev', 'mute'), [
+    1,
+    0,
+    false,
+  ])
   assert.deepEqual(
     tree.lanesOf(track.id).map(({ target }) => target),
     [`mixer:send:${b}`, `${erosion}:1`, `${reverb}:ShelfHiGain`],
@@ -174,7 +181,8 @@ test('a rack’s preset has its chains beside it, and is the same after it was l
   }
   const preset = readXmlFile(path).at('GroupDevicePreset')!
   const entries = preset.at('BranchPresets/InstrumentBranchPreset/DevicePresets')!
-  const sample = 'Device/OriginalSimpler/Player/MultiSampleMap/SampleParts/MultiSamplePart/SampleRef'
+  const sample =
+    'Device/OriginalSimpler/Player/MultiSampleMap/SampleParts/MultiSamplePart/SampleRef'
   const plugin = 'GroupDevicePreset/BranchPresets/AudioEffectBranchPreset/DevicePresets/Vst3Preset'
   assert.equal(preset.valueAt('Device/InstrumentGroupDevice/MacroControls.0/Manual'), '64')
   assert.equal(entries.valueAt(`AbletonDevicePreset/${sample}/FileRef/RelativePath`), 'loop.wav')

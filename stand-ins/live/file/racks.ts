@@ -2,7 +2,13 @@
 // inside a rack as properties of the outermost one, and automation names them so.
 import { contentProps, describeDevice } from '../actions/devices.ts'
 import { isPluginClass } from '../devices/contents.ts'
-import { chainPlace, freshChains, rackSignature } from '../devices/inside-racks.ts'
+import {
+  chainPlace,
+  freshChains,
+  nestedKey,
+  ownKey,
+  rackSignature,
+} from '../devices/inside-racks.ts'
 import { findDevice } from '../devices/library.ts'
 import type { Parameter } from '../devices/parameter.ts'
 import type { SetOptions } from '../set/open-set.ts'
@@ -10,7 +16,14 @@ import { startProps } from '../set/keys.ts'
 import { Refusal, word } from '../set/objects.ts'
 import type { Chain, InnerDevice, Props } from '../set/objects.ts'
 import type { Rename } from '../set/references.ts'
-import { chainDevices, chainElement, chainPrefix, chainProps, chainTargets, fillChain } from './chains.ts'
+import {
+  chainDevices,
+  chainElement,
+  chainPrefix,
+  chainProps,
+  chainTargets,
+  fillChain,
+} from './chains.ts'
 import { CHAIN_LISTS, deviceProps, isRackClass } from './devices.ts'
 import { readDeviceElement, writeDeviceElement, type Device } from './devices.ts'
 import type { Targets } from './envelopes.ts'
@@ -51,8 +64,8 @@ function insideProps(rack: XmlElement, signature: string, minor: number): Props 
       // Of a plug-in or a patch that shows no knob, only a switch that is off is reported.
       if (!findDevice(device.tag, minor) && own['p:0'] === 1 && !('p:1' in own)) return
       for (const [key, value] of Object.entries(own)) {
-        const knob = /^[px]:/.test(key) && key.replace('p:', '').replace('x:', 'x.')
-        if (knob) props[`n:${signature}:${path}:${device.tag}:${knob}`] = value
+        if (!/^[px]:/.test(key)) continue
+        props[`n:${signature}:${path}:${device.tag}:${nestedKey(key, value)}`] = value
       }
     },
   })
@@ -111,7 +124,7 @@ function groupInside(props: Props): Map<string, Props> {
     if (value === null || !/^[cn]:/.test(key)) continue
     const end = key.lastIndexOf(':') + 1
     const [prefix, rest] = [key.slice(0, end), key.slice(end)]
-    const own = key.startsWith('c:') ? rest : rest.replace(/^(?=\d)/, 'p:').replace(/^x\./, 'x:')
+    const own = key.startsWith('c:') ? rest : ownKey(rest)
     if (!groups.has(prefix)) groups.set(prefix, {})
     groups.get(prefix)![own] = value
   }

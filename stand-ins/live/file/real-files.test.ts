@@ -99,8 +99,10 @@ test('real racks and presets load, and are exported with all inside them', optio
     const made = await app.apply({ c: 'create', type: 'device', id, parent, preset, props: {} })
     assert.deepEqual(made, [{ ok: true }], preset)
     const { inside, props } = live.set.get(id)
-    const chains: Chain[] = [inside, ...innerDevices(inside?.chains ?? []).map(([, one]) => one)]
-      .flatMap((rack) => rack?.chains ?? [])
+    const chains: Chain[] = [
+      inside,
+      ...innerDevices(inside?.chains ?? []).map(([, one]) => one),
+    ].flatMap((rack) => rack?.chains ?? [])
     const { contents } = before[i]!
     assert.equal(chains.length, contents.chains!.length, preset)
     assert.equal(Object.keys(props._np ?? {}).length, contents.plugins!.length, preset)

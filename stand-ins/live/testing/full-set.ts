@@ -25,7 +25,11 @@ export async function fillWithEverything(live: Live, folder: string): Promise<st
 
   const glass: InnerDevice = { className: 'PluginDevice', name: 'Glass', kind: 'audio_effect' }
   const simpler: InnerDevice = { className: 'OriginalSimpler', name: 'Kick', path: sample }
-  const max: InnerDevice = { className: 'MxDeviceAudioEffect', name: 'LFO', blob: Buffer.from('{}') }
+  const max: InnerDevice = {
+    className: 'MxDeviceAudioEffect',
+    name: 'LFO',
+    blob: Buffer.from('{}'),
+  }
   const effects: Chain[] = [{ name: 'Wet', devices: [glass, max] }]
   const nested: InnerDevice = { className: 'AudioEffectGroupDevice', name: 'FX', chains: effects }
   const racks: string[] = []
@@ -52,9 +56,17 @@ export async function fillWithEverything(live: Live, folder: string): Promise<st
   const grooveId = await hand.add({ type: 'groove', props: { name: 'Swing', timing: 50 } })
   const audio = await hand.addTracks({ kind: 'audio' })
   const take = await hand.add({ type: 'take', track: audio, props: { name: 'Take 2' } })
-  await hand.addClips({ track: audio, path: sample, props: { view: 'arrangement', start: 8, take } })
+  await hand.addClips({
+    track: audio,
+    path: sample,
+    props: { view: 'arrangement', start: 8, take },
+  })
   await hand.addClips({ track: audio, path: sample, props: { view: 'arrangement', start: 32 } })
-  const clip = await hand.addClips({ track: audio, path: sample, props: { view: 'session', scene } })
+  const clip = await hand.addClips({
+    track: audio,
+    path: sample,
+    props: { view: 'session', scene },
+  })
   await hand.set({
     id: clip,
     props: {
@@ -72,7 +84,11 @@ export async function fillWithEverything(live: Live, folder: string): Promise<st
   }
   const expr = { '-1': [[0, 10, 0.5, 0.5, 0.5, 0.5]], 74: [[0.25, 3, 0, 1, 0.25, 1]] }
   const notes = [{ pitch: 60, probability: 0.5, mute: true, velDev: 7, expr }]
-  const played = await hand.addClips({ track: first, notes, props: { view: 'arrangement', start: 64 } })
+  const played = await hand.addClips({
+    track: first,
+    notes,
+    props: { view: 'arrangement', start: 64 },
+  })
   await hand.draw({ id: played, target: 'midi:3', points: [[1, 64]] })
   await hand.group({ tracks: [audio] })
 
