@@ -137,6 +137,7 @@ export class SimComputer implements Computer {
       clock: this.clock,
       log: this.log,
       env: this.env,
+      platform: this.platform,
       newId: seededIds(this.nextSeed()),
       pid: this.pid + ++this.livesStarted,
       installDir: join(this.homeDir, 'Live'),
