@@ -1,8 +1,6 @@
 // The key that is equal for presets with equal contents, whatever Live wrote for ids, view state and
-// the last digits of its floats.
+// the last digits of its floats. A rack runs to tens of megabytes: it is read once and never copied whole.
 import { createHash } from 'node:crypto'
-import { replaceSpans } from './spans.ts'
-import type { SpanEdit } from './spans.ts'
 
 /** Numbers that Live counts up or draws as it runs. */
 const RUNNING_NUMBERS = [
@@ -17,35 +15,42 @@ const RUNNING_NUMBERS = [
   'LastModDate',
 ]
 
-const NOISE: readonly (readonly [pattern: RegExp, replacement: string])[] = [
-  [/ Id="\d+"/g, ''],
-  [new RegExp(`<(${RUNNING_NUMBERS.join('|')}) Value="-?\\d+" />`, 'g'), '<$1 />'],
-  [/<((?:Upper|Lower)DisplayString) Value="[^"]*" \/>/g, '<$1 />'],
-  [/<(DocumentColorIndex) Value="[^"]*" \/>(?=\s*<AutoColored Value="true" \/>)/g, '<$1 />'],
-  [/<MacroDefaults\.\d+ Value="[^"]*" \/>/g, ''],
+/** What is left out of the key. Of an element with a group, that group stays: its name. */
+const NOISE = [
+  / Id="\d+"/,
+  /<MacroDefaults\.\d+ Value="[^"]*" \/>/,
+  new RegExp(`(<(?:${RUNNING_NUMBERS.join('|')})) Value="-?\\d+"(?= />)`),
+  /(<(?:Upper|Lower)DisplayString) Value="[^"]*"(?= \/>)/,
+  /(<DocumentColorIndex) Value="[^"]*"(?= \/>\s*<AutoColored Value="true" \/>)/,
 ]
-const FLOAT = / Value="(-?\d+\.\d+(?:[eE][+-]?\d+)?)"/g
+const PRESET_REF = /<((?:Last)?PresetRef)>/
+const FLOAT = / Value="(-?\d+\.\d+(?:[eE][+-]?\d+)?)"/
+const EDITED = [PRESET_REF, FLOAT, ...NOISE].map(({ source }) => source).join('|')
+
 const SIGNIFICANT_DIGITS = 5
+const CHUNK = 16_384
 
 export function contentKey(xml: string): string {
-  let text = withoutPresetRefs(xml)
-  for (const [pattern, replacement] of NOISE) text = text.replace(pattern, replacement)
-  text = text.replace(
-    FLOAT,
-    (_, number: string) => ` Value="${Number(number).toPrecision(SIGNIFICANT_DIGITS)}"`,
-  )
-  return createHash('sha256').update(text).digest('hex')
-}
-
-function withoutPresetRefs(xml: string): string {
-  const cuts: SpanEdit[] = []
-  const openings = /<((?:Last)?PresetRef)>/g
-  for (let match; (match = openings.exec(xml));) {
-    const closing = `</${match[1]}>`
-    const close = xml.indexOf(closing, match.index)
-    if (close < 0) break
-    openings.lastIndex = close + closing.length
-    cuts.push({ start: match.index, end: openings.lastIndex, text: '' })
+  const hash = createHash('sha256')
+  const edited = new RegExp(EDITED, 'g')
+  let pending = ''
+  let read = 0
+  for (let match; (match = edited.exec(xml)); read = edited.lastIndex) {
+    const { 1: presetRef, 2: float } = match
+    pending += xml.slice(read, match.index)
+    if (presetRef) {
+      const closing = `</${presetRef}>`
+      const close = xml.indexOf(closing, match.index)
+      if (close < 0) {
+        read = match.index
+        break
+      }
+      edited.lastIndex = close + closing.length
+    } else if (float) pending += ` Value="${Number(float).toPrecision(SIGNIFICANT_DIGITS)}"`
+    else pending += match[3] ?? match[4] ?? match[5] ?? ''
+    if (pending.length < CHUNK) continue
+    hash.update(pending)
+    pending = ''
   }
-  return replaceSpans(xml, cuts)
+  return hash.update(pending).update(xml.slice(read)).digest('hex')
 }
