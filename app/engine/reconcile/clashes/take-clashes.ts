@@ -1,0 +1,127 @@
+// Two peers can record at one place of one track at the same time. The later take stays there, and the
+// earlier one moves into a take lane of its own, so that no recording is lost.
+import { isArrangementClip, isFileRef, laneLosers, laneWinners, takeLaneMove } from '@vantoro/core'
+import type { DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
+import { textProp } from '../../context/index.ts'
+import type { SyncContext } from '../../context/index.ts'
+import { increment } from '../lookups.ts'
+import { Placements } from './placements.ts'
+import type { ClashTiming } from './placements.ts'
+
+export const TAKE_CLASH_SETTLE_MS = 2500
+export const TAKE_FALLBACK_MS = 15_000
+
+export interface TakeMove {
+  /** The names of the track and of the new take lane. */
+  track: string
+  lane: string
+  mine: boolean
+  /** Who made the take that stays. */
+  by?: string
+}
+
+type Context = Pick<SyncContext, 'client' | 'clock' | 'log' | 'clipsMadeHere'>
+
+interface Options extends ClashTiming {
+  name(): string
+  host: boolean
+  submit(ops: DocOp[]): void
+  moved(move: TakeMove): void
+}
+
+const isPlaceKey = (key: string): boolean => key === 'start' || key === 'length'
+
+/** An audio take gets its file when its recording has ended. */
+const isComplete = ({ props }: DocNode): boolean => props.kind !== 'audio' || isFileRef(props.file)
+
+export class TakeClashes {
+  private readonly ctx: Context
+  private readonly options: Options
+  private readonly placements: Placements
+  /** By clip: the collaborator whose batch created it. */
+  private readonly makers = new Map<string, string>()
+
+  constructor(ctx: Context, options: Options) {
+    this.ctx = ctx
+    this.options = options
+    this.placements = new Placements(ctx, {
+      what: 'clips',
+      host: options.host,
+      settleMs: options.settleMs ?? TAKE_CLASH_SETTLE_MS,
+      fallbackMs: options.fallbackMs ?? TAKE_FALLBACK_MS,
+      places: (op) => this.places(op),
+      settle: () => this.settle(),
+    })
+  }
+
+  readonly order = (id: string): number => this.placements.order(id) ?? -1
+
+  onDocChange(event: SyncChange): void {
+    let any = false
+    for (const change of event.changes) any = this.note(change, event) || any
+    if (any) this.placements.checkIn()
+  }
+
+  check(): void {
+    this.placements.check()
+  }
+
+  stop(): void {
+    this.placements.stop()
+  }
+
+  private places(op: DocOp): boolean {
+    if (op.op === 'create') return op.type === 'clip'
+    if (op.op !== 'set' || !Object.keys(op.props).some(isPlaceKey)) return false
+    return this.ctx.client.doc.get(op.id)?.type === 'clip'
+  }
+
+  /** True when the change concerns an Arrangement clip or what is in it. */
+  private note(change: DocChange, event: SyncChange): boolean {
+    const { doc } = this.ctx.client
+    const node = 'node' in change ? change.node : doc.get(change.id)
+    const inside = node?.type === 'note' || node?.type === 'envelope'
+    const clip = inside ? doc.get(node.parent!) : node
+    if (!isArrangementClip(clip)) return false
+    if (!inside && change.kind === 'delete') {
+      this.placements.forget(clip.id)
+      this.makers.delete(clip.id)
+      return true
+    }
+    const created = !inside && change.kind === 'create'
+    const placed = created || (!inside && change.kind === 'set' && isPlaceKey(change.key))
+    this.placements.noteChanged(clip.id, placed && event.origin === 'local')
+    if (created && event.origin === 'remote') this.makers.set(clip.id, event.batch.actor.name)
+    return true
+  }
+
+  private settle(): void {
+    const { client, clipsMadeHere, log } = this.ctx
+    const { doc } = client
+    const losers = laneLosers(doc, null, this.order)
+    const newLanes = new Map<string, number>()
+    const moves: { ops: DocOp[]; move: TakeMove }[] = []
+    for (const id of losers) {
+      const take = doc.get(id)!
+      const track = doc.get(take.parent!)!
+      const winners = laneWinners(doc, take, losers)
+      const mine = clipsMadeHere.has(id)
+      // The person laid their own clips over each other, and their Live cuts them.
+      if (mine && winners.every((winner) => clipsMadeHere.has(winner.id))) continue
+      if (!this.placements.isDue([take, ...winners], mine, winners.every(isComplete))) continue
+      const maker = mine ? this.options.name().trim() : this.makers.get(id)
+      const number = doc.children(track.id, 'take').length + increment(newLanes, track.id)
+      const lane = maker ? `${maker}'s take` : `Take ${number}`
+      const ops = takeLaneMove(doc, id, lane)
+      if (!ops) continue
+      const fields = { take: id, winners: winners.map((winner) => winner.id), lane, mine }
+      log.info('an earlier take at the place of a later one moved into a take lane', fields)
+      const by = winners.map((winner) => this.makers.get(winner.id)).find(Boolean)
+      const move = { track: textProp(track, 'name') ?? '', lane, mine, ...(by && { by }) }
+      moves.push({ ops, move })
+    }
+    if (moves.length === 0) return
+    this.options.submit(moves.flatMap(({ ops }) => ops))
+    for (const { move } of moves) this.options.moved(move)
+  }
+}

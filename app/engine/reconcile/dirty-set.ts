@@ -1,0 +1,108 @@
+// The nodes to plan at the next run, and the one timer that starts it.
+import type { Cancel, Clock, DocNode } from '@vantoro/core'
+import { increment } from './lookups.ts'
+
+/** Long enough for the changes of one relay batch to go out as one run. */
+const RUN_DELAY_MS = 5
+/** For a wake-up that comes while Live may still be reporting the change that caused it. */
+export const WAKE_DELAY_MS = 250
+export const MAX_DEFERS = 40
+
+/** What one run plans. */
+export interface Work {
+  ids: Set<string>
+  /** The nodes among them that the document lost, as they were. */
+  removed: Map<string, DocNode>
+}
+
+const noWork = (): Work => ({ ids: new Set(), removed: new Map() })
+
+export class DirtySet {
+  private readonly clock: Clock
+  private readonly failed: Map<string, string>
+  private readonly run: () => void
+  private work = noWork()
+  /** How many runs in a row deferred a node. */
+  private readonly deferrals = new Map<string, number>()
+  private cancelTimer: Cancel | null = null
+
+  constructor(clock: Clock, failed: Map<string, string>, run: () => void) {
+    this.clock = clock
+    this.failed = failed
+    this.run = run
+  }
+
+  get ids(): ReadonlySet<string> {
+    return this.work.ids
+  }
+
+  get scheduled(): boolean {
+    return this.cancelTimer !== null
+  }
+
+  mark(docId: string, removed?: DocNode): void {
+    this.work.ids.add(docId)
+    if (removed) this.work.removed.set(docId, removed)
+  }
+
+  markEach(nodes: Iterable<{ id: string }>): void {
+    for (const { id } of nodes) this.mark(id)
+  }
+
+  /** The node is in the document again. */
+  markCreated(docId: string): void {
+    this.mark(docId)
+    this.work.removed.delete(docId)
+  }
+
+  /** The node may be deferred as often as a new one. */
+  replan(docId: string): void {
+    this.deferrals.delete(docId)
+    this.mark(docId)
+  }
+
+  /** The node is tried again although it failed and hasn't changed since. */
+  wake(docId: string): void {
+    this.failed.delete(docId)
+    this.replan(docId)
+  }
+
+  /** Whether the node was given up, or is on its way to that. */
+  isStuck(docId: string): boolean {
+    return this.deferrals.has(docId) || this.failed.has(docId)
+  }
+
+  take(): Work {
+    const taken = this.work
+    this.work = noWork()
+    return taken
+  }
+
+  /** A removal record that came since is the newer one. */
+  putBack({ removed }: Work, ids: Iterable<string>): void {
+    for (const id of ids) this.mark(id, this.work.removed.get(id) ?? removed.get(id))
+  }
+
+  /** Puts back what the planner deferred, unless it did so too often; true when any was. */
+  defer(work: Work, deferred: ReadonlySet<string>): boolean {
+    for (const id of work.ids) if (!deferred.has(id)) this.deferrals.delete(id)
+    const again = [...deferred].filter((id) => increment(this.deferrals, id) <= MAX_DEFERS)
+    this.putBack(work, again)
+    return again.length > 0
+  }
+
+  /** Never shortens a pending timer. */
+  soon(ms = RUN_DELAY_MS): void {
+    this.cancelTimer ??= this.clock.after(ms, () => {
+      this.cancelTimer = null
+      this.run()
+    })
+  }
+
+  /** Replaces a pending timer: no run starts before this one. */
+  postpone(ms: number): void {
+    this.cancelTimer?.()
+    this.cancelTimer = null
+    this.soon(ms)
+  }
+}

@@ -1,0 +1,171 @@
+// From changes of the document to dirty nodes: the changed ones, those that Live treats differently
+// because of them, and those that waited for them.
+import { isArrangementClip, laneOf, messageOf } from '@vantoro/core'
+import type { DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
+import { isInstrument, textProp } from '../context/index.ts'
+import type { SyncContext } from '../context/index.ts'
+import { grooveNameCorrections, touchesGrooveNames } from './corrections/groove-names.ts'
+import type { NoteCorrections } from './corrections/note-corrections.ts'
+import type { DirtySet } from './dirty-set.ts'
+import { isStructural, isViewer } from './lookups.ts'
+import type { Managers } from './options.ts'
+import type { InFlight } from './run/batches.ts'
+import type { Dependents } from './waits/dependents.ts'
+import type { WaitingSets } from './waits/waiting-sets.ts'
+
+const LANE_KEYS = ['start', 'length', 'take']
+
+type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids' | 'failed' | 'submit' | 'log'>
+
+interface Parts {
+  managers: Pick<Managers, 'presets' | 'plugins'>
+  dirty: DirtySet
+  waiting: WaitingSets
+  dependents: Dependents
+  inFlight: InFlight
+  notes: NoteCorrections
+}
+
+export class DocChanges {
+  private readonly ctx: Context
+  private readonly parts: Parts
+  /** The Live ids of objects that the session deleted and Live still has, by document id. */
+  private readonly sessionDeletes = new Map<string, string>()
+  private correcting = false
+
+  constructor(ctx: Context, parts: Parts) {
+    this.ctx = ctx
+    this.parts = parts
+  }
+
+  handle({ origin, changes }: SyncChange): void {
+    const { dirty, notes, inFlight } = this.parts
+    this.followGrooveNames(changes)
+    let woke = false
+    for (const change of changes) woke = this.wakeFor(change) || woke
+    woke = notes.markNeighbours(changes) || woke
+    if (origin === 'local') {
+      // A local change comes from Live, which therefore has it.
+      for (const change of changes) {
+ inFlight.noteLocalChange('node' in change ? change.node.id : change.id)
+}
+    } else this.mark(changes)
+    if (woke || origin !== 'local') dirty.soon()
+  }
+
+  /** Changes of the document that this peer makes and Live is still to get. */
+  submitOwn(ops: DocOp[]): void {
+    const { client, log } = this.ctx
+    if (isViewer(this.ctx)) return
+    try {
+      const results = client.submit(ops, { sync: true })
+      this.mark(results.flatMap((result) => (result.status === 'applied' ? result.changes : [])))
+      this.parts.dirty.soon()
+    } catch (error) {
+      log.warn('could not submit a change', { error: messageOf(error) })
+    }
+  }
+
+  /** Whether the object is on its way out of Live, and not one that the person still has. */
+  deletedBySession(docId: string): boolean {
+    const liveId = this.sessionDeletes.get(docId)
+    if (liveId === undefined) return false
+    const leaving = !this.ctx.client.doc.has(docId) && this.isInLive(docId, liveId)
+    if (!leaving) this.sessionDeletes.delete(docId)
+    return leaving
+  }
+
+  forgetDelete(docId: string): void {
+    this.sessionDeletes.delete(docId)
+  }
+
+  forgetSettledDeletes(): void {
+    for (const docId of this.sessionDeletes.keys()) this.deletedBySession(docId)
+  }
+
+  private followGrooveNames(changes: readonly DocChange[]): void {
+    const { ctx } = this
+    const { doc } = ctx.client
+    if (isViewer(ctx) || this.correcting) return
+    if (!changes.some((change) => touchesGrooveNames(doc, change))) return
+    // Each correction comes back here as a change of its own.
+    this.correcting = true
+    try {
+      for (const op of grooveNameCorrections(doc)) ctx.submit(op, 'sync')
+    } finally {
+      this.correcting = false
+    }
+  }
+
+  /** True when the change woke anything. */
+  private wakeFor(change: DocChange): boolean {
+    const { waiting, dependents } = this.parts
+    const node = 'node' in change ? change.node : this.ctx.client.doc.get(change.id)
+    if (!node) return false
+    const woken: boolean[] = []
+    if (change.kind === 'delete') {
+      this.ctx.failed.delete(node.id)
+      waiting.forgetRoom(node.id)
+      if (waiting.has('freeze', node.parent ?? '')) woken.push(waiting.wake('freeze'))
+      if (isStructural(node.type)) woken.push(waiting.wake(`room:${node.type}`))
+    }
+    const leaves = change.kind === 'delete' || change.kind === 'move'
+    const key = change.kind === 'set' ? change.key : ''
+    if (leaves && isInstrument(node)) woken.push(waiting.wake('instrument'))
+    if (key === 'group' || change.kind === 'create') {
+      woken.push(dependents.wakeGroup(node.props.group))
+    }
+    if ((leaves || LANE_KEYS.includes(key)) && isArrangementClip(node)) {
+      woken.push(waiting.wake('lane'))
+    }
+    return woken.includes(true)
+  }
+
+  private mark(changes: readonly DocChange[]): void {
+    const { doc } = this.ctx.client
+    const { dirty } = this.parts
+    const freedLanes = new Map<string, DocNode>()
+    for (const change of changes) {
+      if (change.kind === 'create') {
+        dirty.markCreated(change.node.id)
+        this.sessionDeletes.delete(change.node.id)
+      } else if (change.kind === 'delete') {
+        const { node } = change
+        this.markDeleted(node)
+        if (isArrangementClip(node)) freedLanes.set(`${node.parent}/${laneOf(node)}`, node)
+      } else dirty.mark(change.id)
+
+      if (change.kind === 'set' && change.key === 'group' && typeof change.value === 'string') {
+        dirty.mark(change.value)
+      }
+      if (change.kind === 'move' && doc.get(change.id)?.type === 'device') {
+        dirty.markEach(doc.children(change.parent, 'device'))
+      }
+    }
+    // The clips that Live cut for a deleted one get their length back.
+    for (const gone of freedLanes.values()) {
+      const clips = doc.children(gone.parent!, 'clip').filter(isArrangementClip)
+      dirty.markEach(clips.filter((clip) => laneOf(clip) === laneOf(gone)))
+    }
+  }
+
+  private markDeleted(node: DocNode): void {
+    const { ids } = this.ctx
+    const { dirty, managers } = this.parts
+    const { id, type, parent } = node
+    dirty.mark(id, node)
+    if (type === 'device') {
+      managers.presets.forget(id)
+      managers.plugins.forget(id)
+    }
+    const liveId =
+      type === 'envelope'
+        ? ids.envelopeLiveId(parent!, textProp(node, 'target') ?? '')
+        : ids.toLive(id)
+    if (this.isInLive(id, liveId)) this.sessionDeletes.set(id, liveId)
+  }
+
+  private isInLive(docId: string, liveId: string): boolean {
+    return this.ctx.shadow.has(liveId) || this.parts.inFlight.isMaking(docId)
+  }
+}

@@ -1,0 +1,83 @@
+// The relay refused operations of this peer: Live gets the session's state back, or keeps an object
+// that the session won't have, and the person is told.
+import type { Clock, DocChange, DocOp, DroppedOp, SetOp } from '@vantoro/core'
+import { sameValue, textProp } from '../context/index.ts'
+import type { SyncContext } from '../context/index.ts'
+import type { DirtySet } from './dirty-set.ts'
+import { isStrip } from './lookups.ts'
+
+/** The delete of the parent may reach this peer after the refusal. */
+const PARENT_LOOK_MS = 1500
+const PARENT_GONE_MS = 60_000
+
+type Context = Pick<SyncContext, 'client' | 'ids' | 'localOnly' | 'notify' | 'problem' | 'log'>
+
+export class DroppedOps {
+  private readonly ctx: Context
+  private readonly clock: Clock
+  private readonly dirty: DirtySet
+  /** The oldest first. */
+  private readonly deletedAt = new Map<string, number>()
+
+  constructor(ctx: Context, clock: Clock, dirty: DirtySet) {
+    this.ctx = ctx
+    this.clock = clock
+    this.dirty = dirty
+  }
+
+  noteDeletes(changes: readonly DocChange[]): void {
+    const now = this.clock.monotonic()
+    for (const [id, at] of this.deletedAt) {
+      if (now - at < PARENT_GONE_MS) break
+      this.deletedAt.delete(id)
+    }
+    for (const change of changes) {
+      if (change.kind !== 'delete') continue
+      this.deletedAt.delete(change.node.id)
+      this.deletedAt.set(change.node.id, now)
+    }
+  }
+
+  handle(dropped: readonly DroppedOp[], ops: readonly DocOp[]): void {
+    for (const drop of dropped) {
+      const op = ops[drop.i]
+      if (op) this.handleOne(drop, op)
+    }
+    this.dirty.soon()
+  }
+
+  private handleOne({ code, reason, keys, holder }: DroppedOp, op: DocOp): void {
+    const { ctx } = this
+    if (code === 'busy') {
+      if (op.op !== 'set' || !this.isHarmless(op, keys?.length ? keys : Object.keys(op.props))) {
+        const who = holder || 'someone'
+        ctx.notify(`Vantoro: ${who} is editing this right now — your change was undone`)
+      }
+      this.dirty.mark(op.id)
+    } else if (op.op === 'delete' && code === 'last') {
+      ctx.log.info('the session kept what this Live deleted', { node: op.id, why: reason })
+      this.dirty.mark(op.id)
+    } else if (op.op === 'create' && code !== 'exists') {
+      ctx.localOnly.add(ctx.ids.toLive(op.id))
+      const tell = (told: string): void =>
+        ctx.problem({ nodeId: op.id, code: told, message: `Not shared with the session: ${reason}` })
+      if (code !== 'parent_missing') return tell(code)
+      this.clock.after(PARENT_LOOK_MS, () => tell(this.goneLately(op.parent) ? 'parent_gone' : code))
+    }
+  }
+
+  /** It asked for what the document holds anyway, or only for a name that Live derived by itself. */
+  private isHarmless({ id, props }: SetOp, keys: readonly string[]): boolean {
+    const node = this.ctx.client.doc.get(id)
+    if (!node) return false
+    const isSame = (key: string): boolean =>
+      key in props && sameValue(props[key], node.props[key] ?? null)
+    const isDerivedName =
+      isStrip(node.type) && !('nameOwn' in props) && textProp(node, 'nameOwn') !== undefined
+    return keys.every(isSame) || (isDerivedName && keys.every((key) => key === 'name'))
+  }
+
+  private goneLately(docId: string): boolean {
+    return this.clock.monotonic() - (this.deletedAt.get(docId) ?? -Infinity) < PARENT_GONE_MS
+  }
+}

@@ -1,0 +1,96 @@
+// What a `Reconciler` is made with, and what it tells.
+import type { ChangeLine, Doc, DocNode, FileRef } from '@vantoro/core'
+import type {
+  BlobManager,
+  GrooveManager,
+  LoopManager,
+  PluginStateManager,
+  PresetManager,
+} from '../context/index.ts'
+import type { LiveNode, LiveUpsert } from '../live/index.ts'
+import type { ClashTiming } from './clashes/placements.ts'
+import type { TakeMove } from './clashes/take-clashes.ts'
+import type { PauseOptions } from './waits/pause-gate.ts'
+
+/** What the Reconciler asks of the manager of clips' audio files. */
+export interface SampleFiles {
+  readonly busy: boolean
+  /** Not counting downloads that only wait for the storage folder. */
+  readonly busyBeyondFolder: boolean
+  localPath(ref: FileRef): string | null | undefined
+  copyOf(path: string): string | null | undefined
+  ownSample(docId: string, path: string, ref: FileRef): boolean
+  ownDiffers(docId: string, path: string, ref: FileRef): boolean
+  fetch(docId: string, ref: FileRef, intoProject: boolean): void
+  created(docId: string): void
+}
+
+export interface Managers {
+  samples: SampleFiles
+  presets: PresetManager
+  plugins: PluginStateManager
+  blobs: BlobManager
+  loops: LoopManager | undefined
+  grooves: GrooveManager | undefined
+}
+
+/** A collaborator's batch in words. */
+export interface Activity {
+  actor: string
+  color: string
+  items: ChangeLine[]
+  lines: string[]
+}
+
+export interface AppliedStats {
+  commands: number
+  failed: number
+}
+
+export interface ReconcilerEvents {
+  activity(activity: Activity): void
+  applied(stats: AppliedStats): void
+  /** The person made this object while a batch ran, so only the batch's answer reported it. */
+  shareNew(live: LiveNode, upsert: LiveUpsert): void
+  /** A Looper's loop was put in over an edit made here. */
+  loopRecheck(docId: string): void
+  pauseWait(count: number): void
+  takeMoved(move: TakeMove): void
+  presetHold?(node: DocNode): 'heal' | 'wait' | null | undefined
+  /** A device's contents were loaded over it. */
+  reloaded?(docId: string, sha256: string): void
+  clipCopy?(node: DocNode): { path: string; sha: string } | null | undefined
+  clipCopied?(docId: string, sha256: string, ok: boolean, code: string | undefined): void
+}
+
+/** How the sound of a plug-in that this computer lacks reaches it all the same. */
+export interface StandIns {
+  standInOf(doc: Doc, deviceId: string): 'render' | 'capture' | null | undefined
+  busKindOf(doc: Doc, id: string): string | null | undefined
+  /** Ids of the plug-ins whose sound can't be made outside Live. */
+  liveOnly: { has(pluginId: string): boolean }
+}
+
+export interface TakeClashOptions extends ClashTiming {
+  /** This person's name. */
+  name(): string
+  host: boolean
+}
+export type InstrumentClashOptions = ClashTiming & { host?: boolean }
+
+export interface ReconcilerOptions {
+  /** How often devices whose plug-in isn't installed are tried again. */
+  pluginRetryMs?: number | undefined
+  /** The first delay before a clip's edge is looked at again. */
+  edgeRecheckMs?: number | undefined
+  /** How long a routing may be missing before the person is told. */
+  routeSayMs?: number | undefined
+  grooves?: GrooveManager | undefined
+  loops?: LoopManager | undefined
+  pause?: PauseOptions | undefined
+  /** Without it no clash is settled here, neither of takes nor of instruments. */
+  takes?: TakeClashOptions | undefined
+  instruments?: InstrumentClashOptions | undefined
+  /** Without it nothing plays in a missing plug-in's place. */
+  standIns?: StandIns | undefined
+}

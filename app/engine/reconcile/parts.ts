@@ -1,0 +1,108 @@
+// Builds the parts of one Reconciler, each from those before it.
+import type { SyncContext } from '../context/index.ts'
+import { ActivityReporter } from './activity.ts'
+import { NoteCorrections } from './corrections/note-corrections.ts'
+import { ValueCorrections } from './corrections/value-corrections.ts'
+import { ValueRechecks } from './corrections/value-rechecks.ts'
+import { DirtySet } from './dirty-set.ts'
+import { DocChanges } from './doc-changes.ts'
+import { DroppedOps } from './dropped-ops.ts'
+import type { Managers, ReconcilerEvents, ReconcilerOptions } from './options.ts'
+import type { PlanDeps } from './planner/index.ts'
+import { CommandResults } from './results/command-results.ts'
+import { ContentResults } from './results/content-results.ts'
+import { OrderChecks } from './results/order-checks.ts'
+import { PluginSounds } from './results/plugin-sounds.ts'
+import { Refusals } from './results/refusals.ts'
+import { Successes } from './results/successes.ts'
+import { BatchSender } from './run/batch-sender.ts'
+import { InFlight } from './run/batches.ts'
+import { Planning } from './run/planning.ts'
+import { RunLoop } from './run/run-loop.ts'
+import { TrackSettling } from './run/track-settling.ts'
+import { WriteJournal } from './run/write-journal.ts'
+import { TimerScope } from './timer-scope.ts'
+import { Dependents } from './waits/dependents.ts'
+import { MissingPlugins } from './waits/missing-plugins.ts'
+import { PauseWaits } from './waits/pause-waits.ts'
+import { Retries } from './waits/retries.ts'
+import { RoutingWaits } from './waits/routing-waits.ts'
+import { WaitingSets } from './waits/waiting-sets.ts'
+
+/** What the parts ask of the Reconciler that holds them. */
+export interface Owner {
+  idle(): boolean
+  planDeps(): Partial<PlanDeps>
+  deviceMade(docId: string): void
+}
+
+export function buildParts(
+  ctx: SyncContext,
+  managers: Managers,
+  events: ReconcilerEvents,
+  options: ReconcilerOptions,
+  owner: Owner,
+) {
+  const clock = new TimerScope(ctx.clock)
+  const dirty = new DirtySet(clock, ctx.failed, () => {
+    changes.forgetSettledDeletes()
+    loop.run()
+  })
+  const base = { clock, dirty, managers, events }
+
+  const waits = {
+    waiting: new WaitingSets(ctx, dirty),
+    dependents: new Dependents(ctx, clock, dirty),
+    retries: new Retries(ctx, clock, dirty),
+    missingPlugins: new MissingPlugins(ctx, clock, dirty, options),
+    routing: new RoutingWaits(ctx, clock, dirty, () => owner.idle(), options.routeSayMs),
+    pause: new PauseWaits(ctx, clock, dirty, (count) => events.pauseWait(count), options.pause),
+  }
+  const writes = {
+    inFlight: new InFlight(ctx.ids),
+    journal: new WriteJournal(ctx, clock, managers),
+    settling: new TrackSettling(ctx, clock),
+    sounds: new PluginSounds(ctx, clock, dirty, managers.plugins),
+    refusals: new Refusals(ctx, clock, waits.waiting),
+    orders: new OrderChecks(ctx, dirty),
+    notes: new NoteCorrections(ctx, dirty),
+    values: new ValueCorrections(ctx, new ValueRechecks(ctx, clock, dirty, options.edgeRecheckMs)),
+  }
+  const shared = { ...base, ...waits, ...writes }
+
+  const changes = new DocChanges(ctx, shared)
+  const contents = new ContentResults(ctx, shared)
+  const successes = new Successes(ctx, {
+    ...shared,
+    contents,
+    samples: managers.samples,
+    deviceMade: (docId) => owner.deviceMade(docId),
+  })
+  const results = new CommandResults(ctx, {
+    ...shared,
+    contents,
+    successes,
+    deleteAnswered: (docId) => changes.forgetDelete(docId),
+  })
+  const planning = new Planning(ctx, {
+    ...shared,
+    moreDeps: () => ({
+      cutUntold: (docId) => waits.retries.cutUntold(docId),
+      ...writes.refusals.planDeps(),
+      ...owner.planDeps(),
+    }),
+  })
+  const loop: RunLoop = new RunLoop(ctx, {
+    ...shared,
+    planning,
+    sender: new BatchSender(ctx, { ...shared, results }),
+    applied: (stats) => events.applied(stats),
+  })
+  return {
+    ...shared,
+    changes,
+    loop,
+    dropped: new DroppedOps(ctx, clock, dirty),
+    activity: new ActivityReporter(ctx, (activity) => events.activity(activity)),
+  }
+}

@@ -1,0 +1,258 @@
+// Makes this Live follow the session's document. Changes mark nodes dirty; a run has them planned, sends
+// the commands, and acts on what Live made of them. What can't go in yet waits until it is woken.
+import type { DocNode, DocOp, DroppedOp, SyncChange } from '@vantoro/core'
+import type {
+  BlobManager,
+  FolderApply,
+  PluginStateManager,
+  PresetManager,
+  SyncContext,
+} from '../context/index.ts'
+import { docIdOfLive } from '../live/index.ts'
+import { InstrumentClashes } from './clashes/instrument-clashes.ts'
+import { TakeClashes } from './clashes/take-clashes.ts'
+import { WAKE_DELAY_MS } from './dirty-set.ts'
+import { removalOf } from './lookups.ts'
+import type { ReconcilerEvents, ReconcilerOptions, SampleFiles } from './options.ts'
+import { buildParts } from './parts.ts'
+import type { PlanDeps } from './planner/index.ts'
+
+const IDS_NAMED = 4
+
+export class Reconciler {
+  /** The Set must be saved before a track is frozen. */
+  saveFirst: (() => boolean) | undefined
+  private readonly ctx: SyncContext
+  private readonly parts: ReturnType<typeof buildParts>
+  private readonly takes: TakeClashes | undefined
+  private readonly instruments: InstrumentClashes | undefined
+  private keptOutOf: ((docId: string) => boolean) | undefined
+  private madeHere: ((docId: string) => void) | undefined
+
+  constructor(
+    ctx: SyncContext,
+    samples: SampleFiles,
+    presets: PresetManager,
+    plugins: PluginStateManager,
+    blobs: BlobManager,
+    events: ReconcilerEvents,
+    options: ReconcilerOptions = {},
+  ) {
+    const { loops, grooves, takes, instruments } = options
+    const managers = { samples, presets, plugins, blobs, loops, grooves }
+    this.ctx = ctx
+    this.parts = buildParts(ctx, managers, events, options, {
+      idle: () => this.idle,
+      planDeps: () => this.planDeps(),
+      deviceMade: (docId) => this.madeHere?.(docId),
+    })
+    if (!takes) return
+    const submit = (ops: DocOp[]): void => this.submitOwn(ops)
+    this.takes = new TakeClashes(ctx, { ...takes, submit, moved: (move) => events.takeMoved(move) })
+    this.instruments = new InstrumentClashes(ctx, { host: takes.host, submit, ...instruments })
+  }
+
+  stop(): void {
+    this.takes?.stop()
+    this.instruments?.stop()
+    this.parts.clock.stop()
+  }
+
+  // ---- marking and running ----
+
+  /** Starts no run: `soon` does. `removed` is the node as it was, when the document has lost it. */
+  markDirty(docId: string, removed?: DocNode): void {
+    this.parts.dirty.mark(docId, removed)
+  }
+
+  /** Every node, and every object that only Live has. Starts no run. */
+  markAll(): void {
+    const { ctx } = this
+    const { doc } = ctx.client
+    const { dirty, missingPlugins, waiting, pause } = this.parts
+    missingPlugins.markAll()
+    waiting.wakeLimited()
+    pause.release()
+    dirty.markEach(doc.all())
+    for (const live of ctx.shadow.nodes.values()) {
+      const docId = docIdOfLive(ctx.ids, live)
+      if (!doc.has(docId)) dirty.mark(docId, removalOf(ctx, live))
+    }
+  }
+
+  /** The person changed the node through the app's undo or redo: it doesn't wait for their pause. */
+  markOwn(docId: string): void {
+    this.parts.pause.markOwn(docId)
+  }
+
+  /** The storage folder is back. */
+  replanAfterFolder({ docId, preset, slot }: Omit<FolderApply, 'kind'>): void {
+    const { dirty, managers } = this.parts
+    if (!this.ctx.client.doc.has(docId)) return
+    if (preset) managers.presets.records.noteLoaded(docId, null)
+    if (slot !== undefined) managers.plugins.forgetFailed(slot)
+    dirty.wake(docId)
+    dirty.soon()
+  }
+
+  /** Never shortens a pending timer. */
+  soon(delayMs?: number): void {
+    this.parts.dirty.soon(delayMs)
+  }
+
+  /** No run starts until the returned function is called. */
+  hold(): () => void {
+    return this.parts.loop.hold()
+  }
+
+  // ---- the document ----
+
+  onDocChange(event: SyncChange): void {
+    const { settling, dropped, changes, activity } = this.parts
+    this.takes?.onDocChange(event)
+    this.instruments?.onDocChange(event)
+    if (event.origin === 'remote') settling.noteRemote(event.changes)
+    dropped.noteDeletes(event.changes)
+    changes.handle(event)
+    if (event.origin === 'remote') activity.report(event.changes, event.batch)
+  }
+
+  onDropped(dropped: readonly DroppedOp[], ops: readonly DocOp[]): void {
+    this.parts.dropped.handle(dropped, ops)
+  }
+
+  submitOwn(ops: DocOp[]): void {
+    this.parts.changes.submitOwn(ops)
+  }
+
+  // ---- wake-ups ----
+
+  /** Live reported changes of clips, devices or take lanes; `gone` when there were deletes. */
+  wakeKinds(gone = false): void {
+    this.parts.waiting.wakeKinds(gone)
+  }
+
+  /** Live's list of tracks or scenes changed. */
+  wakeLast(): void {
+    if (this.parts.waiting.wake('last')) this.soon(WAKE_DELAY_MS)
+  }
+
+  wakeRoutes(): void {
+    this.parts.routing.wakeDevices()
+  }
+
+  wakeGrooves(): void {
+    this.parts.dependents.wakeGrooves()
+  }
+
+  wakeEnvelopes(deviceLiveIds: Iterable<string>): void {
+    this.parts.dependents.wakeEnvelopes(deviceLiveIds)
+  }
+
+  /** Live's edition changed. */
+  retryLimited(): void {
+    if (this.parts.waiting.wakeLimited()) this.soon(0)
+  }
+
+  /** Live's list of plug-ins grew. */
+  retryWaitingPlugins(): void {
+    this.parts.missingPlugins.retry()
+  }
+
+  /** Live reported the person's input, or went away. */
+  inputChanged(): void {
+    this.parts.pause.inputChanged()
+  }
+
+  // ---- settings ----
+
+  setPauseOn(on: boolean): void {
+    this.parts.pause.setOn(on)
+  }
+
+  setKeptOut(keptOut: (docId: string) => boolean): void {
+    this.keptOutOf = keptOut
+  }
+
+  /** `madeHere` is told of every device that a command made. */
+  setMadeHere(madeHere: (docId: string) => void): void {
+    this.madeHere = madeHere
+  }
+
+  // ---- queries ----
+
+  /** A batch is at Live. */
+  get writing(): boolean {
+    return this.parts.loop.writing
+  }
+
+  get idle(): boolean {
+    return this.hasNoWork() && !this.parts.managers.samples.busy
+  }
+
+  /** Downloads that only wait for the storage folder don't count. */
+  get buildIdle(): boolean {
+    return this.hasNoWork() && !this.parts.managers.samples.busyBeyondFolder
+  }
+
+  /** Collaborators' changes of devices and tracks would wait now. */
+  get pauseHolds(): boolean {
+    return this.parts.pause.gate.holds()
+  }
+
+  /** Whether Live may still get something for one of these nodes. */
+  awaits(docIds: Iterable<string>): boolean {
+    const { dirty, waiting } = this.parts
+    const isAwaited = (id: string): boolean =>
+      dirty.ids.has(id) ||
+      this.ctx.pauseWaits.has(id) ||
+      waiting.has('kind', id) ||
+      waiting.has('freeze', id)
+    return this.writing || Iterator.from(docIds).some(isAwaited)
+  }
+
+  deletedBySession(docId: string): boolean {
+    return this.parts.changes.deletedBySession(docId)
+  }
+
+  /** Contents are being loaded over a device, or just were: routings change by themselves then. */
+  reloadMoved(): boolean {
+    return this.parts.journal.reloadMoved()
+  }
+
+  keptOut(docId: string): boolean {
+    return this.keptOutOf?.(docId) ?? false
+  }
+
+  /** Why it isn't idle, in words. */
+  busyWith(): string {
+    const { dirty, managers } = this.parts
+    const some = (ids: ReadonlySet<string>, what: string): string | false =>
+      ids.size > 0 && `${ids.size} ${what} (${ids.values().take(IDS_NAMED).toArray().join(', ')})`
+    return [
+      this.writing && 'a batch of commands is at Live',
+      some(dirty.ids, 'to plan'),
+      dirty.scheduled && 'a pass is set for later',
+      managers.samples.busy && 'files are on their way',
+      some(this.ctx.pauseWaits, "waiting for this person's pause in Live"),
+    ]
+      .filter(Boolean)
+      .join('; ')
+  }
+
+  private hasNoWork(): boolean {
+    const { dirty } = this.parts
+    const waits = dirty.ids.size + this.ctx.pauseWaits.size
+    return !this.writing && !dirty.scheduled && waits === 0
+  }
+
+  private planDeps(): Partial<PlanDeps> {
+    const { saveFirst, keptOutOf, takes, instruments } = this
+    return {
+      ...(saveFirst && { saveFirst }),
+      ...(keptOutOf && { keptOut: keptOutOf }),
+      ...(takes && { clipOrder: takes.order }),
+      ...(instruments && { instrumentOrder: instruments.order }),
+    }
+  }
+}

@@ -1,0 +1,209 @@
+// Live's result for each command of a batch goes through two tables of rules. The first rule that applies
+// decides, and the log names it for every command that Live didn't carry out.
+import type { SyncContext } from '../../context/index.ts'
+import type { CommandKind, LiveNode } from '../../live/index.ts'
+import type { DirtySet, Work } from '../dirty-set.ts'
+import { isStructural } from '../lookups.ts'
+import type { Answer } from '../run/answer-reading.ts'
+import type { MissingPlugins } from '../waits/missing-plugins.ts'
+import type { PauseWaits } from '../waits/pause-waits.ts'
+import type { Retries } from '../waits/retries.ts'
+import type { WaitingSets } from '../waits/waiting-sets.ts'
+import type { ContentResults } from './content-results.ts'
+import { withFolderHold } from './folder-hold.ts'
+import { isOf } from './outcome.ts'
+import type { Outcome, OutcomeOf } from './outcome.ts'
+import type { PluginSounds } from './plugin-sounds.ts'
+import type { Refusals } from './refusals.ts'
+import type { Successes } from './successes.ts'
+
+type Context = Pick<
+  SyncContext,
+  'client' | 'shadow' | 'folder' | 'problem' | 'log' | 'structureApplied'
+>
+
+interface Parts {
+  dirty: DirtySet
+  waiting: WaitingSets
+  pause: PauseWaits
+  retries: Retries
+  missingPlugins: MissingPlugins
+  sounds: PluginSounds
+  contents: ContentResults
+  refusals: Refusals
+  successes: Successes
+  /** Live has answered the node's delete. */
+  deleteAnswered(docId: string): void
+}
+
+type Handler<Of extends Outcome = Outcome> = (outcome: Of, parts: Parts, ctx: Context) => void
+
+interface Rule {
+  name: string
+  /** False passes the outcome on to the next rule. */
+  decide(outcome: Outcome, parts: Parts, ctx: Context): boolean
+  /** A result that isn't ok doesn't count as a failure. */
+  harmless?: true
+}
+
+const when = (
+  name: string,
+  applies: (outcome: Outcome, ctx: Context) => boolean,
+  handle: Handler,
+): Rule => ({
+  name,
+  decide(outcome, parts, ctx) {
+    if (!applies(outcome, ctx)) return false
+    handle(outcome, parts, ctx)
+    return true
+  },
+})
+
+const ofKind = <Kind extends CommandKind>(kind: Kind, handle: Handler<OutcomeOf<Kind>>): Rule =>
+  when(kind, (outcome) => outcome.kind === kind, handle as Handler)
+
+const ofCode = (code: string, handle: Handler): Rule =>
+  when(code, ({ result }) => result.code === code, handle)
+
+const harmless = (rule: Rule): Rule => ({ ...rule, harmless: true })
+
+/** Live can't take the command now, whatever files it names. */
+const NOT_NOW: readonly Rule[] = [
+  ofCode('recording', (outcome, { retries }) => retries.retry('recording', outcome, outcome.work)),
+  ofCode('untold', (outcome, { retries }) => retries.retry('untold', outcome, outcome.work)),
+  ofCode('busy', (outcome, { retries, contents }, ctx) => {
+    if (isOf(outcome, 'blobset')) contents.afterBlob(outcome)
+    if (retries.retry('busy', outcome, outcome.work)) return
+    const message = outcome.result.error ?? 'Live stayed busy'
+    ctx.problem({ nodeId: outcome.docId, code: 'busy', message })
+  }),
+].map(harmless)
+
+const RULES: readonly Rule[] = [
+  harmless({
+    name: 'stale drag',
+    decide: (outcome, { retries }) =>
+      outcome.kind === 'reorder' &&
+      outcome.result.code === 'stale' &&
+      retries.retry('stale', outcome, outcome.work),
+  }),
+  harmless(
+    ofKind('hold', ({ cmd, docId, result }, { pause }, { log }) => {
+      pause.noteSilenced(cmd.id, cmd.on)
+      if (result.ok) return
+      const fields = { node: docId, error: result.error }
+      log.info("a device the session deleted isn't switched off here until the delete", fields)
+    }),
+  ),
+  ofKind('link', (outcome, { refusals }) => {
+    if (!outcome.result.ok) refusals.link(outcome)
+  }),
+  ofKind('retype', (outcome, { successes, refusals }) =>
+    outcome.result.ok ? successes.retyped(outcome) : refusals.retype(outcome),
+  ),
+  ofKind('pstate', (outcome, { sounds }) => sounds.afterState(outcome)),
+  ofKind('clipcopy', (outcome, { contents }) => contents.afterClipCopy(outcome)),
+  ofKind('loopset', (outcome, { contents }) => contents.afterLoop(outcome)),
+  ofKind('blobset', (outcome, { contents }) => contents.afterBlob(outcome)),
+  when(
+    'carried out',
+    ({ result }) => result.ok,
+    (outcome, { sounds, refusals, successes }) => {
+      if (isOf(outcome, 'set')) sounds.afterKnobs(outcome)
+      refusals.forget(outcome.docId)
+      successes.handle(outcome)
+    },
+  ),
+  harmless(
+    when(
+      'made after all',
+      ({ cmd }, { shadow }) => cmd.c === 'create' && shadow.has(cmd.id),
+      ({ docId }, { dirty }) => dirty.mark(docId),
+    ),
+  ),
+  harmless(
+    when(
+      'plug-in missing',
+      ({ kind, result }) => kind === 'create' && result.code === 'not_installed',
+      ({ docId }, { missingPlugins }) => missingPlugins.add(docId),
+    ),
+  ),
+  when(
+    'refused',
+    () => true,
+    (outcome, { refusals }) => refusals.other(outcome),
+  ),
+]
+
+const leavesSlot = ({ cmd, node }: Outcome): boolean =>
+  cmd.c === 'delete' ||
+  (node?.type === 'clip' && (cmd.c === 'move' || (cmd.c === 'set' && 'scene' in cmd.props)))
+
+export class CommandResults {
+  private readonly ctx: Context
+  private readonly parts: Parts
+
+  constructor(ctx: Context, parts: Parts) {
+    this.ctx = ctx
+    this.parts = parts
+  }
+
+  /** After the answer's state was folded into the mirror. Returns how many commands failed. */
+  handle({ batch, results }: Answer, targets: ReadonlyMap<string, LiveNode>, work: Work): number {
+    const { ctx, parts } = this
+    const firstRule = (rules: readonly Rule[], outcome: Outcome): Rule | undefined =>
+      rules.find((rule) => rule.decide(outcome, parts, ctx))
+    const done: Outcome[] = []
+    let failed = 0
+    for (const [index, planned] of batch.entries()) {
+      const result = results[index]
+      if (!result) continue
+      const { cmd, docId, kind } = planned
+      const node = ctx.client.doc.get(docId)
+      const before = 'id' in cmd ? targets.get(cmd.id) : undefined
+      const outcome: Outcome = { ...planned, result, node, before, work, forFolder: false }
+      const rule =
+        firstRule(NOT_NOW, outcome) ??
+        withFolderHold(ctx, outcome, (held) => {
+          this.noteFinal(held)
+          return firstRule(RULES, held)!
+        })
+      if (result.ok) {
+        done.push(outcome)
+        continue
+      }
+      if (!rule.harmless) failed++
+      const fields = { node: docId, kind, code: result.code, error: result.error, rule: rule.name }
+      ctx.log.debug("Live didn't carry out a command", fields)
+    }
+    this.wakeAfter(done)
+    return failed
+  }
+
+  /** What holds for every result that isn't a "not now". */
+  private noteFinal({ cmd, docId, result, before }: Outcome): void {
+    const { retries, waiting } = this.parts
+    if (result.ok) {
+      retries.reset(docId, 'recording', 'busy')
+      if (cmd.c === 'create') retries.reset(docId, 'untold')
+      if (cmd.c === 'reorder') retries.reset(docId, 'stale')
+    }
+    if (cmd.c !== 'delete') return
+    this.parts.deleteAnswered(docId)
+    const couldBeLast = before?.type === 'scene' || before?.type === 'track'
+    if (!result.ok && result.code !== 'missing' && couldBeLast) waiting.add('last', docId)
+  }
+
+  /** What the batch as a whole has made room for. */
+  private wakeAfter(done: readonly Outcome[]): void {
+    const { dirty, waiting } = this.parts
+    const created = new Set(done.map(({ cmd }) => (cmd.c === 'create' ? cmd.type : undefined)))
+    const deleted = new Set(
+      done.filter(({ kind }) => kind === 'delete').map(({ before }) => before?.type),
+    )
+    if ([...created, ...deleted].some(isStructural)) this.ctx.structureApplied?.()
+    if (done.some(leavesSlot) && waiting.wake('slot')) dirty.soon()
+    if ((created.has('scene') || created.has('track')) && waiting.wake('last')) dirty.soon()
+    for (const type of deleted) if (isStructural(type)) waiting.wake(`room:${type}`)
+  }
+}

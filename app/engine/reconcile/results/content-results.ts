@@ -1,0 +1,112 @@
+// The results of commands that put contents into a device or a clip, told to the contents' managers.
+import { isFileRef, nodePath } from '@vantoro/core'
+import type { Clock, DocNode } from '@vantoro/core'
+import {
+  LOAD_SETTLE_MS,
+  blobKeptMessage,
+  emptyMessage,
+  loopEdits,
+  textProp,
+} from '../../context/index.ts'
+import type { SyncContext } from '../../context/index.ts'
+import { hasFeature } from '../../live/index.ts'
+import type { Managers, ReconcilerEvents } from '../options.ts'
+import type { WriteJournal } from '../run/write-journal.ts'
+import { warningOn } from './outcome.ts'
+import type { Outcome, OutcomeOf } from './outcome.ts'
+
+type Context = Pick<
+  SyncContext,
+  'bridge' | 'client' | 'shadow' | 'log' | 'problem' | 'contentsLoadedOver' | 'contentsNoted'
+>
+
+interface Parts {
+  clock: Clock
+  managers: Managers
+  journal: WriteJournal
+  events: Pick<ReconcilerEvents, 'clipCopied' | 'loopRecheck' | 'reloaded'>
+}
+
+export class ContentResults {
+  private readonly ctx: Context
+  private readonly parts: Parts
+
+  constructor(ctx: Context, parts: Parts) {
+    this.ctx = ctx
+    this.parts = parts
+  }
+
+  afterClipCopy({ docId, loads, result }: OutcomeOf<'clipcopy'>): void {
+    const { ok, code, warnings } = result
+    if (ok) this.parts.journal.noteReloaded(docId)
+    if (ok && warnings?.length) {
+      this.ctx.log.info("Live didn't take all of a change", { node: docId, warnings })
+    }
+    if (loads !== undefined) this.parts.events.clipCopied?.(docId, loads, ok, code)
+  }
+
+  afterLoop({ cmd, docId, loads, result: { ok, error } }: OutcomeOf<'loopset'>): void {
+    const { loops } = this.parts.managers
+    if (!ok) return this.ctx.log.warn("a Looper's loop was not put in", { node: docId, error })
+    const now = textProp(this.ctx.shadow.get(cmd.id), '_loop')
+    const known = loops?.knownOf(docId)
+    // The person edited the loop meanwhile: that edit must not count as known.
+    const edited = now !== undefined && known !== undefined && loopEdits(now) !== loopEdits(known)
+    const word = edited ? loopEdits(known) + now.slice(loopEdits(now).length) : now
+    if (loads !== undefined) loops?.noteApplied(docId, loads, word)
+    if (edited) this.parts.events.loopRecheck(docId)
+  }
+
+  afterBlob({ cmd, docId, loads, node, result }: OutcomeOf<'blobset'>): void {
+    const { ctx } = this
+    const { blobs } = this.parts.managers
+    if (!result.ok) return blobs.noteSet(docId, false, undefined, undefined, loads)
+    const word = textProp(ctx.shadow.get(cmd.id), '_blobsig')
+    if (loads !== undefined) blobs.noteApplied(docId, loads, word)
+    blobs.noteSet(docId, !result.kept, word, result.crc, loads)
+    if (!result.kept || !node) return
+    ctx.log.info("a Max device's patch kept its data when given the session's empty blob", {
+      node: docId,
+    })
+    const message = blobKeptMessage(nodePath(ctx.client.doc, docId))
+    ctx.problem({ nodeId: docId, code: 'blob_kept', message })
+  }
+
+  /** Live made the device: the person is told when it came without its contents. */
+  tellIfEmpty({ cmd, result, forFolder }: OutcomeOf<'create'>, device: DocNode): void {
+    const { bridge, client } = this.ctx
+    const why = warningOn(result, 'preset')
+    const load = 'preset' in cmd ? { loaded: why === undefined, why } : undefined
+    const deviceSamples = hasFeature(bridge.welcome, 'device-samples')
+    const message = emptyMessage(nodePath(client.doc, device.id), device.props, deviceSamples, load)
+    if (message && !forFolder) this.ctx.problem({ nodeId: device.id, code: 'empty_device', message })
+  }
+
+  /** What the device holds after a create, a load or a change of its name, which its digest covers. */
+  noteContents({ cmd, docId, loads }: Outcome, device: DocNode): void {
+    const { ctx } = this
+    const { clock, managers, journal, events } = this.parts
+    const { presets, plugins } = managers
+    if (cmd.c !== 'create' && cmd.c !== 'set') return
+    const loaded = loads !== undefined
+    if (cmd.c === 'set' && !loaded && !('name' in cmd.props)) return
+    const reloaded = loaded && cmd.c === 'set'
+
+    if (reloaded) ctx.contentsLoadedOver?.(docId, cmd.id, loads)
+    if (loaded) plugins.inner.noteInnerLoaded(docId)
+    if (loaded || cmd.c === 'create') {
+      presets.records.noteLoaded(docId, loads ?? null)
+      presets.records.routesLoaded(docId)
+    }
+    if (loaded) presets.records.noteLoadSettling(docId, clock.now() + LOAD_SETTLE_MS)
+    if (reloaded) {
+      journal.noteReloaded(docId)
+      events.reloaded?.(docId, loads)
+    }
+    const { preset } = device.props
+    const digest = textProp(ctx.shadow.get(cmd.id), '_digest')
+    const key = loaded && isFileRef(preset) ? presets.keyOf(preset) : undefined
+    presets.records.noteKnown(docId, { ...(digest !== undefined && { digest }), ...(key && { key }) })
+    ctx.contentsNoted?.(docId, cmd.id)
+  }
+}

@@ -1,0 +1,104 @@
+// Commands that Live refused: what the node waits for then, and whether the person is told.
+import { nodePath } from '@vantoro/core'
+import type { Clock } from '@vantoro/core'
+import { KeyedTimers, LINK_LIMITED_MESSAGE, isInstrument } from '../../context/index.ts'
+import type { SyncContext } from '../../context/index.ts'
+import { increment, liveOf, noteFailed } from '../lookups.ts'
+import { linkSignature } from '../planner/index.ts'
+import type { PlanDeps } from '../planner/index.ts'
+import type { RoomReason, WaitingSets } from '../waits/waiting-sets.ts'
+import type { Outcome, OutcomeOf } from './outcome.ts'
+
+const MOVE_TRIES = 4
+const REFUSED_DELETE_MS = 3000
+
+const NO_ROOM: ReadonlyMap<unknown, RoomReason> = new Map([
+  ['track_limit', 'room:track'],
+  ['return_limit', 'room:return'],
+  ['scene_limit', 'room:scene'],
+])
+
+type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids' | 'failed' | 'log' | 'problem'>
+
+export class Refusals {
+  private readonly ctx: Context
+  private readonly waiting: WaitingSets
+  private readonly moveTries = new Map<string, number>()
+  private readonly refusedDeletes: KeyedTimers
+  private readonly linkRefused = new Set<string>()
+  private linksLimited = false
+
+  constructor(ctx: Context, clock: Clock, waiting: WaitingSets) {
+    this.ctx = ctx
+    this.waiting = waiting
+    this.refusedDeletes = new KeyedTimers(clock)
+  }
+
+  planDeps(): Pick<PlanDeps, 'linksLimited' | 'linkRefused'> {
+    return { linksLimited: this.linksLimited, linkRefused: this.linkRefused }
+  }
+
+  /** Live carried out a command of the node. */
+  forget(docId: string): void {
+    this.moveTries.delete(docId)
+  }
+
+  link({ cmd, docId, result: { code, error } }: OutcomeOf<'link'>): void {
+    if (code !== 'link_limited') {
+      this.linkRefused.add(linkSignature(cmd))
+      return this.tell(docId, code, error ?? 'Live refused to link the tracks')
+    }
+    this.linksLimited = true
+    this.ctx.log.info(
+      "this edition of Live has no linked tracks: the session's links are not made here",
+    )
+    this.tell('', code, LINK_LIMITED_MESSAGE)
+  }
+
+  retype({ docId, result: { code, error } }: Outcome): void {
+    this.waiting.add('kind', docId)
+    const told = code === 'holds' || code === 'frozen' ? 'retype_wait' : code
+    this.tell(docId, told, error ?? "Live refused to make the track the session's kind")
+  }
+
+  /** Any refusal that has no rule of its own. */
+  other(outcome: Outcome): void {
+    const { ctx, waiting } = this
+    const { docId, kind, node } = outcome
+    const { code, error } = outcome.result
+    const says = (words: string): boolean => error?.includes(words) === true
+    noteFailed(ctx, docId)
+
+    if (code === 'slot_occupied' && node?.type === 'clip') waiting.add('slot', docId)
+    if (kind === 'move' && isInstrument(node) && says("Couldn't move device")) {
+      if (increment(this.moveTries, docId) <= MOVE_TRIES) waiting.add('instrument', docId)
+    }
+    const room = NO_ROOM.get(code)
+    if (kind === 'create' && room && !waiting.waitForRoom(room, docId)) return
+    if (kind === 'create' && code === 'edition_limited') waiting.add('edition', docId)
+    if (!room && waiting.underWaiting(docId)) return
+
+    if (node?.type === 'envelope' && code === 'missing') {
+      const where = nodePath(ctx.client.doc, docId)
+      const message = `${where}: the control it moves isn't in this Live (yet)`
+      return this.tell(docId, 'automation_unplaced', message)
+    }
+    if (kind === 'delete' && says("Couldn't delete track")) return this.tellDeleteLater(outcome)
+    const told = code === 'missing' && !says('Groove Pool') ? 'no_such_object' : code
+    this.tell(docId, told, error ?? 'Live refused the change')
+  }
+
+  /** Live says this also of a track that goes a moment later, with its group. */
+  private tellDeleteLater({ docId, result: { code, error = '' } }: Outcome): void {
+    const { ctx } = this
+    if (this.refusedDeletes.has(docId)) return
+    ctx.log.info('Live would not delete a track: looked at again in a moment', { node: docId, error })
+    this.refusedDeletes.set(docId, REFUSED_DELETE_MS, () => {
+      if (liveOf(ctx, docId) && !ctx.client.doc.has(docId)) this.tell(docId, code, error)
+    })
+  }
+
+  private tell(nodeId: string, code: string | undefined, message: string): void {
+    this.ctx.problem({ nodeId, code: code ?? 'failed', message })
+  }
+}

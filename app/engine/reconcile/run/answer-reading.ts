@@ -1,0 +1,139 @@
+// What Live's answer to a batch says beyond its results. It is read against the mirror as it was before
+// the answer: once that is folded in, nothing tells what changed.
+import { ROUTING_KEYS } from '@vantoro/core'
+import { audioOutCame, sameValue, tracksMoved } from '../../context/index.ts'
+import type { SyncContext } from '../../context/index.ts'
+import { Shadow } from '../../live/index.ts'
+import type { CommandResult, LiveChanges, LiveNode } from '../../live/index.ts'
+import { isStrip } from '../lookups.ts'
+import type { Batch } from './batches.ts'
+
+export interface Answer {
+  batch: Batch
+  /** In the order of the commands; there may be fewer. */
+  results: readonly CommandResult[]
+  state: LiveChanges
+}
+
+/** What came or moved in all answers of one run; devices by Live id. */
+export interface Arrivals {
+  tracks: boolean
+  grooves: boolean
+  devices: string[]
+  movedDevices: string[]
+}
+
+type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids'>
+
+export function noteArrivals(shadow: Shadow, answer: Answer, arrivals: Arrivals): void {
+  const { batch, results, state } = answer
+  arrivals.tracks ||= tracksMoved(shadow, state)
+  for (const { id, type } of state.upserts) {
+    if (type === 'device' && !shadow.has(id)) arrivals.devices.push(id)
+    if (type === 'groove' && !shadow.has(id)) arrivals.grooves = true
+  }
+  for (const [index, { cmd }] of batch.entries()) {
+    if (cmd.c !== 'move' || !results[index]?.ok) continue
+    const device = shadow.get(cmd.id)
+    if (device?.type !== 'device') continue
+    const chain = shadow.orders.get(Shadow.orderKey('device', cmd.parent) ?? '')
+    if (device.parent !== cmd.parent || !chain?.includes(cmd.id)) arrivals.movedDevices.push(cmd.id)
+  }
+}
+
+/** Document ids of nodes that Live changed in a way that may call for another write. */
+export function changedByLive(ctx: Context, { upserts }: LiveChanges): string[] {
+  const { shadow, ids, client } = ctx
+  const changed = upserts.filter((upsert) =>
+    isStrip(upsert.type) ? stripChanged(ctx, upsert) : deviceChanged(shadow, upsert),
+  )
+  return [...audioOutCame(shadow, upserts), ...changed.map(({ id }) => id)]
+    .map((id) => ids.toDoc(id))
+    .filter((id) => client.doc.has(id))
+}
+
+const isChanged = (shadow: Shadow, { id, props }: LiveNode, key: string): boolean =>
+  key in props && !sameValue(props[key], shadow.prop(id, key))
+
+function stripChanged({ shadow, ids, client }: Context, upsert: LiveNode): boolean {
+  if (isChanged(shadow, upsert, 'name') || isChanged(shadow, upsert, 'nameOwn')) return true
+  const wanted = client.doc.get(ids.toDoc(upsert.id))?.props ?? {}
+  const keys = ROUTING_KEYS.filter((key) => key in wanted && isChanged(shadow, upsert, key))
+  if (keys.length === 0) return false
+  const now = ids.props(upsert.type, upsert.props, 'toDoc')
+  return keys.some((key) => !sameValue(now[key], wanted[key]))
+}
+
+/** A device takes inner keys only under its present layout, and settings once it has reported them. */
+function deviceChanged(shadow: Shadow, upsert: LiveNode): boolean {
+  if (upsert.type !== 'device') return false
+  const isNewSetting = (key: string): boolean =>
+    key.startsWith('x:') && shadow.prop(upsert.id, key) === undefined
+  return isChanged(shadow, upsert, '_nsig') || Object.keys(upsert.props).some(isNewSetting)
+}
+
+/** Document ids of nodes that Live took away or refused as a side effect of another command. */
+export function takenByLive(ctx: Context, answer: Answer): string[] {
+  const { shadow, ids, client } = ctx
+  const taken = [
+    ...coveredTakes(shadow, answer),
+    ...lostWithDeletes(shadow, answer),
+    ...refusedOnChangedChains(shadow, answer),
+  ]
+  return taken.map((id) => ids.toDoc(id)).filter((id) => client.doc.has(id))
+}
+
+/** Live makes an audio clip at its file's whole length first, over whatever lies in the take lane. */
+function coveredTakes(shadow: Shadow, { batch, state }: Answer): string[] {
+  const lanes = new Set<unknown>()
+  const placed = new Set<string>()
+  const deleted = new Set<string>()
+  for (const { cmd } of batch) {
+    if (cmd.c === 'create' && cmd.type === 'clip' && cmd.props.kind === 'audio') {
+      const { view, take } = cmd.props
+      if (view === 'arrangement' && typeof take === 'string') lanes.add(take)
+    }
+    if (cmd.c === 'set' && ('start' in cmd.props || 'length' in cmd.props)) placed.add(cmd.id)
+    if (cmd.c === 'delete') deleted.add(cmd.id)
+  }
+  if (lanes.size === 0) return []
+  const trimmed = state.upserts
+    .filter((upsert) => isChanged(shadow, upsert, 'start') || isChanged(shadow, upsert, 'length'))
+    .map(({ id }) => id)
+    .filter((id) => !placed.has(id))
+  return [...state.deletes, ...trimmed].filter(
+    (id) => lanes.has(shadow.prop(id, 'take')) && !deleted.has(id),
+  )
+}
+
+/** What was still in a deleted track or scene, although the document has it elsewhere. */
+function lostWithDeletes(shadow: Shadow, { batch, results, state }: Answer): string[] {
+  const lost = batch.flatMap(({ cmd }, index) => {
+    const deleted = cmd.c === 'delete' && results[index]?.ok ? shadow.get(cmd.id) : undefined
+    if (deleted?.type === 'scene') {
+      const clips = (shadow.orders.get('tracks') ?? []).flatMap((id) => shadow.children(id, 'clip'))
+      return clips.filter(({ props }) => props.scene === deleted.id)
+    }
+    if (!deleted || !isStrip(deleted.type)) return []
+    return shadow.children(deleted.id).filter(({ type }) => type === 'device' || type === 'clip')
+  })
+  if (lost.length === 0) return []
+  const survivors = new Set(state.upserts.map(({ id }) => id))
+  return lost.map(({ id }) => id).filter((id) => !survivors.has(id))
+}
+
+/** The chain that refused a device has changed in the same batch, and may take it now. */
+function refusedOnChangedChains(shadow: Shadow, { batch, results }: Answer): string[] {
+  const changedChains = new Set<string | null | undefined>()
+  const refused: { id: string; parent: string }[] = []
+  for (const [index, { cmd }] of batch.entries()) {
+    const result = results[index]
+    const creates = cmd.c === 'create' && cmd.type === 'device'
+    if (!result || !(creates || cmd.c === 'move' || cmd.c === 'delete')) continue
+    const device = shadow.get(cmd.id)
+    if (!creates && device?.type !== 'device') continue
+    if (result.ok) changedChains.add(device?.parent).add('parent' in cmd ? cmd.parent : null)
+    else if ('parent' in cmd) refused.push(cmd)
+  }
+  return refused.filter(({ parent }) => changedChains.has(parent)).map(({ id }) => id)
+}

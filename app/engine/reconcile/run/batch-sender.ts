@@ -1,0 +1,159 @@
+// One batch: sent, awaited however long Live takes, and handled without a break, so that nothing changes
+// the mirror between reading the answer against it and folding the answer in.
+import { isArrangementClip } from '@vantoro/core'
+import type { Cancel } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
+import { BridgeError, docIdOfLive } from '../../live/index.ts'
+import type { ApplyAnswer, LiveNode } from '../../live/index.ts'
+import type { NoteCorrections } from '../corrections/note-corrections.ts'
+import type { DirtySet, Work } from '../dirty-set.ts'
+import { isViewer, removalOf } from '../lookups.ts'
+import type { ReconcilerEvents } from '../options.ts'
+import type { CommandResults } from '../results/command-results.ts'
+import type { OrderChecks } from '../results/order-checks.ts'
+import type { TimerScope } from '../timer-scope.ts'
+import { changedByLive, noteArrivals, takenByLive } from './answer-reading.ts'
+import type { Answer, Arrivals } from './answer-reading.ts'
+import { nodesMade } from './batches.ts'
+import type { Batch, InFlight } from './batches.ts'
+import type { WriteJournal } from './write-journal.ts'
+
+const LATE_ANSWER_MS = 30 * 60_000
+
+type Context = Pick<
+  SyncContext,
+  'bridge' | 'client' | 'shadow' | 'ids' | 'status' | 'localOnly' | 'log'
+>
+
+interface Parts {
+  clock: TimerScope
+  dirty: DirtySet
+  inFlight: InFlight
+  journal: WriteJournal
+  results: CommandResults
+  orders: OrderChecks
+  notes: NoteCorrections
+  events: Pick<ReconcilerEvents, 'shareNew'>
+}
+
+export class BatchSender {
+  private readonly ctx: Context
+  private readonly parts: Parts
+
+  constructor(ctx: Context, parts: Parts) {
+    this.ctx = ctx
+    this.parts = parts
+  }
+
+  /** Resolves with the number of commands that failed. */
+  async send(batch: Batch, work: Work, arrivals: Arrivals): Promise<number> {
+    const { journal, clock } = this.parts
+    try {
+      journal.beforeSending(batch)
+      const before = this.targetsOf(batch)
+      const { results, state } = await this.answerOf(batch)
+      if (clock.stopped) return 0
+      const answer = { batch, results, state: this.ctx.shadow.withoutOvertaken(state) }
+      return this.handle(answer, before, work, arrivals)
+    } finally {
+      journal.ended()
+    }
+  }
+
+  /** By Live id: the objects that the batch sets or deletes, as they are now. */
+  private targetsOf(batch: Batch): Map<string, LiveNode> {
+    const targets = new Map<string, LiveNode>()
+    for (const { cmd } of batch) {
+      const live = cmd.c === 'set' || cmd.c === 'delete' ? this.ctx.shadow.get(cmd.id) : undefined
+      if (live) targets.set(live.id, { ...live, props: { ...live.props } })
+    }
+    return targets
+  }
+
+  /** Live finishes a batch that it began, however late: sent again, it would be carried out twice. */
+  private async answerOf(batch: Batch): Promise<ApplyAnswer> {
+    try {
+      return await this.ctx.bridge.apply(batch.map(({ cmd }) => cmd))
+    } catch (error) {
+      if (!(error instanceof BridgeError) || error.code !== 'timeout' || !error.late) throw error
+      this.ctx.log.warn(
+        "Live hasn't answered a batch for a long time: waiting for the answer (it finishes what it began)",
+        { commands: batch.length },
+      )
+      const { promise: givenUp, reject } = Promise.withResolvers<never>()
+      const cancel: Cancel = this.parts.clock.after(LATE_ANSWER_MS, () => reject(error))
+      return await Promise.race([error.late, givenUp]).finally(cancel)
+    }
+  }
+
+  private handle(
+    answer: Answer,
+    before: ReadonlyMap<string, LiveNode>,
+    work: Work,
+    arrivals: Arrivals,
+  ): number {
+    const { ctx } = this
+    const { clock, dirty, inFlight, journal, results, orders, notes } = this.parts
+    let taken: string[]
+    let deletedNotes: LiveNode[]
+    try {
+      journal.answered(answer.batch)
+      noteArrivals(ctx.shadow, answer, arrivals)
+      for (const id of changedByLive(ctx, answer.state)) dirty.mark(id)
+      taken = takenByLive(ctx, answer)
+      deletedNotes = answer.state.deletes
+        .flatMap((id) => ctx.shadow.get(id) ?? [])
+        .filter(({ type }) => type === 'note')
+    } finally {
+      // Whatever throws: a mirror that lacks what Live made would have it all made again.
+      ctx.shadow.apply(answer.state)
+      ctx.status.changedAt = clock.now()
+      inFlight.noteAnswered()
+    }
+    this.markVanishedClips(answer)
+    const failed = results.handle(answer, before, work)
+    for (const id of taken) dirty.wake(id)
+    orders.check(answer)
+    notes.follow(answer, deletedNotes)
+    this.sortOutNewObjects(answer)
+    return failed
+  }
+
+  /** A later clip of the same batch covered it. */
+  private markVanishedClips({ batch, results }: Answer): void {
+    const { shadow, client } = this.ctx
+    for (const [index, { cmd, docId }] of batch.entries()) {
+      if (cmd.c !== 'create' || !results[index]?.ok || shadow.has(cmd.id)) continue
+      if (isArrangementClip(client.doc.get(docId))) this.parts.dirty.mark(docId)
+    }
+  }
+
+  /** New objects that no command asked for: Live's defaults in what the batch made, or the person's. */
+  private sortOutNewObjects({ batch, state }: Answer): void {
+    const { ctx } = this
+    const { shadow, ids, client, localOnly, log } = ctx
+    const made = new Set(
+      batch.flatMap((planned) =>
+        planned.kind === 'retype' ? planned.docId : nodesMade(ids, planned),
+      ),
+    )
+    const insideMade = ({ parent }: LiveNode): boolean => {
+      const above = shadow.get(parent ?? '')
+      return above !== undefined && (made.has(ids.toDoc(above.id)) || insideMade(above))
+    }
+    for (const upsert of state.upserts) {
+      const live = upsert.new ? shadow.get(upsert.id) : undefined
+      if (!live || localOnly.has(live.id)) continue
+      const docId = docIdOfLive(ids, live)
+      if (made.has(docId) || client.doc.has(docId)) continue
+      const fields = { id: live.id, type: live.type }
+      if (insideMade(live) || isViewer(ctx)) {
+        log.debug('removing an object Live added on its own', fields)
+        this.parts.dirty.mark(docId, removalOf(ctx, live))
+      } else {
+        log.debug('sharing an object made in Live during an update', fields)
+        this.parts.events.shareNew(live, upsert)
+      }
+    }
+  }
+}

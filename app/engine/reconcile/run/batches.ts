@@ -1,0 +1,85 @@
+// How a plan's commands are cut into requests, and which nodes those requests concern.
+import { innerSlot } from '../../context/index.ts'
+import type { CommandOf, IdMap } from '../../live/index.ts'
+import type { PlannedCommand } from '../planner/index.ts'
+
+export type Batch = readonly PlannedCommand[]
+
+/** Live stands still while it works through a request, so none may be long. */
+export function chunk(commands: Batch, maxCommands = 250, maxWeight = 4000): Batch[] {
+  const batches: PlannedCommand[][] = []
+  let weight = 0
+  for (const command of commands) {
+    const batch = batches.at(-1)
+    if (batch && batch.length < maxCommands && weight + command.weight <= maxWeight) {
+      batch.push(command)
+      weight += command.weight
+    } else {
+      batches.push([command])
+      weight = command.weight
+    }
+  }
+  return batches
+}
+
+/** The document ids that a command serves: for notes, their clip and each of them. */
+export function nodesServed(ids: IdMap, { cmd, docId }: PlannedCommand): string[] {
+  if (cmd.c !== 'notes') return [docId]
+  const { add = [], modify = [], remove = [] } = cmd
+  const notes = [...add, ...modify].map(({ id }) => id).concat(remove)
+  return [docId, ...notes.map((id) => ids.toDoc(id))]
+}
+
+/** The document ids of the objects that a command brings into Live. */
+export function nodesMade(ids: IdMap, { cmd, docId }: PlannedCommand): string[] {
+  if (cmd.c === 'notes') return cmd.add?.map(({ id }) => ids.toDoc(id)) ?? []
+  return cmd.c === 'create' || (cmd.c === 'envelope' && cmd.points !== null) ? [docId] : []
+}
+
+/** Under which name the plug-in that gets a state is known to its manager. */
+export const slotOf = (docId: string, { inner }: CommandOf<'pstate'>): string =>
+  inner === undefined ? docId : innerSlot(docId, inner)
+
+/** The nodes of a run whose commands Live hasn't answered yet. */
+export class InFlight {
+  private readonly ids: IdMap
+  /** By node: the last batch that serves it, and the batch that makes it. */
+  private readonly served = new Map<string, number>()
+  private readonly made = new Map<string, number>()
+  private answered = 0
+  /** Changed here meanwhile: a planned command writes a value that is out of date. */
+  private readonly overtaken = new Set<string>()
+
+  constructor(ids: IdMap) {
+    this.ids = ids
+  }
+
+  start(batches: readonly Batch[]): void {
+    for (const [index, batch] of batches.entries()) {
+      for (const planned of batch) {
+        for (const id of nodesServed(this.ids, planned)) this.served.set(id, index)
+        for (const id of nodesMade(this.ids, planned)) this.made.set(id, index)
+      }
+    }
+  }
+
+  noteAnswered(): void {
+    this.answered++
+  }
+
+  isMaking(docId: string): boolean {
+    return (this.made.get(docId) ?? -1) >= this.answered
+  }
+
+  noteLocalChange(docId: string): void {
+    if ((this.served.get(docId) ?? -1) >= this.answered) this.overtaken.add(docId)
+  }
+
+  /** Ends the run, and returns the nodes that are to be planned again. */
+  end(): string[] {
+    const overtaken = [...this.overtaken]
+    for (const collection of [this.served, this.made, this.overtaken]) collection.clear()
+    this.answered = 0
+    return overtaken
+  }
+}

@@ -1,0 +1,152 @@
+// The first half of a run: asks the planner, and acts on all of its answer but the commands.
+import type { Clock } from '@vantoro/core'
+import { KeyedTimers } from '../../context/index.ts'
+import type { SyncContext } from '../../context/index.ts'
+import type { DirtySet, Work } from '../dirty-set.ts'
+import { isViewer, noteFailed } from '../lookups.ts'
+import type { Managers, ReconcilerEvents } from '../options.ts'
+import { plan } from '../planner/index.ts'
+import type { PlanDeps, PlanNotice, PlanResult } from '../planner/index.ts'
+import type { PluginSounds } from '../results/plugin-sounds.ts'
+import type { MissingPlugins } from '../waits/missing-plugins.ts'
+import type { PauseWaits } from '../waits/pause-waits.ts'
+import type { WaitingSets } from '../waits/waiting-sets.ts'
+import { contentDeps } from './content-deps.ts'
+import { abilitiesOf, editionDeps, versionDeps } from './live-deps.ts'
+import type { TrackSettling } from './track-settling.ts'
+
+/** A guest's first save is waited for a minute at most. */
+const AFTER_FIRST_SAVE_MS = 61_000
+
+/** Told only when this field of the welcome says that the script's module for it isn't running. */
+const NEEDS_MODULE: Partial<Record<PlanNotice['code'], string>> = {
+  fades_native: 'fades',
+  clipset_native: 'clipSettings',
+}
+
+interface Parts {
+  clock: Clock
+  managers: Managers
+  events: ReconcilerEvents
+  dirty: DirtySet
+  waiting: WaitingSets
+  pause: PauseWaits
+  missingPlugins: MissingPlugins
+  sounds: PluginSounds
+  settling: TrackSettling
+  /** What only the Reconciler's other parts and its owner know. */
+  moreDeps(): Partial<PlanDeps>
+}
+
+export class Planning {
+  private readonly ctx: SyncContext
+  private readonly parts: Parts
+  private readonly timers: KeyedTimers<'first save'>
+  private readonly editionTold = new Set<string>()
+  private readonly paramTold = new Set<string>()
+
+  constructor(ctx: SyncContext, parts: Parts) {
+    this.ctx = ctx
+    this.parts = parts
+    this.timers = new KeyedTimers(parts.clock)
+  }
+
+  plan(work: Work): PlanResult {
+    const { waiting, pause, missingPlugins, sounds, settling } = this.parts
+    waiting.dropRoomWaits(work)
+    const deps = this.deps(work)
+    const result = plan(work.ids, work.removed, deps)
+
+    missingPlugins.notePlan()
+    sounds.notePlan(work, result.pauseWaits)
+    pause.notePlan(work, result.pauseWaits)
+    this.tell(result)
+    this.fetchFiles(result)
+    for (const id of result.emptied) this.removeEmptyGroup(id)
+    waiting.notePlan(work, result)
+    if (result.freezeWaits.size > 0 && deps.saveFirst?.() && !this.timers.has('first save')) {
+      this.timers.set('first save', AFTER_FIRST_SAVE_MS, () => waiting.wakeKinds(false))
+    }
+    settling.notePlan(result)
+    return result
+  }
+
+  /** After a plan threw: the ids that make it throw by themselves, found by halving. */
+  unplannable(work: Work): Set<string> {
+    const throws = (ids: string[]): boolean => {
+      try {
+        plan(ids, work.removed, this.deps(work))
+        return false
+      } catch {
+        return true
+      }
+    }
+    const search = (ids: string[]): string[] => {
+      if (!throws(ids)) return []
+      const half = ids.length >> 1
+      return half === 0 ? ids : [...search(ids.slice(0, half)), ...search(ids.slice(half))]
+    }
+    // What throws without any node is no node's fault.
+    return new Set(throws([]) ? [] : search([...work.ids]))
+  }
+
+  private deps(work: Work): PlanDeps {
+    const { ctx, parts } = this
+    const { client, shadow, ids, localOnly, kept, renames, lanesLive } = ctx
+    const { welcome } = ctx.bridge
+    return {
+      doc: client.doc,
+      shadow,
+      ids,
+      localOnly,
+      kept,
+      renames,
+      ...(lanesLive && { lanesLive }),
+      held: ctx.switches.held,
+      failed: parts.missingPlugins.failed,
+      editionTold: this.editionTold,
+      paramTold: this.paramTold,
+      ...abilitiesOf(welcome),
+      ...editionDeps(welcome),
+      ...versionDeps(welcome, client),
+      ...contentDeps(ctx, parts.managers, parts.events, parts.sounds),
+      ...parts.settling.planDeps,
+      ...parts.pause.planDeps(work),
+      ...parts.moreDeps(),
+    }
+  }
+
+  private tell({ unsupported, notices }: PlanResult): void {
+    const { ctx } = this
+    for (const { docId, code, message } of unsupported) {
+      noteFailed(ctx, docId)
+      ctx.problem({ nodeId: docId, code, message })
+    }
+    for (const { docId, code, message, keys = [] } of notices) {
+      const module = NEEDS_MODULE[code]
+      if (module && ctx.bridge.welcome?.[module] !== false) continue
+      const told = code === 'edition_device' ? this.editionTold : this.paramTold
+      for (const key of keys) told.add(key)
+      ctx.problem({ nodeId: module ? '' : docId, code, message })
+    }
+  }
+
+  private fetchFiles({ needFiles }: PlanResult): void {
+    for (const { docId, ref, cache } of needFiles) {
+      if (this.ctx.folder?.holdFetch(ref.sha256, docId)) continue
+      this.parts.managers.samples.fetch(docId, ref, !cache)
+    }
+  }
+
+  private removeEmptyGroup(id: string): void {
+    const { ctx } = this
+    const group = ctx.client.doc.get(id)
+    if (!group || isViewer(ctx)) return
+    ctx.log.info("a group track with no track in it can't be in Live: taken out of the session", {
+      node: id,
+      name: group.props.name,
+    })
+    ctx.submit({ op: 'delete', id }, 'sync')
+    this.parts.dirty.mark(id, group)
+  }
+}

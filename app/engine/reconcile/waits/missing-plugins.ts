@@ -1,0 +1,94 @@
+// Devices whose plug-in this computer lacks: the person is told, and they are tried again until it is
+// installed.
+import { nodePath } from '@vantoro/core'
+import type { Cancel, Clock, DocNode } from '@vantoro/core'
+import { pluginFormatOf, maxMissingMessage, notInstalledMessage, textProp } from '../../context/index.ts'
+import type { PlaysInstead, SyncContext } from '../../context/index.ts'
+import { isMaxClass } from '../../live/index.ts'
+import type { DirtySet } from '../dirty-set.ts'
+import { liveOf, noteFailed } from '../lookups.ts'
+import type { ReconcilerOptions } from '../options.ts'
+import type { PlanDeps } from '../planner/index.ts'
+
+const PLUGIN_RETRY_MS = 60_000
+
+type Context = Pick<
+  SyncContext,
+  'client' | 'shadow' | 'ids' | 'failed' | 'lackedPlugins' | 'problem' | 'computer'
+>
+type Options = Pick<ReconcilerOptions, 'pluginRetryMs' | 'standIns'>
+
+export class MissingPlugins {
+  private readonly ctx: Context
+  private readonly clock: Clock
+  private readonly dirty: DirtySet
+  private readonly options: Options
+  /** Tried by the next plan. They stay in the failure memo, where others see that they are missing. */
+  private readonly due = new Set<string>()
+  private cancelInterval: Cancel | null = null
+
+  constructor(ctx: Context, clock: Clock, dirty: DirtySet, options: Options) {
+    this.ctx = ctx
+    this.clock = clock
+    this.dirty = dirty
+    this.options = options
+  }
+
+  /** The failure memo as the planner is to see it. */
+  readonly failed: PlanDeps['failed'] = {
+    get: (id) => (this.due.has(id) ? undefined : this.ctx.failed.get(id)),
+    has: (id) => !this.due.has(id) && this.ctx.failed.has(id),
+  }
+
+  notePlan(): void {
+    this.due.clear()
+  }
+
+  add(docId: string): void {
+    const { pluginRetryMs = PLUGIN_RETRY_MS } = this.options
+    noteFailed(this.ctx, docId)
+    this.ctx.lackedPlugins.add(docId)
+    this.cancelInterval ??= this.clock.every(pluginRetryMs, () => this.retry())
+    const device = this.ctx.client.doc.get(docId)
+    const name = textProp(device, 'insertName')
+    if (!device || !name) return
+    this.ctx.problem({ nodeId: docId, code: 'not_installed', message: this.message(device, name) })
+  }
+
+  /** Marks them all dirty, without starting a run. */
+  markAll(): void {
+    const { lackedPlugins, client } = this.ctx
+    for (const id of lackedPlugins) {
+      if (client.doc.has(id) && !liveOf(this.ctx, id)) {
+        this.due.add(id)
+        this.dirty.mark(id)
+      } else lackedPlugins.delete(id)
+    }
+  }
+
+  retry(): void {
+    this.markAll()
+    if (this.ctx.lackedPlugins.size > 0) return this.dirty.soon(0)
+    this.cancelInterval?.()
+    this.cancelInterval = null
+  }
+
+  private message(device: DocNode, name: string): string {
+    const { className } = device.props
+    const where = nodePath(this.ctx.client.doc, device.id)
+    if (isMaxClass(className)) return maxMissingMessage(where, name)
+    const format = pluginFormatOf(device.props) ?? null
+    const { platform } = this.ctx.computer
+    return notInstalledMessage(where, name, format, this.playsInstead(device), platform)
+  }
+
+  private playsInstead(device: DocNode): PlaysInstead {
+    const { doc } = this.ctx.client
+    const { standIns } = this.options
+    const way = standIns?.standInOf(doc, device.id)
+    if (!standIns || way !== 'capture') return way === 'render'
+    const onBus = Boolean(standIns.busKindOf(doc, device.parent ?? ''))
+    if (standIns.liveOnly.has(textProp(device, 'pluginId') ?? '')) return onBus ? 'live-bus' : 'live'
+    return onBus ? 'bus' : 'capture'
+  }
+}

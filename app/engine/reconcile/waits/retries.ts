@@ -1,0 +1,77 @@
+// Commands that Live can't take now and will take later.
+import type { Clock } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
+import type { DirtySet, Work } from '../dirty-set.ts'
+import { increment, tracksOf } from '../lookups.ts'
+import type { PlannedCommand } from '../planner/index.ts'
+import { nodesServed } from '../run/batches.ts'
+
+export type RetryCode = 'recording' | 'untold' | 'busy' | 'stale'
+
+const POLICY: Record<RetryCode, { ms: number; tries: number }> = {
+  recording: { ms: 3000, tries: Infinity },
+  // The new clip would cover one that the mirror hasn't heard of yet.
+  untold: { ms: 700, tries: Infinity },
+  busy: { ms: 1500, tries: 400 },
+  // The tracks moved between the plan and the drag.
+  stale: { ms: 400, tries: 5 },
+}
+
+const UNTOLD_TRIES = 12
+
+type Context = Pick<SyncContext, 'client' | 'ids' | 'log'>
+
+export class Retries {
+  private readonly ctx: Context
+  private readonly clock: Clock
+  private readonly dirty: DirtySet
+  private readonly counts: Record<RetryCode, Map<string, number>> = {
+    recording: new Map(),
+    untold: new Map(),
+    busy: new Map(),
+    stale: new Map(),
+  }
+
+  constructor(ctx: Context, clock: Clock, dirty: DirtySet) {
+    this.ctx = ctx
+    this.clock = clock
+    this.dirty = dirty
+  }
+
+  /** Has the command planned again later; false when its tries are used up. */
+  retry(code: RetryCode, planned: PlannedCommand, work: Work): boolean {
+    const { docId } = planned
+    const tries = increment(this.counts[code], docId)
+    if (tries > POLICY[code].tries) {
+      this.reset(docId, code)
+      return false
+    }
+    if (code === 'stale') {
+      const fields = { node: docId, tries }
+      this.ctx.log.info("a track's drag came too late for this Live's Set: planned again", fields)
+    }
+    const nodes = nodesServed(this.ctx.ids, planned)
+    this.clock.after(POLICY[code].ms, () => {
+      if (code === 'stale') this.dirty.markEach(tracksOf(this.ctx.client.doc))
+      else for (const id of nodes) this.markAgain(id, work)
+      this.dirty.soon(0)
+    })
+    return true
+  }
+
+  reset(docId: string, ...codes: RetryCode[]): void {
+    for (const code of codes) this.counts[code].delete(docId)
+  }
+
+  /** Live never reports the clip that is in the way: the new one is made over it. */
+  cutUntold(docId: string): boolean {
+    return (this.counts.untold.get(docId) ?? 0) >= UNTOLD_TRIES
+  }
+
+  private markAgain(docId: string, work: Work): void {
+    // A refused create makes the commands behind it fail as "missing": that must not stop the retry.
+    if (this.ctx.client.doc.has(docId)) this.dirty.wake(docId)
+    else if (work.removed.has(docId)) this.dirty.putBack(work, [docId])
+    else this.reset(docId, 'recording', 'untold', 'busy')
+  }
+}

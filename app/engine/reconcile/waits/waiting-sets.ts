@@ -1,0 +1,153 @@
+// Nodes that can't go into Live until something else happens, by what they wait for.
+import type { DocNode } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
+import { WAKE_DELAY_MS } from '../dirty-set.ts'
+import type { DirtySet, Work } from '../dirty-set.ts'
+import { liveOf, removalOf } from '../lookups.ts'
+import type { PlanResult } from '../planner/index.ts'
+
+const ROOM_REASONS = ['room:track', 'room:return', 'room:scene'] as const
+export type RoomReason = (typeof ROOM_REASONS)[number]
+
+export type WaitReason =
+  /** A track can't change between MIDI and audio yet. */
+  | 'kind'
+  /** A track's freeze waits for what goes into the track. */
+  | 'freeze'
+  /** The track has another instrument. */
+  | 'instrument'
+  /** Another Arrangement clip lies at the place. */
+  | 'lane'
+  /** Another Session clip is in the slot. */
+  | 'slot'
+  /** Live keeps its last track or scene. */
+  | 'last'
+  /** This edition of Live can't hold the object, or no more objects of its type. */
+  | 'edition'
+  | RoomReason
+
+/**
+ * What a wake-up does to a node. "replan" leaves its failure memo, "retry" drops that too, and "remove"
+ * is for an object that the document has lost.
+ */
+const WAKE: Record<WaitReason, 'replan' | 'retry' | 'remove'> = {
+  kind: 'replan',
+  freeze: 'replan',
+  instrument: 'retry',
+  lane: 'replan',
+  slot: 'retry',
+  last: 'remove',
+  edition: 'retry',
+  'room:track': 'retry',
+  'room:return': 'retry',
+  'room:scene': 'retry',
+}
+
+/** Every plan says anew which of its nodes wait for these. */
+const PLANNED_WAITS = [
+  ['instrument', 'instrumentWaits'],
+  ['lane', 'laneWaits'],
+  ['last', 'lastWaits'],
+  ['freeze', 'freezeWaits'],
+] as const
+
+type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids'>
+
+export class WaitingSets {
+  private readonly ctx: Context
+  private readonly dirty: DirtySet
+  private readonly sets = new Map<WaitReason, Set<string>>()
+  /** Nodes whose want of room the person was told of. */
+  private readonly roomTold = new Set<string>()
+
+  constructor(ctx: Context, dirty: DirtySet) {
+    this.ctx = ctx
+    this.dirty = dirty
+  }
+
+  add(reason: WaitReason, docId: string): void {
+    this.sets.set(reason, (this.sets.get(reason) ?? new Set<string>()).add(docId))
+  }
+
+  delete(reason: WaitReason, docId: string): void {
+    this.sets.get(reason)?.delete(docId)
+  }
+
+  has(reason: WaitReason, docId: string): boolean {
+    return this.sets.get(reason)?.has(docId) ?? false
+  }
+
+  notePlan(work: Work, plan: PlanResult): void {
+    for (const id of plan.kindWaits) this.add('kind', id)
+    for (const [reason, field] of PLANNED_WAITS) {
+      for (const id of this.sets.get(reason)?.intersection(work.ids) ?? []) this.delete(reason, id)
+      for (const id of plan[field]) this.add(reason, id)
+    }
+  }
+
+  /** Marks what waits for these reasons dirty, without starting a run; true when there was any. */
+  wake(...reasons: WaitReason[]): boolean {
+    let any = false
+    for (const reason of reasons) {
+      for (const id of this.sets.get(reason) ?? []) any = this.wakeOne(id, WAKE[reason]) || any
+      this.sets.delete(reason)
+    }
+    return any
+  }
+
+  /** Live's clips, devices or take lanes changed; `gone` when some were deleted. */
+  wakeKinds(gone: boolean): void {
+    const slots = gone && this.wake('slot')
+    if (this.wake('freeze', 'instrument', 'lane', 'kind') || slots) this.dirty.soon(WAKE_DELAY_MS)
+  }
+
+  wakeLimited(): boolean {
+    return this.wake('edition', ...ROOM_REASONS)
+  }
+
+  // ---- room ----
+
+  /** True the first time, when the person is to be told. */
+  waitForRoom(reason: RoomReason, docId: string): boolean {
+    const first = !this.roomTold.has(docId)
+    this.add(reason, docId)
+    this.roomTold.add(docId)
+    return first
+  }
+
+  /** The node was made or deleted; true when it had waited for room. */
+  forgetRoom(docId: string): boolean {
+    for (const reason of ROOM_REASONS) this.delete(reason, docId)
+    return this.roomTold.delete(docId)
+  }
+
+  /** Not even a change of such a node makes it worth another try. */
+  dropRoomWaits({ ids }: Work): void {
+    for (const reason of ROOM_REASONS) for (const id of this.sets.get(reason) ?? []) ids.delete(id)
+  }
+
+  /** Whether a node above this one waits for room, or the scene of a clip on the way there. */
+  underWaiting(docId: string): boolean {
+    const { doc } = this.ctx.client
+    const waits = (id: unknown): boolean =>
+      typeof id === 'string' && ROOM_REASONS.some((reason) => this.has(reason, id))
+    let node: DocNode | undefined = doc.get(docId)
+    for (; node?.parent; node = doc.get(node.parent)) {
+      if (waits(node.parent) || (node.type === 'clip' && waits(node.props.scene))) return true
+    }
+    return false
+  }
+
+  private wakeOne(docId: string, how: 'replan' | 'retry' | 'remove'): boolean {
+    const inDocument = this.ctx.client.doc.has(docId)
+    if (how === 'remove') {
+      const live = inDocument ? undefined : liveOf(this.ctx, docId)
+      if (live) this.dirty.mark(docId, removalOf(this.ctx, live))
+      return live !== undefined
+    }
+    if (!inDocument) return false
+    if (how === 'retry') this.dirty.wake(docId)
+    else this.dirty.replan(docId)
+    return true
+  }
+}
