@@ -3,7 +3,7 @@
 import { isNodeType, nodePath } from '@vantoro/core'
 import type { CreateOp, Doc, DocNode, OpKind, Props } from '@vantoro/core'
 import type { SyncContext } from '../context/index.ts'
-import { createOp, docIdOfLive, docProps } from '../live/index.ts'
+import { createOp, docIdOfLive, docKeys, docProps } from '../live/index.ts'
 import type { HeldKeys, LiveNode } from '../live/index.ts'
 import type { Managers, ReconcileHooks } from './options.ts'
 
@@ -91,10 +91,8 @@ export class CaptureScope {
   }
 
   /** Keys of a Live object under their names in the document. */
-  docKeys({ id, type }: LiveNode, keys: readonly unknown[]): Set<string> {
-    if (keys.length === 0) return new Set()
-    const named = keys.filter((key) => typeof key === 'string').map((key) => [key, null] as const)
-    return new Set(Object.keys(this.ctx.ids.props(type, Object.fromEntries(named), 'toDoc', id)))
+  docKeys(live: LiveNode, keys: readonly unknown[]): Set<string> {
+    return docKeys(this.ctx.ids, live, keys)
   }
 
   createOp(live: LiveNode, order?: string): CreateOp | null {

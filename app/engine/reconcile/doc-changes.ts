@@ -47,8 +47,8 @@ export class DocChanges {
     if (origin === 'local') {
       // A local change comes from Live, which therefore has it.
       for (const change of changes) {
- inFlight.noteLocalChange('node' in change ? change.node.id : change.id)
-}
+        inFlight.noteLocalChange('node' in change ? change.node.id : change.id)
+      }
     } else this.mark(changes)
     if (woke || origin !== 'local') dirty.soon()
   }

@@ -60,9 +60,15 @@ export class DroppedOps {
     } else if (op.op === 'create' && code !== 'exists') {
       ctx.localOnly.add(ctx.ids.toLive(op.id))
       const tell = (told: string): void =>
-        ctx.problem({ nodeId: op.id, code: told, message: `Not shared with the session: ${reason}` })
+        ctx.problem({
+          nodeId: op.id,
+          code: told,
+          message: `Not shared with the session: ${reason}`,
+        })
       if (code !== 'parent_missing') return tell(code)
-      this.clock.after(PARENT_LOOK_MS, () => tell(this.goneLately(op.parent) ? 'parent_gone' : code))
+      this.clock.after(PARENT_LOOK_MS, () =>
+        tell(this.goneLately(op.parent) ? 'parent_gone' : code),
+      )
     }
   }
 

@@ -1,5 +1,6 @@
 // What a `Reconciler` is made with, and what it tells.
-import type { ChangeLine, Doc, DocNode, FileRef } from '@vantoro/core'
+import type { ChangeLine, Doc, DocNode } from '@vantoro/core'
+import type { Samples } from '../capture/index.ts'
 import type {
   BlobManager,
   GrooveManager,
@@ -13,17 +14,17 @@ import type { TakeMove } from './clashes/take-clashes.ts'
 import type { PauseOptions } from './waits/pause-gate.ts'
 
 /** What the Reconciler asks of the manager of clips' audio files. */
-export interface SampleFiles {
-  readonly busy: boolean
-  /** Not counting downloads that only wait for the storage folder. */
-  readonly busyBeyondFolder: boolean
-  localPath(ref: FileRef): string | null | undefined
-  copyOf(path: string): string | null | undefined
-  ownSample(docId: string, path: string, ref: FileRef): boolean
-  ownDiffers(docId: string, path: string, ref: FileRef): boolean
-  fetch(docId: string, ref: FileRef, intoProject: boolean): void
-  created(docId: string): void
-}
+export type SampleFiles = Pick<
+  Samples,
+  | 'busy'
+  | 'busyBeyondFolder'
+  | 'localPath'
+  | 'copyOf'
+  | 'ownSample'
+  | 'ownDiffers'
+  | 'fetch'
+  | 'created'
+>
 
 export interface Managers {
   samples: SampleFiles

@@ -187,12 +187,12 @@ export class Reconciler {
   }
 
   get idle(): boolean {
-    return this.hasNoWork() && !this.parts.managers.samples.busy
+    return this.hasNoWork() && !this.parts.managers.samples.busy()
   }
 
   /** Downloads that only wait for the storage folder don't count. */
   get buildIdle(): boolean {
-    return this.hasNoWork() && !this.parts.managers.samples.busyBeyondFolder
+    return this.hasNoWork() && !this.parts.managers.samples.busyBeyondFolder()
   }
 
   /** Collaborators' changes of devices and tracks would wait now. */
@@ -233,7 +233,7 @@ export class Reconciler {
       this.writing && 'a batch of commands is at Live',
       some(dirty.ids, 'to plan'),
       dirty.scheduled && 'a pass is set for later',
-      managers.samples.busy && 'files are on their way',
+      managers.samples.busy() && 'files are on their way',
       some(this.ctx.pauseWaits, "waiting for this person's pause in Live"),
     ]
       .filter(Boolean)

@@ -56,6 +56,17 @@ export function docProps(
   return props
 }
 
+/** A list of the object's keys, as Live gives it, with the keys as the document has them. */
+export function docKeys(
+  ids: IdMap,
+  { id, type }: Pick<LiveNode, 'id' | 'type'>,
+  keys: unknown,
+): Set<string> {
+  if (!Array.isArray(keys) || keys.length === 0) return new Set()
+  const named = keys.filter((key) => typeof key === 'string').map((key) => [key, null] as const)
+  return new Set(Object.keys(ids.props(type, Object.fromEntries(named), 'toDoc', id)))
+}
+
 /** A Max mapping whose parameter the document's device lacks. */
 function mapsNothingHere(key: string, value: Json): boolean {
   if (typeof value !== 'string' || !(isMaxMapKey(key) || isNestedMaxMapKey(key))) return false

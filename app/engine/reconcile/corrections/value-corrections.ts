@@ -5,7 +5,7 @@ import { ROUTING_KEYS, nodePath } from '@vantoro/core'
 import type { DocNode, Json, Props } from '@vantoro/core'
 import { isRouteKey, liveName, sameReturnName, sameValue } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import { automatedKeys } from '../../live/index.ts'
+import { docKeys } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { compareLive, newestLive } from '../../setup/index.ts'
 import { isStrip, isViewer, liveOf, valuesOf } from '../lookups.ts'
@@ -113,7 +113,7 @@ export class ValueCorrections {
     const before = (): Props => (propsBefore ??= objectBefore ? valuesOf(ctx, objectBefore) : {})
     const olderLive = (): boolean => this.olderThanSession()
     const facts = { node, live, before, olderLive, offTime }
-    const automated = automatedKeys(ctx.ids, object)
+    const automated = docKeys(ctx.ids, object, object.props._automated)
     const props: Props = {}
     for (const [key, asked] of Object.entries(values)) {
       const pending = (): boolean => ctx.client.hasPendingWrite(id, key)

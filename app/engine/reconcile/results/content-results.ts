@@ -79,7 +79,8 @@ export class ContentResults {
     const load = 'preset' in cmd ? { loaded: why === undefined, why } : undefined
     const deviceSamples = hasFeature(bridge.welcome, 'device-samples')
     const message = emptyMessage(nodePath(client.doc, device.id), device.props, deviceSamples, load)
-    if (message && !forFolder) this.ctx.problem({ nodeId: device.id, code: 'empty_device', message })
+    if (message && !forFolder)
+      this.ctx.problem({ nodeId: device.id, code: 'empty_device', message })
   }
 
   /** What the device holds after a create, a load or a change of its name, which its digest covers. */
@@ -106,7 +107,10 @@ export class ContentResults {
     const { preset } = device.props
     const digest = textProp(ctx.shadow.get(cmd.id), '_digest')
     const key = loaded && isFileRef(preset) ? presets.keyOf(preset) : undefined
-    presets.records.noteKnown(docId, { ...(digest !== undefined && { digest }), ...(key && { key }) })
+    presets.records.noteKnown(docId, {
+      ...(digest !== undefined && { digest }),
+      ...(key && { key }),
+    })
     ctx.contentsNoted?.(docId, cmd.id)
   }
 }

@@ -41,7 +41,8 @@ export class OrderChecks {
       if (cmd.c === 'reorder') moved.add(this.ctx.shadow.get(cmd.id)?.type)
       if (cmd.c === 'reorder' || (cmd.c === 'create' && cmd.type === 'track')) moved.add('track')
     }
-    for (const type of ['scene', 'return', 'track'] as const) if (moved.has(type)) this.recheck(type)
+    for (const type of ['scene', 'return', 'track'] as const)
+      if (moved.has(type)) this.recheck(type)
   }
 
   private recheck(type: Ordered): void {

@@ -92,7 +92,10 @@ export class Refusals {
   private tellDeleteLater({ docId, result: { code, error = '' } }: Outcome): void {
     const { ctx } = this
     if (this.refusedDeletes.has(docId)) return
-    ctx.log.info('Live would not delete a track: looked at again in a moment', { node: docId, error })
+    ctx.log.info('Live would not delete a track: looked at again in a moment', {
+      node: docId,
+      error,
+    })
     this.refusedDeletes.set(docId, REFUSED_DELETE_MS, () => {
       if (liveOf(ctx, docId) && !ctx.client.doc.has(docId)) this.tell(docId, code, error)
     })

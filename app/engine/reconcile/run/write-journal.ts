@@ -108,7 +108,7 @@ export class WriteJournal {
     const keys = Object.keys(cmd.props)
     return {
       docId,
-      keys: type === undefined ? keys : docKeys(this.ctx.ids, type, keys, cmd.id),
+      keys: type === undefined ? keys : [...docKeys(this.ctx.ids, { id: cmd.id, type }, keys)],
       loads: loads !== undefined || cmd.path !== undefined,
     }
   }

@@ -2,7 +2,12 @@
 // installed.
 import { nodePath } from '@vantoro/core'
 import type { Cancel, Clock, DocNode } from '@vantoro/core'
-import { pluginFormatOf, maxMissingMessage, notInstalledMessage, textProp } from '../../context/index.ts'
+import {
+  pluginFormatOf,
+  maxMissingMessage,
+  notInstalledMessage,
+  textProp,
+} from '../../context/index.ts'
 import type { PlaysInstead, SyncContext } from '../../context/index.ts'
 import { isMaxClass } from '../../live/index.ts'
 import type { DirtySet } from '../dirty-set.ts'
@@ -88,7 +93,8 @@ export class MissingPlugins {
     const way = standIns?.standInOf(doc, device.id)
     if (!standIns || way !== 'capture') return way === 'render'
     const onBus = Boolean(standIns.busKindOf(doc, device.parent ?? ''))
-    if (standIns.liveOnly.has(textProp(device, 'pluginId') ?? '')) return onBus ? 'live-bus' : 'live'
+    if (standIns.liveOnly.has(textProp(device, 'pluginId') ?? ''))
+      return onBus ? 'live-bus' : 'live'
     return onBus ? 'bus' : 'capture'
   }
 }

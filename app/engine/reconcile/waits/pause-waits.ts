@@ -78,7 +78,9 @@ export class PauseWaits {
     if (nodes === 0) return
     this.armTimer()
     if (waitedBefore) return
-    log.info("collaborators' device or track changes wait for the person's pause in Live", { nodes })
+    log.info("collaborators' device or track changes wait for the person's pause in Live", {
+      nodes,
+    })
     const now = this.clock.monotonic()
     if (now - this.noticedAt < NOTICE_GAP_MS) return
     this.noticedAt = now
