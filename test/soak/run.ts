@@ -3,6 +3,7 @@
 //   npm run soak -- --seeds 0 --real 60          over real sockets, for 60 s
 import { parseArgs } from 'node:util'
 import { checkMerge } from '../../packages/core/src/merge/random-merge.testing.ts'
+import { followRandomSet } from '../planner/random-sets.ts'
 import { runSocketSession } from '../sync/socket-session.ts'
 import { runRandomSession } from '../world/index.ts'
 
@@ -30,6 +31,12 @@ for (let seed = from; seed < from + seeds; seed++) {
   } catch (error) {
     failed++
     console.error(`the merge of seed ${seed}:`, error)
+  }
+  try {
+    await followRandomSet(seed)
+  } catch (error) {
+    failed++
+    console.error(`the plans of seed ${seed}:`, error)
   }
   if ((seed - from + 1) % 100 === 0) console.log(`${seed - from + 1} seeds, ${failed} failed`)
 }

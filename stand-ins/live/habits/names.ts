@@ -6,6 +6,7 @@ import type { OpenSet } from '../set/open-set.ts'
 import type { Habit } from './habit.ts'
 
 const LETTERS = 'ABCDEFGHIJKL'
+const NAMING_KEYS = new Set(['nameOwn', 'kind'])
 const isTrack = ({ type }: LiveObject): boolean => type === 'track' || type === 'return'
 
 export const names: Habit = {
@@ -24,7 +25,7 @@ export const names: Habit = {
       if (change.what === 'ordered') others ||= /^(?:tracks|returns|devices:.*)$/.test(change.key)
       else if (change.what === 'inside' || change.what === 'lane') continue
       else if (isTrack(change.object)) {
-        if (change.what === 'added' || (change.what === 'set' && change.key === 'nameOwn')) {
+        if (change.what === 'added' || (change.what === 'set' && NAMING_KEYS.has(change.key))) {
           show(set, change.object)
         }
       } else if (change.object.type === 'device' || change.object.type === 'clip') {

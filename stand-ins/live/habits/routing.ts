@@ -30,6 +30,8 @@ export const routing: Habit = {
         gone.add(`t:${change.object.id}`)
       } else if (change.what === 'ordered' && change.key.startsWith('devices:')) {
         chains.add(change.key.slice('devices:'.length))
+      } else if (change.what === 'set' && change.key === 'kind' && change.after === 'audio') {
+        dropNoteRoutings(set, change.object)
       } else if (change.what === 'set' && change.key === 'monitor') {
         set.tree.set(change.object, '_monitorIn', change.after === MONITOR_IN)
       }
@@ -49,6 +51,15 @@ export const routing: Habit = {
       }
     }
   },
+}
+
+/** A track that became an audio track takes no notes any more. */
+function dropNoteRoutings(set: OpenSet, target: LiveObject): void {
+  for (const id of set.tree.order('tracks')) {
+    const track = set.get(id)
+    const { outType, _audioOut } = track.props
+    if (_audioOut === false && outType === `t:${target.id}`) set.tree.set(track, 'outType', 'none')
+  }
 }
 
 function wake(set: OpenSet, track: LiveObject): void {

@@ -39,11 +39,10 @@ export function assertInvariants(set: OpenSet): void {
       .filter(({ props }) => props.view === 'session')
       .map(({ props }) => props.scene)
     assert.equal(new Set(slots).size, slots.length, 'one clip a slot')
-    apart(
-      clips.filter(({ props }) => props.view === 'arrangement'),
-      endOf,
-      'one clip at a time',
-    )
+    const arranged = clips.filter(({ props }) => props.view === 'arrangement')
+    for (const lane of Map.groupBy(arranged, ({ props }) => props.take ?? null).values()) {
+      apart(lane, endOf, 'one clip at a time')
+    }
     for (const clip of clips) {
       assert.ok((clip.props.length as number) > 0, 'a clip has a length')
       const keys = Map.groupBy(tree.children(clip.id, 'note'), ({ props }) => props.pitch)

@@ -81,3 +81,22 @@ test('an answer does not bring back what Live deleted after it', () => {
   const good = changes({ seq: 42, upserts: [node('track', 'B', 'song')] })
   assert.equal(shadow.withoutOvertaken(good), good, 'undone since')
 })
+
+test('a clip that left a track or a scene before that was deleted keeps its notes', () => {
+  const clip = { id: 'clip', type: 'clip', parent: 'old', props: { scene: 'intro', name: 'Riff' } }
+  const cases = [
+    { deletes: ['old'], upserts: [{ ...clip, parent: 'new', props: {} }] },
+    { deletes: ['intro'], upserts: [{ ...clip, props: { scene: 'verse' } }] },
+  ]
+  for (const changes of cases) {
+    const nodes = [
+      { id: 'intro', type: 'scene', parent: 'song', props: {} },
+      ...['old', 'new'].map((id) => ({ id, type: 'track', parent: 'song', props: {} })),
+      clip,
+      { id: 'note', type: 'note', parent: 'clip', props: {} },
+    ]
+    const shadow = Shadow.from({ nodes, orders: {} })
+    shadow.apply({ ...changes, orders: {} })
+    assert.deepEqual([shadow.prop('clip', 'name'), shadow.has('note')], ['Riff', true])
+  }
+})

@@ -77,6 +77,8 @@ export class Shadow {
   /** Returns the ids of all that the batch touched. */
   apply({ deletes, upserts, orders, seq }: LiveChanges): Set<string> {
     const touched = new Set<string>()
+    // What left a track or a scene before that went keeps its contents: Live doesn't report them again.
+    if (deletes.length > 0) for (const node of upserts) if (this.moves(node)) this.upsert(node)
     for (const id of deletes) this.remove(id, touched, seq)
     for (const node of upserts) {
       this.upsert(node)
@@ -165,6 +167,12 @@ export class Shadow {
       setOwn(orders, key, kept)
     }
     return dropped ? { ...changes, upserts, orders } : changes
+  }
+
+  private moves({ id, parent, props: { scene } }: LiveNode): boolean {
+    const known = this.nodes.get(id)
+    if (!known) return false
+    return parent !== known.parent || (scene !== undefined && scene !== known.props.scene)
   }
 
   private noteRemoved(id: string, seq: number | undefined): void {

@@ -1,0 +1,78 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { Doc, laneId } from '@vantoro/core'
+import type { NodeType, Props } from '@vantoro/core'
+import { Shadow } from '../live/index.ts'
+import { lanedKeys } from './laned-keys.ts'
+import { instrumentLosers, notesInLive } from './live-limits.ts'
+import { isRouteNone, routeChannelKey } from './live-values.ts'
+import { tracksMoved } from './track-changes.ts'
+
+function twoInstruments(): Doc {
+  const doc = Doc.empty()
+  const add = (type: NodeType, id: string, parent: string, props: Props): unknown =>
+    doc.apply({ op: 'create', type, id, parent, order: 'a0', props })
+  add('track', 'bass', 'song', { kind: 'midi' })
+  for (const id of ['aaaa', 'bbbb'])
+    add('device', id, 'bass', { className: 'Drift', kind: 'instrument' })
+  return doc
+}
+
+test('the later instrument stays, and the greater id on a tie', () => {
+  const doc = twoInstruments()
+  assert.deepEqual([...instrumentLosers(doc)], ['aaaa'])
+  assert.deepEqual([...instrumentLosers(doc, (id) => (id === 'aaaa' ? Infinity : 7))], ['bbbb'])
+})
+
+test('Live holds one note of a pitch at a time', () => {
+  const note = (id: string, start: number, duration: number, pitch = 60) => ({
+    id,
+    props: { pitch, start, duration },
+  })
+  const rest = [note('b', 1, 1 + 1e-10), note('d', 2, 1), note('e', 0.5, 4, 61)]
+  assert.deepEqual(notesInLive([note('c', 1, 9), note('a', 0, 2), ...rest]), [
+    note('a', 0, 1),
+    ...rest,
+  ])
+})
+
+test('lanes drive keys of their track, its devices and the song', () => {
+  const doc = twoInstruments()
+  for (const [parent, target] of [
+    ['bass', 'mixer:speaker'],
+    ['bass', 'aaaa:3'],
+    ['master', 'mixer:tempo'],
+  ] as const) {
+    const props = { target, kind: 'float', points: [] }
+    doc.apply({ op: 'create', type: 'lane', id: laneId(parent, target), parent, props })
+  }
+  const keys = ['bass', 'aaaa', 'bbbb', 'song', 'master'].map((id) => [
+    ...lanedKeys(doc, doc.get(id)!),
+  ])
+  assert.deepEqual(keys, [['mute'], ['p:3'], [], ['tempo'], []])
+})
+
+test('each kind of routing key has its own value for none, and its own channel', () => {
+  const cases = [
+    ['x:input_routing_type', 'No Input', 'x:input_routing_channel'],
+    ['x:audio_inputs.0.routing_channel', null, undefined],
+    ['x:midi_side_chain', 6411357, 'x:midi_side_chain_channel'],
+    ['x:carrier_source_channel', 0, undefined],
+  ] as const
+  for (const [key, none, channel] of cases) {
+    assert.deepEqual(
+      cases.map(([, value]) => value).filter((value) => isRouteNone(key, value)),
+      [none],
+    )
+    assert.equal(routeChannelKey(key), channel)
+  }
+  assert.equal(isRouteNone('x:no_side_chain', -1), false)
+})
+
+test('a new name counts as a moved track, a new volume doesn’t', () => {
+  const track = { id: 'bass', type: 'track', parent: 'song', props: { name: 'Bass' } }
+  const shadow = Shadow.from({ nodes: [track], orders: {} })
+  const moved = (props: Props): boolean =>
+    tracksMoved(shadow, { upserts: [{ ...track, props }], deletes: [], orders: {} })
+  assert.deepEqual([moved({ name: 'Sub' }), moved({ name: 'Bass', volume: 1 })], [true, false])
+})
