@@ -89,14 +89,14 @@ test('a key is left to its lane, to the person who kept it, and to the switch th
   const target = 'mixer:speaker'
   sketch.add('lane', laneId('node', target), 'node', { target, kind: 'bool', points: [] })
   assert.deepEqual(written(sketch), props)
-  const rules: string[] = []
+  const rules = new Map<string, string>()
   const left = written(sketch, {
     lanesLive: () => true,
     held: (_, key) => key === 'solo',
     kept: (_, key) => key === 'outType',
-    leftOut: (_, key, rule) => void (key === 'mute' && rules.push(rule)),
+    leftOut: (_, key, rule) => void rules.set(key, rule),
   })
-  assert.deepEqual([left, rules], [{}, ['driven by a lane']])
+  assert.deepEqual([left, rules.get('mute')], [{}, 'driven by a lane'])
 })
 
 test('ids inside keys and values are Live’s', () => {
