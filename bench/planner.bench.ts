@@ -3,7 +3,7 @@ import { Doc, SONG_ID, keysBetween } from '@vantoro/core'
 import type { DocNode, NodeType, Props } from '@vantoro/core'
 import { deviceProps, seededRandom } from '@vantoro/core/testing'
 import { IdMap, Shadow } from '../app/engine/live/index.ts'
-import { plan } from '../app/engine/reconcile/planner/index.ts'
+import { plan } from '../app/engine/reconcile/index.ts'
 
 const CLIPS_OF_A_TRACK = 17
 const NOTES_OF_A_CLIP = 40

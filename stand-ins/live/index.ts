@@ -4,6 +4,8 @@ import type { LiveOptions } from './options.ts'
 
 export { Live } from './live.ts'
 export type { LiveOptions } from './options.ts'
+export { REQUESTS } from './script/requests/index.ts'
+export { Refusal } from './set/objects.ts'
 
 /** A Live in this process, ready for an app to connect to its `endpoint`. */
 export const startLive = (options: LiveOptions = {}): Promise<Live> => new Live(options).start()

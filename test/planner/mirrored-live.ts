@@ -8,12 +8,10 @@ import { ManualClock } from '@vantoro/core/testing'
 import { notesInLive, sameValue } from '../../app/engine/context/index.ts'
 import { IdMap, Shadow, docIdOfLive, liveToDoc } from '../../app/engine/live/index.ts'
 import type { ApplyAnswer, LiveChanges, LiveSnapshot } from '../../app/engine/live/index.ts'
-import { plan } from '../../app/engine/reconcile/planner/index.ts'
-import type { Abilities, PlanDeps, PlanResult } from '../../app/engine/reconcile/planner/index.ts'
-import { startLive } from '../../stand-ins/live/index.ts'
+import { plan } from '../../app/engine/reconcile/index.ts'
+import type { Abilities, PlanDeps, PlanResult } from '../../app/engine/reconcile/index.ts'
+import { REQUESTS, startLive } from '../../stand-ins/live/index.ts'
 import type { Live, LiveOptions } from '../../stand-ins/live/index.ts'
-import { apply } from '../../stand-ins/live/script/requests/apply.ts'
-import { snapshot } from '../../stand-ins/live/script/requests/snapshot.ts'
 
 const ABILITIES: Required<Abilities> = {
   structure: true,
@@ -59,7 +57,9 @@ export class MirroredLive {
   private constructor(live: Live, clock: ManualClock) {
     this.live = live
     this.clock = clock
-    this.shadow = Shadow.from(overTheWire<LiveSnapshot>(snapshot(live)))
+    this.shadow = Shadow.from(
+      overTheWire<LiveSnapshot>(REQUESTS.snapshot!(live, { t: 'snapshot', rid: 0 })),
+    )
     live.script.push = (message) => {
       if (message.t === 'changes') this.shadow.apply(overTheWire<LiveChanges>(message))
     }
@@ -174,7 +174,7 @@ export class MirroredLive {
     const sendBatches = async (): Promise<void> => {
       for (let from = 0; from < commands.length; from += BATCH) {
         const cmds = commands.slice(from, from + BATCH).map(({ cmd }) => cmd)
-        const answer = await apply(this.live, overTheWire({ cmds }))
+        const answer = await REQUESTS.apply!(this.live, overTheWire({ t: 'apply', rid: 0, cmds }))
         const { results, state } = overTheWire<ApplyAnswer>(answer)
         this.shadow.apply(state)
         for (const [i, { ok, code }] of results.entries())

@@ -4,8 +4,7 @@ import { Doc } from '@vantoro/core'
 import { seededIds, seededRandom } from '@vantoro/core/testing'
 import type { SeededRandom } from '@vantoro/core/testing'
 import type { Live } from '../../stand-ins/live/index.ts'
-import { Refusal } from '../../stand-ins/live/set/objects.ts'
-import type { ObjectType } from '../../stand-ins/live/set/objects.ts'
+import { Refusal } from '../../stand-ins/live/index.ts'
 import { assertInvariants } from '../../stand-ins/live/testing/invariants.ts'
 import { randomEdit } from '../../stand-ins/live/testing/random-edits.ts'
 import { MirroredLive } from './mirrored-live.ts'
@@ -55,7 +54,7 @@ async function work(mirrored: MirroredLive, random: SeededRandom, edits: number)
 /** The edits whose order matters: moves, groups, routings, links and freezes. */
 async function rearrange(live: Live, random: SeededRandom): Promise<void> {
   const { do: hand } = live
-  const any = (type: ObjectType, kind?: string): string => {
+  const any = (type: string, kind?: string): string => {
     const ids = [...live.set.tree.all()]
       .filter((one) => one.type === type && (!kind || one.props.kind === kind))
       .map(({ id }) => id)

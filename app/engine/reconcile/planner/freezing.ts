@@ -29,17 +29,22 @@ function workOf(p: Planning, cmd: PlannerCommand): Work[] {
     }
     return []
   }
+  // What changes its track in this plan is worked on in both.
+  const tracksOf = (id: string, thaws: boolean): Work[] => [
+    ...within(parentOf(id), thaws),
+    ...within(p.moved.get(id) ?? null, thaws),
+  ]
   switch (cmd.c) {
     case 'create':
       return 'parent' in cmd ? within(cmd.parent, cmd.type === 'clip') : []
     case 'notes':
     case 'envelope':
-      return within(cmd.clip, cmd.c === 'notes')
+      return tracksOf(cmd.clip, cmd.c === 'notes')
     case 'set': {
       const ln = p.shadow.get(cmd.id)
       const isTaken =
         isWholeClip(ln) && Object.keys(cmd.props).every((key) => FROZEN_CLIP_KEYS.has(key))
-      return within(parentOf(cmd.id), ln?.type === 'clip' && !isTaken)
+      return tracksOf(cmd.id, ln?.type === 'clip' && !isTaken)
     }
     case 'move': {
       const source = parentOf(cmd.id)

@@ -23,6 +23,8 @@ export class Planning {
   readonly gone = new Set<string>()
   /** What the commands so far create: its Live id and its parent's. */
   readonly created = new Map<string, string>()
+  /** What they move, likewise. */
+  readonly moved = new Map<string, string>()
   private readonly lists = new Map<string, string[]>()
   private allTracks: DocNode[] | undefined
   private placedTracks: PlacedTrack[] | undefined
@@ -122,6 +124,7 @@ export class Planning {
     this.result.commands.push(command)
     const { cmd } = command
     if (cmd.c === 'delete' || cmd.c === 'ungroup') this.gone.add(cmd.id)
+    if (cmd.c === 'move') this.moved.set(cmd.id, cmd.parent)
     if (cmd.c === 'create') this.created.set(cmd.id, 'parent' in cmd ? cmd.parent : SONG_ID)
   }
 

@@ -80,31 +80,48 @@ class SlotMoves {
   }
 
   private arrive(clip: SlotMove): void {
-    const { to, move } = clip
-    let steps = [clip.set, move]
-    const changesBoth = move && clip.at.scene !== to.scene
-    if (changesBoth && !this.isFree(clip.at.track, to.scene)) {
-      if (!this.isFree(to.track, clip.at.scene)) this.park(clip, [clip.at.track, to.track])
-      steps = [move, clip.set]
-    }
-    for (const step of steps) if (step) this.p.emit(step)
+    const { at, to, set, move } = clip
+    const isDirect = !move || at.scene === to.scene || this.isFree(at.track, to.scene)
+    for (const step of isDirect ? [set, move] : this.detour(clip)) if (step) this.p.emit(step)
     this.place(clip, to)
   }
 
-  /** Moves the clip to the first scene that is free, and wanted by no other clip, on these tracks. */
+  /** The new scene is taken on the clip's old track, so it changes its track first. */
+  private detour(clip: SlotMove): (PlannedCommand | undefined)[] {
+    const { at, to } = clip
+    const [neighbour] = [...this.clipsOf(to.track)].find(([, scene]) => scene === at.scene) ?? []
+    if (!neighbour || this.park(clip, [at.track, to.track])) return [clip.move, clip.set]
+    // No scene is free on both tracks: the clip in its way steps aside and returns.
+    const aside = this.freeScene([to.track], to.scene)
+    if (!aside) return [clip.move, clip.set]
+    return [
+      this.setScene(neighbour, aside),
+      clip.move,
+      clip.set,
+      this.setScene(neighbour, at.scene),
+    ]
+  }
+
   private park(clip: SlotMove, tracks: readonly string[]): boolean {
-    const isWanted = (slot: Slot): boolean => this.pending.some(({ to }) => sameSlot(to, slot))
-    const scene = this.scenes.find((scene) =>
-      tracks.every((track) => this.isFree(track, scene) && !isWanted({ track, scene })),
-    )
+    const scene = this.freeScene(tracks)
     if (scene === undefined) return false
-    this.p.emit(this.setScene(clip, scene))
-    clip.set ??= this.setScene(clip, clip.to.scene)
+    this.p.emit(this.setScene(clip.id, scene))
+    clip.set ??= this.setScene(clip.id, clip.to.scene)
     this.place(clip, { track: clip.at.track, scene })
     return true
   }
 
-  private setScene({ id }: SlotMove, scene: string): PlannedCommand {
+  /** The first scene that is free on these tracks, and that no clip is on its way to. */
+  private freeScene(tracks: readonly string[], except?: string): string | undefined {
+    const isWanted = (slot: Slot): boolean => this.pending.some(({ to }) => sameSlot(to, slot))
+    return this.scenes.find(
+      (scene) =>
+        scene !== except &&
+        tracks.every((track) => this.isFree(track, scene) && !isWanted({ track, scene })),
+    )
+  }
+
+  private setScene(id: string, scene: string): PlannedCommand {
     return planned(this.p.ids.toDoc(id), { c: 'set', id, props: { scene } })
   }
 
