@@ -2,6 +2,7 @@
 // through another relay when the session is hosted privately.
 import type { Readable } from 'node:stream'
 import type { ClientSocket } from '@vantoro/core'
+import type { PrivateStreamError } from '../passage/index.ts'
 
 export interface FetchHooks {
   /** The whole exchange ends after this long. */
@@ -33,6 +34,8 @@ export interface UploadAnswer {
 
 export interface RelayTransport {
   readonly private: boolean
+  /** Of a private transport: why the session's live connection last failed. */
+  readonly liveFailure?: PrivateStreamError | null
   /** Fails when the relay can't be reached; any status is an answer. */
   fetch(url: string, request?: RequestInit, hooks?: FetchHooks): Promise<Response>
   upload(url: string, request: UploadRequest): Promise<UploadAnswer>

@@ -19,6 +19,7 @@ import type {
   Focus,
   HelloMessage,
   HostRequest,
+  Identity,
   LiveInfo,
   PeerInfo,
   RelayMessage,
@@ -49,6 +50,7 @@ import type {
 } from './types.ts'
 
 const READ_ONLY = 'This session link is read-only'
+const LEFT = 'You left the session.'
 const RELOADED_CLOSE = 1011
 const OLD_RELAY_RETRY_MS = 30_000
 const MOST_FAILURES = 3
@@ -164,7 +166,7 @@ export class SyncClient extends Emitter<SyncEvents> {
   close(): void {
     this.documents.stop()
     this.presence.stop()
-    this.requests.failAll('You left the session.')
+    this.requests.failAll(LEFT)
     this.link.close()
   }
 
@@ -184,6 +186,9 @@ export class SyncClient extends Emitter<SyncEvents> {
         this.on('synced', () => finish(resolve)),
         this.on('error', ({ fatal, message }) => {
           if (fatal) finish(() => reject(new Error(message)))
+        }),
+        this.on('status', (status) => {
+          if (status === 'closed') finish(() => reject(new Error(LEFT)))
         }),
         this.clock.after(timeoutMs, () => {
           finish(() => reject(new Error(`could not join the session within ${timeoutMs} ms`)))
@@ -318,6 +323,15 @@ export class SyncClient extends Emitter<SyncEvents> {
   /** The others in the session, never this client. */
   get peers(): PeerInfo[] {
     return this.table.list()
+  }
+
+  get identity(): Readonly<Identity> {
+    return this.presence.identity
+  }
+
+  /** The program that this peer works in. The relay learns it with the next hello. */
+  setApp(app: string): void {
+    this.presence.identity = { ...this.identity, app }
   }
 
   /** A colour or picture not given stays; a picture of null is removed. */

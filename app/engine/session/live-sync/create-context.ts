@@ -1,0 +1,82 @@
+// Builds the context of one run. Its functions reach workers that are built after it, and none of them
+// is called before all are.
+import { noopLogger } from '@vantoro/core'
+import type { FlashTarget, SyncClient } from '@vantoro/core'
+import { SharedSwitches, createSharedState } from '../../context/index.ts'
+import type { SyncContext } from '../../context/index.ts'
+import { IdMap, ParamRenames, Shadow, paramMapResolver } from '../../live/index.ts'
+import type { FlashItem, LiveBridge } from '../../live/index.ts'
+import type { Notices } from './notices.ts'
+import type { LiveSyncOptions } from './options.ts'
+import { LiveOutputLatency } from './output-latency.ts'
+import type { Workers } from './workers.ts'
+
+export function createContext(
+  bridge: LiveBridge,
+  client: SyncClient,
+  options: LiveSyncOptions,
+  notices: Notices,
+  workers: () => Workers,
+): SyncContext {
+  const { computer, logger: log = noopLogger, lanesLive } = options
+  const { clock } = computer
+  const shadow = new Shadow()
+  const ids = new IdMap()
+  const renames = options.paramRenames ?? new ParamRenames(null, log, clock)
+  const liveNode = (docId: string) => shadow.get(ids.toLive(docId))
+  ids.setParamMaps(paramMapResolver((docId) => client.doc.get(docId), liveNode, renames))
+  const latency = new LiveOutputLatency(
+    () => bridge.welcome?.live.version,
+    computer,
+    (ms, path) => log.info("Live's audio output latency, from its log", { ms, path }),
+  )
+  return {
+    ...createSharedState(),
+    computer,
+    clock,
+    bridge,
+    client,
+    shadow,
+    ids,
+    renames,
+    log,
+    switches: new SharedSwitches(),
+    ...(lanesLive && { lanesLive }),
+
+    submit: (...args) => workers().gate.submit(...args),
+    problem: (problem) => notices.problem(problem),
+    notify: (text) => notices.notify(text),
+    flash: (by, targets) => {
+      if (options.notifyInLive === false) return
+      bridge.flash(by, targets.flatMap((target) => flashInLive(ids, target) ?? []))
+    },
+    outputLatency: () => latency.get(),
+
+    personAgo: () => workers().build.personAgo(),
+    handAgo: () => workers().build.handAgo(),
+    hand: () => workers().build.handSeen(),
+    building: () => workers().build.active,
+    builtAgo: () => workers().builtAgo(),
+    madeInBuild: (docId) => workers().build.madeHere(docId),
+
+    wroteInto: (writes) => workers().capture.noteWroteInside(writes),
+    keepInside: () => null,
+    contentsPreviewed: () => false,
+    recordCarried: () => false,
+    firstReadMine: () => {},
+    kept: () => false,
+  }
+}
+
+/** Null for a parameter that this Live's device lacks. */
+function flashInLive(ids: IdMap, { id, kind, ref, index }: FlashTarget): FlashItem | null {
+  const here =
+    kind === 'param' && index !== undefined ? (ids.paramMap(id)?.toLive(index) ?? index) : index
+  if (here === -1) return null
+  return {
+    id: ids.toLive(id),
+    kind,
+    ...(ref !== undefined && { ref: kind === 'lane' ? ids.target(ref, 'toLive') : ids.toLive(ref) }),
+    ...(here !== undefined && { index: here }),
+  }
+}

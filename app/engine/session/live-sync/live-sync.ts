@@ -1,0 +1,220 @@
+// Keeps one running Live and one session document in step. It builds the context, the workers and the
+// pairing, starts and stops them, and is what the rest of the engine talks to.
+import { Emitter, noopLogger, pause } from '@vantoro/core'
+import type { ApplyResult, Cancel, DocOp, Json, SyncClient, SyncSwitchName } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
+import type { IdMap, LiveBridge, Shadow } from '../../live/index.ts'
+import { PairedSet, Pairing, Questions } from '../pairing/index.ts'
+import { Persistence } from '../store/index.ts'
+import type { ResumePoint } from '../store/index.ts'
+import { createContext } from './create-context.ts'
+import { Notices } from './notices.ts'
+import type { LiveSyncEvents, LiveSyncOptions } from './options.ts'
+import { followSetPath, pairingHooks } from './pairing-hooks.ts'
+import { subscribeWorkers } from './subscriptions.ts'
+import { Workers } from './workers.ts'
+import type { Run } from './workers.ts'
+
+const SETTLE_LOOK_MS = 20
+
+export class LiveSync extends Emitter<LiveSyncEvents> {
+  /** Gives the automation lanes agreed with the session, for resume points. */
+  lanesSource: (() => ResumePoint['lanes']) | undefined
+
+  private readonly options: LiveSyncOptions
+  private readonly ctx: SyncContext
+  private readonly run: Run
+  private readonly notices: Notices
+  private readonly workers: Workers
+  private readonly set: PairedSet
+  private readonly questions: Questions
+  private readonly pairing: Pairing
+  private readonly persistence: Persistence | undefined
+  private subscriptions: Cancel[] = []
+  private started = false
+  private resyncing = 0
+
+  constructor(bridge: LiveBridge, client: SyncClient, options: LiveSyncOptions) {
+    super()
+    const { computer, logger: log = noopLogger, store, take = false } = options
+    this.options = options
+    const run: Run = (this.run = {
+      emit: (event, ...args) => this.emit(event, ...args),
+      started: () => this.started,
+      setPath: () => set.path,
+    })
+    this.notices = new Notices({
+      bridge,
+      inLive: options.notifyInLive !== false,
+      onProblem: (problem) => this.emit('problem', problem),
+      clock: computer.clock,
+      log,
+    })
+    const ctx = (this.ctx = createContext(bridge, client, options, this.notices, () => workers))
+    const set = (this.set = new PairedSet(ctx, options.marker))
+    const workers = (this.workers = new Workers(ctx, options, run))
+    const questions = (this.questions = new Questions(ctx, {
+      ...options,
+      running: () => this.resyncing > 0,
+    }))
+    const hooks = pairingHooks(ctx, workers, set, run, options)
+    this.pairing = new Pairing(ctx, { set, questions, hooks, store, take })
+    this.persistence =
+      store &&
+      new Persistence(ctx, store, {
+        instance: () => set.instance,
+        setPath: () => set.path,
+        lanes: () => this.lanesSource?.(),
+        told: (id) => bridge.notePoint(id),
+      })
+  }
+
+  /** Resolves once Live is paired; rejects when the first pairing fails or the person declines it. */
+  async start(): Promise<void> {
+    if (this.started) return
+    const { ctx, workers, set } = this
+    this.started = true
+    this.subscriptions = [
+      ctx.bridge.on('set', () => followSetPath(set, this.run)),
+      ctx.bridge.on('disconnected', (reason) => this.liveLost(reason)),
+      ...subscribeWorkers(ctx, workers),
+    ]
+    workers.presence.onPeers(ctx.client.peers)
+    set.takeOpenSet()
+    await this.pairing.initialize({ mode: this.options.mode ?? 'join', starting: true })
+    if (this.started) this.persistence?.start()
+  }
+
+  /** Pairs again from Live's current state, after Live came back or opened a Set. */
+  async resyncWithLive(): Promise<void> {
+    this.resyncing++
+    try {
+      await this.pairing.pairWithLiveAgain()
+    } finally {
+      this.resyncing--
+    }
+  }
+
+  /** Writes what a later return needs to disk, now. */
+  async flush(): Promise<void> {
+    await this.persistence?.flush()
+  }
+
+  stop(): void {
+    for (const unsubscribe of this.subscriptions.splice(0)) unsubscribe()
+    this.workers.stop()
+    this.ctx.renames.flush()
+    this.notices.stop()
+    this.questions.stop()
+    this.persistence?.stop()
+    this.ctx.status.ready = this.started = false
+  }
+
+  /** Resolves when nothing is left to write into Live. */
+  async settle(timeoutMs = 20_000): Promise<void> {
+    const { clock } = this.ctx
+    const { reconciler } = this.workers
+    const deadline = clock.monotonic() + timeoutMs
+    while (!reconciler.idle) {
+      if (clock.monotonic() > deadline) {
+        throw new Error(`Live did not settle in time (${reconciler.busyWith() || 'idle now'})`)
+      }
+      await pause(clock, SETTLE_LOOK_MS)
+    }
+  }
+
+  get shadow(): Shadow {
+    return this.ctx.shadow
+  }
+
+  get ids(): IdMap {
+    return this.ctx.ids
+  }
+
+  get switches(): SyncContext['switches'] {
+    return this.ctx.switches
+  }
+
+  get isReady(): boolean {
+    return this.ctx.status.ready
+  }
+
+  get lastChangeAt(): number {
+    return this.ctx.status.changedAt
+  }
+
+  get livePid(): number | undefined {
+    return this.ctx.bridge.welcome?.pid
+  }
+
+  /** The last pairing uploaded the open Set as the session. */
+  get sharedLiveSet(): boolean {
+    return this.pairing.shared
+  }
+
+  /** The session stands in Live, but for a last pass. */
+  get broughtIn(): boolean {
+    return !this.workers.build.active || this.workers.build.lastPass
+  }
+
+  get reloadedDevices(): Map<string, number> {
+    return this.ctx.reloadedDevices
+  }
+
+  get relayShares(): boolean {
+    return this.ctx.client.features.includes('presence-switches')
+  }
+
+  get relayPlays(): boolean {
+    return this.ctx.client.features.includes('presence-playback')
+  }
+
+  get relayLaunches(): boolean {
+    return this.ctx.client.features.includes('presence-launch')
+  }
+
+  get relayMetronome(): boolean {
+    return this.ctx.client.features.includes('presence-metronome')
+  }
+
+  /** Live is about to have the Set at this path, and that is no other Set. */
+  expectSetPath(path: string): void {
+    this.set.path = path
+  }
+
+  /** Nothing is written into Live until the returned function is called. */
+  hold(): () => void {
+    return this.workers.reconciler.hold()
+  }
+
+  setSwitch(name: SyncSwitchName, on: boolean, by?: string): boolean {
+    return this.workers.presence.setSwitch(name, on, by)
+  }
+
+  setPauseApply(on: boolean): void {
+    this.workers.reconciler.setPauseOn(on)
+  }
+
+  applyEdits(ops: DocOp[]): ApplyResult[] {
+    return this.workers.gate.applyEdits(ops)
+  }
+
+  shareLanes(ops: DocOp[]): ApplyResult[] {
+    return this.workers.gate.shareLanes(ops)
+  }
+
+  awaitsLive(docIds: string[]): boolean {
+    return this.workers.reconciler.awaits(docIds)
+  }
+
+  priorValue(docId: string, key: string): Json | undefined {
+    return this.workers.capture.priorValue(docId, key)
+  }
+
+  private liveLost(reason: string): void {
+    this.persistence?.liveLost()
+    this.ctx.status.ready = false
+    this.workers.build.stop()
+    this.emit('live', 'disconnected', reason)
+  }
+}

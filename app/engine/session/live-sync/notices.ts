@@ -1,0 +1,63 @@
+// Where problems end: each is logged and passed on once, and shown in Live's status line, which takes
+// at most one text in an interval.
+import type { Cancel, Clock, Logger } from '@vantoro/core'
+import { EACH_TIME_PROBLEMS, UNSHOWN_PROBLEMS } from '../../context/index.ts'
+import type { Problem } from '../../context/index.ts'
+import type { LiveBridge } from '../../live/index.ts'
+
+const NOTIFY_INTERVAL_MS = 1200
+/** The longest text that Live's status line is sent. */
+export const NOTE_LENGTH = 200
+
+export interface NoticesOptions {
+  bridge: Pick<LiveBridge, 'notify'>
+  /** False: nothing is written into Live. */
+  inLive: boolean
+  onProblem: (problem: Problem) => void
+  clock: Clock
+  log: Logger
+}
+
+export class Notices {
+  private readonly options: NoticesOptions
+  private readonly reported = new Set<string>()
+  private interval: Cancel | undefined
+  private waiting: string | undefined
+
+  constructor(options: NoticesOptions) {
+    this.options = options
+  }
+
+  /** Of a burst the first text is shown at once, and the last when the interval is over. */
+  notify(text: string): void {
+    if (!this.options.inLive) return
+    this.waiting = text
+    if (!this.interval) this.sendWaiting()
+  }
+
+  problem(problem: Problem): void {
+    const { nodeId, code, message } = problem
+    if (!EACH_TIME_PROBLEMS.has(code)) {
+      const key = JSON.stringify([nodeId, code, message])
+      if (this.reported.has(key)) return
+      this.reported.add(key)
+    }
+    this.options.log.warn('problem', { code, ...(nodeId && { node: nodeId }), message })
+    this.options.onProblem(problem)
+    if (!UNSHOWN_PROBLEMS.has(code)) this.notify(`Vantoro: ${message}`)
+  }
+
+  stop(): void {
+    this.interval?.()
+    this.interval = this.waiting = undefined
+  }
+
+  private sendWaiting(): void {
+    const { bridge, clock } = this.options
+    this.interval = undefined
+    if (this.waiting === undefined) return
+    bridge.notify(this.waiting.slice(0, NOTE_LENGTH))
+    this.waiting = undefined
+    this.interval = clock.after(NOTIFY_INTERVAL_MS, () => this.sendWaiting(), true)
+  }
+}

@@ -1,0 +1,72 @@
+// What a `LiveSync` is made with, and what it tells.
+import type { Logger, NodeType } from '@vantoro/core'
+import type { PluginStatesOptions, PresetsOptions } from '../../capture/index.ts'
+import type { Problem, SwitchesView } from '../../context/index.ts'
+import type { Computer, ParamRenames } from '../../live/index.ts'
+import type { Activity, AppliedStats, BuildGuardOptions, InstrumentClashOptions, PauseOptions, TakeClashOptions, TakeMove } from '../../reconcile/index.ts'
+import type { FileSync } from '../../storage/index.ts'
+import type { QuestionOptions, SessionMark, SessionMode, SetChange } from '../pairing/index.ts'
+import type { SwitchFlip } from '../presence/index.ts'
+import type { SessionStore } from '../store/index.ts'
+
+/** What a `Session` passes on to its `LiveSync` unchanged. */
+export interface WorkerOptions extends QuestionOptions {
+  mode?: SessionMode
+  /** The open Set is this session's own fresh one: it takes the session's version as it is. */
+  take?: boolean
+  /** False: no texts, flashes or presence in Live. */
+  notifyInLive?: boolean
+  /** The folder of the peers' pictures as pixels. */
+  avatars?: string
+  /** False: Live's echoes are never held back. */
+  build?: BuildGuardOptions | false
+  pause?: PauseOptions
+  /** Keys that are neither shared nor written into Live. */
+  hold?: readonly { type: NodeType; key: string }[]
+  takes?: Partial<TakeClashOptions>
+  instruments?: InstrumentClashOptions
+  pluginStates?: PluginStatesOptions
+  packs?: PresetsOptions['packs']
+  presetRetryMs?: number
+  presetSettleMs?: number
+  pluginRetryMs?: number
+  edgeRecheckMs?: number
+  routeSayMs?: number
+  firstReadMs?: number
+  cameLatelyMs?: number
+  takeSettleMs?: number
+}
+
+export interface LiveSyncOptions extends WorkerOptions {
+  computer: Computer
+  logger?: Logger
+  /** Written into Live's Set, so that the Set is known as the session's. */
+  marker?: SessionMark
+  me?: { name: string; peer?: string }
+  store?: SessionStore
+  files?: FileSync
+  /** The working folder of the content managers; the cache folder unless given. */
+  presetsDir?: string
+  paramRenames?: ParamRenames
+  /** Arrangement automation works on Live's memory. */
+  lanesLive?: () => boolean
+}
+
+export interface LiveSyncEvents {
+  ready: [ready: { adopted: number; nodes: number }]
+  live: [state: 'connected'] | [state: 'disconnected', reason: string]
+  built: [build: { held: number; ms: number }]
+  problem: [problem: Problem]
+  activity: [activity: Activity]
+  applied: [stats: AppliedStats]
+  pauseWait: [count: number]
+  takeMoved: [move: TakeMove]
+  switches: [view: SwitchesView, flips: SwitchFlip[]]
+  /** The Set was saved under another path. */
+  setSaved: [set: { path: string }]
+  /** Live has another Set open: syncing pauses. */
+  setChanged: [change: SetChange]
+  reloaded: [set: { path?: string }]
+  returning: [progress: { stage: 'looking' | 'returning' }]
+  packReport: [report: { deviceId: string; text: string }]
+}

@@ -1,0 +1,57 @@
+// What the workers do at each stage of a pairing.
+import type { SyncContext } from '../../context/index.ts'
+import { docIdOfLive } from '../../live/index.ts'
+import { missingFiles } from '../../storage/index.ts'
+import type { PairedSet, PairingHooks } from '../pairing/index.ts'
+import type { LiveSyncOptions } from './options.ts'
+import type { Run, Workers } from './workers.ts'
+
+export function pairingHooks(
+  ctx: SyncContext,
+  workers: Workers,
+  set: PairedSet,
+  run: Run,
+  { take }: LiveSyncOptions,
+): PairingHooks {
+  const { client, shadow, ids } = ctx
+  const { samples, plugins, capture, reconciler, presence } = workers
+  return {
+    unpaired: () => {},
+    liveSeen: () => {},
+    returning: (stage) => run.emit('returning', { stage }),
+    upload: () => capture.uploadAll(),
+    adopted: () => workers.beginBuild(),
+    paired(shared) {
+      if (!shared) {
+        const unnamed = missingFiles(shadow.nodes.values(), client.doc, (node) => docIdOfLive(ids, node))
+        for (const [docId, path] of unnamed) samples.share(docId, path)
+      }
+      void samples.provideMissing()
+      samples.checkOffline()
+      capture.watchContents()
+      if (!shared && !take) capture.growParamsAll()
+      plugins.attach(client.room?.id, set.instance)
+      plugins.prune((docId) => client.doc.has(docId))
+      capture.watchSounds()
+    },
+    ready(adopted) {
+      capture.shareWaiting()
+      presence.paired()
+      set.mark()
+      run.emit('live', 'connected')
+      run.emit('ready', { adopted, nodes: shadow.nodes.size })
+      followSetPath(set, run)
+      reconciler.soon(0)
+    },
+    paused: (change) => run.emit('setChanged', change),
+    reloaded(path) {
+      workers.reset()
+      run.emit('reloaded', path === undefined ? {} : { path })
+    },
+  }
+}
+
+export function followSetPath(set: PairedSet, run: Run): void {
+  const path = set.followPath()
+  if (path !== undefined) run.emit('setSaved', { path })
+}

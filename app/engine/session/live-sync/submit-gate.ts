@@ -1,0 +1,177 @@
+// The one door through which local operations leave for the session. It decides, key by key, what may
+// be shared now; undo and automation have narrower doors beside it.
+import { messageOf } from '@vantoro/core'
+import type { ApplyResult, DocChange, DocOp, OpKind } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
+import type { BuildGuard, Reconciler } from '../../reconcile/index.ts'
+import { idOfChange } from '../undo/index.ts'
+
+/** Long enough for Live's burst of echoes to end before the session's value is written again. */
+export const REWRITE_DELAY_MS = 150
+const MADE_HERE_LIMITS = { note: 50_000, clip: 20_000 }
+const HOLDS_LOGGED = 20
+const HOLDS_LOGGED_EVERY = 200
+
+export interface SubmitGateOptions {
+  build: BuildGuard
+  reconciler: Pick<Reconciler, 'markDirty' | 'markOwn' | 'soon' | 'onDropped'>
+  /** Values that a return left in Live without sharing them. */
+  kept?: {
+    isKept(docId: string, key: string): boolean
+    unkeep(docId: string, keys: string[]): void
+    returnPending(): boolean
+  }
+  conflicts?: {
+    /** Without what Live only reports back of a preview; null when nothing is left. */
+    ownPart(op: DocOp): DocOp | null
+    editsContents(deviceId: string, keys: string[]): void
+    beforeLocalEdit(op: DocOp): void
+  }
+  folder?: { heldAtSubmit(docId: string, keys: string[]): string[] }
+}
+
+type Context = Pick<SyncContext, 'client' | 'status' | 'log' | 'notesMadeHere' | 'clipsMadeHere'>
+
+const keysOf = (op: DocOp): string[] => (op.op === 'set' ? Object.keys(op.props) : [])
+
+/** Null when no key is left. */
+function without(op: DocOp, keys: readonly string[]): DocOp | null {
+  if (op.op !== 'set' || keys.length === 0) return op
+  const rest = Object.entries(op.props).filter(([key]) => !keys.includes(key))
+  return rest.length > 0 ? { ...op, props: Object.fromEntries(rest) } : null
+}
+
+export class SubmitGate {
+  private readonly ctx: Context
+  private readonly options: SubmitGateOptions
+  /** Above 0 while the app submits on its own behalf. */
+  private own = 0
+
+  constructor(ctx: Context, options: SubmitGateOptions) {
+    this.ctx = ctx
+    this.options = options
+  }
+
+  readonly submit: SyncContext['submit'] = (given, kind = 'edit', making = [], theirs = false, inside = []) => {
+    if (this.ctx.client.role === 'viewer') return
+    const { conflicts, folder } = this.options
+    let op: DocOp | null = given
+    if (kind !== 'decision') {
+      if (this.own === 0) op = this.pastBuildGuard(op, making, theirs)
+      op &&= this.pastKeptValues(op, kind)
+      if (op && conflicts && kind === 'edit' && this.own === 0) op = conflicts.ownPart(op)
+      if (op?.op === 'set' && folder) op = without(op, folder.heldAtSubmit(op.id, keysOf(op)))
+    }
+    if (!op) return
+    if (kind === 'edit') this.noteEdit(op, inside)
+    this.send(op, kind)
+  }
+
+  submitOwn(op: DocOp, kind: OpKind = 'edit'): void {
+    this.asOwn(() => this.submit(op, kind))
+  }
+
+  asOwn(run: () => void): void {
+    this.own++
+    try {
+      run()
+    } finally {
+      this.own--
+    }
+  }
+
+  /** For undo and redo: past every filter, and written into Live at once. */
+  applyEdits(ops: DocOp[]): ApplyResult[] {
+    if (!this.ctx.status.ready) return []
+    const results = this.shareLanes(ops)
+    for (const result of results) {
+      if (result.status !== 'applied') continue
+      for (const change of result.changes) this.options.reconciler.markOwn(idOfChange(change))
+      this.followInLive(result.changes)
+    }
+    return results
+  }
+
+  /** For automation, which writes its lanes into Live by itself. */
+  shareLanes(ops: DocOp[]): ApplyResult[] {
+    const { client } = this.ctx
+    if (client.role === 'viewer') return []
+    for (const op of ops) this.options.conflicts?.beforeLocalEdit(op)
+    return client.submit(ops)
+  }
+
+  /** The Reconciler doesn't write local changes by itself: most of them came from Live. */
+  followInLive(changes: readonly DocChange[]): void {
+    const { reconciler } = this.options
+    for (const change of changes) {
+      reconciler.markDirty(idOfChange(change), change.kind === 'delete' ? change.node : undefined)
+    }
+    reconciler.soon()
+  }
+
+  /** While the session is first written into Live, what Live reports is mostly its echo. */
+  private pastBuildGuard(op: DocOp, making: readonly string[], theirs: boolean): DocOp | null {
+    const { build } = this.options
+    if (!build.active) return op
+    const has = (id: string): boolean => this.ctx.client.doc.has(id)
+    if (op.op === 'create' && !has(op.id)) build.noteMade(op.id)
+    const keys = keysOf(op)
+    if (!theirs && build.holds(op, has)) {
+      this.noteHeld(op, keys)
+      return null
+    }
+    const held = keys.filter((key) => making.includes(key))
+    if (held.length === 0 || !build.holdsMaking(op, has)) return op
+    this.noteHeld(op, held)
+    return without(op, held)
+  }
+
+  private noteHeld({ op, id }: DocOp, keys: string[]): void {
+    const { build, reconciler } = this.options
+    const { held } = build
+    if (held <= HOLDS_LOGGED || held % HOLDS_LOGGED_EVERY === 0) {
+      const fields = { op, id, ...(op === 'set' && { keys: keys.slice(0, 8) }), held }
+      this.ctx.log.debug('not shared while the session is being written into Live', fields)
+    }
+    if (!build.rewrite(id)) return
+    reconciler.markDirty(id)
+    reconciler.soon(REWRITE_DELAY_MS)
+  }
+
+  private pastKeptValues(op: DocOp, kind: OpKind): DocOp | null {
+    const { kept } = this.options
+    const keys = kept ? keysOf(op).filter((key) => kept.isKept(op.id, key)) : []
+    if (!kept || keys.length === 0) return op
+    if (kind !== 'edit' || kept.returnPending()) return without(op, keys)
+    // The person changed a kept value again: this one is theirs to share.
+    kept.unkeep(op.id, keys)
+    return op
+  }
+
+  private noteEdit(op: DocOp, inside: readonly string[]): void {
+    const { conflicts } = this.options
+    const insideKeys = keysOf(op).filter((key) => inside.includes(key))
+    if (insideKeys.length > 0) conflicts?.editsContents(op.id, insideKeys)
+    conflicts?.beforeLocalEdit(op)
+    if (op.op !== 'create' || (op.type !== 'note' && op.type !== 'clip')) return
+    const made = op.type === 'note' ? this.ctx.notesMadeHere : this.ctx.clipsMadeHere
+    made.add(op.id)
+    if (made.size > MADE_HERE_LIMITS[op.type]) made.delete(made.values().next().value!)
+  }
+
+  private send(op: DocOp, kind: OpKind): void {
+    const { client, log } = this.ctx
+    try {
+      const [result] = client.submit([op], { sync: kind === 'sync', decision: kind === 'decision' })
+      if (result?.status === 'applied' && kind === 'decision') this.followInLive(result.changes)
+      if (result?.status !== 'dropped') return
+      const { code, reason } = result
+      log.debug('local op not applicable', { op: op.op, code, reason })
+      // Otherwise the next full plan would remove the person's object from Live.
+      if (op.op === 'create') this.options.reconciler.onDropped([{ i: 0, code, reason }], [op])
+    } catch (error) {
+      log.warn('could not submit a change', { error: messageOf(error) })
+    }
+  }
+}
+

@@ -1,0 +1,55 @@
+// Which worker hears which event of the session and of Live. Listeners run in the order in which they
+// were added, and the workers rely on this order.
+import type { Cancel, SyncChange, SyncEvents } from '@vantoro/core'
+import type { Problem, SyncContext } from '../../context/index.ts'
+import type { Workers } from './workers.ts'
+
+export function subscribeWorkers(ctx: SyncContext, workers: Workers): Cancel[] {
+  const { client, bridge } = ctx
+  const { samples, presets, capture, build, reconciler, presence, owedLoops } = workers
+  let peerCount = 0
+  return [
+    client.on('change', (change) => forgetDeletedDevices(change, workers)),
+    client.on('change', (change) => owedLoops.onDocChange(change)),
+    client.on('change', (change) => presets.onDocChange(change)),
+    client.on('change', (change) => reconciler.onDocChange(change)),
+    client.on('dropped', ({ dropped, ops }) => reconciler.onDropped(dropped, ops)),
+    client.on('rejected', (rejected) => ctx.problem(problemOf(rejected))),
+
+    bridge.on('changes', (changes) => capture.onLiveChanges(changes)),
+    bridge.on('changes', ({ focus }) => focus && presence.onOwnFocus()),
+    bridge.on('edition', () => reconciler.retryLimited()),
+    bridge.on('input', () => reconciler.inputChanged()),
+    bridge.on('input', () => build.notePerson()),
+    bridge.on('input', () => capture.heardInput()),
+    bridge.on('disconnected', () => reconciler.inputChanged()),
+
+    client.on('peers', (peers) => presence.onPeers(peers)),
+    client.on('status', (status) => presence.onStatus(status)),
+    client.on('synced', () => {
+      void samples.provideMissing()
+      samples.retryNow()
+    }),
+    client.on('peers', ({ length }) => {
+      // Whoever just came may have a file that nobody else has.
+      if (length > peerCount) samples.retryNow()
+      peerCount = length
+    }),
+  ]
+}
+
+function forgetDeletedDevices({ changes }: SyncChange, { plugins, presets, blobs, loops }: Workers): void {
+  for (const change of changes) {
+    if (change.kind !== 'delete' || change.node.type !== 'device') continue
+    for (const manager of [plugins, presets, blobs, loops]) manager.forget(change.node.id)
+  }
+}
+
+function problemOf({ code, message }: SyncEvents['rejected'][0]): Problem {
+  if (code === 'too_large') {
+    const told = `${message} What you add now stays in your Live without being shared.`
+    return { nodeId: '', code, message: told }
+  }
+  const told = `The session server didn't take a change of yours (${message}).`
+  return { nodeId: '', code: 'rejected', message: told }
+}

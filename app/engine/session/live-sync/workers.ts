@@ -1,0 +1,195 @@
+// Builds the workers of one run and wires their hooks to each other. A hook may name a worker that is
+// built later: none is called before the constructor ends.
+import { dirname, join } from 'node:path'
+import type { Emitter } from '@vantoro/core'
+import { BlobStates, Capture, GrooveFiles, LoopStates, PluginStates, Presets, Samples } from '../../capture/index.ts'
+import type { SyncContext } from '../../context/index.ts'
+import { BuildGuard, Reconciler } from '../../reconcile/index.ts'
+import { Presence } from '../presence/index.ts'
+import type { LiveSyncEvents, LiveSyncOptions } from './options.ts'
+import { OwedLoops } from './owed-loops.ts'
+import { SubmitGate } from './submit-gate.ts'
+
+/** What the workers know of the run that they belong to. */
+export interface Run extends Pick<Emitter<LiveSyncEvents>, 'emit'> {
+  started(): boolean
+  setPath(): string | undefined
+}
+
+export class Workers {
+  readonly samples: Samples
+  readonly presets: Presets
+  readonly plugins: PluginStates
+  readonly blobs: BlobStates
+  readonly loops: LoopStates
+  readonly grooves: GrooveFiles
+  readonly capture: Capture
+  readonly build: BuildGuard
+  readonly reconciler: Reconciler
+  readonly gate: SubmitGate
+  readonly presence: Presence
+  readonly owedLoops: OwedLoops
+
+  private readonly ctx: SyncContext
+  private readonly options: LiveSyncOptions
+  private readonly run: Run
+  private builtAt: number | undefined
+
+  constructor(ctx: SyncContext, options: LiveSyncOptions, run: Run) {
+    this.ctx = ctx
+    this.options = options
+    this.run = run
+    const { files, presetsDir: dir = join(ctx.computer.dataDir, 'cache'), hold = [] } = options
+    const timing = { retryMs: options.presetRetryMs, settleMs: options.presetSettleMs }
+
+    const samples = (this.samples = this.buildSamples())
+    this.presets = new Presets(ctx, files, samples, dir, {
+      ...timing,
+      packs: options.packs,
+      report: (report) => run.emit('packReport', report),
+    })
+    this.presets.setInnerPlace((docId, object) => this.capture.innerFilePlace(docId, object))
+    this.plugins = new PluginStates(ctx, files, samples, dir, { ...timing, ...options.pluginStates })
+    this.blobs = new BlobStates(ctx, files, samples, dir)
+    this.loops = new LoopStates(ctx, files, samples, dir)
+    this.grooves = new GrooveFiles(ctx, files, samples, dir)
+
+    if (hold.length > 0) {
+      ctx.switches.alsoHold((type, key) => hold.some((held) => held.type === type && held.key === key))
+    }
+    const capture = (this.capture = this.buildCapture())
+    this.build = this.buildGuard()
+    const reconciler = (this.reconciler = this.buildReconciler())
+    this.owedLoops = new OwedLoops(ctx, (docId) => this.replan(docId))
+    this.gate = new SubmitGate(ctx, { build: this.build, reconciler })
+    this.presence = new Presence(
+      ctx,
+      {
+        capture,
+        reconciler,
+        asOwn: (submit) => this.gate.asOwn(submit),
+        switched: (view, flips) => run.emit('switches', view, flips),
+      },
+      options,
+    )
+  }
+
+  replan(docId: string, ms?: number): void {
+    this.reconciler.markDirty(docId)
+    this.reconciler.soon(ms)
+  }
+
+  /** The session is about to be written over an adopted Set. */
+  beginBuild(): void {
+    const { build } = this.options
+    this.reconciler.markAll()
+    if (build === false || (!build && this.ctx.computer.env.KESTRIN_BUILD_GUARD === '0')) return
+    this.builtAt = undefined
+    this.build.begin()
+  }
+
+  builtAgo(): number | null | undefined {
+    if (this.build.active) return null
+    return this.builtAt === undefined ? undefined : this.ctx.clock.monotonic() - this.builtAt
+  }
+
+  /** Live was started again: what was known of its devices no longer holds. */
+  reset(): void {
+    this.presets.reset()
+    this.plugins.reset()
+  }
+
+  stop(): void {
+    this.presence.stop()
+    this.samples.stop()
+    this.reconciler.stop()
+    this.build.stop()
+    this.capture.stop()
+    void this.plugins.flush()
+  }
+
+  private buildSamples(): Samples {
+    return new Samples(this.ctx, this.options.files, {
+      fetched: (docId) => (docId === undefined ? this.reconciler.soon(0) : this.reconciler.markDirty(docId)),
+      active: () => this.run.started(),
+      project: () => {
+        const path = this.run.setPath()
+        return path === undefined ? null : dirname(path)
+      },
+    })
+  }
+
+  private buildCapture(): Capture {
+    const { ctx, samples, presets, plugins, blobs, grooves, loops } = this
+    const { firstReadMs, cameLatelyMs, takeSettleMs, take = false } = this.options
+    return new Capture(
+      ctx,
+      samples,
+      presets,
+      plugins,
+      blobs,
+      {
+        dirty: (docId) => this.reconciler.markDirty(docId),
+        soon: (ms) => this.reconciler.soon(ms),
+        deletedBySession: (docId) => this.reconciler.deletedBySession(docId),
+        keptOut: (docId) => this.reconciler.keptOut(docId),
+        reloadMoved: () => this.reconciler.reloadMoved(),
+        wakeKinds: (gone) => this.reconciler.wakeKinds(gone),
+        wakeLast: () => this.reconciler.wakeLast(),
+        wakeRoutes: () => this.reconciler.wakeRoutes(),
+        wakeGrooves: () => this.reconciler.wakeGrooves(),
+        wakeEnvelopes: (liveIds) => this.reconciler.wakeEnvelopes(liveIds),
+      },
+      undefined,
+      { firstReadMs, cameLatelyMs, takeSettleMs, grooves, loops, takes: () => take },
+    )
+  }
+
+  private buildGuard(): BuildGuard {
+    const { bridge, clock, log } = this.ctx
+    return new BuildGuard(
+      {
+        clock,
+        input: () => bridge.welcome?.input,
+        idle: () => this.reconciler.buildIdle,
+        again: () => {
+          this.reconciler.markAll()
+          this.reconciler.soon(0)
+        },
+        ended: (held, ms) => {
+          log.info("the session is in Live: what Live tells from now on is the person's", { held, ms })
+          this.builtAt = clock.monotonic()
+          this.run.emit('built', { held, ms })
+        },
+      },
+      this.options.build || {},
+    )
+  }
+
+  private buildReconciler(): Reconciler {
+    const { ctx, samples, presets, plugins, blobs, grooves, loops, run } = this
+    const { pluginRetryMs, edgeRecheckMs, routeSayMs, pause, instruments, me, mode } = this.options
+    const takes = { name: () => me?.name ?? '', host: mode === 'host', ...this.options.takes }
+    const reconciler = new Reconciler(
+      ctx,
+      samples,
+      presets,
+      plugins,
+      blobs,
+      {
+        shareNew: (live, upsert) => this.capture.onLiveUpsert(live, upsert),
+        loopRecheck: (docId) => this.capture.loopRecheck(docId),
+        activity: (activity) => run.emit('activity', activity),
+        applied: (stats) => {
+          this.owedLoops.afterBatch()
+          run.emit('applied', stats)
+        },
+        pauseWait: (count) => run.emit('pauseWait', count),
+        takeMoved: (move) => run.emit('takeMoved', move),
+      },
+      { pluginRetryMs, edgeRecheckMs, routeSayMs, grooves, loops, pause, takes, instruments },
+    )
+    if (pause?.on === false) reconciler.setPauseOn(false)
+    return reconciler
+  }
+}

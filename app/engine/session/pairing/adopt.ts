@@ -1,0 +1,169 @@
+// Pairs Live's objects with the document's nodes by likeness, when nothing records which is which.
+import { MASTER_ID, SONG_ID } from '@vantoro/core'
+import type { Doc, DocNode, Json, NodeType, Props } from '@vantoro/core'
+import { Shadow } from '../../live/index.ts'
+import type { IdMap, LiveNode } from '../../live/index.ts'
+
+/** Below this share of paired tracks, returns and scenes a Set doesn't count as the same. */
+export const MIN_CONFIDENCE = 0.5
+
+const PRECISION = 1e-6
+const SHORTEST_NOTE = 1e-6
+const SONG_LISTS = ['track', 'return', 'scene'] as const
+
+type Pair = [DocNode, LiveNode]
+type Fits = (node: DocNode, live: LiveNode) => boolean
+
+const always: Fits = () => true
+const sameProp =
+  (key: string): Fits =>
+  (node, live) =>
+    node.props[key] === live.props[key]
+
+const near = (a: Json | undefined, b: Json | undefined): boolean =>
+  typeof a === 'number' && typeof b === 'number' && Math.abs(a - b) < PRECISION
+
+function noteKey({ pitch, start, duration }: Props): string {
+  const length = typeof duration === 'number' ? Math.max(duration, SHORTEST_NOTE) : duration
+  return [pitch, start, length]
+    .map((value) => (typeof value === 'number' ? Math.round(value / PRECISION) : JSON.stringify(value)))
+    .join('|')
+}
+
+/** Pairs by names that occur once in each list. */
+function matchByName(nodes: DocNode[], lives: LiveNode[], fits: Fits): Pair[] {
+  const nodesNamed = Map.groupBy(nodes, ({ props }) => props.name)
+  const livesNamed = Map.groupBy(lives, ({ props }) => props.name)
+  return nodes.flatMap((node): Pair[] => {
+    const { name } = node.props
+    if (typeof name !== 'string' || name === '' || nodesNamed.get(name)!.length > 1) return []
+    const [live, another] = livesNamed.get(name) ?? []
+    return live && !another && fits(node, live) ? [[node, live]] : []
+  })
+}
+
+/** Each node takes the first fitting object behind the previous match. */
+function matchInOrder(nodes: DocNode[], lives: LiveNode[], fits: Fits): Pair[] {
+  let from = 0
+  return nodes.flatMap((node): Pair[] => {
+    const at = lives.findIndex((live, place) => place >= from && fits(node, live))
+    if (at < 0) return []
+    from = at + 1
+    return [[node, lives[at]!]]
+  })
+}
+
+/** Each node takes the first fitting object that is still free. */
+function matchFirst(nodes: DocNode[], lives: LiveNode[], fits: Fits): Pair[] {
+  const free = [...lives]
+  return nodes.flatMap((node): Pair[] => {
+    const at = free.findIndex((live) => fits(node, live))
+    return at < 0 ? [] : [[node, free.splice(at, 1)[0]!]]
+  })
+}
+
+function matchNotes(notes: DocNode[], lives: LiveNode[]): Pair[] {
+  const free = Map.groupBy(lives, ({ props }) => noteKey(props))
+  return notes.flatMap((note): Pair[] => {
+    const live = free.get(noteKey(note.props))?.shift()
+    return live ? [[note, live]] : []
+  })
+}
+
+class Adoption {
+  /** Pairs made by likeness. */
+  count = 0
+  private readonly doc: Doc
+  private readonly shadow: Shadow
+  private readonly ids: IdMap
+  private readonly claimedLive = new Set([SONG_ID, MASTER_ID])
+  private readonly claimedDoc = new Set([SONG_ID, MASTER_ID])
+
+  constructor(doc: Doc, shadow: Shadow, ids: IdMap) {
+    this.doc = doc
+    this.shadow = shadow
+    this.ids = ids
+  }
+
+  /** Binds two ids that are known to be one object, when both sides still have it. */
+  claim(liveId: string, docId: string): void {
+    const type = this.doc.get(docId)?.type
+    if (type === undefined || type !== this.shadow.get(liveId)?.type) return
+    if (this.claimedLive.has(liveId) || this.claimedDoc.has(docId)) return
+    this.claimedLive.add(liveId)
+    this.claimedDoc.add(docId)
+    this.ids.bind(liveId, docId)
+  }
+
+  byLikeness(): void {
+    for (const type of SONG_LISTS) {
+      this.match(SONG_ID, type, type === 'track' ? sameProp('kind') : always, matchByName, matchInOrder)
+    }
+    this.match(SONG_ID, 'groove', always, matchByName)
+    this.match(SONG_ID, 'locator', (node, live) => near(node.props.time, live.props.time), matchFirst)
+    const tracks = this.doc.children(SONG_ID, 'track')
+    for (const { id } of [...tracks, ...this.doc.children(SONG_ID, 'return'), { id: MASTER_ID }]) {
+      this.match(id, 'device', sameProp('className'), matchInOrder)
+    }
+    for (const { id } of tracks) {
+      this.match(id, 'take', always, matchByName, matchInOrder)
+      this.match(id, 'clip', (clip, live) => this.samePlace(clip.props, live.props), matchFirst)
+      for (const clip of this.doc.children(id, 'clip')) {
+        if (clip.props.kind === 'midi') this.match(clip.id, 'note', always, matchNotes)
+      }
+    }
+  }
+
+  /** Runs the matchers in turn over the free children of a paired parent. */
+  private match(parent: string, type: NodeType, fits: Fits, ...matchers: (typeof matchFirst)[]): void {
+    const liveParent = this.paired(parent)
+    if (liveParent === null) return
+    const order = Shadow.orderKey(type, liveParent)
+    const lives =
+      order === null
+        ? this.shadow.children(liveParent, type)
+        : (this.shadow.orders.get(order) ?? []).flatMap((id) => this.shadow.get(id) ?? [])
+    const nodes = this.doc.children(parent, type)
+    for (const matcher of matchers) {
+      const freeNodes = nodes.filter(({ id }) => !this.claimedDoc.has(id))
+      const freeLives = lives.filter(({ id }) => !this.claimedLive.has(id))
+      for (const [node, live] of matcher(freeNodes, freeLives, fits)) {
+        this.claim(live.id, node.id)
+        if (live.id !== node.id) this.count++
+      }
+    }
+  }
+
+  private paired(docId: Json | undefined): string | null {
+    return typeof docId === 'string' && this.claimedDoc.has(docId) ? this.ids.toLive(docId) : null
+  }
+
+  private samePlace(clip: Props, live: Props): boolean {
+    if (clip.view !== live.view || clip.kind !== live.kind) return false
+    if (clip.view === 'session') return live.scene === this.paired(clip.scene)
+    const lane = this.paired(clip.take)
+    if (typeof clip.take === 'string' && lane === null) return false
+    return near(clip.start, live.start) && (live.take ?? null) === lane
+  }
+}
+
+/**
+ * Fills `ids` anew and gives the number of pairs made by likeness. With `keep`, the pairs that it
+ * held before are tried first.
+ */
+export function adopt(doc: Doc, shadow: Shadow, ids: IdMap, { keep = false } = {}): number {
+  const kept = keep ? ids.pairs() : []
+  ids.clear()
+  const adoption = new Adoption(doc, shadow, ids)
+  for (const [liveId, docId] of kept) adoption.claim(liveId, docId)
+  for (const id of shadow.nodes.keys()) adoption.claim(id, id)
+  adoption.byLikeness()
+  return adoption.count
+}
+
+/** The share of the document's tracks, returns and scenes that Live holds. */
+export function matchConfidence(doc: Doc, ids: IdMap, shadow: Shadow): number {
+  const nodes = SONG_LISTS.flatMap((type) => doc.children(SONG_ID, type))
+  if (nodes.length === 0) return 1
+  return nodes.filter(({ id }) => shadow.has(ids.toLive(id))).length / nodes.length
+}

@@ -1,0 +1,155 @@
+// Which stored point the open Set descends from. Work done without the session can be merged only
+// against such a point, and a point counts only by evidence.
+import { stat } from 'node:fs/promises'
+import { hasFeature, samePath, sameStamp } from '../../live/index.ts'
+import type { Welcome } from '../../live/index.ts'
+import { consumedOf } from '../store/index.ts'
+import type { Consumed, ResumePoint, SessionStore, SetFileStamp } from '../store/index.ts'
+import type { SetLook } from './replace-ask.ts'
+
+export interface ResumePlan {
+  point: ResumePoint
+  /** Live is the run that the point was taken in, so its ids still hold. */
+  sameLive: boolean
+  via: 'latest' | 'set' | 'saved'
+  /** Absent when only the file's time suggests that the Set is the point's. */
+  known?: true
+  /** The point id that the Set names. */
+  named?: string
+  /** The named point is to be stored as merged after this return. */
+  rewrite?: boolean
+  look?: SetLook
+}
+
+export interface ReturnChoice {
+  plan: ResumePlan | null
+  look?: SetLook
+  /** Why the point that the Set names can't be used. */
+  why?: string
+  /** The Set is exactly the file whose return was merged. */
+  merged?: true
+}
+
+const CONSUMED_WHY = {
+  otherFile:
+    "the Set's file names a resume point whose return was merged, and it isn't the file it was then (saved again, or replaced: another time or size): what of it is its person's can't be told",
+  inexact:
+    "Live differs from the Set's file, whose return was merged, and that file wasn't exactly Live at that return: what its person did after opening it can't be told from what was merged",
+  notCompared:
+    "Live couldn't be compared with the Set's file, whose return was merged: what its person did after opening it can't be told",
+}
+
+export const namedPoint = (welcome: Welcome | null): string | undefined =>
+  welcome?.set.point || undefined
+
+export const scriptNamesPoints = (welcome: Welcome | null): boolean =>
+  hasFeature(welcome, 'set-point')
+
+export async function setFileOf(welcome: Welcome | null): Promise<SetFileStamp | null> {
+  const path = welcome?.set.path
+  const stats = path && (await stat(path).catch(() => null))
+  return stats ? { path, mtimeMs: stats.mtimeMs, size: stats.size } : null
+}
+
+const sameRun = (point: ResumePoint, welcome: Welcome | null): boolean =>
+  point.instance !== undefined && point.instance === welcome?.instance
+
+/** `takeLook` compares Live with the Set's file; it is called only when the Set names a point. */
+export async function chooseReturn(
+  store: SessionStore,
+  welcome: Welcome | null,
+  takeLook?: () => Promise<SetLook>,
+): Promise<ReturnChoice> {
+  const latest = await store.loadLatest()
+  const named = namedPoint(welcome)
+  const kept = named ? await store.loadById(named) : null
+  const consumed = consumedOf(kept)
+  const look = named ? await takeLook?.() : undefined
+  const looked = look && { look }
+  const planFor = (point: ResumePoint, via: 'latest' | 'set'): ReturnChoice => {
+    const naming = named && { named, rewrite: kept !== null && !consumed }
+    const sameLive = sameRun(point, welcome)
+    return { plan: { point, sameLive, via, known: true, ...naming, ...looked }, ...looked }
+  }
+
+  if (latest && sameRun(latest, welcome)) return planFor(latest, 'latest')
+  if (!named) return { plan: await savedPlan(store, welcome) }
+  if (!kept) return { plan: null, ...looked }
+  if (!consumed) return planFor(kept, 'set')
+  if (!(await isMergedFile(store, welcome, consumed))) {
+    return { plan: null, why: CONSUMED_WHY.otherFile, ...looked }
+  }
+  if (look?.same === true) return { plan: null, merged: true, look }
+  if (look?.same !== false) return { plan: null, why: CONSUMED_WHY.notCompared, ...looked }
+  return consumed.exact ? planFor(kept, 'set') : { plan: null, why: CONSUMED_WHY.inexact, look }
+}
+
+export const chooseResumePoint = async (
+  ...args: Parameters<typeof chooseReturn>
+): Promise<ResumePlan | null> => (await chooseReturn(...args)).plan
+
+async function isMergedFile(store: SessionStore, welcome: Welcome | null, { file }: Consumed) {
+  const now = await setFileOf(welcome)
+  return !!file && !!now && samePath(file.path, now.path, store.computer.platform) && sameStamp(file, now)
+}
+
+async function savedPlan(store: SessionStore, welcome: Welcome | null): Promise<ResumePlan | null> {
+  const point = await store.loadSaved()
+  const file = await setFileOf(welcome)
+  if (!point?.file || !file || !samePath(point.file.path, file.path, store.computer.platform)) return null
+  const plan: ResumePlan = { point, sameLive: false, via: 'saved' }
+  if (sameStamp(point.file, file)) return { ...plan, known: true }
+  return !scriptNamesPoints(welcome) && file.mtimeMs >= point.file.mtimeMs ? plan : null
+}
+
+/** What there is to log about a stored point that isn't used; null when the room has no point. */
+export async function whyNoResumePoint(
+  store: SessionStore,
+  welcome: Welcome | null,
+): Promise<{ why: string; [field: string]: unknown } | null> {
+  const [latest, saved] = [await store.loadLatest(), await store.loadSaved()]
+  if (!latest && !saved) return null
+  const file = await setFileOf(welcome)
+  const named = namedPoint(welcome)
+  const kept = named ? await store.loadById(named) : null
+  const consumed = consumedOf(kept)
+  const [savedFile, livePath] = [saved?.file, welcome?.set.path]
+  const same = !!savedFile && !!livePath && samePath(savedFile.path, livePath, store.computer.platform)
+
+  const why = (): string => {
+    if (!welcome?.instance) return "Live hasn't said which Live it is"
+    if (named && !kept) {
+      return "the Set names a resume point that isn't kept here any more (an older run's, or another computer's): no state is known that its file descends from"
+    }
+    if (latest && !sameRun(latest, welcome) && !saved) {
+      return 'Live was restarted and no save of the Set was seen while the app ran'
+    }
+    if (!savedFile) return 'the saved point has no file'
+    if (!livePath) return "Live hasn't said where its Set is"
+    if (!same) return 'Live has another Set open than the one saved with the point'
+    if (!file) return "the Set's file can't be read"
+    if (file.mtimeMs < savedFile.mtimeMs) return "the Set's file is older than the save the app saw"
+    if (!sameStamp(file, savedFile) && scriptNamesPoints(welcome)) {
+      return "the Set's file names no resume point and isn't the save the app saw (saved while an app ran that didn't see it, or a copy put over it): no state is known that it descends from"
+    }
+    return 'unknown'
+  }
+  return {
+    setPoint: named ?? null,
+    setPointKept: named ? kept !== null : null,
+    setPointMerged: consumed && { file: consumed.file, exact: consumed.exact, at: consumed.at },
+    scriptNamesPoints: scriptNamesPoints(welcome),
+    latestInstance: latest?.instance ?? null,
+    liveInstance: welcome?.instance ?? null,
+    latestAt: latest?.at ?? null,
+    saved: saved !== null,
+    savedPath: savedFile?.path ?? null,
+    livePath: livePath ?? null,
+    samePath: same,
+    savedMtime: savedFile?.mtimeMs ?? null,
+    fileMtime: file?.mtimeMs ?? null,
+    fileSize: file?.size ?? null,
+    savedSize: savedFile?.size ?? null,
+    why: why(),
+  }
+}

@@ -1,0 +1,11 @@
+// How the Set that is open in Live is bound to a session, and what the person is asked on the way.
+export { MIN_CONFIDENCE, adopt, matchConfidence } from './adopt.ts'
+export { chooseResumePoint, chooseReturn, namedPoint, whyNoResumePoint } from './choose-return.ts'
+export type { ResumePlan, ReturnChoice } from './choose-return.ts'
+export { PairedSet } from './paired-set.ts'
+export type { SessionMark } from './paired-set.ts'
+export { Pairing, untilConnected } from './pairing.ts'
+export type { PairingHooks, Resumer, SessionMode, SetChange } from './pairing.ts'
+export { Questions } from './questions.ts'
+export type { SetComparison } from './questions.ts'
+export * from './replace-ask.ts'

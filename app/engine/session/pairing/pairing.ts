@@ -1,0 +1,276 @@
+// Binds the Set that is open in Live to the session: it is uploaded as the session, or its offline work
+// is merged, or it is adopted and made like the session. Work that may be lost is asked about first.
+import { MASTER_ID, SONG_ID, isPlainObject, messageOf, pause } from '@vantoro/core'
+import type { Props } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
+import { docIdOfLive } from '../../live/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+import type { SessionStore } from '../store/index.ts'
+import { adopt } from './adopt.ts'
+import { chooseReturn, namedPoint, setFileOf, whyNoResumePoint } from './choose-return.ts'
+import type { ResumePlan, ReturnChoice } from './choose-return.ts'
+import type { PairedSet } from './paired-set.ts'
+import type { Questions } from './questions.ts'
+import { PAIRING_GIVEN_UP, RETURN_GIVEN_UP, ReplaceDeclined, lookFields } from './replace-ask.ts'
+import type { SetLook } from './replace-ask.ts'
+
+const CONNECTION_POLL_MS = 200
+/** The song and the master. */
+const EMPTY_DOC_SIZE = 2
+const NO_POINT_FITS =
+  "no resume point fits the Set, and nothing on disk says what in it is its person's"
+
+export type SessionMode = 'host' | 'join'
+
+interface Occasion {
+  mode: SessionMode
+  /** The first pairing of the session. */
+  starting?: boolean
+  /** The person already let the session's version replace this Set. */
+  agreed?: boolean
+  /** Live is the same run as at the last finished pairing. */
+  sameLive?: boolean
+}
+
+/** Merges the work done in Live since a stored point. */
+export interface Resumer {
+  /** A return has begun to read Live and has not merged yet. */
+  readonly returnUnmerged: boolean
+  /**
+   * False when the person let the session's version replace a Set too unlike the point.
+   * `helperFirst`: by Live id, what the script's helper first read of each device.
+   */
+  resume(plan: ResumePlan, starting: boolean, helperFirst: Map<string, Props>): Promise<boolean>
+}
+
+/** What the workers do at each stage of a pairing. */
+export interface PairingHooks {
+  /** Live is no longer paired. */
+  unpaired(): void
+  /** A pairing is about to read Live. */
+  liveSeen(): void
+  returning(stage: 'looking' | 'returning'): void
+  upload(): void
+  /** Live's objects were paired by likeness: the session is to be written over them. */
+  adopted(): void
+  /** The outcome stands, and the context is about to become ready. */
+  paired(shared: boolean): void
+  ready(adopted: number): void
+  /** Live has a Set open that isn't the session's, or one that the person kept as it is. */
+  paused(change: SetChange): void
+  /** Live was started again or opened the Set anew. */
+  reloaded(path: string | undefined): void
+}
+
+export interface SetChange {
+  previous: string | undefined
+  current: string | undefined
+  kept?: true
+}
+
+export interface PairingOptions {
+  set: PairedSet
+  questions: Questions
+  hooks: PairingHooks
+  store: SessionStore | undefined
+  /** The open Set takes the session's version as it is. */
+  take: boolean
+  resumer?: Resumer
+}
+
+export class Pairing {
+  /** The last pairing uploaded the Set as the session. */
+  shared = false
+
+  private readonly ctx: SyncContext
+  private readonly options: PairingOptions
+  private pairings = 0
+
+  constructor(ctx: SyncContext, options: PairingOptions) {
+    this.ctx = ctx
+    this.options = options
+  }
+
+  async initialize(occasion: Occasion): Promise<void> {
+    const { bridge, client, shadow, ids, status, unpaired } = this.ctx
+    const { set, questions, hooks, store, take, resumer } = this.options
+    const { mode, starting = false, sameLive = false } = occasion
+    const { instance } = set
+    const pairing = ++this.pairings
+    const checkWanted = (): void => {
+      if (questions.gone || pairing !== this.pairings) throw new Error(PAIRING_GIVEN_UP)
+    }
+    status.ready = false
+    hooks.unpaired()
+
+    const editor = client.role !== 'viewer'
+    const returns = editor && (sameLive || (!take && (starting || !!resumer?.returnUnmerged)))
+    if (returns && !starting) await untilConnected(this.ctx, questions)
+    hooks.liveSeen()
+    const snapshot = await bridge.snapshot()
+    checkWanted()
+    shadow.reset(snapshot)
+    unpaired.clear()
+
+    const shared = (this.shared = !take && mode === 'host' && client.doc.size <= EMPTY_DOC_SIZE)
+    const plan = store && (await this.planReturn(store, occasion, returns && !shared))
+    if (store && editor) await this.notePaired(store)
+    if (!plan) await set.clearNamedPoint(() => questions.gone)
+    checkWanted()
+
+    let adopted = 0
+    if (shared) {
+      ids.clear()
+      hooks.upload()
+    } else if (!plan || !(await resumer?.resume(plan, starting, firstReads(snapshot.nodes)))) {
+      if (plan) await set.clearNamedPoint(() => questions.gone)
+      checkWanted()
+      adopted = this.adopt()
+    }
+    checkWanted()
+    // No wait from here on: an edit between the outcome and `ready` would be mirrored but not shared.
+    hooks.paired(shared)
+    status.ready = true
+    set.pairedInstance = instance
+    hooks.ready(adopted)
+  }
+
+  /** After Live came back or opened a Set. Resolves also when syncing pauses. */
+  async pairWithLiveAgain(): Promise<void> {
+    const { bridge, status, log } = this.ctx
+    const { set, questions, hooks } = this.options
+    const instance = bridge.welcome?.instance
+    const path = bridge.welcome?.set.path
+    const change: SetChange = { previous: set.path, current: path }
+    const sameRun = instance !== undefined && instance === set.instance
+    const samePath = path !== undefined && path === set.path
+    const isCopy = !sameRun && !samePath && path !== undefined && set.path !== undefined
+    status.ready = false
+    if (!sameRun && !samePath && !set.isMarked) return hooks.paused(change)
+    try {
+      if (isCopy) {
+        const detail = `Live opened ${path}, another file than the session's Set (${set.path}) carrying the session's mark`
+        await this.confirmReplace('copy', detail)
+      }
+      set.takeOpenSet()
+      if (instance !== undefined && !sameRun) hooks.reloaded(path)
+      const sameLive = instance !== undefined && instance === set.pairedInstance
+      await this.initialize({ mode: 'join', agreed: isCopy, sameLive })
+    } catch (error) {
+      if (!(error instanceof ReplaceDeclined)) throw error
+      const { why, copy } = error.ask
+      log.info('the person kept the Set open in Live: syncing is paused', { why, copy })
+      hooks.paused({ ...change, kept: true })
+    }
+  }
+
+  /** The point to resume from. Without one, a Set that may hold the person's work is asked about. */
+  private async planReturn(
+    store: SessionStore,
+    occasion: Occasion,
+    returns: boolean,
+  ): Promise<ResumePlan | null> {
+    const { bridge, client, log } = this.ctx
+    const { set, hooks, take, resumer } = this.options
+    const { mode, starting, agreed, sameLive } = occasion
+    const choice: ReturnChoice = returns
+      ? await chooseReturn(store, bridge.welcome, () => this.look(store))
+      : { plan: null }
+    if (choice.plan && resumer) {
+      if (sameLive) hooks.returning('returning')
+      return choice.plan
+    }
+    if (choice.merged) {
+      log.info(
+        "the Set is the file whose return was merged: nothing of its person's is new, nothing is merged, and the Set is made as the session is",
+      )
+      return null
+    }
+    const unused = take ? null : await whyNoResumePoint(store, bridge.welcome).catch(() => null)
+    const why = choice.why ?? unused?.why ?? NO_POINT_FITS
+    if (unused) {
+      log.warn("a resume point is on disk, and this pairing doesn't resume from it", {
+        ...unused,
+        why,
+        ...lookFields(choice.look),
+        starting,
+        sameLive,
+        returnUnmerged: resumer?.returnUnmerged,
+        shared: this.shared,
+        viewer: client.role === 'viewer',
+        looked: returns,
+      })
+    }
+    const mayHoldWork =
+      unused !== null ||
+      namedPoint(bridge.welcome) !== undefined ||
+      set.isMarked ||
+      (mode === 'host' && client.doc.size > EMPTY_DOC_SIZE)
+    if (returns && !agreed && !sameLive && mayHoldWork) await this.protectWork(store, why, choice.look)
+    return null
+  }
+
+  private async protectWork(store: SessionStore, detail: string, look?: SetLook): Promise<void> {
+    const [pairedAt, file] = [await store.loadPaired(), await setFileOf(this.ctx.bridge.welcome)]
+    if (pairedAt !== null && file && pairedAt > file.mtimeMs) {
+      look ??= await this.look(store)
+      if (look.same) {
+        return this.ctx.log.info(
+          "the Set is its file from before this computer first paired the session, and Live is that file: nothing of its person's is unshared, and the Set is made as the session is",
+        )
+      }
+    }
+    await this.confirmReplace('unknown', detail, look)
+  }
+
+  private async confirmReplace(...question: Parameters<Questions['askReplace']>): Promise<void> {
+    const { use, ask } = await this.options.questions.askReplace(...question)
+    if (!use) throw new ReplaceDeclined(ask)
+  }
+
+  private look(store: SessionStore): Promise<SetLook> {
+    this.options.hooks.returning('looking')
+    return this.options.questions.lookAtSet(store)
+  }
+
+  private async notePaired(store: SessionStore): Promise<void> {
+    const { clock, log } = this.ctx
+    await store.notePaired(clock.now()).catch((error: unknown) => {
+      log.warn("the moment of the first pairing couldn't be kept", { error: messageOf(error) })
+    })
+  }
+
+  private adopt(): number {
+    const { client, shadow, ids, unpaired } = this.ctx
+    const count = adopt(client.doc, shadow, ids)
+    for (const node of shadow.nodes.values()) {
+      if (node.id === SONG_ID || node.id === MASTER_ID) continue
+      if (!client.doc.has(docIdOfLive(ids, node))) unpaired.add(node.id)
+    }
+    this.options.hooks.adopted()
+    return count
+  }
+}
+
+/** Waits for the relay without a time limit: a return can be merged only while connected. */
+export async function untilConnected(
+  { client, clock, log }: Pick<SyncContext, 'client' | 'clock' | 'log'>,
+  questions: Pick<Questions, 'gone'>,
+): Promise<void> {
+  const synced = (): boolean => client.status === 'synced'
+  if (synced()) return
+  log.info("the pairing with Live waits for the session's connection", { status: client.status })
+  while (!synced()) {
+    if (questions.gone || client.status === 'closed') throw new Error(RETURN_GIVEN_UP)
+    await pause(clock, CONNECTION_POLL_MS)
+  }
+  log.info("the session's connection is back: the pairing with Live goes on")
+}
+
+function firstReads(nodes: readonly LiveNode[]): Map<string, Props> {
+  const reads = new Map<string, Props>()
+  for (const { id, type, props } of nodes) {
+    if (type === 'device' && isPlainObject(props._hfirst)) reads.set(id, props._hfirst as Props)
+  }
+  return reads
+}

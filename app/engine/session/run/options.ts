@@ -1,0 +1,67 @@
+// What a `Session` is made with, and what it tells.
+import type { Identity, Logger, SyncClientOptions, SyncError, SyncEvents, SyncStatus } from '@vantoro/core'
+import type { Computer, LiveBridgeOptions, ModalState, ParamRenames } from '../../live/index.ts'
+import type { FileSyncOptions } from '../../storage/index.ts'
+import type { LiveSyncEvents, WorkerOptions } from '../live-sync/index.ts'
+import type { SessionMode } from '../pairing/index.ts'
+import type { SessionStore } from '../store/index.ts'
+import type { OfflineInfo } from './relay-watch.ts'
+import type { AutomationReport, SessionAutomationOptions } from './session-automation.ts'
+
+/** Sent to the script in Live. */
+export interface LivePrefs {
+  syncTransport: boolean
+  syncPlay: boolean
+  syncRecord: boolean
+  syncLaunch: boolean
+  /** Collaborators' device changes wait until the person pauses. */
+  waitForPause: boolean
+  showSelectedTracks?: boolean
+}
+
+export interface SessionOptions extends WorkerOptions {
+  computer: Computer
+  link: { server: string; room: string; key: string }
+  mode: SessionMode
+  identity: Identity
+  /** This computer's id. With it the session keeps state on disk. */
+  peer?: string
+  peerWord?: string
+  appVersion?: string
+  /** The host's owner key, and the account's token for the room. */
+  owner?: string
+  account?: string
+  client?: Partial<SyncClientOptions>
+  bridge?: LiveBridgeOptions
+  logger?: Logger
+  prefs?: Partial<LivePrefs>
+  /** False: the session moves no files. */
+  files?: false
+  cacheDir?: string
+  transfers?: FileSyncOptions
+  /** False: nothing is kept on disk. */
+  state?: SessionStore | false
+  undo?: false
+  automation?: SessionAutomationOptions
+  paramRenames?: ParamRenames
+}
+
+export const FORWARDED = ['ready', 'activity', 'pauseWait', 'takeMoved', 'problem'] as const
+
+export interface SessionEvents
+  extends Pick<LiveSyncEvents, (typeof FORWARDED)[number] | 'switches' | 'setChanged'> {
+  waitingForLive: [why: string]
+  liveConnected: [live: { version?: string; set?: string }]
+  liveDisconnected: [reason: string]
+  /** Since when Live doesn't answer; null when it answers again. */
+  liveBusy: [since: number | null]
+  liveWaits: [dialog: ModalState]
+  relay: [status: SyncStatus, error?: string]
+  relayError: [error: SyncError]
+  offline: [info: OfflineInfo | null]
+  /** The session stopped working with this Live, for its version or edition. */
+  refused: [why: string]
+  merged: SyncEvents['merged']
+  peers: [names: string[]]
+  automation: [report: AutomationReport]
+}

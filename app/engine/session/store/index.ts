@@ -1,0 +1,6 @@
+// What a session keeps on this computer's disk, and the writer that keeps it current.
+export { Persistence } from './persistence.ts'
+export { consumedOf, isPoint, pointAgreesNothing, pointLanes, watchOf } from './resume-point.ts'
+export type { Consumed, ResumePoint, SetFileStamp, WatchBaseline } from './resume-point.ts'
+export type { ConflictChoices, OwedLedger, OwedRecord } from './room-records.ts'
+export { SessionStore } from './session-store.ts'

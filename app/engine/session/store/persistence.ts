@@ -1,0 +1,251 @@
+// Keeps a session's resume points current while Live is paired: the latest one whenever anything in it
+// changed, and a saved one whenever Live saves the Set.
+import { stat } from 'node:fs/promises'
+import { errorCode, messageOf } from '@vantoro/core'
+import type { Cancel } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
+import { sameStamp } from '../../live/index.ts'
+import type { ResumePoint, SetFileStamp } from './resume-point.ts'
+import type { SessionStore } from './session-store.ts'
+
+const LOST_WATCH_MS = 30_000
+const LOST_LOOK_MS = 500
+const LOOK_SLOW_MS = 50
+const WATCH_POINT_MS = 30_000
+const WRITTEN_SLACK_MS = 2000
+
+const DISK_FULL =
+  "This computer's disk is full. The session goes on, but free some space soon: Live needs room to save your Set, and Vantoro to keep its copy of the session."
+
+/** `lanes` and `watch` give the very same object for as long as nothing in it changed. */
+export interface PointSources {
+  instance(): string | undefined
+  setPath(): string | undefined
+  agreed?(): ResumePoint['agreed']
+  lanes?(): ResumePoint['lanes']
+  watch?(): ResumePoint['watch']
+  /** Has Live note the point's id in its Set. */
+  told?(id: string): Promise<boolean>
+}
+
+type Context = Pick<
+  SyncContext,
+  'computer' | 'clock' | 'client' | 'shadow' | 'ids' | 'status' | 'log' | 'problem'
+>
+
+const hasEntries = (record: object | undefined): record is object =>
+  record !== undefined && Object.keys(record).length > 0
+
+const sameFile = (a: SetFileStamp, b: SetFileStamp | undefined): boolean =>
+  a.path === b?.path && sameStamp(a, b)
+
+export class Persistence {
+  private readonly ctx: Context
+  private readonly store: SessionStore
+  private readonly sources: PointSources
+  private readonly everyMs: number
+
+  private queue: Promise<unknown> = Promise.resolve()
+  private cycle: Cancel | undefined
+  private lostWatch: Cancel | undefined
+
+  private last: ResumePoint | undefined
+  private lastWritten = ''
+  private lanes = { seen: undefined as unknown, changes: 0 }
+  private watch = { seen: undefined as unknown, changes: 0, at: -Infinity }
+  private keptApart = false
+  private saidSlow = false
+
+  private setFile: SetFileStamp | undefined
+  private lookedOnce = false
+
+  constructor(ctx: Context, store: SessionStore, sources: PointSources, everyMs = 2000) {
+    this.ctx = ctx
+    this.store = store
+    this.sources = sources
+    this.everyMs = everyMs
+  }
+
+  start(): void {
+    if (!this.cycle) this.scheduleCycle()
+  }
+
+  stop(): void {
+    this.cycle?.()
+    this.cycle = undefined
+    this.endLostWatch()
+  }
+
+  /** Writes a point now, changed or not. */
+  flush(): Promise<void> {
+    return this.enqueue(() => this.save(true))
+  }
+
+  /** Live may have saved the Set as it quit: watches the file for a while. */
+  liveLost(): void {
+    if (!this.last || !this.sources.setPath() || this.lostWatch) return
+    const { clock } = this.ctx
+    const lostAt = clock.now()
+    const tick = (): void => {
+      if (clock.now() - lostAt > LOST_WATCH_MS) return this.endLostWatch()
+      this.lostWatch = clock.after(LOST_LOOK_MS, tick, true)
+      this.enqueue(() => this.lookAfterLoss(lostAt)).catch(() => {})
+    }
+    this.lostWatch = clock.after(LOST_LOOK_MS, tick, true)
+  }
+
+  rewriteNamed(id: string, point: ResumePoint): Promise<void> {
+    return this.enqueue(async () => {
+      await this.keepApart()
+      await this.store.saveLeft(id, point)
+    })
+  }
+
+  point(): ResumePoint & { id: string } {
+    const { client, shadow, ids, clock, computer } = this.ctx
+    const { sources } = this
+    const previews = client
+      .holds()
+      .map((id) => [id, structuredClone(client.heldOps(id) ?? [])] as const)
+      .filter(([, ops]) => ops.length > 0)
+    const [instance, set] = [sources.instance(), sources.setPath()]
+    const [agreed, lanes, watch] = [sources.agreed?.(), sources.lanes?.(), sources.watch?.()]
+    return {
+      version: 3,
+      id: computer.randomBytes(10).toString('hex'),
+      ...(this.last?.id && { prev: this.last.id }),
+      at: clock.now(),
+      seq: client.seq,
+      doc: client.confirmedDoc.snapshotView(),
+      pending: structuredClone(client.unconfirmedEdits()),
+      ...(previews.length > 0 && { previews: Object.fromEntries(previews) }),
+      live: shadow.snapshot(),
+      ids: ids.pairs(),
+      ...(instance && { instance }),
+      ...(set && { set }),
+      ...(hasEntries(agreed) && { agreed }),
+      ...(lanes && { lanes }),
+      ...(hasEntries(watch) && { watch }),
+    }
+  }
+
+  private scheduleCycle(): void {
+    const run = (): void => {
+      this.scheduleCycle()
+      this.enqueue(() => this.save(false)).catch((error: unknown) => {
+        this.ctx.log.warn("could not save the session's state", { error: messageOf(error) })
+        if (errorCode(error) !== 'ENOSPC') return
+        this.ctx.problem({ nodeId: '', code: 'disk_full', message: DISK_FULL })
+      })
+    }
+    this.cycle = this.ctx.clock.after(this.everyMs, run, true)
+  }
+
+  private enqueue(work: () => Promise<void>): Promise<void> {
+    const done = this.queue.then(work)
+    this.queue = done.catch(() => {})
+    return done
+  }
+
+  private async save(forced: boolean): Promise<void> {
+    await this.writeLatest(forced)
+    await this.lookForSave()
+  }
+
+  private async writeLatest(forced: boolean): Promise<void> {
+    const { status } = this.ctx
+    if (!status.ready) return
+    const stamp = this.changeStamp(forced)
+    if (!forced && stamp === this.lastWritten) return
+    await this.keepApart()
+    // A pairing that began meanwhile may have put another Set into the mirror.
+    if (!status.ready) return
+    this.lastWritten = stamp
+    const point = this.point()
+    await this.store.saveLatest(point)
+    this.last = point
+    const told = this.sources.told?.(point.id)
+    if (forced) await told
+  }
+
+  /** Differs whenever a point would; serializes neither the document nor the mirror. */
+  private changeStamp(forced: boolean): string {
+    const { client, status, clock, log } = this.ctx
+    const began = clock.monotonic()
+    const { sources } = this
+    const [agreed, lanes, watch] = [sources.agreed?.(), sources.lanes?.(), sources.watch?.()]
+    if (lanes !== this.lanes.seen) this.lanes = { seen: lanes, changes: this.lanes.changes + 1 }
+    if (watch !== this.watch.seen && (forced || began - this.watch.at >= WATCH_POINT_MS)) {
+      this.watch = { seen: watch, changes: this.watch.changes + 1, at: began }
+    }
+    const stamp = [
+      client.seq,
+      status.changedAt,
+      client.pendingOps,
+      client.holds().length,
+      JSON.stringify(agreed),
+      this.lanes.changes,
+      this.watch.changes,
+    ].join('|')
+    const ms = Math.round(clock.monotonic() - began)
+    if (ms > LOOK_SLOW_MS && !this.saidSlow) {
+      this.saidSlow = true
+      const files = Object.keys(agreed ?? {}).length
+      log.warn("the resume point's look took long", { ms, files, lanes: lanes?.length ?? 0 })
+    }
+    return stamp
+  }
+
+  /** The Set's file may name the point that ended the last run. */
+  private async keepApart(): Promise<void> {
+    if (this.keptApart) return
+    this.keptApart = true
+    await this.store.keepLeft().catch((error: unknown) => {
+      this.ctx.log.warn('could not keep the last resume point apart', { error: messageOf(error) })
+    })
+  }
+
+  private async statSet(): Promise<{ file: SetFileStamp; ctimeMs: number } | undefined> {
+    const path = this.sources.setPath()
+    const stats = path && (await stat(path).catch(() => undefined))
+    if (!stats) return undefined
+    return { file: { path, mtimeMs: stats.mtimeMs, size: stats.size }, ctimeMs: stats.ctimeMs }
+  }
+
+  private async lookForSave(): Promise<void> {
+    const { status } = this.ctx
+    if (!status.ready) return
+    const first = !this.lookedOnce
+    this.lookedOnce = true
+    const file = (await this.statSet())?.file
+    if (!file || !status.ready) return
+    const before = this.setFile
+    this.setFile = file
+    if (first || sameFile(file, before) || status.changedAt > file.mtimeMs) return
+    await this.store.saveSaved({ ...this.point(), file })
+  }
+
+  private async lookAfterLoss(lostAt: number): Promise<void> {
+    const { status, log } = this.ctx
+    const seen = await this.statSet()
+    if (!seen || !this.last || sameFile(seen.file, this.setFile)) return
+    const { file, ctimeMs } = seen
+    const { path, mtimeMs } = file
+    this.setFile = file
+    // A file copied over the Set keeps its old modification time, but not its change time.
+    if (mtimeMs > lostAt || Math.abs(ctimeMs - mtimeMs) > WRITTEN_SLACK_MS) {
+      this.endLostWatch()
+      const fields = { path, mtimeMs, ctimeMs, lostAt }
+      log.info("the Set's file changed after Live went, not by Live's own save: not taken", fields)
+      return
+    }
+    if (status.changedAt > Math.min(this.last.at, mtimeMs)) return
+    await this.store.saveSaved({ ...this.last, file })
+    log.info('a save of the Set made as Live went: its resume point kept', { path })
+  }
+
+  private endLostWatch(): void {
+    this.lostWatch?.()
+    this.lostWatch = undefined
+  }
+}

@@ -1,0 +1,146 @@
+// A resume point: the session and Live at one moment, which a later return is merged against. This is
+// its stored form, its encoding and the lenient readers of its optional fields.
+import { Readable } from 'node:stream'
+import { buffer } from 'node:stream/consumers'
+import { createGzip } from 'node:zlib'
+import { isPlainObject } from '@vantoro/core'
+import type { DocOp, DocSnapshot } from '@vantoro/core'
+import type { FileStamp, LiveSnapshot } from '../../live/index.ts'
+import type { LaneRecord } from '../../reconcile/index.ts'
+
+export interface SetFileStamp extends FileStamp {
+  path: string
+}
+
+/** The return of a point was merged from `file`; `exact` says that Live was exactly that file then. */
+export interface Consumed {
+  file: SetFileStamp | null
+  exact: boolean
+  at: number
+  copy?: string
+}
+
+export type WatchBaseline = [
+  dx: string,
+  live: string,
+  untracked: string,
+  agreed: string,
+  flags: number,
+]
+
+export interface ResumePoint {
+  /** Only 3 is written. Version 1 agrees on nothing; before 3 held previews stand in `pending`. */
+  version: 1 | 2 | 3
+  id?: string
+  /** The id of the point written just before. */
+  prev?: string
+  at: number
+  /** The last batch contained in `doc`. */
+  seq: number
+  /** The confirmed document. */
+  doc: DocSnapshot
+  /** Own operations that the relay had not confirmed. */
+  pending: DocOp[]
+  /** By conflict id. */
+  previews?: Record<string, DocOp[]>
+  live: LiveSnapshot
+  ids: [liveId: string, docId: string][]
+  /** The run of Live that the point was taken from. */
+  instance?: string
+  /** The path of the Set's file. */
+  set?: string
+  /** By document id: what this computer and the session agreed about each file of a device or clip. */
+  agreed?: Record<string, unknown>
+  lanes?: readonly LaneRecord[]
+  watch?: Record<string, WatchBaseline>
+  /** Of a saved point: the save that it matches. */
+  file?: SetFileStamp
+  consumed?: Consumed
+}
+
+/** About 50 KB of JSON, written in a fraction of a millisecond. */
+const ENTRIES_AT_ONCE = 250
+
+function* listJson(list: readonly unknown[]): Generator<string> {
+  yield '['
+  for (let at = 0; at < list.length; at += ENTRIES_AT_ONCE) {
+    const piece = JSON.stringify(list.slice(at, at + ENTRIES_AT_ONCE))
+    yield (at === 0 ? '' : ',') + piece.slice(1, -1)
+  }
+  yield ']'
+}
+
+function* pointJson({ doc, live, ids, ...rest }: ResumePoint): Generator<string> {
+  yield `${JSON.stringify(rest).slice(0, -1)},"doc":{"schema":${doc.schema},"nodes":`
+  yield* listJson(doc.nodes)
+  yield `},"live":{"orders":${JSON.stringify(live.orders)},"nodes":`
+  yield* listJson(live.nodes)
+  yield '},"ids":'
+  yield* listJson(ids)
+  yield '}'
+}
+
+/** Serializes piece by piece, so that a large Set doesn't hold the event loop. */
+export function encodePoint(point: ResumePoint): Promise<Buffer> {
+  // The fastest level: a point is written every two seconds while anyone works.
+  return buffer(Readable.from(pointJson(point)).compose(createGzip({ level: 1 })))
+}
+
+export function isPoint(value: unknown): value is ResumePoint {
+  if (!isPlainObject(value)) return false
+  const { version, at, seq, doc, pending, live, ids } = value
+  return (
+    (version === 1 || version === 2 || version === 3) &&
+    typeof at === 'number' &&
+    typeof seq === 'number' &&
+    isPlainObject(doc) &&
+    Array.isArray(pending) &&
+    isPlainObject(live) &&
+    Array.isArray(live.nodes) &&
+    isPlainObject(live.orders) &&
+    Array.isArray(ids)
+  )
+}
+
+export function watchOf({ watch }: ResumePoint): Map<string, WatchBaseline> {
+  const baselines = new Map<string, WatchBaseline>()
+  for (const [id, entry] of Object.entries<unknown>(isPlainObject(watch) ? watch : {})) {
+    if (!Array.isArray(entry) || typeof entry[4] !== 'number') continue
+    if (entry.slice(0, 4).every((signature) => typeof signature === 'string')) {
+      baselines.set(id, entry.slice(0, 5) as WatchBaseline)
+    }
+  }
+  return baselines
+}
+
+const isSetFileStamp = (value: unknown): value is SetFileStamp =>
+  isPlainObject(value) &&
+  typeof value.path === 'string' &&
+  typeof value.mtimeMs === 'number' &&
+  typeof value.size === 'number'
+
+export function consumedOf(point: ResumePoint | null): Consumed | null {
+  const consumed: unknown = point?.consumed
+  if (!isPlainObject(consumed) || typeof consumed.exact !== 'boolean') return null
+  const { file, exact, at, copy } = consumed
+  return {
+    file: isSetFileStamp(file) ? file : null,
+    exact,
+    at: typeof at === 'number' ? at : 0,
+    ...(typeof copy === 'string' && { copy }),
+  }
+}
+
+export const pointAgreesNothing = (point: ResumePoint): boolean => point.version === 1
+
+export function pointLanes(point: ResumePoint): LaneRecord[] | 'unknown' {
+  const lanes: unknown = point.lanes
+  if (pointAgreesNothing(point) || !Array.isArray(lanes)) return 'unknown'
+  return lanes.filter(
+    (lane) =>
+      isPlainObject(lane) &&
+      typeof lane.parent === 'string' &&
+      typeof lane.target === 'string' &&
+      Array.isArray(lane.points),
+  )
+}

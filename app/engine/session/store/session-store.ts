@@ -1,0 +1,224 @@
+// A session's state folder on this computer: resume points, copies of the Set, the moment of the first
+// pairing, conflict choices and owed files. It reads and writes, and decides nothing.
+import { constants } from 'node:fs'
+import { copyFile, mkdir, readFile, readdir, rm, rmdir, stat, utimes } from 'node:fs/promises'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { gunzip } from 'node:zlib'
+import { errorCode, isPlainObject, messageOf, noopLogger } from '@vantoro/core'
+import type { Logger } from '@vantoro/core'
+import { readJson, replaceFile, writeJsonAtomic } from '../../live/index.ts'
+import type { Computer } from '../../live/index.ts'
+import { encodePoint, isPoint } from './resume-point.ts'
+import type { ResumePoint } from './resume-point.ts'
+import { readChoices, readOwed, storedChoices } from './room-records.ts'
+import type { ConflictChoices, OwedLedger } from './room-records.ts'
+
+const LATEST = 'latest.json.gz'
+const SAVED = 'saved.json.gz'
+const PAIRED = 'paired.json'
+const CHOICES = 'conflicts.json'
+const OWED = 'owed.json'
+const RETURNS = 'returns'
+
+const POINT_ID = /^[A-Za-z0-9_-]{1,64}$/
+const LEFT_FILE = /^left-[A-Za-z0-9_-]+\.json\.gz$/
+const RETURN_COPY = /^\d+(?:-\d+)?\.als$/
+
+const LEFT_KEPT = 4
+const RETURN_COPIES = 10
+const RETURN_COPY_MS = 7 * 24 * 3600_000
+
+const leftFile = (id: string): string => `left-${id}.json.gz`
+const ignore = (): void => {}
+
+const namesIn = async (dir: string, pattern: RegExp): Promise<string[]> =>
+  (await readdir(dir).catch(() => [])).filter((name) => pattern.test(name))
+
+/** A file that can't be examined counts as the oldest. */
+async function newestFirst(dir: string, pattern: RegExp) {
+  const files = await Promise.all(
+    (await namesIn(dir, pattern)).map(async (name) => {
+      const path = join(dir, name)
+      return { path, mtimeMs: (await stat(path).catch(ignore))?.mtimeMs ?? 0 }
+    }),
+  )
+  return files.sort((a, b) => b.mtimeMs - a.mtimeMs)
+}
+
+export class SessionStore {
+  readonly dir: string
+  readonly computer: Computer
+  private readonly log: Logger
+  /** By file name: the last write queued. */
+  private readonly writes = new Map<string, Promise<void>>()
+  private readonly holds = new Set<{ path: string }>()
+
+  constructor(dir: string, computer: Computer, log: Logger = noopLogger) {
+    this.dir = dir
+    this.computer = computer
+    this.log = log
+  }
+
+  static forRoom(room: string, computer: Computer, log?: Logger): SessionStore {
+    return new SessionStore(join(computer.dataDir, 'sessions', room), computer, log)
+  }
+
+  loadLatest(): Promise<ResumePoint | null> {
+    return this.loadPoint(LATEST)
+  }
+
+  loadSaved(): Promise<ResumePoint | null> {
+    return this.loadPoint(SAVED)
+  }
+
+  saveLatest(point: ResumePoint): Promise<void> {
+    return this.savePoint(LATEST, point)
+  }
+
+  saveSaved(point: ResumePoint): Promise<void> {
+    return this.savePoint(SAVED, point)
+  }
+
+  async saveLeft(id: string, point: ResumePoint): Promise<void> {
+    if (POINT_ID.test(id)) await this.savePoint(leftFile(id), { ...point, id })
+  }
+
+  /** Keeps the latest point findable by its id after the next one has replaced it. */
+  async keepLeft(): Promise<void> {
+    const latest = await this.loadLatest()
+    if (typeof latest?.id !== 'string' || !POINT_ID.test(latest.id)) return
+    await this.savePoint(leftFile(latest.id), latest)
+    const stale = (await newestFirst(this.dir, LEFT_FILE)).slice(LEFT_KEPT)
+    await Promise.allSettled(stale.map(({ path }) => rm(path)))
+  }
+
+  /** The point with this id, else the one written right after it. */
+  async loadById(id: string): Promise<ResumePoint | null> {
+    if (!POINT_ID.test(id)) return null
+    const left = await this.loadPoint(leftFile(id), noopLogger)
+    if (left?.id === id) return left
+    const latest = await this.loadLatest()
+    if (latest?.id === id) return latest
+    const saved = await this.loadSaved()
+    if (saved?.id === id) return saved
+    if (latest?.prev === id) return latest
+    for (const name of await namesIn(this.dir, LEFT_FILE)) {
+      const point = await this.loadPoint(name, noopLogger)
+      if (point?.prev === id) return point
+    }
+    return null
+  }
+
+  /** Copies a Set file into the room's folder and gives the copy's path. */
+  async keepReturnCopy(source: string, now = this.computer.clock.now()): Promise<string> {
+    const dir = join(this.dir, RETURNS)
+    await mkdir(dir, { recursive: true })
+    const copy = await copyToFreeName(source, join(dir, String(Math.floor(now))))
+    await utimes(copy, now / 1000, now / 1000).catch(ignore)
+    const others = (await newestFirst(dir, RETURN_COPY)).filter(({ path }) => path !== copy)
+    const held = new Set(Array.from(this.holds, ({ path }) => path))
+    const stale = others.filter(
+      ({ path, mtimeMs }, place) =>
+        !held.has(path) && (place >= RETURN_COPIES - 1 || now - mtimeMs > RETURN_COPY_MS),
+    )
+    await Promise.allSettled(stale.map(({ path }) => rm(path)))
+    return copy
+  }
+
+  /** Protects a copy from pruning until the returned function is called. */
+  holdReturnCopy(path: string): () => void {
+    const hold = { path }
+    this.holds.add(hold)
+    return () => this.holds.delete(hold)
+  }
+
+  async loadPaired(): Promise<number | null> {
+    const stored = await readJson(join(this.dir, PAIRED))
+    return isPlainObject(stored) && Number.isFinite(stored.at) ? Number(stored.at) : null
+  }
+
+  notePaired(at: number): Promise<void> {
+    return this.queueWrite(PAIRED, async (path) => {
+      if ((await this.loadPaired()) !== null) return
+      if ((await this.loadLatest()) || (await this.loadSaved())) return
+      await writeJsonAtomic(path, { v: 1, at })
+    })
+  }
+
+  async loadPrefs(): Promise<ConflictChoices> {
+    return readChoices(await readJson(join(this.dir, CHOICES)))
+  }
+
+  savePrefs(choices: ConflictChoices): Promise<void> {
+    return this.saveJson(CHOICES, storedChoices(choices))
+  }
+
+  async loadOwed(): Promise<OwedLedger> {
+    return readOwed(await readJson(join(this.dir, OWED)))
+  }
+
+  saveOwed(ledger: OwedLedger): Promise<void> {
+    return this.saveJson(OWED, { v: 1, ...ledger })
+  }
+
+  /** Forgets the session. The copies of the Set stay: they may be the only ones of unsaved work. */
+  async clear(): Promise<void> {
+    await Promise.allSettled(this.writes.values())
+    for (const name of await namesIn(this.dir, /./)) {
+      if (name !== RETURNS) await rm(join(this.dir, name), { recursive: true, force: true })
+    }
+    await rmdir(this.dir).catch(ignore)
+  }
+
+  private async loadPoint(file: string, log = this.log): Promise<ResumePoint | null> {
+    try {
+      const json = await promisify(gunzip)(await readFile(join(this.dir, file)))
+      const stored: unknown = JSON.parse(json.toString())
+      if (isPoint(stored)) {
+        // Earlier versions of the app wrote these; they must not be written on.
+        for (const field of ['lanesHeld', 'held']) Reflect.deleteProperty(stored, field)
+        return stored
+      }
+      log.warn('ignoring a session state file in an unknown format', { file })
+    } catch (error) {
+      if (errorCode(error) === 'ENOENT') return null
+      log.warn('could not read a session state file', { file, error: messageOf(error) })
+    }
+    return null
+  }
+
+  private savePoint(file: string, point: ResumePoint): Promise<void> {
+    return this.queueWrite(file, async (path) => {
+      await replaceFile(path, await encodePoint(point))
+    })
+  }
+
+  private saveJson(file: string, value: object): Promise<void> {
+    return this.queueWrite(file, (path) => writeJsonAtomic(path, value))
+  }
+
+  /** Writes of one file never overlap, and a failed one doesn't stop the next. */
+  private queueWrite(file: string, write: (path: string) => Promise<void>): Promise<void> {
+    const before = this.writes.get(file)?.catch(ignore) ?? Promise.resolve()
+    const written = before
+      .then(() => write(join(this.dir, file)))
+      .finally(() => {
+        if (this.writes.get(file) === written) this.writes.delete(file)
+      })
+    this.writes.set(file, written)
+    return written
+  }
+}
+
+async function copyToFreeName(source: string, stem: string): Promise<string> {
+  for (let count = 0; ; count++) {
+    const path = count === 0 ? `${stem}.als` : `${stem}-${count}.als`
+    try {
+      await copyFile(source, path, constants.COPYFILE_EXCL)
+      return path
+    } catch (error) {
+      if (errorCode(error) !== 'EEXIST') throw error
+    }
+  }
+}

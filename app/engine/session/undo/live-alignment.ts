@@ -1,0 +1,169 @@
+// Makes the person's steps follow Live's own undo steps one for one. Changes wait with the report that
+// they followed until a later report says which of Live's steps recorded them.
+import type { DocChange } from '@vantoro/core'
+import type { StepKind, UndoHist } from '../../live/index.ts'
+import { append } from './step-lists.ts'
+import type { HistoryStep, StepLists } from './step-lists.ts'
+
+const LIVE_KEEP = 1024
+const TICK_WAIT_MS = 600
+
+/** The own changes that followed one report. */
+interface LiveTick {
+  /** Live's serial when the report came. */
+  serial: number
+  at: number
+  changes: DocChange[]
+  target: HistoryStep | null
+  /** The first script step of a report that held no step of the person's. */
+  scripts?: number | undefined
+  /** The report came without changes, so none belong to it. */
+  alone?: boolean | undefined
+}
+
+export interface AlignmentOptions {
+  lists: StepLists
+  now(): number
+  /** The step that gathers what Live's own Undo or Redo is doing right now. */
+  passing(): HistoryStep | null
+}
+
+export class LiveAlignment {
+  /** The latest report. */
+  report: UndoHist
+  /** Takes the changes that match no step of Live's. */
+  target: HistoryStep | null
+  /** Batches in a row that came without a report. */
+  missed = 0
+
+  private readonly options: AlignmentOptions
+  private serial: number
+  private readonly steps = new Map<number, { kind: StepKind; text?: string }>()
+  /** By the report's sequence number. */
+  private readonly ticks = new Map<number, LiveTick>()
+
+  constructor(first: UndoHist, options: AlignmentOptions) {
+    this.options = options
+    this.report = first
+    this.serial = first.serial
+    this.target = options.lists.undo.at(-1) ?? null
+  }
+
+  /** True when a step was made or changed. */
+  take(report: UndoHist): boolean {
+    const { seq, serial, ack, alone } = report
+    const now = this.options.now()
+    const before = this.serial
+    this.serial = Math.max(before, serial)
+    this.report = report
+    this.missed = 0
+    let changed = this.learnSteps(report)
+    if (ack && this.placeTicks(ack.seq, ack.serial)) changed = true
+    const stale = [...this.ticks].findLast(([, { at }]) => now - at > TICK_WAIT_MS)
+    if (stale && this.placeTicks(stale[0], before)) changed = true
+    if (!this.ticks.has(seq)) {
+      const byPerson = report.steps.some(({ kind }) => kind === 'person')
+      const scripts = byPerson ? undefined : report.steps.find(({ kind }) => kind === 'script')?.serial
+      const target = this.options.passing() ?? this.target
+      this.ticks.set(seq, { serial, at: now, changes: [], target, scripts, alone })
+    }
+    return changed
+  }
+
+  /** False while the changes wait for a later report. */
+  record(changes: readonly DocChange[]): boolean {
+    const now = this.options.now()
+    const tick = this.ticks.get(this.report.seq)
+    if (tick && !tick.alone && now - tick.at <= TICK_WAIT_MS) {
+      for (const change of changes) tick.changes.push(change)
+      return false
+    }
+    if (tick) this.placeTicks(this.report.seq, this.serial)
+    append(this.options.passing() ?? this.targetStep(), changes, now)
+    return true
+  }
+
+  /** Places all that waits. Changes that still arrive for the latest report wait anew. */
+  placeAll(): void {
+    const { seq } = this.report
+    const current = this.ticks.get(seq)
+    this.placeTicks(Infinity, this.serial)
+    if (!current) return
+    const { serial, target } = this
+    this.ticks.set(seq, { serial, at: this.options.now(), changes: [], target, alone: current.alone })
+  }
+
+  clear(): void {
+    this.ticks.clear()
+    this.target = null
+  }
+
+  targetStep(): HistoryStep {
+    const { lists } = this.options
+    if (this.target && lists.has(this.target)) return this.target
+    return (this.target = lists.open({ changes: [], last: this.options.now() }))
+  }
+
+  private learnSteps({ steps, top, topText }: UndoHist): boolean {
+    let changed = false
+    for (const { serial, ...step } of steps) {
+      if (this.steps.has(serial)) continue
+      this.steps.set(serial, step)
+      if (step.kind !== 'person') continue
+      this.stepFor(serial)
+      changed = true
+    }
+    const newest = this.options.lists.undo.at(-1)
+    if (newest?.serial === top && newest.text === undefined && topText) {
+      newest.text = topText
+      changed = true
+    }
+    for (const serial of this.steps.keys()) {
+      if (this.steps.size <= LIVE_KEEP) break
+      this.steps.delete(serial)
+    }
+    return changed
+  }
+
+  private placeTicks(upToSeq: number, serial: number): boolean {
+    let placed = false
+    for (const [seq, tick] of this.ticks) {
+      if (seq > upToSeq) break
+      this.ticks.delete(seq)
+      if (tick.changes.length === 0) continue
+      append(this.stepOfTick(tick, serial), tick.changes, this.options.now())
+      placed = true
+    }
+    return placed
+  }
+
+  private stepOfTick(tick: LiveTick, upTo: number): HistoryStep {
+    const { lists } = this.options
+    let script: number | undefined
+    const recorded = [...this.steps].filter(([serial]) => serial > tick.serial && serial <= upTo)
+    for (const [serial, { kind }] of recorded.sort(([a], [b]) => a - b)) {
+      if (kind === 'script') script ??= serial
+      if (kind === 'unknown') return this.stepFor(serial, true)
+      const own = kind === 'person' && lists.undo.find((step) => step.serial === serial)
+      if (own) return own
+    }
+    script ??= tick.scripts
+    const passing = this.options.passing()
+    if (script !== undefined && !passing && !tick.target?.made) return this.stepFor(script, true)
+    if (tick.target && lists.has(tick.target)) return tick.target
+    // They belong to a step that can no longer be redone, and go with it.
+    if (tick.target?.spent) return { changes: [], last: 0 }
+    return passing ?? this.targetStep()
+  }
+
+  private stepFor(serial: number, inferred = false): HistoryStep {
+    const { lists } = this.options
+    const known = lists.undo.find((step) => step.serial === serial)
+    if (known) return known
+    const text = this.steps.get(serial)?.text
+    const step = { changes: [], last: this.options.now(), serial, text, ...(inferred && { inferred }) }
+    lists.open(step, lists.undo.findLastIndex((other) => (other.serial ?? 0) <= serial) + 1)
+    if (lists.undo.at(-1) === step) this.target = step
+    return step
+  }
+}

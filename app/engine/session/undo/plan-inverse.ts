@@ -1,0 +1,166 @@
+// The operations that take back one step of the person's own changes, read against the document as it
+// is now. What somebody else changed since is left alone and counted.
+import { SONG_ID, TYPE_RANK, applySplice, cloneNode, createOpsOf, valuesEqual, pointsWithin, setOwn, specFor } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, DocOp, Json, Point } from '@vantoro/core'
+
+const DEEPEST = 64
+/** What Live moves by itself in an unwarped audio clip when the tempo changes. */
+const TEMPO_BEATS_KEYS = new Set(['length', 'loopStart', 'loopEnd', 'startMarker', 'endMarker'])
+
+export interface InversePlan {
+  ops: DocOp[]
+  /** The number of changes left alone. */
+  kept: number
+}
+
+type Change<Kind> = Extract<DocChange, { kind: Kind }>
+
+export const idOfChange = (change: DocChange): string =>
+  'node' in change ? change.node.id : change.id
+
+const followsTempo = ({ type, props }: DocNode, key: string): boolean =>
+  TEMPO_BEATS_KEYS.has(key) && type === 'clip' && props.kind === 'audio' && props.warping === false
+
+function restore({ props }: DocNode, { key, prev }: Change<'set'>): void {
+  if (prev === undefined) delete props[key]
+  else setOwn(props, key, prev)
+}
+
+/** What takes the place of a key that the node didn't have; a `set` can't remove one. */
+function absentValue({ type }: DocNode, key: string): Json | undefined {
+  if (key === 'frozen') return false
+  return specFor(type, key)?.nullable ? null : undefined
+}
+
+export const planInverse = (changes: readonly DocChange[], doc: Doc): InversePlan =>
+  new InversePlanner(changes, doc).plan()
+
+class InversePlanner {
+  private readonly changes: readonly DocChange[]
+  private readonly doc: Doc
+  private readonly byId: Map<string, DocChange[]>
+  private readonly changesTempo: boolean
+  /** The touched nodes as the operations so far would leave them; null for one that is gone. */
+  private readonly view = new Map<string, DocNode | null>()
+  private readonly recreated = new Map<string, DocNode>()
+  private readonly edits: DocOp[] = []
+  private readonly deletes: DocOp[] = []
+  private kept = 0
+
+  constructor(changes: readonly DocChange[], doc: Doc) {
+    this.changes = changes
+    this.doc = doc
+    this.byId = Map.groupBy(changes, idOfChange)
+    this.changesTempo = changes.some((c) => c.kind === 'set' && c.id === SONG_ID && c.key === 'tempo')
+  }
+
+  plan(): InversePlan {
+    for (const change of this.changes.toReversed()) {
+      const id = idOfChange(change)
+      if (this.liesUnderNew(id)) continue
+      if (change.kind === 'create') this.takeBackCreate(id)
+      else if (this.isNew(id)) continue
+      else if (change.kind === 'delete') this.takeBackDelete(change)
+      else if (change.kind === 'splice') this.takeBackSplice(change)
+      else if (this.recreated.has(id)) continue
+      else if (change.kind === 'set') this.takeBackSet(change)
+      else this.takeBackMove(change)
+    }
+    // A node that the step replaced under its own id must go before the old one can come back.
+    const { first = [], last = [] } = Object.groupBy(this.deletes, ({ id }) =>
+      this.recreated.has(id) ? 'first' : 'last',
+    )
+    const creates = this.placeRecreated()
+    return { ops: [...first, ...creates, ...this.edits, ...last], kept: this.kept }
+  }
+
+  /** The step made the node, whether or not it deleted it again. */
+  private isNew(id: string): boolean {
+    return this.byId.get(id)?.[0]?.kind === 'create'
+  }
+
+  private lastRecord(id: string): Change<'create' | 'delete'> | undefined {
+    return this.byId.get(id)?.findLast((change) => 'node' in change)
+  }
+
+  private liesUnderNew(id: string): boolean {
+    let node: string | null | undefined = id
+    for (let level = 0; level < DEEPEST; level++) {
+      node = (this.lastRecord(node)?.node ?? this.doc.get(node))?.parent
+      if (!node) return false
+      if (this.isNew(node)) return true
+    }
+    return false
+  }
+
+  private working(id: string): DocNode | null {
+    if (!this.view.has(id)) {
+      const node = this.doc.get(id)
+      this.view.set(id, node ? cloneNode(node) : null)
+    }
+    return this.view.get(id) ?? null
+  }
+
+  private holdsOthersWork(id: string): boolean {
+    return this.doc.children(id).some((child) => !this.isNew(child.id) || this.holdsOthersWork(child.id))
+  }
+
+  private takeBackCreate(id: string): void {
+    if ((this.isNew(id) && this.lastRecord(id)?.kind === 'delete') || !this.working(id)) return
+    if (this.holdsOthersWork(id)) return void this.kept++
+    if (!this.recreated.delete(id)) this.deletes.push({ op: 'delete', id })
+    this.view.set(id, null)
+  }
+
+  private takeBackDelete(change: Change<'delete'>): void {
+    const { id } = change.node
+    if (this.working(id)) return void this.kept++
+    const node = cloneNode(change.node)
+    const own = this.byId.get(id)!
+    for (const earlier of own.slice(0, own.lastIndexOf(change)).reverse()) {
+      if (earlier.kind === 'set') restore(node, earlier)
+      if (earlier.kind === 'move') [node.parent, node.order] = [earlier.prevParent, earlier.prevOrder]
+    }
+    this.recreated.set(id, node)
+    this.view.set(id, cloneNode(node))
+  }
+
+  private takeBackSet(change: Change<'set'>): void {
+    const { id, key, value, prev } = change
+    const node = this.working(id)
+    if (node && this.changesTempo && followsTempo(node, key)) return
+    if (!node || !valuesEqual(node.props[key], value)) return void this.kept++
+    const restored = prev === undefined ? absentValue(node, key) : prev
+    if (restored === undefined) return
+    this.edits.push({ op: 'set', id, props: { [key]: restored } })
+    restore(node, change)
+  }
+
+  private takeBackMove({ id, parent, order, prevParent, prevOrder }: Change<'move'>): void {
+    const node = this.working(id)
+    if (node?.parent !== parent || node.order !== order) return void this.kept++
+    this.edits.push({ op: 'move', id, parent: prevParent, order: prevOrder })
+    node.parent = prevParent
+    node.order = prevOrder
+  }
+
+  private takeBackSplice({ id, from, to, points, removed }: Change<'splice'>): void {
+    const node = this.working(id)
+    const now = Array.isArray(node?.props.points) ? (node.props.points as Point[]) : null
+    if (!node || !now || !valuesEqual(pointsWithin(now, from, to), points)) return void this.kept++
+    this.edits.push({ op: 'splice', id, from, to, points: removed })
+    applySplice(now, { from, to, points: removed })
+  }
+
+  /** Parents, scenes and take lanes come before what needs them. A node without a parent is left alone. */
+  private placeRecreated(): DocOp[] {
+    const placed = new Map<string, DocNode>()
+    const nodes = [...this.recreated.values()].sort((a, b) => TYPE_RANK[a.type] - TYPE_RANK[b.type])
+    for (const node of nodes) {
+      const { parent } = node
+      if (parent !== null && (placed.has(parent) || this.doc.has(parent))) placed.set(node.id, node)
+      else this.kept++
+    }
+    return createOpsOf([...placed.values()])
+  }
+}

@@ -1,0 +1,96 @@
+// The person's own changes as undo and redo steps, within a bound, and their labels.
+import { describeChanges } from '@vantoro/core'
+import type { Doc, DocChange } from '@vantoro/core'
+
+const LABEL_CHANGES = 300
+
+export type Which = 'undo' | 'redo'
+
+export interface HistoryStep {
+  changes: DocChange[]
+  /** The time of the latest change. */
+  last: number
+  /** The step of Live's own undo history that this one stands for, and Live's name for it. */
+  serial?: number | undefined
+  text?: string | undefined
+  /** `labelAt`: the number of changes that the label was made for. */
+  label?: string
+  labelAt?: number
+  /** Live didn't mark its step as the person's: never undone through Live. */
+  inferred?: true
+  /** Produced by an undo or a redo. */
+  made?: true
+  /** Produced by Live's own Undo, so Live's Redo can bring it back. */
+  live?: true | undefined
+  /** Dropped from the redo list. */
+  spent?: true
+}
+
+/** A dragged knob is one change: its first value and its last. */
+export function append(step: HistoryStep, changes: readonly DocChange[], now: number): void {
+  for (const change of changes) {
+    const last = step.changes.at(-1)
+    if (change.kind === 'set' && last?.kind === 'set' && last.id === change.id && last.key === change.key) {
+      const { prev: _, ...folded } = change
+      step.changes[step.changes.length - 1] = { ...folded, ...('prev' in last && { prev: last.prev }) }
+    } else step.changes.push(change)
+  }
+  step.last = now
+}
+
+export function describe(step: HistoryStep, doc: Doc): string | undefined {
+  const [first, second] = describeChanges(doc, step.changes.slice(0, LABEL_CHANGES), 2)
+  return second === undefined ? first : `${first} and more`
+}
+
+export function freshLabel(step: HistoryStep, doc: Doc): string {
+  const unnamed = step.serial === undefined ? 'your last change' : 'your last change in Live'
+  step.labelAt = step.changes.length
+  return (step.label = step.text ?? describe(step, doc) ?? unnamed)
+}
+
+export class StepLists {
+  /** Oldest first: the last one is the next to be taken. */
+  readonly undo: HistoryStep[] = []
+  readonly redo: HistoryStep[] = []
+  private readonly maxSteps: number
+  private readonly maxChanges: number
+
+  constructor(maxSteps: number, maxChanges: number) {
+    this.maxSteps = maxSteps
+    this.maxChanges = maxChanges
+  }
+
+  has(step: HistoryStep): boolean {
+    return this.undo.includes(step) || this.redo.includes(step)
+  }
+
+  /** A new step of the person's ends what could be redone. */
+  open(step: HistoryStep, place = this.undo.length): HistoryStep {
+    this.undo.splice(place, 0, step)
+    this.dropRedo()
+    return step
+  }
+
+  remove(which: Which, step: HistoryStep): void {
+    const place = this[which].lastIndexOf(step)
+    if (place >= 0) this[which].splice(place, 1)
+  }
+
+  dropRedo(): void {
+    for (const step of this.redo.splice(0)) step.spent = true
+  }
+
+  /** The newest step stays, however large. */
+  trim(): void {
+    const { undo } = this
+    let changes = undo.reduce((sum, step) => sum + step.changes.length, 0)
+    while (undo.length > 1 && (undo.length > this.maxSteps || changes > this.maxChanges)) {
+      changes -= undo.shift()!.changes.length
+    }
+  }
+
+  clear(): void {
+    this.undo.length = this.redo.length = 0
+  }
+}

@@ -1,0 +1,321 @@
+// Undo and redo of the person's own changes only: in a shared Set, Live's Undo would take back whoever
+// came last. A step goes back through Live when that is safe, else by inverse operations.
+import { Emitter, valuesEqual, messageOf, noopLogger } from '@vantoro/core'
+import type { ApplyResult, Clock, DocChange, DocOp, Json, Logger, SyncChange, SyncClient } from '@vantoro/core'
+import type { UndoHist, UndoneStep } from '../../live/index.ts'
+import { LiveAlignment } from './live-alignment.ts'
+import { idOfChange, planInverse } from './plan-inverse.ts'
+import { StepLists, append, describe, freshLabel } from './step-lists.ts'
+import type { HistoryStep, Which } from './step-lists.ts'
+
+const DEFAULT_QUIET_MS = 700
+const DEFAULT_MAX_STEPS = 200
+const DEFAULT_MAX_CHANGES = 100_000
+const MISSED_REPORTS = 3
+
+const OFF = 'Undo of your own changes is off.'
+const WAYS = {
+  undo: {
+    other: 'redo',
+    done: 'Undid',
+    nothing: 'There is nothing of yours to undo.',
+    unreachable:
+      "can't be taken back: Vantoro doesn't share it, and Live's own Undo would take a collaborator's change first.",
+  },
+  redo: {
+    other: 'undo',
+    done: 'Redid',
+    nothing: 'There is nothing to redo.',
+    unreachable: "can't be made again: Live's own Redo can't reach it any more.",
+  },
+} as const
+
+export interface UndoOptions {
+  /** Applies operations as the person's edits; the client emits their changes during the call. */
+  apply(ops: DocOp[]): ApplyResult[]
+  enabled?: boolean
+  /** Has Live undo or redo its own step with this serial. */
+  passThrough?(which: Which, serial: number): Promise<UndoneStep>
+  /** Whether any of the nodes still has to be written into Live. */
+  awaitsLive?(ids: string[]): boolean
+  /** The key's value in Live before the person's latest change. */
+  priorValue?(id: string, key: string): Json | undefined
+  quietMs?: number
+  maxSteps?: number
+  maxChanges?: number
+  clock: Clock
+  logger?: Logger
+}
+
+export interface UndoState {
+  enabled: boolean
+  canUndo: boolean
+  canRedo: boolean
+  undoLabel?: string
+  redoLabel?: string
+  /** What a step that carries Live's own name changed. */
+  undoDetail?: string
+  redoDetail?: string
+  liveSteps?: true
+}
+
+export interface UndoResult {
+  done: boolean
+  message: string
+  /** Changes of others that were left alone. */
+  kept: number
+  label?: string
+  /** Live's own Undo or Redo did it. */
+  live?: true
+}
+
+const notDone = (message: string, kept = 0): UndoResult => ({ done: false, message, kept })
+
+function leftAlone(kept: number): string {
+  if (kept === 0) return ''
+  return kept === 1
+    ? ' (1 change that somebody else made since was left alone)'
+    : ` (${kept} changes that somebody else made since were left alone)`
+}
+
+export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
+  readonly stop: () => void
+  private readonly client: Pick<SyncClient, 'doc'>
+  private readonly options: UndoOptions
+  private readonly log: Logger
+  private readonly quietMs: number
+  private readonly lists: StepLists
+  private isOn: boolean
+  private live: LiveAlignment | null = null
+  /** The steps that gather what an undo changes: by operations, and through Live. */
+  private collecting: HistoryStep | null = null
+  private passing: HistoryStep | null = null
+
+  constructor(client: Pick<SyncClient, 'doc' | 'on'>, options: UndoOptions) {
+    super()
+    const { maxSteps = DEFAULT_MAX_STEPS, maxChanges = DEFAULT_MAX_CHANGES } = options
+    this.client = client
+    this.options = options
+    this.log = options.logger ?? noopLogger
+    this.quietMs = options.quietMs ?? DEFAULT_QUIET_MS
+    this.lists = new StepLists(maxSteps, maxChanges)
+    this.isOn = options.enabled ?? true
+    this.stop = client.on('change', (change) => this.record(change))
+  }
+
+  get enabled(): boolean {
+    return this.isOn
+  }
+
+  get liveSteps(): boolean {
+    return this.live !== null
+  }
+
+  setEnabled(on: boolean): void {
+    if (on === this.isOn) return
+    this.isOn = on
+    if (on) this.publish()
+    else this.clear()
+  }
+
+  clear(): void {
+    this.lists.clear()
+    this.collecting = this.passing = null
+    this.live?.clear()
+    this.publish()
+  }
+
+  state(): UndoState {
+    const [undo, redo] = [this.lists.undo.at(-1), this.lists.redo.at(-1)]
+    const [undoDetail, redoDetail] = [undo, redo].map(
+      (step) => step?.text && describe(step, this.client.doc),
+    )
+    return {
+      enabled: this.isOn,
+      canUndo: undo !== undefined,
+      canRedo: redo !== undefined,
+      ...(undo && { undoLabel: this.cachedLabel(undo) }),
+      ...(redo && { redoLabel: this.cachedLabel(redo) }),
+      ...(undoDetail && { undoDetail }),
+      ...(redoDetail && { redoDetail }),
+      ...(this.live && { liveSteps: true }),
+    }
+  }
+
+  /** A report of Live's undo history. It comes before the changes of its batch. */
+  hist(report: UndoHist): void {
+    if (!this.isOn) return
+    const began = this.live === null
+    const { lists } = this
+    this.live ??= new LiveAlignment(report, { lists, now: () => this.now, passing: () => this.passing })
+    if (this.live.take(report) || began) this.trimAndPublish()
+  }
+
+  noHist(): void {
+    if (this.live && ++this.live.missed >= MISSED_REPORTS) this.liveOff()
+  }
+
+  liveOff(): void {
+    if (!this.live) return
+    this.live.placeAll()
+    this.live = null
+    for (const step of [...this.lists.undo, ...this.lists.redo]) step.serial = step.live = undefined
+    this.publish()
+  }
+
+  undoStep(): Promise<UndoResult> {
+    return this.takeBack('undo')
+  }
+
+  redoStep(): Promise<UndoResult> {
+    return this.takeBack('redo')
+  }
+
+  undo(): UndoResult {
+    return this.invert('undo')
+  }
+
+  redo(): UndoResult {
+    return this.invert('redo')
+  }
+
+  private get now(): number {
+    return this.options.clock.monotonic()
+  }
+
+  private publish(): void {
+    this.emit('state', this.state())
+  }
+
+  private trimAndPublish(): void {
+    this.lists.trim()
+    this.publish()
+  }
+
+  /** Describing a step that still grows with every edit would cost more than the edit. */
+  private cachedLabel(step: HistoryStep): string {
+    const stands = this.now - step.last < this.quietMs || step.labelAt === step.changes.length
+    return step.text ?? (stands ? step.label : undefined) ?? freshLabel(step, this.client.doc)
+  }
+
+  private record(event: SyncChange): void {
+    if (!this.isOn || event.origin !== 'local' || event.kind !== 'edit') return
+    if (this.collecting) {
+      for (const change of event.changes) this.collecting.changes.push(change)
+      return
+    }
+    const changes = event.changes.map((change) => this.withPriorValue(change))
+    if (this.live) {
+      if (!this.live.record(changes)) return
+    } else {
+      const { lists, now } = this
+      const last = lists.undo.at(-1)
+      const goesOn = last !== undefined && now - last.last <= this.quietMs
+      append(goesOn ? last : lists.open({ changes: [], last: now }), changes, now)
+      lists.dropRedo()
+    }
+    this.trimAndPublish()
+  }
+
+  /** So that a key which the document didn't hold before can be restored too. */
+  private withPriorValue(change: DocChange): DocChange {
+    if (change.kind !== 'set' || change.prev !== undefined) return change
+    const prev = this.options.priorValue?.(change.id, change.key)
+    return prev === undefined || valuesEqual(prev, change.value) ? change : { ...change, prev }
+  }
+
+  private async takeBack(which: Which): Promise<UndoResult> {
+    if (!this.isOn) return notDone(OFF)
+    if (this.passing) return notDone('Live is taking a step back already: a moment.')
+    this.live?.placeAll()
+    const step = this.lists[which].at(-1)
+    if (step?.serial === undefined) return this.invert(which)
+    const label = freshLabel(step, this.client.doc)
+    if (this.liveMayTake(which, step) && (await this.passThrough(which, step, step.serial))) {
+      return { done: true, live: true, label, message: `${WAYS[which].done}: ${label}.`, kept: 0 }
+    }
+    if (step.changes.length > 0) return this.invert(which)
+    this.lists.remove(which, step)
+    this.publish()
+    return notDone(`“${label}” ${WAYS[which].unreachable}`)
+  }
+
+  private liveMayTake(which: Which, step: HistoryStep): boolean {
+    const report = this.live?.report
+    if (!report || report.open || step.inferred || (which === 'redo' && !step.live)) return false
+    return (
+      step.serial === (which === 'undo' ? report.top : report.redo) &&
+      planInverse(step.changes, this.client.doc).kept === 0 &&
+      !this.options.awaitsLive?.([...new Set(step.changes.map(idOfChange))])
+    )
+  }
+
+  private async passThrough(which: Which, step: HistoryStep, serial: number): Promise<boolean> {
+    if (!this.options.passThrough) return false
+    const made = { ...this.stepMadeFrom(step), serial, live: which === 'undo' || undefined }
+    this.passing = made
+    let answer: UndoneStep = { done: false, code: 'failed' }
+    try {
+      answer = await this.options.passThrough(which, serial)
+    } catch (error) {
+      this.log.warn("Live's own undo failed", { error: messageOf(error) })
+    }
+    // The history was cleared meanwhile.
+    if (this.passing !== made) return answer.done
+    this.passing = null
+    if (answer.done) {
+      made.text ??= answer.text
+      this.replace(which, step, made)
+    } else {
+      if (made.changes.length > 0) append(this.live?.targetStep() ?? step, made.changes, this.now)
+      this.log.info("Live's own undo wasn't used", { which, code: answer.code })
+    }
+    return answer.done
+  }
+
+  private invert(which: Which): UndoResult {
+    if (!this.isOn) return notDone(OFF)
+    const step = this.lists[which].at(-1)
+    if (!step) return notDone(WAYS[which].nothing)
+    const label = freshLabel(step, this.client.doc)
+    const { ops, kept } = planInverse(step.changes, this.client.doc)
+    if (ops.length === 0) {
+      this.replace(which, step, null)
+      if (kept === 0) return notDone('That change is already gone.')
+      const subject = label.charAt(0).toUpperCase() + label.slice(1)
+      return notDone(`${subject} was changed since, by somebody else: it is left as it is.`, kept)
+    }
+    const made = this.stepMadeFrom(step)
+    if (!this.applyInto(made, ops)) {
+      this.publish()
+      return notDone("Vantoro can't take that back just now.", kept)
+    }
+    made.labelAt = made.changes.length
+    this.replace(which, step, made.changes.length > 0 ? made : null)
+    return { done: true, label, kept, message: `${WAYS[which].done}: ${label}${leftAlone(kept)}.` }
+  }
+
+  private applyInto(step: HistoryStep, ops: DocOp[]): boolean {
+    this.collecting = step
+    try {
+      return this.options.apply(ops).some(({ status }) => status === 'applied')
+    } catch (error) {
+      this.log.warn('could not apply an undo', { error: messageOf(error) })
+      return false
+    } finally {
+      this.collecting = null
+    }
+  }
+
+  private stepMadeFrom({ label, text }: HistoryStep): HistoryStep {
+    return { changes: [], last: this.now, made: true, text, ...(label && { label }) }
+  }
+
+  /** The step leaves its list, and what taking it back changed enters the other. */
+  private replace(which: Which, step: HistoryStep, made: HistoryStep | null): void {
+    this.lists.remove(which, step)
+    if (made) this.lists[WAYS[which].other].push(made)
+    if (made && this.live) this.live.target = made
+    this.publish()
+  }
+}

@@ -1,0 +1,149 @@
+import { deepEqual, equal, ok } from 'node:assert/strict'
+import { test } from 'node:test'
+import { Doc, Emitter, canonicalJson, laneId, parseOp } from '@vantoro/core'
+import type { DocChange, DocOp, Props, SyncEvents } from '@vantoro/core'
+import { ManualClock, randomOp, randomSong, seededRandom } from '@vantoro/core/testing'
+import type { UndoHist } from '../../live/index.ts'
+import { UndoHistory, planInverse } from './index.ts'
+import type { UndoOptions } from './index.ts'
+
+const set = (id: string, props: Props): DocOp => ({ op: 'set', id, props })
+const track = (id: string, props: Props = {}): DocOp => ({
+  op: 'create',
+  id,
+  type: 'track',
+  parent: 'song',
+  order: 'a0',
+  props: { kind: 'midi', name: 'Keys', volume: 0.5, ...props },
+})
+const device = (id: string, parent: string): DocOp => ({
+  op: 'create',
+  id,
+  type: 'device',
+  parent,
+  order: 'a0',
+  props: { className: 'Reverb', kind: 'audio_effect' },
+})
+
+function changesOf(doc: Doc, ops: DocOp[]): DocChange[] {
+  return ops.flatMap((op) => {
+    const result = doc.apply(op)
+    return result.status === 'applied' ? result.changes : []
+  })
+}
+
+test('taking back a random step restores every node and every value that the song had', () => {
+  for (let seed = 70; seed < 110; seed++) {
+    const random = seededRandom(seed)
+    const doc = randomSong(random, 120)
+    const before = doc.toSnapshot().nodes
+    const ops = Array.from({ length: 1 + random.int(4) }, () => parseOp(randomOp(random, doc)))
+    const changes = changesOf(doc, ops.filter((op) => typeof op !== 'string'))
+    if (changes.some((change) => change.kind === 'set' && change.key === 'tempo')) continue
+    const plan = planInverse(changes, doc)
+    equal(plan.kept, 0, `seed ${seed}`)
+    changesOf(doc, plan.ops)
+    equal(doc.size, before.length, `seed ${seed}`)
+    for (const node of before) {
+      const now = doc.get(node.id)
+      // A key that the step added may stay: an operation can't remove one.
+      const expected = { ...node, props: { ...now?.props, ...node.props } }
+      equal(canonicalJson(now), canonicalJson(expected), `seed ${seed}`)
+    }
+  }
+})
+
+test('what somebody else changed since is left alone and counted', () => {
+  const cases: [own: DocOp[], theirs: DocOp[], left: DocOp[]][] = [
+    [[set('t001', { name: 'Lead', volume: 0.1 })], [set('t001', { name: 'Bass' })], [set('t001', { volume: 0.5 })]],
+    [[track('t002')], [device('d001', 't002')], []],
+    [[device('d001', 't001'), set('t001', { name: 'Lead' })], [{ op: 'delete', id: 't001' }], []],
+  ]
+  for (const [own, theirs, left] of cases) {
+    const doc = Doc.empty()
+    changesOf(doc, [track('t001'), track('t009')])
+    const changes = changesOf(doc, own)
+    changesOf(doc, theirs)
+    deepEqual(planInverse(changes, doc), { ops: left, kept: 1 })
+  }
+})
+
+test('a lane that one step deleted and drew again comes back as it was', () => {
+  const doc = Doc.empty()
+  const id = laneId('t001', 'mixer:volume')
+  const lane = (points: number[][]): DocOp => ({
+    op: 'create',
+    id,
+    type: 'lane',
+    parent: 't001',
+    props: { target: 'mixer:volume', kind: 'float', points },
+  })
+  changesOf(doc, [track('t001'), lane([[0, 0.2]])])
+  const changes = changesOf(doc, [{ op: 'delete', id }, lane([[0, 0.9]])])
+  changesOf(doc, planInverse(changes, doc).ops)
+  deepEqual(doc.get(id)?.props.points, [[0, 0.2]])
+})
+
+function history(options: Partial<UndoOptions> = {}) {
+  const clock = new ManualClock()
+  const client = Object.assign(new Emitter<SyncEvents>(), { doc: Doc.empty() })
+  client.doc.apply(track('t001'))
+  const edit = (...ops: DocOp[]) =>
+    ops.map((op) => {
+      const result = client.doc.apply(op)
+      const changes = result.status === 'applied' ? result.changes : []
+      client.emit('change', { origin: 'local', kind: 'edit', changes })
+      return result
+    })
+  const undo = new UndoHistory(client, { apply: (ops) => edit(...ops), clock, ...options })
+  return { clock, doc: client.doc, edit, undo, props: () => client.doc.get('t001')!.props }
+}
+
+test('quiet time cuts steps; undo and redo walk them; a new edit ends redo', () => {
+  const { clock, edit, undo, props } = history()
+  edit(set('t001', { volume: 0.6 }))
+  clock.run(700)
+  edit(set('t001', { volume: 0.7 }))
+  clock.run(701)
+  edit(set('t001', { name: 'Lead' }))
+  equal(undo.undo().message, 'Undid: renamed track “Keys” to “Lead”.')
+  undo.undo()
+  deepEqual([props().name, props().volume], ['Keys', 0.5])
+  equal(undo.undo().message, 'There is nothing of yours to undo.')
+  undo.redo()
+  equal(props().volume, 0.7)
+  edit(set('t001', { mute: true }))
+  equal(undo.state().canRedo, false)
+})
+
+test('a step stays when it can not be applied just now', () => {
+  const { edit, undo } = history({ apply: () => [] })
+  edit(set('t001', { name: 'Lead' }))
+  equal(undo.undo().message, "Vantoro can't take that back just now.")
+  ok(undo.state().canUndo)
+})
+
+test("Live's own Undo is used only for its top step, and only when nobody changed it since", async () => {
+  const report = (seq: number, more: Partial<UndoHist>): UndoHist => ({
+    seq, serial: 12, top: 12, redo: 0, open: false, steps: [], ...more,
+  })
+  for (const [top, overwritten, viaLive] of [[12, false, true], [13, false, false], [12, true, false]] as const) {
+    const asked: number[] = []
+    const { doc, edit, undo, props } = history({
+      passThrough: async (_which, serial) => {
+        asked.push(serial)
+        edit(set('t001', { name: 'Keys', volume: 0.5 }))
+        return { done: true }
+      },
+    })
+    undo.hist(report(1, { serial: 11, top: 11 }))
+    edit(set('t001', { name: 'Lead', volume: 0.1 }))
+    const steps = [{ serial: 12, kind: 'person', text: 'Rename' }] as const
+    undo.hist(report(2, { steps: [...steps], ack: { seq: 1, serial: 12 }, top, alone: true }))
+    if (overwritten) doc.apply(set('t001', { name: 'Bass' }))
+    const result = await undo.undoStep()
+    deepEqual([asked, result.label], [viaLive ? [12] : [], 'Rename'])
+    deepEqual([props().name, props().volume], [overwritten ? 'Bass' : 'Keys', 0.5])
+    deepEqual([undo.state().canUndo, undo.state().canRedo], [false, true])
+  }
+})
