@@ -337,7 +337,7 @@ export class LiveBridge extends BridgeConnection {
   }
 
   /** Shows where the collaborators are. */
-  presence(peers: readonly object[], avatars?: object): void {
+  presence(peers: readonly object[], avatars?: string): void {
     if (!hasFeature(this.welcome, 'presence')) return
     this.sendRaw({ t: 'presence', peers, ...given({ avatars }) })
   }

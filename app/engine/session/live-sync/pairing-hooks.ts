@@ -30,7 +30,7 @@ export function pairingHooks(
       samples.checkOffline()
       capture.watchContents()
       if (!shared && !take) capture.growParamsAll()
-      plugins.attach(client.room?.id, set.instance)
+      plugins.attach(client.room?.id ?? '', set.instance)
       plugins.prune((docId) => client.doc.has(docId))
       capture.watchSounds()
     },

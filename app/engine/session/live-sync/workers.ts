@@ -105,7 +105,9 @@ export class Workers {
     this.reconciler.stop()
     this.build.stop()
     this.capture.stop()
-    void this.plugins.flush()
+    this.presets.stop()
+    this.grooves.stop()
+    void this.plugins.stop()
   }
 
   private buildSamples(): Samples {

@@ -142,7 +142,7 @@ export class SessionStore {
     return this.queueWrite(PAIRED, async (path) => {
       if ((await this.loadPaired()) !== null) return
       if ((await this.loadLatest()) || (await this.loadSaved())) return
-      await writeJsonAtomic(path, { v: 1, at })
+      await writeJsonAtomic(path, { v: 1, at }, this.computer)
     })
   }
 
@@ -190,12 +190,12 @@ export class SessionStore {
 
   private savePoint(file: string, point: ResumePoint): Promise<void> {
     return this.queueWrite(file, async (path) => {
-      await replaceFile(path, await encodePoint(point))
+      await replaceFile(path, await encodePoint(point), undefined, this.computer)
     })
   }
 
   private saveJson(file: string, value: object): Promise<void> {
-    return this.queueWrite(file, (path) => writeJsonAtomic(path, value))
+    return this.queueWrite(file, (path) => writeJsonAtomic(path, value, this.computer))
   }
 
   /** Writes of one file never overlap, and a failed one doesn't stop the next. */
