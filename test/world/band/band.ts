@@ -1,0 +1,74 @@
+// Several musicians in one session: whole `Session`s with their Lives and a real relay, in one process.
+//
+//   const { ann, ben, settle } = await band(t)
+//   await ann.do.addTracks({ name: 'Lead' })
+//   await settle()
+//   assertSameSets(ann, ben)
+import { simulation } from '../simulation/index.ts'
+import type { SimSession, Simulation, SimulationOptions } from '../simulation/index.ts'
+import { Musician } from './musician.ts'
+import type { MusicianOptions } from './musician.ts'
+
+const SETTLE_LIMIT_S = 1800
+
+export interface BandOptions<Names extends string> extends Pick<SimulationOptions<never>, 'seed' | 'relay'> {
+  /** The first one hosts their Set. Ann with a demo Set and Ben with a new one, unless said otherwise. */
+  people?: Record<Names, MusicianOptions>
+}
+
+export interface Band extends Pick<Simulation, 'clock' | 'random' | 'relay' | 'logged' | 'close'> {
+  room: SimSession
+  musicians: Musician[]
+  /** Someone who isn't in the session yet: `join` them. */
+  add: (name: string, options?: MusicianOptions) => Promise<Musician>
+  /** Runs the clock until neither the relay nor any Live got anything for so many seconds; throws if that never happens. */
+  settle: (quietSeconds?: number) => Promise<void>
+}
+
+/** Everyone is in the session, and the host's Set stands in every Live. */
+export async function band<const Names extends string = 'ann' | 'ben'>(
+  test: Parameters<typeof simulation>[0],
+  { people, ...options }: BandOptions<Names> = {},
+): Promise<Band & Record<Names, Musician>> {
+  const sim = await simulation(test, { ...options, computers: {} })
+  const { clock, random, relay, logged, close } = sim
+  const room = relay.createSession()
+  const musicians: Musician[] = []
+
+  const add = async (name: string, own: MusicianOptions = {}): Promise<Musician> => {
+    const musician = new Musician(await sim.addComputer(name, own), room, own)
+    musicians.push(musician)
+    sim.defer(() => musician.leave())
+    return musician
+  }
+
+  const traffic = (): string =>
+    musicians
+      .filter(({ inSession }) => inSession)
+      .map(({ name, live, session: { client } }) => {
+        const commands = live.record.filter(({ what }) => what === 'command').length
+        return `${name}: batch ${client.seq}, ${client.pendingOps} unsent, ${commands} commands`
+      })
+      .join('; ')
+
+  const settle = async (quietSeconds = 12): Promise<void> => {
+    let before = traffic()
+    for (let quiet = 0, second = 0; quiet < quietSeconds; second++) {
+      if (second > SETTLE_LIMIT_S) throw new Error(`the session doesn't fall quiet (${before})`)
+      await clock.runAsync('1 s')
+      const now = traffic()
+      quiet = now === before ? quiet + 1 : 0
+      before = now
+    }
+  }
+
+  const wanted: Record<string, MusicianOptions> = people ?? { ann: { live: { demo: true } }, ben: {} }
+  for (const [name, own] of Object.entries(wanted)) {
+    const musician = await add(name, musicians.length === 0 ? { role: 'host', ...own } : own)
+    await clock.finish(musician.join())
+    await clock.until(() => musician.session.client.pendingOps === 0)
+  }
+  await settle()
+  const byName = Object.fromEntries(musicians.map((musician) => [musician.name, musician]))
+  return { clock, random, relay, logged, close, room, musicians, add, settle, ...(byName as Record<Names, Musician>) }
+}

@@ -1,0 +1,98 @@
+// One person in a simulated session: their computer with its Live, and the `Session` that runs on it.
+import type { Problem } from '../../../app/engine/context/index.ts'
+import { Session } from '../../../app/engine/session/index.ts'
+import type { ReplaceAsk, SessionOptions } from '../../../app/engine/session/index.ts'
+import type { Live } from '../../../stand-ins/live/index.ts'
+import type { SimComputer, SimComputerOptions, SimSession } from '../simulation/index.ts'
+
+export interface MusicianOptions extends SimComputerOptions {
+  role?: 'host' | 'editor' | 'viewer'
+  session?: Partial<SessionOptions>
+}
+
+export class Musician {
+  readonly name: string
+  readonly computer: SimComputer
+  readonly role: 'host' | 'editor' | 'viewer'
+  /** Everything that their sessions told them, and asked them. */
+  readonly problems: Problem[] = []
+  readonly asked: ReplaceAsk[] = []
+  /** Their answer when the session's version is to replace their Set. */
+  agreesToReplace = true
+
+  private readonly room: SimSession
+  private readonly options: MusicianOptions
+  private current: Session | undefined
+
+  constructor(computer: SimComputer, room: SimSession, options: MusicianOptions) {
+    this.name = computer.name
+    this.computer = computer
+    this.room = room
+    this.role = options.role ?? 'editor'
+    this.options = options
+  }
+
+  get live(): Live {
+    return this.computer.live
+  }
+
+  get session(): Session {
+    if (!this.current) throw new Error(`${this.name} is in no session`)
+    return this.current
+  }
+
+  get inSession(): boolean {
+    return this.current !== undefined
+  }
+
+  /** Live's levers, each running the clock until Live has reported its result. */
+  get do(): Live['do'] {
+    const { clock, live } = this.computer
+    return new Proxy(live.do, {
+      get: (levers, name: keyof Live['do']) => (args: never) =>
+        clock.finish((levers[name] as (args: never) => Promise<unknown>)(args)),
+    })
+  }
+
+  /** Makes a session that isn't started yet; `join` does both. */
+  newSession(options: Partial<SessionOptions> = {}): Session {
+    const { name, computer, room, role } = this
+    const session = new Session({
+      computer,
+      logger: computer.log,
+      link: {
+        server: room.server,
+        room: room.room,
+        key: role === 'viewer' ? room.viewerKey : room.editorKey,
+      },
+      mode: role === 'host' ? 'host' : 'join',
+      identity: { name, kind: 'live' },
+      peer: `installation-${name}`,
+      ...(role === 'host' && { owner: room.ownerKey }),
+      confirmReplace: async (ask) => {
+        this.asked.push(ask)
+        return this.agreesToReplace
+      },
+      ...this.options.session,
+      ...options,
+    })
+    session.on('problem', (problem) => this.problems.push(problem))
+    return (this.current = session)
+  }
+
+  /** Needs a running clock, as `leave` does. */
+  async join(options?: Partial<SessionOptions>): Promise<void> {
+    try {
+      await this.newSession(options).start()
+    } catch (error) {
+      await this.leave()
+      throw error
+    }
+  }
+
+  async leave(options?: { discard?: boolean }): Promise<void> {
+    const session = this.current
+    this.current = undefined
+    await session?.stop(options)
+  }
+}
