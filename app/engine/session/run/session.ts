@@ -192,7 +192,7 @@ export class Session extends Emitter<SessionEvents> {
 
   private buildFiles(cacheDir: string): FileSync {
     const { computer, link, transfers } = this.opts
-    const readLocked = liveTakeReader(() => this.bridge.welcome?.pid, this.log, computer.platform)
+    const readLocked = liveTakeReader(() => this.bridge.welcome?.pid, this.log, computer)
     const options = { ...(readLocked && { readLocked }), ...transfers }
     const files = new FileSync(this.api, link.room, link.key, cacheDir, this.log, options)
     files.on('waiting', ({ name }) => this.note(`Vantoro: waiting for Live to release ${name} to share it`))
