@@ -17,7 +17,14 @@ export interface Actor {
   picture?: string
 }
 
-export type ActivityKind = 'edit' | 'session' | 'merged' | 'automation' | 'joined' | 'left' | 'removed'
+export type ActivityKind =
+  | 'edit'
+  | 'session'
+  | 'merged'
+  | 'automation'
+  | 'joined'
+  | 'left'
+  | 'removed'
 
 export type ActivityInput =
   | { kind: 'edit'; actor: Actor; lines: readonly ChangeLine[] }
@@ -80,7 +87,12 @@ class Burst {
   }
 
   private tally(subject: string, { verb, ids, where }: NoteCount): NoteTally {
-    const empty = { where, added: new Set<string>(), edited: new Set<string>(), removed: new Set<string>() }
+    const empty = {
+      where,
+      added: new Set<string>(),
+      edited: new Set<string>(),
+      removed: new Set<string>(),
+    }
     const tally = this.notes.get(subject) ?? empty
     this.notes.set(subject, tally)
     const { added, edited, removed } = tally
@@ -138,7 +150,8 @@ export class ActivityFeed {
 
   add(input: ActivityInput): void {
     const at = this.now()
-    for (const entry of this.bursts.keys()) if (at - entry.at >= this.quietMs) this.bursts.delete(entry)
+    for (const entry of this.bursts.keys())
+      if (at - entry.at >= this.quietMs) this.bursts.delete(entry)
     if (input.kind === 'edit') return this.addEdit(input.actor, input.lines, at)
     const { kind, actor, text } = input
     const [newest] = this.items
@@ -153,13 +166,18 @@ export class ActivityFeed {
 
   private addEdit(actor: Actor, given: readonly ChangeLine[], at: number): void {
     const who = actorKey(actor)
-    const lines = this.madeLately.keep(who, given.filter(({ text }) => text !== ''), at)
+    const lines = this.madeLately.keep(
+      who,
+      given.filter(({ text }) => text !== ''),
+      at,
+    )
     if (lines.length === 0) return
     const [open] = [...this.bursts.values()]
       .filter(({ entry }) => actorKey(entry.actor) === who)
       .filter(({ subjects }) => lines.some(({ subject }) => subjects.has(subject)))
       .sort((a, b) => b.entry.at - a.entry.at)
-    const burst = open ?? new Burst({ id: this.newId(), at, kind: 'edit', actor: { ...actor }, text: '' })
+    const burst =
+      open ?? new Burst({ id: this.newId(), at, kind: 'edit', actor: { ...actor }, text: '' })
     const { entry } = burst
     burst.fold(lines)
     if (!open) {

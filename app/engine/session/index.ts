@@ -2,7 +2,13 @@
 export * from './activity-feed.ts'
 export { LiveSync, liveLogPath } from './live-sync/index.ts'
 export type { LiveSyncEvents, LiveSyncOptions, WorkerOptions } from './live-sync/index.ts'
-export { ReplaceDeclined, adopt, chooseResumePoint, chooseReturn, matchConfidence } from './pairing/index.ts'
+export {
+  ReplaceDeclined,
+  adopt,
+  chooseResumePoint,
+  chooseReturn,
+  matchConfidence,
+} from './pairing/index.ts'
 export type { Confirm, ReplaceAsk, ResumePlan, SessionMode, SetChange } from './pairing/index.ts'
 export type { SwitchFlip } from './presence/index.ts'
 export * from './run/index.ts'

@@ -11,7 +11,10 @@ import type { MusicianOptions } from './musician.ts'
 
 const SETTLE_LIMIT_S = 1800
 
-export interface BandOptions<Names extends string> extends Pick<SimulationOptions<never>, 'seed' | 'relay'> {
+export interface BandOptions<Names extends string> extends Pick<
+  SimulationOptions<never>,
+  'seed' | 'relay'
+> {
   /** The first one hosts their Set. Ann with a demo Set and Ben with a new one, unless said otherwise. */
   people?: Record<Names, MusicianOptions>
 }
@@ -62,7 +65,10 @@ export async function band<const Names extends string = 'ann' | 'ben'>(
     }
   }
 
-  const wanted: Record<string, MusicianOptions> = people ?? { ann: { live: { demo: true } }, ben: {} }
+  const wanted: Record<string, MusicianOptions> = people ?? {
+    ann: { live: { demo: true } },
+    ben: {},
+  }
   for (const [name, own] of Object.entries(wanted)) {
     const musician = await add(name, musicians.length === 0 ? { role: 'host', ...own } : own)
     await clock.finish(musician.join())
@@ -70,5 +76,16 @@ export async function band<const Names extends string = 'ann' | 'ben'>(
   }
   await settle()
   const byName = Object.fromEntries(musicians.map((musician) => [musician.name, musician]))
-  return { clock, random, relay, logged, close, room, musicians, add, settle, ...(byName as Record<Names, Musician>) }
+  return {
+    clock,
+    random,
+    relay,
+    logged,
+    close,
+    room,
+    musicians,
+    add,
+    settle,
+    ...(byName as Record<Names, Musician>),
+  }
 }

@@ -9,7 +9,14 @@ type LiveObject = NonNullable<ReturnType<Tree['get']>>
 type Inside = NonNullable<LiveObject['inside']>
 
 /** Each peer keeps their own while the switch is off, as it is unless someone flips it. */
-const SWITCHED = new Set(['track solo', 'return solo', 'song loop', 'song loopStart', 'song loopLength', 'song metronome'])
+const SWITCHED = new Set([
+  'track solo',
+  'return solo',
+  'song loop',
+  'song loopStart',
+  'song loopLength',
+  'song metronome',
+])
 const SHOWN_DIFFERENCES = 12
 const TOLERANCE = 1e-5
 
@@ -19,14 +26,23 @@ const digest = (bytes: Uint8Array | undefined): string | undefined =>
 const fileDigest = (path: unknown): string | undefined =>
   typeof path === 'string' && existsSync(path) ? digest(readFileSync(path)) : undefined
 
-function contents({ sound, blob, loop, chains }: Pick<Inside, 'sound' | 'blob' | 'loop' | 'chains'>): object {
+function contents({
+  sound,
+  blob,
+  loop,
+  chains,
+}: Pick<Inside, 'sound' | 'blob' | 'loop' | 'chains'>): object {
   return {
     sound: digest(sound),
     blob: digest(blob),
     loop: digest(loop),
     chains: chains?.map(({ name, devices }) => ({
       name,
-      devices: devices.map((one) => ({ is: one.className, file: fileDigest(one.path), ...contents(one) })),
+      devices: devices.map((one) => ({
+        is: one.className,
+        file: fileDigest(one.path),
+        ...contents(one),
+      })),
     })),
   }
 }
@@ -35,7 +51,8 @@ function contents({ sound, blob, loop, chains }: Pick<Inside, 'sound' | 'blob' |
 export function describeSet(live: Live): Map<string, unknown> {
   const { tree } = live.set
   const places = new Map<string, string>()
-  const withPlaces = (text: string): string => text.replace(/[\w-]{4,}/g, (word) => places.get(word) ?? word)
+  const withPlaces = (text: string): string =>
+    text.replace(/[\w-]{4,}/g, (word) => places.get(word) ?? word)
 
   const placeIn = (parent: string, { id, type, props, parent: parentId }: LiveObject): string => {
     const list = type === 'device' || type === 'take' ? `${type}s:${parentId}` : `${type}s`
@@ -48,15 +65,36 @@ export function describeSet(live: Live): Map<string, unknown> {
       groove: [name],
       envelope: [target],
     }[type as string] ?? [ordered]
-    return `${parent}${type} ${withPlaces(mark.filter((one) => one != null).map((one) => JSON.stringify(one)).join(' ').replaceAll('"', ''))}`
+    return `${parent}${type} ${withPlaces(
+      mark
+        .filter((one) => one != null)
+        .map((one) => JSON.stringify(one))
+        .join(' ')
+        .replaceAll('"', ''),
+    )}`
   }
   // A clip's place names its scene or take lane, an envelope's its device.
-  const order = ['master', 'scene', 'return', 'track', 'groove', 'locator', 'take', 'device', 'clip', 'note', 'envelope']
+  const order = [
+    'master',
+    'scene',
+    'return',
+    'track',
+    'groove',
+    'locator',
+    'take',
+    'device',
+    'clip',
+    'note',
+    'envelope',
+  ]
   const objects = [...tree.all()].sort((a, b) => order.indexOf(a.type) - order.indexOf(b.type))
   const taken = new Set<string>()
   for (const object of objects) {
     const { id, type, parent } = object
-    let place = type === 'song' || type === 'master' ? type : placeIn(parent === 'song' ? '' : `${places.get(parent!)}/`, object)
+    let place =
+      type === 'song' || type === 'master'
+        ? type
+        : placeIn(parent === 'song' ? '' : `${places.get(parent!)}/`, object)
     while (taken.has(place)) place += '+'
     taken.add(place)
     places.set(id, place)
@@ -64,7 +102,8 @@ export function describeSet(live: Live): Map<string, unknown> {
 
   const values = new Map<string, unknown>()
   const put = (place: string, key: string, value: unknown): void => {
-    if (value != null) values.set(`${place} ${withPlaces(key)}`, JSON.parse(withPlaces(JSON.stringify(value))))
+    if (value != null)
+      values.set(`${place} ${withPlaces(key)}`, JSON.parse(withPlaces(JSON.stringify(value))))
   }
   for (const { id, type, props, inside } of objects) {
     const place = places.get(id)!
@@ -73,7 +112,8 @@ export function describeSet(live: Live): Map<string, unknown> {
       if (!key.startsWith('_') && !SWITCHED.has(`${type} ${key}`)) put(place, key, value)
     }
     put(place, 'file', fileDigest(props._path))
-    for (const [key, value] of Object.entries(contents(inside ?? {}))) put(place, `inside ${key}`, value)
+    for (const [key, value] of Object.entries(contents(inside ?? {})))
+      put(place, `inside ${key}`, value)
   }
   for (const { parent, target, points, loop } of tree.allLanes()) {
     put(places.get(parent)!, `lane ${target}`, { points, loop })
@@ -97,11 +137,16 @@ export function differences(one: Live, other: Live): string[] {
     .map((key) => `${key}: ${shown(a.get(key))} against ${shown(b.get(key))}`)
 }
 
-export function assertSameSets(first: { name: string; live: Live }, ...others: { name: string; live: Live }[]): void {
+export function assertSameSets(
+  first: { name: string; live: Live },
+  ...others: { name: string; live: Live }[]
+): void {
   for (const other of others) {
     const found = differences(first.live, other.live)
     if (found.length === 0) continue
     const lines = found.slice(0, SHOWN_DIFFERENCES).join('\n  ')
-    throw new Error(`${first.name}'s Set and ${other.name}'s differ in ${found.length} values:\n  ${lines}`)
+    throw new Error(
+      `${first.name}'s Set and ${other.name}'s differ in ${found.length} values:\n  ${lines}`,
+    )
   }
 }

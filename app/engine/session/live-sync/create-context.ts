@@ -48,7 +48,10 @@ export function createContext(
     notify: (text) => notices.notify(text),
     flash: (by, targets) => {
       if (options.notifyInLive === false) return
-      bridge.flash(by, targets.flatMap((target) => flashInLive(ids, target) ?? []))
+      bridge.flash(
+        by,
+        targets.flatMap((target) => flashInLive(ids, target) ?? []),
+      )
     },
     outputLatency: () => latency.get(),
 
@@ -76,7 +79,9 @@ function flashInLive(ids: IdMap, { id, kind, ref, index }: FlashTarget): FlashIt
   return {
     id: ids.toLive(id),
     kind,
-    ...(ref !== undefined && { ref: kind === 'lane' ? ids.target(ref, 'toLive') : ids.toLive(ref) }),
+    ...(ref !== undefined && {
+      ref: kind === 'lane' ? ids.target(ref, 'toLive') : ids.toLive(ref),
+    }),
     ...(here !== undefined && { index: here }),
   }
 }

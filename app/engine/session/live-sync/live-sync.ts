@@ -50,7 +50,13 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       clock: computer.clock,
       log,
     })
-    const ctx = (this.ctx = createContext(bridge, client, options, this.notices, () => this.workers))
+    const ctx = (this.ctx = createContext(
+      bridge,
+      client,
+      options,
+      this.notices,
+      () => this.workers,
+    ))
     const set = (this.set = new PairedSet(ctx, options.marker))
     const workers = (this.workers = new Workers(ctx, options, run))
     const questions = (this.questions = new Questions(ctx, {

@@ -3,7 +3,15 @@ import type { Logger, NodeType } from '@vantoro/core'
 import type { PluginStatesOptions, PresetsOptions } from '../../capture/index.ts'
 import type { Problem, SwitchesView } from '../../context/index.ts'
 import type { Computer, ParamRenames } from '../../live/index.ts'
-import type { Activity, AppliedStats, BuildGuardOptions, InstrumentClashOptions, PauseOptions, TakeClashOptions, TakeMove } from '../../reconcile/index.ts'
+import type {
+  Activity,
+  AppliedStats,
+  BuildGuardOptions,
+  InstrumentClashOptions,
+  PauseOptions,
+  TakeClashOptions,
+  TakeMove,
+} from '../../reconcile/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { QuestionOptions, SessionMark, SessionMode, SetChange } from '../pairing/index.ts'
 import type { SwitchFlip } from '../presence/index.ts'
@@ -20,7 +28,7 @@ export interface WorkerOptions extends QuestionOptions {
   avatars?: string
   /** False: Live's echoes are never held back. */
   build?: BuildGuardOptions | false
-  pause?: PauseOptions
+  pause?: PauseOptions & { on?: boolean }
   /** Keys that are neither shared nor written into Live. */
   hold?: readonly { type: NodeType; key: string }[]
   takes?: Partial<TakeClashOptions>

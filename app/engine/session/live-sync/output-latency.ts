@@ -15,7 +15,10 @@ const LATENCY_LINES = [
 
 type Place = Pick<Computer, 'platform' | 'env' | 'homeDir'>
 
-export function liveLogPath(version: string, { platform, env, homeDir }: Place): string | undefined {
+export function liveLogPath(
+  version: string,
+  { platform, env, homeDir }: Place,
+): string | undefined {
   const folder = join('Ableton', `Live ${version}`)
   if (platform === 'darwin') return join(homeDir, 'Library', 'Preferences', folder, 'Log.txt')
   if (platform !== 'win32') return undefined

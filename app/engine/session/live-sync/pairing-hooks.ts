@@ -23,7 +23,9 @@ export function pairingHooks(
     adopted: () => workers.beginBuild(),
     paired(shared) {
       if (!shared) {
-        const unnamed = missingFiles(shadow.nodes.values(), client.doc, (node) => docIdOfLive(ids, node))
+        const unnamed = missingFiles(shadow.nodes.values(), client.doc, (node) =>
+          docIdOfLive(ids, node),
+        )
         for (const [docId, path] of unnamed) samples.share(docId, path)
       }
       void samples.provideMissing()

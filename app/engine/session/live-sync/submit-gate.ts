@@ -52,7 +52,13 @@ export class SubmitGate {
     this.options = options
   }
 
-  readonly submit: SyncContext['submit'] = (given, kind = 'edit', making = [], theirs = false, inside = []) => {
+  readonly submit: SyncContext['submit'] = (
+    given,
+    kind = 'edit',
+    making = [],
+    theirs = false,
+    inside = [],
+  ) => {
     if (this.ctx.client.role === 'viewer') return
     const { conflicts, folder } = this.options
     let op: DocOp | null = given
@@ -174,4 +180,3 @@ export class SubmitGate {
     }
   }
 }
-

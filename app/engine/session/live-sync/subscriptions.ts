@@ -38,7 +38,10 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers): Cancel[] {
   ]
 }
 
-function forgetDeletedDevices({ changes }: SyncChange, { plugins, presets, blobs, loops }: Workers): void {
+function forgetDeletedDevices(
+  { changes }: SyncChange,
+  { plugins, presets, blobs, loops }: Workers,
+): void {
   for (const change of changes) {
     if (change.kind !== 'delete' || change.node.type !== 'device') continue
     for (const manager of [plugins, presets, blobs, loops]) manager.forget(change.node.id)

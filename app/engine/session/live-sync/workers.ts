@@ -2,7 +2,15 @@
 // built later: none is called before the constructor ends.
 import { dirname, join } from 'node:path'
 import type { Emitter } from '@vantoro/core'
-import { BlobStates, Capture, GrooveFiles, LoopStates, PluginStates, Presets, Samples } from '../../capture/index.ts'
+import {
+  BlobStates,
+  Capture,
+  GrooveFiles,
+  LoopStates,
+  PluginStates,
+  Presets,
+  Samples,
+} from '../../capture/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { BuildGuard, Reconciler } from '../../reconcile/index.ts'
 import { Presence } from '../presence/index.ts'
@@ -49,13 +57,18 @@ export class Workers {
       report: (report) => run.emit('packReport', report),
     })
     this.presets.setInnerPlace((docId, object) => this.capture.innerFilePlace(docId, object))
-    this.plugins = new PluginStates(ctx, files, samples, dir, { ...timing, ...options.pluginStates })
+    this.plugins = new PluginStates(ctx, files, samples, dir, {
+      ...timing,
+      ...options.pluginStates,
+    })
     this.blobs = new BlobStates(ctx, files, samples, dir)
     this.loops = new LoopStates(ctx, files, samples, dir)
     this.grooves = new GrooveFiles(ctx, files, samples, dir)
 
     if (hold.length > 0) {
-      ctx.switches.alsoHold((type, key) => hold.some((held) => held.type === type && held.key === key))
+      ctx.switches.alsoHold((type, key) =>
+        hold.some((held) => held.type === type && held.key === key),
+      )
     }
     const capture = (this.capture = this.buildCapture())
     this.build = this.buildGuard()
@@ -112,7 +125,8 @@ export class Workers {
 
   private buildSamples(): Samples {
     return new Samples(this.ctx, this.options.files, {
-      fetched: (docId) => (docId === undefined ? this.reconciler.soon(0) : this.reconciler.markDirty(docId)),
+      fetched: (docId) =>
+        docId === null ? this.reconciler.soon(0) : this.reconciler.markDirty(docId),
       active: () => this.run.started(),
       project: () => {
         const path = this.run.setPath()
@@ -159,7 +173,10 @@ export class Workers {
           this.reconciler.soon(0)
         },
         ended: (held, ms) => {
-          log.info("the session is in Live: what Live tells from now on is the person's", { held, ms })
+          log.info("the session is in Live: what Live tells from now on is the person's", {
+            held,
+            ms,
+          })
           this.builtAt = clock.monotonic()
           this.run.emit('built', { held, ms })
         },

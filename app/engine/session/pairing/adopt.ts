@@ -26,7 +26,9 @@ const near = (a: Json | undefined, b: Json | undefined): boolean =>
 function noteKey({ pitch, start, duration }: Props): string {
   const length = typeof duration === 'number' ? Math.max(duration, SHORTEST_NOTE) : duration
   return [pitch, start, length]
-    .map((value) => (typeof value === 'number' ? Math.round(value / PRECISION) : JSON.stringify(value)))
+    .map((value) =>
+      typeof value === 'number' ? Math.round(value / PRECISION) : JSON.stringify(value),
+    )
     .join('|')
 }
 
@@ -97,10 +99,21 @@ class Adoption {
 
   byLikeness(): void {
     for (const type of SONG_LISTS) {
-      this.match(SONG_ID, type, type === 'track' ? sameProp('kind') : always, matchByName, matchInOrder)
+      this.match(
+        SONG_ID,
+        type,
+        type === 'track' ? sameProp('kind') : always,
+        matchByName,
+        matchInOrder,
+      )
     }
     this.match(SONG_ID, 'groove', always, matchByName)
-    this.match(SONG_ID, 'locator', (node, live) => near(node.props.time, live.props.time), matchFirst)
+    this.match(
+      SONG_ID,
+      'locator',
+      (node, live) => near(node.props.time, live.props.time),
+      matchFirst,
+    )
     const tracks = this.doc.children(SONG_ID, 'track')
     for (const { id } of [...tracks, ...this.doc.children(SONG_ID, 'return'), { id: MASTER_ID }]) {
       this.match(id, 'device', sameProp('className'), matchInOrder)
@@ -115,7 +128,12 @@ class Adoption {
   }
 
   /** Runs the matchers in turn over the free children of a paired parent. */
-  private match(parent: string, type: NodeType, fits: Fits, ...matchers: (typeof matchFirst)[]): void {
+  private match(
+    parent: string,
+    type: NodeType,
+    fits: Fits,
+    ...matchers: (typeof matchFirst)[]
+  ): void {
     const liveParent = this.paired(parent)
     if (liveParent === null) return
     const order = Shadow.orderKey(type, liveParent)

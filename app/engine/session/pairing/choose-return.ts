@@ -90,13 +90,19 @@ export const chooseResumePoint = async (
 
 async function isMergedFile(store: SessionStore, welcome: Welcome | null, { file }: Consumed) {
   const now = await setFileOf(welcome)
-  return !!file && !!now && samePath(file.path, now.path, store.computer.platform) && sameStamp(file, now)
+  return (
+    !!file &&
+    !!now &&
+    samePath(file.path, now.path, store.computer.platform) &&
+    sameStamp(file, now)
+  )
 }
 
 async function savedPlan(store: SessionStore, welcome: Welcome | null): Promise<ResumePlan | null> {
   const point = await store.loadSaved()
   const file = await setFileOf(welcome)
-  if (!point?.file || !file || !samePath(point.file.path, file.path, store.computer.platform)) return null
+  if (!point?.file || !file || !samePath(point.file.path, file.path, store.computer.platform))
+    return null
   const plan: ResumePlan = { point, sameLive: false, via: 'saved' }
   if (sameStamp(point.file, file)) return { ...plan, known: true }
   return !scriptNamesPoints(welcome) && file.mtimeMs >= point.file.mtimeMs ? plan : null
@@ -114,7 +120,8 @@ export async function whyNoResumePoint(
   const kept = named ? await store.loadById(named) : null
   const consumed = consumedOf(kept)
   const [savedFile, livePath] = [saved?.file, welcome?.set.path]
-  const same = !!savedFile && !!livePath && samePath(savedFile.path, livePath, store.computer.platform)
+  const same =
+    !!savedFile && !!livePath && samePath(savedFile.path, livePath, store.computer.platform)
 
   const why = (): string => {
     if (!welcome?.instance) return "Live hasn't said which Live it is"

@@ -206,7 +206,8 @@ export class Pairing {
       namedPoint(bridge.welcome) !== undefined ||
       set.isMarked ||
       (mode === 'host' && client.doc.size > EMPTY_DOC_SIZE)
-    if (returns && !agreed && !sameLive && mayHoldWork) await this.protectWork(store, why, choice.look)
+    if (returns && !agreed && !sameLive && mayHoldWork)
+      await this.protectWork(store, why, choice.look)
     return null
   }
 

@@ -6,7 +6,14 @@ import type { SyncContext } from '../../context/index.ts'
 import type { SessionStore } from '../store/index.ts'
 import { setFileOf } from './choose-return.ts'
 import { PAIRING_GIVEN_UP, RETURN_GIVEN_UP, ReplaceDeclined, lookFields } from './replace-ask.ts'
-import type { Confirm, QuestionOptions, ReplaceAsk, ReplaceWhy, SetLook, WaitWhy } from './replace-ask.ts'
+import type {
+  Confirm,
+  QuestionOptions,
+  ReplaceAsk,
+  ReplaceWhy,
+  SetLook,
+  WaitWhy,
+} from './replace-ask.ts'
 
 const LOOK_COPY_MS = 15_000
 
@@ -155,7 +162,14 @@ export class Questions {
   private askFor(why: ReplaceAsk['why'], detail: string, copy: string | null): ReplaceAsk {
     const { path = null, name } = this.ctx.bridge.welcome?.set ?? {}
     const running = this.options.running()
-    return { why, copy, file: path, ...(name && { set: name }), ...(running && { running }), detail }
+    return {
+      why,
+      copy,
+      file: path,
+      ...(name && { set: name }),
+      ...(running && { running }),
+      detail,
+    }
   }
 
   /** A signal that fires when Live goes, when the run stops, and at `end`. */
@@ -219,7 +233,10 @@ export class Questions {
       const { same, first, ms, apart, why } = await compare(copy, file, this.stopping.signal)
       if (!apart && !this.saidCompareHere) {
         this.saidCompareHere = true
-        this.ctx.log.warn("a return's comparison of the Set ran on the sync's own thread", { why, ms })
+        this.ctx.log.warn("a return's comparison of the Set ran on the sync's own thread", {
+          why,
+          ms,
+        })
       }
       return { same, compareMs: ms, ...(!same && { note: first }) }
     } catch (error) {
@@ -231,7 +248,11 @@ export class Questions {
 const discard = (path: string): Promise<void> => rm(path, { force: true }).catch(() => {})
 
 /** Resolves only when the person says no while the question still stands. */
-function cancelled(confirm: Confirm | undefined, ask: ReplaceAsk, signal: AbortSignal): Promise<void> {
+function cancelled(
+  confirm: Confirm | undefined,
+  ask: ReplaceAsk,
+  signal: AbortSignal,
+): Promise<void> {
   return new Promise((resolve) => {
     confirm?.(ask, signal).then(
       (goOn) => {

@@ -70,7 +70,8 @@ export class DrawnPeers {
 
   private focusInLive(focus: Focus): object {
     const { ids, client } = this.ctx
-    const { trackId, clipId, deviceId, playing, recording, playhead, view, cursor, range, drag } = focus
+    const { trackId, clipId, deviceId, playing, recording, playhead, view, cursor, range, drag } =
+      focus
     const since = playhead?.t === undefined ? null : client.fromRelayTime(playhead.t)
     const rangeInLive = ({ start, end, trackIds = [] }: BeatRange): object => ({
       start,

@@ -91,7 +91,8 @@ export class Presence {
     const { reconciler } = this.deps
     for (const type of SWITCH_NODES[name]) {
       if (type === 'song') reconciler.markDirty(SONG_ID)
-      else for (const { id } of this.ctx.client.doc.children(SONG_ID, type)) reconciler.markDirty(id)
+      else
+        for (const { id } of this.ctx.client.doc.children(SONG_ID, type)) reconciler.markDirty(id)
     }
     reconciler.soon(0)
   }

@@ -2,7 +2,14 @@
 // while its switch is on. Nothing is retried: the next move is followed as usual.
 import { SONG_ID, messageOf } from '@vantoro/core'
 import type { JumpEvent, LaunchEvent, PeerInfo, Props, TransportEvent } from '@vantoro/core'
-import { MAX_FALLBACK_WAIT_MS, followsTheirStart, heardAge, launchesToFire, ownToFireAgain, playheadAfter } from '../../capture/index.ts'
+import {
+  MAX_FALLBACK_WAIT_MS,
+  followsTheirStart,
+  heardAge,
+  launchesToFire,
+  ownToFireAgain,
+  playheadAfter,
+} from '../../capture/index.ts'
 import type { Capture } from '../../capture/index.ts'
 import type { CommandResult, LiveCommand, SyncContext } from '../../context/index.ts'
 import { hasFeature } from '../../live/index.ts'
@@ -63,7 +70,8 @@ export class TransportFollower {
       for (const kind of ['jump', 'go', 'rec'] as const) {
         if (now[kind] !== 0 && now[kind] !== was[kind]) moved[kind].push(peer)
       }
-      for (const move of launch) if (move.n > was.launch) launches.push({ move, by: clientId, seenAt })
+      for (const move of launch)
+        if (move.n > was.launch) launches.push({ move, by: clientId, seenAt })
     }
     const jumper = moved.jump.at(-1)?.focus
     if (jumper?.jump) this.followJump(jumper.jump, jumper.playing === true)
@@ -127,7 +135,9 @@ export class TransportFollower {
     if (!theirs || !switches.on(kind === 'go' ? 'play' : 'record')) return undefined
     const mine = this.here.playbackHere()[kind]
     if (!theirs.on || !mine?.on) return theirs
-    return followsTheirStart(mine, client.clientId ?? '', theirs, newest.clientId) ? theirs : undefined
+    return followsTheirStart(mine, client.clientId ?? '', theirs, newest.clientId)
+      ? theirs
+      : undefined
   }
 
   private orderLaunches(fresh: LoggedLaunch[]): LoggedLaunch[] {
@@ -144,20 +154,33 @@ export class TransportFollower {
     this.launchLog = this.launchLog.filter(({ seenAt }) => seenAt >= oldest).slice(-LAUNCH_LOG_SIZE)
   }
 
-  private followPlayback(launches: LoggedLaunch[], go?: TransportEvent, rec?: TransportEvent): void {
+  private followPlayback(
+    launches: LoggedLaunch[],
+    go?: TransportEvent,
+    rec?: TransportEvent,
+  ): void {
     const start = [rec, go].find((move) => move?.on)
     if ((!go && !rec) || !this.can('playback-sync')) return this.fire(launches, start)
     const playing = (go || rec?.on) && { playing: start !== undefined }
     const props: Props = { ...playing, ...(rec && { recording: rec.on }) }
     if (!start || this.can('play-from-position')) {
-      return this.fire(launches, start, this.songSet({ ...props, ...(start && this.positionNow(start)) }))
+      return this.fire(
+        launches,
+        start,
+        this.songSet({ ...props, ...(start && this.positionNow(start)) }),
+      )
     }
     this.fire(launches, start)
-    this.startThenPlace(start, rec).catch(this.logged('could not follow starting, stopping or recording'))
+    this.startThenPlace(start, rec).catch(
+      this.logged('could not follow starting, stopping or recording'),
+    )
   }
 
   /** For a Live that can't start from a position: recording begins only once the playhead is right. */
-  private async startThenPlace(start: TransportEvent, rec: TransportEvent | undefined): Promise<void> {
+  private async startThenPlace(
+    start: TransportEvent,
+    rec: TransportEvent | undefined,
+  ): Promise<void> {
     const { clock } = this.ctx
     const began = clock.monotonic()
     await this.apply([this.songSet({ playing: true })])

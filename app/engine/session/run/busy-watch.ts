@@ -65,7 +65,8 @@ export class BusyWatch {
     const before = this.since
     if ((before === null) === (since === null)) return
     this.since = since
-    if (before === null) log.warn("Live doesn't answer (busy)", { since, asked: bridge.waitingOn() })
+    if (before === null)
+      log.warn("Live doesn't answer (busy)", { since, asked: bridge.waitingOn() })
     else log.info('Live answers again', { afterMs: clock.now() - before })
     this.options.changed(since)
   }

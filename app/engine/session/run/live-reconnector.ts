@@ -54,7 +54,9 @@ export class LiveReconnector {
       this.cancelRetry()
     } catch (error) {
       if (this.stopped) return
-      const message = connectFirst ? 'could not reconnect to Live' : 'could not pair with Live again'
+      const message = connectFirst
+        ? 'could not reconnect to Live'
+        : 'could not pair with Live again'
       options.log.warn(message, { error: messageOf(error) })
       this.scheduleRetry()
     } finally {
@@ -73,7 +75,11 @@ export class LiveReconnector {
       log.info('pairing with Live again after a failed reconnect', { failures: this.failures })
       void this.attempt(false)
     }
-    this.retry = clock.after(Math.min(RETRY_MOST_MS, RETRY_FIRST_MS * 2 ** this.failures++), run, true)
+    this.retry = clock.after(
+      Math.min(RETRY_MOST_MS, RETRY_FIRST_MS * 2 ** this.failures++),
+      run,
+      true,
+    )
   }
 
   private cancelRetry(): void {

@@ -1,5 +1,12 @@
 // What a `Session` is made with, and what it tells.
-import type { Identity, Logger, SyncClientOptions, SyncError, SyncEvents, SyncStatus } from '@vantoro/core'
+import type {
+  Identity,
+  Logger,
+  SyncClientOptions,
+  SyncError,
+  SyncEvents,
+  SyncStatus,
+} from '@vantoro/core'
 import type { Computer, LiveBridgeOptions, ModalState, ParamRenames } from '../../live/index.ts'
 import type { FileSyncOptions } from '../../storage/index.ts'
 import type { LiveSyncEvents, WorkerOptions } from '../live-sync/index.ts'
@@ -48,8 +55,10 @@ export interface SessionOptions extends WorkerOptions {
 
 export const FORWARDED = ['ready', 'activity', 'pauseWait', 'takeMoved', 'problem'] as const
 
-export interface SessionEvents
-  extends Pick<LiveSyncEvents, (typeof FORWARDED)[number] | 'switches' | 'setChanged'> {
+export interface SessionEvents extends Pick<
+  LiveSyncEvents,
+  (typeof FORWARDED)[number] | 'switches' | 'setChanged'
+> {
   waitingForLive: [why: string]
   liveConnected: [live: { version?: string; set?: string }]
   liveDisconnected: [reason: string]

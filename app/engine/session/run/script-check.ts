@@ -4,7 +4,11 @@ import type { ScriptFeature, Welcome } from '../../live/index.ts'
 
 const helperReady = (welcome: Welcome): boolean => welcome.native?.state === 'ready'
 
-const WITHOUT: [feature: ScriptFeature, sentence: string, onlyWhen?: (welcome: Welcome) => boolean][] = [
+const WITHOUT: [
+  feature: ScriptFeature,
+  sentence: string,
+  onlyWhen?: (welcome: Welcome) => boolean,
+][] = [
   ['warps', "audio clips' warp markers and RAM mode don't sync"],
   ['keep-view', "a collaborator's changes can move your selected track and the bottom bar"],
   ['flash', "collaborators' changes aren't outlined in your Live's window"],
@@ -12,7 +16,10 @@ const WITHOUT: [feature: ScriptFeature, sentence: string, onlyWhen?: (welcome: W
   ['fades', "audio clips' fades don't sync"],
   ['rack-knobs', "the knobs of the devices inside a rack's chains don't sync"],
   ['clip-settings', "audio clips' Sample-box settings (Preserve, grain size, HiQ...) don't sync"],
-  ['prefs', "the settings of the app that change how Live's window shows the others don't reach it"],
+  [
+    'prefs',
+    "the settings of the app that change how Live's window shows the others don't reach it",
+  ],
   ['transport', "the playhead's position can't be shared (the loop can)"],
   ['locators', "locators (markers in the Arrangement) don't sync"],
   ['playback-sync', "starting, stopping and recording can't be shared"],
@@ -25,8 +32,16 @@ const WITHOUT: [feature: ScriptFeature, sentence: string, onlyWhen?: (welcome: W
     ({ edition }) => typeof edition?.limits?.tracks === 'number',
   ],
   ['automation', 'arrangement automation syncs only when the Set is saved', helperReady],
-  ['device-presets', 'racks and samplers reach the others empty, without what is inside them', helperReady],
-  ['plugin-state', "a plug-in's own sound (a synth's patch) doesn't sync, only the knobs Live lists", helperReady],
+  [
+    'device-presets',
+    'racks and samplers reach the others empty, without what is inside them',
+    helperReady,
+  ],
+  [
+    'plugin-state',
+    "a plug-in's own sound (a synth's patch) doesn't sync, only the knobs Live lists",
+    helperReady,
+  ],
   [
     'plugin-state-vst3',
     "a VST3 plug-in's own sound doesn't sync",

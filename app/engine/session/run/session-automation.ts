@@ -4,7 +4,11 @@ import { messageOf } from '@vantoro/core'
 import type { Logger, SyncChange, SyncClient } from '@vantoro/core'
 import { KeyedTimers } from '../../context/index.ts'
 import type { Problem } from '../../context/index.ts'
-import { liveAutomationReady, liveClipEnvelopesReady, liveEnvelopeLoopsReady } from '../../live/index.ts'
+import {
+  liveAutomationReady,
+  liveClipEnvelopesReady,
+  liveEnvelopeLoopsReady,
+} from '../../live/index.ts'
 import type { Computer, LiveBridge, LiveChanges, Welcome } from '../../live/index.ts'
 import { ArrangementAutomation, LiveMemoryIO, saveKeys } from '../../reconcile/index.ts'
 import type { AutomationIo, AutomationStart } from '../../reconcile/index.ts'
@@ -97,7 +101,11 @@ export class SessionAutomation {
   }
 
   get realTimePossible(): boolean {
-    return this.options.live !== false && liveAutomationReady(this.deps.bridge.welcome) && !this.liveNow().failed
+    return (
+      this.options.live !== false &&
+      liveAutomationReady(this.deps.bridge.welcome) &&
+      !this.liveNow().failed
+    )
   }
 
   get setPath(): string | undefined {
@@ -109,7 +117,8 @@ export class SessionAutomation {
     if (!this.deps.sync.isReady) return
     if (io) {
       if (this.lanes.current !== io) await this.lanes.start(io, mode)
-    } else if (!this.realTimePossible || !(await this.startRealTime(mode))) await this.startOnFile(mode)
+    } else if (!this.realTimePossible || !(await this.startRealTime(mode)))
+      await this.startOnFile(mode)
   }
 
   startInBackground(mode: AutomationStart): void {
@@ -145,7 +154,8 @@ export class SessionAutomation {
   fileIO(path: string): AutomationIo {
     const { computer, log, bridge, sync } = this.deps
     const { fileIO, backupDir = backupRoot(computer), settleMs, reloadTimeoutMs } = this.options
-    if (this.file?.path === path && (fileIO || this.lanes.current === this.file.io)) return this.file.io
+    if (this.file?.path === path && (fileIO || this.lanes.current === this.file.io))
+      return this.file.io
     const askLive = (file: string): Promise<void> =>
       openInLive(file, { program: bridge.welcome?.live.program, pid: sync.livePid }, computer, log)
     const io =
@@ -186,7 +196,10 @@ export class SessionAutomation {
         live.failed = true
         return false
       }
-      log.info('real-time arrangement automation did not start; trying again', { error, tries: ++live.retries })
+      log.info('real-time arrangement automation did not start; trying again', {
+        error,
+        tries: ++live.retries,
+      })
       this.lanes.stop()
       this.timers.set('live', this.options.liveRetryMs, () => this.startInBackground(mode))
       return true
@@ -199,7 +212,8 @@ export class SessionAutomation {
     if (path === undefined) {
       this.lanes.stop()
       bridge.notify('Vantoro: save your Live Set once to sync arrangement automation')
-      const message = 'The Live Set has never been saved, so arrangement automation cannot sync yet.'
+      const message =
+        'The Live Set has never been saved, so arrangement automation cannot sync yet.'
       return this.deps.problem({ nodeId: '', code: 'automation', message })
     }
     const io = this.fileIO(path)
@@ -216,7 +230,10 @@ export class SessionAutomation {
       if (changed > 0) deps.report({ kind: 'captured', detail: `${changed} lane change(s) shared` })
     })
     lanes.on('pending', () => {
-      deps.report({ kind: 'pending', detail: `save in Live (${saveKeys(deps.computer.platform)}) to merge` })
+      deps.report({
+        kind: 'pending',
+        detail: `save in Live (${saveKeys(deps.computer.platform)}) to merge`,
+      })
     })
     lanes.on('merged', ({ reloading }) => {
       const detail = reloading
@@ -248,6 +265,10 @@ export class SessionAutomation {
   private onLiveChanges({ upserts }: LiveChanges): void {
     if (!this.unplaced || !this.lanes.current || this.timers.has('unplaced')) return
     if (!upserts.some(({ type }) => type === 'device')) return
-    this.timers.set('unplaced', UNPLACED_RETRY_MS, () => (this.unplaced = this.lanes.retryUnplaced()))
+    this.timers.set(
+      'unplaced',
+      UNPLACED_RETRY_MS,
+      () => (this.unplaced = this.lanes.retryUnplaced()),
+    )
   }
 }

@@ -2,7 +2,14 @@
 // connections to the relay and to Live and everything that runs between them.
 import { join } from 'node:path'
 import { Emitter, messageOf, noopLogger } from '@vantoro/core'
-import type { Logger, SessionKind, SyncClient, SyncError, SyncStatus, SyncSwitchName } from '@vantoro/core'
+import type {
+  Logger,
+  SessionKind,
+  SyncClient,
+  SyncError,
+  SyncStatus,
+  SyncSwitchName,
+} from '@vantoro/core'
 import type { SwitchesView } from '../../context/index.ts'
 import { LiveBridge, ParamRenames, liveTakeReader } from '../../live/index.ts'
 import { EditionRefusedError, liveInfoOf } from '../../setup/index.ts'
@@ -75,8 +82,18 @@ export class Session extends Emitter<SessionEvents> {
     const sync = (this.sync = this.buildSync(cacheDir))
     this.undo = this.buildUndo()
 
-    this.busyWatch = new BusyWatch({ bridge, clock, log, changed: (since) => this.emit('liveBusy', since) })
-    this.relayWatch = new RelayWatch({ api, client, log, changed: (info) => this.emit('offline', info) })
+    this.busyWatch = new BusyWatch({
+      bridge,
+      clock,
+      log,
+      changed: (since) => this.emit('liveBusy', since),
+    })
+    this.relayWatch = new RelayWatch({
+      api,
+      client,
+      log,
+      changed: (info) => this.emit('offline', info),
+    })
     this.netWatch = new NetWatch((what) => {
       client.checkConnection(NET_CHANGES[what])
       this.files?.retryNow()
@@ -195,7 +212,9 @@ export class Session extends Emitter<SessionEvents> {
     const readLocked = liveTakeReader(() => this.bridge.welcome?.pid, this.log, computer)
     const options = { ...(readLocked && { readLocked }), ...transfers }
     const files = new FileSync(this.api, link.room, link.key, cacheDir, this.log, options)
-    files.on('waiting', ({ name }) => this.note(`Vantoro: waiting for Live to release ${name} to share it`))
+    files.on('waiting', ({ name }) =>
+      this.note(`Vantoro: waiting for Live to release ${name} to share it`),
+    )
     return files
   }
 
@@ -265,7 +284,10 @@ export class Session extends Emitter<SessionEvents> {
     })
     client.on('peers', (peers) => {
       this.relayWatch.hostName = peers.find(({ host }) => host)?.name ?? this.relayWatch.hostName
-      this.emit('peers', peers.map(({ name }) => name))
+      this.emit(
+        'peers',
+        peers.map(({ name }) => name),
+      )
     })
   }
 
@@ -327,7 +349,10 @@ export class Session extends Emitter<SessionEvents> {
     const { computer, link } = this.opts
     const timeout = Promise.withResolvers<undefined>()
     const cancel = computer.clock.after(KIND_TIMEOUT_MS, () => timeout.resolve(undefined), true)
-    const asked = this.api.roomInfo(link.room, link.key).then(({ room }) => room, () => undefined)
+    const asked = this.api.roomInfo(link.room, link.key).then(
+      ({ room }) => room,
+      () => undefined,
+    )
     return Promise.race([asked, timeout.promise, this.stopSignal.promise]).finally(cancel)
   }
 
@@ -416,10 +441,12 @@ export class Session extends Emitter<SessionEvents> {
   }
 
   private async shutDown(discard: boolean): Promise<void> {
-    const warn = (message: string) => (error: unknown) => this.log.warn(message, { error: messageOf(error) })
+    const warn = (message: string) => (error: unknown) =>
+      this.log.warn(message, { error: messageOf(error) })
     this.stopSignal.resolve(undefined)
     const { reconnector, netWatch, busyWatch, relayWatch, undo, automation } = this
-    for (const part of [reconnector, netWatch, busyWatch, relayWatch, undo, automation]) part?.stop()
+    for (const part of [reconnector, netWatch, busyWatch, relayWatch, undo, automation])
+      part?.stop()
     this.files?.leave()
     if (discard) this.files?.stop()
     else await this.sync.flush().catch(warn("could not save the session's state"))

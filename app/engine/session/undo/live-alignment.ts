@@ -63,7 +63,9 @@ export class LiveAlignment {
     if (stale && this.placeTicks(stale[0], before)) changed = true
     if (!this.ticks.has(seq)) {
       const byPerson = report.steps.some(({ kind }) => kind === 'person')
-      const scripts = byPerson ? undefined : report.steps.find(({ kind }) => kind === 'script')?.serial
+      const scripts = byPerson
+        ? undefined
+        : report.steps.find(({ kind }) => kind === 'script')?.serial
       const target = this.options.passing() ?? this.target
       this.ticks.set(seq, { serial, at: now, changes: [], target, scripts, alone })
     }
@@ -90,7 +92,13 @@ export class LiveAlignment {
     this.placeTicks(Infinity, this.serial)
     if (!current) return
     const { serial, target } = this
-    this.ticks.set(seq, { serial, at: this.options.now(), changes: [], target, alone: current.alone })
+    this.ticks.set(seq, {
+      serial,
+      at: this.options.now(),
+      changes: [],
+      target,
+      alone: current.alone,
+    })
   }
 
   clear(): void {
@@ -161,7 +169,13 @@ export class LiveAlignment {
     const known = lists.undo.find((step) => step.serial === serial)
     if (known) return known
     const text = this.steps.get(serial)?.text
-    const step = { changes: [], last: this.options.now(), serial, text, ...(inferred && { inferred }) }
+    const step = {
+      changes: [],
+      last: this.options.now(),
+      serial,
+      text,
+      ...(inferred && { inferred }),
+    }
     lists.open(step, lists.undo.findLastIndex((other) => (other.serial ?? 0) <= serial) + 1)
     if (lists.undo.at(-1) === step) this.target = step
     return step

@@ -1,6 +1,16 @@
 // The operations that take back one step of the person's own changes, read against the document as it
 // is now. What somebody else changed since is left alone and counted.
-import { SONG_ID, TYPE_RANK, applySplice, cloneNode, createOpsOf, valuesEqual, pointsWithin, setOwn, specFor } from '@vantoro/core'
+import {
+  SONG_ID,
+  TYPE_RANK,
+  applySplice,
+  cloneNode,
+  createOpsOf,
+  valuesEqual,
+  pointsWithin,
+  setOwn,
+  specFor,
+} from '@vantoro/core'
 import type { Doc, DocChange, DocNode, DocOp, Json, Point } from '@vantoro/core'
 
 const DEEPEST = 64
@@ -51,7 +61,9 @@ class InversePlanner {
     this.changes = changes
     this.doc = doc
     this.byId = Map.groupBy(changes, idOfChange)
-    this.changesTempo = changes.some((c) => c.kind === 'set' && c.id === SONG_ID && c.key === 'tempo')
+    this.changesTempo = changes.some(
+      (c) => c.kind === 'set' && c.id === SONG_ID && c.key === 'tempo',
+    )
   }
 
   plan(): InversePlan {
@@ -102,7 +114,9 @@ class InversePlanner {
   }
 
   private holdsOthersWork(id: string): boolean {
-    return this.doc.children(id).some((child) => !this.isNew(child.id) || this.holdsOthersWork(child.id))
+    return this.doc
+      .children(id)
+      .some((child) => !this.isNew(child.id) || this.holdsOthersWork(child.id))
   }
 
   private takeBackCreate(id: string): void {
@@ -119,7 +133,8 @@ class InversePlanner {
     const own = this.byId.get(id)!
     for (const earlier of own.slice(0, own.lastIndexOf(change)).reverse()) {
       if (earlier.kind === 'set') restore(node, earlier)
-      if (earlier.kind === 'move') [node.parent, node.order] = [earlier.prevParent, earlier.prevOrder]
+      if (earlier.kind === 'move')
+        [node.parent, node.order] = [earlier.prevParent, earlier.prevOrder]
     }
     this.recreated.set(id, node)
     this.view.set(id, cloneNode(node))

@@ -30,9 +30,17 @@ export interface HistoryStep {
 export function append(step: HistoryStep, changes: readonly DocChange[], now: number): void {
   for (const change of changes) {
     const last = step.changes.at(-1)
-    if (change.kind === 'set' && last?.kind === 'set' && last.id === change.id && last.key === change.key) {
+    if (
+      change.kind === 'set' &&
+      last?.kind === 'set' &&
+      last.id === change.id &&
+      last.key === change.key
+    ) {
       const { prev: _, ...folded } = change
-      step.changes[step.changes.length - 1] = { ...folded, ...('prev' in last && { prev: last.prev }) }
+      step.changes[step.changes.length - 1] = {
+        ...folded,
+        ...('prev' in last && { prev: last.prev }),
+      }
     } else step.changes.push(change)
   }
   step.last = now

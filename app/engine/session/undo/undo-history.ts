@@ -1,7 +1,16 @@
 // Undo and redo of the person's own changes only: in a shared Set, Live's Undo would take back whoever
 // came last. A step goes back through Live when that is safe, else by inverse operations.
 import { Emitter, valuesEqual, messageOf, noopLogger } from '@vantoro/core'
-import type { ApplyResult, Clock, DocChange, DocOp, Json, Logger, SyncChange, SyncClient } from '@vantoro/core'
+import type {
+  ApplyResult,
+  Clock,
+  DocChange,
+  DocOp,
+  Json,
+  Logger,
+  SyncChange,
+  SyncClient,
+} from '@vantoro/core'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { LiveAlignment } from './live-alignment.ts'
 import { idOfChange, planInverse } from './plan-inverse.ts'
@@ -147,7 +156,11 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (!this.isOn) return
     const began = this.live === null
     const { lists } = this
-    this.live ??= new LiveAlignment(report, { lists, now: () => this.now, passing: () => this.passing })
+    this.live ??= new LiveAlignment(report, {
+      lists,
+      now: () => this.now,
+      passing: () => this.passing,
+    })
     if (this.live.take(report) || began) this.trimAndPublish()
   }
 

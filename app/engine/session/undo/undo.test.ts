@@ -38,7 +38,10 @@ test('taking back a random step restores every node and every value that the son
     const doc = randomSong(random, 120)
     const before = doc.toSnapshot().nodes
     const ops = Array.from({ length: 1 + random.int(4) }, () => parseOp(randomOp(random, doc)))
-    const changes = changesOf(doc, ops.filter((op) => typeof op !== 'string'))
+    const changes = changesOf(
+      doc,
+      ops.filter((op) => typeof op !== 'string'),
+    )
     if (changes.some((change) => change.kind === 'set' && change.key === 'tempo')) continue
     const plan = planInverse(changes, doc)
     equal(plan.kept, 0, `seed ${seed}`)
@@ -55,7 +58,11 @@ test('taking back a random step restores every node and every value that the son
 
 test('what somebody else changed since is left alone and counted', () => {
   const cases: [own: DocOp[], theirs: DocOp[], left: DocOp[]][] = [
-    [[set('t001', { name: 'Lead', volume: 0.1 })], [set('t001', { name: 'Bass' })], [set('t001', { volume: 0.5 })]],
+    [
+      [set('t001', { name: 'Lead', volume: 0.1 })],
+      [set('t001', { name: 'Bass' })],
+      [set('t001', { volume: 0.5 })],
+    ],
     [[track('t002')], [device('d001', 't002')], []],
     [[device('d001', 't001'), set('t001', { name: 'Lead' })], [{ op: 'delete', id: 't001' }], []],
   ]
@@ -125,9 +132,19 @@ test('a step stays when it can not be applied just now', () => {
 
 test("Live's own Undo is used only for its top step, and only when nobody changed it since", async () => {
   const report = (seq: number, more: Partial<UndoHist>): UndoHist => ({
-    seq, serial: 12, top: 12, redo: 0, open: false, steps: [], ...more,
+    seq,
+    serial: 12,
+    top: 12,
+    redo: 0,
+    open: false,
+    steps: [],
+    ...more,
   })
-  for (const [top, overwritten, viaLive] of [[12, false, true], [13, false, false], [12, true, false]] as const) {
+  for (const [top, overwritten, viaLive] of [
+    [12, false, true],
+    [13, false, false],
+    [12, true, false],
+  ] as const) {
     const asked: number[] = []
     const { doc, edit, undo, props } = history({
       passThrough: async (_which, serial) => {

@@ -5,4 +5,12 @@ export { keptOps } from './kept-ops.ts'
 export { Merger, merge3 } from './merger.ts'
 export { NODE_KEY, provenanceOf } from './provenance.ts'
 export { collateralKeys, refTarget, splitRefs, targetRef } from './references.ts'
-export { TYPE_RANK, createOpOf, createOpsOf, depth, inverseOps, moveOpOf, recreateOps } from './recreate.ts'
+export {
+  TYPE_RANK,
+  createOpOf,
+  createOpsOf,
+  depth,
+  inverseOps,
+  moveOpOf,
+  recreateOps,
+} from './recreate.ts'
