@@ -138,7 +138,7 @@ export class Pairing {
   /** After Live came back or opened a Set. Resolves also when syncing pauses. */
   async pairWithLiveAgain(): Promise<void> {
     const { bridge, status, log } = this.ctx
-    const { set, questions, hooks } = this.options
+    const { set, hooks } = this.options
     const instance = bridge.welcome?.instance
     const path = bridge.welcome?.set.path
     const change: SetChange = { previous: set.path, current: path }

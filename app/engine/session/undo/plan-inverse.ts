@@ -113,6 +113,10 @@ class InversePlanner {
     return this.view.get(id) ?? null
   }
 
+  private leaveAlone(): void {
+    this.kept++
+  }
+
   private holdsOthersWork(id: string): boolean {
     return this.doc
       .children(id)
@@ -121,14 +125,14 @@ class InversePlanner {
 
   private takeBackCreate(id: string): void {
     if ((this.isNew(id) && this.lastRecord(id)?.kind === 'delete') || !this.working(id)) return
-    if (this.holdsOthersWork(id)) return void this.kept++
+    if (this.holdsOthersWork(id)) return this.leaveAlone()
     if (!this.recreated.delete(id)) this.deletes.push({ op: 'delete', id })
     this.view.set(id, null)
   }
 
   private takeBackDelete(change: Change<'delete'>): void {
     const { id } = change.node
-    if (this.working(id)) return void this.kept++
+    if (this.working(id)) return this.leaveAlone()
     const node = cloneNode(change.node)
     const own = this.byId.get(id)!
     for (const earlier of own.slice(0, own.lastIndexOf(change)).reverse()) {
@@ -144,7 +148,7 @@ class InversePlanner {
     const { id, key, value, prev } = change
     const node = this.working(id)
     if (node && this.changesTempo && followsTempo(node, key)) return
-    if (!node || !valuesEqual(node.props[key], value)) return void this.kept++
+    if (!node || !valuesEqual(node.props[key], value)) return this.leaveAlone()
     const restored = prev === undefined ? absentValue(node, key) : prev
     if (restored === undefined) return
     this.edits.push({ op: 'set', id, props: { [key]: restored } })
@@ -153,7 +157,7 @@ class InversePlanner {
 
   private takeBackMove({ id, parent, order, prevParent, prevOrder }: Change<'move'>): void {
     const node = this.working(id)
-    if (node?.parent !== parent || node.order !== order) return void this.kept++
+    if (node?.parent !== parent || node.order !== order) return this.leaveAlone()
     this.edits.push({ op: 'move', id, parent: prevParent, order: prevOrder })
     node.parent = prevParent
     node.order = prevOrder
@@ -162,7 +166,7 @@ class InversePlanner {
   private takeBackSplice({ id, from, to, points, removed }: Change<'splice'>): void {
     const node = this.working(id)
     const now = Array.isArray(node?.props.points) ? (node.props.points as Point[]) : null
-    if (!node || !now || !valuesEqual(pointsWithin(now, from, to), points)) return void this.kept++
+    if (!node || !now || !valuesEqual(pointsWithin(now, from, to), points)) return this.leaveAlone()
     this.edits.push({ op: 'splice', id, from, to, points: removed })
     applySplice(now, { from, to, points: removed })
   }
