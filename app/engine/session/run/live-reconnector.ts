@@ -8,8 +8,8 @@ const RETRY_MOST_MS = 60_000
 export interface ReconnectorOptions {
   clock: Clock
   log: Logger
-  connected(): boolean
-  ready(): boolean
+  connected: () => boolean
+  ready: () => boolean
   /** Waits for Live; false when the session refuses the Live that came. */
   connect(): Promise<boolean>
   pair(): Promise<void>

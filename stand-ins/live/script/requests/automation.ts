@@ -96,7 +96,8 @@ function carryOut(live: Live, op: Message): Message | null {
         ...((op.points ?? []) as Point[]),
       )
       const first = lane.points[0]
-      if (first && first[0]! <= FIRST_POINT_TIME && points[0] !== first) points.unshift(first)
+      const isDefault = (point?: Point): boolean => !!point && point[0]! <= FIRST_POINT_TIME
+      if (first && isDefault(first) && !isDefault(points[0])) points.unshift(first)
       if (checkPointList(points) !== null)
         return { ok: false, code: 'fault', why: 'unreadable points' }
       tree.putLane({ ...lane, points: twoAtATime(points) })
