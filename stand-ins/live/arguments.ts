@@ -25,6 +25,7 @@ const PLAIN = {
   'native-helper': 'text',
   'local-view': 'flag',
   plugins: 'list',
+  packs: 'list',
   'no-max': 'flag',
   'max-load-seconds': 'number',
   'player-dir': 'text',
@@ -65,7 +66,6 @@ const OTHERS = {
   'vst3-plugins': 'list',
   'one-instrument': 'flag',
   program: 'text',
-  packs: 'text',
   'stopped-time-lag': 'number',
 } satisfies Record<string, Kind>
 

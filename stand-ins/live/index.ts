@@ -6,6 +6,7 @@ export { Live } from './live.ts'
 export type { LiveOptions } from './options.ts'
 export { REQUESTS } from './script/requests/index.ts'
 export { Refusal } from './set/objects.ts'
+export { randomContentEdit } from './testing/random-contents.ts'
 
 /** A Live in this process, ready for an app to connect to its `endpoint`. */
 export const startLive = (options: LiveOptions = {}): Promise<Live> => new Live(options).start()

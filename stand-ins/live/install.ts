@@ -14,6 +14,8 @@ export interface Install {
   program: string
   /** The Set that every new one is copied from. */
   newSet: string
+  /** Where packs are installed. */
+  resources: string
   /** The folder for exports, and the Player's own. */
   exports: string
   player: string
@@ -54,6 +56,7 @@ export function install(minor: number, edition: string, folder = temporaryFolder
   return {
     program,
     newSet: join(within('Resources', 'Builtin', 'Templates'), 'DefaultLiveSet.als'),
+    resources: within('Resources'),
     exports: within('Exports'),
     player: within('Player'),
     remove: () => rmSync(folder, { recursive: true, force: true }),

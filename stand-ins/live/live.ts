@@ -19,6 +19,8 @@ import {
   systemClock,
 } from '@vantoro/core'
 import { Dialog } from './dialog.ts'
+import { packAt } from './file/file-refs.ts'
+import { writeLibrary } from './file/library.ts'
 import { readSet } from './file/read-set.ts'
 import type { SaveOptions } from './file/document.ts'
 import { packSet } from './file/write-set.ts'
@@ -123,6 +125,7 @@ export class Live {
       edition: editionOf(edition, { maxTracks, linksLimited }),
       plugins: options.plugins ?? [],
       max: !options.noMax,
+      packs: new Map(options.packs?.map((root) => [packAt(root)?.id ?? root, root])),
     }
     const states = SERVICES.map((service) => [service, options.services?.[service] ?? 'ready'])
     this.services = Object.fromEntries(states) as Record<Service, ServiceState>
@@ -155,6 +158,7 @@ export class Live {
     if (setFile !== undefined && !saved) this.save(setFile)
     await this.script.listen(port)
     this.writeNewSet()
+    writeLibrary(this)
     writeProgram(this.install.program, this.script.port, this.script.token)
     if (discoveryFile !== undefined) this.forget = writeDiscovery(discoveryFile, this)
     if (devicesFile !== undefined) this.ended.push(beat(devicesFile, this))
@@ -259,7 +263,12 @@ export class Live {
   }
 
   private load(path: string | undefined): OpenSet {
-    if (path !== undefined) return this.read(path)
+    const set = path === undefined ? this.newSet() : this.read(path)
+    this.habits.opened(set)
+    return set
+  }
+
+  private newSet(): OpenSet {
     const set = this.emptySet()
     if (this.options.fill) set.build(() => fullSet(set, this.options.fill!))
     else if (this.options.demo) set.build(() => demoSet(set))

@@ -43,6 +43,8 @@ export interface LiveOptions {
   maxTracks?: number
   linksLimited?: boolean
   plugins?: readonly string[]
+  /** The folders of packs that are installed from the start. */
+  packs?: readonly string[]
   noMax?: boolean
   /** How many seconds a Max device takes to load. */
   maxLoadSeconds?: number
@@ -78,6 +80,8 @@ export interface LiveOptions {
   pid?: number
   env?: Readonly<Record<string, string | undefined>>
   installDir?: string
+  /** Under it Live lists its packs. */
+  homeDir?: string
   newId?: NewId
   clock?: Clock
   log?: Logger

@@ -17,6 +17,8 @@ export interface Rig {
   /** Plug-ins that load here, by name. */
   plugins: readonly string[]
   max: boolean
+  /** The folders of the installed packs, by their ids. */
+  packs: Map<string, string>
 }
 
 const LIMITS: Record<

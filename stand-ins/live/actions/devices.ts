@@ -2,6 +2,7 @@ import { isPlainObject, valuesEqual, type Json } from '@vantoro/core'
 import { moveAutomation } from './automation.ts'
 import {
   blobDigest,
+  contentsDigest,
   firstSound,
   isPluginClass,
   pluginId,
@@ -220,12 +221,17 @@ export function reloadDevice(
 const takes = (parent: LiveObject, kind: Json | undefined): boolean =>
   kind === 'audio_effect' || parent.props.kind === 'midi'
 
+/** Devices beside the racks that hold more than their keys tell. */
+const HOLDS_MORE =
+  /^(?:MxDevice\w+|MultiSampler|InstrumentImpulse|InstrumentVector|DrumCell|Hybrid)$/
+
 /** What the script reports of a device's inside. */
 export function contentProps(rig: Rig, device: Props, inside: Inside = {}): Props {
   const { className, insertName } = device
   const { sound, blob, loop, chains = [] } = inside
   return {
     ...readMarkers(word(className)),
+    ...(HOLDS_MORE.test(word(className)) && { _digest: contentsDigest([word(insertName)]) }),
     ...(word(className).endsWith('GroupDevice') && rackProps(word(className), chains, rig)),
     ...(sound && { _pstate: stateDigest(pluginId(word(insertName)), sound) }),
     ...(blob && { _blobsig: blobDigest(blob) }),

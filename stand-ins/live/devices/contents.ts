@@ -1,5 +1,6 @@
 // Digests of what devices hold, so that the script can report a change in a few characters.
 import { crc32 } from 'node:zlib'
+import { fnv1a64 } from '@vantoro/core'
 
 export const crc = (bytes: Uint8Array): number => crc32(bytes)
 const hex = (bytes: Uint8Array): string => crc(bytes).toString(16).padStart(8, '0')
@@ -28,6 +29,16 @@ export function joinState(sound: Uint8Array, controller: Uint8Array): Buffer {
 
 const soundOf = (state: Uint8Array): Uint8Array => splitState(state)[0]
 
+/** The same sound with a mark at its end, in place of an earlier one. */
+export function markedState(state: Uint8Array, mark: string): Buffer {
+  const [sound, controller] = splitState(state)
+  const plain = Buffer.from(sound)
+    .toString('latin1')
+    .replace(/ ~\w+$/, '')
+  const marked = Buffer.from(`${plain} ~${mark}`, 'latin1')
+  return sound === state ? marked : joinState(marked, controller)
+}
+
 const PLUGINS: ReadonlySet<unknown> = new Set(['PluginDevice', 'AuPluginDevice'])
 export const isPluginClass = (className: unknown): boolean => PLUGINS.has(className)
 
@@ -40,6 +51,19 @@ export function stateDigest(uid: string, state: Uint8Array): string {
 }
 
 export const blobDigest = (blob: Uint8Array): string => `${hex(blob)}:${blob.length}`
+
+/**
+ * Of a device that travels as a preset: what it is made of, then what settles after a load, how many
+ * patches took knobs, and the data of the patches inside.
+ */
+export function contentsDigest(
+  parts: readonly string[],
+  blobs: readonly Uint8Array[] = [],
+): string {
+  const core = fnv1a64(parts.join('\n')).toString(16).padStart(16, '0')
+  const data = Buffer.concat(blobs)
+  return `${core}~00000000~m0${data.length > 0 ? `:b${hex(data)}` : ''}`
+}
 
 /** The id under which a plug-in's states are known: the same on every computer that has it. */
 export const pluginId = (name: string): string => hex(Buffer.from(name))

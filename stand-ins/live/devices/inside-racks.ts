@@ -1,10 +1,11 @@
 // What is inside a rack, and what the script reports of it: the layout with its signature, each chain's
 // mixer, every knob under the signature, the path and the device's class, and the plug-ins by path.
+import { basename } from 'node:path'
 import { type NewId, fnv1a64 } from '@vantoro/core'
 import { chainElement, chainPrefix, chainProps } from '../file/chains.ts'
 import type { Rig } from '../rig.ts'
 import type { Chain, InnerDevice, Props } from '../set/objects.ts'
-import { firstSound, isPluginClass, pluginId, stateDigest } from './contents.ts'
+import { contentsDigest, firstSound, isPluginClass, pluginId, stateDigest } from './contents.ts'
 import { findDevice, listParameters } from './library.ts'
 
 /** A chain's part of a path: return chains are counted apart, as "r0", "r1". */
@@ -59,14 +60,14 @@ export const freshChains = (chains: readonly Chain[], newId: NewId): Chain[] =>
 /** The plug-ins inside; one that isn't installed here is silent. */
 export function pluginsInside(chains: readonly Chain[], { plugins }: Rig): Props {
   const inside: Props = {}
-  for (const [path, { className, name, id, kind, sound, held }] of innerDevices(chains)) {
+  for (const [path, { className, name, id, kind, sound, held, editor }] of innerDevices(chains)) {
     if (!isPluginClass(className)) continue
     const missing = !plugins.includes(name)
     inside[path] = {
       name,
       i: id ?? '',
       k: kind ?? 'audio_effect',
-      e: false,
+      e: editor === true,
       ...(missing ? { m: true } : sound && { v: stateDigest(pluginId(name), sound) }),
       ...(held && { h: true }),
     }
@@ -82,22 +83,26 @@ export const nestedKey = (key: string, value: unknown): string =>
 export const ownKey = (ending: string): string =>
   /^[xe]\./.test(ending) ? `x:${ending.slice(2)}` : `p:${ending}`
 
-const layoutHash = (chains: readonly Chain[]): string =>
-  fnv1a64(shapeOf(chains).join(' ')).toString(16).padStart(16, '0')
-
-export const rackSignature = (chains: readonly Chain[]): string => layoutHash(chains).slice(0, 6)
+export const rackSignature = (chains: readonly Chain[]): string =>
+  fnv1a64(shapeOf(chains).join(' ')).toString(16).padStart(16, '0').slice(0, 6)
 
 export function rackProps(rackClass: string, chains: readonly Chain[], rig: Rig): Props {
   const shape = shapeOf(chains)
-  const hash = layoutHash(chains)
+  const devices = innerDevices(chains).map(([, device]) => device)
+  const madeOf = devices.map(({ className, name, path = '' }) =>
+    isPluginClass(className) ? name : basename(path),
+  )
   const signature = rackSignature(chains)
   const props: Props = {
     _nsig: signature,
     _nshape: shape,
     _nlist: 1,
     _np: pluginsInside(chains, rig),
-    // The layout, what settles after a load, and how many patches took knobs.
-    _digest: `${hash}~00000000~m0`,
+    _nmax: devices.some(({ className }) => className.startsWith('MxDevice')),
+    _digest: contentsDigest(
+      [...shape, ...madeOf],
+      devices.flatMap(({ blob }) => blob ?? []),
+    ),
   }
   // A new chain is reported with what its file would say, so that loading a rack adds no keys.
   const reportChains = (rack: string, of: readonly Chain[], above: string): void => {

@@ -1,7 +1,7 @@
 // How a file names the samples and Max patches that it plays: by their whole path, by their path from a
 // place that Live knows, and by their size and checksum.
 import { closeSync, existsSync, openSync, readFileSync, readSync, statSync } from 'node:fs'
-import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { XmlElement } from './xml.ts'
 
 /** What `RelativePath` starts from. */
@@ -63,18 +63,24 @@ function eachPlayedFile(root: XmlElement, visit: (file: XmlElement, holder: XmlE
   })
 }
 
-function packOf(path: string): { root: string; name: string; id: string } | undefined {
-  for (let root = dirname(path); root !== dirname(root); root = dirname(root)) {
-    const properties = join(root, 'Ableton Folder Info', 'Properties.cfg')
-    if (!existsSync(properties)) continue
-    const text = readFileSync(properties, 'latin1')
-    const field = (name: string): string =>
-      new RegExp(`${name}\\s*=\\s*"([^"]*)"`).exec(text)?.[1] ?? ''
-    if (field('PackUniqueID')) {
-      return { root, name: field('PackDisplayName'), id: field('PackUniqueID') }
-    }
-  }
-  return undefined
+interface Pack {
+  root: string
+  name: string
+  id: string
+}
+
+export function packAt(root: string): Pack | undefined {
+  const properties = join(root, 'Ableton Folder Info', 'Properties.cfg')
+  const text = existsSync(properties) ? readFileSync(properties, 'latin1') : ''
+  const field = (name: string): string =>
+    new RegExp(`${name}\\s*=\\s*"([^"]*)"`).exec(text)?.[1] ?? ''
+  const id = field('PackUniqueID')
+  return id ? { root, name: field('PackDisplayName'), id } : undefined
+}
+
+function packOf(path: string): Pack | undefined {
+  const folder = dirname(path)
+  return folder === path ? undefined : (packAt(folder) ?? packOf(folder))
 }
 
 function placeOf(path: string, folder: string): [from: number, root: string] {
@@ -118,4 +124,23 @@ export function findFiles(root: XmlElement, from: string): void {
     const path = resolve(dirname(from), file.valueAt('RelativePath') ?? '')
     if (statSync(path, { throwIfNoEntry: false })?.isFile()) file.put({ Path: slashes(path) })
   })
+}
+
+/** Points the files of packs at this computer's, and returns a warning for each thing that isn't here. */
+export function findPackFiles(root: XmlElement, packs: ReadonlyMap<string, string>): string[] {
+  const warnings = new Set<string>()
+  eachPlayedFile(root, (file) => {
+    const type = file.numberAt('RelativePathType')
+    const pack = type === FROM.pack ? packs.get(file.valueAt('LivePackId') ?? '') : undefined
+    const inPack = pack && join(pack, file.valueAt('RelativePath') ?? '')
+    if (inPack && existsSync(inPack)) file.put({ Path: slashes(inPack) })
+    const path = file.valueAt('Path')
+    if (!path || type === FROM.live || (isAbsolute(path) && existsSync(path))) return
+    warnings.add(
+      type === FROM.pack && !pack
+        ? `preset: the pack “${file.valueAt('LivePackName')}” isn’t installed`
+        : `sample: ${basename(path)} can’t be found`,
+    )
+  })
+  return [...warnings]
 }

@@ -7,6 +7,7 @@ import { clipElement, clipEnvelopes, isClip, readClipElement } from './clips.ts'
 import { isRackClass, type Device } from './devices.ts'
 import { printDocument, readDocument, type SaveOptions } from './document.ts'
 import { envelopeElement } from './envelopes.ts'
+import { findPackFiles } from './file-refs.ts'
 import { grooveElement, readGrooveElement, type ReadGroove } from './grooves.ts'
 import { Ids, placesIn } from './ids.ts'
 import { isPointee } from './parameters.ts'
@@ -23,10 +24,15 @@ function elementOf(path: string): XmlElement | null {
   }
 }
 
-export function readDevice(set: OpenSet, path: string): Device | null {
+/** A preset whose pack or sample is gone loads without it; `warnings` takes what Live says of that. */
+export function readDevice(set: OpenSet, path: string, warnings: string[] = []): Device | null {
   const preset = elementOf(path)
   const device = preset && unwrap(preset)
-  if (!device?.at('On')) return null
+  if (!device?.at('On')) {
+    warnings.push(`preset: ${path} can’t be read`)
+    return null
+  }
+  warnings.push(...findPackFiles(device, set.options.rig.packs))
   return readWholeDevice(device, set.options, new Ids(set.options.newId).unmark)
 }
 

@@ -97,7 +97,8 @@ test('real racks and presets load, and are exported with all inside them', optio
   for (const [i, preset] of presets.entries()) {
     const [id, parent] = [`device${i}`, await live.do.addTracks({})]
     const made = await app.apply({ c: 'create', type: 'device', id, parent, preset, props: {} })
-    assert.deepEqual(made, [{ ok: true }], preset)
+    // Their samples and packs aren't on this computer, of which Live warns.
+    assert.equal(made[0]!.ok, true, preset)
     const { inside, props } = live.set.get(id)
     const chains: Chain[] = [
       inside,

@@ -39,7 +39,7 @@ export const firstRead: Habit = {
   },
 }
 
-function read(set: OpenSet, objects: readonly LiveObject[], family: Family): void {
+export function read(set: OpenSet, objects: readonly LiveObject[], family: Family): void {
   for (const { id } of objects) {
     const object = set.tree.get(id)
     const unread = set.unread.get(id)

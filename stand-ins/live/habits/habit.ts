@@ -24,6 +24,8 @@ export interface Habit {
   settle?(set: OpenSet, changes: readonly Change[], setting: Json): void
   /** What it settles follows from the Set as it is: a step taken back is settled by it too. */
   derives?: true
+  /** The Set has just been opened, and nobody has seen it yet. */
+  opened?(set: OpenSet, setting: Json): void
   /** The script has answered a request with this. */
   answered?(set: OpenSet, news: SetChanges, setting: Json): void
 }

@@ -10,6 +10,7 @@ import { bounds } from './bounds.ts'
 import { chain } from './chain.ts'
 import { clamps } from './clamps.ts'
 import { defaults } from './defaults.ts'
+import { drift } from './drift.ts'
 import { echo } from './echo.ts'
 import { editionLimits } from './edition-limits.ts'
 import { firstRead } from './first-read.ts'
@@ -17,6 +18,7 @@ import { frozen } from './frozen.ts'
 import { grooves } from './grooves.ts'
 import { groups } from './groups.ts'
 import type { Habit } from './habit.ts'
+import { helperSlow } from './helper-slow.ts'
 import { insertJoinsGroup } from './insert-joins-group.ts'
 import { keepsOwn } from './keeps-own.ts'
 import { laneCut } from './lane-cut.ts'
@@ -26,10 +28,13 @@ import { locators } from './locators.ts'
 import { names } from './names.ts'
 import { newIds } from './new-ids.ts'
 import { onePitch } from './one-pitch.ts'
+import { patchData } from './patch-data.ts'
 import { plainInterface } from './plain-interface.ts'
+import { exportFaults, loadSettles, returnChainNames } from './racks.ts'
 import { routing } from './routing.ts'
 import { selects } from './selects.ts'
 import { slots } from './slots.ts'
+import { soundBack, soundNoise, soundOther, soundRewrites } from './sounds.ts'
 import { takes } from './takes.ts'
 
 const HABITS = {
@@ -53,6 +58,16 @@ const HABITS = {
   locators,
   onePitch,
   autoWarp,
+  soundBack,
+  soundNoise,
+  soundRewrites,
+  soundOther,
+  returnChainNames,
+  loadSettles,
+  exportFaults,
+  patchData,
+  drift,
+  helperSlow,
   firstRead,
   names,
   newIds,
@@ -116,6 +131,10 @@ export class Habits {
     for (const [habit, setting] of this.on) {
       if (!takenBack || habit.derives) habit.settle?.(set, changes, setting)
     }
+  }
+
+  opened(set: OpenSet): void {
+    for (const [habit, setting] of this.on) habit.opened?.(set, setting)
   }
 
   answered(set: OpenSet, news: SetChanges): void {

@@ -1,10 +1,12 @@
 // Everything that a test can trigger, by name. A new lever is a function and a line here.
 import type { Live } from '../live.ts'
 import * as addOns from './add-ons.ts'
+import * as contents from './contents.ts'
 import * as editing from './editing.ts'
 import * as files from './files.ts'
 import * as freezing from './freezing.ts'
 import * as machine from './machine.ts'
+import * as packs from './packs.ts'
 import * as playing from './playing.ts'
 import * as plugins from './plugins.ts'
 import * as recording from './recording.ts'
@@ -12,10 +14,12 @@ import * as undoing from './undoing.ts'
 
 const LEVERS = {
   ...addOns,
+  ...contents,
   ...editing,
   ...files,
   ...freezing,
   ...machine,
+  ...packs,
   ...playing,
   ...plugins,
   ...recording,

@@ -31,6 +31,8 @@ export interface Inside {
   turns?: number[]
   /** The chains of a rack; its return chains come last. */
   chains?: Chain[]
+  /** What the keys of a rack's former layouts began with, and what they begin with now. */
+  moved?: Record<string, string>
   /** What a file said of it, to be written again: a device whole, a groove's clip, a lost sample. Never changed. */
   saved?: XmlElement
 }
@@ -51,6 +53,8 @@ export interface InnerDevice {
   sound?: Uint8Array
   /** The script keeps it off. */
   held?: boolean
+  /** A plug-in's window is open. */
+  editor?: boolean
   /** The sample that it plays, or a Max device's patch. */
   path?: string
   blob?: Uint8Array

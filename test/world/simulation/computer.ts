@@ -141,6 +141,7 @@ export class SimComputer implements Computer {
       newId: seededIds(this.nextSeed()),
       pid: this.pid + ++this.livesStarted,
       installDir: join(this.homeDir, 'Live'),
+      homeDir: this.homeDir,
       discoveryFile: defaultDiscoveryFile(this.homeDir),
       ...options,
       listens: false,

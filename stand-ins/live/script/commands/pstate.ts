@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { pluginAt } from '../../actions/plugins.ts'
+import { markedState } from '../../devices/contents.ts'
 import type { Live } from '../../live.ts'
 import { bytesOf, maybeText, text, type Command, type Result } from './fields.ts'
 
@@ -7,7 +8,8 @@ import { bytesOf, maybeText, text, type Command, type Result } from './fields.ts
 export function pstate({ set }: Live, command: Command): Result {
   const device = set.get(text(command, 'id'), 'device')
   const plugin = pluginAt(set, device, maybeText(command, 'inner'))
-  const sound = bytesOf(command)
+  const given = bytesOf(command)
+  const sound = set.habits.has('soundOther') ? markedState(given, 'own') : given
   const { sound: before } = plugin
   const now = { pstate: plugin.wordFor(sound) }
   if (before && Buffer.compare(before, sound) === 0) return { ...now, same: true }

@@ -1,5 +1,6 @@
 import { change } from '../../actions/change.ts'
 import { reloadDevice } from '../../actions/devices.ts'
+import { translatedKeys } from '../../actions/racks.ts'
 import { readDevice } from '../../file/presets.ts'
 import type { Live } from '../../live.ts'
 import {
@@ -16,14 +17,17 @@ import type { Props } from '../../set/objects.ts'
 export function set(live: Live, command: Command): Result {
   const { set } = live
   const object = set.get(text(command, 'id'))
-  const props = object.type === 'song' ? changeSong(live, propsOf(command)) : propsOf(command)
+  const asked = object.type === 'song' ? changeSong(live, propsOf(command)) : propsOf(command)
   const warnings: string[] = []
   const preset = maybeText(command, 'preset')
   if (preset !== undefined) {
-    const read = readDevice(set, preset)
+    const read = readDevice(set, preset, warnings)
     if (read) reloadDevice(set, object, read)
-    else warnings.push(`preset: ${preset} can’t be read`)
   }
+  const translated = translatedKeys(object, asked)
+  const props = Object.fromEntries(
+    Object.entries(asked).map(([key, value]) => [translated[key] ?? key, value]),
+  )
   const path = maybeText(command, 'path')
   if (path !== undefined) set.tree.set(object, '_path', path)
   const warps = object.props.warping === false && props.warping === true
@@ -36,6 +40,7 @@ export function set(live: Live, command: Command): Result {
   return {
     ...withWarnings(warnings),
     ...(skipped.length > 0 && { skipped }),
+    ...(Object.keys(translated).length > 0 && { translated }),
   }
 }
 

@@ -1,4 +1,4 @@
-import { word } from '../../set/objects.ts'
+import { Refusal, word } from '../../set/objects.ts'
 import { join } from 'node:path'
 import { standAlone } from '../../actions/inner-devices.ts'
 import { writeObject } from '../../file/presets.ts'
@@ -18,6 +18,10 @@ function write(live: Live, object: LiveObject, ending: string): Message {
 export function exportDevice(live: Live, request: Message): Message {
   const whole = live.set.get(text(request, 'id'), 'device')
   const inner = maybeText(request, 'inner')
+  const lacksPlugin = Object.values(whole.props._np ?? {}).some((plugin) => plugin.m === true)
+  if (inner === undefined && lacksPlugin && live.habits.has('exportFaults')) {
+    throw new Refusal('fault', 'Live faulted while it saved the rack')
+  }
   const device = inner === undefined ? whole : standAlone(live.set, whole, inner)
   const cls = word(device.props.className)
   return { ...write(live, device, cls.endsWith('GroupDevice') ? '.adg' : '.adv'), cls }

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Live } from '../../live.ts'
 import { pluginAt } from '../../actions/plugins.ts'
-import { crc, soundCrc } from '../../devices/contents.ts'
+import { crc, markedState, soundCrc } from '../../devices/contents.ts'
 import { Refusal } from '../../set/objects.ts'
 import type { Message } from '../client.ts'
 import { maybeText, text } from '../commands/fields.ts'
@@ -22,8 +22,10 @@ const FRAME = 8
 export function pstate(live: Live, request: Message): Message {
   const { set } = live
   const device = set.get(text(request, 'id'), 'device')
-  const { id, sound, wordFor } = pluginAt(set, device, maybeText(request, 'inner'))
-  if (!sound) throw new Refusal('not_loaded', 'The plug-in isn’t loaded here')
+  const { id, sound: held, wordFor, give } = pluginAt(set, device, maybeText(request, 'inner'))
+  if (!held) throw new Refusal('not_loaded', 'The plug-in isn’t loaded here')
+  const sound = set.habits.has('soundNoise') ? markedState(held, live.newId(8)) : held
+  if (sound !== held) set.edit('live', '', () => give(sound))
   if (request.peek !== true) {
     set.edit('live', '', () => set.tree.set(device, '_pread', live.clock.now()))
   }

@@ -19,9 +19,8 @@ export function createDevice({ set }: Live, command: Command): string[] {
   const warnings: string[] = []
   const preset = maybeText(command, 'preset')
   if (preset !== undefined) {
-    const read = readDevice(set, preset)
+    const read = readDevice(set, preset, warnings)
     if (read) wish.preset = read
-    else warnings.push(`preset: ${preset} can’t be read`)
   }
   const loads = wish.preset?.props.kind === 'instrument'
   if (command.keep === true && loads && instrumentsOf(set, parent.id).length > 0) {
