@@ -33,3 +33,9 @@ export function pluginAt(set: OpenSet, device: LiveObject, path?: string): Plugi
     },
   }
 }
+
+/** The key of a knob in the plug-in's own window. */
+export const knobKey = (device: LiveObject, knob: number | string): string =>
+  `vp:${pluginId(word(device.props.insertName))}.${knob}`
+
+export const knobName = (knob: number | string): string => `Knob ${knob}`

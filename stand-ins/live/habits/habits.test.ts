@@ -321,3 +321,35 @@ test("what isn't available yet gives a warning, and what doesn't exist is refuse
     ['busy', 'busy', undefined],
   )
 })
+
+test('a lane’s key is listed as automated, and a value on it stands until it is re-enabled', async (t) => {
+  const { live, app, midi } = await begin(t)
+  const heard = async () => (await app.listen()).upserts.find(({ id }) => id === midi)?.props
+  const lane = { id: midi, target: 'mixer:volume' }
+  await live.do.draw({ ...lane, points: [[0, 0.2]] })
+  assert.deepEqual(await heard(), { _automated: ['volume'] })
+  await live.do.set({ id: midi, props: { volume: 0.5, pan: 0.5 } })
+  assert.deepEqual(await heard(), { 'ov:volume': true, volume: 0.5, pan: 0.5 })
+  await live.do.reenable()
+  assert.deepEqual(await heard(), { 'ov:volume': false })
+  await live.do.draw({ ...lane, points: null })
+  assert.deepEqual(await heard(), { _automated: [] })
+})
+
+test('a plug-in lists its configured knobs with their values, and one place of Live’s own', async (t) => {
+  const { live, midi } = await begin(t, { plugins: ['Synth'] })
+  const id = await live.do.load({ track: midi, device: 'Synth', plugin: true })
+  const { props } = live.set.get(id)
+  const listed = () => (props.params as { n: string }[]).map(({ n }, i) => [n, props[`p:${i}`]])
+  for (const knob of [7, 3]) {
+    await live.do.turnKnob({ id, knob, value: knob / 8, configure: true })
+    await live.pass(5)
+  }
+  await live.do.set({ id, props: { 'x:configure': '3' } })
+  assert.deepEqual(listed(), [
+    ['Device On', 1],
+    ['Knob 3', 0.375],
+    ['Parameter', 0],
+  ])
+  assert.equal(props['p:3'], undefined)
+})

@@ -6,9 +6,11 @@ import type { SetChanges } from '../set/pending-changes.ts'
 import type { Change, LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { autoWarp } from './auto-warp.ts'
+import { automated } from './automated.ts'
 import { bounds } from './bounds.ts'
 import { chain } from './chain.ts'
 import { clamps } from './clamps.ts'
+import { configure } from './configure.ts'
 import { defaults } from './defaults.ts'
 import { drift } from './drift.ts'
 import { echo } from './echo.ts'
@@ -21,14 +23,18 @@ import type { Habit } from './habit.ts'
 import { helperSlow } from './helper-slow.ts'
 import { insertJoinsGroup } from './insert-joins-group.ts'
 import { keepsOwn } from './keeps-own.ts'
+import { knobMoves } from './knob-moves.ts'
+import { knobRefuses } from './knob-refuses.ts'
 import { laneCut } from './lane-cut.ts'
 import { lastStays } from './last-stays.ts'
 import { lengths } from './lengths.ts'
 import { locators } from './locators.ts'
+import { mapCleared } from './map-cleared.ts'
 import { names } from './names.ts'
 import { newIds } from './new-ids.ts'
 import { onePitch } from './one-pitch.ts'
 import { patchData } from './patch-data.ts'
+import { patchLoads } from './patch-loads.ts'
 import { plainInterface } from './plain-interface.ts'
 import { exportFaults, loadSettles, returnChainNames } from './racks.ts'
 import { routing } from './routing.ts'
@@ -68,6 +74,12 @@ const HABITS = {
   patchData,
   drift,
   helperSlow,
+  automated,
+  configure,
+  knobMoves,
+  knobRefuses,
+  patchLoads,
+  mapCleared,
   firstRead,
   names,
   newIds,

@@ -87,12 +87,21 @@ export const load = (
     device,
     index,
     plugin,
+    max,
     chains,
-  }: { track: string; device: string; index?: number; plugin?: boolean; chains?: Chain[] },
+  }: {
+    track: string
+    device: string
+    index?: number
+    plugin?: boolean
+    max?: Props
+    chains?: Chain[]
+  },
 ): string =>
   byHand(live, 'Load Device', () => {
     const parent = live.set.owner(track)
-    const wish = plugin ? { plugin: { name: device } } : { props: { insertName: device } }
+    // `max` describes a Max for Live device: its class, its parameters and their values.
+    const wish = plugin ? { plugin: { name: device } } : { props: { ...max, insertName: device } }
     return addDevice(live.set, { parent, ...wish, ...given({ index, chains }) }).id
   })
 
@@ -187,5 +196,15 @@ export const draw = (
     else {
       const lane = open.tree.lane(id, target)
       if (lane) open.tree.dropLane(lane)
+    }
+  })
+
+/** "Re-Enable Automation": every overridden value follows its lane again. */
+export const reenable = (live: Live): void =>
+  byHand(live, 'Re-Enable Automation', () => {
+    for (const object of live.set.tree.all()) {
+      for (const [key, value] of Object.entries(object.props)) {
+        if (value === true && key.startsWith('ov:')) live.set.tree.set(object, key, false)
+      }
     }
   })

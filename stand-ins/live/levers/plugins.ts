@@ -1,7 +1,8 @@
 // A person at work in a plug-in's own window.
 import { changeInner } from '../actions/inner-devices.ts'
-import { pluginAt } from '../actions/plugins.ts'
 import { joinState } from '../devices/contents.ts'
+import { knobKey, pluginAt } from '../actions/plugins.ts'
+import { idsOf } from '../habits/configure.ts'
 import type { Live } from '../live.ts'
 import { byHand } from './lever.ts'
 
@@ -26,3 +27,23 @@ export const pickSound = (
       joinState(Buffer.from(sound), new Uint8Array()),
     ),
   )
+
+/** Turns a knob in the window. With `configure`, Live lists it from now on. */
+export const turnKnob = (
+  live: Live,
+  { id, knob, value, configure }: { id: string; knob: number; value: number; configure?: boolean },
+): void =>
+  byHand(live, 'Change Plug-in', () => {
+    const { set } = live
+    const device = set.get(id, 'device')
+    const ids = idsOf(device.props['x:configure'])
+    const place = ids.indexOf(String(knob)) + 1
+    const key = knobKey(device, knob)
+    if (place > 0) {
+      set.put(device, { [`p:${place}`]: value })
+      set.news.say(id, key, value)
+    } else if (configure) {
+      set.put(device, { 'x:configure': [...ids, knob].join(' ') })
+      set.later(0, () => set.tree.has(id) && set.put(device, { [`p:${ids.length + 1}`]: value }))
+    } else set.put(device, { [key]: value })
+  })

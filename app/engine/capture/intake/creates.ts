@@ -31,6 +31,8 @@ export class Creates {
     scope.ctx.submit(op)
     if (!scope.doc.has(op.id)) return false
     scope.ctx.localOnly.delete(live.id)
+    // An undone delete brings the id back: whatever the object holds now, the session hasn't got.
+    scope.ctx.clipsFromSession.delete(op.id)
     this.releaseEnvelopes(live.id)
     return true
   }

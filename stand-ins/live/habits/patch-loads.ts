@@ -1,0 +1,49 @@
+// The patch of a new Max device loads a while after the device came. First it lists only some of its
+// parameters and has no data; then it is all there, and has set its knobs, its routings and a second
+// reference to what it maps. The setting is when it begins, in milliseconds.
+import { blobDigest } from '../devices/contents.ts'
+import { word } from '../set/objects.ts'
+import type { LiveObject } from '../set/objects.ts'
+import type { OpenSet } from '../set/open-set.ts'
+import type { Habit } from './habit.ts'
+
+const USUAL_MS = 2000
+const LOADING_MS = 400
+const ROUTING = /^x:(?:audio|midi)_(?:in|out)puts\.\d+\.routing_type$/
+
+export const patchLoads: Habit = {
+  start: false,
+  settle: (set, changes, setting) => {
+    const begins = setting === true ? USUAL_MS : Number(setting)
+    for (const change of changes) {
+      if (change.what !== 'added' || set.by === 'live') continue
+      const device = change.object
+      if (!word(device.props.className).startsWith('MxDevice')) continue
+      set.later(begins, () => begin(set, device))
+      set.later(begins + LOADING_MS, () => finish(set, device))
+    }
+  },
+}
+
+/** Only what is reported is incomplete: the Set itself loses nothing. */
+function begin(set: OpenSet, { id, props }: LiveObject): void {
+  if (!set.tree.has(id)) return
+  set.news.say(id, 'params', (props.params as LiveObject['props'][]).slice(0, 1))
+  set.news.say(id, '_blobsig', blobDigest(new Uint8Array()))
+}
+
+function finish(set: OpenSet, device: LiveObject): void {
+  const { id, props } = device
+  if (!set.tree.has(id)) return
+  const knobs = props.params as { min: number; max: number }[]
+  set.news.tell(id, ['params', '_blobsig', ...knobs.map((_, index) => `p:${index}`)])
+  for (const [index, { min, max }] of knobs.entries()) {
+    if (index > 0) set.put(device, { [`p:${index}`]: (min + max) / 2 })
+  }
+  const keys = Object.keys(props)
+  for (const key of keys) if (ROUTING.test(key)) set.put(device, { [key]: 'Main' })
+  const maps = keys.filter((key) => key.startsWith('mx:'))
+  const used = maps.find((key) => /^[45]\|./.test(word(props[key])))
+  const free = maps.find((key) => word(props[key]).endsWith('|'))
+  if (used && free) set.put(device, { [free]: props[used]! })
+}
