@@ -324,7 +324,8 @@ test("what isn't available yet gives a warning, and what doesn't exist is refuse
 
 test('a lane’s key is listed as automated, and a value on it stands until it is re-enabled', async (t) => {
   const { live, app, midi } = await begin(t)
-  const heard = async () => (await app.listen()).upserts.find(({ id }) => id === midi)?.props
+  const heard = async () =>
+    (await app.listen()).upserts.find(({ id }: Message) => id === midi)?.props
   const lane = { id: midi, target: 'mixer:volume' }
   await live.do.draw({ ...lane, points: [[0, 0.2]] })
   assert.deepEqual(await heard(), { _automated: ['volume'] })
