@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { parseFocus } from '@vantoro/core'
+import { captureRig } from '../capture.testing.ts'
+import { followsTheirStart, heardAge, launchesToFire, ownToFireAgain } from './launch-order.ts'
+import type { Launch } from './launch-order.ts'
+
+test('moves are published only while their switch is on, at the relay time at which they are heard', (t) => {
+  const { batch, capture, client, ctx, ids } = captureRig(t)
+  ids.bind('here', 'midi')
+  const stop = { what: 'stop', at: 0, t: 100 }
+  const launch = [
+    { ...stop, id: 'here', n: 1 },
+    { ...stop, id: 'unknown', n: 2 },
+  ]
+  const go = { on: true, at: 4, n: 1, t: 100 }
+  batch({
+    focus: { trackId: 'here', playing: true, playhead: { at: 4, bpm: 120, t: 100 }, go, launch },
+  })
+  const always = { trackId: 'midi', playing: true, playhead: { at: 4, bpm: 120, t: 1100 } }
+  assert.deepEqual(client.focus, always)
+
+  const flip = ctx.switches.flip('launch', true, 'Ann')
+  capture.advertise()
+  const heard = { ...stop, id: 'midi', n: 1, t: 1120 }
+  assert.deepEqual(client.focus, { ...always, launch: [heard], sync: { launch: flip } })
+  assert.deepEqual(capture.playbackHere(), { go: { ...go, t: 1120 } })
+  assert.deepEqual([capture.launchMadeAt(1), capture.launchMadeAt(2)], [100, null])
+})
+
+test('neither a huge selection nor a field that the relay would refuse silences the rest', (t) => {
+  const { batch, client } = captureRig(t)
+  const range = { start: 0, end: 4, trackIds: Array.from({ length: 70 }, (_, at) => `track${at}`) }
+  batch({ focus: { range, drag: range, cursor: 1e12, view: 'session' } })
+  const cut = { ...range, trackIds: range.trackIds.slice(0, 64) }
+  assert.deepEqual(parseFocus(client.focus), {
+    playing: false,
+    view: 'session',
+    range: cut,
+    drag: cut,
+  })
+})
+
+test('solo stays local until its switch is on, and then the session takes this Live’s', (t) => {
+  const { report, capture, ctx, submitted, sets } = captureRig(t)
+  report('midi', { solo: true })
+  assert.deepEqual(sets(), [])
+  ctx.switches.flip('solo', true, 'Ann')
+  capture.align('solo')
+  assert.equal(submitted[0]?.kind, 'sync')
+  assert.deepEqual(sets(), [{ solo: true }])
+})
+
+test('of two starts that are together the earlier one is followed', () => {
+  const follows = (t: number, id = 'ben') => followsTheirStart({ t: 5000 }, 'bea', { t }, id)
+  const answers = [follows(6000), follows(4000), follows(7000), follows(5000), follows(5000, 'ann')]
+  assert.deepEqual(answers, [false, true, true, false, true])
+  assert.deepEqual(
+    [-501, -500, 2500, 2501].map((age) => heardAge(0, age)),
+    [null, -500, 2500, null],
+  )
+})
+
+test('the later launch of a track is fired again behind an earlier one that arrives after it', () => {
+  const launch = (id: string, t: number, by: string): Launch => ({
+    move: { what: 'clip', id, at: 0, n: 1, t },
+    by,
+  })
+  const trackOf = (clip: string): string => clip.slice(0, 1)
+  const [early, late, elsewhere] = [
+    launch('a1', 0, 'ann'),
+    launch('a2', 800, 'ben'),
+    launch('b1', 900, 'ben'),
+  ]
+  assert.deepEqual(launchesToFire([early], [late, elsewhere], trackOf), [early, late])
+  assert.deepEqual(launchesToFire([late], [early], trackOf), [late])
+  const again = (firedAt?: number) =>
+    ownToFireAgain([late, elsewhere], [{ ...early, firedAt }], () => 50, trackOf)
+  assert.deepEqual([again(), again(60), again(40)], [[late], [late], []])
+})

@@ -1,0 +1,127 @@
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import type { FileRef } from '@vantoro/core'
+import { ApiError } from '../../storage/index.ts'
+import type { FileSync } from '../../storage/index.ts'
+import { captureRig, fileRef } from '../capture.testing.ts'
+import { Samples } from './samples.ts'
+
+const FILE = fileRef(1)
+const CLIP = { view: 'arrangement', kind: 'audio', start: 0, length: 4 }
+
+function begin(t: TestContext, files: Partial<FileSync>) {
+  const rig = captureRig(t)
+  const woken: string[] = []
+  const samples = new Samples(rig.ctx, { refetchMs: 15_000, ...files } as FileSync, {
+    fetched(id) {
+      if (id === null) return
+      woken.push(id)
+      // As the planner does while the file is missing.
+      if (files.fetch && !samples.localPath(FILE)) queueMicrotask(() => samples.fetch(id, FILE))
+    },
+    active: () => true,
+    project: () => null,
+  })
+  for (const id of ['clip1', 'clip2']) rig.both(id, 'clip', 'audio', CLIP)
+  return { ...rig, samples, woken }
+}
+
+test('a file that the relay lacks is told once, asked for ever more rarely, and arrives by itself', async (t) => {
+  const asked: number[] = []
+  const { samples, clock, problems, ctx } = begin(t, {
+    localPath: () => (asked.length > 3 ? '/cache/file' : null),
+    async fetch() {
+      if (asked.push(clock.monotonic()) <= 3) throw new ApiError(404, 'not found')
+      return '/cache/file'
+    },
+  })
+  samples.fetch('clip1', FILE)
+  samples.fetch('clip2', FILE)
+  await clock.runAsync('1 s')
+  assert.deepEqual([...ctx.failed.keys()], ['clip1', 'clip2'])
+  await clock.runAsync('1 h')
+  assert.deepEqual(asked, [0, 15_000, 45_000, 105_000])
+  assert.deepEqual([problems.map(({ nodeId }) => nodeId), ctx.failed.size], [['clip1', 'clip2'], 0])
+  assert.match(
+    problems[0]!.message,
+    /^file 1.bin couldn't be downloaded: .* tries again by itself\.$/,
+  )
+})
+
+test('a refused download is tried again only on request', async (t) => {
+  const fetch = t.mock.fn(() => Promise.reject(new ApiError(403, 'no')))
+  const { samples, clock, problems } = begin(t, { fetch, localPath: () => null })
+  samples.fetch('clip1', FILE)
+  await clock.runAsync('1 h')
+  samples.retryNow()
+  await clock.runAsync('1 h')
+  assert.equal(fetch.mock.callCount(), 2)
+  assert.deepEqual(
+    problems.map(({ message }) => message),
+    ["file 1.bin couldn't be downloaded: the session server refused it."],
+  )
+})
+
+test('a path is the clip’s own while it is shared, and a former path names no file', (t) => {
+  const hashed = new Map<string, (ref: FileRef) => void>()
+  const { samples, shadow, sets, dir } = begin(t, {
+    share: (path, _, ready) => new Promise(() => hashed.set(path, ready!)),
+    knownContent: () => fileRef(9).sha256,
+  })
+  for (const path of ['/old.wav', '/new.wav']) {
+    shadow.get('clip1')!.props._path = path
+    samples.share('clip1', path)
+  }
+  const answers = () => [
+    samples.ownSample('clip1', '/new.wav', FILE),
+    samples.ownDiffers('clip1', '/new.wav', FILE),
+  ]
+  hashed.get('/old.wav')!(fileRef(2))
+  assert.deepEqual(answers(), [true, false])
+  hashed.get('/new.wav')!(fileRef(3))
+  assert.deepEqual([answers(), sets()], [[false, true], [{ file: fileRef(3) }]])
+
+  const path = join(dir, 'FILE 1.bin')
+  const ownWith = (text: string): boolean => {
+    writeFileSync(path, text)
+    return samples.ownSample('clip2', path, FILE)
+  }
+  assert.deepEqual([ownWith('x'), ownWith('xx')], [true, false])
+})
+
+test('after a failed upload the relay is given what it lacks', async (t) => {
+  const provide = t.mock.fn(async (_: FileRef, path: string) => path === '/cache/file')
+  const { samples, shadow, clock, problems } = begin(t, {
+    async share(_, __, ready) {
+      ready?.(FILE)
+      throw new ApiError(507, 'full')
+    },
+    localPath: () => '/cache/file',
+    missing: async (wanted) => [...wanted],
+    provide,
+  })
+  shadow.get('clip1')!.props._path = '/take.wav'
+  samples.share('clip1', '/take.wav')
+  await clock.runAsync('60 s')
+  assert.match(problems[0]!.message, /^take.wav couldn't be shared yet: the session server is out/)
+  assert.deepEqual(
+    provide.mock.calls.map((call) => call.arguments[1]),
+    ['/take.wav', '/cache/file'],
+  )
+})
+
+test('clips without a file are told when there are more of them than before', (t) => {
+  const { samples, clock, problems, edit } = begin(t, {})
+  for (const found of [{}, {}, { file: FILE }]) {
+    edit('clip1', found)
+    samples.checkOffline()
+    clock.run('4 s')
+  }
+  assert.deepEqual(
+    problems.map(({ code, message }) => [code, message.slice(0, 13)]),
+    [['media_missing', '2 audio clips']],
+  )
+})
