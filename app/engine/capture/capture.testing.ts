@@ -218,7 +218,8 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
       world.personAgo = 60_000
     },
     /** The props of the sets submitted since the last call. */
-    sets: (): Props[] => submitted.splice(0).flatMap(({ op }) => (op.op === 'set' ? op.props : [])),
+    sets: (): Props[] =>
+      submitted.splice(0).flatMap(({ op }) => (op.op === 'set' ? [op.props] : [])),
   }
 }
 
