@@ -200,10 +200,31 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
   both('audio', 'track', 'song', { kind: 'audio', name: '2-Audio', nameOwn: '' })
 
   return {
-    ...{ capture, ctx, client, welcome, clock, dir, doc, shadow, ids, world },
-    ...{ presets, plugins, blobs, loops },
-    ...{ submitted, problems, notices, mineFirst, dirty, runs, exports },
-    ...{ batch, upsert, inSession, both },
+    capture,
+    ctx,
+    client,
+    welcome,
+    clock,
+    dir,
+    doc,
+    shadow,
+    ids,
+    world,
+    presets,
+    plugins,
+    blobs,
+    loops,
+    submitted,
+    problems,
+    notices,
+    mineFirst,
+    dirty,
+    runs,
+    exports,
+    batch,
+    upsert,
+    inSession,
+    both,
     report: (id: string, props: Props): void => batch({ upserts: [upsert(id, props)] }),
     /** The person adds an object in Live. */
     add: (id: string, type: NodeType, parent: string, props: Props): void =>
@@ -213,7 +234,7 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
       assert.notEqual(doc.apply({ op: 'set', id, props }).status, 'dropped'),
     fromSession: (id: string): void => void ctx.clipsFromSession.set(id, clock.now()),
     /** The person leaves Live alone. */
-    away(): void {
+    away: (): void => {
       world.input.busy = false
       world.personAgo = 60_000
     },
