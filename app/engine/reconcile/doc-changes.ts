@@ -43,7 +43,7 @@ export class DocChanges {
     this.followGrooveNames(changes)
     let woke = false
     for (const change of changes) woke = this.wakeFor(change) || woke
-    woke = notes.markNeighbours(changes) || woke
+    notes.markNeighbours(changes)
     if (origin === 'local') {
       // A local change comes from Live, which therefore has it.
       for (const change of changes) {

@@ -59,6 +59,8 @@ export class DroppedOps {
       this.dirty.mark(op.id)
     } else if (op.op === 'create' && code !== 'exists') {
       ctx.localOnly.add(ctx.ids.toLive(op.id))
+      // What is in an object that stays local was told with it.
+      if (ctx.localOnly.has(ctx.ids.toLive(op.parent))) return
       const tell = (told: string): void =>
         ctx.problem({
           nodeId: op.id,

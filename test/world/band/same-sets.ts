@@ -116,6 +116,8 @@ export function describeSet(live: Live): Map<string, unknown> {
       put(place, `inside ${key}`, value)
   }
   for (const { parent, target, points, loop } of tree.allLanes()) {
+    // A Set read from a file has these two with only their default point, which automates nothing.
+    if (parent === 'master' && /Tempo|TimeSignature/.test(target) && points.length === 1) continue
     put(places.get(parent)!, `lane ${target}`, { points, loop })
   }
   return values

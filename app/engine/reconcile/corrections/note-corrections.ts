@@ -22,6 +22,8 @@ export class NoteCorrections {
   private readonly ctx: Context
   private readonly dirty: DirtySet
   private readonly limit = new CorrectionLimit()
+  /** By clip. */
+  private readonly changedPitches = new Map<string, Set<Json | undefined>>()
 
   constructor(ctx: Context, dirty: DirtySet) {
     this.ctx = ctx
@@ -56,10 +58,10 @@ export class NoteCorrections {
     }
   }
 
-  /** A change of one note may cut or free the others of its pitch. True when any became dirty. */
-  markNeighbours(changes: readonly DocChange[]): boolean {
-    const { doc, dirty } = this
-    const pitches = new Map<string, Set<Json | undefined>>()
+  /** A change of one note may cut or free the others of its pitch. */
+  markNeighbours(changes: readonly DocChange[]): void {
+    const { doc, changedPitches: pitches } = this
+    const scheduled = pitches.size > 0
     for (const change of changes) {
       const key = change.kind === 'set' ? change.key : undefined
       const moves = key === 'start' || key === 'duration' || key === 'pitch'
@@ -68,6 +70,12 @@ export class NoteCorrections {
       const named = pitches.get(note.parent!) ?? new Set()
       pitches.set(note.parent!, named.add(key === 'pitch' ? ALL_PITCHES : note.props.pitch))
     }
+    // Live's notes are submitted one by one: a clip is searched once for all of them.
+    if (!scheduled && pitches.size > 0) queueMicrotask(() => this.markChangedPitches())
+  }
+
+  private markChangedPitches(): void {
+    const { doc, dirty, changedPitches: pitches } = this
     const dirtyBefore = dirty.ids.size
     for (const [clip, named] of pitches) {
       if (doc.noteCount(clip) < 2) continue
@@ -75,7 +83,8 @@ export class NoteCorrections {
         named.has(ALL_PITCHES) || named.has(props.pitch)
       dirty.markEach(doc.children(clip, 'note').filter(isNamed))
     }
-    return dirty.ids.size > dirtyBefore
+    pitches.clear()
+    if (dirty.ids.size > dirtyBefore) dirty.soon()
   }
 
   private dropDoubles(clipId: string): void {

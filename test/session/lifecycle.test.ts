@@ -1,0 +1,198 @@
+import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
+import { existsSync, readFileSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { assertSameSets, band, differences } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+
+const firstTrack = ({ live }: Musician): string => live.set.tree.order('tracks')[0]!
+const trackNames = ({ live }: Musician): unknown[] =>
+  live.set.tree.order('tracks').map((id) => live.set.get(id).props.name)
+const commandCount = ({ live }: Musician): number =>
+  live.record.filter(({ what }) => what === 'command').length
+
+test('a point follows an edit within 2 s, none is written while idle, and a save has its own', async (t) => {
+  const { ann, clock } = await band(t)
+  const store = ann.session.store!
+  const latest = () => clock.finish(store.loadLatest())
+  const idle = await latest()
+  await clock.runAsync('1 min')
+  equal((await latest())?.id, idle?.id)
+
+  await ann.do.rename({ id: firstTrack(ann), name: 'Lead' })
+  await clock.runAsync('2 s')
+  const point = await latest()
+  equal(point?.prev, idle?.id)
+  ok(point?.live.nodes.some(({ props }) => props.name === 'Lead'))
+
+  const path = join(ann.computer.homeDir, 'Song.als')
+  await ann.do.save({ path })
+  await clock.runAsync('2 s')
+  equal((await clock.finish(store.loadSaved()))?.file?.path, path)
+})
+
+test('while the relay is away the reason follows the probes, and the work arrives afterwards', async (t) => {
+  const { ann, ben, relay, clock, settle } = await band(t)
+  const reasons: unknown[] = []
+  ben.session.on('offline', (info) => reasons.push(info?.reason ?? 'back'))
+  relay.network.cut()
+  await clock.finish(relay.stop())
+  relay.network.restore()
+  await ben.do.rename({ id: firstTrack(ben), name: 'Offline' })
+  await clock.runAsync('40 s')
+  await clock.finish(relay.start())
+  await settle(30)
+  deepEqual(reasons, ['unknown', 'no-network', 'refused', 'back'])
+  equal(trackNames(ann)[0], 'Offline')
+})
+
+test('a Live that hangs is busy until it answers; one that shows a dialog never is', async (t) => {
+  const { ben, clock } = await band(t)
+  const busy: boolean[] = []
+  ben.session.on('liveBusy', (since) => busy.push(since !== null))
+  void ben.live.do.hang({ ms: 8000 })
+  await clock.runAsync('12 s')
+  deepEqual(busy, [true, false])
+  void ben.live.do.dialog({})
+  await clock.runAsync('30 s')
+  await ben.do.answer({ answer: 'ok' })
+  deepEqual(busy, [true, false])
+})
+
+test('a Live of the wrong version or edition is refused in words, at the start and later', async (t) => {
+  const { ben, add, clock, relay } = await band(t)
+  const { server, room, editorKey: key } = relay.createSession('Ahead', 'full', 13)
+  const cat = await add('cat')
+  await rejects(
+    clock.finish(cat.join({ link: { server, room, key } })),
+    /This session is for Live 13/,
+  )
+  const lite = await add('lite', { live: { edition: 'lite' } })
+  await rejects(clock.finish(lite.join()), { code: 'edition_refused' })
+
+  await ben.do.edition({ product: 'intro' })
+  await clock.until(() => ben.session.refusedFor)
+  match(ben.session.refusedFor!, /your Live is Intro/)
+  equal(ben.session.sync.isReady, false)
+})
+
+test('a marked Set without a point is asked about: no leaves it alone, yes keeps a copy', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const path = join(ben.computer.homeDir, 'Song.als')
+  await ben.do.save({ path })
+  await clock.finish(ben.leave({ discard: true }))
+  await ben.do.addTracks({ name: 'Only here' })
+  const [file, commands] = [readFileSync(path), commandCount(ben)]
+
+  ben.agreesToReplace = false
+  await rejects(clock.finish(ben.join()), { name: 'ReplaceDeclined' })
+  deepEqual([readFileSync(path), commandCount(ben)], [file, commands])
+
+  ben.agreesToReplace = true
+  let copy = ''
+  await clock.finish(ben.join({ replacing: (ask) => (copy = ask.copy!) }))
+  await settle()
+  assertSameSets(ann, ben)
+
+  // Not even being removed from the session takes that copy away.
+  const { dir } = ben.session.store!
+  await clock.finish(ben.leave({ discard: true }))
+  deepEqual(readdirSync(dir), ['returns'])
+  ok(existsSync(copy))
+  await ben.do.open({ path: copy, save: false })
+  ok(trackNames(ben).includes('Only here'))
+})
+
+test("Live restarted with the session's Set is paired again; another Set is left alone", async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const setFile = join(ben.computer.homeDir, 'Song.als')
+  await ben.do.save({ path: setFile })
+  await settle()
+  await ben.do.quit({ save: false })
+  await ann.do.addTracks({ name: 'Meanwhile' })
+  await ben.computer.startLive({ setFile })
+  await settle()
+  assertSameSets(ann, ben)
+
+  const changes: unknown[] = []
+  ben.session.on('setChanged', ({ previous }) => changes.push(previous))
+  await ben.do.open({ save: false })
+  const commands = commandCount(ben)
+  await ann.do.addTracks({ name: 'Later' })
+  await clock.runAsync('2 min')
+  deepEqual([changes, commandCount(ben)], [[setFile], commands])
+})
+
+test('a stop at any moment of the start ends it at once, and leaves no timer or socket', async (t) => {
+  const { ann, add, clock } = await band(t, { people: { ann: { live: { demo: true } } } })
+  await clock.finish(ann.leave())
+  const ben = await add('ben')
+  ben.computer.loopback.latency = [10, 10]
+  await clock.runAsync('1 min')
+  const timers = clock.pending
+  for (let ms = 0; ms <= 700; ms += 20) {
+    const session = ben.newSession()
+    const start = session.start().catch(() => {})
+    await clock.runAsync(ms)
+    await clock.finish(Promise.all([ben.leave({ discard: true }), start]), '4 s')
+    deepEqual([session.client.status, session.bridge.connected], ['closed', false], `${ms} ms`)
+    // A request's time limit runs out by itself, and holds no process.
+    await clock.runAsync('31 s')
+    equal(
+      ben.computer.loopback.connections.size + ben.computer.network.connections.size,
+      0,
+      `${ms} ms`,
+    )
+    ok(clock.pending <= timers, `${ms} ms: ${clock.pending - timers} timers are left`)
+  }
+})
+
+test('solo, starts and launches travel only while their switch is on', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const heard = () => [ben.live.set.get(firstTrack(ben)).props.solo, ben.live.set.ui.playing]
+  await ann.do.set({ id: firstTrack(ann), props: { solo: true } })
+  await ann.do.play({})
+  await clock.runAsync('3 s')
+  deepEqual(heard(), [false, false])
+  await ann.do.stop()
+
+  for (const name of ['solo', 'play'] as const) ann.session.setSwitch(name, true)
+  await settle()
+  await ann.do.play({})
+  await clock.runAsync('3 s')
+  deepEqual(heard(), [true, true])
+
+  ann.session.setSwitch('metronome', true)
+  ben.session.setSwitch('metronome', true)
+  ben.session.setSwitch('solo', false)
+  await settle()
+  deepEqual(ann.session.sync.switches.view(), ben.session.sync.switches.view())
+})
+
+test('undo takes back own steps only, and brings back a track of 6,000 notes', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ name: 'Big' })
+  const notes = Array.from({ length: 6000 }, (_, i) => ({
+    pitch: i % 100,
+    start: Math.floor(i / 100),
+    duration: 1,
+  }))
+  await ann.do.addClips({ track, props: { view: 'arrangement', start: 0, length: 64 }, notes })
+  await settle()
+  await ann.do.erase({ id: track })
+  await settle()
+  await ben.do.rename({ id: firstTrack(ben), name: 'Later' })
+  await settle()
+  const undone = await clock.finish(ann.session.undo.undoStep())
+  deepEqual([undone.done, undone.live], [true, undefined])
+  await settle()
+  deepEqual(differences(ann.live, ben.live), [])
+  ok(trackNames(ben).includes('Big') && trackNames(ben).includes('Later'))
+  ok([...ben.live.set.tree.all()].filter(({ type }) => type === 'note').length >= 6000)
+
+  await ann.do.rename({ id: firstTrack(ann), name: 'Mine' })
+  await settle()
+  equal((await clock.finish(ann.session.undo.undoStep())).live, true)
+  await settle()
+  equal(trackNames(ben)[0], 'Later')
+})

@@ -1,0 +1,140 @@
+// An evening of several people who edit one Set at random and at the same time, while connections break
+// and Lives hang. When all hands are off, the Sets must be equal, quiet, and hold everyone's own work.
+import { deepEqual } from 'node:assert/strict'
+import { pause } from '@vantoro/core'
+import { Refusal } from '../../../stand-ins/live/index.ts'
+import type { LiveOptions } from '../../../stand-ins/live/index.ts'
+import { ACTIONS, picker } from './actions.ts'
+import type { Action, Turn } from './actions.ts'
+import { band } from './band.ts'
+import type { Band } from './band.ts'
+import type { Musician } from './musician.ts'
+import { assertSameSets } from './same-sets.ts'
+
+const NAMES = ['ann', 'ben', 'cat', 'dan']
+const OWN = 'Own '
+const HABITS: LiveOptions['habits'] = { echo: 60, insertJoinsGroup: true, selects: true }
+
+export interface EveningOptions {
+  seed: number
+  /** For each person. */
+  actions?: number
+  /** Themes or single actions by name; all unless given. */
+  only?: readonly string[]
+}
+
+/** A track that nobody else touches: every clip drawn on it must reach every Set. */
+class OwnWork {
+  readonly clips: string[] = []
+  private readonly musician: Musician
+
+  constructor(musician: Musician) {
+    this.musician = musician
+  }
+
+  async begin(): Promise<void> {
+    const { live, name, session } = this.musician
+    await this.musician.do.addTracks({
+      name: OWN + name,
+      index: live.set.tree.order('tracks').length,
+    })
+    await this.musician.computer.clock.runAsync('2 s')
+    session.undo.clear()
+  }
+
+  async draw(): Promise<void> {
+    const { live, name: who } = this.musician
+    const track = [...live.set.tree.all()].find(({ props }) => props.name === OWN + who)
+    if (!track) return
+    const start = 8 * this.clips.length
+    const name = `${who} at ${start}`
+    await live.do.addClips({
+      track: track.id,
+      props: { view: 'arrangement', start, length: 4, name },
+      notes: [{ pitch: 60 }],
+    })
+    this.clips.push(name)
+  }
+}
+
+const clipNames = ({ live }: Musician): Set<unknown> =>
+  new Set(
+    [...live.set.tree.all()].filter(({ type }) => type === 'clip').map(({ props }) => props.name),
+  )
+
+export async function runRandomBand({ seed, actions = 30, only }: EveningOptions): Promise<void> {
+  const names = NAMES.slice(0, 2 + (seed % 3))
+  const people = names.map((name, place) => [name, { live: { demo: place === 0, habits: HABITS } }])
+  const group = await band(null, { seed, people: Object.fromEntries(people) })
+  const { clock, musicians, logged } = group
+  try {
+    const own = musicians.map((musician) => new OwnWork(musician))
+    for (const work of own) await work.begin()
+    const chosen = Object.entries(ACTIONS).flatMap(([theme, [weight, rows]]) => {
+      const wanted = Object.entries(rows).filter(
+        ([name]) => !only || only.includes(theme) || only.includes(name),
+      )
+      return wanted.length > 0 ? Array.from({ length: weight }, () => wanted) : []
+    })
+    await clock.finish(
+      Promise.all(musicians.map((one, i) => work(group, one, own[i]!, chosen, actions))),
+      '2 h',
+    )
+    await clock.until(() => musicians.every(({ session }) => session.client.status === 'synced'))
+    await group.settle(60)
+    assertSameSets(musicians[0]!, ...musicians.slice(1))
+    const present = clipNames(musicians[0]!)
+    deepEqual(
+      own.flatMap(({ clips }) => clips).filter((name) => !present.has(name)),
+      [],
+      'own work is gone',
+    )
+    deepEqual(
+      logged.filter(({ level }) => level === 'error'),
+      [],
+    )
+  } catch (error) {
+    throw new Error(`the evening of seed ${seed} went wrong`, { cause: error })
+  } finally {
+    await group.close()
+  }
+}
+
+async function work(
+  { clock, random }: Band,
+  musician: Musician,
+  own: OwnWork,
+  themes: [string, Action][][],
+  count: number,
+): Promise<void> {
+  const afterwards: Promise<unknown>[] = []
+  const later: Turn['later'] = (ms, run) =>
+    void afterwards.push(pause(clock, ms).then(() => unlessRefused(run)))
+  const undoes = random.chance(0.5)
+  for (let done = 0; done < count; done++) {
+    await pause(clock, random.pick([0, 30, 300, 3000]))
+    const { live, computer } = musician
+    const [name, action] = random.pick(random.pick(themes))
+    // Undo could take back own work, so a person does one or the other.
+    if (!undoes && (name === 'undo' || random.chance(0.1))) {
+      await unlessRefused(() => own.draw())
+      continue
+    }
+    const reserved = (id: string): boolean =>
+      JSON.stringify(live.set.tree.get(id)?.props.name)?.startsWith(`"${OWN}`) ?? false
+    computer.log.debug('does', { action: name })
+    const any = picker(live, random, reserved)
+    await unlessRefused(() =>
+      action({ musician, hand: live.do, random, any, beat: random.int(32), later }),
+    )
+  }
+  await Promise.all(afterwards)
+}
+
+async function unlessRefused(run: () => unknown): Promise<void> {
+  try {
+    await run()
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error
+  }
+}
