@@ -208,3 +208,27 @@ test('a difference lists what turns one document into the other', () => {
     ],
   )
 })
+
+test('a clip with many props keeps a true checksum when a move pushes it into another scene', () => {
+  const doc = Doc.empty()
+  const make = (id: string, type: 'scene' | 'track' | 'clip', parent: string, props = {}) =>
+    doc.apply({ op: 'create', id, type, parent, props, ...(type !== 'clip' && { order: 'a0' }) })
+  for (const id of ['s001', 's002']) make(id, 'scene', 'song')
+  const warps = Array.from({ length: 100 }, (_, i) => [i, i])
+  for (const n of [1, 2]) {
+    make(`t00${n}`, 'track', 'song', { kind: 'audio' })
+    make(`c00${n}`, 'clip', `t00${n}`, {
+      view: 'session',
+      kind: 'audio',
+      scene: 's001',
+      length: 4,
+      warps,
+    })
+  }
+  doc.checksum()
+  doc.apply({ op: 'set', id: 'c001', props: { length: 8 } })
+  doc.checksum()
+  doc.apply({ op: 'move', id: 'c001', parent: 't002' })
+  assert.equal(doc.get('c001')?.props.scene, 's002')
+  assert.equal(doc.checksum(), Doc.fromSnapshot(doc.toSnapshot()).checksum())
+})

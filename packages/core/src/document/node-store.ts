@@ -146,7 +146,10 @@ export class NodeStore {
     if (node.parent !== null) this.kidsOf(node.parent).delete(id)
     node.parent = parent
     node.order = order
-    if (scene !== undefined) node.props['scene'] = scene
+    if (scene !== undefined) {
+      stored.willSet('scene', scene)
+      node.props['scene'] = scene
+    }
     this.kidsOf(parent).add(id)
     const now = sceneOf(node)
     if (now !== null && isSessionClip(node)) this.slots.set(slotKey(parent, now), id)
