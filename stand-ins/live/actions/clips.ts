@@ -5,6 +5,7 @@ import type { LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { renameTarget } from '../set/references.ts'
 import { isNativeEnvelope } from '../set/targets.ts'
+import { clearLane, drawLane } from './automation.ts'
 
 export const startOf = (clip: LiveObject): number => clip.props.start as number
 export const endOf = (clip: LiveObject): number => startOf(clip) + (clip.props.length as number)
@@ -132,17 +133,8 @@ export function drawEnvelope(
   checkTarget(set, clip, target)
   // Only what Live's own interface reaches is an object; the rest is in Live's memory alone.
   if (isNativeEnvelope(clip.props.view, target)) {
-    const present = set.tree.lane(clip.id, target)
-    if (points) {
-      set.tree.putLane({
-        parent: clip.id,
-        target,
-        kind: 'float',
-        clip: true,
-        points,
-        loop: present?.loop ?? null,
-      })
-    } else if (present) set.tree.dropLane(present)
+    if (points) drawLane(set, clip, target, points)
+    else clearLane(set, clip, target)
     return
   }
   const id = envelopeId(clip.id, target)

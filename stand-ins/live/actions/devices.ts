@@ -1,5 +1,5 @@
 import { isPlainObject, valuesEqual, type Json } from '@vantoro/core'
-import { moveAutomation } from './automation.ts'
+import { loseAutomation, moveAutomation } from './automation.ts'
 import {
   blobDigest,
   contentsDigest,
@@ -207,6 +207,7 @@ export function reloadDevice(
   { props, inside }: NonNullable<NewDevice['preset']>,
 ): void {
   set.ask({ do: 'load', object: device })
+  if (set.habits.has('swapLoses')) loseAutomation(set, device)
   set.tree.fill(device, inside)
   const { _nsig, _nwas } = device.props
   const former = Object.keys(device.props).filter((key) => /^[cn]:/.test(key))

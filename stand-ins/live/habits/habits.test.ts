@@ -354,3 +354,30 @@ test('a plug-in lists its configured knobs with their values, and one place of L
   ])
   assert.equal(props['p:3'], undefined)
 })
+
+test('a lane keeps its first point and two points at a time; the tempo’s is only cleared', async (t) => {
+  const { live, app, midi } = await begin(t)
+  const seen = async (id: string, key: string): Promise<unknown[]> => {
+    await app.listen()
+    const { props } = live.set.get(id)
+    return [props._automated, props[`ov:${key}`]]
+  }
+  const bend = [
+    [0, 0],
+    [4, 0.1],
+    [4, 0.2],
+    [4, 0.3],
+  ]
+  await live.do.draw({ id: midi, target: 'mixer:pan', points: bend })
+  assert.deepEqual(live.set.tree.lane(midi, 'mixer:pan')?.points, [
+    [-63_072_000, 0],
+    ...bend.toSpliced(2, 1),
+  ])
+
+  await live.do.draw({ id: 'master', target: 'mixer:Tempo', points: [[8, 90]] })
+  await app.apply({ c: 'set', id: 'song', props: { tempo: 100 } })
+  assert.deepEqual(await seen('song', 'tempo'), [['tempo'], true])
+  await live.do.draw({ id: 'master', target: 'mixer:Tempo', points: null })
+  assert.deepEqual(await seen('song', 'tempo'), [[], false])
+  assert.equal(live.set.tree.lane('master', 'mixer:Tempo')?.points.length, 1)
+})

@@ -41,6 +41,7 @@ import { routing } from './routing.ts'
 import { selects } from './selects.ts'
 import { slots } from './slots.ts'
 import { soundBack, soundNoise, soundOther, soundRewrites } from './sounds.ts'
+import { swapLoses } from './swap-loses.ts'
 import { takes } from './takes.ts'
 
 const HABITS = {
@@ -80,6 +81,7 @@ const HABITS = {
   knobRefuses,
   patchLoads,
   mapCleared,
+  swapLoses,
   firstRead,
   names,
   newIds,

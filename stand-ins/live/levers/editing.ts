@@ -1,6 +1,6 @@
-import type { Json, Point } from '@vantoro/core'
+import type { Json } from '@vantoro/core'
 import { change } from '../actions/change.ts'
-import { addClip, drawEnvelope, moveClip, splitClip } from '../actions/clips.ts'
+import { addClip, moveClip, splitClip } from '../actions/clips.ts'
 import { addDevice, moveDevice } from '../actions/devices.ts'
 import { duplicate as copy } from '../actions/duplicate.ts'
 import { dragTrack } from '../actions/layout.ts'
@@ -9,7 +9,7 @@ import { addGroove, addLocator, addReturn, addScene, addTake, reorder } from '..
 import { remove } from '../actions/remove.ts'
 import { addTrack, groupTracks, ungroup as dissolve } from '../actions/tracks.ts'
 import type { Live } from '../live.ts'
-import type { Chain, Lane, Props } from '../set/objects.ts'
+import type { Chain, Props } from '../set/objects.ts'
 import { given } from '../script/commands/fields.ts'
 import { byHand } from './lever.ts'
 
@@ -175,36 +175,4 @@ export const move = (
 export const moveAll = (live: Live, { moves }: { moves: Place[] }): void =>
   byHand(live, 'Move', () => {
     for (const one of moves) move(live, one)
-  })
-
-/** Draws automation of a track, or a clip's envelope; null takes it away. */
-export const draw = (
-  live: Live,
-  {
-    id,
-    target,
-    points,
-    kind = 'float',
-  }: One & { target: string; points: Point[] | null; kind?: Lane['kind'] },
-): void =>
-  byHand(live, 'Draw Automation', () => {
-    const { set: open } = live
-    const owner = open.get(id)
-    if (owner.type === 'clip') drawEnvelope(open, owner, target, points)
-    else if (points)
-      open.tree.putLane({ parent: id, target, kind, clip: false, points, loop: null })
-    else {
-      const lane = open.tree.lane(id, target)
-      if (lane) open.tree.dropLane(lane)
-    }
-  })
-
-/** "Re-Enable Automation": every overridden value follows its lane again. */
-export const reenable = (live: Live): void =>
-  byHand(live, 'Re-Enable Automation', () => {
-    for (const object of live.set.tree.all()) {
-      for (const [key, value] of Object.entries(object.props)) {
-        if (value === true && key.startsWith('ov:')) live.set.tree.set(object, key, false)
-      }
-    }
   })

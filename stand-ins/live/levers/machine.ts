@@ -49,7 +49,7 @@ export const service = (
   { name, state }: { name: Service; state: ServiceState },
 ): void => {
   live.serve(name, state)
-  if (name === 'automation') live.script.push({ t: 'automation', event: 'state', state })
+  if (name === 'automation') live.automation.reportState(state)
 }
 
 /** Live starts to run as another edition. */

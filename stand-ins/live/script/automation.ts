@@ -5,9 +5,7 @@ import { valuesEqual, type Point } from '@vantoro/core'
 import type { Live } from '../live.ts'
 import type { Change, Lane, LiveObject } from '../set/objects.ts'
 import type { Message } from './client.ts'
-
-/** Live keeps a point before the song's start in every lane. */
-export const FIRST_POINT_TIME = -63_072_000
+import type { ServiceState } from './features.ts'
 
 interface Told {
   parent: string
@@ -40,7 +38,8 @@ export class Automation {
     this.announced = false
     const { owners, clips: clipOwners } = this.owners()
     this.live.clock.after(0, () => this.announce())
-    return { ok: true, owners, ...this.wants, remove: true, ...(clips && { clipOwners }) }
+    const remove = this.live.offers('lane-remove')
+    return { ok: true, owners, ...this.wants, remove, ...(clips && { clipOwners }) }
   }
 
   stop(): void {
@@ -60,6 +59,13 @@ export class Automation {
       }
     }
     this.push([...items, { k: 'synced' }], true)
+  }
+
+  /** It reports nothing while it is lost, and everything once it is back. */
+  reportState(state: ServiceState): void {
+    this.announced = false
+    if (state === 'ready') this.announce(true)
+    this.live.script.push({ t: 'automation', event: 'state', state })
   }
 
   version(parent: string, target: string): number {
@@ -152,7 +158,7 @@ export class Automation {
     }
   }
 
-  private raise({ parent, target }: Told): number {
+  raise({ parent, target }: Pick<Lane, 'parent' | 'target'>): number {
     const ver = this.version(parent, target) + 1
     this.versions.set(`${parent}\0${target}`, ver)
     return ver

@@ -18,6 +18,9 @@ export interface Step {
 
 const STEPS_KEPT = 500
 
+const emptyValue = (key: string): [] | false | null =>
+  key === '_automated' ? [] : key.startsWith('ov:') ? false : null
+
 export class History {
   /** The newest step ever made. */
   serial = 0
@@ -64,7 +67,7 @@ export class History {
     // What an object had once it has permanently, empty if need be: the app can't be told otherwise.
     for (const change of made) {
       if (change.what !== 'set' || change.after !== undefined || isSendKey(change.key)) continue
-      if (!(change.key in change.object.props)) tree.set(change.object, change.key, null)
+      if (!(change.key in change.object.props)) tree.set(change.object, change.key, emptyValue(change.key))
     }
     step.changes = [...made]
     this.steps[which === 'undo' ? 'redo' : 'undo'].push(step)

@@ -4,7 +4,6 @@ import {
   NOTE_TOOLS,
   NOTE_TOOL_PREFIX,
   STACKS_CHORDS_KEY,
-  envelopeBaseTarget,
   isPlainObject,
   type Json,
   type ValueSpec,
@@ -405,12 +404,3 @@ export const familyOf = (object: LiveObject, key: string): Family | undefined =>
   object.type === 'device' && isLateKey(key)
     ? 'settings'
     : keySpec(object.type, key, object.props)?.family
-
-/** Where an automated value stands among the properties, if it has one there. */
-export function keyOfTarget(target: string): string | null {
-  const base = envelopeBaseTarget(target)
-  if (base !== target) return null
-  if (base.startsWith('mixer:')) return base.slice('mixer:'.length)
-  const parameter = /^[^:]+:(\d+)$/.exec(base)
-  return parameter ? `p:${parameter[1]}` : null
-}

@@ -3,6 +3,8 @@
 import { pointListsEqual } from '@vantoro/core'
 import type { Point } from '@vantoro/core'
 import { fmtNumber } from '../../live/index.ts'
+import { replaceSpans } from '../presets/index.ts'
+import type { SpanEdit } from '../presets/index.ts'
 import { KEPT_LANES, withDefaultPoint } from './automation-io.ts'
 import type { DesiredLanes, LaneKind, LaneRecord } from './automation-io.ts'
 import type { EventType, ParsedEnvelope, ParsedSet, ParsedTrack } from './parse-als.ts'
@@ -103,21 +105,19 @@ export function patchLanes(
 ): PatchedSet {
   const lineBreak = text.includes('\r\n') ? '\r\n' : '\n'
   const unresolved: LaneRecord[] = []
-  const replacements: { start: number; end: number; list: string }[] = []
+  const edits: SpanEdit[] = []
   for (const [track, owner] of owners(set, map)) {
     if (!track.envelopesRange) continue
     const blocks = newBlocks(track, owner, map, desired.get(owner) ?? [], unresolved)
     if (!blocks) continue
     const { start, end, indent } = track.envelopesRange
-    replacements.push({ start, end, list: listXml(blocks, indent).replaceAll('\r\n', lineBreak) })
+    edits.push({ start, end, text: listXml(blocks, indent).replaceAll('\r\n', lineBreak) })
   }
-  let xml = ''
-  let copied = 0
-  for (const { start, end, list } of replacements.sort((a, b) => a.start - b.start)) {
-    xml += text.slice(copied, start) + list
-    copied = end
-  }
-  return { xml: xml + text.slice(copied), changedTracks: replacements.length, unresolved }
+  const xml = replaceSpans(
+    text,
+    edits.sort((a, b) => a.start - b.start),
+  )
+  return { xml, changedTracks: edits.length, unresolved }
 }
 
 /** The track's new envelopes, or null when it has the wanted ones already. */

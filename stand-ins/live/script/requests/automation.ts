@@ -1,15 +1,12 @@
 import { envelopeId, isPlainObject, type Point } from '@vantoro/core'
-import { keyOfTarget } from '../../set/keys.ts'
+import { ALWAYS_THERE, drawLane } from '../../actions/automation.ts'
 import type { Live } from '../../live.ts'
-import type { Lane } from '../../set/objects.ts'
-import { FIRST_POINT_TIME } from '../automation.ts'
+import { controlOf } from '../../set/controls.ts'
 import type { Message } from '../client.ts'
 import { checkPointList, isNativeEnvelope } from '../../set/targets.ts'
 
 const MAX_OPS = 64
 const MAX_POINTS = 8000
-/** Every song has these two; they can only be emptied. */
-const ALWAYS_THERE = new Set(['mixer:Tempo', 'mixer:TimeSignature'])
 
 export function automation(live: Live, { op, clips, loops, ops }: Message): Message {
   const state = live.services.automation
@@ -44,6 +41,8 @@ function write(live: Live, ops: unknown): Message[] {
     return list.map(() => ({ ok: false, code: 'fault', why: 'more than a request may hold' }))
   }
   return list.map((op) => {
+    const planned = live.refusals.next(`automation ${String(op.o)}`)
+    if (planned) return { ok: false, code: planned.code }
     const refusal = live.set.edit('helper', 'Automation', () => carryOut(live, op))
     if (refusal) return refusal
     const [parent, target] = [String(op.parent), String(op.target)]
@@ -71,19 +70,8 @@ function carryOut(live: Live, op: Message): Message | null {
   }
   const lane = tree.lane(parent, target)
   if (op.o === 'create') {
-    if (!hasControl(live, parent, target)) return { ok: false, code: 'no_param', why: target }
-    const value = Number(owner.props[keyOfTarget(target) ?? ''] ?? 0)
-    if (!lane) {
-      const points: Point[] = [[FIRST_POINT_TIME, value]]
-      tree.putLane({
-        parent,
-        target,
-        kind: kindOf(live, target),
-        clip: owner.type === 'clip',
-        points,
-        loop: null,
-      })
-    }
+    if (!controlOf(tree, owner, target)) return { ok: false, code: 'no_param', why: target }
+    if (!lane) drawLane(live.set, owner, target, [])
     return null
   }
   if (!lane) return { ok: false, code: 'no_lane', why: target }
@@ -95,12 +83,9 @@ function carryOut(live: Live, op: Message): Message | null {
         Number(op.del),
         ...((op.points ?? []) as Point[]),
       )
-      const first = lane.points[0]
-      const isDefault = (point?: Point): boolean => !!point && point[0]! <= FIRST_POINT_TIME
-      if (first && isDefault(first) && !isDefault(points[0])) points.unshift(first)
       if (checkPointList(points) !== null)
         return { ok: false, code: 'fault', why: 'unreadable points' }
-      tree.putLane({ ...lane, points: twoAtATime(points) })
+      drawLane(live.set, owner, target, points)
       return null
     }
     case 'loop':
@@ -108,41 +93,11 @@ function carryOut(live: Live, op: Message): Message | null {
       tree.putLane({ ...lane, loop: (op.loop ?? null) as number[] | null })
       return null
     case 'remove':
-      if (ALWAYS_THERE.has(target)) return { ok: false, code: 'disabled' }
+      if (ALWAYS_THERE.has(target) || (!lane.clip && !live.offers('lane-remove')))
+        return { ok: false, code: 'disabled' }
       tree.dropLane(lane)
       return null
     default:
       return { ok: false, code: 'fault', why: 'unknown operation' }
   }
-}
-
-/** Of several points at one time Live keeps the first and the last. */
-function twoAtATime(points: readonly Point[]): Point[] {
-  return points.filter(
-    ([time], i) => i === 0 || points[i - 1]![0] !== time || points[i + 1]?.[0] !== time,
-  )
-}
-
-function hasControl(live: Live, parent: string, target: string): boolean {
-  const [owner, index] = target.split(':')
-  if (!owner || ['mixer', 'clip', 'midi', 'song'].includes(owner)) {
-    return (
-      !target.startsWith('mixer:send:') || live.set.tree.has(target.slice(11).replace(/:mod$/, ''))
-    )
-  }
-  const device = live.set.tree.get(owner)
-  const track = live.set.tree.get(parent)
-  const home = track?.type === 'clip' ? track.parent : parent
-  return device?.parent === home && (!/^\d+$/.test(index ?? '') || `p:${index}` in device.props)
-}
-
-function kindOf(live: Live, target: string): Lane['kind'] {
-  if (target === 'mixer:speaker') return 'bool'
-  if (target === 'mixer:crossfadestate' || target === 'mixer:TimeSignature') return 'enum'
-  const parameter = /^([^:]+):(\d+)$/.exec(target)
-  const params = parameter && live.set.tree.get(parameter[1]!)?.props.params
-  const info = Array.isArray(params)
-    ? (params[Number(parameter![2])] as { q?: boolean; max: number })
-    : null
-  return info?.q ? (info.max === 1 ? 'bool' : 'enum') : 'float'
 }
