@@ -10,4 +10,3 @@ export { randomContentEdit } from './testing/random-contents.ts'
 
 /** A Live in this process, ready for an app to connect to its `endpoint`. */
 export const startLive = (options: LiveOptions = {}): Promise<Live> => new Live(options).start()
-export { Refusal } from './set/objects.ts'

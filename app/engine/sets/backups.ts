@@ -47,7 +47,7 @@ export async function backupSet(
   const part = `${copy}.part`
   try {
     await copyFile(path, part)
-    await renameWithRetry(part, copy)
+    await renameWithRetry(part, copy, computer)
   } catch (error) {
     await rm(part, { force: true })
     throw error

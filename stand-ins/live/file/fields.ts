@@ -68,7 +68,8 @@ export function writeUnseen(
 ): void {
   const settings = Object.entries(props)
     .filter(([key, value]) => !key.startsWith('_') && !valuesEqual(value, assumed[key] ?? null))
-    .filter(([key, value]) => value !== false || !key.startsWith('ov:'))
+    // An override ends with the Set: opened again, every control follows its lane.
+    .filter(([key]) => !key.startsWith('ov:'))
     .map(([key, value]) => ({
       Name: renameKey(key, mark),
       Value: JSON.stringify(renameValue(type, key, value, mark)),

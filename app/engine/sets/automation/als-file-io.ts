@@ -184,7 +184,7 @@ export class AlsFileIO implements AutomationIo {
     this.wroteOriginal = true
     const isUnchanged = async (): Promise<boolean> =>
       (await this.hasStamp(last.stamp)) && sync.lastChangeAt <= savedAt && this.epoch === epoch
-    if (!(await replaceFile(path, await promisify(gzip)(xml), isUnchanged))) {
+    if (!(await replaceFile(path, await promisify(gzip)(xml), isUnchanged, computer))) {
       return afterNextSave('the Set changed while merging')
     }
     const stamp = await stampOf(path)

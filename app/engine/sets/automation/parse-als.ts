@@ -32,8 +32,9 @@ export interface EnvelopesRange {
   indent: string
 }
 
-type TargetScope = { scope: 'mixer' } | { scope: 'device'; device: number }
-export type LaneTarget = TargetScope & { path: string }
+export type LaneTarget =
+  | { scope: 'mixer'; path: string }
+  | { scope: 'device'; device: number; path: string }
 
 export interface ParsedEnvelope {
   pointeeId: number
@@ -106,7 +107,7 @@ class SetParser implements XmlHandler {
   private track: ParsedTrack | null = null
   private trackDepth = 0
   /** The mixer or top-level device that the scan is in. */
-  private container: { depth: number; scope: TargetScope } | null = null
+  private container: { depth: number; device: number | null } | null = null
   private envelope: ParsedEnvelope | null = null
   private envelopesStart: number | null = null
 
@@ -122,7 +123,12 @@ class SetParser implements XmlHandler {
     else if (container) {
       const id = name === 'AutomationTarget' ? attrNumber(attrs, 'Id') : null
       if (id === null) return
-      track.targets.set(id, { ...container.scope, path: stack.pathBelow(container.depth) })
+      const { device } = container
+      const path = stack.pathBelow(container.depth)
+      track.targets.set(
+        id,
+        device === null ? { scope: 'mixer', path } : { scope: 'device', device, path },
+      )
     } else if (this.envelope) this.openInEnvelope(this.envelope, name, attrs)
     else if (depth - this.trackDepth === 2 && this.isAt('AutomationEnvelopes', 'Envelopes')) {
       if (selfClosing) track.envelopesRange = this.range(start, end, true)
@@ -168,7 +174,7 @@ class SetParser implements XmlHandler {
         return
       case 2:
         if (this.isAt('Name', 'EffectiveName')) track.name = attr(attrs, 'Value') ?? ''
-        if (this.isAt('DeviceChain', 'Mixer')) this.container = { depth, scope: { scope: 'mixer' } }
+        if (this.isAt('DeviceChain', 'Mixer')) this.container = { depth, device: null }
         return
       case 3:
         if (this.isAt('AutomationEnvelopes', 'Envelopes', 'AutomationEnvelope')) {
@@ -179,7 +185,7 @@ class SetParser implements XmlHandler {
         if (this.isAt('DeviceChain', 'DeviceChain', 'Devices', name)) {
           const index = track.devices.length
           track.devices.push({ tag: name, index })
-          this.container = { depth, scope: { scope: 'device', device: index } }
+          this.container = { depth, device: index }
         }
     }
   }
