@@ -67,7 +67,8 @@ export class History {
     // What an object had once it has permanently, empty if need be: the app can't be told otherwise.
     for (const change of made) {
       if (change.what !== 'set' || change.after !== undefined || isSendKey(change.key)) continue
-      if (!(change.key in change.object.props)) tree.set(change.object, change.key, emptyValue(change.key))
+      if (!(change.key in change.object.props))
+        tree.set(change.object, change.key, emptyValue(change.key))
     }
     step.changes = [...made]
     this.steps[which === 'undo' ? 'redo' : 'undo'].push(step)
