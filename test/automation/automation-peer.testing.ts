@@ -104,7 +104,7 @@ export class AutomationPeer extends Emitter<{ reloaded: [] }> {
 
   hold(): () => void {
     this.holds++
-    return () => void this.holds--
+    return () => this.holds--
   }
 
   expectSetPath(): void {}

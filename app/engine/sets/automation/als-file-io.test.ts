@@ -31,11 +31,13 @@ async function begin(t: TestContext) {
     isReady: true,
     lastChangeAt: 0,
     expectSetPath: () => {},
-    hold: () => (seen.holds++, () => void seen.holds--),
+    hold: () => (seen.holds++, () => (seen.holds -= 1)),
   })
   const io = new AlsFileIO(path, sync, {
     computer,
-    openInLive: async () => void seen.opened++,
+    openInLive: async () => {
+      seen.opened++
+    },
     notify: (text) => seen.notices.push(text),
   })
   t.after(() => io.stop())
