@@ -139,7 +139,7 @@ export class MirroredLive {
   private acceptDerivedNames(doc: Doc, { commands }: PlanResult): void {
     for (const { cmd, docId: id } of commands) {
       if (cmd.c !== 'set' || cmd.props.nameOwn !== '') continue
-      const { kind, name } = this.shadow.get(id)!.props
+      const { kind, name } = this.shadow.get(id)?.props ?? {}
       if (kind !== 'audio' || this.shadow.children(id, 'clip').length < 2) continue
       doc.apply({ op: 'set', id, props: { name: name! } })
     }

@@ -69,7 +69,7 @@ function withSlots(doc: Doc, slots: Map<string, [track: string, scene: string]>)
   return Doc.fromSnapshot({ schema, nodes })
 }
 
-for (const seed of [1, 2, 3, 4, 5, 6, 7, 8, 39, 1695]) {
+for (const seed of [1, 2, 3, 4, 5, 6, 7, 8, 39, 1695, 1870, 2413]) {
   test(`a random Live follows a random Set (seed ${seed})`, async () => {
     await followRandomSet(seed)
   })

@@ -17,8 +17,10 @@ const MAX_RUNS = 12
 export async function followRandomSet(seed: number): Promise<Run[][]> {
   const random = seededRandom(seed)
   const newId = seededIds(seed)
-  const author = await MirroredLive.start({ demo: random.chance(0.5), newId })
-  const follower = await MirroredLive.start({ demo: random.chance(0.5), newId })
+  // Automation lanes don't travel by the planner, and without its lane a value can't be overridden.
+  const start = (): Promise<MirroredLive> =>
+    MirroredLive.start({ demo: random.chance(0.5), newId, habits: { automated: false } })
+  const [author, follower] = [await start(), await start()]
   try {
     // What a rack holds travels as a preset file, and no file is shared here.
     for (const { id, props } of author.shadow.nodes.values()) {

@@ -54,12 +54,21 @@ class Layout {
     }
     for (const track of strays) {
       const emptied = list.emptiedWithout(track.id)
-      if (!this.join(track)) continue
+      const waits = emptied.some((group) => this.expectsTrack(group))
+      if (!waits && !this.join(track)) continue
       this.p.defer(this.p.ids.toDoc(track.id))
+      if (waits) continue
       for (const group of emptied) this.remakeLater(this.p.ids.toDoc(group))
       return false
     }
     return true
+  }
+
+  /** Whether the document puts a track into the group that Live is yet to make. */
+  private expectsTrack(group: string): boolean {
+    const { p } = this
+    const id = p.ids.toDoc(group)
+    return p.tracks.some((dn) => dn.props.group === id && !p.inLive(dn.id) && !p.hasFailed(dn))
   }
 
   private remakeLater(group: string): void {

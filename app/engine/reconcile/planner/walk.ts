@@ -129,13 +129,20 @@ function waitsForLane(p: Planning, clip: DocNode, ln: LiveNode | undefined): boo
   return false
 }
 
+/** Live changes no frozen track's kind. One that the session wants frozen is thawed at the last moment. */
 function changeKind(p: Planning, found: Findings, dn: DocNode, ln: LiveNode): void {
-  if (ln.props.frozen === true && dn.props.frozen !== true) {
+  const isFrozen = ln.props.frozen === true
+  const thaw = (): void => {
     found.updates.add(planned(dn.id, { c: 'set', id: ln.id, props: { frozen: false } }))
-    return p.defer(dn.id)
+    p.defer(dn.id)
   }
+  if (isFrozen && dn.props.frozen !== true) return thaw()
   const retype = planRetype(p, dn, ln)
   if (!retype) p.result.kindWaits.add(dn.id)
   else if (p.removalsWait) p.result.pauseWaits.add(dn.id)
-  else found.retypes.push(retype)
+  else if (!isFrozen || p.deps.thawLimit?.(dn.id)) found.retypes.push(retype)
+  else {
+    p.result.thawed.add(dn.id)
+    thaw()
+  }
 }
