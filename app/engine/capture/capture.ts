@@ -99,6 +99,7 @@ export class Capture {
       const live = ctx.shadow.get(liveId)
       if (live) shares.settling.noteRackSig(live, docId)
     }
+    ctx.contentsUnshared = (liveId) => shares.sharing(liveId)
     plugins.inner.onInnerLoaded = (docId) => shares.racks.loaded(docId)
   }
 

@@ -129,4 +129,6 @@ export interface SyncContext extends SharedState {
   structureApplied?: () => void
   contentsLoadedOver?: (docId: string, liveId: string, sha256: string) => void
   contentsNoted?: (docId: string, liveId: string) => void
+  /** A change of the person's inside the device is still to be shared. */
+  contentsUnshared?: (liveId: string) => boolean
 }

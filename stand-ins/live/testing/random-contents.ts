@@ -40,6 +40,12 @@ export async function randomContentEdit(
     path: sample(),
   })
 
+  const pickSound = async (plugin: { id: string; inner?: string }): Promise<void> => {
+    await hand.openWindow(plugin)
+    await hand.pickSound({ ...plugin, sound: text() })
+    await hand.openWindow({ ...plugin, open: false })
+  }
+
   const rackEdits = ({ id, props, inside }: LiveObject): Edit[] => {
     const chains = inside?.chains ?? []
     const devices = () => (props.kind === 'instrument' ? [simpler()] : [effect()])
@@ -52,8 +58,7 @@ export async function randomContentEdit(
       if (className === 'OriginalSimpler')
         edits.push(() => hand.dropSample({ id, inner: at, path: sample() }))
       else edits.push(() => hand.moveInner({ id, from: at, to: end }))
-      if (isPluginClass(className))
-        edits.push(() => hand.pickSound({ id, inner: at, sound: text() }))
+      if (isPluginClass(className)) edits.push(() => pickSound({ id, inner: at }))
     }
     return edits
   }
@@ -61,7 +66,7 @@ export async function randomContentEdit(
     const { id, props } = device
     const className = word(props.className)
     if (className.endsWith('GroupDevice')) return rackEdits(device)
-    if ('_pstate' in props) return [() => hand.pickSound({ id, sound: text() })]
+    if ('_pstate' in props) return [() => pickSound({ id })]
     if (className === 'OriginalSimpler') return [() => hand.dropSample({ id, path: sample() })]
     if (className === 'Looper')
       return [() => hand.recordLoop(random() < 0.7 ? { id, audio: text() } : { id })]

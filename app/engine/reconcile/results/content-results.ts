@@ -17,7 +17,14 @@ import type { Outcome, OutcomeOf } from './outcome.ts'
 
 type Context = Pick<
   SyncContext,
-  'bridge' | 'client' | 'shadow' | 'log' | 'problem' | 'contentsLoadedOver' | 'contentsNoted'
+  | 'bridge'
+  | 'client'
+  | 'shadow'
+  | 'log'
+  | 'problem'
+  | 'contentsLoadedOver'
+  | 'contentsNoted'
+  | 'contentsUnshared'
 >
 
 interface Parts {
@@ -90,7 +97,9 @@ export class ContentResults {
     const { presets, plugins } = managers
     if (cmd.c !== 'create' && cmd.c !== 'set') return
     const loaded = loads !== undefined
-    if (cmd.c === 'set' && !loaded && !('name' in cmd.props)) return
+    // With a change of the person's waiting, the digest is that change's: noted, it would never be shared.
+    if (cmd.c === 'set' && !loaded && (!('name' in cmd.props) || ctx.contentsUnshared?.(cmd.id)))
+      return
     const reloaded = loaded && cmd.c === 'set'
 
     if (reloaded) ctx.contentsLoadedOver?.(docId, cmd.id, loads)

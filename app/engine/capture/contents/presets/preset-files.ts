@@ -152,7 +152,8 @@ class PresetFiles {
       const ref = share && (await this.hashed(share, path))
       if (ref) {
         shas.set(path, ref.sha256)
-        refs.push(ref)
+        // A copy in the cache is named by its content: the others keep the name that they know.
+        refs.push({ ...ref, name: this.listedBefore.get(ref.sha256)?.name ?? ref.name })
       } else if (share) this.left.push(path)
     }
     return refs

@@ -1,0 +1,177 @@
+import { deepEqual, equal, ok } from 'node:assert/strict'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { randomContentEdit } from '../../stand-ins/live/index.ts'
+import { assertSameSets } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+import { codes, commands, duo, settersOf } from './contents.testing.ts'
+
+const REVERB = { className: 'Reverb', name: 'Reverb' }
+const DRUMS = { id: 'drums', name: 'Drums', samples: { 'Hat.aif': 'a hat' } }
+
+const inside = ({ live }: Musician, id: string) =>
+  live.set.get(id).inside!.chains!.flatMap(({ devices }) => devices)
+
+test("a rack plays this computer's files, and a pack's from the pack where it is installed", async (t) => {
+  const { ann, ben, add, settle, clock, track } = await duo(t)
+  const cat = await add('cat', { platform: 'win32' })
+  await cat.do.installPack(DRUMS)
+  await clock.finish(cat.join())
+  const fetched: string[] = []
+  cat.session.files!.on(
+    'transfer',
+    ({ name, direction }) => direction === 'down' && fetched.push(name),
+  )
+  const hat = join(await ann.do.installPack(DRUMS), 'Hat.aif')
+  const patch = {
+    className: 'MxDeviceAudioEffect',
+    name: 'Wobble',
+    path: ann.computer.writeFile('Wobble.amxd', 'patch'),
+  }
+  const simpler = (path: string) => ({ className: 'OriginalSimpler', name: 'Simpler', path })
+  const chains = [
+    { name: 'Kick', devices: [simpler(ann.computer.writeFile('$& Kick.wav', 'a kick'))] },
+    { name: 'Hat', devices: [simpler(hat), patch] },
+  ]
+  const id = await ann.do.load({ track, device: 'Drum Rack', chains })
+  await settle()
+  for (const other of [ben, cat]) {
+    const paths = inside(other, id)
+      .slice(0, 2)
+      .map(({ path }) => path!)
+    ok(
+      paths.every((path) => path.startsWith(other.computer.homeDir)),
+      paths.join(),
+    )
+  }
+  ok(inside(cat, id)[1]!.path!.endsWith('Drums/Hat.aif'))
+  ok(
+    fetched.includes('Wobble.amxd') &&
+      fetched.includes('$& Kick.wav') &&
+      !fetched.includes('Hat.aif'),
+    fetched.join(),
+  )
+  deepEqual([codes(ann), codes(ben), codes(cat)], [[], ['pack_samples'], []])
+
+  // Ben shares it back with his copy of the hat, and the others still take theirs from the pack.
+  await settle(70)
+  await ben.do.eraseInner({ id, at: '1.1' })
+  await settle()
+  assertSameSets(ann, ben, cat)
+  equal(inside(ann, id)[1]!.path, hat)
+})
+
+test('three changes in a row are one share, and a load that settles is none', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t, {
+    ben: { habits: { loadSettles: true } },
+  })
+  const id = await ann.do.load({
+    track,
+    device: 'Audio Effect Rack',
+    chains: [{ name: 'A', devices: [] }],
+  })
+  await settle()
+  const setters = settersOf(ben, 'preset')
+  for (let n = 0; n < 3; n++) {
+    await ann.do.addInner({ id, at: '0.0', device: REVERB })
+    await clock.runAsync(500)
+  }
+  await settle(30)
+  deepEqual(setters, ['ann'])
+  assertSameSets(ann, ben)
+})
+
+test("a collaborator's new name for a rack doesn't swallow a change inside it", async (t) => {
+  const { ann, ben, settle, track } = await duo(t)
+  const id = await ann.do.load({
+    track,
+    device: 'Audio Effect Rack',
+    chains: [{ name: 'A', devices: [] }],
+  })
+  await settle(70)
+  await ann.do.addInner({ id, at: '0.0', device: REVERB })
+  await ben.do.rename({ id, name: 'Space' })
+  await settle()
+  equal(inside(ben, id).length, 1)
+  assertSameSets(ann, ben)
+})
+
+test('of two crossing changes of a rack one wins everywhere, and the other person is told once', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await ann.do.load({
+    track,
+    device: 'Audio Effect Rack',
+    chains: [{ name: 'A', devices: [] }],
+  })
+  await settle(70)
+  await ann.do.addInner({ id, at: '0.0', device: REVERB })
+  await clock.runAsync(1000)
+  await ben.do.addChain({ id, chain: { name: 'B', devices: [] } })
+  await settle()
+  assertSameSets(ann, ben)
+  const told = [ann, ben].flatMap(({ live }) => live.record.filter(({ what }) => what === 'notify'))
+  equal(told.filter(({ said }) => JSON.stringify(said).includes('just before you')).length, 1)
+})
+
+test('a rack whose plug-in is missing is changed though Live faults on saving it', async (t) => {
+  const { ann, ben, settle, track } = await duo(t, {
+    ben: { plugins: [], habits: { exportFaults: true } },
+  })
+  const simpler = {
+    className: 'OriginalSimpler',
+    name: 'Simpler',
+    path: ann.computer.writeFile('Kick.wav', 'a kick'),
+  }
+  const chains = [{ name: 'A', devices: [simpler, { className: 'PluginDevice', name: 'Glass' }] }]
+  const id = await ann.do.load({ track, device: 'Instrument Rack', chains })
+  await ann.do.pickSound({ id, inner: '0.1', sound: 'bells' })
+  for (let n = 0; n < 3; n++) {
+    await settle(70)
+    await ben.do.addInner({ id, at: '0.1', device: REVERB })
+  }
+  await settle()
+  const devices = inside(ann, id)
+  deepEqual(
+    devices.map(({ name }) => name),
+    ['Simpler', 'Reverb', 'Reverb', 'Reverb', 'Glass'],
+  )
+  ok(Buffer.from(devices[4]!.sound!).includes('bells'))
+  assertSameSets(ann, ben)
+})
+
+test('the Player inside a rack never travels', async (t) => {
+  const { ann, ben, settle, track } = await duo(t)
+  const chains = [
+    { name: 'A', devices: [REVERB, { className: 'PluginDevice', name: 'Vantoro Player FX' }] },
+  ]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle()
+  deepEqual(
+    inside(ben, id).map(({ name }) => name),
+    ['Reverb'],
+  )
+})
+
+const SEEDS = (process.env.CONTENT_SEEDS ?? '1').split(' ').map(Number)
+
+for (const seed of SEEDS) {
+  test(`random work on sounds, racks, loops and samples ends equal and quiet, seed ${seed}`, async (t) => {
+    const { ann, ben, settle, clock, random } = await duo(t, {}, seed)
+    const loadsSeen = new Map<Musician, number>()
+    for (let round = 0; round < 5; round++) {
+      for (let step = 0; step < 8; step++) {
+        const musician = random.pick([ann, ben])
+        const { live, computer } = musician
+        // A sound picked right after a load counts as the plug-in's answer to that load.
+        while (commands(musician, 'pstate').length !== loadsSeen.get(musician)) {
+          loadsSeen.set(musician, commands(musician, 'pstate').length)
+          await clock.runAsync(1600)
+        }
+        await clock.finish(randomContentEdit(live, random, join(computer.homeDir, 'Samples')))
+        await clock.runAsync(random.pick([50, 700, 2000, 9000]))
+      }
+      await settle(70)
+      assertSameSets(ann, ben)
+    }
+  })
+}

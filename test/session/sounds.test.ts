@@ -1,0 +1,123 @@
+import { deepEqual, equal, ok } from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { test } from 'node:test'
+import { assertSameSets } from '../world/index.ts'
+import { codes, commands, duo, settersOf } from './contents.testing.ts'
+
+test('a new sound is loaded on the other side, whose old one is kept, and never a second time', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle()
+  for (const sound of ['bells', 'gongs']) {
+    await ann.do.pickSound({ id, sound })
+    await settle()
+    assertSameSets(ann, ben)
+  }
+  const loads = commands(ben, 'pstate')
+  ok(readFileSync(String(loads[0]!.backup), 'latin1').endsWith('the first patch'))
+  deepEqual(codes(ben), ['plugin_state_taken'])
+
+  await clock.finish(ben.leave())
+  await clock.finish(ben.join())
+  await settle()
+  equal(commands(ben, 'pstate').length, loads.length)
+})
+
+test('a sound that changes while the song plays is shared 10 s after the stop', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle()
+  const setters = settersOf(ben, 'pluginState')
+  await ann.do.play({})
+  await ann.do.pickSound({ id, sound: 'by itself' })
+  await clock.runAsync('25 s')
+  await ann.do.stop()
+  await clock.runAsync('9 s')
+  deepEqual(setters, [])
+  await clock.runAsync('4 s')
+  deepEqual(setters, ['ann'])
+})
+
+test('plug-ins that rewrite what they are given fall quiet', async (t) => {
+  for (const habit of ['soundRewrites', 'soundOther', 'soundNoise']) {
+    const habits = { [habit]: true }
+    const { ann, ben, settle, close, track } = await duo(t, { ann: { habits }, ben: { habits } })
+    const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+    await settle(70)
+    const setters = settersOf(ben, 'pluginState')
+    await ann.do.pickSound({ id, sound: 'bells' })
+    await settle(400)
+    ok(
+      habit === 'soundRewrites' ? setters.length <= 7 : setters.length === 1,
+      `${habit}: ${setters.join()}`,
+    )
+    ok(Buffer.from(ben.live.set.get(id).inside!.sound!).includes('bells'), habit)
+    await close()
+  }
+})
+
+test('a plug-in inside a rack takes its sound along to another chain', async (t) => {
+  const { ann, ben, settle, track } = await duo(t)
+  const chains = [
+    { name: 'A', devices: [{ className: 'PluginDevice', name: 'Glass' }] },
+    { name: 'B', devices: [{ className: 'PluginDevice', name: 'Smoke' }] },
+  ]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  for (const step of [
+    () => ann.do.pickSound({ id, inner: '0.0', sound: 'bells' }),
+    () => ann.do.moveInner({ id, from: '0.0', to: '1.1' }),
+    () => ben.do.pickSound({ id, inner: '1.1', sound: 'gongs' }),
+  ]) {
+    await settle(70)
+    await step()
+    await settle()
+    assertSameSets(ann, ben)
+  }
+  ok(Buffer.from(ann.live.set.get(id).inside!.chains![1]!.devices[1]!.sound!).includes('gongs'))
+})
+
+test("a Looper's recording and a Max device's curves arrive, and so does clearing them", async (t) => {
+  const { ann, ben, settle, track } = await duo(t)
+  const looper = await ann.do.load({ track, device: 'Looper' })
+  const shaper = await ann.do.loadMax({ track, name: 'Shaper' })
+  await settle()
+  const setters = [settersOf(ann, 'loop'), settersOf(ann, 'blob')]
+  for (const [who, text] of [
+    [ann, '{"curve":[1,2]}'],
+    [ben, '{"curve":[3]}'],
+    [ann, ''],
+  ] as const) {
+    await settle(70)
+    await who.do.recordLoop({ id: looper, ...(text && { audio: text }) })
+    await who.do.drawData({ id: shaper, data: text })
+    await settle()
+    assertSameSets(ann, ben)
+    equal(Buffer.from(ben.live.set.get(shaper).inside!.blob!).toString(), text)
+    equal(ben.live.set.get(looper).inside!.loop !== undefined, text !== '')
+  }
+  for (const names of setters) deepEqual(names, ['ann', 'ben', 'ann'])
+})
+
+test('what a patch writes of the data it was given is never shared back', async (t) => {
+  for (const patchData of [true, 'own']) {
+    const { ann, ben, settle, close, track } = await duo(t, { ben: { habits: { patchData } } })
+    const setters = settersOf(ann, 'blob')
+    const id = await ann.do.loadMax({ track, name: 'Shaper' })
+    await ann.do.drawData({ id, data: '{"curve":[1,2]}' })
+    await settle(30)
+    ok(!setters.includes('ben'))
+    deepEqual(
+      JSON.parse(Buffer.from(ben.live.set.get(id).inside!.blob!).toString().replace('\0', '')),
+      { curve: [1, 2] },
+    )
+    await close()
+  }
+})
+
+test('a groove arrives as its file', async (t) => {
+  const { ann, ben, settle } = await duo(t)
+  await ann.do.add({ type: 'groove', props: { name: 'My Swing' } })
+  await settle()
+  assertSameSets(ann, ben)
+  ok(JSON.stringify(commands(ben, 'create').at(-1)).includes('My Swing.agr'))
+})
