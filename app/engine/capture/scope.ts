@@ -90,11 +90,6 @@ export class CaptureScope {
     return docProps(ids, type, props, true, options)
   }
 
-  /** Keys of a Live object under their names in the document. */
-  docKeys(live: LiveNode, keys: readonly unknown[]): Set<string> {
-    return docKeys(this.ctx.ids, live, keys)
-  }
-
   createOp(live: LiveNode, order?: string): CreateOp | null {
     const { ids, shadow, log } = this.ctx
     return createOp(ids, shadow, this.doc, live, { log, held: this.held, ...(order && { order }) })

@@ -51,7 +51,9 @@ export function readGroove(path: string): ReadGroove | null {
 }
 
 function devicePreset({ props, inside = {} }: LiveObject, minor: number): XmlElement {
-  const device = writeWholeDevice({ props, inside }, minor, placesIn())
+  // What a Max device maps lies outside it, and so outside its preset.
+  const own = Object.entries(props).filter(([key]) => !key.startsWith('mx:'))
+  const device = writeWholeDevice({ props: Object.fromEntries(own), inside }, minor, placesIn())
   renameRoutedTracks(device, () => undefined)
   device.walk((element) => {
     if (isPointee(element)) element.attributes.Id = '0'

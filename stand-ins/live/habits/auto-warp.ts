@@ -1,6 +1,6 @@
 // Live analyses a file that it hasn't seen, keeps what it found beside it, and then warps the clip its
 // own way. The setting is how long that takes, in milliseconds.
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, utimesSync, writeFileSync } from 'node:fs'
 import type { Habit } from './habit.ts'
 
 /** Live hears a slightly faster song than the tempo says: the file holds fewer beats. */
@@ -19,6 +19,8 @@ export const autoWarp: Habit = {
         const clip = set.tree.get(id)
         if (!clip) return
         writeFileSync(`${path}.asd`, 'analysis')
+        const now = new Date(set.options.clock.now())
+        utimesSync(`${path}.asd`, now, now)
         const warps = clip.props.warps as [number, number][]
         const edges = BEATS.map((key) => [key, (clip.props[key] as number) * HEARD])
         set.put(clip, {

@@ -1,5 +1,5 @@
 // The patch of a new Max device loads a while after the device came. First it lists only some of its
-// parameters and has no data; then it is all there, and has set its knobs, its routings and a second
+// parameters and has no data; then it is all there, and sets its knobs, its routings and a second
 // reference to what it maps. The setting is when it begins, in milliseconds.
 import { blobDigest } from '../devices/contents.ts'
 import { word } from '../set/objects.ts'
@@ -20,7 +20,8 @@ export const patchLoads: Habit = {
       const device = change.object
       if (!word(device.props.className).startsWith('MxDevice')) continue
       set.later(begins, () => begin(set, device))
-      set.later(begins + LOADING_MS, () => finish(set, device))
+      set.later(begins + LOADING_MS, () => listAll(set, device))
+      set.later(begins + 2 * LOADING_MS, () => finish(set, device))
     }
   },
 }
@@ -32,11 +33,15 @@ function begin(set: OpenSet, { id, props }: LiveObject): void {
   set.news.say(id, '_blobsig', blobDigest(new Uint8Array()))
 }
 
+function listAll(set: OpenSet, { id, props }: LiveObject): void {
+  const knobs = Object.keys(props).filter((key) => key.startsWith('p:'))
+  if (set.tree.has(id)) set.news.tell(id, ['params', '_blobsig', ...knobs])
+}
+
 function finish(set: OpenSet, device: LiveObject): void {
   const { id, props } = device
   if (!set.tree.has(id)) return
   const knobs = props.params as { min: number; max: number }[]
-  set.news.tell(id, ['params', '_blobsig', ...knobs.map((_, index) => `p:${index}`)])
   for (const [index, { min, max }] of knobs.entries()) {
     if (index > 0) set.put(device, { [`p:${index}`]: (min + max) / 2 })
   }

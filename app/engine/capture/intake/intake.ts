@@ -2,7 +2,7 @@
 // its deletes, objects and orders into operations.
 import { isNodeType } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
-import { tracksMoved } from '../../context/index.ts'
+import { audioOutCame, tracksMoved } from '../../context/index.ts'
 import { docProps } from '../../live/index.ts'
 import type { LiveChanges, LiveFocus, LiveNode, LiveUpsert } from '../../live/index.ts'
 import { OUTSIDE_A_BATCH, firstSights } from '../judging/report.ts'
@@ -60,15 +60,14 @@ export class Intake {
     const deleted = changes.deletes.map((liveId) => this.identify(liveId))
     const upserts = this.compare(changes.upserts)
     const movedTracks = tracksMoved(shadow, changes)
+    const sounding = audioOutCame(shadow, changes.upserts)
     const touched = shadow.apply(changes)
 
     for (const { up, before } of upserts) {
-      if (!before) continue
-      if ('_automated' in up.props) releaseAutomation(shadow.get(up.id), up, before)
-      // A MIDI track has sends and an audio output only once it has an instrument.
-      if (up.props._audioOut === true && before._audioOut === false)
-        scope.giveBack(scope.docIdOf(up))
+      if (before && '_automated' in up.props) releaseAutomation(shadow.get(up.id), up, before)
     }
+    // A MIDI track has sends and an audio output only once it has an instrument.
+    for (const liveId of sounding) scope.giveBack(scope.ctx.ids.toDoc(liveId))
     if (modifiesSet(changes)) status.changedAt = scope.now()
     if (!scope.ready) return
     if (scope.viewer) return this.undo(touched, deleted)

@@ -10,7 +10,7 @@ import {
 } from '@vantoro/core'
 import type { DocNode, Props } from '@vantoro/core'
 import { pluginIdOf, sameValue } from '../../context/index.ts'
-import { isMaxClass, liveGrooveIdsReady, orderKeyFor } from '../../live/index.ts'
+import { docKeys, isMaxClass, liveGrooveIdsReady, orderKeyFor } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { fileToShare } from '../../storage/index.ts'
 import type { Judge } from '../judging/judge.ts'
@@ -87,8 +87,9 @@ export class NodeEdits {
     values: Props,
   ): Report {
     const { scope, deps } = this
+    const { ids } = scope.ctx
     const fromSession = scope.fromSession(node.id)
-    const newKeys = scope.docKeys(live, facts.first.keys)
+    const newKeys = docKeys(ids, live, facts.first.keys)
     deps.reads.note(node, up, newKeys)
     const handsCount =
       node.type === 'device' && newKeys.size > 0 && fromSession && !scope.ctx.building()
@@ -99,8 +100,8 @@ export class NodeEdits {
       live,
       up,
       newKeys,
-      notTaken: scope.docKeys(live, listOf(up.props._took)),
-      byHand: scope.docKeys(live, handsCount ? handsKeys(up) : []),
+      notTaken: docKeys(ids, live, up.props._took),
+      byHand: docKeys(ids, live, handsCount ? handsKeys(up) : []),
       fromSession,
       isPlugin: pluginIdOf(live) !== '',
       waitsForWarps: node.type === 'clip' && deps.warps.waits(node, values.warps),

@@ -89,6 +89,16 @@ for (const loadedFirst of [false, true]) {
   })
 }
 
+test("a load over a device whose first digest has just come undoes nothing of the person's", (t) => {
+  const { both, report, presets, ctx, notices, capture } = captureRig(t)
+  both('rack', 'device', 'midi', { ...RACK, preset: fileRef(2) })
+  t.mock.method(presets.records, 'changedBy', () => 'Ben')
+  report('rack', { _digest: KNOWN })
+  assert.equal(capture.sharing('rack'), true)
+  ctx.contentsLoadedOver?.('rack', 'rack', fileRef(2).sha256)
+  assert.deepEqual([capture.sharing('rack'), notices], [false, []])
+})
+
 test('a share waits until the conflict about what its preset carries is decided', (t) => {
   const { change, clock, exports, world, capture } = rack(t)
   world.recordCarried = true

@@ -64,6 +64,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   // By Live id.
   private readonly later: KeyedTimers
   private readonly failuresInARow = new Map<string, number>()
+  /** Devices that are exported only because their first digest has nothing to be compared with. */
+  private readonly firstLooks = new Set<string>()
   private readonly waitingForConflict = new Set<string>()
   /** By document id: the collaborator's preset that the person was told has undone their change. */
   private readonly crossed = new Map<string, string>()
@@ -105,8 +107,11 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     const staysHere = this.whyStaysHere(id)
     if (staysHere) {
       records.noteKnown(id, { digest })
-      return scope.ctx.problem(staysHere)
+      if (known !== undefined) scope.ctx.problem(staysHere)
+      return
     }
+    if (known === undefined && !flow.busy({ live })) this.firstLooks.add(live.id)
+    else this.firstLooks.delete(live.id)
     settling.noteJudged(id, digest)
     flow.settle({ live }, presets.settleMs)
   }
@@ -188,6 +193,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     const slot = { live: { id: liveId } }
     if (!this.flow.busy(slot)) return
     this.flow.cancel(slot)
+    if (this.firstLooks.delete(liveId)) return
     const by = this.records.changedBy(docId, sha256)
     if (by === null || !this.tellUndone(docId, sha256, by)) return
     this.scope.ctx.log.info(
@@ -207,6 +213,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
 
   forget(liveId: string, docId: string): void {
     this.stopRetrying(liveId)
+    this.firstLooks.delete(liveId)
     this.waitingForConflict.delete(liveId)
     this.crossed.delete(docId)
   }

@@ -1,0 +1,195 @@
+// What Live does by itself stays in that Live; what the person does meanwhile travels.
+import { deepEqual, equal, notEqual, ok } from 'node:assert/strict'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import type { DocOp, Props } from '@vantoro/core'
+import type { LiveOptions } from '../../stand-ins/live/index.ts'
+import { assertSameSets, band } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+
+const PLUGIN = 'Glass'
+
+async function duo(t: TestContext, habits: NonNullable<LiveOptions['habits']> = {}) {
+  const plugins = [PLUGIN]
+  const session = await band(t, {
+    people: { ann: { live: { plugins } }, ben: { live: { plugins, habits } } },
+  })
+  const [midi, , audio] = session.ann.live.set.tree.order('tracks') as [string, string, string]
+  return { ...session, midi, audio, byBen: sentBy('ben', session.ann) }
+}
+
+/** The operations of someone's that reach the listener from now on. */
+function sentBy(name: string, listener: Musician): DocOp[] {
+  const sent: DocOp[] = []
+  listener.session.client.on('batch', ({ ops, actor }) => {
+    if (actor.name === name) sent.push(...ops)
+  })
+  return sent
+}
+
+const idAt = ({ session }: Musician, docId: string): string => session.sync.ids.toLive(docId)
+const propsAt = (who: Musician, docId: string): Props => who.live.set.get(idAt(who, docId)).props
+const setProps = (ops: DocOp[]): Props[] =>
+  ops.map((op) => (op.op === 'set' ? op.props : { op: op.op }))
+
+test("during the first build Live's echoes stay local, and a fader that the person holds is shared", async (t) => {
+  const { ann, add, clock, settle } = await band(t, { people: { ann: { live: { demo: true } } } })
+  const byBen = sentBy('ben', ann)
+  const ben = await add('ben', { live: { habits: { echo: 200 }, slowApplyTicks: 5 } })
+  await clock.finish(ben.join())
+  const [first, second] = ann.live.set.tree.order('tracks') as [string, string]
+  const stands = (id: string) =>
+    ben.live.set.tree.get(idAt(ben, id))?.props.name === propsAt(ann, id).name
+  await clock.until(() => stands(first) && stands(second))
+  const { set } = ben.live
+  set.edit('live', '', () => set.put(set.get(idAt(ben, first)), { pan: -1 }))
+  await clock.runAsync(300)
+  equal(ben.session.sync.broughtIn, false)
+  await ben.do.drag({ id: idAt(ben, second), key: 'pan', values: [0.25] })
+  await settle()
+  deepEqual(setProps(byBen), [{ pan: 0.25 }])
+  assertSameSets(ann, ben)
+})
+
+test("a viewer's fader, new track and delete go back by themselves, and nothing is sent", async (t) => {
+  const { ann, vic, settle } = await band(t, {
+    people: { ann: { live: { demo: true } }, vic: { role: 'viewer' } },
+  })
+  const { seq } = ann.session.client
+  const [first, second] = vic.live.set.tree.order('tracks') as [string, string]
+  await vic.do.drag({ id: first, key: 'pan', values: [0.5, 0.25] })
+  await vic.do.addTracks({})
+  await vic.do.erase({ id: second })
+  await settle()
+  equal(ann.session.client.seq, seq)
+  assertSameSets(ann, vic)
+})
+
+test('auto-warp of a clip made from the session is undone; a marker set by hand is shared', async (t) => {
+  const { ann, ben, audio, byBen, settle } = await duo(t, { autoWarp: 2000 })
+  const path = ann.computer.writeFile('Samples/loop.wav', 'a loop')
+  const props = {
+    view: 'arrangement',
+    start: 0,
+    length: 4,
+    warps: [
+      [0, 0],
+      [4, 2],
+    ],
+  }
+  const clip = await ann.do.addClips({ track: audio, props, path })
+  // Ben is at work all the while: only the analysis file says whose markers they are.
+  await ben.do.drag({ id: idAt(ben, audio), key: 'pan', values: Array<number>(100).fill(1) })
+  await settle()
+  ok(ben.live.record.some(({ said }) => JSON.stringify(said).match(/"c":"set".*"warps"/)))
+  assertSameSets(ann, ben)
+
+  const warps = [
+    [0, 0],
+    [1, 0.75],
+    [4, 2],
+  ]
+  await ben.do.set({ id: idAt(ben, clip), props: { warps } })
+  await settle()
+  deepEqual(setProps(byBen), [{ pan: 1 }, { warps }])
+  assertSameSets(ann, ben)
+})
+
+const LFO = {
+  className: 'MxDeviceAudioEffect',
+  params: ['Device On', 'Rate', 'Depth'].map((n) => ({ n, min: 0, max: 1 })),
+  'p:1': 0.25,
+}
+
+test("a loading Max patch's moves never reach the relay, and the session's values come back", async (t) => {
+  const { ann, ben, midi, byBen, clock, settle } = await duo(t, { patchLoads: true })
+  const lfo = await ann.do.load({ track: midi, device: 'LFO', max: LFO })
+  await clock.until(() => ben.live.set.tree.get(lfo)?.props['p:1'] === 0.5)
+  const movedAt = clock.monotonic()
+  const backAfter: number[] = []
+  for (let time = 0; time < 4; time++) {
+    await clock.until(() => propsAt(ben, lfo)['p:1'] === 0.25)
+    backAfter.push(Math.floor((clock.monotonic() - movedAt) / 500) / 2)
+    const { set } = ben.live
+    if (time < 3) set.edit('live', '', () => set.put(set.get(lfo), { 'p:1': 0.5 }))
+  }
+  await settle()
+  deepEqual(byBen, [])
+  assertSameSets(ann, ben)
+  deepEqual(backAfter, [1.5, 5.5, 15.5, 35.5])
+})
+
+test("a loading patch's routing, second reference and empty data are given back", async (t) => {
+  const { ann, ben, midi, byBen, clock, settle } = await duo(t, { patchLoads: 5000 })
+  const maps = { 'mx:1': `4|${midi}/mixer:pan`, 'mx:2': `4|${midi}/mixer:volume` }
+  const max = { ...LFO, ...maps, 'x:audio_inputs.0.routing_type': 'No Input' }
+  const id = await ann.do.load({ track: midi, device: 'LFO', max })
+  await clock.runAsync('1 s')
+  await ann.do.set({ id, props: { 'mx:2': '4|' } })
+  await ann.do.drawData({ id, data: '{"shape": [0, 1]}' })
+  await clock.until(() => propsAt(ben, id)['x:audio_inputs.0.routing_type'] === 'Main')
+  await settle(40)
+  deepEqual(byBen, [])
+  assertSameSets(ann, ben)
+})
+
+test('a mapping that the reload of its rack empties is given back', async (t) => {
+  const { ann, ben, midi, byBen, settle } = await duo(t, { mapCleared: true })
+  const rack = await ann.do.load({ track: midi, device: 'Audio Effect Rack' })
+  await settle()
+  const lfo = await ann.do.load({
+    track: midi,
+    device: 'LFO',
+    max: { ...LFO, 'mx:1': `4|${rack}:1` },
+  })
+  await settle(70)
+  const commands = ben.live.record.length
+  await ann.do.addChain({ id: rack, chain: { name: 'Wet', devices: [] } })
+  await settle()
+  ok(ben.live.record.slice(commands).some(({ said }) => JSON.stringify(said).includes('"mx:1"')))
+  deepEqual([byBen, propsAt(ben, lfo)['mx:1']], [[], `4|${rack}:1`])
+})
+
+test("a configured knob is the same on both sides; one that a plug-in refuses isn't sent back", async (t) => {
+  const { ann, ben, midi, byBen, settle } = await duo(t)
+  const id = await ann.do.load({ track: midi, device: PLUGIN, plugin: true })
+  await settle()
+  await ann.do.turnKnob({ id, knob: 7, value: 0.25, configure: true })
+  await settle()
+  await ann.do.turnKnob({ id, knob: 7, value: 0.5 })
+  await ann.do.turnKnob({ id, knob: 8, value: 0.75 })
+  await settle()
+  assertSameSets(ann, ben)
+
+  await ben.do.habit({ name: 'knobRefuses' })
+  await ann.do.turnKnob({ id, knob: 7, value: 1 })
+  await settle()
+  deepEqual([propsAt(ann, id)['p:1'], propsAt(ben, id)['p:1']], [1, 0.5])
+  deepEqual([byBen, ben.problems.filter(({ code }) => code === 'param_mismatch')], [[], []])
+})
+
+test('a knob that a plug-in moves by itself travels for eight seconds, and then where it stops', async (t) => {
+  const { ann, ben, midi, byBen, settle } = await duo(t, { knobMoves: 60_000 })
+  await ben.do.load({ track: idAt(ben, midi), device: PLUGIN, plugin: true })
+  await settle(70)
+  const moves = setProps(byBen).filter((props) =>
+    Object.entries(props).some(([key, value]) => key.startsWith('vp:') && value !== null),
+  )
+  ok(moves.length > 8 && moves.length <= 18, `${moves.length} of 120 moves were shared`)
+  assertSameSets(ann, ben)
+})
+
+test('renumbered track names travel as "sync"', async (t) => {
+  const { ann, ben, midi, settle } = await duo(t)
+  const { name } = propsAt(ann, midi)
+  const kinds = new Set<string>()
+  ben.session.client.on('change', (change) => {
+    const renames = change.changes.some((one) => one.kind === 'set' && one.key === 'name')
+    if (change.origin === 'local' && renames) kinds.add(change.kind)
+  })
+  await ben.do.addTracks({ index: 0 })
+  await settle()
+  notEqual(propsAt(ann, midi).name, name)
+  deepEqual([...kinds], ['sync'])
+  assertSameSets(ann, ben)
+})

@@ -1,0 +1,50 @@
+import { deepEqual, equal, match, ok } from 'node:assert/strict'
+import { dirname, join } from 'node:path'
+import { test } from 'node:test'
+import { assertSameSets, band } from '../world/index.ts'
+
+const CLIP = { view: 'arrangement', start: 0, length: 4 }
+
+test("an audio clip plays from the other side's project folder, and follows a new file", async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: {}, ben: {} } })
+  const project = dirname(ben.computer.writeFile('Song Project/Ableton Project Info', ''))
+  await ben.do.save({ path: join(project, 'Song.als') })
+  const track = ann.live.set.tree.order('tracks')[2]!
+  const id = await ann.do.addClips({
+    track,
+    props: CLIP,
+    path: ann.computer.writeFile('kick.wav', 'kick'),
+  })
+  await settle()
+  const played = ben.live.set.get(ben.session.sync.ids.toLive(id)).props._path as string
+  ok(played.startsWith(project), played)
+  assertSameSets(ann, ben)
+
+  await ann.do.sample({ id, path: ann.computer.writeFile('snare.wav', 'snare') })
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual(
+    [...ann.problems, ...ben.problems].filter(({ code }) => code === 'file'),
+    [],
+  )
+})
+
+test("a file that isn't on the relay yet is told once, and then arrives by itself", async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+  const track = ann.live.set.tree.order('tracks')[2]!
+  const path = ann.computer.writeFile('take.wav', Buffer.alloc(2_000_000, 1))
+  const { network } = ann.computer
+  network.bytesPerSecond = 50_000
+  const id = await ann.do.addClips({ track, props: CLIP, path })
+  await clock.until(() => ben.session.client.doc.get(id)?.props.file !== undefined)
+  network.cut()
+  await clock.runAsync('15 min')
+  const told = () => ben.problems.filter(({ code }) => code === 'file')
+  match(told()[0]!.message, /^take.wav couldn't be downloaded: it isn't on the session server yet/)
+
+  network.bytesPerSecond = Infinity
+  network.restore()
+  await settle(320)
+  assertSameSets(ann, ben)
+  equal(told().length, 1)
+})
