@@ -51,6 +51,22 @@ test("during the first build Live's echoes stay local, and a fader that the pers
   assertSameSets(ann, ben)
 })
 
+test("a plug-in that the person adds during the build, and that is slow to say its id, isn't removed", async (t) => {
+  const plugins = [PLUGIN]
+  const { ann, add, clock, settle } = await band(t, { people: { ann: { live: { plugins } } } })
+  const ben = await add('ben', { live: { plugins, habits: { firstRead: 3900 } } })
+  await clock.finish(ben.join())
+  await clock.runAsync('1 s')
+  const id = await ben.do.load({
+    track: ben.live.set.tree.order('tracks')[0]!,
+    device: PLUGIN,
+    plugin: true,
+  })
+  await settle()
+  ok(ben.live.set.tree.has(id))
+  assertSameSets(ann, ben)
+})
+
 test("a viewer's fader, new track and delete go back by themselves, and nothing is sent", async (t) => {
   const { ann, vic, settle } = await band(t, {
     people: { ann: { live: { demo: true } }, vic: { role: 'viewer' } },

@@ -93,6 +93,7 @@ export class Capture {
     })
 
     ctx.structureApplied = () => trackers.holds.askNotTakenAgain()
+    ctx.awaitsCreate = (live) => this.newObjects.awaitsCreate(live)
     ctx.contentsLoadedOver = (docId, liveId, sha256) =>
       shares.contents.loadedOver(docId, liveId, sha256)
     ctx.contentsNoted = (docId, liveId) => {

@@ -3,7 +3,7 @@
 import { isNodeType, nodePath } from '@vantoro/core'
 import type { CreateOp, Doc, DocNode, OpKind, Props } from '@vantoro/core'
 import type { SyncContext } from '../context/index.ts'
-import { createOp, docIdOfLive, docKeys, docProps } from '../live/index.ts'
+import { createOp, docIdOfLive, docProps } from '../live/index.ts'
 import type { HeldKeys, LiveNode } from '../live/index.ts'
 import type { Managers, ReconcileHooks } from './options.ts'
 

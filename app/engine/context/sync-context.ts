@@ -10,7 +10,7 @@ import type {
   Props,
   SyncClient,
 } from '@vantoro/core'
-import type { Computer, IdMap, LiveBridge, ParamRenames, Shadow } from '../live/index.ts'
+import type { Computer, IdMap, LiveBridge, LiveNode, ParamRenames, Shadow } from '../live/index.ts'
 import type { FolderLedgerPort } from './folder-ledger-port.ts'
 import type { Problem } from './problems.ts'
 import type { SharedSwitches } from './shared-switches.ts'
@@ -127,6 +127,8 @@ export interface SyncContext extends SharedState {
 
   // Installed by `Capture`'s constructor.
   structureApplied?: () => void
+  /** The person's new object will be created in the document once its file or its id is there. */
+  awaitsCreate?: (live: LiveNode) => boolean
   contentsLoadedOver?: (docId: string, liveId: string, sha256: string) => void
   contentsNoted?: (docId: string, liveId: string) => void
   /** A change of the person's inside the device is still to be shared. */

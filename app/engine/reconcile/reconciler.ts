@@ -76,7 +76,7 @@ export class Reconciler {
     dirty.markEach(doc.all())
     for (const live of ctx.shadow.nodes.values()) {
       const docId = docIdOfLive(ctx.ids, live)
-      if (!doc.has(docId)) dirty.mark(docId, removalOf(ctx, live))
+      if (!doc.has(docId) && !ctx.awaitsCreate?.(live)) dirty.mark(docId, removalOf(ctx, live))
     }
   }
 

@@ -37,11 +37,17 @@ export class Creates {
     return true
   }
 
+  /** The device whose knob the object moves, when it is an envelope. */
+  deviceOf({ type, props }: LiveNode): LiveNode | undefined {
+    if (type !== 'envelope') return undefined
+    const owner = this.scope.ctx.shadow.get(textOf(props.target)?.split(':', 1)[0] ?? '')
+    return owner?.type === 'device' ? owner : undefined
+  }
+
   /** Holds an envelope whose device `isLate`, until that is created. */
   holdEnvelope(envelope: LiveNode, isLate: (device: LiveNode) => boolean): boolean {
-    if (envelope.type !== 'envelope') return false
-    const device = this.scope.ctx.shadow.get(textOf(envelope.props.target)?.split(':', 1)[0] ?? '')
-    if (device?.type !== 'device' || !isLate(device)) return false
+    const device = this.deviceOf(envelope)
+    if (!device || !isLate(device)) return false
     this.waiting.set(device.id, (this.waiting.get(device.id) ?? new Set<string>()).add(envelope.id))
     return true
   }

@@ -51,6 +51,15 @@ export class NewObjects {
     healReturnNames(scope, live)
   }
 
+  /** Until then the object must not be taken for one that the session doesn't want. */
+  awaitsCreate(object: LiveNode): boolean {
+    const { contents, grooves } = this.shares
+    const live = this.creates.deviceOf(object) ?? object
+    if (this.scope.nodeOf(live)) return false
+    const flow = live.type === 'groove' ? grooves?.flow : contents.flow
+    return this.idHolds.has(live.id) || flow?.inFlight({ live }) === true
+  }
+
   stop(): void {
     this.idHolds.clear()
   }
