@@ -20,7 +20,7 @@ export function expectedName(doc: Doc, dn: DocNode): string | null {
   const number = String(place + 1)
   if (own) return own.replace(/^#+/, (marks) => number.padStart(marks.length, '0'))
   const rest = namedAfter(doc, dn)
-  return rest ? `${number}-${rest}` : null
+  return rest === undefined ? null : `${number}-${rest}`
 }
 
 const nameOr = (node: DocNode | undefined, otherwise: string): string | undefined =>
@@ -29,7 +29,7 @@ const nameOr = (node: DocNode | undefined, otherwise: string): string | undefine
 function namedAfter(doc: Doc, track: DocNode): string | undefined {
   if (track.props.kind === 'group') return 'Group'
   if (track.props.kind === 'midi') {
-    return nameOr(doc.children(track.id, 'device').find(isInstrument), 'MIDI')
+    return nameOr(doc.children(track.id, 'device').find(isInstrument), 'MIDI') || undefined
   }
   const clips = doc.children(track.id, 'clip')
   if (clips.length < 2) return nameOr(clips[0], 'Audio')
