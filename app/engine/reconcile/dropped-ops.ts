@@ -3,6 +3,7 @@
 import type { Clock, DocChange, DocOp, DroppedOp, SetOp } from '@vantoro/core'
 import { sameValue, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
+import type { ValueRechecks } from './corrections/value-rechecks.ts'
 import type { DirtySet } from './dirty-set.ts'
 import { isStrip } from './lookups.ts'
 
@@ -16,10 +17,12 @@ export class DroppedOps {
   private readonly ctx: Context
   private readonly clock: Clock
   private readonly dirty: DirtySet
+  private readonly rechecks: Pick<ValueRechecks, 'retryRefused'>
   /** The oldest first. */
   private readonly deletedAt = new Map<string, number>()
 
-  constructor(ctx: Context, clock: Clock, dirty: DirtySet) {
+  constructor(ctx: Context, clock: Clock, dirty: DirtySet, rechecks: ValueRechecks) {
+ this.rechecks = rechecks
     this.ctx = ctx
     this.clock = clock
     this.dirty = dirty
@@ -49,7 +52,9 @@ export class DroppedOps {
   private handleOne({ code, reason, keys, holder }: DroppedOp, op: DocOp): void {
     const { ctx } = this
     if (code === 'busy') {
-      if (op.op !== 'set' || !this.isHarmless(op, keys?.length ? keys : Object.keys(op.props))) {
+      const refused = keys?.length ? keys : Object.keys('props' in op ? op.props : {})
+      const unnoticed = op.op === 'set' && (this.rechecks.retryRefused(op, refused) || this.isHarmless(op, refused))
+      if (!unnoticed) {
         const who = holder || 'someone'
         ctx.notify(`Vantoro: ${who} is editing this right now — your change was undone`)
       }

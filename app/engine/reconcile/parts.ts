@@ -58,6 +58,7 @@ export function buildParts(
     routing: new RoutingWaits(ctx, clock, dirty, () => owner.idle(), options.routeSayMs),
     pause: new PauseWaits(ctx, clock, dirty, (count) => events.pauseWait(count), options.pause),
   }
+  const rechecks = new ValueRechecks(ctx, clock, dirty, options.edgeRecheckMs)
   const writes = {
     inFlight: new InFlight(ctx.ids),
     journal: new WriteJournal(ctx, clock, managers),
@@ -66,7 +67,7 @@ export function buildParts(
     refusals: new Refusals(ctx, clock, waits.waiting),
     orders: new OrderChecks(ctx, dirty),
     notes: new NoteCorrections(ctx, dirty),
-    values: new ValueCorrections(ctx, new ValueRechecks(ctx, clock, dirty, options.edgeRecheckMs)),
+    values: new ValueCorrections(ctx, rechecks),
   }
   const shared = { ...base, ...waits, ...writes }
 
@@ -102,7 +103,7 @@ export function buildParts(
     ...shared,
     changes,
     loop,
-    dropped: new DroppedOps(ctx, clock, dirty),
+    dropped: new DroppedOps(ctx, clock, dirty, rechecks),
     activity: new ActivityReporter(ctx, (activity) => events.activity(activity)),
   }
 }

@@ -122,7 +122,7 @@ export class ValueCorrections {
       if (verdict !== 'take over') this.follow(verdict, written)
       else if (this.limit.spend(id, key)) props[key] = live[key]!
     }
-    if (Object.keys(props).length > 0) ctx.submit({ op: 'set', id, props }, 'sync')
+    if (Object.keys(props).length > 0) this.rechecks.takeOver(id, props, values)
   }
 
   /** Live keyed a rack's inner knobs anew: `moved` gives the new key for each former one. */

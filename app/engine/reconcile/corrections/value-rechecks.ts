@@ -1,7 +1,7 @@
-// Values that Live didn't take at once and may take later: a clip's edges, and settings that go through
-// the script's helper.
+// Values that are looked at again later: a clip's edges and the helper's settings, which Live may take
+// at a second try, and corrections, which the session may.
 import { SONG_DOC_KEYS, isNoteToolKey, isObjectSettingKey, nodePath } from '@vantoro/core'
-import type { Clock, DocNode, Json, NodeType } from '@vantoro/core'
+import type { Clock, DocNode, Json, NodeType, Props, SetOp } from '@vantoro/core'
 import { KeyedTimers, sameValue } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { DirtySet } from '../dirty-set.ts'
@@ -12,6 +12,9 @@ const EDGE_TRIES = 5
 const KEPT_ASK_MS = 2000
 const KEPT_ASK_AGAIN_MS = 30_000
 
+/** Longer than the lease that an edit takes on its key at the relay. */
+const AFTER_LEASE_MS = 1500
+
 const helperSetting = (type: NodeType, key: string): boolean =>
   isObjectSettingKey(type, key) ||
   (type === 'clip' && key.startsWith('ws:')) ||
@@ -19,7 +22,7 @@ const helperSetting = (type: NodeType, key: string): boolean =>
 
 type Context = Pick<
   SyncContext,
-  'bridge' | 'client' | 'shadow' | 'ids' | 'status' | 'building' | 'problem' | 'log'
+  'bridge' | 'client' | 'shadow' | 'ids' | 'status' | 'building' | 'submit' | 'problem' | 'log'
 >
 
 export class ValueRechecks {
@@ -27,11 +30,12 @@ export class ValueRechecks {
   private readonly clock: Clock
   private readonly dirty: DirtySet
   private readonly edgeMs: number
-  /** All three by node and key. */
+  /** All four by node and key. */
   private readonly edgeLooks: KeyedTimers
   private readonly edgeTries = new Map<string, number>()
   /** A setting isn't written again while its timer runs. */
   private readonly askedLately: KeyedTimers
+  private readonly corrections = new Map<string, { wanted: Json; value: Json }>()
 
   constructor(ctx: Context, clock: Clock, dirty: DirtySet, edgeMs = EDGE_RECHECK_MS) {
     this.ctx = ctx
@@ -67,6 +71,34 @@ export class ValueRechecks {
       ctx.log.debug('a setting this Live kept its own value of is written once more', fields)
       this.writeAgain(id)
     })
+  }
+
+  /** Gives the session Live's `values` in place of the `wanted` ones. */
+  takeOver(id: string, values: Props, wanted: Props): void {
+    for (const [key, value] of Object.entries(values)) {
+      this.corrections.set(`${id}:${key}`, { wanted: wanted[key]!, value })
+    }
+    this.ctx.submit({ op: 'set', id, props: values }, 'sync')
+  }
+
+  /**
+   * The relay refused these keys because someone is editing them; true when they were corrections. One
+   * follows its edit so closely that it nearly always meets that edit's lease, so it is sent again.
+   */
+  retryRefused({ id, props }: SetOp, keys: readonly string[]): boolean {
+    const refused = keys.filter((key) => {
+      const sent = this.corrections.get(`${id}:${key}`)
+      if (!sent || !sameValue(sent.value, props[key])) return false
+      this.corrections.delete(`${id}:${key}`)
+      this.clock.after(AFTER_LEASE_MS, () => {
+        const { wanted, value } = sent
+        if (!sameValue(this.otherValue(id, key, wanted), value)) return
+        if (this.ctx.client.hasPendingWrite(id, key)) return
+        this.takeOver(id, { [key]: value }, { [key]: wanted })
+      })
+      return true
+    })
+    return refused.length === keys.length
   }
 
   /** Live's value, when the document still wants this one and Live still holds another. */

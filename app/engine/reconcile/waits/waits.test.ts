@@ -1,0 +1,284 @@
+// Each wait is shown to hold a change back, and to end by its own wake-up: the node itself isn't touched.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { SONG_ID, envelopeId } from '@vantoro/core'
+import {
+  OPERATOR,
+  REVERB,
+  arrangementClip,
+  note,
+  rig,
+  sessionClip,
+} from '../reconciler.testing.ts'
+import type { Rig } from '../reconciler.testing.ts'
+
+/** Longer than a node is ever deferred. */
+const GIVEN_UP = '30 s'
+
+const refuse = (r: Rig, kind: string, code: string, times = 1): Promise<void> =>
+  r.clock.finish(r.live.do.refuse({ kind, code, times }))
+
+test('a track waits for its kind until the person takes their own clip off it', async (t) => {
+  const r = await rig(t)
+  const [track] = r.tracks
+  const clip = await r.clock.finish(r.live.do.addClips({ track, props: sessionClip(r.scenes[0]) }))
+  r.set(track, { kind: 'audio' })
+  await r.run(GIVEN_UP)
+  assert.deepEqual(r.codes(), ['retype_wait'])
+  assert.ok(r.reconciler.awaits([track]))
+  await r.clock.finish(r.live.do.erase({ id: clip }))
+  r.reconciler.wakeKinds(true)
+  await r.run()
+  assert.equal(r.inLive(track)?.props.kind, 'audio')
+})
+
+test('a thawed track is frozen again after its notes are written', async (t) => {
+  const r = await rig(t)
+  const [track] = r.tracks
+  r.add('device', 'synth', track, OPERATOR)
+  r.add('clip', 'clip', track, sessionClip(r.scenes[0]))
+  r.set(track, { frozen: true })
+  await r.run(GIVEN_UP)
+  assert.equal(r.inLive(track)?.props.frozen, true)
+  r.add('note', 'note', 'clip', note(0))
+  await r.run(GIVEN_UP)
+  assert.ok(r.inLive('note'))
+  assert.equal(r.inLive(track)?.props.frozen, true)
+})
+
+test('a freeze that waits for the first save goes in after a minute', async (t) => {
+  const r = await rig(t)
+  const end = r.clock.monotonic() + 60_000
+  r.reconciler.saveFirst = () => r.clock.monotonic() < end
+  r.set(r.tracks[0], { frozen: true })
+  await r.run('55 s')
+  assert.equal(r.inLive(r.tracks[0])?.props.frozen, false)
+  await r.run('20 s')
+  assert.equal(r.inLive(r.tracks[0])?.props.frozen, true)
+})
+
+test('an instrument and a clip that lose their place come once the winner is deleted', async (t) => {
+  const r = await rig(t)
+  const [track] = r.tracks
+  for (const rank of [1, 2]) {
+    r.add('device', `synth${rank}`, track, OPERATOR)
+    r.add('clip', `take${rank}`, track, arrangementClip(rank))
+  }
+  r.add('note', 'note', 'take1', note(0))
+  await r.run(GIVEN_UP)
+  const made = () => ['synth1', 'synth2', 'take1', 'take2', 'note'].filter(r.inLive)
+  assert.deepEqual(made(), ['synth2', 'take2'])
+  r.remove('synth2')
+  r.set('take2', { start: 16 })
+  await r.run()
+  assert.deepEqual(made(), ['synth1', 'take1', 'take2', 'note'])
+})
+
+test('a clip waits for its slot, and then comes with its notes', async (t) => {
+  const r = await rig(t)
+  const [track] = r.tracks
+  const props = sessionClip(r.scenes[0])
+  const own = await r.clock.finish(r.live.do.addClips({ track, props }))
+  r.add('clip', 'clip', track, props)
+  r.add('note', 'note', 'clip', note(0))
+  await r.run(GIVEN_UP)
+  assert.ok(r.codes().includes('slot_occupied') && r.inLive(own))
+  await r.clock.finish(r.live.do.erase({ id: own }))
+  r.reconciler.wakeKinds(true)
+  await r.run()
+  assert.ok(r.inLive('clip') && r.inLive('note'))
+})
+
+test('a clip that moves into a scene of the same plan gets there', async (t) => {
+  const r = await rig(t)
+  r.add('clip', 'clip', r.tracks[0], sessionClip(r.scenes[0]))
+  await r.run()
+  r.add('scene', 'outro')
+  r.set('clip', { scene: 'outro' })
+  await r.run()
+  assert.equal(r.inLive('clip')?.props.scene, 'outro')
+})
+
+test("Live's last track goes once another one is there, whoever makes it", async (t) => {
+  for (const maker of ['session', 'person']) {
+    const r = await rig(t)
+    await refuse(r, 'create', 'failed')
+    r.add('track', 'lead', SONG_ID, { kind: 'midi' })
+    await r.run()
+    for (const id of r.tracks) r.remove(id)
+    await r.run(GIVEN_UP)
+    assert.equal(r.tracks.filter(r.inLive).length, 1)
+    if (maker === 'session') r.add('track', 'bass', SONG_ID, { kind: 'midi' })
+    else await r.clock.finish(r.live.do.addTracks({})).then(() => r.reconciler.wakeLast())
+    await r.run()
+    assert.deepEqual(r.tracks.filter(r.inLive), [], maker)
+  }
+})
+
+test('a 17th track is told once, and made with all in it when another is deleted', async (t) => {
+  const r = await rig(t, { live: { edition: 'intro', tracks: 16 } })
+  r.add('track', 'more', SONG_ID, { kind: 'midi' })
+  r.add('device', 'synth', 'more', OPERATOR)
+  r.add('clip', 'clip', 'more', sessionClip(r.scenes[0]))
+  r.add('note', 'note', 'clip', note(0))
+  await r.run()
+  r.set('more', { pan: 0.5 })
+  r.reconciler.markAll()
+  await r.run(GIVEN_UP)
+  assert.deepEqual(r.codes(), ['track_limit'])
+  r.remove(r.tracks[0])
+  await r.run()
+  assert.ok(['more', 'synth', 'clip', 'note'].every(r.inLive))
+  assert.deepEqual(r.codes(), ['track_limit'])
+})
+
+test('what the edition refused is made when the edition changes', async (t) => {
+  const r = await rig(t, { live: { edition: 'intro', tracks: 16 } })
+  await refuse(r, 'create', 'edition_limited')
+  r.add('device', 'reverb', r.tracks[0], REVERB)
+  await r.run()
+  r.add('track', 'more', SONG_ID, { kind: 'midi' })
+  await r.run(GIVEN_UP)
+  assert.deepEqual(r.codes(), ['edition_limited', 'track_limit'])
+  await r.clock.finish(r.live.do.edition({ product: 'suite' }))
+  r.reconciler.retryLimited()
+  await r.run()
+  assert.ok(r.inLive('reverb') && r.inLive('more'))
+})
+
+test('a group that was given up is made when its first track is', async (t) => {
+  const r = await rig(t)
+  r.add('track', 'group', SONG_ID, { kind: 'group' })
+  await r.run(GIVEN_UP)
+  assert.ok(r.reconciler.idle && !r.inLive('group'))
+  r.add('track', 'lead', SONG_ID, { kind: 'midi', group: 'group' })
+  await r.run()
+  assert.equal(r.inLive('lead')?.props.group, 'group')
+})
+
+test('an envelope is written when the device that it moves arrives', async (t) => {
+  const r = await rig(t)
+  const [track] = r.tracks
+  const target = 'reverb:1'
+  await refuse(r, 'create', 'busy', 2)
+  r.add('device', 'reverb', track, REVERB)
+  await r.run(500)
+  r.add('clip', 'clip', track, sessionClip(r.scenes[0]))
+  r.add('envelope', envelopeId('clip', target), 'clip', { target, points: [[0, 0.5]] })
+  await r.run()
+  assert.equal(r.live.set.tree.children('clip', 'envelope').length, 1)
+})
+
+test('commands that Live takes only later are all repeated: creates, notes and deletes', async (t) => {
+  for (const code of ['busy', 'recording', 'untold']) {
+    const r = await rig(t)
+    const [track, other] = r.tracks
+    r.add('clip', 'old1', track, sessionClip(r.scenes[0]))
+    r.add('note', 'held', 'old1', note(0))
+    await r.run()
+    for (const kind of ['create', 'notes', 'delete']) await refuse(r, kind, code, 2)
+    r.add('clip', 'new1', track, arrangementClip(0))
+    r.add('note', 'note1', 'new1', note(0))
+    r.add('note', 'note2', 'old1', note(2))
+    r.remove('held')
+    r.remove(other)
+    await r.run(GIVEN_UP)
+    assert.deepEqual(
+      ['new1', 'note1', 'note2', 'held', other].filter(r.inLive),
+      ['new1', 'note1', 'note2'],
+      code,
+    )
+  }
+})
+
+test('retries end: busy in a problem, an unseen clip in its being covered', async (t) => {
+  const r = await rig(t)
+  await refuse(r, 'set', 'busy', 1000)
+  r.set(r.tracks[0], { pan: 0.5 })
+  await r.run('15 min')
+  assert.equal(r.sent('set').length, 401)
+  assert.deepEqual(r.codes(), ['busy'])
+
+  await refuse(r, 'create', 'untold', 12)
+  r.add('clip', 'clip', r.tracks[0], arrangementClip(0))
+  await r.run(GIVEN_UP)
+  assert.equal(
+    r.sent('create').findIndex((command) => !('over' in command)),
+    12,
+  )
+})
+
+test('a stale drag is planned again five times before it is told', async (t) => {
+  const r = await rig(t)
+  await refuse(r, 'reorder', 'stale', 100)
+  r.move(r.tracks[0], SONG_ID)
+  await r.run(GIVEN_UP)
+  assert.deepEqual(r.codes(), ['stale'])
+  assert.equal(r.sent('reorder').length, 6)
+})
+
+test("a routing that isn't there yet is told only when a later pass fails too", async (t) => {
+  const r = await rig(t)
+  const [track] = r.tracks
+  r.script.result = (_, result) => ({ ...result, warnings: ['outType: no such track (yet)'] })
+  await r.clock.finish(r.live.do.habit({ name: 'keepsOwn', setting: { pan: 'now' } }))
+  r.set(track, { pan: 0.5 })
+  await r.run('19 s')
+  assert.deepEqual(r.codes(), [])
+  await r.run('2 s')
+  assert.match(r.problems[0]!.message, /isn't routed here as in the session: no such track/)
+})
+
+test('devices wait 3 s for a busy person and 10 s for a hand, a track for as long as it stays', async (t) => {
+  const r = await rig(t)
+  const [track, other] = r.tracks
+  const { inputTracker: hand } = r.live
+  const secondsUntil = async (id: string): Promise<number> => {
+    const start = r.clock.monotonic()
+    r.add('device', id, track, REVERB)
+    await r.clock.until(() => r.inLive(id))
+    return Math.floor((r.clock.monotonic() - start) / 1000)
+  }
+  const stopClicking = r.clock.every(500, () => {
+    hand.hold()
+    hand.release()
+  })
+  await r.run('1 s')
+  assert.equal(await secondsUntil('first'), 3)
+  stopClicking()
+  hand.hold()
+  await r.run('1 s')
+  r.remove(other)
+  r.set(track, { pan: 0.5 })
+  await r.run(300)
+  assert.equal(r.inLive(track)?.props.pan, 0.5, 'values do not wait')
+  assert.equal(await secondsUntil('second'), 9)
+  await r.run('5 min')
+  assert.ok(r.inLive(other) && !r.reconciler.idle)
+  hand.release()
+  await r.run('1 s')
+  assert.ok(!r.inLive(other) && r.reconciler.idle)
+  assert.equal(r.events.pauseWait.mock.callCount(), 1)
+})
+
+test("the person's own undo, and the setting, don't wait for their pause", async (t) => {
+  const r = await rig(t)
+  r.add('device', 'first', r.tracks[0], REVERB)
+  await r.run()
+  r.live.inputTracker.hold()
+  r.remove('first')
+  await r.run('1 s')
+  assert.deepEqual(r.sent('hold'), [{ c: 'hold', id: 'first', on: true, why: 'delete' }])
+  r.reconciler.markDirty('first')
+  r.reconciler.markOwn('first')
+  r.reconciler.soon()
+  await r.run('1 s')
+  assert.ok(!r.inLive('first'))
+
+  r.add('device', 'second', r.tracks[0], REVERB)
+  await r.run('1 s')
+  assert.ok(!r.inLive('second'))
+  r.reconciler.setPauseOn(false)
+  await r.run('1 s')
+  assert.ok(r.inLive('second'))
+})
