@@ -29,7 +29,9 @@ test("echoes are held; new nodes and what the person's hand does are not", () =>
   assert.ok(guard.holds(echo, known))
   assert.ok(!guard.holds(echo, () => false))
   assert.ok(!guard.holds({ op: 'delete', id: 'mine' }, known))
-  assert.ok(!guard.holds({ op: 'create', id: 'x', type: 'scene', parent: 'song', props: {} }, known))
+  assert.ok(
+    !guard.holds({ op: 'create', id: 'x', type: 'scene', parent: 'song', props: {} }, known),
+  )
 
   for (const held of [true, false]) {
     world.input = { ...world.input, busy: held, held }

@@ -22,7 +22,7 @@ export class DroppedOps {
   private readonly deletedAt = new Map<string, number>()
 
   constructor(ctx: Context, clock: Clock, dirty: DirtySet, rechecks: ValueRechecks) {
- this.rechecks = rechecks
+    this.rechecks = rechecks
     this.ctx = ctx
     this.clock = clock
     this.dirty = dirty
@@ -53,7 +53,8 @@ export class DroppedOps {
     const { ctx } = this
     if (code === 'busy') {
       const refused = keys?.length ? keys : Object.keys('props' in op ? op.props : {})
-      const unnoticed = op.op === 'set' && (this.rechecks.retryRefused(op, refused) || this.isHarmless(op, refused))
+      const unnoticed =
+        op.op === 'set' && (this.rechecks.retryRefused(op, refused) || this.isHarmless(op, refused))
       if (!unnoticed) {
         const who = holder || 'someone'
         ctx.notify(`Vantoro: ${who} is editing this right now — your change was undone`)

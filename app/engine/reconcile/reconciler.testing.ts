@@ -23,7 +23,10 @@ interface RigOptions {
 
 const nothing = (): void => {}
 
-export async function rig(t: TestContext, { live: liveOptions, options, context }: RigOptions = {}) {
+export async function rig(
+  t: TestContext,
+  { live: liveOptions, options, context }: RigOptions = {},
+) {
   const sim = await simulation(t, { computers: { ben: { live: { tracks: 2, ...liveOptions } } } })
   const { clock, ben: computer } = sim
   const { live, log } = computer

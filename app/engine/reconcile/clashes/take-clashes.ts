@@ -4,7 +4,7 @@ import { isArrangementClip, isFileRef, laneLosers, laneWinners, takeLaneMove } f
 import type { DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import { increment } from '../lookups.ts'
+import { increment, liveOf } from '../lookups.ts'
 import { Placements } from './placements.ts'
 import type { ClashTiming } from './placements.ts'
 
@@ -20,7 +20,7 @@ export interface TakeMove {
   by?: string
 }
 
-type Context = Pick<SyncContext, 'client' | 'clock' | 'log' | 'clipsMadeHere'>
+type Context = Pick<SyncContext, 'client' | 'clock' | 'log' | 'shadow' | 'ids' | 'clipsMadeHere'>
 
 interface Options extends ClashTiming {
   name(): string
@@ -30,9 +30,6 @@ interface Options extends ClashTiming {
 }
 
 const isPlaceKey = (key: string): boolean => key === 'start' || key === 'length'
-
-/** An audio take gets its file when its recording has ended. */
-const isComplete = ({ props }: DocNode): boolean => props.kind !== 'audio' || isFileRef(props.file)
 
 export class TakeClashes {
   private readonly ctx: Context
@@ -95,6 +92,12 @@ export class TakeClashes {
     return true
   }
 
+  /** A move deletes the clip in Live: one that is still recorded, or whose file isn't shared, would be lost. */
+  private isComplete({ id, props }: DocNode): boolean {
+    const hasSound = props.kind !== 'audio' || isFileRef(props.file)
+    return hasSound && liveOf(this.ctx, id)?.props._recording !== true
+  }
+
   private settle(): void {
     const { client, clipsMadeHere, log } = this.ctx
     const { doc } = client
@@ -108,7 +111,9 @@ export class TakeClashes {
       const mine = clipsMadeHere.has(id)
       // The person laid their own clips over each other, and their Live cuts them.
       if (mine && winners.every((winner) => clipsMadeHere.has(winner.id))) continue
-      if (!this.placements.isDue([take, ...winners], mine, winners.every(isComplete))) continue
+      const clash = [take, ...winners]
+      const complete = clash.every((clip) => this.isComplete(clip))
+      if (!this.placements.isDue(clash, mine, complete)) continue
       const maker = mine ? this.options.name().trim() : this.makers.get(id)
       const number = doc.children(track.id, 'take').length + increment(newLanes, track.id)
       const lane = maker ? `${maker}'s take` : `Take ${number}`

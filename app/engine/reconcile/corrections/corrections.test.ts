@@ -71,7 +71,8 @@ test("only a note's maker shortens it in the session; the others' Lives just cut
   r.add('note', 'cut1', 'clip', note(1))
   r.add('note', 'cut3', 'clip', note(3))
   await r.run()
-  const durations = (id: string) => [r.client.doc.get(id), r.inLive(id)].map((n) => n?.props.duration)
+  const durations = (id: string) =>
+    [r.client.doc.get(id), r.inLive(id)].map((n) => n?.props.duration)
   assert.deepEqual(durations('mine'), [1, 1])
   assert.deepEqual(durations('theirs'), [2, 1])
   r.remove('cut3')

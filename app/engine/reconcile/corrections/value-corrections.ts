@@ -61,11 +61,11 @@ const isReference = ({ node: { type }, key }: Written): boolean =>
   key === 'noStop' ||
   (type === 'device' && isRouteKey(key))
 
-const isNameAsLiveShowsIt = ({ node: { type }, key, asked, live: { name } }: Written): boolean =>
-  key === 'name' &&
+const isNameAsLiveShowsIt = ({ node: { type }, key, asked, live }: Written): boolean =>
+  (key === 'name' || key === 'nameOwn') &&
   isStrip(type) &&
   typeof asked === 'string' &&
-  (name === liveName(asked) || (type === 'return' && sameReturnName(name, asked)))
+  (live[key] === liveName(asked) || (type === 'return' && sameReturnName(live[key], asked)))
 
 /** The first that applies decides; when none does, the session takes Live's value over. */
 const RULES: readonly [applies: (written: Written) => boolean, verdict: Verdict][] = [

@@ -2,14 +2,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { SONG_ID, envelopeId } from '@vantoro/core'
-import {
-  OPERATOR,
-  REVERB,
-  arrangementClip,
-  note,
-  rig,
-  sessionClip,
-} from '../reconciler.testing.ts'
+import { OPERATOR, REVERB, arrangementClip, note, rig, sessionClip } from '../reconciler.testing.ts'
 import type { Rig } from '../reconciler.testing.ts'
 
 /** Longer than a node is ever deferred. */

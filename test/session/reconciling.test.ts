@@ -1,0 +1,141 @@
+// What one Live can't take as it stands, seen in whole sessions.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { assertSameSets, band } from '../world/band/index.ts'
+import type { Musician } from '../world/band/index.ts'
+
+const ONE_TRACK = { live: { tracks: 1 } }
+const THREE = { ann: ONE_TRACK, ben: {}, cat: {} }
+
+const tracksOf = ({ live }: Musician): readonly string[] => live.set.tree.order('tracks')
+const firstTrack = (musician: Musician): string => tracksOf(musician)[0]!
+const onFirstTrack = (musician: Musician, type: 'device' | 'clip' | 'take') =>
+  musician.live.set.tree.children(firstTrack(musician), type)
+const codes = ({ problems }: Musician): string[] => problems.map(({ code }) => code)
+
+test('a missing plug-in is told once, and stands there within a minute of being installed', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1, plugins: ['Synth'] } }, ben: { live: { plugins: [] } } },
+  })
+  await ann.do.load({ track: firstTrack(ann), device: 'Synth', plugin: true })
+  await clock.runAsync('200 s')
+  assert.deepEqual(codes(ben), ['not_installed'])
+  assert.equal(onFirstTrack(ben, 'device').length, 0)
+
+  ben.live.rig.plugins = ['Synth']
+  await clock.until(() => onFirstTrack(ben, 'device').length === 1, '61 s')
+  await settle()
+  assertSameSets(ann, ben)
+})
+
+test('a track beyond what the edition holds is told once, and made when another goes', async (t) => {
+  const { ann, ben, settle } = await band(t, {
+    people: { ann: { live: { tracks: 16 } }, ben: { live: { maxTracks: 16 } } },
+  })
+  const track = await ann.do.addTracks({ name: 'More' })
+  await ann.do.load({ track, device: 'Operator' })
+  await settle()
+  assert.equal(tracksOf(ben).length, 16)
+  await ben.do.erase({ id: firstTrack(ben) })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(codes(ben), ['track_limit'])
+})
+
+test('a value that one Live clamps ends clamped everywhere, after one correction', async (t) => {
+  const { ann, ben, cat, settle } = await band(t, { people: THREE })
+  await ben.do.habit({ name: 'clamps', setting: { pan: [-0.5, 0.5] } })
+  const before = ann.session.client.seq
+  await ann.do.set({ id: firstTrack(ann), props: { pan: 1 } })
+  await settle(60)
+  assert.equal(ann.live.set.get(firstTrack(ann)).props.pan, 0.5)
+  assertSameSets(ann, ben, cat)
+  assert.equal(ann.session.client.seq - before, 2)
+})
+
+test('of two instruments put on one track at once, the later stays everywhere', async (t) => {
+  const { ann, ben, cat, clock, settle } = await band(t, { people: THREE })
+  ben.computer.network.latency = [100, 100]
+  cat.computer.network.latency = [400, 400]
+  await clock.finish(
+    Promise.all([
+      ben.live.do.load({ track: firstTrack(ben), device: 'Operator' }),
+      cat.live.do.load({ track: firstTrack(cat), device: 'Analog' }),
+    ]),
+  )
+  await settle(30)
+  assertSameSets(ann, ben, cat)
+  assert.deepEqual(
+    onFirstTrack(ann, 'device').map(({ props }) => props.name),
+    ['Analog'],
+  )
+  const { doc } = ann.session.client
+  assert.equal(doc.all().filter(({ props }) => props.kind === 'instrument').length, 1)
+})
+
+for (const [mover, makerLeaves] of [
+  ['its maker', false],
+  ['the host, when its maker has left', true],
+] as const) {
+  test(`the earlier of two overlapping takes is moved into a take lane by ${mover}`, async (t) => {
+    const { ann, ben, cat, clock, settle } = await band(t, { people: THREE })
+    ben.computer.network.latency = [100, 100]
+    cat.computer.network.latency = [400, 400]
+    const take = (musician: Musician, start: number, pitch: number): Promise<string> =>
+      musician.live.do.addClips({
+        track: firstTrack(musician),
+        props: { view: 'arrangement', start, length: 8 },
+        notes: [{ pitch, start: 0, duration: 1 }],
+      })
+    await clock.finish(Promise.all([take(ben, 0, 60), take(cat, 4, 72)]))
+    await clock.runAsync('1 s')
+    if (makerLeaves) await clock.finish(ben.leave())
+    await settle(30)
+
+    assertSameSets(ann, cat, ...(makerLeaves ? [] : [ben]))
+    const { tree } = ann.live.set
+    const takes = onFirstTrack(ann, 'clip').map(({ id, props }) => ({
+      lane: typeof props.take === 'string' ? tree.get(props.take)?.props.name : 'main',
+      span: [props.start, props.length],
+      pitches: tree.children(id, 'note').map((note) => note.props.pitch),
+    }))
+    assert.deepEqual(
+      new Set(takes),
+      new Set([
+        { lane: "ben's take", span: [0, 8], pitches: [60] },
+        { lane: 'main', span: [4, 8], pitches: [72] },
+      ]),
+    )
+  })
+}
+
+test('a track that is deleted while someone records goes when they stop', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const track = await ben.do.addTracks({ kind: 'audio' })
+  await settle()
+  const clip = await ben.do.record({ track })
+  await ann.do.erase({ id: firstTrack(ann) })
+  await clock.runAsync('20 s')
+  assert.equal(tracksOf(ben).length, 2)
+  await ben.do.finishTake({ clip, seconds: 20 })
+  await settle()
+  assert.deepEqual(tracksOf(ben), [track])
+  assertSameSets(ann, ben)
+})
+
+test('two people who record at one place both keep their take', async (t) => {
+  const { ann, ben, cat, clock, settle } = await band(t, { people: THREE })
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  await settle()
+  const clips = await clock.finish(
+    Promise.all([ben, cat].map(({ live }) => live.do.record({ track }))),
+  )
+  await clock.runAsync('4 s')
+  await ben.do.finishTake({ clip: clips[0]!, seconds: 4 })
+  await clock.runAsync('6 s')
+  await cat.do.finishTake({ clip: clips[1]!, seconds: 10 })
+  await settle(30)
+  assertSameSets(ann, ben, cat)
+  const takes = ann.live.set.tree.children(track, 'clip').map(({ props }) => props.length)
+  assert.deepEqual(new Set(takes), new Set([8, 20]))
+})
