@@ -63,7 +63,13 @@ export async function rig(
   const notices: string[] = []
   const ctx: SyncContext = {
     ...createSharedState(),
-    ...{ computer, clock, bridge, client, shadow, ids, log },
+    computer,
+    clock,
+    bridge,
+    client,
+    shadow,
+    ids,
+    log,
     renames: new ParamRenames(),
     switches: new SharedSwitches(),
     submit: (op, kind) => void client.submit([op], { sync: kind === 'sync' }),
@@ -139,8 +145,20 @@ export async function rig(
       : null
 
   return {
-    ...{ clock, live, ctx, client, reconciler, events, problems, notices, requests, script },
-    ...{ samples, plugins, blobs, loops },
+    clock,
+    live,
+    ctx,
+    client,
+    reconciler,
+    events,
+    problems,
+    notices,
+    requests,
+    script,
+    samples,
+    plugins,
+    blobs,
+    loops,
     logged: sim.logged,
     tracks: [...live.set.tree.order('tracks')] as [string, string],
     scenes: [...live.set.tree.order('scenes')] as [string, string, string],
