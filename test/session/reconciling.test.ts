@@ -1,8 +1,8 @@
 // What one Live can't take as it stands, seen in whole sessions.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { assertSameSets, band } from '../world/band/index.ts'
-import type { Musician } from '../world/band/index.ts'
+import { assertSameSets, band } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
 
 const ONE_TRACK = { live: { tracks: 1 } }
 const THREE = { ann: ONE_TRACK, ben: {}, cat: {} }

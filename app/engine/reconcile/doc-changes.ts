@@ -4,16 +4,20 @@ import { isArrangementClip, laneOf, messageOf } from '@vantoro/core'
 import type { DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
 import { isInstrument, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
+import type { LiveNode } from '../live/index.ts'
 import { grooveNameCorrections, touchesGrooveNames } from './corrections/groove-names.ts'
 import type { NoteCorrections } from './corrections/note-corrections.ts'
 import type { DirtySet } from './dirty-set.ts'
-import { isStructural, isViewer } from './lookups.ts'
+import { isStructural, isViewer, removalOf } from './lookups.ts'
 import type { Managers } from './options.ts'
 import type { InFlight } from './run/batches.ts'
 import type { Dependents } from './waits/dependents.ts'
 import type { WaitingSets } from './waits/waiting-sets.ts'
 
 const LANE_KEYS = ['start', 'length', 'take']
+
+const placeOf = (live: LiveNode | undefined): string =>
+  [live?.parent, textProp(live, 'scene'), textProp(live, 'take')].join('/')
 
 type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids' | 'failed' | 'submit' | 'log'>
 
@@ -29,8 +33,8 @@ interface Parts {
 export class DocChanges {
   private readonly ctx: Context
   private readonly parts: Parts
-  /** The Live ids of objects that the session deleted and Live still has, by document id. */
-  private readonly sessionDeletes = new Map<string, string>()
+  /** Objects that the session deleted and Live still has, by document id. */
+  private readonly sessionDeletes = new Map<string, { liveId: string; place: string }>()
   private correcting = false
 
   constructor(ctx: Context, parts: Parts) {
@@ -68,7 +72,7 @@ export class DocChanges {
 
   /** Whether the object is on its way out of Live, and not one that the person still has. */
   deletedBySession(docId: string): boolean {
-    const liveId = this.sessionDeletes.get(docId)
+    const liveId = this.sessionDeletes.get(docId)?.liveId
     if (liveId === undefined) return false
     const leaving = !this.ctx.client.doc.has(docId) && this.isInLive(docId, liveId)
     if (!leaving) this.sessionDeletes.delete(docId)
@@ -79,8 +83,17 @@ export class DocChanges {
     this.sessionDeletes.delete(docId)
   }
 
-  forgetSettledDeletes(): void {
-    for (const docId of this.sessionDeletes.keys()) this.deletedBySession(docId)
+  /**
+   * What is in a deleted track or scene gets no delete of its own. When the person drags it out before
+   * that goes, it needs one after all.
+   */
+  reviewDeletes(): void {
+    for (const [docId, entry] of this.sessionDeletes) {
+      const live = this.deletedBySession(docId) ? this.ctx.shadow.get(entry.liveId) : undefined
+      if (!live || placeOf(live) === entry.place) continue
+      entry.place = placeOf(live)
+      this.parts.dirty.mark(docId, removalOf(this.ctx, live))
+    }
   }
 
   private followGrooveNames(changes: readonly DocChange[]): void {
@@ -162,7 +175,8 @@ export class DocChanges {
       type === 'envelope'
         ? ids.envelopeLiveId(parent!, textProp(node, 'target') ?? '')
         : ids.toLive(id)
-    if (this.isInLive(id, liveId)) this.sessionDeletes.set(id, liveId)
+    if (!this.isInLive(id, liveId)) return
+    this.sessionDeletes.set(id, { liveId, place: placeOf(this.ctx.shadow.get(liveId)) })
   }
 
   private isInLive(docId: string, liveId: string): boolean {

@@ -45,7 +45,7 @@ export function buildParts(
 ) {
   const clock = new TimerScope(ctx.clock)
   const dirty = new DirtySet(clock, ctx.failed, () => {
-    changes.forgetSettledDeletes()
+    changes.reviewDeletes()
     loop.run()
   })
   const base = { clock, dirty, managers, events }

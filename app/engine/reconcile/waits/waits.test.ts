@@ -275,3 +275,17 @@ test("the person's own undo, and the setting, don't wait for their pause", async
   await r.run('1 s')
   assert.ok(r.inLive('second'))
 })
+
+test('a device that the person drags out of a track whose removal waits goes all the same', async (t) => {
+  const r = await rig(t)
+  const [track, other] = r.tracks
+  r.add('device', 'reverb', track, REVERB)
+  await r.run()
+  r.live.inputTracker.hold()
+  r.remove(track)
+  await r.run('1 s')
+  await r.clock.finish(r.live.do.move({ id: 'reverb', track: other }))
+  r.live.inputTracker.release()
+  await r.run()
+  assert.deepEqual([track, 'reverb'].filter(r.inLive), [])
+})
