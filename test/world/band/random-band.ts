@@ -81,6 +81,9 @@ export async function runRandomBand({ seed, actions = 30, only }: EveningOptions
       '2 h',
     )
     await clock.until(() => musicians.every(({ session }) => session.client.status === 'synced'))
+    // A start that was followed late leaves a Live playing, and a playing Live freezes no track.
+    await clock.runAsync('10 s')
+    for (const musician of musicians) await musician.do.stop()
     await group.settle(60)
     assertSameSets(musicians[0]!, ...musicians.slice(1))
     const present = clipNames(musicians[0]!)

@@ -109,7 +109,11 @@ export function describeSet(live: Live): Map<string, unknown> {
     const place = places.get(id)!
     put(place, 'exists', true)
     for (const [key, value] of Object.entries(props)) {
-      if (!key.startsWith('_') && !SWITCHED.has(`${type} ${key}`)) put(place, key, value)
+      // What a lane moves has the lane's value, unless a hand has overridden it.
+      const followsLane =
+        Array.isArray(props._automated) && props._automated.includes(key) && !props[`ov:${key}`]
+      if (key.startsWith('_') || followsLane || SWITCHED.has(`${type} ${key}`)) continue
+      put(place, key, value)
     }
     put(place, 'file', fileDigest(props._path))
     for (const [key, value] of Object.entries(contents(inside ?? {})))
@@ -134,8 +138,18 @@ function alike(a: unknown, b: unknown): boolean {
 export function differences(one: Live, other: Live): string[] {
   const [a, b] = [describeSet(one), describeSet(other)]
   const shown = (value: unknown): string => JSON.stringify(value)?.slice(0, 200) ?? 'nothing'
-  return [...new Set([...a.keys(), ...b.keys()])]
-    .filter((key) => !alike(a.get(key), b.get(key)))
+  const differing = [...new Set([...a.keys(), ...b.keys()])].filter(
+    (key) => !alike(a.get(key), b.get(key)),
+  )
+  // An object that one Set lacks is one difference, not one for each value and note in it.
+  const lacking = differing.flatMap((key) => /^(.*) exists$/.exec(key)?.[1] ?? [])
+  const isPartOfLacking = (key: string): boolean =>
+    lacking.some(
+      (place) =>
+        key.startsWith(`${place}/`) || (key.startsWith(`${place} `) && key !== `${place} exists`),
+    )
+  return differing
+    .filter((key) => !isPartOfLacking(key))
     .map((key) => `${key}: ${shown(a.get(key))} against ${shown(b.get(key))}`)
 }
 

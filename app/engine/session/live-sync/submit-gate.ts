@@ -1,6 +1,6 @@
 // The one door through which local operations leave for the session. It decides, key by key, what may
 // be shared now; undo and automation have narrower doors beside it.
-import { messageOf } from '@vantoro/core'
+import { messageOf, valuesEqual } from '@vantoro/core'
 import type { ApplyResult, DocChange, DocOp, OpKind } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { BuildGuard, Reconciler } from '../../reconcile/index.ts'
@@ -30,7 +30,10 @@ export interface SubmitGateOptions {
   folder?: { heldAtSubmit(docId: string, keys: string[]): string[] }
 }
 
-type Context = Pick<SyncContext, 'client' | 'status' | 'log' | 'notesMadeHere' | 'clipsMadeHere'>
+type Context = Pick<
+  SyncContext,
+  'client' | 'ids' | 'localOnly' | 'status' | 'log' | 'notesMadeHere' | 'clipsMadeHere'
+>
 
 const keysOf = (op: DocOp): string[] => (op.op === 'set' ? Object.keys(op.props) : [])
 
@@ -39,6 +42,17 @@ function without(op: DocOp, keys: readonly string[]): DocOp | null {
   if (op.op !== 'set' || keys.length === 0) return op
   const rest = Object.entries(op.props).filter(([key]) => !keys.includes(key))
   return rest.length > 0 ? { ...op, props: Object.fromEntries(rest) } : null
+}
+
+/** The document put the node elsewhere than Live has it, as when its slot holds a collaborator's clip. */
+function tookOtherwise(op: DocOp, changes: readonly DocChange[]): boolean {
+  if (op.op === 'delete' || op.op === 'splice') return false
+  const asked = op.op === 'move' ? {} : op.props
+  return changes.some((change) =>
+    change.kind === 'set'
+      ? !valuesEqual(change.value, asked[change.key])
+      : change.kind === 'create' && change.node.props.scene !== asked.scene,
+  )
 }
 
 export class SubmitGate {
@@ -133,15 +147,18 @@ export class SubmitGate {
   }
 
   private noteHeld({ op, id }: DocOp, keys: string[]): void {
-    const { build, reconciler } = this.options
+    const { build } = this.options
     const { held } = build
     if (held <= HOLDS_LOGGED || held % HOLDS_LOGGED_EVERY === 0) {
       const fields = { op, id, ...(op === 'set' && { keys: keys.slice(0, 8) }), held }
       this.ctx.log.debug('not shared while the session is being written into Live', fields)
     }
-    if (!build.rewrite(id)) return
-    reconciler.markDirty(id)
-    reconciler.soon(REWRITE_DELAY_MS)
+    if (build.rewrite(id)) this.replan(id)
+  }
+
+  private replan(docId: string): void {
+    this.options.reconciler.markDirty(docId)
+    this.options.reconciler.soon(REWRITE_DELAY_MS)
   }
 
   private pastKeptValues(op: DocOp, kind: OpKind): DocOp | null {
@@ -166,15 +183,21 @@ export class SubmitGate {
   }
 
   private send(op: DocOp, kind: OpKind): void {
-    const { client, log } = this.ctx
+    const { client, ids, localOnly, log } = this.ctx
+    const { reconciler } = this.options
     try {
       const [result] = client.submit([op], { sync: kind === 'sync', decision: kind === 'decision' })
-      if (result?.status === 'applied' && kind === 'decision') this.followInLive(result.changes)
-      if (result?.status !== 'dropped') return
-      const { code, reason } = result
-      log.debug('local op not applicable', { op: op.op, code, reason })
-      // Otherwise the next full plan would remove the person's object from Live.
-      if (op.op === 'create') this.options.reconciler.onDropped([{ i: 0, code, reason }], [op])
+      if (result?.status === 'applied') {
+        if (op.op === 'create') localOnly.delete(ids.toLive(op.id))
+        if (kind === 'decision' || tookOtherwise(op, result.changes))
+          this.followInLive(result.changes)
+      } else if (result?.status === 'dropped') {
+        const { code, reason } = result
+        log.debug('local op not applicable', { op: op.op, code, reason })
+        // Live keeps a refused object, which the next full plan would remove, and loses a refused value.
+        if (op.op === 'create') reconciler.onDropped([{ i: 0, code, reason }], [op])
+        else this.replan(op.id)
+      } else if (op.op === 'set' && 'scene' in op.props) this.replan(op.id)
     } catch (error) {
       log.warn('could not submit a change', { error: messageOf(error) })
     }
