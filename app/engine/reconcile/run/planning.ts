@@ -24,6 +24,9 @@ const NEEDS_MODULE: Partial<Record<PlanNotice['code'], string>> = {
   clipset_native: 'clipSettings',
 }
 
+/** Rules that leave keys out of nearly every plan, or to a pass of their own: not worth a log line. */
+const ROUTINE_RULE = /^(?:equal|not planned|override flag|routing$|link|groove|default groove)/
+
 interface Parts {
   clock: Clock
   managers: Managers
@@ -106,6 +109,7 @@ export class Planning {
       failed: parts.missingPlugins.failed,
       editionTold: this.editionTold,
       paramTold: this.paramTold,
+      leftOut: this.leftOutLogger(),
       ...abilitiesOf(welcome),
       ...editionDeps(welcome),
       ...versionDeps(welcome, client),
@@ -113,6 +117,16 @@ export class Planning {
       ...parts.settling.planDeps,
       ...parts.pause.planDeps(work),
       ...parts.moreDeps(),
+    }
+  }
+
+  /** One line for each node and rule of a plan: a rack has thousands of keys. */
+  private leftOutLogger(): NonNullable<PlanDeps['leftOut']> {
+    const logged = new Set<string>()
+    return (node, key, rule) => {
+      if (ROUTINE_RULE.test(rule) || logged.has(`${node} ${rule}`)) return
+      logged.add(`${node} ${rule}`)
+      this.ctx.log.debug('a value is not written into Live', { node, key, rule })
     }
   }
 
