@@ -12,6 +12,10 @@ const listed = ({ props }: LiveObject): string[] => (props._automated ?? []) as 
 export const automated: Habit = {
   start: true,
   derives: true,
+  opened: (set) => {
+    const owners = new Set(set.tree.allLanes().flatMap(({ parent, clip }) => (clip ? [] : parent)))
+    set.build(() => owners.forEach((id) => relist(set, set.get(id))))
+  },
   wish: (set, object, props) => {
     if (set.by === 'live') return props
     const overridden = listed(object)
