@@ -1,6 +1,7 @@
 import { deepEqual, equal, ok } from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { realPresetPaths, withRealFiles } from '../../app/engine/sets/presets/preset.testing.ts'
 import { randomContentEdit } from '../../stand-ins/live/index.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
@@ -152,7 +153,22 @@ test('the Player inside a rack never travels', async (t) => {
   )
 })
 
-const SEEDS = (process.env.CONTENT_SEEDS ?? '1').split(' ').map(Number)
+test(
+  'racks that real Lives saved arrive whole, and are not shared back',
+  withRealFiles,
+  async (t) => {
+    const { ann, ben, settle } = await duo(t)
+    const setters = settersOf(ann, 'preset')
+    for (const path of realPresetPaths().filter((file) => file.endsWith('.adg'))) {
+      await ann.do.loadPreset({ track: await ann.do.addTracks({}), path })
+    }
+    await settle(70)
+    assertSameSets(ann, ben)
+    deepEqual(setters, [])
+  },
+)
+
+const SEEDS = (process.env.CONTENT_SEEDS ?? '34 37 109').split(' ').map(Number)
 
 for (const seed of SEEDS) {
   test(`random work on sounds, racks, loops and samples ends equal and quiet, seed ${seed}`, async (t) => {

@@ -4,6 +4,7 @@ import { giveData, giveLoop } from '../actions/contents.ts'
 import { addDevice } from '../actions/devices.ts'
 import { chainsByPath, editRack } from '../actions/racks.ts'
 import { freshChains } from '../devices/inside-racks.ts'
+import { readDevice } from '../file/presets.ts'
 import type { Live } from '../live.ts'
 import { Refusal, missing } from '../set/objects.ts'
 import type { Chain, InnerDevice } from '../set/objects.ts'
@@ -95,4 +96,12 @@ export const recordLoop = (live: Live, { id, audio }: One & { audio?: string }):
     // Eight bytes make a frame.
     const loop = audio === undefined ? undefined : Buffer.from(audio.repeat(8))
     giveLoop(live.set, live.set.get(id, 'device'), loop)
+  })
+
+/** Drops a preset file on a track. */
+export const loadPreset = (live: Live, { track, path }: { track: string; path: string }): string =>
+  byHand(live, 'Load Preset', () => {
+    const preset = readDevice(live.set, path)
+    if (!preset) throw new Refusal('unreadable', 'The file is no preset')
+    return addDevice(live.set, { parent: live.set.owner(track), preset }).id
   })

@@ -36,8 +36,8 @@ function contents({
     sound: digest(sound),
     blob: digest(blob),
     loop: digest(loop),
-    chains: chains?.map(({ name, devices }) => ({
-      name,
+    // A chain's name is among its rack's props.
+    chains: chains?.map(({ devices }) => ({
       devices: devices.map((one) => ({
         is: one.className,
         file: fileDigest(one.path),

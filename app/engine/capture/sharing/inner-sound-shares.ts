@@ -217,6 +217,8 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
         // Another peer's turn came first.
         const id = innerSlot(node.id, sound.inner.path)
         if (plugins.knownOf(id) === undefined) plugins.noteKnown(id, sound.word)
+        // A sound picked during the wait has not been judged yet, and every plan would wait for that.
+        else this.changed(target.live, sound.inner)
         return scope.giveBack(node.id)
       }
       if (scope.ctx.building()) return this.settleUnsaid(target, UNSAID_WAIT_MS)

@@ -10,6 +10,7 @@ import {
 } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { hasFeature } from '../../live/index.ts'
+import type { DirtySet } from '../dirty-set.ts'
 import type { Managers, ReconcilerEvents } from '../options.ts'
 import type { WriteJournal } from '../run/write-journal.ts'
 import { warningOn } from './outcome.ts'
@@ -31,6 +32,7 @@ interface Parts {
   clock: Clock
   managers: Managers
   journal: WriteJournal
+  dirty: DirtySet
   events: Pick<ReconcilerEvents, 'clipCopied' | 'loopRecheck' | 'reloaded'>
 }
 
@@ -110,6 +112,7 @@ export class ContentResults {
     }
     if (loaded) presets.records.noteLoadSettling(docId, clock.now() + LOAD_SETTLE_MS)
     if (reloaded) {
+      this.blobReplaced(docId, cmd.id)
       journal.noteReloaded(docId)
       events.reloaded?.(docId, loads)
     }
@@ -121,5 +124,15 @@ export class ContentResults {
       ...(key && { key }),
     })
     ctx.contentsNoted?.(docId, cmd.id)
+  }
+
+  /** A Max device's preset brings the data it was saved with: no edit, and perhaps older than the session's. */
+  private blobReplaced(docId: string, liveId: string): void {
+    const { managers, dirty } = this.parts
+    const word = textProp(this.ctx.shadow.get(liveId), '_blobsig')
+    if (word === undefined) return
+    managers.blobs.noteKnown(docId, word)
+    managers.blobs.giveAgain(docId)
+    dirty.mark(docId)
   }
 }

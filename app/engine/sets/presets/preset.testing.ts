@@ -1,6 +1,6 @@
 // Small presets of Live's structure, and the files that real Lives saved.
 import { readFileSync, readdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { escapeXml, gunzipText } from '../../live/index.ts'
 import type { FileRefBlock } from './types.ts'
 
@@ -51,12 +51,11 @@ const LIVE_FILES = process.env.LIVE_FILES
 
 export const withRealFiles = { skip: !LIVE_FILES && 'LIVE_FILES names no folder of real files' }
 
-/** The text of every real preset and rack, by its file's name. */
-export function realPresets(): Map<string, string> {
-  const files = ['presets', 'racks'].flatMap((kind) =>
-    readdirSync(join(LIVE_FILES!, kind)).map(
-      (name) => [name, gunzipText(readFileSync(join(LIVE_FILES!, kind, name)))] as const,
-    ),
+export const realPresetPaths = (): string[] =>
+  ['presets', 'racks'].flatMap((kind) =>
+    readdirSync(join(LIVE_FILES!, kind)).map((name) => join(LIVE_FILES!, kind, name)),
   )
-  return new Map(files)
-}
+
+/** The text of every real preset and rack, by its file's name. */
+export const realPresets = (): Map<string, string> =>
+  new Map(realPresetPaths().map((path) => [basename(path), gunzipText(readFileSync(path))]))
