@@ -2,6 +2,7 @@
 // Live refuses many of them, as it would a real hand's.
 import type { SeededRandom } from '@vantoro/core/testing'
 import type { Live } from '../../../stand-ins/live/index.ts'
+import { randomAutomation } from '../random-automation.ts'
 import type { Musician } from './musician.ts'
 
 const DEVICES = ['Operator', 'Drift', 'Reverb', 'Delay', 'Saturator', 'Pitch']
@@ -109,6 +110,8 @@ const CLIPS: Record<string, Action> = {
 }
 
 const AUTOMATION: Record<string, Action> = {
+  automateAnything: ({ musician, random }) => randomAutomation(musician.live, random),
+  reenable: ({ hand }) => hand.reenable(),
   drawLane: ({ hand, any, random, beat }) =>
     hand.draw({
       id: any('track'),

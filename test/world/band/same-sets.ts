@@ -113,15 +113,18 @@ export function describeSet(live: Live): Map<string, unknown> {
       const followsLane =
         Array.isArray(props._automated) && props._automated.includes(key) && !props[`ov:${key}`]
       if (key.startsWith('_') || followsLane || SWITCHED.has(`${type} ${key}`)) continue
+      // An override that has ended is the same as none.
+      if (key.startsWith('ov:') && value === false) continue
       put(place, key, value)
     }
     put(place, 'file', fileDigest(props._path))
+    put(place, 'own loop', inside?.turns)
     for (const [key, value] of Object.entries(contents(inside ?? {})))
       put(place, `inside ${key}`, value)
   }
   for (const { parent, target, points, loop } of tree.allLanes()) {
-    // A Set read from a file has these two with only their default point, which automates nothing.
-    if (parent === 'master' && /Tempo|TimeSignature/.test(target) && points.length === 1) continue
+    // Live's default point alone automates nothing; every Set read from a file has two such lanes.
+    if (points.length === 1 && !loop) continue
     put(places.get(parent)!, `lane ${target}`, { points, loop })
   }
   return values

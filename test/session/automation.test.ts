@@ -1,0 +1,224 @@
+// Automation between two virtual Lives in whole sessions.
+import assert from 'node:assert/strict'
+import { readFileSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import { pause } from '@vantoro/core'
+import type { DocOp, Point } from '@vantoro/core'
+import { backupRoot, setBackupDir } from '../../app/engine/sets/index.ts'
+import type { LiveOptions } from '../../stand-ins/live/index.ts'
+import { assertSameSets, automationOf, band, randomAutomation } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+
+const VOLUME = 'mixer:volume'
+const LOOP = [0, 2, 0, 0, 1, 2, 0, 2]
+const ramp = (length: number): Point[] => Array.from({ length }, (_, i) => [i / 4, (i % 8) / 8])
+
+const trackOf = ({ live }: Musician): string => live.set.tree.order('tracks')[0]!
+const clipOf = (who: Musician, view: string): string =>
+  who.live.set.tree.children(trackOf(who), 'clip').find(({ props }) => props.view === view)!.id
+const draw = (who: Musician, target: string, points: Point[] | null, id = trackOf(who)) =>
+  who.do.draw({ id, target, points })
+const laneOf = (who: Musician, target: string, id = trackOf(who)) =>
+  automationOf(who.live).get(`${id} ${target}`)
+const messages = ({ problems }: Musician): string[] => problems.map(({ message }) => message)
+
+async function begin(t: TestContext, live: LiveOptions = {}, seed = 1) {
+  const all = await band(t, {
+    seed,
+    people: { ann: { live: { ...live, demo: true } }, ben: { live } },
+  })
+  const inStepAfter = async (time: string): Promise<void> => {
+    await all.clock.runAsync(time)
+    assertSameSets(all.ann, all.ben)
+  }
+  return { ...all, inStepAfter }
+}
+
+test("a host's lanes become the session's, and a joining peer's give way", async (t) => {
+  const { ann, add, clock, settle } = await band(t, { people: { ann: { live: { demo: true } } } })
+  const ben = await add('ben', { live: { demo: true } })
+  for (const target of [VOLUME, 'mixer:pan']) await draw(ben, target, [[1, 0.25]])
+  await clock.finish(ben.join())
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ben, VOLUME)?.points, [
+    [0, 1],
+    [16, 0.5],
+  ])
+  assert.equal(laneOf(ben, 'mixer:pan'), undefined)
+})
+
+test('a long lane arrives in pieces, and of a bend in it only the changed points travel', async (t) => {
+  const { ann, ben, inStepAfter } = await begin(t)
+  const { mock } = t.mock.method(ben.session.bridge, 'request')
+  const spliced = (): number[] =>
+    mock.calls
+      .flatMap(({ arguments: [{ ops }] }) => (ops ?? []) as { points?: Point[] }[])
+      .flatMap(({ points }) => points?.length ?? [])
+  const long = ramp(20_000)
+  await draw(ann, 'mixer:pan', long)
+  await inStepAfter('1 s')
+  assert.deepEqual(spliced(), [8000, 8000, 4000])
+
+  const sent: DocOp[] = []
+  ben.session.client.on('batch', ({ ops }) => sent.push(...ops))
+  const bend = [
+    [100, -1, 0.2, 0.8, 0.4, 0.9],
+    [100.25, 1],
+  ]
+  await draw(ann, 'mixer:pan', long.toSpliced(400, 2, ...bend))
+  await inStepAfter('250 ms')
+  assert.deepEqual(
+    sent.map((op) => op.op === 'splice' && op.points),
+    [bend],
+  )
+  assert.deepEqual(spliced().slice(3), [2])
+})
+
+test('two people draw in one lane at once: whoever reaches the relay first is heard in both Lives', async (t) => {
+  const { ann, ben, inStepAfter } = await begin(t)
+  ann.computer.network.latency = [100, 100]
+  const points = (extra: Point): Point[] => [[0, 1], extra, [16, 0.5]]
+  void ann.live.do.draw({ id: trackOf(ann), target: VOLUME, points: points([4, 0.25]) })
+  await draw(ben, VOLUME, points([8, 0.75]))
+  await inStepAfter('1 s')
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, points([8, 0.75]))
+})
+
+for (const view of ['arrangement', 'session']) {
+  test(`an envelope of a clip in the ${view} view arrives with its loop`, async (t) => {
+    const { ann, ben, inStepAfter } = await begin(t)
+    const knobOf = (who: Musician): string =>
+      `${who.live.set.tree.order(`devices:${trackOf(who)}`)[0]}:1`
+    await draw(ann, knobOf(ann), ramp(3), clipOf(ann, view))
+    await ann.do.loopEnvelope({ id: clipOf(ann, view), target: knobOf(ann), loop: LOOP })
+    await inStepAfter('1 s')
+    assert.deepEqual(
+      [...automationOf(ben.live).values()].flatMap(({ loop }) => loop ?? []),
+      LOOP,
+    )
+  })
+}
+
+test("a deleted lane goes everywhere; the tempo's is only cleared", async (t) => {
+  const { ann, ben, inStepAfter } = await begin(t)
+  await draw(ann, 'mixer:Tempo', [[8, 90]], 'master')
+  await inStepAfter('1 s')
+  await draw(ann, VOLUME, null)
+  await draw(ann, 'mixer:Tempo', null, 'master')
+  await inStepAfter('1 s')
+  assert.equal(ben.live.set.tree.lane(trackOf(ben), VOLUME), undefined)
+  assert.deepEqual(ben.live.set.tree.lane('master', 'mixer:Tempo')?.points, [[-63_072_000, 120]])
+})
+
+test('a hand on an automated fader overrides it for everyone, until it is enabled again', async (t) => {
+  const { ann, ben, inStepAfter } = await begin(t)
+  const fader = () =>
+    ['volume', 'ov:volume'].map((key) => ben.live.set.get(trackOf(ben)).props[key])
+  await ann.do.set({ id: trackOf(ann), props: { volume: 0.25 } })
+  await inStepAfter('5 s')
+  assert.deepEqual(fader(), [0.25, true])
+  await ann.do.reenable()
+  await inStepAfter('5 s')
+  assert.equal(fader()[1], false)
+})
+
+test("a device's lane that Live drops when contents are loaded over it is written again", async (t) => {
+  const { ann, ben, settle } = await begin(t, { habits: { swapLoses: true } })
+  const rackOf = ({ live }: Musician): string => live.set.tree.order('devices:master')[0]!
+  await draw(ann, `${rackOf(ann)}:1`, ramp(3), 'master')
+  await settle()
+  const written = ben.live.set.tree.lane('master', `${rackOf(ben)}:1`)
+  await ann.do.addChain({ id: rackOf(ann), chain: { name: 'Third', devices: [] } })
+  await settle(40)
+  assertSameSets(ann, ben)
+  assert.notEqual(ben.live.set.tree.lane('master', `${rackOf(ben)}:1`), written)
+  assert.deepEqual(laneOf(ben, `${rackOf(ben)}:1`, 'master')?.points, ramp(3))
+})
+
+test('a silent helper is reported once, and nothing drawn meanwhile is lost', async (t) => {
+  const { clock, ann, ben, inStepAfter } = await begin(t)
+  await ben.do.service({ name: 'automation', state: 'lost' })
+  await draw(ann, VOLUME, ramp(5))
+  await draw(ben, 'mixer:pan', ramp(7))
+  await clock.runAsync('19 s')
+  assert.deepEqual(messages(ben), [])
+  await clock.runAsync('2 s')
+  await draw(ann, VOLUME, ramp(6))
+  await clock.runAsync('1 min')
+  assert.deepEqual(messages(ben), [
+    "Arrangement automation not synced: Vantoro in Live stopped answering about the Arrangement's automation",
+  ])
+  await ben.do.service({ name: 'automation', state: 'ready' })
+  await inStepAfter('1 s')
+  assert.deepEqual(
+    [laneOf(ben, VOLUME)?.points, laneOf(ann, 'mixer:pan')?.points],
+    [ramp(6), ramp(7)],
+  )
+})
+
+test('without the helper, a lane reaches Live through the Set file after a save', async (t) => {
+  const { clock, add, settle } = await band(t, { people: {} })
+  const arrive = async (name: string, role: 'host' | 'editor'): Promise<[Musician, string]> => {
+    const who = await add(name, {
+      role,
+      live: { demo: true, services: { automation: 'unsupported' } },
+    })
+    const path = join(who.computer.homeDir, 'Song.als')
+    who.live.save(path)
+    await clock.finish(
+      who.join({ automation: { openInLive: async (file) => who.live.openFor(file) } }),
+    )
+    await settle()
+    return [who, path]
+  }
+  const [ann] = await arrive('ann', 'host')
+  const [ben, path] = await arrive('ben', 'editor')
+  await draw(ann, 'mixer:pan', ramp(4))
+  await draw(ann, 'mixer:Tempo', [[8, 90]], 'master')
+  await ann.do.save()
+  await settle()
+  assert.equal(laneOf(ben, 'mixer:pan'), undefined)
+
+  await ben.do.save()
+  const saved = readFileSync(path)
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ben, 'mixer:pan')?.points, ramp(4))
+  const backups = setBackupDir(path, backupRoot(ben.computer), ben.computer)
+  assert.deepEqual(
+    readdirSync(backups).map((name) => readFileSync(join(backups, name))),
+    [saved],
+  )
+  assert.deepEqual([ben.session.automation?.lanes.current?.savesSeen, messages(ben)], [1, []])
+})
+
+for (let seed = 1; seed <= Number(process.env.SEEDS ?? 2); seed++) {
+  test(`whatever two people draw while their helpers fail, their Lives end equal (seed ${seed})`, async (t) => {
+    const { clock, random, ann, ben, inStepAfter } = await begin(t, {}, seed)
+    const troubles: ((who: Musician) => unknown)[] = [
+      ({ live }) => live.set.history.top('undo')?.text === 'Draw Automation' && live.do.undo(),
+      ({ live }) =>
+        live.do.refuse({ kind: random.pick(['automation create', 'automation splice']) }),
+      (who) => who.live.do.skipVersion({ id: trackOf(who), target: VOLUME }),
+      // Nobody can draw in a Live that hangs.
+      ({ live }) => Promise.all([live.do.hang({ ms: 2500 }), pause(clock, 2500)]),
+      async ({ live }) => {
+        await live.do.service({ name: 'automation', state: 'lost' })
+        await randomAutomation(live, random)
+        await live.do.service({ name: 'automation', state: 'ready' })
+      },
+    ]
+    const work = async (who: Musician): Promise<void> => {
+      for (let i = 0; i < 100; i++) {
+        await pause(clock, random.int(100))
+        await (random.chance(0.1) ? random.pick(troubles)(who) : randomAutomation(who.live, random))
+      }
+    }
+    await clock.finish(Promise.all([work(ann), work(ben)]))
+    await inStepAfter('1 min')
+    assert.ok(automationOf(ann.live).size > 10)
+  })
+}
