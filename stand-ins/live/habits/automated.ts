@@ -25,10 +25,6 @@ export const automated: Habit = {
   },
   keep: (_set, { object, key, value }) =>
     key.startsWith('ov:') && !listed(object).includes(key.slice('ov:'.length)) ? false : value,
-  opened: (set) => {
-    const tracks = [...set.tree.order('tracks'), ...set.tree.order('returns'), 'master']
-    for (const id of tracks) relist(set, set.get(id))
-  },
   settle: (set, changes) => {
     const tracks = new Set<string>()
     for (const change of changes) {
