@@ -1,7 +1,8 @@
 // app.json in the data folder. The engine starts without it, but never writes over settings that it
 // couldn't read.
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { newId } from '@vantoro/core'
+import { isPlainObject, newId } from '@vantoro/core'
 import type { Computer } from '../computer.ts'
 import { readJson, readJsonToReplace, writeJsonAtomic } from '../files/index.ts'
 import type { Timed } from '../files/index.ts'
@@ -31,13 +32,22 @@ export async function saveAppConfig(
   await changeAppConfig(() => config, folder, timed)
 }
 
-/** Merges the keys into the file's settings, saves them and returns the result. */
+/**
+ * Merges the keys into the file's settings, saves them and returns the result. `lastKnown` takes the
+ * place of a file that is there but yields no record.
+ */
 export const updateAppConfig = (
-  patch: AppConfigPatch,
+  patch: AppConfigPatch | ((now: AppConfig) => AppConfigPatch),
   folder?: string,
   timed?: Timed,
+  lastKnown?: () => AppConfig | undefined,
 ): Promise<AppConfig> =>
-  changeAppConfig((config) => withoutAbsent({ ...config, ...patch }), folder, timed)
+  changeAppConfig(
+    (now) => withoutAbsent({ ...now, ...(typeof patch === 'function' ? patch(now) : patch) }),
+    folder,
+    timed,
+    lastKnown,
+  )
 
 /** This installation's id among its peers, made and saved on first use. */
 export async function ensurePeerId(
@@ -63,10 +73,11 @@ function changeAppConfig(
   change: (now: AppConfig) => AppConfig,
   folder = configDir(),
   timed?: Timed,
+  lastKnown?: () => AppConfig | undefined,
 ): Promise<AppConfig> {
   const lastChange = lastChanges.get(folder) ?? Promise.resolve()
   const saved = lastChange.then(async () => {
-    const now = await storedConfig(folder, timed)
+    const now = await storedConfig(folder, timed, lastKnown?.())
     const changed = change(now)
     if (changed !== now) await writeJsonAtomic(join(folder, FILE), changed, timed)
     return changed
@@ -78,9 +89,14 @@ function changeAppConfig(
   return saved
 }
 
-/** Only a file that is missing or isn't JSON counts as empty: any other failure throws. */
-async function storedConfig(folder: string, timed?: Timed): Promise<AppConfig> {
-  const value = await readJsonToReplace(join(folder, FILE), timed)
+/** Without `known`, a file that isn't JSON counts as empty and one that can't be read throws. */
+async function storedConfig(folder: string, timed?: Timed, known?: AppConfig): Promise<AppConfig> {
+  const file = join(folder, FILE)
+  const value = await readJsonToReplace(file, timed).catch((error: unknown) => {
+    if (!known) throw error
+    return known
+  })
+  if (known && !isPlainObject(value) && existsSync(file)) return known
   return sanitize(
     value === undefined ? await readJsonToReplace(join(folder, LEGACY_FILE), timed) : value,
   )

@@ -45,6 +45,8 @@ export function hostingOf(chosen: Hosting | null | undefined, env?: Environment)
   return url === null || chosen.mode === 'local' ? chosen : { mode: chosen.mode, url }
 }
 
+export const APP_VERSION = '1.0.3'
+
 // What a release build carries inside; the build puts the record in the constant's place.
 export interface ReleaseBuild {
   relayUrl?: string

@@ -4,6 +4,7 @@ export type * from './app-config.ts'
 export * from './app-config-file.ts'
 export * from './data-folder.ts'
 export {
+  APP_VERSION,
   LOCAL_HOSTING,
   defaultHosting,
   givenRelay,

@@ -2,6 +2,7 @@
 import type { ClientKind, Role } from '@vantoro/core'
 import type { BanView } from '../../access/index.ts'
 import type { SwitchesView } from '../../context/index.ts'
+import type { ActivityEntry, UndoState } from '../../session/index.ts'
 import type { PeerLiveView } from '../../setup/index.ts'
 import type { FileTransfer, OfflineReason } from '../../storage/index.ts'
 
@@ -58,17 +59,6 @@ export interface SessionView {
   keptInLive?: { id: string; name: string; reason: string; at: number }[]
   bans?: BanView[]
   invited?: InvitedPerson[]
-}
-
-export interface ActivityEntry {
-  id: string
-  at: number
-  kind: 'edit' | 'session' | 'merged' | 'automation' | 'joined' | 'left' | 'removed'
-  actor?: { name: string; color: string; me: boolean; picture?: string }
-  text: string
-  more?: string[]
-  count?: number
-  since?: number
 }
 
 export interface RelayView {
@@ -166,15 +156,7 @@ export interface ConflictView {
   decided?: { by: string; how: string; at: number; byMe: boolean }
 }
 
-export interface UndoView {
-  enabled: boolean
-  canUndo: boolean
-  canRedo: boolean
-  undoLabel?: string
-  redoLabel?: string
-  undoDetail?: string
-  redoDetail?: string
-  liveSteps?: true
+export interface UndoView extends UndoState {
   last?: { text: string; at: number }
   /** Live's own undo keys; absent while they aren't wanted. */
   keys?: { state: 'on' | 'starting' | 'unavailable'; note?: string }

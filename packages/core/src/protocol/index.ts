@@ -8,6 +8,7 @@ export {
   LEGACY_LIVE_MAJOR,
   LIVE_EDITIONS,
   LIVE_VERSION_RE,
+  PEER_COLORS,
   SESSION_KINDS,
   cleanText,
   isPictureHash,

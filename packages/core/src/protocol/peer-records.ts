@@ -71,3 +71,18 @@ export function parseLiveMajor(value: unknown): number | null {
 export function parseSessionKind(value: unknown): SessionKind | null {
   return isOneOf(SESSION_KINDS, value) ? value : null
 }
+
+export const PEER_COLORS = [
+  '#ff5c5c',
+  '#ffa94d',
+  '#ffd43b',
+  '#69db7c',
+  '#38d9a9',
+  '#4dabf7',
+  '#748ffc',
+  '#b197fc',
+  '#f783ac',
+  '#e599f7',
+  '#63e6be',
+  '#ffc078',
+] as const

@@ -1,6 +1,6 @@
 // Who may join, as a peer's hello tells it: the session, its key, the version of Live and the host.
 import type { HelloMessage, LogFields, PeerInfo, RelayErrorCode, Role } from '@vantoro/core'
-import { LEGACY_LIVE_MAJOR, liveMajorOf } from '@vantoro/core'
+import { PEER_COLORS, LEGACY_LIVE_MAJOR, liveMajorOf } from '@vantoro/core'
 import { NO_ACCESS } from '../http/index.ts'
 import type { RoomManager } from '../room/index.ts'
 import type { RoomRecord } from '../store/index.ts'
@@ -48,21 +48,6 @@ function liveVersionRefusal(record: RoomRecord, version: string | undefined): Re
     fields: { room: record.id, session: record.liveMajor, live: version },
   }
 }
-
-const PEER_COLORS = [
-  '#ff5c5c',
-  '#ffa94d',
-  '#ffd43b',
-  '#69db7c',
-  '#38d9a9',
-  '#4dabf7',
-  '#748ffc',
-  '#b197fc',
-  '#f783ac',
-  '#e599f7',
-  '#63e6be',
-  '#ffc078',
-] as const
 
 /** The peer's own colour, or the first unused in the session. */
 export function peerColor(own: string | undefined, peers: readonly PeerInfo[]): string {
