@@ -12,6 +12,7 @@ export {
 export type { Confirm, ReplaceAsk, ResumePlan, SessionMode, SetChange } from './pairing/index.ts'
 export type { SwitchFlip } from './presence/index.ts'
 export * from './run/index.ts'
+export * from './set-names.ts'
 export * from './store/index.ts'
 export { UndoHistory, planInverse } from './undo/index.ts'
 export type { UndoResult, UndoState } from './undo/index.ts'

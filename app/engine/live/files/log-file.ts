@@ -47,7 +47,10 @@ export class LogFile {
   /** Synchronous, so that the last line before a crash is kept. */
   write(level: string, msg: string, fields?: LogFields): void {
     const at = new Date(this.computer.clock.now())
-    if (at.getTime() < this.brokenUntil) return void this.lost++
+    if (at.getTime() < this.brokenUntil) {
+      this.lost++
+      return
+    }
     try {
       const fd = this.fd !== undefined && localDay(at) === this.day ? this.fd : this.open(at)
       const head = { t: at.toISOString(), pid: this.computer.pid }
