@@ -29,13 +29,13 @@ export interface ReferenceLive {
   program?: string | undefined
 }
 
-const EDITION_WORDS: readonly Product[] = ['lite', 'intro', 'standard', 'suite']
+const EDITION_WORDS: readonly [word: RegExp, product: Product][] = [[/\blite\b/i,'lite'],[/\bintro\b/i,'intro'],[/\bstandard\b/i,'standard'],[/\bsuite\b/i,'suite'],[/\btrial\b/i,'suite']]
 
 /** From the name of a folder, a program or an application. */
 export function liveOfName(name: string): Pick<LiveProgram, 'major' | 'product'> | undefined {
   const major = /\bLive (\d{1,3})(?:\.\d+)*\b/i.exec(name)?.[1]
   if (major === undefined) return undefined
-  const product = EDITION_WORDS.find((word) => new RegExp(`\\b${word}\\b`, 'i').test(name))
+  const product = EDITION_WORDS.find(([word]) => word.test(name))?.[1]
   return { major: Number(major), product: product ?? null }
 }
 

@@ -68,6 +68,7 @@ export const SCRIPT_FEATURES = [
   'render-now',
   'sampler-zones',
   'scene-return-order',
+  'script-files',
   'set-contents',
   'set-point',
   'take-lane-edits',

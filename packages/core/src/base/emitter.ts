@@ -7,6 +7,8 @@ export class Emitter<Events extends Record<keyof Events, unknown[]> = Record<str
     console.error(`[kestrin] a "${eventName}" listener failed:`, error)
   }
 
+  /** Never set: it lets a function that takes any emitter infer its events. */
+  declare readonly eventTypes?: Events
   private readonly listeners = new Map<keyof Events, Set<unknown>>()
 
   on<E extends keyof Events>(event: E, listener: (...args: Events[E]) => void): () => void {

@@ -1,0 +1,84 @@
+// What the central flows ask of flows that a build may lack. A flow puts itself here when it is made.
+import type { Cancel } from '@vantoro/core'
+import type { LinkParts } from '../../access/index.ts'
+import type { Welcome } from '../../live/index.ts'
+import type { PlaceMissing, RelayStart, SessionCheck } from '../../storage/index.ts'
+import type { PrivateKey } from '../records/records.ts'
+import type { JoinPlan } from '../starting/link-check.ts'
+import type { LinkPreview, PassageView } from '../types/index.ts'
+
+export interface ServiceHooks {
+  storage?: StorageHook
+  script?: ScriptHook
+  player?: PlayerHook
+  switcher?: SwitchHook
+  privateHosting?: PrivateHostingHook
+  /** Drops the folders that content checks may never read, and writes the rest canonically. */
+  cleanContentFolders?: (folders: string[]) => string[]
+}
+
+export interface StorageHook {
+  /** "move", another word while a place is being chosen, or null. */
+  readonly placeChanging: string | null
+  missingNow(probe?: boolean): Promise<PlaceMissing | null>
+  movedDrive(): string | null
+}
+
+export interface ScriptHook {
+  /** Whether the files that Live's script reports are known to differ from this app's own. */
+  differs(reported: Welcome['files']): boolean
+}
+
+export interface PlayerHook {
+  /** Sessions wait for this version's Player. */
+  held(): boolean
+  /** A Live that ran while a new Player was put in still runs. */
+  awaitsRestart(): boolean
+}
+
+/** Opens a session's own Set in Live, or a new one, before it is joined. */
+export interface SwitchHook {
+  /** Ends a switch in any stage. */
+  endSwitch(): void
+  /** Ends a switch that waits for a host. */
+  endWait(): void
+  locateSessionSet(room: string, recorded: string): Promise<string | null>
+  canMakeSet(welcome: Welcome): Promise<boolean>
+  /** What joining would do while Live doesn't run. */
+  startingPlan(link: LinkParts): Promise<LinkPreview['opens'] | null>
+  joinStartingLive(text: string): Promise<void>
+  joinInOtherSet(
+    text: string,
+    found: SessionCheck,
+    plan: Exclude<JoinPlan, { kind: 'into' }>,
+    welcome: Welcome,
+  ): Promise<void>
+}
+
+export interface PrivateHosting {
+  /** The public relay that the passage crosses. */
+  relay: string
+  key: PrivateKey
+  address: string
+}
+
+export interface PassageState {
+  status: PassageView['status'] | 'stopped'
+  since: number
+  detail?: string | undefined
+}
+
+export interface Passage {
+  readonly state: PassageState
+  on(event: 'state', listener: (state: PassageState) => void): Cancel
+  /** The session has new keys. */
+  doorsChanged(): void
+  stop(): void | Promise<void>
+}
+
+export interface PrivateHostingHook {
+  /** With a new key pair. */
+  create(relay: string): PrivateHosting
+  /** Starts the passage to the built-in relay. */
+  openPassage(hosting: PrivateHosting, room: string, relay: RelayStart): Passage
+}

@@ -1,0 +1,47 @@
+// What a `CollabService` is made with.
+import type { Logger } from '@vantoro/core'
+import type { Computer, Endpoint } from '../../live/index.ts'
+import type { SessionOptions } from '../../session/index.ts'
+import type { LiveProgram } from '../../setup/index.ts'
+import type { Profile } from '../types/index.ts'
+
+export interface SecretStore {
+  get(name: string): Promise<string | null>
+  set(name: string, value: string): Promise<void>
+  delete(name: string): Promise<void>
+}
+
+export interface ServiceOptions extends Pick<
+  SessionOptions,
+  'peer' | 'client' | 'files' | 'automation' | 'build'
+> {
+  /** The real one unless given. */
+  computer?: Computer
+  logger?: Logger
+  /** The file that the logger writes to now. */
+  logFile?: () => string
+  secrets?: SecretStore
+  /** A virtual Live's endpoint. Nothing of a real Live on this computer is touched then. */
+  bridge?: Endpoint
+  /** In packaged runs: the script in Live and the Player are kept up to date. */
+  keepScriptUpdated?: boolean
+  /** The set-up guide shows although it was finished. */
+  showSetup?: boolean
+  foregroundLive?: (pid: number | undefined) => void
+  /** The Lives in the standard places. */
+  findLives?: () => Promise<LiveProgram[]>
+  cacheDir?: string
+  /** Plug-in lending, in builds that aren't releases. */
+  lend?: boolean
+  /** In place of the stored one. */
+  profile?: Pick<Profile, 'name' | 'color'>
+  publishEveryMs?: number
+  /** False: Live is watched without the app lock. */
+  lock?: boolean
+  /** False: the built-in relay listens to this computer only. */
+  hostOnLan?: boolean
+  exists?: (path: string) => Promise<boolean>
+  /** False: sessions keep nothing on disk. */
+  saveState?: boolean
+  startQuiet?: { quietMs?: number; maxMs?: number }
+}

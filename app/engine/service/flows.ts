@@ -1,0 +1,58 @@
+// The flows of the service, each made with the few others that it calls. A new subject is a new file
+// and a line here.
+import type { Flow, ServiceContext } from './base/index.ts'
+import { OpenSet } from './home/open-set.ts'
+import { OpenedLinks } from './home/opened-links.ts'
+import { RecentSessions } from './home/recent-sessions.ts'
+import { KnownLives } from './live/known-lives.ts'
+import { LiveWatcher } from './live/live-watcher.ts'
+import { ScriptCheck } from './live/script-check.ts'
+import { LiveAccess } from './lock/live-access.ts'
+import { ActivityEvents } from './running/activity-events.ts'
+import { ConnectionEvents } from './running/connection-events.ts'
+import { OwnUndo } from './running/own-undo.ts'
+import { PairingQuestions } from './running/pairing-questions.ts'
+import { SessionControls } from './running/session-controls.ts'
+import { SessionRunner } from './running/session-runner.ts'
+import { AppUpdates } from './settings/app-updates.ts'
+import { UserProfile } from './settings/user-profile.ts'
+import { UserSettings } from './settings/user-settings.ts'
+import { HostFlow } from './starting/host-flow.ts'
+import { HostingPlace } from './starting/hosting-place.ts'
+import { JoinFlow } from './starting/join-flow.ts'
+import { LinkCheck } from './starting/link-check.ts'
+import { StartGuards } from './starting/start-guards.ts'
+
+export function buildFlows(ctx: ServiceContext) {
+  const all: Flow[] = []
+  // Where flows listen to the same event or edit the state before a publish, this order is theirs.
+  const add = <Made extends Flow>(flow: Made): Made => (all.push(flow), flow)
+
+  add(new UserSettings(ctx))
+  add(new UserProfile(ctx))
+  const updates = add(new AppUpdates(ctx))
+  add({ calls: { 'notice.dismiss': ({ id }) => ctx.store.dismiss(id) } })
+
+  const lives = add(new KnownLives(ctx))
+  const script = add(new ScriptCheck(ctx))
+  const watcher = add(new LiveWatcher(ctx))
+  const recent = add(new RecentSessions(ctx, lives))
+  const openSet = add(new OpenSet(ctx, { lives, recent }))
+  add(new OpenedLinks(ctx))
+
+  const runner = add(new SessionRunner(ctx, { watcher, recent, flows: () => all }))
+  add(new ConnectionEvents(ctx, { runner, recent }))
+  add(new ActivityEvents(ctx))
+  add(new SessionControls(ctx))
+  add(new PairingQuestions(ctx))
+  add(new OwnUndo(ctx))
+
+  const guards = new StartGuards(ctx, { lives, script })
+  const place = add(new HostingPlace(ctx))
+  const links = add(new LinkCheck(ctx, { guards, lives, recent, watcher }))
+  add(new HostFlow(ctx, { guards, place, openSet, watcher, runner }))
+  add(new JoinFlow(ctx, { guards, links, openSet, watcher, runner }))
+  add(new LiveAccess(ctx, { watcher, runner }))
+
+  return { all, updates, watcher }
+}

@@ -1,0 +1,72 @@
+// What belongs to the engine's process as a whole: its log, its crashes, its command line and its end.
+import { Emitter, messageOf, pause } from '@vantoro/core'
+import { appLog, thisComputer } from '../../live/index.ts'
+import { startVirtualLive } from '../../setup/index.ts'
+import type { ServiceOptions } from '../base/index.ts'
+import type { CollabService } from '../collab-service.ts'
+import { Engine, stackOf } from './engine.ts'
+import { parentPortOf } from './parent-port.ts'
+
+/** `overrides` are for programs that host the engine with options of their own. */
+export async function runEngineProcess(
+  process: NodeJS.Process,
+  overrides: ServiceOptions = {},
+): Promise<void> {
+  const computer = thisComputer()
+  const logFile = appLog(computer)
+  const log = logFile.logger
+  let service: CollabService | undefined
+
+  process.on('uncaughtException', (cause) => {
+    const error = stackOf(cause)
+    log.error('the engine crashed', { error })
+    service?.crashed(error)
+    process.exit(1)
+  })
+  process.on('unhandledRejection', (cause) => {
+    const error = stackOf(cause)
+    log.error('unhandled rejection in the engine', { error })
+    service?.report({ kind: 'error', where: 'engine', code: 'unhandled_rejection', detail: error })
+  })
+  Emitter.onListenerError = (cause, event) =>
+    log.error('a listener failed', { event, error: stackOf(cause) })
+
+  if (process.argv.includes('--remove-from-live')) {
+    const failed = (error: unknown) => ({
+      removed: [],
+      left: [],
+      player: 'failed',
+      reason: messageOf(error),
+    })
+    log.info(
+      'Vantoro taken out of Live, being uninstalled',
+      failed("this build can't take itself out of Live"),
+    )
+    process.exit(0)
+  }
+
+  const port = parentPortOf(process, (ms) => pause(computer.clock, ms))
+  if (!port) {
+    process.stderr.write(
+      "Vantoro's engine is started by the app, or forked with a message channel.\n",
+    )
+    process.exit(2)
+  }
+
+  const wanted = computer.env.KESTRIN_VIRTUAL_LIVE
+  const virtual = wanted
+    ? await startVirtualLive({ demo: wanted === 'demo', quiet: true })
+    : undefined
+  if (virtual) log.info('using a virtual Live', { port: virtual.endpoint.port })
+
+  const engine = new Engine({
+    computer,
+    port,
+    logFile,
+    virtual,
+    service: overrides,
+    exit: (code) => process.exit(code),
+  })
+  service = engine.service
+  await engine.run()
+}

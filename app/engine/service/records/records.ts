@@ -1,0 +1,124 @@
+// The sessions that this computer hosts and those that it joined: joined.json and hosted.json.
+import { join } from 'node:path'
+import { isPlainObject } from '@vantoro/core'
+import { parseLink } from '../../access/index.ts'
+import type { Computer } from '../../live/index.ts'
+import { UNTITLED, setNameOfPath } from '../../session/index.ts'
+import { RecordFile } from './record-file.ts'
+
+const MAX_HOSTED = 50
+const MAX_JOINED = 30
+const KEY_PART = /^[\w-]{43}$/
+
+interface SessionRecord {
+  room: string
+  name: string
+  server: string
+  usedAt: number
+  kind?: string
+  liveMajor?: number
+  /** The path of the session's Set on this computer. */
+  set?: string
+  /** The session's version is being taken into a Set made for it, and that first run hasn't finished. */
+  fresh?: boolean
+}
+
+export interface JoinedRecord extends SessionRecord {
+  link: string
+  host?: string
+}
+
+/** A private session's key pair: `x` is public and names its passage. */
+export interface PrivateKey {
+  x: string
+  d: string
+}
+
+export interface HostedRecord extends SessionRecord {
+  editorKey: string
+  viewerKey: string
+  ownerKey?: string
+  createdAt: number
+  private?: { key: PrivateKey }
+}
+
+export interface AllRecords {
+  hosted: HostedRecord[]
+  joined: JoinedRecord[]
+}
+
+type FieldTypes = Record<string, 'string' | 'number' | 'boolean'>
+
+const REQUIRED: FieldTypes = { room: 'string', name: 'string', server: 'string', usedAt: 'number' }
+const OPTIONAL: FieldTypes = {
+  kind: 'string',
+  liveMajor: 'number',
+  set: 'string',
+  fresh: 'boolean',
+}
+
+function isRecord(
+  value: unknown,
+  required: FieldTypes,
+  optional: FieldTypes,
+): value is Record<string, unknown> {
+  if (!isPlainObject(value)) return false
+  const has = ([field, type]: [string, string]): boolean => typeof value[field] === type
+  return (
+    Object.entries({ ...REQUIRED, ...required }).every(has) &&
+    Object.entries({ ...OPTIONAL, ...optional }).every(
+      (rule) => value[rule[0]] === undefined || has(rule),
+    )
+  )
+}
+
+const isJoined = (value: unknown): value is JoinedRecord =>
+  isRecord(value, { link: 'string' }, { host: 'string' }) &&
+  parseLink(value.link as string) !== null
+
+const isHosted = (value: unknown): value is HostedRecord =>
+  isRecord(
+    value,
+    { editorKey: 'string', viewerKey: 'string', createdAt: 'number' },
+    { ownerKey: 'string' },
+  ) &&
+  (value.private === undefined || isPrivateRecord(value.private))
+
+function isPrivateRecord(value: unknown): boolean {
+  const key = isPlainObject(value) && value.key
+  return (
+    isPlainObject(key) &&
+    [key.x, key.d].every((part) => typeof part === 'string' && KEY_PART.test(part))
+  )
+}
+
+export class SessionRecords {
+  readonly hosted: RecordFile<HostedRecord>
+  readonly joined: RecordFile<JoinedRecord>
+
+  constructor(computer: Pick<Computer, 'dataDir' | 'clock'>) {
+    const [hosted, joined] = [
+      join(computer.dataDir, 'hosted.json'),
+      join(computer.dataDir, 'joined.json'),
+    ]
+    this.hosted = new RecordFile({ path: hosted, most: MAX_HOSTED, isValid: isHosted }, computer)
+    this.joined = new RecordFile({ path: joined, most: MAX_JOINED, isValid: isJoined }, computer)
+  }
+
+  async load(): Promise<AllRecords> {
+    const [hosted, joined] = await Promise.all([this.hosted.load(), this.joined.load()])
+    return { hosted, joined }
+  }
+
+  async forget(room: string): Promise<void> {
+    await Promise.all([this.hosted.forget(room), this.joined.forget(room)])
+  }
+}
+
+/** A session goes by its Set's name. */
+export const projectName = ({ set, name }: SessionRecord): string =>
+  (set && setNameOfPath(set).trim()) || name
+
+/** Older versions named a session after its host. */
+export const hostedName = (record: HostedRecord): string =>
+  !record.set && record.name.endsWith("'s session") ? UNTITLED : projectName(record)

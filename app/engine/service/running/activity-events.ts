@@ -1,0 +1,110 @@
+// What happens in a session, as the person sees it: the activity list, problems, file transfers and the
+// state of arrangement automation.
+import { summarizeChanges } from '@vantoro/core'
+import type { SyncChange } from '@vantoro/core'
+import { REPORTED_UNSHOWN, UNSHOWN_PROBLEMS } from '../../context/index.ts'
+import type { Problem } from '../../context/index.ts'
+import { saveKeys } from '../../reconcile/index.ts'
+import type { AutomationReport } from '../../session/index.ts'
+import type { FileTransfer } from '../../storage/index.ts'
+import type { Flow, ServiceContext } from '../base/index.ts'
+import { mergedText, noticeFor, takeText } from '../texts/session-texts.ts'
+import type { SessionView } from '../types/index.ts'
+import { actorOf } from './people.ts'
+import type { RunningSession } from './running-session.ts'
+
+const MAX_TRANSFERS = 30
+const TRANSFER_FAILED = "Couldn't transfer it. Vantoro tries again when it can."
+const DRAWN_LIVE = 'Shared as you draw it'
+const WAITS_FOR_PAUSE =
+  "A collaborator's device or track change waits until you pause in Live (Live stands still for a moment when devices change)"
+
+/** The newest first; finished ones are the first to fall off. */
+export function withTransfer(
+  list: SessionView['transfers'],
+  transfer: FileTransfer,
+  at: number,
+): SessionView['transfers'] {
+  const entry = { ...transfer, ...(transfer.state === 'failed' && { detail: TRANSFER_FAILED }), at }
+  const others = list.filter(({ id }) => id !== transfer.id)
+  const [open, done] = [
+    others.filter(({ state }) => state !== 'done'),
+    others.filter(({ state }) => state === 'done'),
+  ]
+  return [entry, ...open, ...done].slice(0, MAX_TRANSFERS)
+}
+
+export class ActivityEvents implements Flow {
+  private readonly ctx: ServiceContext
+
+  constructor(ctx: ServiceContext) {
+    this.ctx = ctx
+  }
+
+  wire(run: RunningSession): void {
+    const { session, view } = run
+    const { client, sync, files } = session
+    run.on(session, 'activity', ({ actor: name, color, items }) => {
+      const peer = client.peers.find((other) => other.name === name && other.color === color)
+      run.pushActivity({ kind: 'edit', actor: actorOf(peer ?? { name, color }), lines: items })
+    })
+    // Not through `run.on`: most changes of the document leave the state as it is.
+    run.defer(client.on('change', (change) => this.onDocChange(run, change)))
+    run.on(session, 'problem', (problem) => this.onProblem(run, problem))
+    run.on(session, 'pauseWait', () => run.tell(WAITS_FOR_PAUSE))
+    run.on(session, 'takeMoved', (move) => run.tell(takeText(move)))
+    run.on(session, 'merged', ({ conflicts }) =>
+      run.pushActivity({ kind: 'merged', text: mergedText(conflicts.length) }),
+    )
+    run.on(sync, 'packReport', ({ text }) => run.tell(text, true))
+    run.on(session, 'automation', (report) => this.onAutomation(run, report))
+    if (session.automation) view.automation = { state: 'watching' }
+    if (!files) return
+    run.on(files, 'transfer', (transfer) => {
+      view.transfers = withTransfer(view.transfers, transfer, this.ctx.computer.clock.now())
+    })
+  }
+
+  beforePublish(): void {
+    const { current } = this.ctx
+    if (current?.view.automation.state !== 'watching') return
+    if (current.session.automation?.isRealTime) current.view.automation.detail = DRAWN_LIVE
+    else delete current.view.automation.detail
+  }
+
+  private onDocChange(run: RunningSession, change: SyncChange): void {
+    if (change.origin !== 'local' || change.kind !== 'edit' || change.changes.length === 0) return
+    const lines = summarizeChanges(run.session.client.doc, change.changes).filter(
+      ({ text }) => !text.startsWith('has an offline edit'),
+    )
+    run.pushActivity({ kind: 'edit', actor: run.me, lines }, true)
+  }
+
+  private onProblem(run: RunningSession, problem: Problem): void {
+    const { code, message } = problem
+    const notice = UNSHOWN_PROBLEMS.has(code) ? undefined : noticeFor(problem)
+    if (notice) run.notice(notice)
+    else this.ctx.log.info('a problem not shown to the person', { code, message })
+    if (notice ? notice.level === 'info' : !REPORTED_UNSHOWN.has(code)) return
+    const kind = code === 'internal' ? 'error' : 'problem'
+    this.ctx.events.emit('report', { kind, where: 'sync', code, detail: message })
+  }
+
+  private onAutomation(run: RunningSession, { kind, detail }: AutomationReport): void {
+    const { clock, platform } = this.ctx.computer
+    const at = clock.now()
+    if (kind === 'pending') {
+      const advice = `Save in Live (${saveKeys(platform)}) to bring collaborators' changes in`
+      run.view.automation = { state: 'needs-save', detail: advice, at }
+      return
+    }
+    const reloading = kind === 'merged' && detail.includes('reloading')
+    run.view.automation = { state: reloading ? 'reloading' : 'watching', at }
+    if (reloading || !run.session.automation?.isRealTime) {
+      run.pushActivity(
+        { kind: 'automation', text: `Arrangement automation: ${detail}` },
+        kind === 'captured',
+      )
+    }
+  }
+}

@@ -1,0 +1,190 @@
+// How a session's connections to the relay and to Live show in the state.
+import { messageOf } from '@vantoro/core'
+import type { SyncError, SyncEvents } from '@vantoro/core'
+import { removedLine, removedNotice } from '../../access/index.ts'
+import type { Flow, PassageState, ServiceContext } from '../base/index.ts'
+import type { RecentSessions } from '../home/recent-sessions.ts'
+import { DEFAULT_COLOR } from '../settings/user-profile.ts'
+import { needsUpdate, pausedText, stoppedText } from '../texts/session-texts.ts'
+import type { PassageView } from '../types/index.ts'
+import { actorOf } from './people.ts'
+import type { RunningSession } from './running-session.ts'
+import type { SessionRunner } from './session-runner.ts'
+
+const JOIN_LOOK_MS = 500
+
+export interface ConnectionDeps {
+  runner: Pick<SessionRunner, 'leave'>
+  recent: Pick<RecentSessions, 'loadRecent'>
+}
+
+const passageView = ({ status, since, detail }: PassageState): PassageView => ({
+  status: status === 'stopped' ? 'offline' : status,
+  since,
+  ...(status === 'refused' && detail && { detail }),
+})
+
+export class ConnectionEvents implements Flow {
+  private readonly ctx: ServiceContext
+  private readonly deps: ConnectionDeps
+
+  constructor(ctx: ServiceContext, deps: ConnectionDeps) {
+    this.ctx = ctx
+    this.deps = deps
+  }
+
+  wire(run: RunningSession): void {
+    this.wireRelay(run)
+    this.wirePassage(run)
+    this.wireLive(run)
+    this.wirePairing(run)
+  }
+
+  private wireRelay(run: RunningSession): void {
+    const { session, phase, people } = run
+    const { relay } = run.view
+    run.on(session, 'relay', (status, detail) => {
+      relay.status = status === 'idle' ? 'connecting' : status
+      if (detail) relay.detail = detail
+      else delete relay.detail
+      if (status === 'synced') people.update()
+      phase.update()
+    })
+    run.on(session, 'offline', (info) => {
+      if (info) relay.offline = { since: info.since, reason: info.reason, text: info.text }
+      else delete relay.offline
+      phase.offlineHost = info?.host
+      phase.update()
+    })
+    run.on(session, 'relayError', (error) => this.onRelayError(run, error))
+    run.on(session.client, 'peers', (peers) => people.update(peers))
+    run.on(session.client, 'removed', (removal) => this.onOtherRemoved(run, removal))
+    run.on(session.client, 'key', (key) => {
+      run.link.key = key
+      if (!run.hosting) run.remember().catch(() => {})
+      run.refreshInvite()
+      run.tell('The host made new invite links: yours was updated')
+    })
+  }
+
+  private wirePassage(run: RunningSession): void {
+    const passage = run.hosting?.passage
+    if (!passage) return
+    const show = (state: PassageState): void => {
+      run.view.relay.passage = passageView(state)
+      this.ctx.store.changed()
+    }
+    show(passage.state)
+    run.defer(passage.on('state', show))
+  }
+
+  private wireLive(run: RunningSession): void {
+    const { live } = this.ctx
+    const { session, phase } = run
+    const { bridge } = session
+    run.on(session, 'liveConnected', () => {
+      if (bridge.welcome) live.connected(bridge.welcome)
+      phase.paused = null
+      phase.update()
+    })
+    run.on(session, 'liveDisconnected', () => {
+      live.closed()
+      phase.endReturnDialog()
+      phase.update()
+    })
+    run.on(session, 'waitingForLive', (why) => {
+      live.waiting(why)
+      phase.update()
+    })
+    run.on(session, 'liveBusy', (since) => {
+      live.busySince(since)
+      phase.update()
+    })
+    run.on(session, 'liveWaits', (dialog) => live.dialog(dialog))
+    run.on(bridge, 'edition', () => bridge.welcome && live.update(bridge.welcome))
+    run.on(bridge, 'set', (set) => live.setOpened(set))
+  }
+
+  private wirePairing(run: RunningSession): void {
+    const {
+      computer: { clock },
+      log,
+    } = this.ctx
+    const { session, phase } = run
+    const { sync } = session
+    run.on(session, 'ready', () => {
+      phase.ready = true
+      run.quiet.markReady(clock.now())
+      phase.update()
+    })
+    run.on(sync, 'ready', () => phase.endReturnDialog())
+    run.on(sync, 'returning', (progress) => phase.showReturn(progress))
+    run.on(sync, 'built', () => phase.joinLook())
+    if (run.view.joining) run.defer(clock.every(JOIN_LOOK_MS, () => phase.joinLook()))
+    run.on(session, 'setChanged', (change) => {
+      phase.paused = { why: pausedText(change), kept: change.kept === true }
+      phase.update()
+    })
+    run.on(session, 'refused', (why) => {
+      phase.stopped = why
+      phase.update()
+    })
+    run.on(sync, 'setSaved', ({ path }) => {
+      run
+        .remember(path)
+        .catch((error: unknown) =>
+          log.warn("couldn't remember the session's Set file", { error: messageOf(error) }),
+        )
+    })
+  }
+
+  private onRelayError(run: RunningSession, error: SyncError): void {
+    const { code, message, fatal, removed } = error
+    const {
+      view,
+      phase,
+      session: { client },
+    } = run
+    if (removed || (code === 'banned' && phase.ready)) {
+      return void this.onRemoved(
+        run,
+        removed ?? { by: 'The host', ban: true, dropped: client.pendingOps },
+      )
+    }
+    if (code !== 'banned')
+      this.ctx.events.emit('report', { kind: 'problem', where: 'relay', code, detail: message })
+    if (fatal && needsUpdate(code)) view.needsUpdate = true
+    if (fatal) phase.stopped = stoppedText(error, client.joinedOnce)
+    else if (code !== 'version_mismatch')
+      run.notice({ level: 'warning', title: 'The session server says', body: message })
+    phase.update()
+  }
+
+  private async onRemoved(
+    run: RunningSession,
+    { by, ban, dropped }: NonNullable<SyncError['removed']>,
+  ) {
+    const { store, records, log } = this.ctx
+    const { room } = run.link
+    store.notice({
+      level: ban ? 'error' : 'warning',
+      ...removedNotice(by, run.view.name || room, ban, dropped),
+    })
+    log.info('removed from the session by its host', { room, ban, dropped })
+    await this.deps.runner.leave({ discard: true })
+    if (!ban) return
+    await records.joined.forget(room).catch(() => {})
+    await this.deps.recent.loadRecent()
+  }
+
+  private onOtherRemoved(
+    run: RunningSession,
+    { clientId, name, by, ban }: SyncEvents['removed'][0],
+  ): void {
+    run.people.removed.add(clientId)
+    const host = run.session.client.peers.find((peer) => peer.host && peer.name === by)
+    const byMe = run.view.canRemove && by === run.me.name
+    const actor = byMe ? run.me : actorOf(host ?? { name: by, color: DEFAULT_COLOR })
+    run.pushActivity({ kind: 'removed', actor, text: removedLine(name, ban) })
+  }
+}

@@ -1,0 +1,144 @@
+// Undo and redo of the person's own changes, from the window and from Live's own keys, which are armed
+// while a session runs.
+import { messageOf } from '@vantoro/core'
+import type { Cancel } from '@vantoro/core'
+import { hasFeature } from '../../live/index.ts'
+import type { SessionOptions } from '../../session/index.ts'
+import { ServiceError } from '../base/index.ts'
+import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
+import type { UndoView } from '../types/index.ts'
+import type { RunningSession } from './running-session.ts'
+import { runningSession } from './session-controls.ts'
+
+type Which = 'undo' | 'redo'
+type Keys = NonNullable<UndoView['keys']>
+
+const unavailable = (note: string): Keys => ({ state: 'unavailable', note })
+const OUTDATED = unavailable('restart Live to finish updating Vantoro.')
+const NOT_FULLY = unavailable("Vantoro doesn't run fully in Live.")
+
+/** By the state that Live answers when it is asked to arm its keys. */
+const ARMING = new Map<string, [keys: Keys, retryMs?: number]>([
+  ['ready', [{ state: 'on' }]],
+  ['starting', [{ state: 'starting' }, 1000]],
+  ['outdated', [OUTDATED]],
+  ['unsupported', [unavailable("Vantoro can't do this on this system yet.")]],
+  ['lost', [NOT_FULLY, 3000]],
+])
+
+export class OwnUndo implements Flow {
+  readonly calls: CallTable = {
+    'session.undo': () => this.undoStep(runningSession(this.ctx), 'undo'),
+    'session.redo': () => this.undoStep(runningSession(this.ctx), 'redo'),
+  }
+
+  private readonly ctx: ServiceContext
+  private armed = false
+  /** Counts the requests to Live: only the newest one's answer counts. */
+  private armings = 0
+  private cancelRetry: Cancel | undefined
+
+  constructor(ctx: ServiceContext) {
+    this.ctx = ctx
+    ctx.events.on('sessionStarted', (run) => run.view.access === 'viewer' && this.armUndoKeys(run))
+    ctx.events.on('settingsChanged', ({ undoMine, undoKeys }) => {
+      const run = ctx.current
+      if (!run || (undoMine ?? undoKeys) === undefined) return
+      run.session.undo.setEnabled(ctx.state.settings.undoMine)
+      this.updateUndo(run)
+      this.armUndoKeys(run)
+    })
+  }
+
+  sessionOptions(): Partial<SessionOptions> {
+    return this.ctx.state.settings.undoMine ? {} : { undo: false }
+  }
+
+  wire(run: RunningSession): void {
+    const { session } = run
+    let presses = Promise.resolve()
+    run.on(session.undo, 'state', () => this.updateUndo(run))
+    run.on(session.bridge, 'undoKey', ({ which, count }) => {
+      presses = presses.then(() => this.undoKey(run, which, count))
+    })
+    run.on(session, 'liveConnected', () => {
+      this.armed = false
+      this.armUndoKeys(run)
+    })
+    // A stopped session has nothing to undo: the keys are Live's again.
+    run.on(session, 'refused', () => this.armUndoKeys(run))
+    run.on(session, 'relayError', ({ fatal }) => fatal && run.isCurrent && this.armUndoKeys(run))
+    run.defer(() => {
+      this.armed = false
+      this.armings++
+      this.cancelRetry?.()
+    })
+  }
+
+  private async undoStep(run: RunningSession, which: Which): Promise<string> {
+    const { undo, sync } = run.session
+    if (run.view.access === 'viewer') {
+      throw new ServiceError("You're viewing this session, so there is nothing of yours to undo.")
+    }
+    if (!sync.isReady) throw new ServiceError("Vantoro isn't connected to Live yet: wait a moment.")
+    const { message } = await (which === 'undo' ? undo.undoStep() : undo.redoStep())
+    this.updateUndo(run, { text: message, at: this.ctx.computer.clock.now() })
+    return message
+  }
+
+  private async undoKey(run: RunningSession, which: Which, count: number): Promise<void> {
+    let message = ''
+    try {
+      for (
+        let press = 0;
+        press < count && run.isCurrent && !message.startsWith('There is nothing');
+        press++
+      ) {
+        message = await this.undoStep(run, which)
+      }
+    } catch (error) {
+      message = messageOf(error)
+    }
+    if (message) run.session.bridge.notify(`Vantoro: ${message}`)
+  }
+
+  private updateUndo({ view, session }: RunningSession, last = view.undo.last): void {
+    const { keys } = view.undo
+    view.undo = session.undo.enabled
+      ? { ...session.undo.state(), ...(last && { last }), ...(keys && { keys }) }
+      : { enabled: false, canUndo: false, canRedo: false }
+    this.ctx.store.changed()
+  }
+
+  private armUndoKeys(run: RunningSession): void {
+    const { undoMine, undoKeys } = this.ctx.state.settings
+    const { bridge } = run.session
+    this.armings++
+    this.cancelRetry?.()
+    if (!undoMine || !undoKeys || run.view.access === 'viewer' || run.phase.stopped) {
+      if (this.armed) void bridge.undoKeys(false)
+      this.armed = false
+      this.showKeys(run, undefined)
+    } else if (!bridge.connected)
+      this.showKeys(run, unavailable("Vantoro isn't connected to Live."))
+    else if (!hasFeature(bridge.welcome, 'undo-keys')) this.showKeys(run, OUTDATED)
+    else void this.askToArm(run)
+  }
+
+  private async askToArm(run: RunningSession): Promise<void> {
+    const arming = this.armings
+    this.armed = true
+    const answer = await run.session.bridge.undoKeys(true)
+    if (arming !== this.armings) return
+    const [keys, retryMs] = ARMING.get(answer?.state ?? 'starting') ?? [NOT_FULLY]
+    this.showKeys(run, keys)
+    if (retryMs)
+      this.cancelRetry = this.ctx.computer.clock.after(retryMs, () => this.armUndoKeys(run), true)
+  }
+
+  private showKeys({ view }: RunningSession, keys: Keys | undefined): void {
+    if (keys) view.undo.keys = keys
+    else delete view.undo.keys
+    this.ctx.store.changed()
+  }
+}

@@ -1,0 +1,122 @@
+// Who is in the session: the view's list, the lines about who came and went, and the notice about Lives
+// that differ.
+import { nodePath } from '@vantoro/core'
+import type { LiveInfo, PeerInfo } from '@vantoro/core'
+import type { Actor } from '../../session/index.ts'
+import { liveInfoOf, newestLive, peerLiveView, versionNotice } from '../../setup/index.ts'
+import type { PersonLive } from '../../setup/index.ts'
+import type { ServiceContext } from '../base/index.ts'
+import type { PeerView } from '../types/index.ts'
+import type { RunningSession } from './running-session.ts'
+
+export const actorOf = ({
+  name,
+  color,
+  picture,
+}: Pick<PeerInfo, 'name' | 'color' | 'picture'>): Actor => ({
+  name,
+  color,
+  ...(picture && { picture }),
+  me: false,
+})
+
+export class People {
+  /** The client ids of those whom the host removed: their going isn't told as leaving. */
+  readonly removed = new Set<string>()
+
+  private readonly ctx: Pick<ServiceContext, 'state' | 'store' | 'live' | 'log'>
+  private readonly run: Pick<
+    RunningSession,
+    'view' | 'session' | 'hosting' | 'pushActivity' | 'notice'
+  >
+  /** By client id; null before the first list, which announces nobody. */
+  private known: Map<string, Actor> | null = null
+  private versions: { id: string; body: string } | undefined
+
+  constructor(ctx: People['ctx'], run: People['run']) {
+    this.ctx = ctx
+    this.run = run
+  }
+
+  update(peers: readonly PeerInfo[] = this.run.session.client.peers): void {
+    const { view, session } = this.run
+    const others = peers.filter(({ clientId }) => clientId !== session.client.clientId)
+    this.announce(new Map(others.map((peer) => [peer.clientId, actorOf(peer)])))
+
+    const mine = liveInfoOf(this.ctx.live.welcome) ?? session.client.identity.live
+    const lives: PersonLive[] = [
+      ...(mine ? [{ name: this.ctx.state.profile.name, me: true, live: mine }] : []),
+      ...others.flatMap(({ name, live }) => (live ? [{ name, me: false, live }] : [])),
+    ]
+    const newest = newestLive(lives.map(({ live }) => live.version))
+    others.sort((a, b) => a.joinedAt - b.joinedAt)
+    view.peers = [this.ownEntry(mine, newest), ...others.map((peer) => this.entryOf(peer, newest))]
+    this.noteVersions(lives)
+    this.ctx.store.changed()
+  }
+
+  private announce(now: Map<string, Actor>): void {
+    const before = this.known ?? now
+    this.known = now
+    for (const [id, actor] of now) {
+      if (!before.has(id))
+        this.run.pushActivity({ kind: 'joined', actor, text: 'joined the session' })
+    }
+    for (const [id, actor] of before) {
+      if (now.has(id) || this.removed.has(id)) continue
+      this.run.pushActivity({ kind: 'left', actor, text: 'left the session' })
+    }
+  }
+
+  private ownEntry(live: LiveInfo | undefined, newest: string | null): PeerView {
+    const {
+      session: { client },
+      hosting,
+      view,
+    } = this.run
+    const version = this.ctx.live.welcome?.live.version
+    return {
+      id: client.clientId ?? 'me',
+      ...this.ctx.state.profile,
+      ...(hosting?.record.ownerKey && { host: true }),
+      me: true,
+      kind: 'live',
+      role: client.role ?? 'editor',
+      ...(version && { app: `Ableton Live ${version}` }),
+      ...(live && { live: peerLiveView(live, newest, true) }),
+      joinedAt: view.startedAt,
+    }
+  }
+
+  private entryOf(peer: PeerInfo, newest: string | null): PeerView {
+    const { clientId, host, kind, role, app, live, focus, joinedAt } = peer
+    const { doc } = this.run.session.client
+    const node = focus?.clipId ?? focus?.deviceId ?? focus?.trackId
+    return {
+      id: clientId,
+      ...actorOf(peer),
+      ...(host && { host }),
+      kind,
+      role,
+      ...(app && { app }),
+      ...(live && { live: peerLiveView(live, newest, false) }),
+      ...(node && doc.get(node) && { focus: nodePath(doc, node) }),
+      ...(focus?.playing && { playing: true }),
+      ...(focus?.recording && { recording: true }),
+      joinedAt,
+    }
+  }
+
+  private noteVersions(lives: PersonLive[]): void {
+    const notice = versionNotice(lives)
+    if (notice?.body === this.versions?.body) return
+    this.ctx.store.dismiss(this.versions?.id)
+    this.versions = undefined
+    if (!notice) return
+    const lines = lives.map(
+      ({ name, live }) => `${name}: ${live.version}, helper ${live.helper ?? 'unknown'}`,
+    )
+    this.ctx.log.info("the session's Lives are of several versions", { lives: lines })
+    this.versions = { id: this.run.notice({ level: 'info', ...notice }), body: notice.body }
+  }
+}

@@ -1,0 +1,152 @@
+// Hosting: a new session from the Set open in Live, or that Set's previous one again.
+import { messageOf } from '@vantoro/core'
+import { samePath } from '../../live/index.ts'
+import type { Welcome } from '../../live/index.ts'
+import { newSessionTitle } from '../../session/index.ts'
+import { RelayApi } from '../../storage/index.ts'
+import { LeftMeanwhile, refuse, textParam } from '../base/index.ts'
+import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
+import type { OpenSet } from '../home/open-set.ts'
+import { refOf } from '../live/known-lives.ts'
+import type { LiveWatcher } from '../live/live-watcher.ts'
+import { chooseHostedSession } from '../records/hosted-choice.ts'
+import type { HostedRecord } from '../records/records.ts'
+import { closeHosting } from '../running/session-runner.ts'
+import type { OpenedHosting, SessionRunner } from '../running/session-runner.ts'
+import type { HostingPlace } from './hosting-place.ts'
+import { backUpOriginal, canResume } from './set-backup.ts'
+import type { StartGuards } from './start-guards.ts'
+
+const MAX_TITLE = 120
+
+export interface HostRequest {
+  name?: string
+  /** A new room, whatever the Set's past. */
+  fresh?: boolean
+  private?: boolean
+  /** The session to pick up, in place of the open Set's own. */
+  reopen?: HostedRecord
+  /** The open Set was just made for `reopen`, and takes the session's version without a question. */
+  take?: boolean
+}
+
+export interface HostDeps {
+  guards: Pick<StartGuards, 'assertStorage' | 'assertIdle' | 'assertUpdated'>
+  place: Pick<HostingPlace, 'placeFor' | 'firstStep' | 'stepFor' | 'startRelay'>
+  openSet: Pick<OpenSet, 'matchOpenSet' | 'leaveSetFile'>
+  watcher: Pick<LiveWatcher, 'stopWatcher'>
+  runner: Pick<SessionRunner, 'run' | 'startFailed'>
+}
+
+export class HostFlow implements Flow {
+  readonly calls: CallTable = {
+    'session.host': ({ name, fresh, private: wanted }) => {
+      this.ctx.hooks.switcher?.endWait()
+      const place = typeof wanted === 'boolean' ? { private: wanted } : {}
+      return this.host({ name: textParam(name), fresh: fresh === true, ...place })
+    },
+  }
+
+  private readonly ctx: ServiceContext
+  private readonly deps: HostDeps
+
+  constructor(ctx: ServiceContext, deps: HostDeps) {
+    this.ctx = ctx
+    this.deps = deps
+  }
+
+  /** Also resolves when the person kept their Set, or left meanwhile. */
+  async host(request: HostRequest): Promise<void> {
+    const { guards, place, runner } = this.deps
+    await guards.assertStorage('host')
+    const welcome = guards.assertIdle()
+    guards.assertUpdated()
+    this.step(place.firstStep(request.private))
+    const opened: OpenedHosting = {}
+    try {
+      await this.start(request, welcome, opened)
+    } catch (error) {
+      await closeHosting(opened, error instanceof LeftMeanwhile)
+      runner.startFailed(error)
+    }
+  }
+
+  private async start(
+    request: HostRequest,
+    welcome: Welcome,
+    opened: OpenedHosting,
+  ): Promise<void> {
+    const { ctx, deps } = this
+    const { computer, records } = ctx
+    const { name, fresh, reopen } = request
+    const { set } = welcome
+    const found = reopen ? undefined : await deps.openSet.matchOpenSet(welcome)
+    const match = fresh ? undefined : found
+    refuse(match?.refused ?? null)
+    const previous = fresh ? undefined : (reopen ?? match?.hosted)
+    const place = deps.place.placeFor(previous, request.private)
+    this.step(deps.place.stepFor(place))
+    const unfinished =
+      previous?.fresh &&
+      previous.set &&
+      set.path &&
+      samePath(previous.set, set.path, computer.platform)
+    const take = !fresh && Boolean(request.take || unfinished)
+
+    deps.watcher.stopWatcher()
+    const relay = (opened.relay = await deps.place.startRelay(place))
+    this.step('Creating the session…')
+    const { session, resumed, note } = await chooseHostedSession(
+      new RelayApi(relay.url, { computer }),
+      set,
+      {
+        previous,
+        title: newSessionTitle(name, set.name).slice(0, MAX_TITLE),
+        createToken: relay.createToken,
+        live: refOf(welcome),
+        reopenOnly: take,
+      },
+    )
+    const { fresh: _, ...hosted } = session
+    const { room } = hosted
+    if (place.mode === 'private') {
+      hosted.server = place.hosting.address
+      hosted.private = { key: place.hosting.key }
+    }
+    if (take && !set.path) delete hosted.set
+
+    const atRisk =
+      resumed &&
+      !request.take &&
+      (take || match?.plan === 'copy' || !(await canResume(ctx, room, welcome)))
+    const backedUp = atRisk && set.path ? await backUpOriginal(ctx, set.path) : undefined
+    const unsaved = (error: unknown) =>
+      ctx.log.warn("couldn't update the session's record", { error: messageOf(error) })
+    await records.hosted
+      .replace(take && set.path ? { ...hosted, fresh: true } : hosted)
+      .catch(unsaved)
+    if (place.mode === 'private')
+      opened.passage = place.hook.openPassage(place.hosting, room, relay)
+
+    this.step(resumed ? 'Picking up the session…' : 'Sharing your Live Set…')
+    const run = await deps.runner.run({
+      link: { server: relay.url, room, key: hosted.editorKey },
+      name: hosted.name,
+      hosting: { record: hosted, relay, passage: opened.passage },
+      titleFromSet: resumed ? undefined : !name?.trim(),
+      take,
+      backedUp,
+    })
+    if (note) run.notice({ level: 'info', title: 'Started a new session', body: note })
+    if (take)
+      await records.hosted
+        .update(room, { fresh: undefined, usedAt: computer.clock.now() })
+        .catch(unsaved)
+    if (fresh && found?.refused && set.path)
+      await deps.openSet.leaveSetFile(found, set.path).catch(unsaved)
+  }
+
+  private step(text: string): void {
+    this.ctx.store.setPending('host', text)
+  }
+}

@@ -1,0 +1,153 @@
+// Joining a link into the Set that is open in Live.
+import { messageOf } from '@vantoro/core'
+import { formatLink } from '../../access/index.ts'
+import type { LinkParts } from '../../access/index.ts'
+import { samePath } from '../../live/index.ts'
+import type { Welcome } from '../../live/index.ts'
+import { SessionGoneError } from '../../storage/index.ts'
+import { ServiceError, textParam } from '../base/index.ts'
+import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
+import type { OpenSet } from '../home/open-set.ts'
+import type { LiveWatcher } from '../live/live-watcher.ts'
+import { recordOf } from '../records/match-set.ts'
+import type { SessionRunner } from '../running/session-runner.ts'
+import { BRINGING_STEP } from '../texts/join-copy.ts'
+import { baseName, manualWords } from '../texts/session-texts.ts'
+import type { LinkCheck } from './link-check.ts'
+import { backUpOriginal, canResume } from './set-backup.ts'
+import type { StartGuards } from './start-guards.ts'
+
+export interface JoinOptions {
+  /** The path of a Set that was just opened as this session's own. */
+  own?: string
+  /** The open Set was just made for the session, and takes its version without a question. */
+  take?: boolean
+  /** The preview told the person that the open Set is joined into. */
+  dialog?: boolean
+}
+
+export interface JoinDeps {
+  guards: Pick<StartGuards, 'assertStorage' | 'assertIdle' | 'assertUpdated'>
+  links: Pick<LinkCheck, 'linkOf' | 'checkJoinable' | 'joinPlan' | 'forgetGone'>
+  openSet: Pick<OpenSet, 'matchOpenSet'>
+  watcher: Pick<LiveWatcher, 'stopWatcher'>
+  runner: Pick<SessionRunner, 'run' | 'startFailed'>
+}
+
+export class JoinFlow implements Flow {
+  readonly calls: CallTable = {
+    'session.join': ({ link }) => {
+      this.ctx.hooks.switcher?.endWait()
+      return this.joinLink(textParam(link))
+    },
+  }
+
+  private readonly ctx: ServiceContext
+  private readonly deps: JoinDeps
+
+  constructor(ctx: ServiceContext, deps: JoinDeps) {
+    this.ctx = ctx
+    this.deps = deps
+  }
+
+  /** Also resolves when the person kept their Set, or left meanwhile. */
+  async join(text: string, options: JoinOptions = {}): Promise<void> {
+    const { links, runner } = this.deps
+    await this.deps.guards.assertStorage('join')
+    const { welcome, link, host } = this.passGuards(text)
+    this.step('Checking the link…')
+    try {
+      await this.start(link, host, welcome, options)
+    } catch (error) {
+      if (error instanceof SessionGoneError) await links.forgetGone(link)
+      runner.startFailed(error)
+    }
+  }
+
+  private async joinLink(text: string): Promise<void> {
+    const { guards, links } = this.deps
+    const { switcher } = this.ctx.hooks
+    await guards.assertStorage('join')
+    if (switcher && !this.ctx.live.welcome) return switcher.joinStartingLive(text)
+    const { welcome, link } = this.passGuards(text)
+    switcher?.endSwitch()
+    const plan = await links.joinPlan(link, welcome)
+    if (plan.kind === 'into') return this.join(text, { dialog: true })
+    const found = await links.checkJoinable(link, welcome)
+    if (plan.kind === 'manual' || !switcher) throw new ServiceError(manualWords('join'))
+    return switcher.joinInOtherSet(text, found, plan, welcome)
+  }
+
+  private passGuards(text: string) {
+    const { guards, links } = this.deps
+    const welcome = guards.assertIdle()
+    guards.assertUpdated()
+    return { welcome, ...links.linkOf(text) }
+  }
+
+  private async start(
+    link: LinkParts,
+    host: string | undefined,
+    welcome: Welcome,
+    options: JoinOptions,
+  ) {
+    const { ctx, deps } = this
+    const { computer, records } = ctx
+    const { server, room, key } = link
+    const { name, kind, liveMajor, role, people } = await deps.links.checkJoinable(link, welcome)
+    const record = await records.joined.find(room)
+
+    const { path, name: setName, room: mark } = welcome.set
+    const isOpen = (other: string | undefined): boolean =>
+      !!path && !!other && samePath(path, other, computer.platform)
+    const [marked, recorded] = [mark === room, isOpen(record?.set)]
+    if (path && !marked && !recorded && !isOpen(options.own)) {
+      throw new ServiceError(
+        `“${setName || baseName(path)}” is another project, so Vantoro doesn't join a session into it. ${manualWords('join')}`,
+      )
+    }
+    const take = Boolean(options.take || (record?.fresh && recorded))
+
+    this.step('Joining…')
+    deps.watcher.stopWatcher()
+    const resumes = !take && (await canResume(ctx, room, welcome))
+    const match = marked ? await deps.openSet.matchOpenSet(welcome) : undefined
+    const isCopy = match?.plan === 'copy' && recordOf(match)?.room === room
+    const backedUp =
+      path && !options.take && (!resumes || isCopy) ? await backUpOriginal(ctx, path) : undefined
+
+    const unsaved = (error: unknown) =>
+      ctx.log.warn("couldn't update the session's record", { error: messageOf(error) })
+    const joined = {
+      link: formatLink(server, room, key),
+      room,
+      name,
+      server,
+      kind,
+      liveMajor,
+      ...(host && { host }),
+    }
+    // A mark left by an earlier, unfinished start would let a later join overwrite offline work.
+    const fresh = take && path ? true : undefined
+    await records.joined
+      .merge({ ...joined, usedAt: computer.clock.now() }, { set: path, fresh })
+      .catch(unsaved)
+
+    this.step(BRINGING_STEP)
+    await deps.runner.run({
+      link,
+      name,
+      access: role,
+      hostName: host,
+      shownHost: host ?? people.find((person) => person.host)?.name,
+      take,
+      agreed: Boolean(options.dialog && !take && !resumes && path && !marked && !recorded),
+      backedUp,
+    })
+    if (take) await records.joined.update(room, { fresh: undefined }).catch(unsaved)
+  }
+
+  private step(text: string): void {
+    this.ctx.store.setPending('join', text)
+  }
+}

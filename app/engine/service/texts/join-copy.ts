@@ -1,0 +1,37 @@
+// The stages and words of joining from a copy of a collaborator's Set.
+import type { Joining } from '../types/index.ts'
+
+export type JoinCopyProgress =
+  | { stage: 'asking' | 'opening' | 'opened'; from: string }
+  | { stage: 'files'; from: string; done: number; of: number; bytes: number; total: number }
+  | { stage: 'skipped'; why: string }
+
+export function joinAfter(joining: Joining, progress: JoinCopyProgress): Joining {
+  const { files: _files, objects: _objects, from: _from, ...rest } = joining
+  if (progress.stage === 'skipped')
+    return { ...rest, stage: 'bringing', way: 'pieces', why: progress.why }
+  const copy = { ...rest, way: 'copy', from: progress.from } as const
+  if (progress.stage !== 'files')
+    return { ...copy, stage: progress.stage === 'opened' ? 'bringing' : progress.stage }
+  const { done, of, bytes, total } = progress
+  return { ...copy, stage: 'files', files: { done, of, bytes, total } }
+}
+
+export const BRINGING_STEP = 'Bringing the session into Live…'
+
+export function joinCopyStep(progress: JoinCopyProgress): string {
+  if (progress.stage === 'asking') return `Asking ${progress.from} for their Set…`
+  if (progress.stage === 'opening') return `Opening ${progress.from}'s Set in Live…`
+  if (progress.stage !== 'files') return BRINGING_STEP
+  const { from, done, of, bytes, total } = progress
+  return of > 0
+    ? `Getting ${from}'s Set: ${done} of ${of} files (${sizeText(bytes)} of ${sizeText(total)})…`
+    : `Getting ${from}'s Set…`
+}
+
+function sizeText(bytes: number): string {
+  if (bytes >= 1e9) return `${(bytes / 1e9).toFixed(1)} GB`
+  return bytes >= 1e6
+    ? `${(bytes / 1e6).toFixed(1)} MB`
+    : `${Math.max(1, Math.round(bytes / 1e3))} KB`
+}
