@@ -9,7 +9,14 @@ import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { CollabService } from '../../app/engine/service/index.ts'
-import type { AppState, CallArguments, CallName, CallResult, ServiceOptions, SessionView } from '../../app/engine/service/index.ts'
+import type {
+  AppState,
+  CallArguments,
+  CallName,
+  CallResult,
+  ServiceOptions,
+  SessionView,
+} from '../../app/engine/service/index.ts'
 import type { Live } from '../../stand-ins/live/index.ts'
 import { simulation } from '../world/index.ts'
 import type { SimComputer, SimComputerOptions, Simulation } from '../world/index.ts'
@@ -59,7 +66,10 @@ export class App {
   }
 
   /** Runs the clock until the call is answered and the state after it published. */
-  async call<Name extends CallName>(name: Name, ...params: CallArguments<Name>): Promise<CallResult<Name>> {
+  async call<Name extends CallName>(
+    name: Name,
+    ...params: CallArguments<Name>
+  ): Promise<CallResult<Name>> {
     const { clock } = this.computer
     try {
       return await clock.finish(this.service.call(name, ...params))
@@ -120,7 +130,14 @@ export async function apps<const Names extends string = 'ann' | 'ben'>(
   const started: Record<string, App> = {}
   const wanted: Record<string, AppOptions> = people ?? { ann: { live: { demo: true } }, ben: {} }
   for (const [name, options] of Object.entries(wanted)) started[name] = await add(name, options)
-  return { clock, relay, logged, add, settle: () => clock.runAsync('15 s'), ...(started as Record<Names, App>) }
+  return {
+    clock,
+    relay,
+    logged,
+    add,
+    settle: () => clock.runAsync('15 s'),
+    ...(started as Record<Names, App>),
+  }
 }
 
 /** Ann hosts on her built-in relay, and Ben has joined. */

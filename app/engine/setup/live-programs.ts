@@ -29,7 +29,13 @@ export interface ReferenceLive {
   program?: string | undefined
 }
 
-const EDITION_WORDS: readonly [word: RegExp, product: Product][] = [[/\blite\b/i,'lite'],[/\bintro\b/i,'intro'],[/\bstandard\b/i,'standard'],[/\bsuite\b/i,'suite'],[/\btrial\b/i,'suite']]
+const EDITION_WORDS: readonly [word: RegExp, product: Product][] = [
+  [/\blite\b/i, 'lite'],
+  [/\bintro\b/i, 'intro'],
+  [/\bstandard\b/i, 'standard'],
+  [/\bsuite\b/i, 'suite'],
+  [/\btrial\b/i, 'suite'],
+]
 
 /** From the name of a folder, a program or an application. */
 export function liveOfName(name: string): Pick<LiveProgram, 'major' | 'product'> | undefined {

@@ -45,13 +45,8 @@ export class Musician {
     return this.current !== undefined
   }
 
-  /** Live's levers, each running the clock until Live has reported its result. */
   get do(): Live['do'] {
-    const { clock, live } = this.computer
-    return new Proxy(live.do, {
-      get: (levers, name: keyof Live['do']) => (args: never) =>
-        clock.finish((levers[name] as (args: never) => Promise<unknown>)(args)),
-    })
+    return this.computer.do
   }
 
   /** Makes a session that isn't started yet; `join` does both. */

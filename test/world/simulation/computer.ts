@@ -127,6 +127,15 @@ export class SimComputer implements Computer {
     return this.running.live
   }
 
+  /** Live's levers, each running the clock until Live has reported its result. */
+  get do(): Live['do'] {
+    const { clock, live } = this
+    return new Proxy(live.do, {
+      get: (levers, name: keyof Live['do']) => (args: never) =>
+        clock.finish((levers[name] as (args: never) => Promise<unknown>)(args)),
+    })
+  }
+
   /** Also after the lever `quit` or `crash`. */
   async startLive(options: LiveOptions = {}): Promise<Live> {
     await this.stopLive()
