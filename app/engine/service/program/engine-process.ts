@@ -15,7 +15,7 @@ export async function runEngineProcess(
   const computer = thisComputer()
   const logFile = appLog(computer)
   const log = logFile.logger
-  let service: CollabService | undefined
+  let service: CollabService | undefined = undefined
 
   process.on('uncaughtException', (cause) => {
     const error = stackOf(cause)
