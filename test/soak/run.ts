@@ -1,44 +1,63 @@
-// Long random runs of whole sessions, with the code that the test suite uses underneath:
-//   npm run soak -- --seeds 5000 [--from 1]     in one process, on a simulated clock
-//   npm run soak -- --seeds 0 --real 60          over real sockets, for 60 s
+// Long random runs, with the code that the test suite uses underneath:
+//   npm run soak -- --seeds 5000 [--from 1] [--only evening] [--jobs 4]    on a simulated clock
+//   npm run soak -- --seeds 0 --real 60                                    over real sockets, for 60 s
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
 import { parseArgs } from 'node:util'
 import { checkMerge } from '../../packages/core/src/merge/random-merge.testing.ts'
 import { followRandomSet } from '../planner/random-sets.ts'
 import { runSocketSession } from '../sync/socket-session.ts'
-import { runRandomSession } from '../world/index.ts'
+import { runRandomBand, runRandomSession } from '../world/index.ts'
+
+const SIMULATIONS: Record<string, (seed: number) => unknown> = {
+  sync: (seed) => runRandomSession({ seed, peer: { merge: true } }),
+  'sync-without-merge': (seed) => runRandomSession({ seed, peer: { merge: false } }),
+  merge: checkMerge,
+  planner: followRandomSet,
+  evening: (seed) => runRandomBand({ seed }),
+}
 
 const { values } = parseArgs({
   options: {
     seeds: { type: 'string', default: '500' },
     from: { type: 'string', default: '1' },
+    only: { type: 'string', default: Object.keys(SIMULATIONS).join() },
+    jobs: { type: 'string', default: '1' },
     real: { type: 'string', default: '0' },
   },
 })
 const from = Number(values.from)
 const seeds = Number(values.seeds)
-let failed = 0
-for (let seed = from; seed < from + seeds; seed++) {
-  for (const merge of [true, false]) {
-    try {
-      runRandomSession({ seed, peer: { merge } })
-    } catch (error) {
-      failed++
-      console.error(`seed ${seed}${merge ? '' : ' without merging'}:`, error)
+const jobs = Number(values.jobs)
+
+async function runHere(): Promise<boolean> {
+  let failed = 0
+  for (let seed = from; seed < from + seeds; seed++) {
+    for (const name of values.only.split(',')) {
+      try {
+        await SIMULATIONS[name]!(seed)
+      } catch (error) {
+        failed++
+        console.error(`${name}, seed ${seed}:`, error)
+      }
     }
+    const done = seed - from + 1
+    if (done % 100 === 0 || done === seeds)
+      console.log(`seeds ${from} to ${seed}: ${failed} failed`)
   }
-  try {
-    checkMerge(seed)
-  } catch (error) {
-    failed++
-    console.error(`the merge of seed ${seed}:`, error)
-  }
-  try {
-    await followRandomSet(seed)
-  } catch (error) {
-    failed++
-    console.error(`the plans of seed ${seed}:`, error)
-  }
-  if ((seed - from + 1) % 100 === 0) console.log(`${seed - from + 1} seeds, ${failed} failed`)
+  return failed === 0
 }
+
+async function runInChildren(): Promise<boolean> {
+  const share = Math.ceil(seeds / jobs)
+  const children = Array.from({ length: jobs }, (_, job) => {
+    const count = Math.max(0, Math.min(share, seeds - job * share))
+    const args = [`--from=${from + job * share}`, `--seeds=${count}`, `--only=${values.only}`]
+    return once(fork(import.meta.filename, args), 'exit')
+  })
+  return (await Promise.all(children)).every(([code]) => code === 0)
+}
+
+const passed = await (jobs > 1 ? runInChildren() : runHere())
 if (Number(values.real) > 0) await runSocketSession(Number(values.real) * 1000, from)
-process.exitCode = failed > 0 ? 1 : 0
+process.exitCode = passed ? 0 : 1

@@ -1,12 +1,15 @@
 // What people do at random in a simulated session, and what happens to them. Each action is one row;
 // Live refuses many of them, as it would a real hand's.
+import { join } from 'node:path'
 import type { SeededRandom } from '@vantoro/core/testing'
+import { randomContentEdit } from '../../../stand-ins/live/index.ts'
 import type { Live } from '../../../stand-ins/live/index.ts'
 import { randomAutomation } from '../random-automation.ts'
 import type { Musician } from './musician.ts'
 
 const DEVICES = ['Operator', 'Drift', 'Reverb', 'Delay', 'Saturator', 'Pitch']
-const NOTHING = 'nothing'
+/** No object has this id, and no key may name it. */
+const NOTHING = '?'
 
 export interface Turn {
   musician: Musician
@@ -126,6 +129,16 @@ const AUTOMATION: Record<string, Action> = {
     }),
 }
 
+const CONTENTS: Record<string, Action> = {
+  content: ({ musician: { live, computer }, random }) =>
+    randomContentEdit(live, random, join(computer.homeDir, 'Samples')),
+  audioClip: ({ musician: { computer }, hand, any, random, beat }) => {
+    const path = computer.writeFile(`Samples/${computer.newId()}.wav`, `sound ${random()}`)
+    const track = any('track', ({ kind }) => kind === 'audio')
+    return hand.addClips({ track, props: { view: 'arrangement', start: beat, length: 4 }, path })
+  },
+}
+
 const PLAYING: Record<string, Action> = {
   undo: ({ musician, random }) =>
     musician.session.undo[random.chance(0.7) ? 'undoStep' : 'redoStep'](),
@@ -161,6 +174,7 @@ export const ACTIONS: Record<string, [weight: number, actions: Record<string, Ac
   structure: [6, STRUCTURE],
   clips: [6, CLIPS],
   automation: [2, AUTOMATION],
+  contents: [3, CONTENTS],
   playing: [2, PLAYING],
   trouble: [1, TROUBLE],
 }

@@ -64,7 +64,12 @@ const clipNames = ({ live }: Musician): Set<unknown> =>
 
 export async function runRandomBand({ seed, actions = 30, only }: EveningOptions): Promise<void> {
   const names = NAMES.slice(0, 2 + (seed % 3))
-  const people = names.map((name, place) => [name, { live: { demo: place === 0, habits: HABITS } }])
+  // Mostly a small Set: it is quicker, and people get in each other's way more often.
+  const song = seed % 10 === 0 ? { demo: true } : { fill: { tracks: 3, clips: 6, notes: 18 } }
+  const people = names.map((name, place) => [
+    name,
+    { live: { ...(place === 0 && song), habits: HABITS } },
+  ])
   const group = await band(null, { seed, people: Object.fromEntries(people) })
   const { clock, musicians, logged } = group
   try {

@@ -112,6 +112,8 @@ export function describeSet(live: Live): Map<string, unknown> {
       // What a lane moves has the lane's value, unless a hand has overridden it.
       const followsLane =
         Array.isArray(props._automated) && props._automated.includes(key) && !props[`ov:${key}`]
+      // An override that ended is none.
+      if (key.startsWith('ov:') && !value) continue
       if (key.startsWith('_') || followsLane || SWITCHED.has(`${type} ${key}`)) continue
       // An override that has ended is the same as none.
       if (key.startsWith('ov:') && value === false) continue

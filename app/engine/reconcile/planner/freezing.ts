@@ -39,7 +39,7 @@ function workOf(p: Planning, cmd: PlannerCommand): Work[] {
       return 'parent' in cmd ? within(cmd.parent, cmd.type === 'clip') : []
     case 'notes':
     case 'envelope':
-      return tracksOf(cmd.clip, cmd.c === 'notes')
+      return tracksOf(cmd.clip, true)
     case 'set': {
       const ln = p.shadow.get(cmd.id)
       const isTaken =

@@ -87,6 +87,13 @@ const RULES: readonly Rule[] = [
       outcome.result.code === 'stale' &&
       retries.retry('stale', outcome, outcome.work),
   }),
+  harmless({
+    name: 'frozen meanwhile',
+    decide: (outcome, { retries }) =>
+      outcome.kind !== 'retype' &&
+      outcome.result.code === 'frozen' &&
+      retries.retry('frozen', outcome, outcome.work),
+  }),
   harmless(
     ofKind('hold', ({ cmd, docId, result }, { pause }, { log }) => {
       pause.noteSilenced(cmd.id, cmd.on)
@@ -184,7 +191,7 @@ export class CommandResults {
   private noteFinal({ cmd, docId, result, before }: Outcome): void {
     const { retries, waiting } = this.parts
     if (result.ok) {
-      retries.reset(docId, 'recording', 'busy')
+      retries.reset(docId, 'recording', 'busy', 'frozen')
       if (cmd.c === 'create') retries.reset(docId, 'untold')
       if (cmd.c === 'reorder') retries.reset(docId, 'stale')
     }

@@ -109,7 +109,8 @@ function coveredTakes(shadow: Shadow, { batch, state }: Answer): string[] {
 /** What was still in a deleted track or scene, although the document has it elsewhere. */
 function lostWithDeletes(shadow: Shadow, { batch, results, state }: Answer): string[] {
   const lost = batch.flatMap(({ cmd }, index) => {
-    const deleted = cmd.c === 'delete' && results[index]?.ok ? shadow.get(cmd.id) : undefined
+    const removes = cmd.c === 'delete' || cmd.c === 'ungroup'
+    const deleted = removes && results[index]?.ok ? shadow.get(cmd.id) : undefined
     if (deleted?.type === 'scene') {
       const clips = (shadow.orders.get('tracks') ?? []).flatMap((id) => shadow.children(id, 'clip'))
       return clips.filter(({ props }) => props.scene === deleted.id)

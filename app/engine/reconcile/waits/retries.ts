@@ -6,7 +6,7 @@ import { increment, tracksOf } from '../lookups.ts'
 import type { PlannedCommand } from '../planner/index.ts'
 import { nodesServed } from '../run/batches.ts'
 
-export type RetryCode = 'recording' | 'untold' | 'busy' | 'stale'
+export type RetryCode = 'recording' | 'untold' | 'busy' | 'stale' | 'frozen'
 
 const POLICY: Record<RetryCode, { ms: number; tries: number }> = {
   recording: { ms: 3000, tries: Infinity },
@@ -15,6 +15,8 @@ const POLICY: Record<RetryCode, { ms: number; tries: number }> = {
   busy: { ms: 1500, tries: 400 },
   // The tracks moved between the plan and the drag.
   stale: { ms: 400, tries: 5 },
+  // The track was frozen between the plan and the command: the next plan thaws it.
+  frozen: { ms: 400, tries: 2 },
 }
 
 const UNTOLD_TRIES = 12
@@ -30,6 +32,7 @@ export class Retries {
     untold: new Map(),
     busy: new Map(),
     stale: new Map(),
+    frozen: new Map(),
   }
 
   constructor(ctx: Context, clock: Clock, dirty: DirtySet) {
