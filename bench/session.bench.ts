@@ -48,7 +48,10 @@ async function withSession(measure: (add: (live?: LiveOptions) => Promise<Peer>)
         mode: stops.length === 0 ? 'host' : 'join',
       }
       const engine = fork(new URL('session/engine.ts', import.meta.url), [JSON.stringify(setup)])
-      stops.push(() => Promise.all([once(engine, 'exit'), engine.kill(), live.stop()]))
+      stops.push(() => {
+        engine.disconnect()
+        return Promise.all([once(engine, 'exit'), live.stop()])
+      })
       await once(engine, 'message')
       const ask = async (order: string): Promise<unknown> => {
         engine.send(order)
