@@ -1,0 +1,29 @@
+// Clears working folders of what earlier runs left there. Nothing here fails.
+import { readdirSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+
+const OUTPUT_KEPT_MS = 7 * 24 * 3_600_000
+const PART_MS = 600_000
+
+export function namesIn(dir: string): string[] {
+  try {
+    return readdirSync(dir)
+  } catch {
+    return []
+  }
+}
+
+export function removeOlder(dir: string, now: number, keptMs: (name: string) => number): void {
+  for (const name of namesIn(dir)) {
+    const path = join(dir, name)
+    try {
+      if (now - statSync(path).mtimeMs > keptMs(name)) rmSync(path, { recursive: true })
+    } catch {
+      // In use or gone: the next run looks again.
+    }
+  }
+}
+
+/** For a folder of made sounds. */
+export const tidyOutputs = (dir: string, now: number): void =>
+  removeOlder(dir, now, (name) => (name.endsWith('.part') ? PART_MS : OUTPUT_KEPT_MS))
