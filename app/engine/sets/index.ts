@@ -1,5 +1,6 @@
 // Live's Set and preset files.
 export * from './automation/index.ts'
 export { backupRoot, backupSet, setBackupDir } from './backups.ts'
+export * from './compare/index.ts'
 export { LiveProgramUnknownError, appOfProgram, macAppOf, openInLive } from './open-in-live.ts'
 export * from './presets/index.ts'

@@ -79,7 +79,13 @@ export class SimComputer implements Computer {
     this.platform = options.platform ?? 'linux'
     this.homeDir = homeDir
     this.tempDir = join(homeDir, 'tmp')
-    this.env = { HOME: homeDir, KESTRIN_HOME: configDir({}, homeDir), ...options.env }
+    this.env = {
+      HOME: homeDir,
+      KESTRIN_HOME: configDir({}, homeDir),
+      // The clock would jump past a real thread's time limit: Sets are compared on this thread.
+      KESTRIN_SETFILE_WORKER: join(homeDir, 'no-worker'),
+      ...options.env,
+    }
     this.dataDir = configDir(this.env, homeDir)
     this.folders = new FolderMemo(clock)
     mkdirSync(this.tempDir, { recursive: true })

@@ -5,6 +5,7 @@ import type { ApplyResult, Cancel, DocOp, Json, SyncClient, SyncSwitchName } fro
 import type { SyncContext } from '../../context/index.ts'
 import type { IdMap, LiveBridge, Shadow } from '../../live/index.ts'
 import { PairedSet, Pairing, Questions } from '../pairing/index.ts'
+import { compareSetApart, setFileWorker } from '../set-comparison/index.ts'
 import { Persistence } from '../store/index.ts'
 import type { ResumePoint } from '../store/index.ts'
 import { createContext } from './create-context.ts'
@@ -62,6 +63,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     const questions = (this.questions = new Questions(ctx, {
       ...options,
       running: () => this.resyncing > 0,
+      compare: (copy, file, signal) =>
+        compareSetApart(copy, file, setFileWorker(computer.env), { clock: computer.clock, signal }),
     }))
     const hooks = pairingHooks(ctx, workers, set, run, options)
     this.pairing = new Pairing(ctx, { set, questions, hooks, store, take })

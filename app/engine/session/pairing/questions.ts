@@ -3,6 +3,7 @@
 import { rm } from 'node:fs/promises'
 import { messageOf } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
+import type { SetComparison } from '../set-comparison/index.ts'
 import type { SessionStore } from '../store/index.ts'
 import { setFileOf } from './choose-return.ts'
 import { PAIRING_GIVEN_UP, RETURN_GIVEN_UP, ReplaceDeclined, lookFields } from './replace-ask.ts'
@@ -25,19 +26,9 @@ const WAIT_DETAILS: Record<WaitWhy, string> = {
 const SAVE_DETAIL =
   "a return reads its Arrangement automation from the saved Set, and Live isn't exactly the Set's file"
 
-export interface SetComparison {
-  same: boolean
-  /** Up to six texts that name the first differences. */
-  first: string[]
-  ms: number
-  /** False when it had to run on the engine's own thread; `why` says why. */
-  apart: boolean
-  why?: string
-}
-
 export interface QuestionsOptions extends QuestionOptions {
   store?: SessionStore
-  compare?: (copy: string, file: string, signal: AbortSignal) => Promise<SetComparison>
+  compare: (copy: string, file: string, signal: AbortSignal) => Promise<SetComparison>
   /** A pairing of a running session is under way. */
   running: () => boolean
 }
@@ -228,7 +219,6 @@ export class Questions {
   private async compare(copy: string, file: string | undefined): Promise<Partial<SetLook>> {
     const { compare } = this.options
     if (file === undefined) return { note: 'not compared: the Set has no file' }
-    if (!compare) return { note: 'not compared' }
     try {
       const { same, first, ms, apart, why } = await compare(copy, file, this.stopping.signal)
       if (!apart && !this.saidCompareHere) {
