@@ -52,7 +52,10 @@ function newEntry({ key, kind, name }: SetElement, state: ElementReport['state']
 function compareFacts(mine: SetElement, theirs: SetElement, rules: Rules): ElementReport {
   const entry = newEntry(theirs, 'equal')
   const differs = (place: string, here: string | null, there: string | null): void => {
-    if (rules.buildsDiffer && (here === null || there === null)) return void entry.build++
+    if (rules.buildsDiffer && (here === null || there === null)) {
+      entry.build++
+      return
+    }
     const todo = (here === null ? theirs : mine).todo.has(place)
     entry.state = 'differs'
     entry.total++
