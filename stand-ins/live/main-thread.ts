@@ -3,14 +3,15 @@
 
 export class MainThread {
   private stuck = 0
-  private queue: (() => void)[] = []
+  private readonly queue: (() => void)[] = []
 
   get waits(): boolean {
     return this.stuck > 0
   }
 
   run(work: () => void): void {
-    if (this.waits) this.queue.push(work)
+    // What a waiting job sends must not overtake the reports that wait behind it.
+    if (this.waits || this.queue.length > 0) this.queue.push(work)
     else work()
   }
 
@@ -22,9 +23,7 @@ export class MainThread {
       if (over) return
       over = true
       this.stuck--
-      const waiting = this.queue
-      this.queue = []
-      for (const work of waiting) this.run(work)
+      while (!this.waits && this.queue.length > 0) this.queue.shift()!()
     }
   }
 }

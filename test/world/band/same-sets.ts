@@ -114,6 +114,9 @@ export function describeSet(live: Live): Map<string, unknown> {
         Array.isArray(props._automated) && props._automated.includes(key) && !props[`ov:${key}`]
       // An override that ended is none.
       if (key.startsWith('ov:') && !value) continue
+      // An unnamed audio track with several clips keeps the name it had last, which no command sets.
+      const keepsName = props.kind === 'audio' && !props.nameOwn && type === 'track'
+      if (key === 'name' && keepsName && tree.children(id, 'clip').length > 1) continue
       if (key.startsWith('_') || followsLane || SWITCHED.has(`${type} ${key}`)) continue
       // An override that has ended is the same as none.
       if (key.startsWith('ov:') && value === false) continue

@@ -4,6 +4,8 @@ import { KeyedTimers } from '../../context/index.ts'
 import type { CaptureScope } from '../scope.ts'
 
 const NAME_HOLD_MS = 800
+/** Two Lives that derive different names, as when one lacks a plug-in, would answer each other for ever. */
+const NAME_SHARES = 2
 const FREEZE_SHARE_MS = 2000
 const TOOK_ASK_MS = 2000
 /** The least time between two new writes of one key that Live doesn't take. */
@@ -15,6 +17,7 @@ export class ValueHolds {
   private readonly names: KeyedTimers
   private readonly freezes: KeyedTimers
   private readonly asks: KeyedTimers
+  private readonly namesShared = new Map<string, { name: string; times: number }>()
   private readonly notTaken = new Set<string>()
   private readonly askedAt = new Map<string, number>()
 
@@ -32,7 +35,11 @@ export class ValueHolds {
       const live = scope.ctx.shadow.get(liveId)?.props
       const node = scope.doc.get(docId)
       if (!scope.ready || !node || live?.nameOwn !== own || live.name !== name) return
-      if (node.props.name !== name) scope.set(docId, { name }, 'sync')
+      if (node.props.name === name) return
+      const last = this.namesShared.get(docId)
+      const times = last?.name === name ? last.times + 1 : 1
+      this.namesShared.set(docId, { name, times })
+      if (times <= NAME_SHARES) scope.set(docId, { name }, 'sync')
     })
   }
 
