@@ -1,11 +1,8 @@
 // Asks the Live that is running, and no other installed one, to open a Set.
-import { once } from 'node:events'
 import { messageOf, noopLogger } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
 import type { Computer } from '../live/index.ts'
-
-const PS_TIMEOUT_MS = 5000
-const BUNDLE = '.app'
+import { appOfProgram, macAppOf, startDetached } from '../setup/index.ts'
 
 export class LiveProgramUnknownError extends Error {
   override readonly name = 'LiveProgramUnknownError'
@@ -13,21 +10,6 @@ export class LiveProgramUnknownError extends Error {
   constructor() {
     super("which Ableton Live to open it in isn't known")
   }
-}
-
-/** The macOS app bundle that a program lies in. */
-export function appOfProgram(program: string | undefined): string | undefined {
-  const at = program?.indexOf(`${BUNDLE}/`) ?? -1
-  return at > 0 ? program?.slice(0, at + BUNDLE.length) : undefined
-}
-
-export async function macAppOf(
-  pid: number | undefined,
-  { run }: Pick<Computer, 'run'>,
-): Promise<string | undefined> {
-  if (!pid) return undefined
-  const { code, stdout } = await run('ps', ['-p', String(pid), '-o', 'comm='], PS_TIMEOUT_MS)
-  return code === 0 ? appOfProgram(stdout.trim()) : undefined
 }
 
 export function reopenCommand(
@@ -57,9 +39,7 @@ export async function openInLive(
   }
   log.info('asked Live to open a Set', { program: app ?? program, set: path })
   try {
-    const child = computer.spawn(command.cmd, command.args, { detached: true, stdio: 'ignore' })
-    child.unref()
-    await once(child, 'spawn')
+    await startDetached(command, computer)
   } catch (error) {
     log.warn("Live couldn't be asked to open a Set", { error: messageOf(error) })
     throw error

@@ -1,5 +1,6 @@
-// What the engine knows of Live's versions, editions and formats, and the virtual Live of development
-// runs.
+// Live on this computer: finding, starting and closing it, putting the Remote Script into it, what its
+// versions, editions and formats can hold, and the virtual Live of development runs.
+export { isThere, listFolder } from './disk.ts'
 export * from './edition-notice.ts'
 export * from './editions.ts'
 export * from './file-compatibility.ts'
@@ -10,9 +11,12 @@ export * from './live-programs.ts'
 export * from './live-refusals.ts'
 export * from './live-version.ts'
 export { listed } from './listed.ts'
+export * from './lives/index.ts'
 export * from './native-helper.ts'
 export * from './param-layouts.ts'
 export * from './peer-versions.ts'
+export * from './script/index.ts'
+export * from './settings/index.ts'
 export { alsBuildOf, compareFormats, compareNumbers } from './set-build.ts'
 export type { SetBuild } from './set-build.ts'
 export { startVirtualLive } from './virtual-live.ts'

@@ -14,6 +14,12 @@ const HELD: ReadonlySet<unknown> = new Set(['EPERM', 'EBUSY', 'EACCES'])
 const RETRIES = 5
 const RETRY_PAUSE_MS = 50
 
+/** Each pause is longer than the one before by `pauseMs`. */
+interface Retrying {
+  retries?: number
+  pauseMs?: number
+}
+
 /** A `Computer` fits. */
 export interface Timed {
   clock?: Clock
@@ -91,12 +97,14 @@ export function renameWithRetry(
   {
     move = rename,
     clock = systemClock,
-  }: Timed & { move?: (from: string, to: string) => Promise<void> } = {},
+    ...retrying
+  }: Timed & Retrying & { move?: (from: string, to: string) => Promise<void> } = {},
 ): Promise<void> {
   return whileHeld(
     clock,
     () => move(from, to),
     (error) => HELD.has(errorCode(error)),
+    retrying,
   )
 }
 
@@ -104,14 +112,15 @@ async function whileHeld<T>(
   clock: Clock,
   work: () => Promise<T>,
   isHeld: (error: unknown) => boolean,
+  { retries = RETRIES, pauseMs = RETRY_PAUSE_MS }: Retrying = {},
 ) {
   for (let retry = 1; ; retry++) {
     try {
       return await work()
     } catch (error) {
-      if (!isHeld(error) || retry > RETRIES) throw error
+      if (!isHeld(error) || retry > retries) throw error
     }
-    await pause(clock, retry * RETRY_PAUSE_MS)
+    await pause(clock, retry * pauseMs)
   }
 }
 

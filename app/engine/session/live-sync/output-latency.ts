@@ -2,6 +2,7 @@
 import { closeSync, openSync, readSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Computer } from '../../live/index.ts'
+import { prefsDirOf } from '../../setup/index.ts'
 
 const TAIL_BYTES = 4 * 1024 * 1024
 const RECHECK_MS = 2000
@@ -15,14 +16,9 @@ const LATENCY_LINES = [
 
 type Place = Pick<Computer, 'platform' | 'env' | 'homeDir'>
 
-export function liveLogPath(
-  version: string,
-  { platform, env, homeDir }: Place,
-): string | undefined {
-  const folder = join('Ableton', `Live ${version}`)
-  if (platform === 'darwin') return join(homeDir, 'Library', 'Preferences', folder, 'Log.txt')
-  if (platform !== 'win32') return undefined
-  return join(env.APPDATA || join(homeDir, 'AppData', 'Roaming'), folder, 'Preferences', 'Log.txt')
+export function liveLogPath(version: string, place: Place): string | undefined {
+  const prefsDir = prefsDirOf(`Live ${version}`, place)
+  return prefsDir && join(prefsDir, 'Log.txt')
 }
 
 function latencyIn(log: string): number {

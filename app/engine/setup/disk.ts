@@ -1,0 +1,26 @@
+// Searches of Live's folders never fail: what can't be read counts as not there.
+import { access, copyFile, readFile, readdir } from 'node:fs/promises'
+import { replaceFile } from '../live/index.ts'
+import type { Computer } from '../live/index.ts'
+
+export const listFolder = (folder: string): Promise<string[]> => readdir(folder).catch(() => [])
+
+export const isThere = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  )
+
+export const readTextIfThere = (path: string): Promise<string | undefined> =>
+  readFile(path, 'utf8').catch(() => undefined)
+
+/** Replaces one of Live's own files, after a copy of it was made. */
+export async function replaceWithBackup(
+  path: string,
+  backup: string,
+  data: string | Uint8Array,
+  { clock }: Pick<Computer, 'clock'>,
+): Promise<void> {
+  await copyFile(path, backup)
+  await replaceFile(path, data, undefined, { clock })
+}

@@ -1,0 +1,1 @@
+RELEASE = "stand-in"
