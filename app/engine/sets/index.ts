@@ -2,6 +2,5 @@
 export * from './automation/index.ts'
 export { backupRoot, backupSet, setBackupDir } from './backups.ts'
 export * from './compare/index.ts'
-export { LiveProgramUnknownError, appOfProgram, macAppOf, openInLive } from './open-in-live.ts'
 export { LiveProgramUnknownError, openInLive } from './open-in-live.ts'
 export * from './presets/index.ts'
