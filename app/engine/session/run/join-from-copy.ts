@@ -1,0 +1,128 @@
+// A guest with a new Set starts from a collaborator's copy of theirs, which Live opens far faster than
+// the session is built into it. Any failure only means that it is built piece by piece after all.
+import { dirname } from 'node:path'
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
+import { messageOf } from '@vantoro/core'
+import type { Logger, PeerInfo, SyncClient } from '@vantoro/core'
+import { replaceFile, samePath } from '../../live/index.ts'
+import type { Computer, LiveBridge } from '../../live/index.ts'
+import { ResyncError, openInLive } from '../../sets/index.ts'
+import type { CopyProgress, FetchedCopy, SetResync } from '../../sets/index.ts'
+
+const MIN_NODES = 64
+const CLOSE_MS = 30_000
+
+export interface JoinCopyOptions {
+  /** A smaller session isn't worth a copy. */
+  minNodes?: number
+  /** How long Live may take to close the new Set once it is asked to open the copy. */
+  closeMs?: number
+  openInLive?: (path: string) => Promise<void>
+}
+
+/** The last one is "opened" or "skipped". */
+export type JoinCopyEvent =
+  | { stage: 'asking' | 'opening'; from: string }
+  | (Extract<CopyProgress, { stage: 'files' }> & { from: string })
+  | ({ stage: 'opened' } & Pick<FetchedCopy, 'from' | 'files' | 'fetched' | 'bytes' | 'ms'>)
+  | { stage: 'skipped'; from?: string; why: string }
+
+export interface JoinCopyDeps {
+  computer: Computer
+  log: Logger
+  bridge: LiveBridge
+  client: SyncClient
+  resync: SetResync
+  stopped: () => boolean
+  whenStopped: Promise<unknown>
+  report(event: JoinCopyEvent): void
+  /** Waits for Live to be back with the copy open, without a time limit. */
+  reconnect(): Promise<void>
+}
+
+export async function joinFromCopy(deps: JoinCopyDeps, options: JoinCopyOptions): Promise<void> {
+  const { bridge, client, computer, log } = deps
+  const path = bridge.welcome?.set.path
+  if (!path || client.doc.size < (options.minNodes ?? MIN_NODES)) return
+  const began = computer.clock.monotonic()
+  const giver = pickGiver(deps.resync.candidates())
+  const skip = (why: string): void => {
+    if (deps.stopped()) return
+    const fields = { why, ...(giver && { from: giver.name }) }
+    log.info('joining: the session comes into the new Set piece by piece', fields)
+    deps.report({ stage: 'skipped', ...fields })
+  }
+  if (!giver) return skip('nobody else with a Live is in the session')
+
+  let copy: FetchedCopy
+  try {
+    copy = await fetchCopy(deps, giver, dirname(path))
+    await writeCopy(deps, copy.xml, path)
+    if (deps.stopped()) return
+    deps.report({ stage: 'opening', from: giver.name })
+    await closeNewSet(deps, options, path)
+  } catch (error) {
+    return skip(error instanceof ResyncError ? `${error.code}: ${error.message}` : messageOf(error))
+  }
+  if (deps.stopped()) return
+
+  await deps.reconnect()
+  const { path: opened, name } = bridge.welcome?.set ?? {}
+  if (!opened || !samePath(opened, path, computer.platform)) {
+    log.warn('joining: Live has another Set than the copy', { set: name })
+  }
+  const { from, files, fetched, bytes } = copy
+  const fields = { from, files, fetched, bytes, ms: Math.round(computer.clock.monotonic() - began) }
+  log.info("joining: Live opened a collaborator's copy of their Set", fields)
+  deps.report({ stage: 'opened', ...fields })
+}
+
+/** The host, else whoever has been in the session longest. */
+const pickGiver = (peers: readonly PeerInfo[]): PeerInfo | undefined =>
+  peers.find(({ host }) => host) ?? peers.toSorted((a, b) => a.joinedAt - b.joinedAt)[0]
+
+function fetchCopy(deps: JoinCopyDeps, giver: PeerInfo, project: string): Promise<FetchedCopy> {
+  const { client, resync } = deps
+  const from = giver.name
+  deps.report({ stage: 'asking', from })
+  // The pairing, which otherwise passes the peers on, has not started yet.
+  const stopListening = client.on('peers', (peers) => resync.onPeers(peers))
+  return resync
+    .fetchForJoin(giver, project, (progress) => {
+      if (progress.stage === 'files') deps.report({ ...progress, from })
+    })
+    .finally(stopListening)
+}
+
+async function writeCopy(deps: JoinCopyDeps, xml: string, path: string): Promise<void> {
+  try {
+    await replaceFile(path, await promisify(gzip)(xml), () => !deps.stopped(), deps.computer)
+  } catch (error) {
+    throw new Error(`the copy couldn't be written (${messageOf(error)})`, { cause: error })
+  }
+}
+
+/** Opening a Set ends the connection to Live. */
+async function closeNewSet(
+  { bridge, computer, log, whenStopped }: JoinCopyDeps,
+  options: JoinCopyOptions,
+  path: string,
+): Promise<void> {
+  const running = { program: bridge.welcome?.live.program, pid: bridge.welcome?.pid }
+  const open = options.openInLive ?? ((file) => openInLive(file, running, computer, log))
+  const closed = Promise.withResolvers<boolean>()
+  const stopListening = bridge.on('disconnected', () => closed.resolve(true))
+  const cancelLimit = computer.clock.after(options.closeMs ?? CLOSE_MS, () => closed.resolve(false))
+  try {
+    await open(path).catch((error: unknown) => {
+      throw new Error(`Live couldn't be asked to open it (${messageOf(error)})`, { cause: error })
+    })
+    if (!(await Promise.race([closed.promise, whenStopped]))) {
+      throw new Error("Live didn't close the new Set to open the copy")
+    }
+  } finally {
+    stopListening()
+    cancelLimit()
+  }
+}

@@ -1,0 +1,133 @@
+// The asking and answering of a resync, which travel in the peers' presence. The copy itself goes
+// through the relay's file store: an answer only names its manifest.
+import { messageOf } from '@vantoro/core'
+import type { FileRef, PeerInfo, ResyncWords } from '@vantoro/core'
+import { ResyncError, failText } from './resync-texts.ts'
+import type { ResyncContext, ResyncHooks, ResyncOptions } from './types.ts'
+
+const ANSWER_MS = 180_000
+const KEEP_MS = 600_000
+/** Whoever asks this soon after coming into the session is joining from a copy. */
+const JOIN_ASK_MS = 180_000
+/** What the relay lets through. */
+const MOST_GIVES = 8
+
+type Give = NonNullable<ResyncWords['give']>[number]
+type Answer = { m: FileRef } | { fail: string }
+
+export class Conversation {
+  private readonly ctx: Pick<ResyncContext, 'client' | 'computer' | 'log'>
+  private readonly hooks: Pick<ResyncHooks, 'advertise' | 'report'>
+  private readonly options: ResyncOptions
+  private readonly makeCopy: () => Promise<FileRef>
+
+  private waiting: { ask: NonNullable<ResyncWords['ask']>; done(answer: Answer): void } | undefined
+  private lastAsk = 0
+  /** Both by the asker's client id; `gives` in the order in which they were made. */
+  private readonly gives = new Map<string, { give: Give; at: number }>()
+  private readonly answered = new Map<string, number>()
+  private answering = Promise.resolve()
+  private stopped = false
+
+  constructor(
+    ctx: Conversation['ctx'],
+    hooks: Conversation['hooks'],
+    options: ResyncOptions,
+    makeCopy: () => Promise<FileRef>,
+  ) {
+    this.ctx = ctx
+    this.hooks = hooks
+    this.options = options
+    this.makeCopy = makeCopy
+  }
+
+  stop(): void {
+    this.stopped = true
+    this.gives.clear()
+    this.waiting?.done({ fail: 'stopped' })
+    this.waiting = undefined
+  }
+
+  /** After each wait of whoever asked. */
+  checkRunning(): void {
+    if (this.stopped) throw new ResyncError('stopped', 'the session stopped.')
+  }
+
+  words(): ResyncWords | undefined {
+    const oldest = this.ctx.computer.clock.monotonic() - (this.options.keepMs ?? KEEP_MS)
+    for (const [to, { at }] of this.gives) if (at < oldest) this.gives.delete(to)
+    const give = [...this.gives.values()].slice(-MOST_GIVES).map((entry) => entry.give)
+    const ask = this.waiting?.ask
+    if (!ask && give.length === 0) return undefined
+    return { ...(ask && { ask }), ...(give.length > 0 && { give }) }
+  }
+
+  onPeers(peers: readonly PeerInfo[]): void {
+    const me = this.ctx.client.clientId
+    if (this.stopped || me === undefined) return
+    this.answerAsks(peers, me)
+    if (!this.waiting) return
+    const { from, n } = this.waiting.ask
+    const giver = peers.find(({ clientId }) => clientId === from)
+    const answer = giver?.focus?.resync?.give?.find((give) => give.to === me && give.n === n)
+    if (answer || !giver) this.waiting.done(answer ?? { fail: 'left' })
+  }
+
+  /** The manifest of the peer's copy, and the number of the ask. */
+  async askFor(peer: PeerInfo): Promise<{ manifest: FileRef; n: number }> {
+    const { client, computer } = this.ctx
+    const { clock } = computer
+    this.checkRunning()
+    // By the clock, so that the numbers grow across restarts too.
+    const n = (this.lastAsk = Math.max(this.lastAsk + 1, Math.floor(clock.now())))
+    const t = client.toRelayTime(clock.now())
+    const { promise, resolve: done } = Promise.withResolvers<Answer>()
+    this.waiting = { ask: { from: peer.clientId, n, ...(t !== null && { t }) }, done }
+    const cancel = clock.after(this.options.answerMs ?? ANSWER_MS, () => done({ fail: 'timeout' }))
+    this.hooks.advertise()
+    this.onPeers(client.peers)
+
+    const answer = await promise
+    cancel()
+    this.waiting = undefined
+    this.checkRunning()
+    this.hooks.advertise()
+    if ('m' in answer) return { manifest: answer.m, n }
+    throw new ResyncError(answer.fail, failText(answer.fail, peer.name))
+  }
+
+  private answerAsks(peers: readonly PeerInfo[], me: string): void {
+    const asking = new Set<string>()
+    for (const peer of peers) {
+      const ask = peer.focus?.resync?.ask
+      if (peer.clientId === me || ask?.from !== me) continue
+      asking.add(peer.clientId)
+      if (ask.n <= (this.answered.get(peer.clientId) ?? -1)) continue
+      this.answered.set(peer.clientId, ask.n)
+      this.answering = this.answering.then(() => this.give(peer, ask.n))
+    }
+    const before = this.gives.size
+    for (const to of this.gives.keys()) if (!asking.has(to)) this.gives.delete(to)
+    if (this.gives.size < before) this.hooks.advertise()
+  }
+
+  private async give({ clientId: to, name, joinedAt }: PeerInfo, n: number): Promise<void> {
+    const { client, computer, log } = this.ctx
+    if (this.stopped) return
+    const answer = await this.makeCopy().then<Answer, Answer>(
+      (m) => ({ m }),
+      (error: unknown) => {
+        log.warn('resync: could not send a copy of the Set', { to: name, error: messageOf(error) })
+        return { fail: error instanceof ResyncError ? error.code : 'failed' }
+      },
+    )
+    if (this.stopped) return
+    if ('m' in answer) {
+      const now = client.toRelayTime(computer.clock.now())
+      this.hooks.report({ kind: 'gave', to: name, join: now !== null && now - joinedAt < JOIN_ASK_MS })
+    }
+    this.gives.delete(to)
+    this.gives.set(to, { give: { to, n, ...answer }, at: computer.clock.monotonic() })
+    this.hooks.advertise()
+  }
+}

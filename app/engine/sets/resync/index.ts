@@ -1,0 +1,11 @@
+// Fetches a collaborator's copy of their Set, and puts its tracks in place where this Set differs.
+export { ResyncError, resyncLine } from './resync-texts.ts'
+export { SetResync } from './set-resync.ts'
+export type {
+  CopyProgress,
+  FetchedCopy,
+  ResyncHooks,
+  ResyncOptions,
+  ResyncOutcome,
+  ResyncReport,
+} from './types.ts'

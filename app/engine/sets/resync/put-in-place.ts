@@ -1,0 +1,84 @@
+// Compares this Live's Set with a collaborator's copy, has Live load what differs, and compares again.
+import { isPlainObject } from '@vantoro/core'
+import type { ResyncedTracks } from '../../live/index.ts'
+import { compareModels, formatReport, verifyModel } from '../compare/index.ts'
+import { planResync } from './plan-resync.ts'
+import type { ResyncStep } from './plan-resync.ts'
+import { returnFiles } from './return-files.ts'
+import type { ReturnFile } from './return-files.ts'
+import type { LeftElement, ResyncContext, ResyncHooks, ResyncOutcome } from './types.ts'
+
+const ROUNDS = 2
+
+export interface PutOptions extends Pick<ResyncHooks, 'pause'> {
+  bridge: ResyncContext['bridge']
+  /** The copy's text, and the file that holds it. */
+  xml: string
+  path: string
+  readOwn(): Promise<string>
+  rounds: number | undefined
+}
+
+/** Fills in `outcome` as it goes. */
+export async function compareAndPut(outcome: ResyncOutcome, options: PutOptions): Promise<void> {
+  const { bridge, xml, path, rounds = ROUNDS } = options
+  const theirs = verifyModel(xml)
+  const compare = async () => {
+    const mine = verifyModel(await options.readOwn())
+    return { mine, report: compareModels(mine, theirs) }
+  }
+  let returns: Map<number, ReturnFile> | undefined
+  let left: LeftElement[] = []
+  let compared = await compare()
+  for (let round = 0; round < Math.max(1, rounds) && !compared.report.equal; round++) {
+    const info = await bridge.alsInfo().catch(() => undefined)
+    const plan = planResync({
+      ...compared,
+      theirs,
+      returnFile: (position) => (returns ??= returnFiles(xml)).get(position),
+      idAt: (position) => info?.flat?.[position] ?? null,
+      chains: info?.alsDevices === true,
+    })
+    left = plan.left
+    // A new return gives every track a send, so what else differs shows only once it is there.
+    const newReturns = plan.steps.filter(({ what, entry }) => what === 'insert' && entry.ret)
+    const steps = newReturns.length > 0 ? newReturns : plan.steps
+    if (steps.length === 0) break
+
+    const entries = steps.map(({ entry }) => entry)
+    const resume = options.pause()
+    const answer = await bridge.resyncTracks(path, entries).finally(resume)
+    count(outcome, steps, answer)
+    compared = await compare()
+    if (steps.length === plan.steps.length || answer.replaced.length === 0) break
+  }
+
+  const { report } = compared
+  const different = new Set(report.elements.flatMap((one) => (one.state === 'equal' ? [] : one.key)))
+  outcome.ok = outcome.same = report.equal
+  outcome.otherIds = report.otherIds
+  outcome.left = left.filter(({ key }) => different.has(key))
+  outcome.remaining = report.equal ? [] : formatReport(report)
+}
+
+function count(outcome: ResyncOutcome, steps: readonly ResyncStep[], answer: ResyncedTracks): void {
+  const stepOf = (src: unknown): ResyncStep | undefined =>
+    steps.find(({ entry }) => entry.src === src)
+  outcome.undoSteps += answer.undoSteps ?? 0
+  for (const { src, devices, main } of answer.replaced.filter(isPlainObject)) {
+    if (devices && main) outcome.mainDevices = true
+    else if (devices) outcome.returnContents = (outcome.returnContents ?? 0) + 1
+    else if (stepOf(src)?.what === 'insert') outcome.inserted++
+    else outcome.replaced++
+  }
+  // When Live refuses the whole request, it lists no step.
+  const refused = !answer.ok && answer.replaced.length + answer.failed.length === 0
+  const failures = refused
+    ? steps.map(({ entry }) => ({ ...answer, src: entry.src }))
+    : answer.failed.filter(isPlainObject)
+  for (const { src, reason, code } of failures) {
+    const name = stepOf(src)?.name ?? `track ${Number(src) + 1}`
+    const why = [reason, code].find((text) => typeof text === 'string') ?? 'failed'
+    if (!outcome.failed.some((one) => one.name === name)) outcome.failed.push({ name, why })
+  }
+}
