@@ -1,9 +1,10 @@
 // Keeps one running Live and one session document in step. It builds the context, the workers and the
 // pairing, starts and stops them, and is what the rest of the engine talks to.
-import { Emitter, noopLogger, pause } from '@vantoro/core'
+import { Emitter, messageOf, noopLogger, pause } from '@vantoro/core'
 import type { ApplyResult, Cancel, DocOp, Json, SyncClient, SyncSwitchName } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { IdMap, LiveBridge, Shadow } from '../../live/index.ts'
+import type { SetResync } from '../../sets/index.ts'
 import { PairedSet, Pairing, Questions } from '../pairing/index.ts'
 import { compareSetApart, setFileWorker } from '../set-comparison/index.ts'
 import { Persistence } from '../store/index.ts'
@@ -17,6 +18,7 @@ import { Workers } from './workers.ts'
 import type { Run } from './workers.ts'
 
 const SETTLE_LOOK_MS = 20
+const RESYNC_SETTLE_MS = 30_000
 
 export class LiveSync extends Emitter<LiveSyncEvents> {
   /** Gives the automation lanes agreed with the session, for resume points. */
@@ -43,6 +45,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       emit: (event, ...args) => this.emit(event, ...args),
       started: () => this.started,
       setPath: () => set.path,
+      pauseForResync: () => this.pauseForResync(),
     })
     this.notices = new Notices({
       bridge,
@@ -89,6 +92,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       ...subscribeWorkers(ctx, workers),
     ]
     workers.presence.onPeers(ctx.client.peers)
+    workers.resync.onPeers(ctx.client.peers)
     set.takeOpenSet()
     await this.pairing.initialize({ mode: this.options.mode ?? 'join', starting: true })
     if (this.started) this.persistence?.start()
@@ -138,6 +142,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   get ids(): IdMap {
     return this.ctx.ids
+  }
+
+  get resync(): SetResync {
+    return this.workers.resync
   }
 
   get switches(): SyncContext['switches'] {
@@ -218,6 +226,23 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   priorValue(docId: string, key: string): Json | undefined {
     return this.workers.capture.priorValue(docId, key)
+  }
+
+  /** The tracks that Live loads are new objects to it: they are paired anew, and none is shared. */
+  private pauseForResync(): () => Promise<void> {
+    const release = this.hold()
+    this.ctx.status.ready = false
+    let resumed: Promise<void> | undefined
+    const resume = async (): Promise<void> => {
+      release()
+      if (!this.started) return
+      await this.pairing.initialize({ mode: 'join' })
+      await this.settle(RESYNC_SETTLE_MS).catch((error: unknown) => {
+        const fields = { error: messageOf(error) }
+        this.ctx.log.warn("resync: Live didn't settle after the pairing", fields)
+      })
+    }
+    return () => (resumed ??= resume())
   }
 
   private liveLost(reason: string): void {

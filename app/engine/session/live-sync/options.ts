@@ -12,6 +12,7 @@ import type {
   TakeClashOptions,
   TakeMove,
 } from '../../reconcile/index.ts'
+import type { ResyncOptions, ResyncReport } from '../../sets/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { QuestionOptions, SessionMark, SessionMode, SetChange } from '../pairing/index.ts'
 import type { SwitchFlip } from '../presence/index.ts'
@@ -35,6 +36,7 @@ export interface WorkerOptions extends QuestionOptions {
   instruments?: InstrumentClashOptions
   pluginStates?: PluginStatesOptions
   packs?: PresetsOptions['packs']
+  resync?: Partial<ResyncOptions>
   presetRetryMs?: number
   presetSettleMs?: number
   pluginRetryMs?: number
@@ -76,5 +78,6 @@ export interface LiveSyncEvents {
   setChanged: [change: SetChange]
   reloaded: [set: { path?: string }]
   returning: [progress: { stage: 'looking' | 'returning' }]
+  resync: [report: ResyncReport]
   packReport: [report: { deviceId: string; text: string }]
 }

@@ -25,6 +25,7 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers): Cancel[] {
     bridge.on('disconnected', () => reconciler.inputChanged()),
 
     client.on('peers', (peers) => presence.onPeers(peers)),
+    client.on('peers', (peers) => workers.resync.onPeers(peers)),
     client.on('status', (status) => presence.onStatus(status)),
     client.on('synced', () => {
       void samples.provideMissing()

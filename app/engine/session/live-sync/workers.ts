@@ -13,6 +13,7 @@ import {
 } from '../../capture/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { BuildGuard, Reconciler } from '../../reconcile/index.ts'
+import { SetResync } from '../../sets/index.ts'
 import { Presence } from '../presence/index.ts'
 import type { LiveSyncEvents, LiveSyncOptions } from './options.ts'
 import { OwedLoops } from './owed-loops.ts'
@@ -22,6 +23,8 @@ import { SubmitGate } from './submit-gate.ts'
 export interface Run extends Pick<Emitter<LiveSyncEvents>, 'emit'> {
   started(): boolean
   setPath(): string | undefined
+  /** Stops syncing until the returned function has paired Live again. */
+  pauseForResync(): () => Promise<void>
 }
 
 export class Workers {
@@ -31,6 +34,7 @@ export class Workers {
   readonly blobs: BlobStates
   readonly loops: LoopStates
   readonly grooves: GrooveFiles
+  readonly resync: SetResync
   readonly capture: Capture
   readonly build: BuildGuard
   readonly reconciler: Reconciler
@@ -70,6 +74,7 @@ export class Workers {
         hold.some((held) => held.type === type && held.key === key),
       )
     }
+    this.resync = this.buildResync(join(dir, 'resync'))
     const capture = (this.capture = this.buildCapture())
     this.build = this.buildGuard()
     const reconciler = (this.reconciler = this.buildReconciler())
@@ -114,6 +119,7 @@ export class Workers {
 
   stop(): void {
     this.presence.stop()
+    this.resync.stop()
     this.samples.stop()
     this.reconciler.stop()
     this.build.stop()
@@ -128,11 +134,30 @@ export class Workers {
       fetched: (docId) =>
         docId === null ? this.reconciler.soon(0) : this.reconciler.markDirty(docId),
       active: () => this.run.started(),
-      project: () => {
-        const path = this.run.setPath()
-        return path === undefined ? null : dirname(path)
-      },
+      project: () => this.project(),
     })
+  }
+
+  private project(): string | null {
+    const path = this.run.setPath()
+    return path === undefined ? null : dirname(path)
+  }
+
+  private buildResync(dir: string): SetResync {
+    const { files, me, resync } = this.options
+    return new SetResync(
+      this.ctx,
+      files,
+      {
+        pause: () => this.run.pauseForResync(),
+        advertise: () => this.capture.advertise(),
+        project: () => this.project(),
+        report: (report) => this.run.emit('resync', report),
+        packFile: (block) => this.presets.shareablePackFile(block),
+        packHere: (sample) => this.presets.packFileHere(sample),
+      },
+      { dir, me: me?.name, ...resync },
+    )
   }
 
   private buildCapture(): Capture {
@@ -157,7 +182,15 @@ export class Workers {
         wakeEnvelopes: (liveIds) => this.reconciler.wakeEnvelopes(liveIds),
       },
       undefined,
-      { firstReadMs, cameLatelyMs, takeSettleMs, grooves, loops, takes: () => take },
+      {
+        firstReadMs,
+        cameLatelyMs,
+        takeSettleMs,
+        grooves,
+        loops,
+        takes: () => take,
+        resyncWords: () => this.resync.words(),
+      },
     )
   }
 

@@ -12,6 +12,7 @@ import type { FileSyncOptions } from '../../storage/index.ts'
 import type { LiveSyncEvents, WorkerOptions } from '../live-sync/index.ts'
 import type { SessionMode } from '../pairing/index.ts'
 import type { SessionStore } from '../store/index.ts'
+import type { JoinCopyEvent, JoinCopyOptions } from './join-from-copy.ts'
 import type { OfflineInfo } from './relay-watch.ts'
 import type { AutomationReport, SessionAutomationOptions } from './session-automation.ts'
 
@@ -49,6 +50,8 @@ export interface SessionOptions extends WorkerOptions {
   /** False: nothing is kept on disk. */
   state?: SessionStore | false
   undo?: false
+  /** A guest who takes the session into a new Set starts from a collaborator's copy. */
+  joinCopy?: JoinCopyOptions
   automation?: SessionAutomationOptions
   paramRenames?: ParamRenames
 }
@@ -71,6 +74,7 @@ export interface SessionEvents extends Pick<
   /** The session stopped working with this Live, for its version or edition. */
   refused: [why: string]
   merged: SyncEvents['merged']
+  joinCopy: [event: JoinCopyEvent]
   peers: [names: string[]]
   automation: [report: AutomationReport]
 }

@@ -19,6 +19,8 @@ import { SessionStore } from '../store/index.ts'
 import type { ResumePoint } from '../store/index.ts'
 import { UndoHistory } from '../undo/index.ts'
 import { BusyWatch } from './busy-watch.ts'
+import { joinFromCopy } from './join-from-copy.ts'
+import type { JoinCopyDeps } from './join-from-copy.ts'
 import { LiveFit } from './live-fit.ts'
 import { LiveReconnector } from './live-reconnector.ts'
 import { FORWARDED } from './options.ts'
@@ -155,6 +157,8 @@ export class Session extends Emitter<SessionEvents> {
     this.fit.learn(client.room)
     this.checkMayGoOn()
     this.busyWatch.start()
+    await this.joinFromCopy()
+    this.checkMayGoOn()
 
     await sync.start()
     sync.lanesSource = () => this.automation?.lanes.agreedLanes()
@@ -354,6 +358,29 @@ export class Session extends Emitter<SessionEvents> {
       () => undefined,
     )
     return Promise.race([asked, timeout.promise, this.stopSignal.promise]).finally(cancel)
+  }
+
+  private async joinFromCopy(): Promise<void> {
+    const { computer, joinCopy, mode, take } = this.opts
+    if (!joinCopy || mode !== 'join' || !take || !this.files) return
+    const { log, bridge, client } = this
+    const deps: JoinCopyDeps = {
+      computer,
+      log,
+      bridge,
+      client,
+      resync: this.sync.resync,
+      stopped: () => this.stopped,
+      whenStopped: this.stopSignal.promise,
+      report: (event) => this.emit('joinCopy', event),
+      reconnect: async () => {
+        this.emit('waitingForLive', 'Live is opening the Set.')
+        await this.connectLive()
+        this.checkMayGoOn()
+        this.greetLive()
+      },
+    }
+    await joinFromCopy(deps, joinCopy)
   }
 
   /** After each wait of the start. */

@@ -124,7 +124,11 @@ export class Conversation {
     if (this.stopped) return
     if ('m' in answer) {
       const now = client.toRelayTime(computer.clock.now())
-      this.hooks.report({ kind: 'gave', to: name, join: now !== null && now - joinedAt < JOIN_ASK_MS })
+      this.hooks.report({
+        kind: 'gave',
+        to: name,
+        join: now !== null && now - joinedAt < JOIN_ASK_MS,
+      })
     }
     this.gives.delete(to)
     this.gives.set(to, { give: { to, n, ...answer }, at: computer.clock.monotonic() })

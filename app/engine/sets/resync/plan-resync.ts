@@ -120,7 +120,9 @@ class StepPlanner {
   ): { before: string | null } | { beforePlace: number } {
     const next = this.input.theirs.elements
       .values()
-      .find((one) => one.kind === kind && (one.index ?? -1) > src && !one.group && this.here(one.key))
+      .find(
+        (one) => one.kind === kind && (one.index ?? -1) > src && !one.group && this.here(one.key),
+      )
     if (!next) return { before: null }
     const [before, beforePlace] = [this.idHere(next.key), this.here(next.key)?.index]
     return before === null && beforePlace !== undefined ? { beforePlace } : { before }

@@ -54,7 +54,9 @@ export async function compareAndPut(outcome: ResyncOutcome, options: PutOptions)
   }
 
   const { report } = compared
-  const different = new Set(report.elements.flatMap((one) => (one.state === 'equal' ? [] : one.key)))
+  const different = new Set(
+    report.elements.flatMap((one) => (one.state === 'equal' ? [] : one.key)),
+  )
   outcome.ok = outcome.same = report.equal
   outcome.otherIds = report.otherIds
   outcome.left = left.filter(({ key }) => different.has(key))

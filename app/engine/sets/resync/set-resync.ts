@@ -77,7 +77,8 @@ export class SetResync {
     try {
       await this.alone(() => this.run(peer, outcome))
     } catch (error) {
-      outcome.reason = error instanceof ResyncError ? error.message : `it failed (${messageOf(error)})`
+      outcome.reason =
+        error instanceof ResyncError ? error.message : `it failed (${messageOf(error)})`
     }
     outcome.ms = Math.round(computer.clock.monotonic() - began)
     const fields = { ...outcome, remaining: outcome.remaining.slice(0, LINES_LOGGED) }

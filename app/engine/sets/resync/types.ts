@@ -43,8 +43,7 @@ export interface ResyncOptions {
 
 export type ResyncReport =
   /** `join`: the asker has only just come into the session. */
-  | { kind: 'gave'; to: string; join: boolean }
-  | { kind: 'resynced'; outcome: ResyncOutcome }
+  { kind: 'gave'; to: string; join: boolean } | { kind: 'resynced'; outcome: ResyncOutcome }
 
 export type CopyProgress =
   | { stage: 'answered' }
