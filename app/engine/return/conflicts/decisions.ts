@@ -1,0 +1,120 @@
+// Carries out decisions as operations. Each leaves the version that it replaced in the record, so that
+// it can be taken back.
+import { inverseOps } from '@vantoro/core'
+import type { DocOp, Props } from '@vantoro/core'
+import { textProp } from '../../context/index.ts'
+import type { SyncContext } from '../../context/index.ts'
+import type { Choices, DecidedHow, Side } from './choices.ts'
+import type { Previews } from './previews.ts'
+import { shortName } from './records.ts'
+import type { ConflictRecord, Records, Status } from './records.ts'
+import { brokenRule, copyOf, emptiedGroups, instrumentNow, refusal, withOps } from './versions.ts'
+
+type Context = Pick<SyncContext, 'client' | 'clock' | 'computer' | 'submit'>
+
+export class Decisions {
+  private readonly ctx: Context
+  private readonly records: Records
+  private readonly choices: Choices
+  private readonly previews: Previews
+
+  constructor(ctx: Context, records: Records, choices: Choices, previews: Previews) {
+    this.ctx = ctx
+    this.records = records
+    this.choices = choices
+    this.previews = previews
+  }
+
+  /** Why the author's version can't be kept now; null when it can. */
+  refusal(record: ConflictRecord): string | null {
+    return this.lacksVersion(record) ?? refusal(this.ctx.client.confirmedDoc, record, this.records.mineOps(record))
+  }
+
+  decide(record: ConflictRecord, side: Side, how: DecidedHow = 'app'): void {
+    const { client } = this.ctx
+    const { records } = this
+    const { id } = record
+    this.previews.quietly(records.objectsOf(record), () => {
+      const session = client.confirmedDoc
+      const mine = records.mineOps(record)
+      const ops = side === 'mine' ? instrumentNow(session, mine) : []
+      const groups = emptiedGroups(session, [...mine, ...records.stored(record, 'theirs')], ops)
+      records.inside.delete(id)
+      if (side === 'theirs') {
+        this.send(groups)
+        return this.record(id, side, how)
+      }
+      const theirs = inverseOps(session, ops)
+      client.unholdInto(id, () => this.send([...ops, ...groups]))
+      this.record(id, side, how, records.versions(id, { theirs }))
+    })
+  }
+
+  /** The person edited over the preview while away, and the return shares those edits itself. */
+  keptByEdit(record: ConflictRecord): void {
+    this.previews.quietly([], () => {
+      this.ctx.client.unhold(record.id)
+      this.record(record.id, 'mine', 'edit')
+    })
+  }
+
+  keepBoth(record: ConflictRecord, n: number): string {
+    const { client, computer } = this.ctx
+    const { id, target, kind, what, author } = record
+    const lacking = this.lacksVersion(record)
+    if (lacking) return lacking
+    const mine = withOps(client.confirmedDoc, this.records.mineOps(record))
+    const clip = mine.get(target)
+    const refused = !clip && kind === 'orphan' && this.refusal(record)
+    if (refused) return refused.replace('for your version of', 'for a copy of')
+    if (kind === 'delete' || clip?.type !== 'clip' || clip.props.view !== 'session') {
+      return `Keep both works for session clips; for ${what}, keep mine ${n} or keep theirs ${n}.`
+    }
+    const name = `${textProp(clip, 'name') || 'Clip'} (${author})`
+    const ops = copyOf(mine, clip, computer.newId(), name)
+    return this.previews.quietly(this.records.objectsOf(record), () => {
+      client.unhold(id)
+      const trial = client.doc.clone()
+      if (ops.some((op) => trial.apply(op).status === 'dropped')) {
+        return `There is no free clip slot for a copy of ${what}: free one on that track, then try again.`
+      }
+      this.send(ops)
+      this.record(id, 'both', 'app')
+      return `Kept both versions of ${what}: your version is the clip “${name}”.`
+    })
+  }
+
+  /** Brings back the side that `status` doesn't name. */
+  restore(record: ConflictRecord, status: Side): string {
+    const { records } = this
+    const { id, what, author } = record
+    const session = this.ctx.client.confirmedDoc
+    const other = status === 'mine' ? 'theirs' : 'mine'
+    const ops = instrumentNow(session, records.stored(record, other))
+    if (ops.length === 0) return `There is no other version of ${what} to bring back.`
+    const rule = brokenRule(session, ops)
+    if (rule) return `The other version of ${what} can't come back as the session is now (${rule}).`
+    const replaced = inverseOps(session, ops)
+    this.previews.quietly([...records.objectsOf(record), ...ops.map((op) => op.id)], () => {
+      this.send(ops)
+      this.record(id, other, 'restore', records.versions(id, { [status]: replaced }))
+    })
+    return other === 'mine' ? `Restored ${author}'s offline version of ${what}.` : `Restored the session's version of ${what}.`
+  }
+
+  private lacksVersion(record: ConflictRecord): string | null {
+    if (this.records.stored(record, 'mine').length > 0) return null
+    return `Only ${record.author}'s computer has that version of ${record.what}.`
+  }
+
+  private record(id: string, status: Status, how: DecidedHow, versions?: Props): void {
+    const at = Math.floor(this.ctx.clock.now())
+    this.choices.decided.set(id, { how, at })
+    this.choices.save()
+    this.send([{ op: 'set', id, props: { status, ...versions, resolvedBy: shortName(this.records.me), resolvedAt: at } }])
+  }
+
+  private send(ops: readonly DocOp[]): void {
+    for (const op of ops) this.ctx.submit(op, 'decision')
+  }
+}

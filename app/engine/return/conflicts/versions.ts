@@ -1,0 +1,111 @@
+// What a version of a conflict needs, and what stands in its way, in the session as it is now.
+import { SONG_ID, deriveId, envelopeId, lastOne, recreateOps } from '@vantoro/core'
+import type { CreateOp, Doc, DocNode, DocOp } from '@vantoro/core'
+import { textProp } from '../../context/index.ts'
+import type { ConflictRecord } from './records.ts'
+
+const LONGEST_NAME = 256
+const DEEPEST_GROUP = 64
+
+export function withOps(doc: Doc, ops: readonly DocOp[]): Doc {
+  const copy = doc.clone()
+  for (const op of ops) copy.apply(op)
+  return copy
+}
+
+/** A track holds one instrument: a version that brings one first deletes the one that is there. */
+export function instrumentNow(doc: Doc, ops: DocOp[]): DocOp[] {
+  const replaced = new Set<string>()
+  for (const op of ops) {
+    if (op.op !== 'create' && op.op !== 'move') continue
+    const device = op.op === 'create' ? op : doc.get(op.id)
+    if (device?.type !== 'device' || device.props.kind !== 'instrument') continue
+    const { parent } = op
+    if (doc.get(parent)?.type !== 'track' || ops.some((other) => other.op === 'create' && other.id === parent)) continue
+    for (const { id, props } of doc.children(parent, 'device')) {
+      if (id !== op.id && props.kind === 'instrument') replaced.add(id)
+    }
+  }
+  // One that the version moves to another track makes room by itself.
+  for (const op of ops) if (op.op === 'move' && op.parent !== doc.get(op.id)?.parent) replaced.delete(op.id)
+  return replaced.size === 0 ? ops : [...Array.from(replaced, (id): DocOp => ({ op: 'delete', id })), ...ops]
+}
+
+/** Live has no empty group tracks: deletes for those that `versions` name and `ops` leave empty. */
+export function emptiedGroups(doc: Doc, versions: readonly DocOp[], ops: readonly DocOp[]): DocOp[] {
+  const named = new Set<string>()
+  for (const op of versions) {
+    if (op.op === 'set' && typeof op.props.group === 'string') named.add(op.props.group)
+    if (op.op === 'create' && op.type === 'track' && op.props.kind === 'group') named.add(op.id)
+  }
+  if (named.size === 0) return []
+  const after = withOps(doc, ops)
+  for (let group of Array.from(named) as (string | undefined)[]) {
+    for (let depth = 0; group !== undefined && depth < DEEPEST_GROUP; depth++) {
+      named.add(group)
+      group = textProp(after.get(group), 'group')
+    }
+  }
+  const deletes: DocOp[] = []
+  for (;;) {
+    const used = new Set(after.children(SONG_ID, 'track').map(({ props }) => props.group))
+    const empty = [...named].filter((id) => after.get(id)?.props.kind === 'group' && !used.has(id))
+    if (empty.length === 0) return deletes
+    for (const id of empty) {
+      deletes.push({ op: 'delete', id })
+      after.apply({ op: 'delete', id })
+    }
+  }
+}
+
+/** The rule of the last scene or track that the operations would break. */
+export function brokenRule(doc: Doc, ops: readonly DocOp[]): string | null {
+  const trial = doc.clone()
+  for (const [at, op] of ops.entries()) {
+    const rule = lastOne(trial, ops, at)
+    if (rule) return rule
+    trial.apply(op)
+  }
+  return null
+}
+
+function takesUsedSlot(doc: Doc, op: DocOp): boolean {
+  const clip = doc.get(op.id)
+  if (op.op !== 'set' || clip?.type !== 'clip' || typeof op.props.scene !== 'string') return false
+  const there = doc.sessionClipAt(clip.parent!, op.props.scene)
+  return there !== undefined && there.id !== op.id
+}
+
+/** Why the session can't take the author's version now, as a sentence; null when it can. */
+export function refusal(doc: Doc, { what, target }: ConflictRecord, ops: readonly DocOp[]): string | null {
+  const cantTake = (why: string): string =>
+    `The session can't take your version of ${what} as it is now (${why}): it stays open.`
+  const trial = doc.clone()
+  for (const [at, op] of ops.entries()) {
+    const rule = lastOne(trial, ops, at)
+    if (rule) return cantTake(rule)
+    if (takesUsedSlot(trial, op)) {
+      return `The slot your version of ${what} puts a clip in has another clip now: free it, then keep yours again.`
+    }
+    const result = trial.apply(op)
+    if (result.status !== 'dropped') continue
+    if (op.op === 'create' ? result.code === 'exists' : op.id !== target) continue
+    if (result.code === 'slot_occupied') {
+      return `There is no free clip slot on that track for your version of ${what}: make room (a scene more, or a slot freed), then keep it again.`
+    }
+    if (result.code !== 'parent_missing') return cantTake(result.reason)
+    return `The session can't take your version of ${what} any more: what it was in was deleted while this app wasn't running, and your version doesn't make that again. It stays open: keep theirs to let it go.`
+  }
+  return null
+}
+
+/** Creates a copy of the clip with its notes and envelopes. The document finds it a free slot. */
+export function copyOf(doc: Doc, clip: DocNode, id: string, name: string): DocOp[] {
+  return recreateOps(doc, clip.id).flatMap((op): CreateOp[] => {
+    if (op.op !== 'create') return []
+    if (op.id === clip.id) return [{ ...op, id, props: { ...op.props, name: name.slice(0, LONGEST_NAME) } }]
+    if (op.parent !== clip.id) return []
+    const child = op.type === 'envelope' ? envelopeId(id, textProp(op, 'target') ?? '') : deriveId(id, 'copy', op.id)
+    return [{ ...op, id: child, parent: id }]
+  })
+}

@@ -1,0 +1,153 @@
+// For each file slot: which of the session's values Live was known to hold, and Live's word then. Every
+// resume point stores it, so that a return exports only the contents whose word has moved.
+import { isPlainObject } from '@vantoro/core'
+import type { Json, Props } from '@vantoro/core'
+import { fileHash } from '../../context/index.ts'
+import { filesOf, isSlotName, slotKey, slotValues, valuesSetBy } from './file-slots.ts'
+import type { FileSlot } from './file-slots.ts'
+import type { KeptValues } from './kept-values.ts'
+import type { ReturnContext } from './options.ts'
+import type { SlotRecords } from './slot-records.ts'
+
+export interface AgreedEntry {
+  /** A file among them may carry only its hash. */
+  props?: Props
+  word?: string
+  /** Of a preset: its content key. */
+  key?: string
+  /** Live's word while it plays the person's version of an open conflict. */
+  preview?: string
+  /** A word that stands for a file of the session's, not of the person's. */
+  notMine?: string
+}
+
+/** By document id and slot. Entries are replaced, never changed. */
+export type Ledger = Map<string, Map<string, AgreedEntry>>
+export type StoredLedger = Record<string, Record<string, AgreedEntry>>
+
+const TEXT_FIELDS = ['word', 'key', 'preview', 'notMine'] as const
+
+const objectsIn = (record: unknown): [string, Record<string, unknown>][] =>
+  Object.entries(isPlainObject(record) ? record : {}).filter((entry): entry is [string, Record<string, unknown>] =>
+    isPlainObject(entry[1]),
+  )
+
+function put(ledger: Ledger, docId: string, slot: string, entry: AgreedEntry): void {
+  ledger.set(docId, (ledger.get(docId) ?? new Map<string, AgreedEntry>()).set(slot, entry))
+}
+
+/** Reads a stored ledger; what is malformed is dropped alone. */
+export function agreedOf(stored: unknown): Ledger {
+  const ledger: Ledger = new Map()
+  for (const [docId, slots] of objectsIn(stored)) {
+    for (const [slot, fields] of objectsIn(slots)) {
+      const entry: AgreedEntry = isPlainObject(fields.props) ? { props: fields.props as Props } : {}
+      for (const name of TEXT_FIELDS) {
+        const text = fields[name]
+        if (typeof text === 'string') entry[name] = text
+      }
+      if (isSlotName(slot)) put(ledger, docId, slot, entry)
+    }
+  }
+  return ledger
+}
+
+const storedForm = (ledger: Ledger): StoredLedger =>
+  Object.fromEntries(Array.from(ledger, ([docId, slots]) => [docId, Object.fromEntries(slots)]))
+
+export interface LedgerSources {
+  records: SlotRecords
+  kept: KeptValues
+  previewValues(): Map<string, Json>
+}
+
+export class AgreedLedger {
+  private readonly ctx: ReturnContext
+  private readonly sources: LedgerSources
+  private agreed: Ledger = new Map()
+  /** By slot key: the files that the last return merged from Live, until the session shows them. */
+  private readonly merged = new Map<string, string>()
+  private logged = '{}'
+
+  constructor(ctx: ReturnContext, sources: LedgerSources) {
+    this.ctx = ctx
+    this.sources = sources
+  }
+
+  reset(from: Ledger): void {
+    this.agreed = from
+    this.merged.clear()
+  }
+
+  entry(docId: string, { slot }: FileSlot): AgreedEntry | undefined {
+    return this.agreed.get(docId)?.get(slot)
+  }
+
+  noteMerged(docId: string, file: FileSlot, values: Props): void {
+    this.merged.set(slotKey(docId, file.slot), fileHash(values[file.keys[0]]) ?? 'none')
+  }
+
+  /** Brings the ledger up to date from what is in memory. */
+  current(): StoredLedger {
+    const { client, log } = this.ctx
+    const pending = valuesSetBy(client.unconfirmedOps())
+    const previewed = this.sources.previewValues()
+    const ledger: Ledger = new Map()
+    for (const [docId, file] of this.slots()) {
+      const node = client.confirmedDoc.get(docId)
+      const first = slotKey(docId, file.keys[0])
+      const entry = node && this.entryNow(docId, file, node.props, pending.has(first), previewed.get(first))
+      if (entry && Object.keys(entry).length > 0) put(ledger, docId, file.slot, entry)
+    }
+    this.agreed = ledger
+    const stored = storedForm(ledger)
+    const text = JSON.stringify(stored)
+    if (text !== this.logged) log.debug('agreed of the files', { agreed: text.slice(0, 600) })
+    this.logged = text
+    return stored
+  }
+
+  /** With the files that were just merged, as though the session had confirmed them. */
+  asRead(): StoredLedger {
+    const ledger = agreedOf(this.current())
+    for (const [docId, file] of this.slots()) {
+      if (file.word === undefined || !this.merged.has(slotKey(docId, file.slot))) continue
+      const node = this.ctx.client.doc.get(docId)
+      // The content key was the earlier preset's.
+      const { key: _, ...entry } = this.entry(docId, file) ?? {}
+      put(ledger, docId, file.slot, { ...entry, word: file.word, ...(node && { props: slotValues(file, node.props) }) })
+    }
+    return storedForm(ledger)
+  }
+
+  private *slots(): Generator<[docId: string, file: FileSlot]> {
+    const { shadow, ids } = this.ctx
+    for (const live of shadow.nodes.values()) for (const file of filesOf(live)) yield [ids.toDoc(live.id), file]
+  }
+
+  private entryNow(
+    docId: string,
+    file: FileSlot,
+    session: Props,
+    isPending: boolean,
+    previewed: Json | undefined,
+  ): AgreedEntry | undefined {
+    const { records, kept } = this.sources
+    const { word, slot, keys } = file
+    const was = this.entry(docId, file)
+    if (word === undefined || kept.isKept(docId, slot)) return was
+    const id = slotKey(docId, slot)
+    const agree = records.agrees(file, docId, session, word)
+    const { key } = records.applied(file, docId)
+    const held = (): AgreedEntry | undefined =>
+      this.merged.has(id) || isPending ? undefined : records.heldFile(file, docId, word)
+    const values: AgreedEntry | undefined = agree
+      ? { props: slotValues(file, session), word, ...(key !== undefined && { key }) }
+      : (was ?? held())
+    const { preview: _preview, notMine: _notMine, ...entry } = values ?? {}
+    if (agree || this.merged.get(id) === fileHash(session[keys[0]])) this.merged.delete(id)
+    if (previewed !== undefined && records.holds(file, docId, previewed, word)) return { ...entry, preview: word }
+    const isTheirs = !agree && !this.merged.has(id) && !isPending && records.notMine(file, docId, word, session, was)
+    return isTheirs ? { ...entry, notMine: word } : entry
+  }
+}

@@ -1,0 +1,99 @@
+// The contents of a Live node that come back only as files. Live shows a short word for each, which
+// changes when the content does.
+import { nestedSoundKey } from '@vantoro/core'
+import type { DocOp, Json, Props } from '@vantoro/core'
+import { innerPlugins, innerSlot, textProp } from '../../context/index.ts'
+import type { ShareKind } from '../../context/index.ts'
+import { isMaxClass } from '../../live/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+
+export type FileKind = Exclude<ShareKind, 'groove'>
+
+export interface FileSlot {
+  /** The kind, or "np:<path>" for a plug-in inside a rack. */
+  slot: string
+  kind: FileKind
+  /** The document's keys; the first holds the `FileRef`. */
+  keys: readonly [string, ...string[]]
+  word: string | undefined
+  /** Of a plug-in inside a rack. */
+  inner?: { path: string; name: string }
+}
+
+const KINDS: Record<FileKind, { keys: FileSlot['keys']; word: string }> = {
+  blob: { keys: ['blob', 'blobSig'], word: '_blobsig' },
+  loop: { keys: ['loop', 'loopSig'], word: '_loop' },
+  preset: { keys: ['preset', 'presetFiles'], word: '_digest' },
+  sample: { keys: ['file'], word: '_path' },
+  sound: { keys: ['pluginState', 'pluginId', 'pluginSig'], word: '_pstate' },
+}
+const INNER = 'np:'
+
+export const isSlotName = (name: string): boolean => Object.hasOwn(KINDS, name) || name.startsWith(INNER)
+
+/** Names one slot, or one key, of one node. */
+export const slotKey = (docId: string, slot: string): string => `${docId} ${slot}`
+
+/** The name under which the content managers know the slot. */
+export const managerSlot = (docId: string, { inner }: FileSlot): string => (inner ? innerSlot(docId, inner.path) : docId)
+
+function kindsOf(live: LiveNode): FileKind[] {
+  const { className, kind, _recording, _pmissing } = live.props
+  const tells = (file: FileKind): boolean => textProp(live, KINDS[file].word) !== undefined
+  if (live.type === 'clip') return kind === 'audio' && tells('sample') && _recording !== true ? ['sample'] : []
+  const has: Record<FileKind, boolean> = {
+    blob: tells('blob') || isMaxClass(className),
+    loop: tells('loop') || className === 'Looper',
+    preset: tells('preset'),
+    sample: tells('sample'),
+    sound: tells('sound') && _pmissing !== true,
+  }
+  return (Object.keys(has) as FileKind[]).filter((file) => has[file])
+}
+
+function innerFile(path: string, live: LiveNode | undefined): Pick<FileSlot, 'slot' | 'keys'> {
+  const sig = textProp(live, '_nsig') ?? ''
+  return { slot: INNER + path, keys: [nestedSoundKey(sig, path, 's'), nestedSoundKey(sig, path, 'v')] }
+}
+
+export function filesOf(live: LiveNode | undefined): FileSlot[] {
+  if (live?.type !== 'device' && live?.type !== 'clip') return []
+  const slots = kindsOf(live).map(
+    (kind): FileSlot => ({ slot: kind, kind, keys: KINDS[kind].keys, word: textProp(live, KINDS[kind].word) }),
+  )
+  for (const { path, name, value, missing } of textProp(live, '_nsig') ? innerPlugins(live) : []) {
+    if (!missing) slots.push({ ...innerFile(path, live), kind: 'sound', word: value, inner: { path, name } })
+  }
+  return slots
+}
+
+export const slotOf = (live: LiveNode | undefined, slot: string): FileSlot | undefined =>
+  filesOf(live).find((file) => file.slot === slot)
+
+/** The slot's word on another picture of the node. */
+export const wordOn = (live: LiveNode | undefined, { kind, inner }: FileSlot): string | undefined =>
+  inner ? innerPlugins(live).find(({ path }) => path === inner.path)?.value : textProp(live, KINDS[kind].word)
+
+/** The slot that a share is for; `path` is that of a plug-in inside a rack. */
+export function shareFileOf(
+  kind: ShareKind,
+  path: string | undefined,
+  live: LiveNode | undefined,
+): Pick<FileSlot, 'slot' | 'keys'> | null {
+  if (kind === 'groove') return null
+  return kind === 'sound' && path ? innerFile(path, live) : { slot: kind, keys: KINDS[kind].keys }
+}
+
+/** Those of the slot's keys that the props have. */
+export const slotValues = ({ keys }: FileSlot, props: Props = {}): Props =>
+  Object.fromEntries(keys.flatMap((key) => (props[key] === undefined ? [] : [[key, props[key]]])))
+
+/** By `slotKey` of node and key: what the operations set last. */
+export function valuesSetBy(ops: Iterable<DocOp>): Map<string, Json> {
+  const values = new Map<string, Json>()
+  for (const op of ops) {
+    if (op.op !== 'set') continue
+    for (const [key, value] of Object.entries(op.props)) values.set(slotKey(op.id, key), value)
+  }
+  return values
+}

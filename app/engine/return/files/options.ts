@@ -1,0 +1,57 @@
+// What the parts of a return's read are made with, and how their waits end early.
+import type { DocOp } from '@vantoro/core'
+import type { Samples } from '../../capture/index.ts'
+import type { BlobManager, LoopManager, PluginStateManager, PresetManager, SyncContext } from '../../context/index.ts'
+
+export type ReturnContext = Pick<SyncContext, 'bridge' | 'client' | 'shadow' | 'ids' | 'clock' | 'log' | 'problem'>
+
+export interface ReturnModules {
+  blobs: BlobManager
+  loops: LoopManager
+  presets: PresetManager
+  plugins: PluginStateManager
+  samples: Pick<Samples, 'copyOf' | 'ownSample' | 'refOf' | 'fileOf'>
+  /** By record id: the person's versions of open conflicts that Live plays. */
+  previews(): ReadonlyMap<string, DocOp[]>
+}
+
+/** The helper is silent, Live refuses a file, or the song must stop. */
+export interface ReturnWait {
+  why: 'helper' | 'export' | 'stop'
+  name?: string
+}
+
+export interface WaitHandle {
+  /** The error to throw once the person has cancelled the return. */
+  declined(): Error | null
+  end(): void
+}
+
+export interface ReturnProgress {
+  stage: 'returning' | 'reading'
+  done: number
+  of: number
+}
+
+export interface ReturningOptions {
+  stalledMs?: number | undefined
+  untoldMs?: number | undefined
+  /** Tells the person what the return waits for. */
+  waits?: (wait: ReturnWait) => WaitHandle
+  progress?: (progress: ReturnProgress) => void
+  keptChanged?: () => void
+}
+
+/** True once Live went or the session stops. */
+export type Abort = () => boolean
+
+export const RETURN_GIVEN_UP = 'The return to the session was given up: Live went, or the app stopped.'
+export const POLL_MS = 100
+/** The most reads of a file that keeps changing while it is read. */
+export const MERGE_READS = 4
+
+export function checkWanted(abort: Abort, wait?: WaitHandle): void {
+  if (abort()) throw new Error(RETURN_GIVEN_UP)
+  const declined = wait?.declined()
+  if (declined) throw declined
+}

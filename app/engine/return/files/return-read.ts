@@ -1,0 +1,265 @@
+// One return's read of what Live's mirror can't say. Slot by slot it decides whether the content changed
+// since the resume point, exports it where it did, and gathers the person's version and its base.
+import { isFileRef, isPluginKnobKey } from '@vantoro/core'
+import type { Doc, DocOp, Json, Props } from '@vantoro/core'
+import { fileHash } from '../../context/index.ts'
+import type { LiveNode, LiveSnapshot } from '../../live/index.ts'
+import { NOT_KNOWN, hashOf, valuesFor } from '../merge-base.ts'
+import type { AgreedEntry, AgreedLedger } from './agreed-ledger.ts'
+import type { FileReader } from './file-reader.ts'
+import { filesOf, managerSlot, slotKey, slotOf, slotValues, valuesSetBy, wordOn } from './file-slots.ts'
+import type { FileKind, FileSlot } from './file-slots.ts'
+import { knobsArePlayed } from './helper-waits.ts'
+import type { HelperWaits } from './helper-waits.ts'
+import type { KeptValues } from './kept-values.ts'
+import { MERGE_READS, checkWanted } from './options.ts'
+import type { Abort, ReturnContext, ReturnModules, ReturningOptions } from './options.ts'
+import type { SlotRead } from './slot-export.ts'
+import type { SlotRecords } from './slot-records.ts'
+
+/** Of the resume point. */
+export interface PointState {
+  doc: Doc
+  pending: readonly DocOp[]
+  live: LiveSnapshot
+  ids: readonly (readonly [liveId: string, docId: string])[]
+}
+
+/** True for slots that someone else answers for. */
+export type SkipSlot = (docId: string, kind: FileKind) => boolean
+
+export interface ReadParts {
+  ctx: ReturnContext
+  modules: ReturnModules
+  options: ReturningOptions
+  ledger: AgreedLedger
+  records: SlotRecords
+  kept: KeptValues
+  waits: HelperWaits
+  reader: FileReader
+  previewed: Map<string, Json>
+}
+
+/** A slot as it was last looked at, with the keys that its read gave. */
+type Seen = SlotRead & { gave: string[] }
+
+function propsIn(byNode: Map<string, Props>, docId: string): Props {
+  if (!byNode.has(docId)) byNode.set(docId, {})
+  return byNode.get(docId)!
+}
+
+export class ReturnRead {
+  /** By document id: what Live holds, and the values that it is merged from. */
+  readonly mine = new Map<string, Props>()
+  readonly base = new Map<string, Props>()
+  /** Files read, and the time waited for the helper and for the song to stop. */
+  count = 0
+  waitedMs = 0
+
+  private readonly parts: ReadParts
+  private readonly point: Doc
+  private readonly pending: Map<string, Json>
+  private readonly liveAtPoint = new Map<string, LiveNode>()
+  private readonly skip: SkipSlot
+  /** Live isn't the run that the point was taken in. */
+  private readonly restarted: boolean
+  private readonly seen: Seen[] = []
+  private readonly notes: (() => void)[] = []
+  private readonly editedOver = new Set<string>()
+
+  constructor(parts: ReadParts, point: PointState, skip: SkipSlot, restarted: boolean) {
+    this.parts = parts
+    this.point = point.doc
+    this.pending = valuesSetBy(point.pending)
+    this.skip = skip
+    this.restarted = restarted
+    const docIds = new Map(point.ids)
+    for (const live of point.live.nodes) {
+      if (live.type === 'device' || live.type === 'clip') this.liveAtPoint.set(docIds.get(live.id) ?? live.id, live)
+    }
+  }
+
+  /** Whether Live still plays the person's version of an open conflict for this key. */
+  readonly plays = (docId: string, key: string): boolean => !this.editedOver.has(slotKey(docId, key))
+
+  /** Tells the managers what Live holds. A return that is given up before leaves them untouched. */
+  settle(): void {
+    for (const note of this.notes.splice(0)) note()
+  }
+
+  async run(abort: Abort): Promise<void> {
+    const { ctx, waits, options } = this.parts
+    const { shadow, ids, clock, log } = ctx
+    const began = clock.monotonic()
+    this.waitedMs = await waits.untilStill(abort, this.moving)
+    const slots = [...shadow.nodes.values()].flatMap((live) => {
+      const files = filesOf(live)
+      const docId = ids.toDoc(live.id)
+      if (!this.point.has(docId)) return []
+      return files.map((file) => ({ liveId: live.id, docId, slot: file.slot, isDue: this.isDue(docId, live, file) }))
+    })
+    const of = slots.filter(({ isDue }) => isDue).length
+    let done = 0
+    if (of > 0) options.progress?.({ stage: 'reading', done, of })
+    for (const { liveId, docId, slot, isDue } of slots) {
+      checkWanted(abort)
+      if (isDue) options.progress?.({ stage: 'reading', done: ++done, of })
+      const before = shadow.get(liveId)
+      if (before && this.moving(before)) await waits.untilStill(abort, this.moving)
+      const live = shadow.get(liveId)
+      const file = slotOf(live, slot)
+      if (live && file) await this.lookAt(docId, live, file, abort)
+    }
+    const { count, waitedMs } = this
+    if (count === 0 && waitedMs <= 1000) return
+    log.info("return: read from Live what its first picture can't say", { count, waitedMs, ms: clock.monotonic() - began })
+  }
+
+  /** Reads the slots whose word has moved since they were looked at; gives their number. */
+  async again(abort: Abort): Promise<number> {
+    const { ctx, waits, kept } = this.parts
+    const movedOn = ({ live: { id }, file, docId }: Seen): Pick<Seen, 'live' | 'file'> | undefined => {
+      const live = ctx.shadow.get(id)
+      const now = slotOf(live, file.slot)
+      return live && now && now.word !== file.word && !kept.isKept(docId, file.slot) ? { live, file: now } : undefined
+    }
+    let count = 0
+    for (let round = 1; round <= MERGE_READS; round++) {
+      await waits.untilStill(abort, this.moving)
+      const moved = this.seen.filter(movedOn)
+      if (moved.length === 0) break
+      for (const seen of moved) {
+        const now = movedOn(seen)
+        if (!now) continue
+        Object.assign(seen, now)
+        const { docId, file, against, gave } = seen
+        const mine = propsIn(this.mine, docId)
+        for (const key of [...file.keys, ...gave]) delete mine[key]
+        if (!(await this.read(seen, abort))) Object.assign(mine, whole(against))
+        count++
+        ctx.log.info('return: a file changed in Live while the return went on: read again', { node: docId, slot: file.slot, round })
+      }
+    }
+    return count
+  }
+
+  private readonly moving = (live: LiveNode): boolean => {
+    if (!knobsArePlayed(live)) return false
+    const docId = this.parts.ctx.ids.toDoc(live.id)
+    return this.point.has(docId) && !this.skip(docId, 'sound') && filesOf(live).some(({ kind }) => kind === 'sound')
+  }
+
+  private hasMoved(docId: string, file: FileSlot): boolean {
+    const { ledger, waits } = this.parts
+    const agreed = ledger.entry(docId, file)?.word ?? wordOn(this.liveAtPoint.get(docId), file)
+    return file.word !== agreed || waits.isUnread(docId, file)
+  }
+
+  /** A rack's word says nothing across a restart. Where another of its files moved, that explains it. */
+  private isForced(docId: string, live: LiveNode, { kind }: FileSlot): boolean {
+    if (kind !== 'preset' || !this.restarted) return false
+    return !filesOf(live).some((other) => other.kind !== 'preset' && this.hasMoved(docId, other))
+  }
+
+  /** A Looper's word counts recordings in one run of Live, and says nothing of the loop. */
+  private isDue(docId: string, live: LiveNode, file: FileSlot): boolean {
+    return file.kind === 'loop' || this.hasMoved(docId, file) || this.isForced(docId, live, file)
+  }
+
+  private async lookAt(docId: string, live: LiveNode, file: FileSlot, abort: Abort): Promise<void> {
+    const { ledger, records, waits, previewed } = this.parts
+    const { kind, word, keys } = file
+    const first = slotKey(docId, keys[0])
+    const unconfirmed = this.pending.has(first)
+    if (!unconfirmed && this.skip(docId, kind)) return
+    const entry = ledger.entry(docId, file)
+    const said = wordOn(this.liveAtPoint.get(docId), file)
+    const atPoint = this.point.get(docId)!.props
+    const against = this.completed(docId, entry?.props ?? slotValues(file, atPoint))
+    const seen: Seen = { file, live, docId, against, key: entry?.key, atPoint, gave: [] }
+    const isReadable = word !== undefined || kind === 'blob' || kind === 'loop'
+
+    if (previewed.has(first)) {
+      if (word === undefined || word === (entry?.preview ?? said)) return
+      for (const key of keys) this.editedOver.add(slotKey(docId, key))
+      Object.assign(seen, { against: slotValues(file, atPoint), key: undefined })
+    } else if (!unconfirmed) {
+      const isKnown = entry !== undefined || (said !== undefined && records.selfSays(file, docId, atPoint, said))
+      if (!isKnown) return isReadable ? this.readWithoutBase(seen, said, abort) : undefined
+      const isTheirs = word !== undefined && word === entry?.notMine && !(kind === 'loop' && this.restarted)
+      const isUnchanged = isTheirs || (kind !== 'loop' && word === (entry?.word ?? said))
+      if (isUnchanged && !waits.isUnread(docId, file) && !this.isForced(docId, live, file)) {
+        this.seen.push(seen)
+        this.noteAgreed(seen, entry)
+        return this.takeUnchanged(seen)
+      }
+    }
+    if (!isReadable) return
+    this.seen.push(seen)
+    if (await this.read(seen, abort)) Object.assign(propsIn(this.base, docId), slotValues(file, seen.against))
+    else this.takeUnchanged(seen)
+  }
+
+  /** Nothing says what Live held at the point: wherever it differs from the session, the person is asked. */
+  private async readWithoutBase(seen: Seen, said: string | undefined, abort: Abort): Promise<void> {
+    const { ctx, records } = this.parts
+    const { docId, file } = seen
+    const { kind, word, keys } = file
+    const confirmed = ctx.client.confirmedDoc.get(docId)?.props
+    seen.against = slotValues(file, ctx.client.doc.get(docId)?.props ?? seen.atPoint)
+    const isSameLoop = kind === 'loop' && !this.restarted && word !== undefined && word === said
+    if (isSameLoop && confirmed && records.notMine(file, docId, word, confirmed)) return this.takeUnchanged(seen)
+    this.seen.push(seen)
+    if (!(await this.read(seen, abort))) return this.takeUnchanged(seen)
+    // A session that has no version of the file has none to ask about.
+    if (seen.against[keys[0]] !== undefined) Object.assign(propsIn(this.base, docId), valuesFor(keys, NOT_KNOWN))
+  }
+
+  /** True when Live holds something new. */
+  private async read(seen: Seen, abort: Abort): Promise<boolean> {
+    const { docId, file, atPoint } = seen
+    const { values, note } = await this.parts.reader.read(seen, abort)
+    if (note) this.notes.push(note)
+    seen.gave = Object.keys(values ?? {})
+    if (!values) return false
+    this.count++
+    this.notes.push(() => this.parts.ledger.noteMerged(docId, file, values))
+    Object.assign(propsIn(this.mine, docId), values)
+    const base = propsIn(this.base, docId)
+    for (const knob of seen.gave.filter(isPluginKnobKey)) base[knob] ??= atPoint?.[knob] ?? null
+    return true
+  }
+
+  private takeUnchanged({ docId, against }: Seen): void {
+    for (const side of [this.mine, this.base]) side.set(docId, { ...whole(against), ...side.get(docId) })
+  }
+
+  /** The managers start empty: without this they would load what Live already holds. */
+  private noteAgreed({ docId, file, against }: Seen, entry: AgreedEntry | undefined): void {
+    const { presets, plugins } = this.parts.modules
+    const { kind, word } = file
+    const sha = hashOf(against[file.keys[0]])
+    if (word === undefined || word !== entry?.word || sha === undefined) return
+    if (kind === 'sound') this.notes.push(() => plugins.noteApplied(managerSlot(docId, file), sha, word))
+    if (kind !== 'preset') return
+    this.notes.push(() => {
+      presets.records.noteKnown(docId, { digest: word, key: entry.key })
+      presets.records.noteLoaded(docId, sha)
+    })
+  }
+
+  /** With whole references in place of bare hashes, as far as a document has them. */
+  private completed(docId: string, values: Props): Props {
+    const docs = [this.point, this.parts.ctx.client.doc]
+    const complete = ([key, value]: [string, Json]): [string, Json] => {
+      const known = docs.map((doc) => doc.get(docId)?.props[key])
+      return [key, (isBareHash(value) && known.find((ref) => fileHash(ref) === hashOf(value))) || value]
+    }
+    return Object.fromEntries(Object.entries(values).map(complete))
+  }
+}
+
+const isBareHash = (value: Json): boolean => hashOf(value) !== undefined && !isFileRef(value)
+
+/** Without what the document would refuse. */
+const whole = (values: Props): Props => Object.fromEntries(Object.entries(values).filter(([, value]) => !isBareHash(value)))

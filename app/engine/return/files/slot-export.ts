@@ -1,0 +1,149 @@
+// One try at reading a file slot from Live: its manager exports and shares the content, and the result is
+// measured against the values that Live is believed to hold.
+import { readFile } from 'node:fs/promises'
+import { isFileRef } from '@vantoro/core'
+import type { Json, Props } from '@vantoro/core'
+import { takeFile } from '../../capture/index.ts'
+import { EMPTY_BLOB_SIG, EMPTY_LOOP_SIG, fileHash } from '../../context/index.ts'
+import type { Wanted } from '../../context/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+import { NOT_KNOWN, hashOf, knobKeysIn, valuesFor } from '../merge-base.ts'
+import { StateWatch, componentOf, sameJsonSound } from '../state-watch/index.ts'
+import { managerSlot, slotValues } from './file-slots.ts'
+import type { FileSlot } from './file-slots.ts'
+import type { ReturnContext, ReturnModules } from './options.ts'
+
+export interface SlotRead {
+  file: FileSlot
+  live: LiveNode
+  docId: string
+  /** The agreed values, or the session's where nothing was agreed. */
+  against: Props
+  /** The agreed preset's content key. */
+  key?: string | undefined
+  /** The node's props at the resume point. */
+  atPoint?: Props | undefined
+}
+
+export interface SlotContent {
+  /** The person's version; absent when Live holds what it was measured against, or can't be read here. */
+  values?: Props
+  /** Tells the manager what Live holds. Run only when the result is used. */
+  note?: () => void
+}
+
+export class SlotExport {
+  private readonly ctx: ReturnContext
+  private readonly modules: ReturnModules
+
+  constructor(ctx: ReturnContext, modules: ReturnModules) {
+    this.ctx = ctx
+    this.modules = modules
+  }
+
+  /** Throws what the export throws. */
+  async readOnce(read: SlotRead): Promise<SlotContent> {
+    const { file, live, against } = read
+    const content = await this[file.kind](read, () => this.ctx.shadow.has(live.id))
+    const [first] = file.keys
+    const { values, ...rest } = content
+    const isSame = values && against[first] !== NOT_KNOWN && hashOf(values[first]) === hashOf(against[first])
+    return isSame ? rest : content
+  }
+
+  private session(docId: string): Props {
+    return this.ctx.client.doc.get(docId)?.props ?? {}
+  }
+
+  private async blob({ file, live, docId }: SlotRead, wanted: Wanted): Promise<SlotContent> {
+    const { blobs } = this.modules
+    if (!blobs.available) return {}
+    if (file.word === undefined ? await this.holdsNoBlob(live) : file.word === EMPTY_BLOB_SIG) {
+      return { values: { blob: null, blobSig: EMPTY_BLOB_SIG }, note: () => blobs.noteEmptied(docId) }
+    }
+    const session = this.session(docId)
+    const prepared = await blobs.prepare(live, wanted, isFileRef(session.blob) ? session.blob : null)
+    const { sig } = prepared
+    if ('same' in prepared) {
+      return { values: slotValues(file, session), note: () => blobs.noteApplied(docId, prepared.same, sig) }
+    }
+    if (!('ref' in prepared)) return {}
+    const { ref } = prepared
+    return { values: { blob: ref, blobSig: sig }, note: () => blobs.noteApplied(docId, ref.sha256, sig) }
+  }
+
+  private async holdsNoBlob(live: LiveNode): Promise<boolean> {
+    const { path, n, has } = await this.ctx.bridge.exportBlob(live.id)
+    await takeFile(path).catch(() => {})
+    return n === 0 || has === 0
+  }
+
+  private async loop({ file: { word = '' }, live, docId }: SlotRead, wanted: Wanted): Promise<SlotContent> {
+    const { loops } = this.modules
+    if (!loops.available) return {}
+    const prepared = await loops.prepare(live, wanted)
+    if ('empty' in prepared) {
+      return { values: { loop: null, loopSig: EMPTY_LOOP_SIG }, note: () => loops.noteEmptied(docId, word) }
+    }
+    const { ref, sig } = prepared
+    return { values: { loop: ref, loopSig: sig }, note: () => loops.noteApplied(docId, ref.sha256, word) }
+  }
+
+  private async preset(read: SlotRead, wanted: Wanted): Promise<SlotContent> {
+    const { presets } = this.modules
+    const { file, live, docId, against } = read
+    if (!presets.canReload || !presets.wants(live)) return {}
+    const { preset, files, key, left } = await presets.prepare(live, wanted)
+    const loaded = (sha: string | null) => (): void => {
+      presets.records.noteKnown(docId, { ...(file.word !== undefined && { digest: file.word }), key })
+      presets.records.noteLoaded(docId, sha)
+    }
+    const keyOf = (value: Json | undefined) => (isFileRef(value) ? presets.keyOf(value) : undefined)
+    if ((read.key ?? keyOf(against.preset)) === key) return { note: loaded(hashOf(against.preset) ?? null) }
+    const session = this.session(docId).preset
+    if (keyOf(session) === key) return { note: loaded(fileHash(session)) }
+    if (left.length > 0) {
+      this.ctx.log.info("return: what is inside a device names files that couldn't be shared", { node: docId, left: left.slice(0, 6) })
+    }
+    return { values: { preset, presetFiles: files }, note: loaded(preset.sha256) }
+  }
+
+  private async sample({ file: { word } }: SlotRead): Promise<SlotContent> {
+    if (word === undefined) return {}
+    const file = await this.modules.samples.refOf(word)
+    if (!file) throw new Error("the sample couldn't be read")
+    return { values: { file } }
+  }
+
+  private async sound(read: SlotRead, wanted: Wanted): Promise<SlotContent> {
+    const { plugins } = this.modules
+    const { file, live, docId, against, atPoint } = read
+    const { word, inner, keys } = file
+    if (!plugins.available || word === undefined) return {}
+    const slot = managerSlot(docId, file)
+    if (await this.sameSound(read)) return { note: () => plugins.noteKnown(slot, word) }
+    const { state, uid, value } = await plugins.prepare(live, wanted, {}, inner)
+    const note = (): void => plugins.noteApplied(slot, state.sha256, value)
+    if (inner) return { values: { [keys[0]]: state, [keys[1]!]: value }, note }
+    // A new state carries its knobs.
+    const knobs = valuesFor(knobKeysIn(live.props, this.session(docId), atPoint, against), null)
+    return { values: { pluginState: state, pluginId: uid, pluginSig: value, ...knobs }, note }
+  }
+
+  /** Live's state differs from the agreed one only where it changes by itself. */
+  private async sameSound({ file, live, against }: SlotRead): Promise<boolean> {
+    const agreed = against[file.keys[0]]
+    const path = isFileRef(agreed) ? await this.modules.samples.fileOf(agreed) : null
+    if (path === null) return false
+    const basis = componentOf(await readFile(path))
+    const exported = async (): Promise<Buffer> =>
+      componentOf(await takeFile((await this.ctx.bridge.exportPluginState(live.id, file.inner?.path)).path))
+    const first = await exported()
+    if (sameJsonSound(basis, first)) return true
+    const second = await exported()
+    const watch = new StateWatch()
+    watch.reset(basis)
+    watch.learnPair(first, second)
+    return watch.same(second)
+  }
+}

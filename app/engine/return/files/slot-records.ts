@@ -1,0 +1,99 @@
+// What the content managers know of a file slot, in one form for all kinds, and the questions that are
+// answered from it. Nothing here asks Live.
+import { isFileRef } from '@vantoro/core'
+import type { Json, Props } from '@vantoro/core'
+import { NO_BLOB, NO_LOOP, fileHash, loopEdits, sessionHasBlob } from '../../context/index.ts'
+import type { AppliedContents } from '../../context/index.ts'
+import type { AgreedEntry } from './agreed-ledger.ts'
+import { managerSlot } from './file-slots.ts'
+import type { FileSlot } from './file-slots.ts'
+import type { ReturnModules } from './options.ts'
+
+interface Applied {
+  /** The file last loaded into the slot or read from it; null when that emptied it. */
+  sha?: string | null | undefined
+  /** Live's word at that moment, and the last one taken into account. */
+  word?: string | undefined
+  known?: string | undefined
+  /** Of a preset: its content key. */
+  key?: string | undefined
+}
+
+function appliedIn(manager: AppliedContents, slot: string, empty: string): Applied {
+  const sha = manager.appliedOf(slot)
+  return { sha: sha === empty ? null : sha, word: manager.appliedWordOf(slot), known: manager.knownOf(slot) }
+}
+
+export class SlotRecords {
+  private readonly modules: ReturnModules
+
+  constructor(modules: ReturnModules) {
+    this.modules = modules
+  }
+
+  applied(file: FileSlot, docId: string): Applied {
+    const { blobs, loops, plugins, presets } = this.modules
+    switch (file.kind) {
+      case 'blob':
+        return appliedIn(blobs, docId, NO_BLOB)
+      case 'loop':
+        return appliedIn(loops, docId, NO_LOOP)
+      case 'sound':
+        return appliedIn(plugins, managerSlot(docId, file), '')
+      case 'preset': {
+        const { records } = presets
+        const [sha, known] = [records.loadedOf(docId), records.knownOf(docId)]
+        return { sha: sha === '' ? null : sha, word: records.confirmedDigestOf(docId), known: known?.digest, key: known?.key }
+      }
+      case 'sample':
+        return {}
+    }
+  }
+
+  /** Under this word Live holds exactly the session's values. */
+  agrees(file: FileSlot, docId: string, props: Props, word: string): boolean {
+    if (!file.inner && this.selfSays(file, docId, props, word)) return true
+    const { sha, word: appliedWord } = this.applied(file, docId)
+    if (appliedWord !== word) return false
+    const session = fileHash(props[file.keys[0]])
+    if (file.kind === 'loop') return (sha ?? null) === session
+    const hasValue = file.kind === 'blob' ? sessionHasBlob(props) : file.kind === 'preset' || session !== null
+    return hasValue && sha === session
+  }
+
+  /** The document's values by themselves vouch for the word. */
+  selfSays(file: FileSlot, docId: string, props: Props, word: string): boolean {
+    if (file.kind === 'sample') return this.isSample(docId, word, props.file)
+    return (file.kind === 'blob' || file.kind === 'sound') && props[file.keys.at(-1)!] === word
+  }
+
+  /** The file that was applied under this word, although the session has moved on. */
+  heldFile(file: FileSlot, docId: string, word: string): AgreedEntry | undefined {
+    const { sha, word: appliedWord, key } = this.applied(file, docId)
+    if (sha === undefined || appliedWord !== word) return undefined
+    const props = { [file.keys[0]]: sha === null ? null : { sha256: sha }, ...(file.kind === 'blob' && { blobSig: word }) }
+    return { props, word, ...(key !== undefined && { key }) }
+  }
+
+  /** Under this word Live holds the given value. */
+  holds(file: FileSlot, docId: string, value: Json, word: string): boolean {
+    if (file.kind === 'sample') return this.isSample(docId, word, value)
+    const { sha, known } = this.applied(file, docId)
+    return known === word && sha === fileHash(value) && (file.kind !== 'sound' || sha !== null)
+  }
+
+  /** The word stands for a file that came from the session, not for the person's work. */
+  notMine(file: FileSlot, docId: string, word: string, props: Props, was?: AgreedEntry): boolean {
+    const { sha, known } = this.applied(file, docId)
+    if (file.kind !== 'loop') return known === word
+    if (known !== undefined && known !== word) return false
+    if (this.modules.loops.theirsOf(docId) === word) return true
+    const isOnItsWay = isFileRef(props.loop) && props.loop.sha256 !== sha
+    return isOnItsWay && loopEdits(word) === loopEdits(was?.word ?? '0')
+  }
+
+  private isSample(docId: string, path: string, value: Json | undefined): boolean {
+    const { samples } = this.modules
+    return isFileRef(value) && (samples.copyOf(path) === value.sha256 || samples.ownSample(docId, path, value))
+  }
+}
