@@ -11,7 +11,8 @@ export type ResumeKey =
 
 type ByType<T> = Partial<Record<NodeType, T>>
 
-const table = (entries: Record<string, string>): ReadonlyMap<string, string> => new Map(Object.entries(entries))
+const table = (entries: Record<string, string>): ReadonlyMap<string, string> =>
+  new Map(Object.entries(entries))
 
 /** Keys, separated by blanks; one that ends in "*" is a prefix. */
 function keyList(list: string): (key: string) => boolean {
@@ -22,7 +23,13 @@ function keyList(list: string): (key: string) => boolean {
 }
 
 const FILES: ByType<ReadonlyMap<string, string>> = {
-  device: table({ pluginState: '_pstate', blob: '_blobsig', loop: '_loop', preset: '_digest', file: '_path' }),
+  device: table({
+    pluginState: '_pstate',
+    blob: '_blobsig',
+    loop: '_loop',
+    preset: '_digest',
+    file: '_path',
+  }),
   clip: table({ file: '_path' }),
   groove: table({ file: "(the groove itself: a groove of the person's own made while away)" }),
 }
@@ -61,16 +68,19 @@ const SWITCH_KEYS: KeyTests = {
 
 /** Beside the settings that the core knows for each type. */
 const HELPER: KeyTests = {
-  song: (key) => Object.hasOwn(SONG_DOC_KEYS, key) || key.startsWith('nt:'),
+  song: (key) => SONG_DOC_KEYS.has(key) || key.startsWith('nt:'),
   clip: keyList('fades ws:* scale.* fa.*'),
   scene: keyList('fa.*'),
   device: (key) => /^(?:info$|c:[^:]+:(?:z\..|info$)|(?:x|mx|nm|vp):)/.test(key),
 }
 
-const STRIP = 'name nameOwn color mute volume pan panMode panL panR xfade inType inCh outType outCh send:* ov:*'
+const STRIP =
+  'name nameOwn color mute volume pan panMode panL panR xfade inType inCh outType outCh send:* ov:*'
 
 const SNAPSHOT: KeyTests = {
-  song: keyList('tempo sigNum sigDen swing groove rootNote scaleName scaleMode setName launchQuantization ov:*'),
+  song: keyList(
+    'tempo sigNum sigDen swing groove rootNote scaleName scaleMode setName launchQuantization ov:*',
+  ),
   master: keyList('volume pan color panMode panL panR crossfader ov:*'),
   track: keyList(`${STRIP} kind monitor noStop`),
   return: keyList(STRIP),
@@ -102,7 +112,8 @@ export function resumeKeyOf(type: NodeType, key: string): ResumeKey {
   }
   if (CLEARED[type]?.(key)) return { class: 'cleared' }
   if (SWITCH_KEYS[type]?.(key)) return { class: 'switch' }
-  if (type === 'lane' || (type === 'envelope' && (key === 'points' || key === 'loop'))) return { class: 'lane' }
+  if (type === 'lane' || (type === 'envelope' && (key === 'points' || key === 'loop')))
+    return { class: 'lane' }
   if (isObjectSettingKey(type, key) || HELPER[type]?.(key)) return { class: 'helper' }
   return { class: SNAPSHOT[type]?.(key) ? 'snapshot' : 'unknown' }
 }

@@ -1,6 +1,14 @@
 // The base of a merge where it isn't known, written so that the merge asks the person instead of picking
 // a side; and the rules that keep a sound with its knobs, and a preset with what it carries.
-import { SHA256_RE, isFileRef, isPlainObject, isPluginKnobKey, specFor, validateValue, valuesEqual } from '@vantoro/core'
+import {
+  SHA256_RE,
+  isFileRef,
+  isPlainObject,
+  isPluginKnobKey,
+  specFor,
+  validateValue,
+  valuesEqual,
+} from '@vantoro/core'
 import type { Doc, DocNode, Json, Logger, NodeType, Props, ValueSpec } from '@vantoro/core'
 import { carriedKey } from './key-classes.ts'
 
@@ -8,7 +16,16 @@ export type Same = (a: unknown, b: unknown) => boolean
 
 export const NOT_KNOWN = '\0not known'
 const NOBODYS_FILE = { sha256: '0'.repeat(64), name: 'not known', size: 0 }
-const NEITHER_TRIES: readonly Json[] = [NOBODYS_FILE, [NOBODYS_FILE], NOT_KNOWN, '\0', true, false, '0|(not known)', '-9999999999']
+const NEITHER_TRIES: readonly Json[] = [
+  NOBODYS_FILE,
+  [NOBODYS_FILE],
+  NOT_KNOWN,
+  '\0',
+  true,
+  false,
+  '0|(not known)',
+  '-9999999999',
+]
 const RANGE_TRIES = [0.5, 0.25, 0.75, 0.375, 0.625, 0, 1]
 
 /** The hash of a file reference, also of one that carries nothing else. */
@@ -34,27 +51,47 @@ function candidates(spec: ValueSpec): readonly Json[] {
 }
 
 /** A value that the key may have and that no side holds. */
-export function neitherSide(type: NodeType, key: string, sides: readonly unknown[]): Json | undefined {
+export function neitherSide(
+  type: NodeType,
+  key: string,
+  sides: readonly unknown[],
+): Json | undefined {
   const spec = specFor(type, key)
   const same = sameByHash(valuesEqual)
   return (
     spec &&
-    candidates(spec).find((value) => validateValue(spec, value) === null && !sides.some((side) => same(side, value)))
+    candidates(spec).find(
+      (value) => validateValue(spec, value) === null && !sides.some((side) => same(side, value)),
+    )
   )
 }
 
 /** The document would refuse a reference that carries only its hash. */
 function byItsHash(value: Json): Json {
   const sha256 = hashOf(value)
-  return sha256 && SHA256_RE.test(sha256) && !isFileRef(value) ? { sha256, name: 'agreed', size: 0 } : value
+  return sha256 && SHA256_RE.test(sha256) && !isFileRef(value)
+    ? { sha256, name: 'agreed', size: 0 }
+    : value
 }
 
 /** Writes base values; `NOT_KNOWN` becomes one that none of `sides` holds. True when all were taken. */
-export function setBase(base: Doc, id: string, props: Props, sides: readonly (Props | undefined)[], log: Logger): boolean {
+export function setBase(
+  base: Doc,
+  id: string,
+  props: Props,
+  sides: readonly (Props | undefined)[],
+  log: Logger,
+): boolean {
   const type = base.get(id)?.type
   if (!type) return false
-  const neither = (key: string): Json | undefined => neitherSide(type, key, sides.map((side) => side?.[key]))
-  const holds = (key: string, value: Json): boolean => valuesEqual(base.get(id)!.props[key] ?? null, value)
+  const neither = (key: string): Json | undefined =>
+    neitherSide(
+      type,
+      key,
+      sides.map((side) => side?.[key]),
+    )
+  const holds = (key: string, value: Json): boolean =>
+    valuesEqual(base.get(id)!.props[key] ?? null, value)
   const takes = (key: string, value: Json | undefined): boolean => {
     if (value === undefined) return false
     base.apply({ op: 'set', id, props: { [key]: value } })
@@ -69,8 +106,13 @@ export function setBase(base: Doc, id: string, props: Props, sides: readonly (Pr
   const refused = wanted.filter(([key, value]) => !holds(key, value))
   if (refused.length === 0) return true
   const keys = refused.slice(0, 8).map(([key]) => key)
-  log.error("a merge's base refused a value (a bug): each taken alone, or neither side's", { node: id, type, keys })
-  for (const [key, value] of refused) if (!takes(key, value) && !takes(key, neither(key))) base.unset(id, [key])
+  log.error("a merge's base refused a value (a bug): each taken alone, or neither side's", {
+    node: id,
+    type,
+    keys,
+  })
+  for (const [key, value] of refused)
+    if (!takes(key, value) && !takes(key, neither(key))) base.unset(id, [key])
   return false
 }
 
@@ -103,7 +145,10 @@ class Versions {
 
   /** Every key on which the sides differ conflicts, so that the person chooses one whole version. */
   conflictAsOne(base: Doc, keys: readonly string[], log: Logger): void {
-    const values = keys.map((key) => [key, this.isApart(key) ? NOT_KNOWN : (this.mine[key] ?? null)])
+    const values = keys.map((key) => [
+      key,
+      this.isApart(key) ? NOT_KNOWN : (this.mine[key] ?? null),
+    ])
     setBase(base, this.id, Object.fromEntries(values), [this.mine, this.current], log)
   }
 
@@ -133,10 +178,14 @@ export function soundTogether(base: Doc, mine: Doc, current: Doc, same: Same, lo
     const knobs = knobKeysIn(device.base, device.mine, device.current)
     const keys = ['pluginState', 'pluginId', 'pluginSig', ...knobs]
     const isCrossed =
-      (mineChanged('pluginState') && keys.some(theyChanged)) || (theyChanged('pluginState') && keys.some(mineChanged))
+      (mineChanged('pluginState') && keys.some(theyChanged)) ||
+      (theyChanged('pluginState') && keys.some(mineChanged))
     if (!isCrossed && !mineChanged('pluginState')) continue
     // A state carries its knobs: those that this side doesn't state are gone from its version.
-    const knobsOut = valuesFor(knobs.filter((key) => device.mine[key] === undefined), null)
+    const knobsOut = valuesFor(
+      knobs.filter((key) => device.mine[key] === undefined),
+      null,
+    )
     Object.assign(device.mine, knobsOut)
     if (isCrossed && !keys.some(device.isApart)) continue
     mine.apply({ op: 'set', id: device.id, props: knobsOut })
@@ -148,14 +197,21 @@ export function soundTogether(base: Doc, mine: Doc, current: Doc, same: Same, lo
 }
 
 /** Never pairs one side's preset with values of the other that a preset carries. */
-export function presetTogether(base: Doc, mine: Doc, current: Doc, same: Same, log: Logger): number {
+export function presetTogether(
+  base: Doc,
+  mine: Doc,
+  current: Doc,
+  same: Same,
+  log: Logger,
+): number {
   let count = 0
   for (const device of devicesWith('preset', base, mine, current, same)) {
     const { id, mineChanged, theyChanged } = device
     if (!mineChanged('preset') && !theyChanged('preset')) continue
     const apart = Object.keys(device.mine).filter((key) => carriedKey(key) && device.isApart(key))
     const isCrossed =
-      (mineChanged('preset') && apart.some(theyChanged)) || (theyChanged('preset') && apart.some(mineChanged))
+      (mineChanged('preset') && apart.some(theyChanged)) ||
+      (theyChanged('preset') && apart.some(mineChanged))
     if (!isCrossed) continue
     log.info("a return's merge: what is inside a device and what its preset carries, one version", {
       node: id,

@@ -2,6 +2,7 @@
 export { announce } from './announce.ts'
 export type { Announcement } from './announce.ts'
 export { BlobStates } from './blobs/blob-states.ts'
+export { takeFile } from './disk.ts'
 export { GrooveFiles } from './groove-files.ts'
 export { LoopStates } from './loop-states.ts'
 export { DEVICE_GONE, GROOVE_GONE } from './manager-parts.ts'

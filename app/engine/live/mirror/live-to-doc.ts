@@ -13,6 +13,8 @@ import { paramMapResolver } from './param-map-resolver.ts'
 import type { ParamRenames } from './param-renames.ts'
 import type { Shadow } from './shadow.ts'
 
+const NODES_PER_STEP = 2000
+
 export interface LiveToDocOptions {
   log?: Logger
   held?: HeldKeys
@@ -25,12 +27,21 @@ export interface LiveToDocOptions {
  * reference writes it: order keys stay where the order is the same, and knobs are counted by the
  * reference's list of parameters, whichever version of Live made it.
  */
-export function liveToDoc(
+export function liveToDoc(...args: Parameters<typeof liveToDocSteps>): Doc {
+  const steps = liveToDocSteps(...args)
+  for (;;) {
+    const step = steps.next()
+    if (step.done) return step.value
+  }
+}
+
+/** The same in steps of a few milliseconds. The mirror must not change between them. */
+export function* liveToDocSteps(
   shadow: Shadow,
   ids: IdMap,
   reference: Doc,
   { log = noopLogger, held, renames }: LiveToDocOptions = {},
-): Doc {
+): Generator<void, Doc> {
   const toReference = IdMap.from(ids.pairs())
   toReference.setParamMaps(
     paramMapResolver(
@@ -43,7 +54,9 @@ export function liveToDoc(
   const orders = orderKeys(shadow, toReference, reference)
   const doc = Doc.empty()
   const creates: CreateOp[] = []
+  let done = 0
   for (const node of shadow.nodes.values()) {
+    if (++done % NODES_PER_STEP === 0) yield
     if (doc.has(node.id)) {
       if (!isNodeType(node.type)) continue
       const props = docProps(toReference, node.type, node.props, true, options)
@@ -65,6 +78,7 @@ export function liveToDoc(
   // Tracks name one another, so their references are set once all of them are there.
   const references: SetOp[] = []
   for (const op of creates) {
+    if (++done % NODES_PER_STEP === 0) yield
     const props = splitRefs(op)
     if (props) references.push({ op: 'set', id: op.id, props })
     const result = doc.apply(op)

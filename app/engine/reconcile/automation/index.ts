@@ -10,6 +10,7 @@ export type {
   AutomationOptions,
   AutomationStart,
 } from './arrangement-automation.ts'
+export { samePoint } from './compare-lanes.ts'
 export type { LiveMemoryOptions } from './helper-session.ts'
 export { laneKey } from './lane-ids.ts'
 export { LiveMemoryIO } from './live-memory-io.ts'

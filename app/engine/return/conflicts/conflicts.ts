@@ -16,7 +16,10 @@ import type { ConflictRecord, ConflictView, Me } from './records.ts'
 
 type Context = Pick<SyncContext, 'client' | 'clock' | 'computer' | 'log' | 'submit'>
 
-const VERSION_NAMES: Record<Side, string> = { mine: 'your version', theirs: "the session's version" }
+const VERSION_NAMES: Record<Side, string> = {
+  mine: 'your version',
+  theirs: "the session's version",
+}
 
 export class Conflicts {
   private readonly ctx: Context
@@ -34,7 +37,12 @@ export class Conflicts {
     const records = (this.records = new Records(ctx.client, me, choices))
     const writes = (this.writes = new OwnWrites(ctx, writeAgain))
     this.notices = new DecisionNotices(records, choices, ctx.clock)
-    this.played = new Previews(ctx, { records, choices, writes, synced: (all) => this.notices.look(all) })
+    this.played = new Previews(ctx, {
+      records,
+      choices,
+      writes,
+      synced: (all) => this.notices.look(all),
+    })
     this.decisions = new Decisions(ctx, records, choices, this.played)
   }
 
@@ -72,7 +80,8 @@ export class Conflicts {
   ab(n: number): string {
     return this.withRecord(n, (record) => {
       const { id, what, author, status, here } = record
-      if (status !== 'open') return `#${n} is decided already (restore ${n} brings back the other version).`
+      if (status !== 'open')
+        return `#${n} is decided already (restore ${n} brings back the other version).`
       if (!here) return `#${n} is ${author}'s to decide: their computer has their version.`
       const side = this.records.plays(record) === 'mine' ? 'theirs' : 'mine'
       this.choices.ab.set(id, side)
@@ -84,7 +93,8 @@ export class Conflicts {
   }
 
   keep(which: Side | 'both', n: number | 'all'): string {
-    if (n === 'all') return which === 'both' ? 'Keep both works one conflict at a time.' : this.keepAll(which)
+    if (n === 'all')
+      return which === 'both' ? 'Keep both works one conflict at a time.' : this.keepAll(which)
     return this.withRecord(n, (record) => {
       if (record.status !== 'open') return `#${n} is decided already (restore ${n} switches it).`
       if (which === 'both') return this.decisions.keepBoth(record, n)
@@ -96,7 +106,8 @@ export class Conflicts {
     return this.withRecord(n, (record) => {
       const { status } = record
       if (status === 'open') return `#${n} isn't decided yet: keep mine ${n} or keep theirs ${n}.`
-      if (status === 'both') return "Both versions are in the Set already; delete the copy if you don't want it."
+      if (status === 'both')
+        return "Both versions are in the Set already; delete the copy if you don't want it."
       return this.decisions.restore(record, status)
     })
   }
@@ -139,7 +150,10 @@ export class Conflicts {
   editsContents(deviceId: string, keys: readonly string[]): void {
     const preview = this.played.contentsPreview(deviceId)
     if (preview?.plays !== 'mine') return
-    this.ctx.log.debug('an edit inside a previewed device decides its conflict', { node: deviceId, keys: keys.slice(0, 8) })
+    this.ctx.log.debug('an edit inside a previewed device decides its conflict', {
+      node: deviceId,
+      keys: keys.slice(0, 8),
+    })
     this.decisions.decide(preview.record, 'mine', 'edit')
   }
 
@@ -203,9 +217,14 @@ export class Conflicts {
   private keepAll(side: Side): string {
     const open = this.records.all().filter(isOpenHere)
     if (open.length === 0) return 'No open conflicts to decide here.'
-    const refusals = this.played.quietly([], () => open.flatMap((record) => this.tryToKeep(record, side) ?? []))
+    const refusals = this.played.quietly([], () =>
+      open.flatMap((record) => this.tryToKeep(record, side) ?? []),
+    )
     const count = open.length - refusals.length
-    return [`Kept ${VERSION_NAMES[side]} of ${count} ${count === 1 ? 'conflict' : 'conflicts'}.`, ...refusals].join(' ')
+    return [
+      `Kept ${VERSION_NAMES[side]} of ${count} ${count === 1 ? 'conflict' : 'conflicts'}.`,
+      ...refusals,
+    ].join(' ')
   }
 
   private onKept(kept: KeptWork): void {

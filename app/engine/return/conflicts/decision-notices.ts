@@ -17,10 +17,17 @@ export interface DecisionNotice {
 
 const decisionOf = ({ status, resolvedAt }: ConflictRecord): string => `${status} ${resolvedAt}`
 
-function noticeText({ what, author, other, resolvedBy }: ConflictRecord, byMe: boolean, me: string): string {
+function noticeText(
+  { what, author, other, resolvedBy }: ConflictRecord,
+  byMe: boolean,
+  me: string,
+): string {
   const whose = resolvedBy === author ? 'their own' : `${author}'s`
-  const kept = byMe ? `Your edit of ${what} in Live kept your version.` : `${resolvedBy} kept ${whose} version of ${what}.`
-  const replaced = other === null ? "The session's version" : !byMe && other === me ? 'Yours' : `${other}'s`
+  const kept = byMe
+    ? `Your edit of ${what} in Live kept your version.`
+    : `${resolvedBy} kept ${whose} version of ${what}.`
+  const replaced =
+    other === null ? "The session's version" : !byMe && other === me ? 'Yours' : `${other}'s`
   return `${kept} ${replaced} is in Conflicts, where you can bring it back.`
 }
 
@@ -51,7 +58,12 @@ export class DecisionNotices extends Emitter<{ decided: [notice: DecisionNotice]
       if (!isNews || this.told.has(`${id} ${resolvedAt}`)) continue
       this.told.add(`${id} ${resolvedAt}`)
       const byMe = how !== null
-      this.emit('decided', { id, what, byMe, text: noticeText(record, byMe, shortName(this.records.me)) })
+      this.emit('decided', {
+        id,
+        what,
+        byMe,
+        text: noticeText(record, byMe, shortName(this.records.me)),
+      })
     }
   }
 

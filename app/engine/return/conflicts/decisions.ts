@@ -27,7 +27,10 @@ export class Decisions {
 
   /** Why the author's version can't be kept now; null when it can. */
   refusal(record: ConflictRecord): string | null {
-    return this.lacksVersion(record) ?? refusal(this.ctx.client.confirmedDoc, record, this.records.mineOps(record))
+    return (
+      this.lacksVersion(record) ??
+      refusal(this.ctx.client.confirmedDoc, record, this.records.mineOps(record))
+    )
   }
 
   decide(record: ConflictRecord, side: Side, how: DecidedHow = 'app'): void {
@@ -99,7 +102,9 @@ export class Decisions {
       this.send(ops)
       this.record(id, other, 'restore', records.versions(id, { [status]: replaced }))
     })
-    return other === 'mine' ? `Restored ${author}'s offline version of ${what}.` : `Restored the session's version of ${what}.`
+    return other === 'mine'
+      ? `Restored ${author}'s offline version of ${what}.`
+      : `Restored the session's version of ${what}.`
   }
 
   private lacksVersion(record: ConflictRecord): string | null {
@@ -111,7 +116,13 @@ export class Decisions {
     const at = Math.floor(this.ctx.clock.now())
     this.choices.decided.set(id, { how, at })
     this.choices.save()
-    this.send([{ op: 'set', id, props: { status, ...versions, resolvedBy: shortName(this.records.me), resolvedAt: at } }])
+    this.send([
+      {
+        op: 'set',
+        id,
+        props: { status, ...versions, resolvedBy: shortName(this.records.me), resolvedAt: at },
+      },
+    ])
   }
 
   private send(ops: readonly DocOp[]): void {

@@ -21,9 +21,15 @@ export function recordKeptWork(
     if (!record) continue
     const remade = new Set(more.filter(({ op }) => op === 'create').map((op) => op.id))
     const mine = [...more, ...records.stored(record, 'mine')]
-    const theirs = [...deletesOf(roots), ...records.stored(record, 'theirs').filter((op) => !remade.has(op.id))]
+    const theirs = [
+      ...deletesOf(roots),
+      ...records.stored(record, 'theirs').filter((op) => !remade.has(op.id)),
+    ]
     ctx.submit({ op: 'set', id, props: records.versions(id, { mine, theirs }) }, 'decision')
-    log.info("a collaborator's delete took what a record's version here needs: the record makes it again", { record: id })
+    log.info(
+      "a collaborator's delete took what a record's version here needs: the record makes it again",
+      { record: id },
+    )
   }
   for (const { id, target, ops, roots } of made) {
     const props = {
@@ -41,8 +47,17 @@ export function recordKeptWork(
     }
     const op: DocOp = client.doc.has(id)
       ? { op: 'set', id, props }
-      : { op: 'create', id, type: 'conflict', parent: SONG_ID, props: { target, kind: 'orphan', ...props } }
+      : {
+          op: 'create',
+          id,
+          type: 'conflict',
+          parent: SONG_ID,
+          props: { target, kind: 'orphan', ...props },
+        }
     ctx.submit(op, 'decision')
-    log.info("a collaborator's delete took an object with a change of this person's the session hasn't: a record of it", { record: id, target })
+    log.info(
+      "a collaborator's delete took an object with a change of this person's the session hasn't: a record of it",
+      { record: id, target },
+    )
   }
 }

@@ -49,7 +49,8 @@ export class OwnWrites {
 
   dropStale(): void {
     for (const [id, marks] of this.marks) {
-      for (const [key, value] of marks) if (!same(this.shown(id)[key], value)) remove(this.marks, id, key)
+      for (const [key, value] of marks)
+        if (!same(this.shown(id)[key], value)) remove(this.marks, id, key)
     }
   }
 
@@ -65,7 +66,11 @@ export class OwnWrites {
       // After a load Live may report any key of the node.
       for (const key of loads && standing.length > 0 ? Object.keys(props) : standing) {
         const value = props[key]!
-        const others = this.written.get(docId)?.get(key)?.filter((entry) => !same(entry.value, value)) ?? []
+        const others =
+          this.written
+            .get(docId)
+            ?.get(key)
+            ?.filter((entry) => !same(entry.value, value)) ?? []
         put(this.written, docId, key, [...others, { value, at }].slice(-WRITES_PER_KEY))
       }
     }
@@ -80,14 +85,25 @@ export class OwnWrites {
     const theirs: [string, Json][] = []
     let isOutdated = false
     for (const [key, value] of Object.entries(op.props)) {
-      if (!this.written.get(id)?.get(key)?.some((entry) => same(entry.value, value))) {
+      if (
+        !this.written
+          .get(id)
+          ?.get(key)
+          ?.some((entry) => same(entry.value, value))
+      ) {
         remove(this.written, id, key)
         remove(this.marks, id, key)
         theirs.push([key, value])
       } else if (same(this.shown(id)[key], value)) {
-        log.debug("what Live told is the app's own writing for a conflict: not shared", { node: id, key })
+        log.debug("what Live told is the app's own writing for a conflict: not shared", {
+          node: id,
+          key,
+        })
       } else {
-        log.info('Live told a value the app wrote for a conflict that the document has another of: written again', { node: id, key })
+        log.info(
+          'Live told a value the app wrote for a conflict that the document has another of: written again',
+          { node: id, key },
+        )
         isOutdated = true
       }
     }
@@ -101,7 +117,11 @@ export class OwnWrites {
     for (const [id, keys] of this.written) {
       for (const [key, entries] of keys) {
         if (entries.at(-1)!.at < oldest) remove(this.written, id, key)
-        else if (entries[0]!.at < oldest) keys.set(key, entries.filter(({ at }) => at >= oldest))
+        else if (entries[0]!.at < oldest)
+          keys.set(
+            key,
+            entries.filter(({ at }) => at >= oldest),
+          )
       }
     }
   }

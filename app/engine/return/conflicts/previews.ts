@@ -84,7 +84,9 @@ export class Previews {
   /** By record: the person's versions that Live doesn't play. */
   unplayed(): Map<string, DocOp[]> {
     if (!this.anySwitched()) return new Map()
-    return this.versionsOf(this.parts.records.all().filter(({ id }) => !this.ctx.client.heldOps(id)))
+    return this.versionsOf(
+      this.parts.records.all().filter(({ id }) => !this.ctx.client.heldOps(id)),
+    )
   }
 
   /** The open record that is about what the device holds. */
@@ -93,7 +95,9 @@ export class Previews {
     const record = this.recordsOn(docId).find(
       (one) =>
         !this.away.has(one.id) &&
-        keysSetOn(docId, [...records.stored(one, 'mine'), ...records.stored(one, 'theirs')]).some(contentsKey),
+        keysSetOn(docId, [...records.stored(one, 'mine'), ...records.stored(one, 'theirs')]).some(
+          contentsKey,
+        ),
     )
     return record ? { record, plays: records.plays(record) } : null
   }
@@ -107,7 +111,10 @@ export class Previews {
     if (plays === 'theirs') return 'theirs'
     if (keysSetOn(docId, records.mineOps(record)).includes(key)) return 'has'
     records.inside.set(record.id, { ...records.inside.get(record.id), [key]: value })
-    this.ctx.log.debug("a key first told inside a previewed device: kept with this person's version", { node: docId, key })
+    this.ctx.log.debug(
+      "a key first told inside a previewed device: kept with this person's version",
+      { node: docId, key },
+    )
     this.sync()
     return 'kept'
   }
@@ -116,14 +123,17 @@ export class Previews {
   previewsOwn(docId: string, isKey: (key: string) => boolean): boolean {
     const { records } = this.parts
     return this.recordsOn(docId).some(
-      (record) => records.plays(record) === 'mine' && keysSetOn(docId, records.mineOps(record)).some(isKey),
+      (record) =>
+        records.plays(record) === 'mine' && keysSetOn(docId, records.mineOps(record)).some(isKey),
     )
   }
 
   /** Asked for many of Live's reports, and nearly always there is no conflict. */
   private recordsOn(docId: string): ConflictRecord[] {
     if (this.ctx.client.holds().length === 0 && !this.anySwitched()) return []
-    return this.parts.records.all().filter((record) => record.target === docId && isOpenHere(record))
+    return this.parts.records
+      .all()
+      .filter((record) => record.target === docId && isOpenHere(record))
   }
 
   private anySwitched(): boolean {

@@ -30,7 +30,10 @@ export interface ConflictRecord {
   props: Props
 }
 
-export interface ConflictView extends Pick<ConflictRecord, 'id' | 'kind' | 'what' | 'status' | 'author' | 'other' | 'at'> {
+export interface ConflictView extends Pick<
+  ConflictRecord,
+  'id' | 'kind' | 'what' | 'status' | 'author' | 'other' | 'at'
+> {
   /** Its place in the list of this moment, from 1. */
   n: number
   /** This computer decides it. */
@@ -44,10 +47,13 @@ export interface ConflictView extends Pick<ConflictRecord, 'id' | 'kind' | 'what
 export const shortName = ({ name }: Me): string => name.slice(0, LIMITS.maxPeerName)
 
 export const decidesHere = ({ authorPeer, author }: Props, me: Me): boolean =>
-  typeof authorPeer === 'string' ? authorPeer === me.peer : me.peer === undefined && author === shortName(me)
+  typeof authorPeer === 'string'
+    ? authorPeer === me.peer
+    : me.peer === undefined && author === shortName(me)
 
 /** The document has checked the list when it took it. */
-export const opsIn = (value: Json | undefined): DocOp[] => (Array.isArray(value) ? (value as unknown as DocOp[]) : [])
+export const opsIn = (value: Json | undefined): DocOp[] =>
+  Array.isArray(value) ? (value as unknown as DocOp[]) : []
 
 export const keysSetOn = (id: string, ops: readonly DocOp[]): string[] =>
   ops.flatMap((op) => (op.op === 'set' && op.id === id ? Object.keys(op.props) : []))
@@ -119,7 +125,8 @@ export class Records {
 
   list(): ConflictView[] {
     return this.all().map((record, index) => {
-      const { id, kind, what, status, author, other, at, here, target, resolvedBy, resolvedAt } = record
+      const { id, kind, what, status, author, other, at, here, target, resolvedBy, resolvedAt } =
+        record
       const how = this.decidedHow(record)
       return {
         n: index + 1,
@@ -133,7 +140,10 @@ export class Records {
         preview: isOpenHere(record) ? this.plays(record) : null,
         at,
         gone: !this.client.confirmedDoc.has(target),
-        decided: status === 'open' ? null : { by: resolvedBy, how, at: resolvedAt ?? at, byMe: how !== null },
+        decided:
+          status === 'open'
+            ? null
+            : { by: resolvedBy, how, at: resolvedAt ?? at, byMe: how !== null },
       }
     })
   }
@@ -142,7 +152,11 @@ export class Records {
   stored({ id, props }: ConflictRecord, side: Side): DocOp[] {
     const inline = opsIn(props[side])
     if (inline.length > 0 || props.local !== true) return inline
-    return this.choices.local.get(localKey(id, side)) ?? (side === 'mine' ? this.client.heldOps(id) : null) ?? []
+    return (
+      this.choices.local.get(localKey(id, side)) ??
+      (side === 'mine' ? this.client.heldOps(id) : null) ??
+      []
+    )
   }
 
   /** The author's version with the keys kept inside its device. */
@@ -152,18 +166,25 @@ export class Records {
     if (!inside) return ops
     const named = new Set(keysSetOn(record.target, ops))
     const more = Object.entries(inside).filter(([key]) => !named.has(key))
-    return more.length > 0 ? [...ops, { op: 'set', id: record.target, props: Object.fromEntries(more) }] : ops
+    return more.length > 0
+      ? [...ops, { op: 'set', id: record.target, props: Object.fromEntries(more) }]
+      : ops
   }
 
   objectsOf(record: ConflictRecord): string[] {
-    return [record.target, ...[...this.mineOps(record), ...this.stored(record, 'theirs')].map(({ id }) => id)]
+    return [
+      record.target,
+      ...[...this.mineOps(record), ...this.stored(record, 'theirs')].map(({ id }) => id),
+    ]
   }
 
   /** The props that put these versions into the record. One too large for it is kept on this computer. */
   versions(id: string, versions: Partial<Record<Side, DocOp[]>>): Props {
     const props: Props = {}
     for (const [side, ops] of Object.entries(versions) as [Side, DocOp[]][]) {
-      const fits = JSON.stringify(ops).length <= CONFLICT_MAX_BYTES && validateValue(specFor('conflict', side)!, ops) === null
+      const fits =
+        JSON.stringify(ops).length <= CONFLICT_MAX_BYTES &&
+        validateValue(specFor('conflict', side)!, ops) === null
       props[side] = fits ? (ops as unknown as Json) : []
       if (fits) continue
       props.local = true

@@ -21,18 +21,29 @@ export function instrumentNow(doc: Doc, ops: DocOp[]): DocOp[] {
     const device = op.op === 'create' ? op : doc.get(op.id)
     if (device?.type !== 'device' || device.props.kind !== 'instrument') continue
     const { parent } = op
-    if (doc.get(parent)?.type !== 'track' || ops.some((other) => other.op === 'create' && other.id === parent)) continue
+    if (
+      doc.get(parent)?.type !== 'track' ||
+      ops.some((other) => other.op === 'create' && other.id === parent)
+    )
+      continue
     for (const { id, props } of doc.children(parent, 'device')) {
       if (id !== op.id && props.kind === 'instrument') replaced.add(id)
     }
   }
   // One that the version moves to another track makes room by itself.
-  for (const op of ops) if (op.op === 'move' && op.parent !== doc.get(op.id)?.parent) replaced.delete(op.id)
-  return replaced.size === 0 ? ops : [...Array.from(replaced, (id): DocOp => ({ op: 'delete', id })), ...ops]
+  for (const op of ops)
+    if (op.op === 'move' && op.parent !== doc.get(op.id)?.parent) replaced.delete(op.id)
+  return replaced.size === 0
+    ? ops
+    : [...Array.from(replaced, (id): DocOp => ({ op: 'delete', id })), ...ops]
 }
 
 /** Live has no empty group tracks: deletes for those that `versions` name and `ops` leave empty. */
-export function emptiedGroups(doc: Doc, versions: readonly DocOp[], ops: readonly DocOp[]): DocOp[] {
+export function emptiedGroups(
+  doc: Doc,
+  versions: readonly DocOp[],
+  ops: readonly DocOp[],
+): DocOp[] {
   const named = new Set<string>()
   for (const op of versions) {
     if (op.op === 'set' && typeof op.props.group === 'string') named.add(op.props.group)
@@ -77,7 +88,11 @@ function takesUsedSlot(doc: Doc, op: DocOp): boolean {
 }
 
 /** Why the session can't take the author's version now, as a sentence; null when it can. */
-export function refusal(doc: Doc, { what, target }: ConflictRecord, ops: readonly DocOp[]): string | null {
+export function refusal(
+  doc: Doc,
+  { what, target }: ConflictRecord,
+  ops: readonly DocOp[],
+): string | null {
   const cantTake = (why: string): string =>
     `The session can't take your version of ${what} as it is now (${why}): it stays open.`
   const trial = doc.clone()
@@ -103,9 +118,13 @@ export function refusal(doc: Doc, { what, target }: ConflictRecord, ops: readonl
 export function copyOf(doc: Doc, clip: DocNode, id: string, name: string): DocOp[] {
   return recreateOps(doc, clip.id).flatMap((op): CreateOp[] => {
     if (op.op !== 'create') return []
-    if (op.id === clip.id) return [{ ...op, id, props: { ...op.props, name: name.slice(0, LONGEST_NAME) } }]
+    if (op.id === clip.id)
+      return [{ ...op, id, props: { ...op.props, name: name.slice(0, LONGEST_NAME) } }]
     if (op.parent !== clip.id) return []
-    const child = op.type === 'envelope' ? envelopeId(id, textProp(op, 'target') ?? '') : deriveId(id, 'copy', op.id)
+    const child =
+      op.type === 'envelope'
+        ? envelopeId(id, textProp(op, 'target') ?? '')
+        : deriveId(id, 'copy', op.id)
     return [{ ...op, id: child, parent: id }]
   })
 }

@@ -28,8 +28,8 @@ export type StoredLedger = Record<string, Record<string, AgreedEntry>>
 const TEXT_FIELDS = ['word', 'key', 'preview', 'notMine'] as const
 
 const objectsIn = (record: unknown): [string, Record<string, unknown>][] =>
-  Object.entries(isPlainObject(record) ? record : {}).filter((entry): entry is [string, Record<string, unknown>] =>
-    isPlainObject(entry[1]),
+  Object.entries(isPlainObject(record) ? record : {}).filter(
+    (entry): entry is [string, Record<string, unknown>] => isPlainObject(entry[1]),
   )
 
 function put(ledger: Ledger, docId: string, slot: string, entry: AgreedEntry): void {
@@ -96,7 +96,8 @@ export class AgreedLedger {
     for (const [docId, file] of this.slots()) {
       const node = client.confirmedDoc.get(docId)
       const first = slotKey(docId, file.keys[0])
-      const entry = node && this.entryNow(docId, file, node.props, pending.has(first), previewed.get(first))
+      const entry =
+        node && this.entryNow(docId, file, node.props, pending.has(first), previewed.get(first))
       if (entry && Object.keys(entry).length > 0) put(ledger, docId, file.slot, entry)
     }
     this.agreed = ledger
@@ -115,14 +116,19 @@ export class AgreedLedger {
       const node = this.ctx.client.doc.get(docId)
       // The content key was the earlier preset's.
       const { key: _, ...entry } = this.entry(docId, file) ?? {}
-      put(ledger, docId, file.slot, { ...entry, word: file.word, ...(node && { props: slotValues(file, node.props) }) })
+      put(ledger, docId, file.slot, {
+        ...entry,
+        word: file.word,
+        ...(node && { props: slotValues(file, node.props) }),
+      })
     }
     return storedForm(ledger)
   }
 
   private *slots(): Generator<[docId: string, file: FileSlot]> {
     const { shadow, ids } = this.ctx
-    for (const live of shadow.nodes.values()) for (const file of filesOf(live)) yield [ids.toDoc(live.id), file]
+    for (const live of shadow.nodes.values())
+      for (const file of filesOf(live)) yield [ids.toDoc(live.id), file]
   }
 
   private entryNow(
@@ -146,8 +152,13 @@ export class AgreedLedger {
       : (was ?? held())
     const { preview: _preview, notMine: _notMine, ...entry } = values ?? {}
     if (agree || this.merged.get(id) === fileHash(session[keys[0]])) this.merged.delete(id)
-    if (previewed !== undefined && records.holds(file, docId, previewed, word)) return { ...entry, preview: word }
-    const isTheirs = !agree && !this.merged.has(id) && !isPending && records.notMine(file, docId, word, session, was)
+    if (previewed !== undefined && records.holds(file, docId, previewed, word))
+      return { ...entry, preview: word }
+    const isTheirs =
+      !agree &&
+      !this.merged.has(id) &&
+      !isPending &&
+      records.notMine(file, docId, word, session, was)
     return isTheirs ? { ...entry, notMine: word } : entry
   }
 }

@@ -59,7 +59,12 @@ export class FileReader {
   private readonly kept: KeptValues
   private readonly options: ReturningOptions
 
-  constructor(ctx: ReturnContext, exports: SlotExport, kept: KeptValues, options: ReturningOptions) {
+  constructor(
+    ctx: ReturnContext,
+    exports: SlotExport,
+    kept: KeptValues,
+    options: ReturningOptions,
+  ) {
     this.ctx = ctx
     this.exports = exports
     this.kept = kept
@@ -79,7 +84,8 @@ export class FileReader {
         const fields = { node: docId, kind, try: attempt }
         try {
           const content = await this.exports.readOnce(read)
-          if (attempt > READ_TRIES) log.info('return: a file Live refused for a while was read', fields)
+          if (attempt > READ_TRIES)
+            log.info('return: a file Live refused for a while was read', fields)
           return content
         } catch (error) {
           const reason = shadow.has(live.id) ? refusedForGood(kind, error) : undefined
@@ -88,11 +94,17 @@ export class FileReader {
             return {}
           }
           if (attempt <= READ_TRIES || attempt % LOGGED_EVERY === 0) {
-            log.warn("return: a file couldn't be read from Live yet: tried again", { ...fields, error: messageOf(error) })
+            log.warn("return: a file couldn't be read from Live yet: tried again", {
+              ...fields,
+              error: messageOf(error),
+            })
           }
         }
         if (attempt === READ_TRIES) {
-          wait = this.options.waits?.({ why: 'export', name: file.inner?.name || textProp(live, 'name') || 'a device' })
+          wait = this.options.waits?.({
+            why: 'export',
+            name: file.inner?.name || textProp(live, 'name') || 'a device',
+          })
         }
         for (let left = Math.min(READ_AGAIN_MS, 500 * 2 ** attempt); left > 0; left -= POLL_MS) {
           checkWanted(abort, wait)

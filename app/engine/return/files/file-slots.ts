@@ -29,18 +29,21 @@ const KINDS: Record<FileKind, { keys: FileSlot['keys']; word: string }> = {
 }
 const INNER = 'np:'
 
-export const isSlotName = (name: string): boolean => Object.hasOwn(KINDS, name) || name.startsWith(INNER)
+export const isSlotName = (name: string): boolean =>
+  Object.hasOwn(KINDS, name) || name.startsWith(INNER)
 
 /** Names one slot, or one key, of one node. */
 export const slotKey = (docId: string, slot: string): string => `${docId} ${slot}`
 
 /** The name under which the content managers know the slot. */
-export const managerSlot = (docId: string, { inner }: FileSlot): string => (inner ? innerSlot(docId, inner.path) : docId)
+export const managerSlot = (docId: string, { inner }: FileSlot): string =>
+  inner ? innerSlot(docId, inner.path) : docId
 
 function kindsOf(live: LiveNode): FileKind[] {
   const { className, kind, _recording, _pmissing } = live.props
   const tells = (file: FileKind): boolean => textProp(live, KINDS[file].word) !== undefined
-  if (live.type === 'clip') return kind === 'audio' && tells('sample') && _recording !== true ? ['sample'] : []
+  if (live.type === 'clip')
+    return kind === 'audio' && tells('sample') && _recording !== true ? ['sample'] : []
   const has: Record<FileKind, boolean> = {
     blob: tells('blob') || isMaxClass(className),
     loop: tells('loop') || className === 'Looper',
@@ -53,16 +56,23 @@ function kindsOf(live: LiveNode): FileKind[] {
 
 function innerFile(path: string, live: LiveNode | undefined): Pick<FileSlot, 'slot' | 'keys'> {
   const sig = textProp(live, '_nsig') ?? ''
-  return { slot: INNER + path, keys: [nestedSoundKey(sig, path, 's'), nestedSoundKey(sig, path, 'v')] }
+  return {
+    slot: INNER + path,
+    keys: [nestedSoundKey(sig, path, 's'), nestedSoundKey(sig, path, 'v')],
+  }
 }
 
 export function filesOf(live: LiveNode | undefined): FileSlot[] {
   if (live?.type !== 'device' && live?.type !== 'clip') return []
-  const slots = kindsOf(live).map(
-    (kind): FileSlot => ({ slot: kind, kind, keys: KINDS[kind].keys, word: textProp(live, KINDS[kind].word) }),
-  )
+  const slots = kindsOf(live).map((kind): FileSlot => ({
+    slot: kind,
+    kind,
+    keys: KINDS[kind].keys,
+    word: textProp(live, KINDS[kind].word),
+  }))
   for (const { path, name, value, missing } of textProp(live, '_nsig') ? innerPlugins(live) : []) {
-    if (!missing) slots.push({ ...innerFile(path, live), kind: 'sound', word: value, inner: { path, name } })
+    if (!missing)
+      slots.push({ ...innerFile(path, live), kind: 'sound', word: value, inner: { path, name } })
   }
   return slots
 }
@@ -72,7 +82,9 @@ export const slotOf = (live: LiveNode | undefined, slot: string): FileSlot | und
 
 /** The slot's word on another picture of the node. */
 export const wordOn = (live: LiveNode | undefined, { kind, inner }: FileSlot): string | undefined =>
-  inner ? innerPlugins(live).find(({ path }) => path === inner.path)?.value : textProp(live, KINDS[kind].word)
+  inner
+    ? innerPlugins(live).find(({ path }) => path === inner.path)?.value
+    : textProp(live, KINDS[kind].word)
 
 /** The slot that a share is for; `path` is that of a plug-in inside a rack. */
 export function shareFileOf(

@@ -15,7 +15,8 @@ const UNTOLD_PING_MS = 2000
 const UNTOLD_ANSWER_MS = 3000
 
 /** What the helper still reads of a node. A name that ends in "!" only informs. */
-const listed = (live: LiveNode): string[] => textProp(live, '_hwait')?.split(',').filter(Boolean) ?? []
+const listed = (live: LiveNode): string[] =>
+  textProp(live, '_hwait')?.split(',').filter(Boolean) ?? []
 
 /** Automation plays the plug-in's knobs while the song plays, so its state can't be read. */
 export const knobsArePlayed = (live: LiveNode): boolean => listed(live).includes('ps!')
@@ -23,7 +24,8 @@ export const knobsArePlayed = (live: LiveNode): boolean => listed(live).includes
 /** A node, and the families that the return waits for on it. */
 type Waiting = [live: LiveNode, families: string[]]
 
-const describe = ([live, families]: Waiting): string => `${live.type} “${textProp(live, 'name') ?? ''}” ${families.join(',')}`
+const describe = ([live, families]: Waiting): string =>
+  `${live.type} “${textProp(live, 'name') ?? ''}” ${families.join(',')}`
 
 /** A family that leaves a node's list is a sign of life, but only once: some come and go for ever. */
 class SignsOfLife {
@@ -31,7 +33,9 @@ class SignsOfLife {
   private readonly told = new Set<string>()
 
   any(nodes: readonly LiveNode[]): boolean {
-    const now = new Set(nodes.flatMap((live) => listed(live).map((name) => slotKey(live.id, name.replace(/!$/, '')))))
+    const now = new Set(
+      nodes.flatMap((live) => listed(live).map((name) => slotKey(live.id, name.replace(/!$/, '')))),
+    )
     const left = this.open.difference(now)
     for (const pair of left) {
       this.open.delete(pair)
@@ -81,8 +85,14 @@ export class HelperWaits {
       await this.waitForHelper(abort)
       const live = shadow.nodes.values().find(moving)
       if (!live) return clock.monotonic() - began
-      const name = filesOf(live).find(({ inner }) => inner?.name)?.inner?.name || textProp(live, 'name') || 'a plug-in'
-      log.warn("return: automation plays a plug-in's knobs while the song plays: waiting for the song to stop", { node: live.id, name })
+      const name =
+        filesOf(live).find(({ inner }) => inner?.name)?.inner?.name ||
+        textProp(live, 'name') ||
+        'a plug-in'
+      log.warn(
+        "return: automation plays a plug-in's knobs while the song plays: waiting for the song to stop",
+        { node: live.id, name },
+      )
       const wait = this.options.waits?.({ why: 'stop', name })
       try {
         while (shadow.nodes.values().some(moving)) {
@@ -120,25 +130,32 @@ export class HelperWaits {
           return
         }
         const fields = { nodes: waiting.length, first: describe(waiting[0]!), words, ms }
-        if (most === 0) log.info('return: waiting for the helper inside Live to tell what it reads', fields)
+        if (most === 0)
+          log.info('return: waiting for the helper inside Live to tell what it reads', fields)
         most = Math.max(most, words)
 
         const silentMs = clock.monotonic() - silence.since
         if (silentMs >= this.stalledMs && !silence.isStalled) {
           if (this.setBlobsApart(waiting)) continue
-          log.warn("return: the helper inside Live isn't answering: the return waits for it", { ...fields, most, silentMs })
+          log.warn("return: the helper inside Live isn't answering: the return waits for it", {
+            ...fields,
+            most,
+            silentMs,
+          })
           silence.isStalled = true
           silence.told = this.options.waits?.({ why: 'helper' })
         }
         if (await this.mayGoOnWithout(silence)) {
-          for (const [{ id }, families] of waiting) for (const family of families) this.untold.add(slotKey(id, family))
+          for (const [{ id }, families] of waiting)
+            for (const family of families) this.untold.add(slotKey(id, family))
           log.warn(
             'return: Live answers and has told nothing more of what the helper reads: the return goes on without it, taken as unchanged',
             { ...fields, silentMs, names: waiting.slice(0, 12).map(describe) },
           )
           return
         }
-        if (words < fewest) this.options.progress?.({ stage: 'returning', done: most - words, of: most })
+        if (words < fewest)
+          this.options.progress?.({ stage: 'returning', done: most - words, of: most })
         fewest = Math.min(fewest, words)
         await pause(clock, POLL_MS)
       }
@@ -163,7 +180,9 @@ export class HelperWaits {
       this.unread.add(slotKey(this.ctx.ids.toDoc(id), 'blob'))
     }
     if (apart.length === 0) return false
-    this.ctx.log.info("return: blobs the helper hasn't told are read from Live itself", { nodes: apart.length })
+    this.ctx.log.info("return: blobs the helper hasn't told are read from Live itself", {
+      nodes: apart.length,
+    })
     return true
   }
 
@@ -177,7 +196,11 @@ export class HelperWaits {
       const answers = await this.liveAnswers()
       silence.answering = answers ? (silence.answering ?? this.ctx.clock.monotonic()) : undefined
     }
-    return silence.answering !== undefined && since(silence.since) >= untoldMs && since(silence.answering) >= untoldMs / 2
+    return (
+      silence.answering !== undefined &&
+      since(silence.since) >= untoldMs &&
+      since(silence.answering) >= untoldMs / 2
+    )
   }
 
   private async liveAnswers(): Promise<boolean> {

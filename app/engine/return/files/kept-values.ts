@@ -20,7 +20,8 @@ export interface KeptView {
   at: number
 }
 
-const covers = ({ slot, keys }: KeptValue, key: string): boolean => slot === key || keys.includes(key)
+const covers = ({ slot, keys }: KeptValue, key: string): boolean =>
+  slot === key || keys.includes(key)
 
 export class KeptValues {
   private readonly ctx: ReturnContext
@@ -43,7 +44,11 @@ export class KeptValues {
     if (kept.some((other) => other.slot === slot)) return
     this.byNode.set(docId, [...kept, { ...value, at: ctx.clock.now() }])
     this.changed()
-    ctx.log.warn("return: a value Live can't give: kept in Live, not shared", { node: docId, slot, reason })
+    ctx.log.warn("return: a value Live can't give: kept in Live, not shared", {
+      node: docId,
+      slot,
+      reason,
+    })
     ctx.problem({
       nodeId: docId,
       code: 'return_kept',
@@ -62,7 +67,10 @@ export class KeptValues {
     if (rest.length === kept.length) return false
     if (rest.length > 0) this.byNode.set(docId, rest)
     else this.byNode.delete(docId)
-    this.ctx.log.info('return: a value kept in Live was changed again and shared', { node: docId, keys: keys.slice(0, 8) })
+    this.ctx.log.info('return: a value kept in Live was changed again and shared', {
+      node: docId,
+      keys: keys.slice(0, 8),
+    })
     this.changed()
     return true
   }
@@ -93,6 +101,8 @@ export class KeptValues {
   }
 
   private nameOf(...liveIds: string[]): string {
-    return liveIds.map((id) => textProp(this.ctx.shadow.get(id), 'name')).find(Boolean) ?? 'a device'
+    return (
+      liveIds.map((id) => textProp(this.ctx.shadow.get(id), 'name')).find(Boolean) ?? 'a device'
+    )
   }
 }

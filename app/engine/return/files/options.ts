@@ -1,9 +1,18 @@
 // What the parts of a return's read are made with, and how their waits end early.
 import type { DocOp } from '@vantoro/core'
 import type { Samples } from '../../capture/index.ts'
-import type { BlobManager, LoopManager, PluginStateManager, PresetManager, SyncContext } from '../../context/index.ts'
+import type {
+  BlobManager,
+  LoopManager,
+  PluginStateManager,
+  PresetManager,
+  SyncContext,
+} from '../../context/index.ts'
 
-export type ReturnContext = Pick<SyncContext, 'bridge' | 'client' | 'shadow' | 'ids' | 'clock' | 'log' | 'problem'>
+export type ReturnContext = Pick<
+  SyncContext,
+  'bridge' | 'client' | 'shadow' | 'ids' | 'clock' | 'log' | 'problem'
+>
 
 export interface ReturnModules {
   blobs: BlobManager
@@ -45,7 +54,8 @@ export interface ReturningOptions {
 /** True once Live went or the session stops. */
 export type Abort = () => boolean
 
-export const RETURN_GIVEN_UP = 'The return to the session was given up: Live went, or the app stopped.'
+export const RETURN_GIVEN_UP =
+  'The return to the session was given up: Live went, or the app stopped.'
 export const POLL_MS = 100
 /** The most reads of a file that keeps changing while it is read. */
 export const MERGE_READS = 4

@@ -7,7 +7,15 @@ import type { LiveNode, LiveSnapshot } from '../../live/index.ts'
 import { NOT_KNOWN, hashOf, valuesFor } from '../merge-base.ts'
 import type { AgreedEntry, AgreedLedger } from './agreed-ledger.ts'
 import type { FileReader } from './file-reader.ts'
-import { filesOf, managerSlot, slotKey, slotOf, slotValues, valuesSetBy, wordOn } from './file-slots.ts'
+import {
+  filesOf,
+  managerSlot,
+  slotKey,
+  slotOf,
+  slotValues,
+  valuesSetBy,
+  wordOn,
+} from './file-slots.ts'
 import type { FileKind, FileSlot } from './file-slots.ts'
 import { knobsArePlayed } from './helper-waits.ts'
 import type { HelperWaits } from './helper-waits.ts'
@@ -75,12 +83,14 @@ export class ReturnRead {
     this.restarted = restarted
     const docIds = new Map(point.ids)
     for (const live of point.live.nodes) {
-      if (live.type === 'device' || live.type === 'clip') this.liveAtPoint.set(docIds.get(live.id) ?? live.id, live)
+      if (live.type === 'device' || live.type === 'clip')
+        this.liveAtPoint.set(docIds.get(live.id) ?? live.id, live)
     }
   }
 
   /** Whether Live still plays the person's version of an open conflict for this key. */
-  readonly plays = (docId: string, key: string): boolean => !this.editedOver.has(slotKey(docId, key))
+  readonly plays = (docId: string, key: string): boolean =>
+    !this.editedOver.has(slotKey(docId, key))
 
   /** Tells the managers what Live holds. A return that is given up before leaves them untouched. */
   settle(): void {
@@ -96,7 +106,12 @@ export class ReturnRead {
       const files = filesOf(live)
       const docId = ids.toDoc(live.id)
       if (!this.point.has(docId)) return []
-      return files.map((file) => ({ liveId: live.id, docId, slot: file.slot, isDue: this.isDue(docId, live, file) }))
+      return files.map((file) => ({
+        liveId: live.id,
+        docId,
+        slot: file.slot,
+        isDue: this.isDue(docId, live, file),
+      }))
     })
     const of = slots.filter(({ isDue }) => isDue).length
     let done = 0
@@ -112,16 +127,26 @@ export class ReturnRead {
     }
     const { count, waitedMs } = this
     if (count === 0 && waitedMs <= 1000) return
-    log.info("return: read from Live what its first picture can't say", { count, waitedMs, ms: clock.monotonic() - began })
+    log.info("return: read from Live what its first picture can't say", {
+      count,
+      waitedMs,
+      ms: clock.monotonic() - began,
+    })
   }
 
   /** Reads the slots whose word has moved since they were looked at; gives their number. */
   async again(abort: Abort): Promise<number> {
     const { ctx, waits, kept } = this.parts
-    const movedOn = ({ live: { id }, file, docId }: Seen): Pick<Seen, 'live' | 'file'> | undefined => {
+    const movedOn = ({
+      live: { id },
+      file,
+      docId,
+    }: Seen): Pick<Seen, 'live' | 'file'> | undefined => {
       const live = ctx.shadow.get(id)
       const now = slotOf(live, file.slot)
-      return live && now && now.word !== file.word && !kept.isKept(docId, file.slot) ? { live, file: now } : undefined
+      return live && now && now.word !== file.word && !kept.isKept(docId, file.slot)
+        ? { live, file: now }
+        : undefined
     }
     let count = 0
     for (let round = 1; round <= MERGE_READS; round++) {
@@ -137,7 +162,11 @@ export class ReturnRead {
         for (const key of [...file.keys, ...gave]) delete mine[key]
         if (!(await this.read(seen, abort))) Object.assign(mine, whole(against))
         count++
-        ctx.log.info('return: a file changed in Live while the return went on: read again', { node: docId, slot: file.slot, round })
+        ctx.log.info('return: a file changed in Live while the return went on: read again', {
+          node: docId,
+          slot: file.slot,
+          round,
+        })
       }
     }
     return count
@@ -146,7 +175,11 @@ export class ReturnRead {
   private readonly moving = (live: LiveNode): boolean => {
     if (!knobsArePlayed(live)) return false
     const docId = this.parts.ctx.ids.toDoc(live.id)
-    return this.point.has(docId) && !this.skip(docId, 'sound') && filesOf(live).some(({ kind }) => kind === 'sound')
+    return (
+      this.point.has(docId) &&
+      !this.skip(docId, 'sound') &&
+      filesOf(live).some(({ kind }) => kind === 'sound')
+    )
   }
 
   private hasMoved(docId: string, file: FileSlot): boolean {
@@ -184,9 +217,11 @@ export class ReturnRead {
       for (const key of keys) this.editedOver.add(slotKey(docId, key))
       Object.assign(seen, { against: slotValues(file, atPoint), key: undefined })
     } else if (!unconfirmed) {
-      const isKnown = entry !== undefined || (said !== undefined && records.selfSays(file, docId, atPoint, said))
+      const isKnown =
+        entry !== undefined || (said !== undefined && records.selfSays(file, docId, atPoint, said))
       if (!isKnown) return isReadable ? this.readWithoutBase(seen, said, abort) : undefined
-      const isTheirs = word !== undefined && word === entry?.notMine && !(kind === 'loop' && this.restarted)
+      const isTheirs =
+        word !== undefined && word === entry?.notMine && !(kind === 'loop' && this.restarted)
       const isUnchanged = isTheirs || (kind !== 'loop' && word === (entry?.word ?? said))
       if (isUnchanged && !waits.isUnread(docId, file) && !this.isForced(docId, live, file)) {
         this.seen.push(seen)
@@ -196,7 +231,8 @@ export class ReturnRead {
     }
     if (!isReadable) return
     this.seen.push(seen)
-    if (await this.read(seen, abort)) Object.assign(propsIn(this.base, docId), slotValues(file, seen.against))
+    if (await this.read(seen, abort))
+      Object.assign(propsIn(this.base, docId), slotValues(file, seen.against))
     else this.takeUnchanged(seen)
   }
 
@@ -208,11 +244,13 @@ export class ReturnRead {
     const confirmed = ctx.client.confirmedDoc.get(docId)?.props
     seen.against = slotValues(file, ctx.client.doc.get(docId)?.props ?? seen.atPoint)
     const isSameLoop = kind === 'loop' && !this.restarted && word !== undefined && word === said
-    if (isSameLoop && confirmed && records.notMine(file, docId, word, confirmed)) return this.takeUnchanged(seen)
+    if (isSameLoop && confirmed && records.notMine(file, docId, word, confirmed))
+      return this.takeUnchanged(seen)
     this.seen.push(seen)
     if (!(await this.read(seen, abort))) return this.takeUnchanged(seen)
     // A session that has no version of the file has none to ask about.
-    if (seen.against[keys[0]] !== undefined) Object.assign(propsIn(this.base, docId), valuesFor(keys, NOT_KNOWN))
+    if (seen.against[keys[0]] !== undefined)
+      Object.assign(propsIn(this.base, docId), valuesFor(keys, NOT_KNOWN))
   }
 
   /** True when Live holds something new. */
@@ -231,7 +269,8 @@ export class ReturnRead {
   }
 
   private takeUnchanged({ docId, against }: Seen): void {
-    for (const side of [this.mine, this.base]) side.set(docId, { ...whole(against), ...side.get(docId) })
+    for (const side of [this.mine, this.base])
+      side.set(docId, { ...whole(against), ...side.get(docId) })
   }
 
   /** The managers start empty: without this they would load what Live already holds. */
@@ -240,7 +279,8 @@ export class ReturnRead {
     const { kind, word } = file
     const sha = hashOf(against[file.keys[0]])
     if (word === undefined || word !== entry?.word || sha === undefined) return
-    if (kind === 'sound') this.notes.push(() => plugins.noteApplied(managerSlot(docId, file), sha, word))
+    if (kind === 'sound')
+      this.notes.push(() => plugins.noteApplied(managerSlot(docId, file), sha, word))
     if (kind !== 'preset') return
     this.notes.push(() => {
       presets.records.noteKnown(docId, { digest: word, key: entry.key })
@@ -253,7 +293,10 @@ export class ReturnRead {
     const docs = [this.point, this.parts.ctx.client.doc]
     const complete = ([key, value]: [string, Json]): [string, Json] => {
       const known = docs.map((doc) => doc.get(docId)?.props[key])
-      return [key, (isBareHash(value) && known.find((ref) => fileHash(ref) === hashOf(value))) || value]
+      return [
+        key,
+        (isBareHash(value) && known.find((ref) => fileHash(ref) === hashOf(value))) || value,
+      ]
     }
     return Object.fromEntries(Object.entries(values).map(complete))
   }
@@ -262,4 +305,5 @@ export class ReturnRead {
 const isBareHash = (value: Json): boolean => hashOf(value) !== undefined && !isFileRef(value)
 
 /** Without what the document would refuse. */
-const whole = (values: Props): Props => Object.fromEntries(Object.entries(values).filter(([, value]) => !isBareHash(value)))
+const whole = (values: Props): Props =>
+  Object.fromEntries(Object.entries(values).filter(([, value]) => !isBareHash(value)))

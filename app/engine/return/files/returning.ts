@@ -2,7 +2,15 @@
 // keeps the ledger that later points store, and merges single nodes between returns.
 import type { Json, Props } from '@vantoro/core'
 import { sameValue } from '../../context/index.ts'
-import { NOT_KNOWN, knobKeysIn, presetTogether, sameByHash, setBase, soundTogether, valuesFor } from '../merge-base.ts'
+import {
+  NOT_KNOWN,
+  knobKeysIn,
+  presetTogether,
+  sameByHash,
+  setBase,
+  soundTogether,
+  valuesFor,
+} from '../merge-base.ts'
 import { AgreedLedger } from './agreed-ledger.ts'
 import type { Ledger, StoredLedger } from './agreed-ledger.ts'
 import { FileReader } from './file-reader.ts'
@@ -48,7 +56,11 @@ export class Returning {
     this.options = options
     const kept = (this.kept = new KeptValues(ctx, options.keptChanged))
     const records = (this.records = new SlotRecords(modules))
-    this.agreed = new AgreedLedger(ctx, { records, kept, previewValues: () => this.previewValues() })
+    this.agreed = new AgreedLedger(ctx, {
+      records,
+      kept,
+      previewValues: () => this.previewValues(),
+    })
     this.exports = new SlotExport(ctx, modules)
   }
 
@@ -69,11 +81,26 @@ export class Returning {
   }
 
   /** Rejects when `abort` says so, and when the person cancels a wait. */
-  async read(point: PointState, abort: Abort, skip: SkipSlot, restarted: boolean): Promise<ReturnRead> {
+  async read(
+    point: PointState,
+    abort: Abort,
+    skip: SkipSlot,
+    restarted: boolean,
+  ): Promise<ReturnRead> {
     const { ctx, modules, options, records, kept, agreed: ledger } = this
     const waits = new HelperWaits(ctx, options)
     const reader = new FileReader(ctx, this.exports, kept, options)
-    const parts = { ctx, modules, options, ledger, records, kept, waits, reader, previewed: this.previewValues() }
+    const parts = {
+      ctx,
+      modules,
+      options,
+      ledger,
+      records,
+      kept,
+      waits,
+      reader,
+      previewed: this.previewValues(),
+    }
     const read = new ReturnRead(parts, point, skip, restarted)
     this.reading = true
     await read.run(abort).finally(() => (this.reading = false))
@@ -93,7 +120,12 @@ export class Returning {
    * Merges values read from Live as the person's. Without `base` every value that differs from the
    * session's is a conflict; `by` is whom its record names as the other side. Needs `ready`.
    */
-  mergeRead(docId: string, mine: Props, base = valuesFor(Object.keys(mine), NOT_KNOWN), by?: string): void {
+  mergeRead(
+    docId: string,
+    mine: Props,
+    base = valuesFor(Object.keys(mine), NOT_KNOWN),
+    by?: string,
+  ): void {
     const { client, log } = this.ctx
     const session = client.confirmedDoc
     const [before, after] = [session.clone(), session.clone()]
@@ -102,7 +134,8 @@ export class Returning {
     after.apply({ op: 'set', id: docId, props: mine })
     soundTogether(before, after, session, same, log)
     presetTogether(before, after, session, same, log)
-    const writer = (id: string) => (by !== undefined && id === docId ? { name: by, own: false } : null)
+    const writer = (id: string) =>
+      by !== undefined && id === docId ? { name: by, own: false } : null
     client.mergeOffline(before, after, { same, provenance: { writer } })
   }
 
@@ -120,7 +153,10 @@ export class Returning {
       const { values, note } = await this.exports.readOnce({ file, live, docId, against })
       if (!this.ready || !still()) return 'later'
       if (newer() !== changes && round < MERGE_READS) {
-        log.info('a file held while the folder was out changed while it was read: read again', { node: docId, round })
+        log.info('a file held while the folder was out changed while it was read: read again', {
+          node: docId,
+          round,
+        })
         continue
       }
       const session = client.confirmedDoc.get(docId)

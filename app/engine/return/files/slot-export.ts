@@ -47,7 +47,8 @@ export class SlotExport {
     const content = await this[file.kind](read, () => this.ctx.shadow.has(live.id))
     const [first] = file.keys
     const { values, ...rest } = content
-    const isSame = values && against[first] !== NOT_KNOWN && hashOf(values[first]) === hashOf(against[first])
+    const isSame =
+      values && against[first] !== NOT_KNOWN && hashOf(values[first]) === hashOf(against[first])
     return isSame ? rest : content
   }
 
@@ -59,17 +60,30 @@ export class SlotExport {
     const { blobs } = this.modules
     if (!blobs.available) return {}
     if (file.word === undefined ? await this.holdsNoBlob(live) : file.word === EMPTY_BLOB_SIG) {
-      return { values: { blob: null, blobSig: EMPTY_BLOB_SIG }, note: () => blobs.noteEmptied(docId) }
+      return {
+        values: { blob: null, blobSig: EMPTY_BLOB_SIG },
+        note: () => blobs.noteEmptied(docId),
+      }
     }
     const session = this.session(docId)
-    const prepared = await blobs.prepare(live, wanted, isFileRef(session.blob) ? session.blob : null)
+    const prepared = await blobs.prepare(
+      live,
+      wanted,
+      isFileRef(session.blob) ? session.blob : null,
+    )
     const { sig } = prepared
     if ('same' in prepared) {
-      return { values: slotValues(file, session), note: () => blobs.noteApplied(docId, prepared.same, sig) }
+      return {
+        values: slotValues(file, session),
+        note: () => blobs.noteApplied(docId, prepared.same, sig),
+      }
     }
     if (!('ref' in prepared)) return {}
     const { ref } = prepared
-    return { values: { blob: ref, blobSig: sig }, note: () => blobs.noteApplied(docId, ref.sha256, sig) }
+    return {
+      values: { blob: ref, blobSig: sig },
+      note: () => blobs.noteApplied(docId, ref.sha256, sig),
+    }
   }
 
   private async holdsNoBlob(live: LiveNode): Promise<boolean> {
@@ -78,15 +92,24 @@ export class SlotExport {
     return n === 0 || has === 0
   }
 
-  private async loop({ file: { word = '' }, live, docId }: SlotRead, wanted: Wanted): Promise<SlotContent> {
+  private async loop(
+    { file: { word = '' }, live, docId }: SlotRead,
+    wanted: Wanted,
+  ): Promise<SlotContent> {
     const { loops } = this.modules
     if (!loops.available) return {}
     const prepared = await loops.prepare(live, wanted)
     if ('empty' in prepared) {
-      return { values: { loop: null, loopSig: EMPTY_LOOP_SIG }, note: () => loops.noteEmptied(docId, word) }
+      return {
+        values: { loop: null, loopSig: EMPTY_LOOP_SIG },
+        note: () => loops.noteEmptied(docId, word),
+      }
     }
     const { ref, sig } = prepared
-    return { values: { loop: ref, loopSig: sig }, note: () => loops.noteApplied(docId, ref.sha256, word) }
+    return {
+      values: { loop: ref, loopSig: sig },
+      note: () => loops.noteApplied(docId, ref.sha256, word),
+    }
   }
 
   private async preset(read: SlotRead, wanted: Wanted): Promise<SlotContent> {
@@ -95,15 +118,22 @@ export class SlotExport {
     if (!presets.canReload || !presets.wants(live)) return {}
     const { preset, files, key, left } = await presets.prepare(live, wanted)
     const loaded = (sha: string | null) => (): void => {
-      presets.records.noteKnown(docId, { ...(file.word !== undefined && { digest: file.word }), key })
+      presets.records.noteKnown(docId, {
+        ...(file.word !== undefined && { digest: file.word }),
+        key,
+      })
       presets.records.noteLoaded(docId, sha)
     }
     const keyOf = (value: Json | undefined) => (isFileRef(value) ? presets.keyOf(value) : undefined)
-    if ((read.key ?? keyOf(against.preset)) === key) return { note: loaded(hashOf(against.preset) ?? null) }
+    if ((read.key ?? keyOf(against.preset)) === key)
+      return { note: loaded(hashOf(against.preset) ?? null) }
     const session = this.session(docId).preset
     if (keyOf(session) === key) return { note: loaded(fileHash(session)) }
     if (left.length > 0) {
-      this.ctx.log.info("return: what is inside a device names files that couldn't be shared", { node: docId, left: left.slice(0, 6) })
+      this.ctx.log.info("return: what is inside a device names files that couldn't be shared", {
+        node: docId,
+        left: left.slice(0, 6),
+      })
     }
     return { values: { preset, presetFiles: files }, note: loaded(preset.sha256) }
   }
@@ -137,7 +167,9 @@ export class SlotExport {
     if (path === null) return false
     const basis = componentOf(await readFile(path))
     const exported = async (): Promise<Buffer> =>
-      componentOf(await takeFile((await this.ctx.bridge.exportPluginState(live.id, file.inner?.path)).path))
+      componentOf(
+        await takeFile((await this.ctx.bridge.exportPluginState(live.id, file.inner?.path)).path),
+      )
     const first = await exported()
     if (sameJsonSound(basis, first)) return true
     const second = await exported()

@@ -21,7 +21,11 @@ interface Applied {
 
 function appliedIn(manager: AppliedContents, slot: string, empty: string): Applied {
   const sha = manager.appliedOf(slot)
-  return { sha: sha === empty ? null : sha, word: manager.appliedWordOf(slot), known: manager.knownOf(slot) }
+  return {
+    sha: sha === empty ? null : sha,
+    word: manager.appliedWordOf(slot),
+    known: manager.knownOf(slot),
+  }
 }
 
 export class SlotRecords {
@@ -43,7 +47,12 @@ export class SlotRecords {
       case 'preset': {
         const { records } = presets
         const [sha, known] = [records.loadedOf(docId), records.knownOf(docId)]
-        return { sha: sha === '' ? null : sha, word: records.confirmedDigestOf(docId), known: known?.digest, key: known?.key }
+        return {
+          sha: sha === '' ? null : sha,
+          word: records.confirmedDigestOf(docId),
+          known: known?.digest,
+          key: known?.key,
+        }
       }
       case 'sample':
         return {}
@@ -57,7 +66,8 @@ export class SlotRecords {
     if (appliedWord !== word) return false
     const session = fileHash(props[file.keys[0]])
     if (file.kind === 'loop') return (sha ?? null) === session
-    const hasValue = file.kind === 'blob' ? sessionHasBlob(props) : file.kind === 'preset' || session !== null
+    const hasValue =
+      file.kind === 'blob' ? sessionHasBlob(props) : file.kind === 'preset' || session !== null
     return hasValue && sha === session
   }
 
@@ -71,7 +81,10 @@ export class SlotRecords {
   heldFile(file: FileSlot, docId: string, word: string): AgreedEntry | undefined {
     const { sha, word: appliedWord, key } = this.applied(file, docId)
     if (sha === undefined || appliedWord !== word) return undefined
-    const props = { [file.keys[0]]: sha === null ? null : { sha256: sha }, ...(file.kind === 'blob' && { blobSig: word }) }
+    const props = {
+      [file.keys[0]]: sha === null ? null : { sha256: sha },
+      ...(file.kind === 'blob' && { blobSig: word }),
+    }
     return { props, word, ...(key !== undefined && { key }) }
   }
 
@@ -94,6 +107,9 @@ export class SlotRecords {
 
   private isSample(docId: string, path: string, value: Json | undefined): boolean {
     const { samples } = this.modules
-    return isFileRef(value) && (samples.copyOf(path) === value.sha256 || samples.ownSample(docId, path, value))
+    return (
+      isFileRef(value) &&
+      (samples.copyOf(path) === value.sha256 || samples.ownSample(docId, path, value))
+    )
   }
 }

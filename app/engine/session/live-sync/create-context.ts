@@ -6,6 +6,7 @@ import { SharedSwitches, createSharedState } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { IdMap, ParamRenames, Shadow, paramMapResolver } from '../../live/index.ts'
 import type { FlashItem, LiveBridge } from '../../live/index.ts'
+import { carriedKey } from '../../return/index.ts'
 import type { Notices } from './notices.ts'
 import type { LiveSyncOptions } from './options.ts'
 import { LiveOutputLatency } from './output-latency.ts'
@@ -62,12 +63,15 @@ export function createContext(
     builtAgo: () => workers().builtAgo(),
     madeInBuild: (docId) => workers().build.madeHere(docId),
 
-    wroteInto: (writes) => workers().capture.noteWroteInside(writes),
-    keepInside: () => null,
-    contentsPreviewed: () => false,
-    recordCarried: () => false,
-    firstReadMine: () => {},
-    kept: () => false,
+    wroteInto: (writes) => {
+      workers().conflicts.noteWritten(writes)
+      workers().capture.noteWroteInside(writes)
+    },
+    keepInside: (docId, key, value) => workers().conflicts.keepInside(docId, key, value),
+    contentsPreviewed: (docId) => workers().conflicts.contentsPreviewed(docId),
+    recordCarried: (docId) => workers().conflicts.previewsOwn(docId, carriedKey),
+    firstReadMine: (docId, props) => workers().firstReads.mergeAsMine(docId, props),
+    kept: (docId, key) => workers().returning.kept.isKept(docId, key),
   }
 }
 

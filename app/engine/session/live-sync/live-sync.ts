@@ -5,8 +5,10 @@ import type { ApplyResult, Cancel, DocOp, Json, SyncClient, SyncSwitchName } fro
 import type { SyncContext } from '../../context/index.ts'
 import type { IdMap, LiveBridge, Shadow } from '../../live/index.ts'
 import type { SetResync } from '../../sets/index.ts'
+import type { Conflicts, KeptView, Returning } from '../../return/index.ts'
 import { PairedSet, Pairing, Questions } from '../pairing/index.ts'
 import { compareSetApart, setFileWorker } from '../set-comparison/index.ts'
+import { Resumer, unsharedObjects } from '../resume/index.ts'
 import { Persistence } from '../store/index.ts'
 import type { ResumePoint } from '../store/index.ts'
 import { createContext } from './create-context.ts'
@@ -23,6 +25,8 @@ const RESYNC_SETTLE_MS = 30_000
 export class LiveSync extends Emitter<LiveSyncEvents> {
   /** Gives the automation lanes agreed with the session, for resume points. */
   lanesSource: (() => ResumePoint['lanes']) | undefined
+
+  readonly resumer: Resumer
 
   private readonly options: LiveSyncOptions
   private readonly ctx: SyncContext
@@ -46,6 +50,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       started: () => this.started,
       setPath: () => set.path,
       pauseForResync: () => this.pauseForResync(),
+      returnPending: () => this.resumer.returnUnmerged,
+      waitTold: (wait) => questions.waitTold(wait),
     })
     this.notices = new Notices({
       bridge,
@@ -70,15 +76,27 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
         compareSetApart(copy, file, setFileWorker(computer.env), { clock: computer.clock, signal }),
     }))
     const hooks = pairingHooks(ctx, workers, set, run, options)
-    this.pairing = new Pairing(ctx, { set, questions, hooks, store, take })
     this.persistence =
       store &&
       new Persistence(ctx, store, {
         instance: () => set.instance,
         setPath: () => set.path,
-        lanes: () => this.lanesSource?.(),
+        agreed: () => workers.returning.ledger(),
+        unshared: () => unsharedObjects(ctx),
+        lanes: () => this.agreedLanes(),
         told: (id) => bridge.notePoint(id),
       })
+    const resumer = (this.resumer = new Resumer(ctx, {
+      me: workers.me,
+      set,
+      questions,
+      canAsk: options.confirmReplace !== undefined,
+      stalledMs: options.returnStalledMs,
+      workers,
+      persistence: this.persistence,
+      waiting: () => hooks.returning('returning'),
+    }))
+    this.pairing = new Pairing(ctx, { set, questions, hooks, store, take, resumer })
   }
 
   /** Resolves once Live is paired; rejects when the first pairing fails or the person declines it. */
@@ -89,13 +107,17 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     this.subscriptions = [
       ctx.bridge.on('set', () => followSetPath(set, this.run)),
       ctx.bridge.on('disconnected', (reason) => this.liveLost(reason)),
-      ...subscribeWorkers(ctx, workers),
+      ...subscribeWorkers(ctx, workers, this.run),
     ]
     workers.presence.onPeers(ctx.client.peers)
     workers.resync.onPeers(ctx.client.peers)
     set.takeOpenSet()
+    const choices = await this.options.store?.loadPrefs()
+    if (this.started) workers.conflicts.start(choices)
     await this.pairing.initialize({ mode: this.options.mode ?? 'join', starting: true })
-    if (this.started) this.persistence?.start()
+    if (!this.started) return
+    workers.conflicts.cleanup()
+    this.persistence?.start()
   }
 
   /** Pairs again from Live's current state, after Live came back or opened a Set. */
@@ -110,6 +132,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   /** Writes what a later return needs to disk, now. */
   async flush(): Promise<void> {
+    await this.workers.conflicts.flush()
     await this.persistence?.flush()
   }
 
@@ -150,6 +173,19 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   get switches(): SyncContext['switches'] {
     return this.ctx.switches
+  }
+
+  get conflicts(): Conflicts {
+    return this.workers.conflicts
+  }
+
+  get returning(): Returning {
+    return this.workers.returning
+  }
+
+  /** What a return left in Live because Live would not export it. */
+  keptList(): KeptView[] {
+    return this.workers.returning.kept.keptList()
   }
 
   get isReady(): boolean {
@@ -243,6 +279,11 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       })
     }
     return () => (resumed ??= resume())
+  }
+
+  private agreedLanes(): ResumePoint['lanes'] {
+    const lanes = this.lanesSource?.() ?? this.resumer.resumedLanes
+    return lanes === 'unknown' ? undefined : lanes
   }
 
   private liveLost(reason: string): void {

@@ -13,6 +13,7 @@ import type {
   TakeMove,
 } from '../../reconcile/index.ts'
 import type { ResyncOptions, ResyncReport } from '../../sets/index.ts'
+import type { Me, ReturnProgress } from '../../return/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { QuestionOptions, SessionMark, SessionMode, SetChange } from '../pairing/index.ts'
 import type { SwitchFlip } from '../presence/index.ts'
@@ -45,6 +46,8 @@ export interface WorkerOptions extends QuestionOptions {
   firstReadMs?: number
   cameLatelyMs?: number
   takeSettleMs?: number
+  /** How long Live's helper may be silent in a return before the person is told. */
+  returnStalledMs?: number
 }
 
 export interface LiveSyncOptions extends WorkerOptions {
@@ -52,7 +55,7 @@ export interface LiveSyncOptions extends WorkerOptions {
   logger?: Logger
   /** Written into Live's Set, so that the Set is known as the session's. */
   marker?: SessionMark
-  me?: { name: string; peer?: string }
+  me?: Me
   store?: SessionStore
   files?: FileSync
   /** The working folder of the content managers; the cache folder unless given. */
@@ -77,7 +80,9 @@ export interface LiveSyncEvents {
   /** Live has another Set open: syncing pauses. */
   setChanged: [change: SetChange]
   reloaded: [set: { path?: string }]
-  returning: [progress: { stage: 'looking' | 'returning' }]
   resync: [report: ResyncReport]
+  returning: [progress: { stage: 'looking' | 'returning' } | ReturnProgress]
+  /** The values that a return kept in Live changed. */
+  kept: []
   packReport: [report: { deviceId: string; text: string }]
 }

@@ -4,6 +4,7 @@ import { messageOf, valuesEqual } from '@vantoro/core'
 import type { ApplyResult, DocChange, DocOp, OpKind } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { BuildGuard, Reconciler } from '../../reconcile/index.ts'
+import type { Conflicts, Returning } from '../../return/index.ts'
 import { idOfChange } from '../undo/index.ts'
 
 /** Long enough for Live's burst of echoes to end before the session's value is written again. */
@@ -15,18 +16,10 @@ const HOLDS_LOGGED_EVERY = 200
 export interface SubmitGateOptions {
   build: BuildGuard
   reconciler: Pick<Reconciler, 'markDirty' | 'markOwn' | 'soon' | 'onDropped'>
-  /** Values that a return left in Live without sharing them. */
-  kept?: {
-    isKept(docId: string, key: string): boolean
-    unkeep(docId: string, keys: string[]): void
-    returnPending(): boolean
-  }
-  conflicts?: {
-    /** Without what Live only reports back of a preview; null when nothing is left. */
-    ownPart(op: DocOp): DocOp | null
-    editsContents(deviceId: string, keys: string[]): void
-    beforeLocalEdit(op: DocOp): void
-  }
+  kept: Returning['kept']
+  /** A return is reading Live or has not merged yet. */
+  returnPending: () => boolean
+  conflicts: Pick<Conflicts, 'ownPart' | 'editsContents' | 'beforeLocalEdit'>
   folder?: { heldAtSubmit(docId: string, keys: string[]): string[] }
 }
 
@@ -79,7 +72,7 @@ export class SubmitGate {
     if (kind !== 'decision') {
       if (this.own === 0) op = this.pastBuildGuard(op, making, theirs)
       op &&= this.pastKeptValues(op, kind)
-      if (op && conflicts && kind === 'edit' && this.own === 0) op = conflicts.ownPart(op)
+      if (op && kind === 'edit' && this.own === 0) op = conflicts.ownPart(op)
       if (op?.op === 'set' && folder) op = without(op, folder.heldAtSubmit(op.id, keysOf(op)))
     }
     if (!op) return
@@ -116,7 +109,7 @@ export class SubmitGate {
   shareLanes(ops: DocOp[]): ApplyResult[] {
     const { client } = this.ctx
     if (client.role === 'viewer') return []
-    for (const op of ops) this.options.conflicts?.beforeLocalEdit(op)
+    for (const op of ops) this.options.conflicts.beforeLocalEdit(op)
     return client.submit(ops)
   }
 
@@ -162,10 +155,10 @@ export class SubmitGate {
   }
 
   private pastKeptValues(op: DocOp, kind: OpKind): DocOp | null {
-    const { kept } = this.options
-    const keys = kept ? keysOf(op).filter((key) => kept.isKept(op.id, key)) : []
-    if (!kept || keys.length === 0) return op
-    if (kind !== 'edit' || kept.returnPending()) return without(op, keys)
+    const { kept, returnPending } = this.options
+    const keys = kept.keeping ? keysOf(op).filter((key) => kept.isKept(op.id, key)) : []
+    if (keys.length === 0) return op
+    if (kind !== 'edit' || returnPending()) return without(op, keys)
     // The person changed a kept value again: this one is theirs to share.
     kept.unkeep(op.id, keys)
     return op
@@ -174,8 +167,8 @@ export class SubmitGate {
   private noteEdit(op: DocOp, inside: readonly string[]): void {
     const { conflicts } = this.options
     const insideKeys = keysOf(op).filter((key) => inside.includes(key))
-    if (insideKeys.length > 0) conflicts?.editsContents(op.id, insideKeys)
-    conflicts?.beforeLocalEdit(op)
+    if (insideKeys.length > 0) conflicts.editsContents(op.id, insideKeys)
+    conflicts.beforeLocalEdit(op)
     if (op.op !== 'create' || (op.type !== 'note' && op.type !== 'clip')) return
     const made = op.type === 'note' ? this.ctx.notesMadeHere : this.ctx.clipsMadeHere
     made.add(op.id)

@@ -2,14 +2,22 @@
 // were added, and the workers rely on this order.
 import type { Cancel, SyncChange, SyncEvents } from '@vantoro/core'
 import type { Problem, SyncContext } from '../../context/index.ts'
-import type { Workers } from './workers.ts'
+import type { Run, Workers } from './workers.ts'
 
-export function subscribeWorkers(ctx: SyncContext, workers: Workers): Cancel[] {
+export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): Cancel[] {
   const { client, bridge } = ctx
   const { samples, presets, capture, build, reconciler, presence, owedLoops } = workers
+  const { conflicts, returning } = workers
   let peerCount = 0
+  client.setUnshared(() => ({ versions: conflicts.unplayed(), objects: [] }))
   return [
+    () => client.setUnshared(null),
     client.on('change', (change) => forgetDeletedDevices(change, workers)),
+    client.on('change', ({ changes }) => {
+      const { kept } = returning
+      if (kept.keeping && !run.returnPending() && changes.some(({ kind }) => kind === 'delete'))
+        kept.ungone()
+    }),
     client.on('change', (change) => owedLoops.onDocChange(change)),
     client.on('change', (change) => presets.onDocChange(change)),
     client.on('change', (change) => reconciler.onDocChange(change)),

@@ -14,10 +14,13 @@ import {
 import type { SyncContext } from '../../context/index.ts'
 import { BuildGuard, Reconciler } from '../../reconcile/index.ts'
 import { SetResync } from '../../sets/index.ts'
+import { Conflicts, Returning } from '../../return/index.ts'
+import type { Me, ReturnWait, WaitHandle } from '../../return/index.ts'
 import { Presence } from '../presence/index.ts'
+import { FirstReads } from './first-reads.ts'
 import type { LiveSyncEvents, LiveSyncOptions } from './options.ts'
 import { OwedLoops } from './owed-loops.ts'
-import { SubmitGate } from './submit-gate.ts'
+import { REWRITE_DELAY_MS, SubmitGate } from './submit-gate.ts'
 
 /** What the workers know of the run that they belong to. */
 export interface Run extends Pick<Emitter<LiveSyncEvents>, 'emit'> {
@@ -25,6 +28,9 @@ export interface Run extends Pick<Emitter<LiveSyncEvents>, 'emit'> {
   setPath(): string | undefined
   /** Stops syncing until the returned function has paired Live again. */
   pauseForResync(): () => Promise<void>
+  /** A return is reading Live or has not merged yet. */
+  returnPending: () => boolean
+  waitTold: (wait: ReturnWait) => WaitHandle
 }
 
 export class Workers {
@@ -38,6 +44,10 @@ export class Workers {
   readonly capture: Capture
   readonly build: BuildGuard
   readonly reconciler: Reconciler
+  readonly me: Me
+  readonly conflicts: Conflicts
+  readonly returning: Returning
+  readonly firstReads: FirstReads
   readonly gate: SubmitGate
   readonly presence: Presence
   readonly owedLoops: OwedLoops
@@ -79,7 +89,22 @@ export class Workers {
     this.build = this.buildGuard()
     const reconciler = (this.reconciler = this.buildReconciler())
     this.owedLoops = new OwedLoops(ctx, (docId) => this.replan(docId))
-    this.gate = new SubmitGate(ctx, { build: this.build, reconciler })
+    this.me = options.me ?? { name: 'this computer' }
+    const conflicts = (this.conflicts = new Conflicts(
+      ctx,
+      this.me,
+      (choices) => options.store?.savePrefs(choices),
+      (docId) => this.replan(docId, REWRITE_DELAY_MS),
+    ))
+    const returning = (this.returning = this.buildReturning())
+    this.firstReads = new FirstReads(ctx, returning, (docId) => this.replan(docId))
+    this.gate = new SubmitGate(ctx, {
+      build: this.build,
+      reconciler,
+      conflicts,
+      kept: returning.kept,
+      returnPending: run.returnPending,
+    })
     this.presence = new Presence(
       ctx,
       {
@@ -124,6 +149,8 @@ export class Workers {
     this.reconciler.stop()
     this.build.stop()
     this.capture.stop()
+    this.firstReads.stop()
+    this.conflicts.stop()
     this.presets.stop()
     this.grooves.stop()
     void this.plugins.stop()
@@ -190,6 +217,20 @@ export class Workers {
         loops,
         takes: () => take,
         resyncWords: () => this.resync.words(),
+      },
+    )
+  }
+
+  private buildReturning(): Returning {
+    const { ctx, blobs, loops, presets, samples, plugins, run } = this
+    return new Returning(
+      ctx,
+      { blobs, loops, presets, samples, plugins, previews: () => this.conflicts.previews() },
+      {
+        stalledMs: this.options.returnStalledMs,
+        waits: run.waitTold,
+        progress: (progress) => run.emit('returning', progress),
+        keptChanged: () => run.emit('kept'),
       },
     )
   }

@@ -5,13 +5,15 @@ import type { Props } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { docIdOfLive } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
+import { RETURN_GIVEN_UP } from '../../return/index.ts'
+import type { Resumer } from '../resume/index.ts'
 import type { SessionStore } from '../store/index.ts'
 import { adopt } from './adopt.ts'
 import { chooseReturn, namedPoint, setFileOf, whyNoResumePoint } from './choose-return.ts'
 import type { ResumePlan, ReturnChoice } from './choose-return.ts'
 import type { PairedSet } from './paired-set.ts'
 import type { Questions } from './questions.ts'
-import { PAIRING_GIVEN_UP, RETURN_GIVEN_UP, ReplaceDeclined, lookFields } from './replace-ask.ts'
+import { PAIRING_GIVEN_UP, ReplaceDeclined, lookFields } from './replace-ask.ts'
 import type { SetLook } from './replace-ask.ts'
 
 const CONNECTION_POLL_MS = 200
@@ -30,17 +32,6 @@ interface Occasion {
   agreed?: boolean
   /** Live is the same run as at the last finished pairing. */
   sameLive?: boolean
-}
-
-/** Merges the work done in Live since a stored point. */
-export interface Resumer {
-  /** A return has begun to read Live and has not merged yet. */
-  readonly returnUnmerged: boolean
-  /**
-   * False when the person let the session's version replace a Set too unlike the point.
-   * `helperFirst`: by Live id, what the script's helper first read of each device.
-   */
-  resume(plan: ResumePlan, starting: boolean, helperFirst: Map<string, Props>): Promise<boolean>
 }
 
 /** What the workers do at each stage of a pairing. */
@@ -75,7 +66,7 @@ export interface PairingOptions {
   store: SessionStore | undefined
   /** The open Set takes the session's version as it is. */
   take: boolean
-  resumer?: Resumer
+  resumer: Pick<Resumer, 'returnUnmerged' | 'resume' | 'abandon'>
 }
 
 export class Pairing {
@@ -104,7 +95,7 @@ export class Pairing {
     hooks.unpaired()
 
     const editor = client.role !== 'viewer'
-    const returns = editor && (sameLive || (!take && (starting || !!resumer?.returnUnmerged)))
+    const returns = editor && (sameLive || (!take && (starting || resumer.returnUnmerged)))
     if (returns && !starting) await untilConnected(this.ctx, questions)
     hooks.liveSeen()
     const snapshot = await bridge.snapshot()
@@ -122,7 +113,7 @@ export class Pairing {
     if (shared) {
       ids.clear()
       hooks.upload()
-    } else if (!plan || !(await resumer?.resume(plan, starting, firstReads(snapshot.nodes)))) {
+    } else if (!plan || !(await resumer.resume(plan, starting, firstReads(snapshot.nodes)))) {
       if (plan) await set.clearNamedPoint(() => questions.gone)
       checkWanted()
       adopted = this.adopt()
@@ -176,7 +167,7 @@ export class Pairing {
     const choice: ReturnChoice = returns
       ? await chooseReturn(store, bridge.welcome, () => this.look(store))
       : { plan: null }
-    if (choice.plan && resumer) {
+    if (choice.plan) {
       if (sameLive) hooks.returning('returning')
       return choice.plan
     }
@@ -195,7 +186,7 @@ export class Pairing {
         ...lookFields(choice.look),
         starting,
         sameLive,
-        returnUnmerged: resumer?.returnUnmerged,
+        returnUnmerged: resumer.returnUnmerged,
         shared: this.shared,
         viewer: client.role === 'viewer',
         looked: returns,
@@ -248,6 +239,7 @@ export class Pairing {
       if (node.id === SONG_ID || node.id === MASTER_ID) continue
       if (!client.doc.has(docIdOfLive(ids, node))) unpaired.add(node.id)
     }
+    this.options.resumer.abandon()
     this.options.hooks.adopted()
     return count
   }

@@ -4,9 +4,10 @@ import { rm } from 'node:fs/promises'
 import { messageOf } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { SetComparison } from '../set-comparison/index.ts'
+import { RETURN_GIVEN_UP } from '../../return/index.ts'
 import type { SessionStore } from '../store/index.ts'
 import { setFileOf } from './choose-return.ts'
-import { PAIRING_GIVEN_UP, RETURN_GIVEN_UP, ReplaceDeclined, lookFields } from './replace-ask.ts'
+import { PAIRING_GIVEN_UP, ReplaceDeclined, lookFields } from './replace-ask.ts'
 import type {
   Confirm,
   QuestionOptions,

@@ -59,8 +59,6 @@ export class ReplaceDeclined extends Error {
 }
 
 export const PAIRING_GIVEN_UP = 'The pairing with Live was given up: Live went, or the app stopped.'
-export const RETURN_GIVEN_UP =
-  'The return to the session was given up: Live went, or the app stopped.'
 
 /** A copy of the Set as Live has it now, compared with the Set's file. */
 export interface SetLook {

@@ -27,6 +27,7 @@ import { FORWARDED } from './options.ts'
 import type { LivePrefs, SessionEvents, SessionOptions } from './options.ts'
 import { RelayWatch } from './relay-watch.ts'
 import type { OfflineInfo } from './relay-watch.ts'
+import { SessionReturnLanes } from './return-lanes.ts'
 import { outdatedScriptMessage } from './script-check.ts'
 import { SessionAutomation } from './session-automation.ts'
 
@@ -109,6 +110,8 @@ export class Session extends Emitter<SessionEvents> {
       pair: () => this.pairLive(),
     })
     this.automation = opts.automation?.enabled === false ? undefined : this.buildAutomation()
+    sync.resumer.lanes =
+      this.automation && new SessionReturnLanes(this.automation, { computer, log, bridge })
     this.listenToRelay()
     this.listenToSync()
   }
@@ -162,7 +165,8 @@ export class Session extends Emitter<SessionEvents> {
 
     await sync.start()
     sync.lanesSource = () => this.automation?.lanes.agreedLanes()
-    await this.automation?.start(sync.sharedLiveSet ? 'host' : 'join')
+    const resumed = sync.resumer.resumedLanes !== undefined
+    await this.automation?.start(sync.sharedLiveSet ? 'host' : resumed ? 'union' : 'join')
     bridge.on('disconnected', (reason) => this.liveWent(reason))
     if (!bridge.connected) this.liveWent('Live went while the session started')
   }

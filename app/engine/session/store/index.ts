@@ -2,5 +2,5 @@
 export { Persistence } from './persistence.ts'
 export { consumedOf, isPoint, pointAgreesNothing, pointLanes, watchOf } from './resume-point.ts'
 export type { Consumed, ResumePoint, SetFileStamp, WatchBaseline } from './resume-point.ts'
-export type { ConflictChoices, OwedLedger, OwedRecord } from './room-records.ts'
+export type { OwedLedger, OwedRecord } from './room-records.ts'
 export { SessionStore } from './session-store.ts'

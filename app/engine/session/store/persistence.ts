@@ -21,7 +21,8 @@ const DISK_FULL =
 export interface PointSources {
   instance(): string | undefined
   setPath(): string | undefined
-  agreed?(): ResumePoint['agreed']
+  agreed(): ResumePoint['agreed']
+  unshared(): string[]
   lanes?(): ResumePoint['lanes']
   watch?(): ResumePoint['watch']
   /** Has Live note the point's id in its Set. */
@@ -109,7 +110,8 @@ export class Persistence {
       .map((id) => [id, structuredClone(client.heldOps(id) ?? [])] as const)
       .filter(([, ops]) => ops.length > 0)
     const [instance, set] = [sources.instance(), sources.setPath()]
-    const [agreed, lanes, watch] = [sources.agreed?.(), sources.lanes?.(), sources.watch?.()]
+    const [agreed, lanes, watch] = [sources.agreed(), sources.lanes?.(), sources.watch?.()]
+    const unshared = sources.unshared()
     return {
       version: 3,
       id: computer.randomBytes(10).toString('hex'),
@@ -121,6 +123,7 @@ export class Persistence {
       ...(previews.length > 0 && { previews: Object.fromEntries(previews) }),
       live: shadow.snapshot(),
       ids: ids.pairs(),
+      ...(unshared.length > 0 && { unshared }),
       ...(instance && { instance }),
       ...(set && { set }),
       ...(hasEntries(agreed) && { agreed }),
@@ -173,7 +176,7 @@ export class Persistence {
     const { client, status, clock, log } = this.ctx
     const began = clock.monotonic()
     const { sources } = this
-    const [agreed, lanes, watch] = [sources.agreed?.(), sources.lanes?.(), sources.watch?.()]
+    const [agreed, lanes, watch] = [sources.agreed(), sources.lanes?.(), sources.watch?.()]
     if (lanes !== this.lanes.seen) this.lanes = { seen: lanes, changes: this.lanes.changes + 1 }
     if (watch !== this.watch.seen && (forced || began - this.watch.at >= WATCH_POINT_MS)) {
       this.watch = { seen: watch, changes: this.watch.changes + 1, at: began }

@@ -45,6 +45,8 @@ export interface ResumePoint {
   previews?: Record<string, DocOp[]>
   live: LiveSnapshot
   ids: [liveId: string, docId: string][]
+  /** Document ids of the person's objects in `live` that were not in the session, nor on their way. */
+  unshared?: string[]
   /** The run of Live that the point was taken from. */
   instance?: string
   /** The path of the Set's file. */

@@ -2,19 +2,11 @@
 // A bad entry is dropped alone.
 import { isPlainObject } from '@vantoro/core'
 import type { DocOp, Props } from '@vantoro/core'
+import type { ConflictChoices } from '../../return/index.ts'
 
 const SHA256_HEX = /^[0-9a-f]{64}$/
 const OWED_KINDS = ['sound', 'blob', 'loop', 'preset', 'groove'] as const
 const DECIDED_HOW = ['app', 'edit', 'restore'] as const
-
-/** By conflict id. */
-export interface ConflictChoices {
-  /** Which version plays here. */
-  ab: Map<string, 'mine' | 'theirs'>
-  /** Versions too large for their record; the other side's stands under "<id>:theirs". */
-  local: Map<string, DocOp[]>
-  decided: Map<string, { how: (typeof DECIDED_HOW)[number]; at: number }>
-}
 
 export interface OwedRecord {
   kind: (typeof OWED_KINDS)[number]

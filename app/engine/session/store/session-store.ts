@@ -9,10 +9,11 @@ import { errorCode, isPlainObject, messageOf, noopLogger } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
 import { readJson, replaceFile, writeJsonAtomic } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
+import type { ConflictChoices } from '../../return/index.ts'
 import { encodePoint, isPoint } from './resume-point.ts'
 import type { ResumePoint } from './resume-point.ts'
 import { readChoices, readOwed, storedChoices } from './room-records.ts'
-import type { ConflictChoices, OwedLedger } from './room-records.ts'
+import type { OwedLedger } from './room-records.ts'
 
 const LATEST = 'latest.json.gz'
 const SAVED = 'saved.json.gz'
@@ -103,6 +104,7 @@ export class SessionStore {
     const saved = await this.loadSaved()
     if (saved?.id === id) return saved
     if (latest?.prev === id) return latest
+    if (saved?.prev === id) return saved
     for (const name of await namesIn(this.dir, LEFT_FILE)) {
       const point = await this.loadPoint(name, noopLogger)
       if (point?.prev === id) return point

@@ -10,6 +10,7 @@ export {
   createOpOf,
   createOpsOf,
   depth,
+  inCreationOrder,
   inverseOps,
   moveOpOf,
   recreateOps,

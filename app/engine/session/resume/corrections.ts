@@ -1,0 +1,171 @@
+// Whatever differs between the base of a return's merge and the person's version counts as their work.
+// These put into the base, or take out of their version, what isn't their doing.
+import {
+  cloneValue,
+  createOpsOf,
+  inCreationOrder,
+  isPlainObject,
+  moveOpOf,
+  recreateOps,
+  specFor,
+} from '@vantoro/core'
+import type { Doc, DocNode, DocOp, Json, Logger, Props } from '@vantoro/core'
+import { sameValue } from '../../context/index.ts'
+import { NOT_KNOWN, clearedValue, resumeKeyOf, sameByHash, setBase } from '../../return/index.ts'
+
+export const same = sameByHash(sameValue)
+
+/** The documents of a return's merge. */
+export interface MergeDocs {
+  /** Live at the point, without what the relay had not confirmed. */
+  base: Doc
+  /** Live now. */
+  mine: Doc
+  /** The confirmed document at the point, and now. */
+  point: Doc
+  session: Doc
+}
+
+const isMutable = ({ type }: DocNode, key: string): boolean => !specFor(type, key)?.immutable
+
+/** Gives one key a value, or takes it away. One at a time: a bad value drops a whole `set`. */
+export function putValue(doc: Doc, id: string, key: string, value: Json | undefined): void {
+  if (value === undefined) doc.unset(id, [key])
+  else doc.apply({ op: 'set', id, props: { [key]: cloneValue(value) } })
+}
+
+/** Makes `doc` like `toward` in everything that the operations touch. */
+export function revertOps(doc: Doc, toward: Doc, ops: readonly DocOp[]): void {
+  for (const op of ops.toReversed()) {
+    const node = toward.get(op.id)
+    if (!node) {
+      if (op.op === 'create') doc.apply({ op: 'delete', id: op.id })
+    } else if (op.op === 'delete') {
+      if (!doc.has(op.id)) for (const step of recreateOps(toward, op.id)) doc.apply(step)
+    } else if (op.op === 'move') {
+      if (node.parent !== null) doc.apply(moveOpOf(node, node.parent))
+    } else if (op.op !== 'create') {
+      const keys = op.op === 'set' ? Object.keys(op.props) : ['points']
+      for (const key of keys) if (isMutable(node, key)) putValue(doc, op.id, key, node.props[key])
+    }
+  }
+}
+
+/** Live omits some keys once they are cleared. Gives "<id> <key>" of each. */
+export function clearedKeys({ base, mine }: MergeDocs): string[] {
+  const cleared: string[] = []
+  for (const { id, type, props } of base.all()) {
+    const now = type === 'note' ? undefined : mine.get(id)?.props
+    if (!now) continue
+    for (const [key, value] of Object.entries(props)) {
+      const empty =
+        value === null || value === false || key in now ? undefined : clearedValue(type, key)
+      if (empty === undefined) continue
+      putValue(mine, id, key, empty)
+      cleared.push(`${id} ${key}`)
+    }
+  }
+  return cleared
+}
+
+/** What the session had confirmed at the point and Live received only afterwards. */
+export function onTheWay(
+  docs: MergeDocs,
+  pending: readonly DocOp[],
+  log: Logger,
+): { ids: string[]; values: string[] } {
+  const { base, mine, point } = docs
+  const late: DocNode[] = []
+  const values: string[] = []
+  for (const node of point.all()) {
+    const { id, props } = node
+    const [before, now] = [base.get(id), mine.get(id)]
+    if (!now) continue
+    if (!before) {
+      late.push(now)
+      continue
+    }
+    for (const key in props) {
+      if (same(before.props[key], props[key]) || !same(now.props[key], props[key])) continue
+      putValue(base, id, key, props[key])
+      values.push(`${id} ${key}`)
+    }
+  }
+  for (const op of createOpsOf(inCreationOrder(mine, late))) base.apply(op)
+  const arrived = late.map(({ id }) => id).filter((id) => base.has(id))
+  const pendingOn = Map.groupBy(pending, ({ id }) => id)
+  for (const id of arrived) baseOfLate(docs, point.get(id)!, pendingOn.get(id) ?? [], log)
+  return { ids: arrived, values }
+}
+
+/**
+ * A value in which Live differs from what it was sent is either the person's later work or was never
+ * written. Nothing says which, so it becomes a conflict.
+ */
+function baseOfLate(
+  { base, mine, point, session }: MergeDocs,
+  sent: DocNode,
+  pending: readonly DocOp[],
+  log: Logger,
+): void {
+  const { id, type } = sent
+  const now = mine.get(id)!.props
+  const differing = Object.keys(sent.props).filter(
+    (key) =>
+      key in now &&
+      !same(now[key], sent.props[key]) &&
+      isMutable(sent, key) &&
+      resumeKeyOf(type, key).class !== 'derived',
+  )
+  setBase(
+    base,
+    id,
+    Object.fromEntries(differing.map((key) => [key, NOT_KNOWN])),
+    [now, session.get(id)?.props],
+    log,
+  )
+  for (const op of pending) mine.apply(cloneValue(op))
+  revertOps(base, point, pending)
+}
+
+/** Absent and null mean the same: both sides take the session's form. Gives the number of keys. */
+export function nothingAsSession({ base, mine }: MergeDocs, current: Doc): number {
+  let count = 0
+  for (const { id, props } of base.all()) {
+    const now = current.get(id)?.props
+    if (!now) continue
+    const align = (key: string): void => {
+      putValue(base, id, key, now[key])
+      if (mine.get(id)?.props[key] == null) putValue(mine, id, key, now[key])
+      count++
+    }
+    for (const key in props) if (props[key] === null && now[key] === undefined) align(key)
+    for (const key in now) if (now[key] === null && props[key] === undefined) align(key)
+  }
+  return count
+}
+
+/**
+ * The base of values that the point's mirror lacks because the script's helper had not read them yet.
+ * `first`: what it read when the Set loaded, with `_hands` naming the keys that the person touched since.
+ */
+export function firstReadBase(
+  { base, mine, point, session }: MergeDocs,
+  id: string,
+  first: Props,
+  log: Logger,
+): void {
+  const [before, now, then, shared] = [base, mine, point, session].map((doc) => doc.get(id)?.props)
+  if (!before || !now || !then || !shared) return
+  const hands = isPlainObject(first._hands) ? first._hands : {}
+  const values: Props = {}
+  for (const [key, value] of Object.entries(now)) {
+    const theirs = shared[key]
+    if (key in before || theirs == null || resumeKeyOf('device', key).class !== 'helper') continue
+    if (key in hands) values[key] = NOT_KNOWN
+    else if (!(key in first)) continue
+    else if (same(value, first[key])) values[key] = value
+    else values[key] = same(theirs, then[key]) ? theirs : NOT_KNOWN
+  }
+  setBase(base, id, values, [now, shared], log)
+}

@@ -1,0 +1,75 @@
+// Live's mirror as a document, at a resume point and now. A large Set takes a while, so both are made in
+// slices between which the event loop runs.
+import { pause } from '@vantoro/core'
+import type { Doc, NodeType } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
+import { IdMap, Shadow, liveToDoc, liveToDocSteps } from '../../live/index.ts'
+import type { HeldKeys, LiveToDocOptions } from '../../live/index.ts'
+import type { ResumePoint } from '../store/index.ts'
+import { revertOps } from './corrections.ts'
+
+type Context = Pick<
+  SyncContext,
+  'bridge' | 'shadow' | 'ids' | 'renames' | 'switches' | 'clock' | 'log'
+>
+
+/** A switch flipped between the two documents would make its keys look like the person's work. */
+function frozen(held: HeldKeys): HeldKeys {
+  const answers = new Map<NodeType, Map<string, boolean>>()
+  return (type, key) => {
+    const known = answers.get(type) ?? answers.set(type, new Map()).get(type)!
+    return known.get(key) ?? known.set(key, held(type, key)).get(key)!
+  }
+}
+
+export class MirrorDocs {
+  private readonly ctx: Context
+  private readonly options: LiveToDocOptions
+
+  constructor(ctx: Context) {
+    this.ctx = ctx
+    this.options = { log: ctx.log, renames: ctx.renames, held: frozen(ctx.switches.held) }
+  }
+
+  /** What Live and the session agreed on. What Live held beyond that is the person's work still. */
+  async agreedBase(point: ResumePoint, confirmed: Doc): Promise<Doc> {
+    const steps = liveToDocSteps(
+      Shadow.from(point.live),
+      IdMap.from(point.ids),
+      confirmed,
+      this.options,
+    )
+    const base = (await this.inSlices(steps))!
+    revertOps(base, confirmed, point.pending)
+    for (const id of point.unshared ?? []) if (!confirmed.has(id)) base.apply({ op: 'delete', id })
+    return base
+  }
+
+  /** Null when Live changed meanwhile. */
+  async mine(base: Doc): Promise<Doc | null> {
+    const { bridge, shadow, ids } = this.ctx
+    let changed = false
+    const stopListening = bridge.on('changes', ({ upserts, deletes, orders }) => {
+      changed ||= upserts.length + deletes.length + Object.keys(orders).length > 0
+    })
+    const doc = await this.inSlices(liveToDocSteps(shadow, ids, base, this.options), () => changed)
+    stopListening()
+    return doc
+  }
+
+  mineAtOnce(base: Doc): Doc {
+    return liveToDoc(this.ctx.shadow, this.ctx.ids, base, this.options)
+  }
+
+  private async inSlices(
+    steps: Generator<void, Doc>,
+    isOutdated = () => false,
+  ): Promise<Doc | null> {
+    while (!isOutdated()) {
+      const step = steps.next()
+      if (step.done) return step.value
+      await pause(this.ctx.clock, 0)
+    }
+    return null
+  }
+}

@@ -1,0 +1,124 @@
+// Makes the two documents of a return's merge out of Live's mirror at the point and now, so that they
+// differ in exactly what the person did.
+import type { Doc, DocOp, Props } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
+import { NOT_KNOWN, presetTogether, setBase, soundTogether } from '../../return/index.ts'
+import type { ReturnRead } from '../../return/index.ts'
+import type { ResumePoint } from '../store/index.ts'
+import {
+  clearedKeys,
+  firstReadBase,
+  nothingAsSession,
+  onTheWay,
+  putValue,
+  same,
+} from './corrections.ts'
+import type { MergeDocs } from './corrections.ts'
+import { recordsInto } from './point-records.ts'
+import type { PointRecord } from './point-records.ts'
+import { previewsApart } from './previews-apart.ts'
+import type { Preview } from './previews-apart.ts'
+
+export interface MergeSources {
+  point: ResumePoint
+  records: ReadonlyMap<string, PointRecord>
+  /** The records among them whose decision is still to be merged. */
+  decided: ReadonlySet<string>
+  /** The previews that are held now. */
+  previews: ReadonlyMap<string, DocOp[]>
+  read: Pick<ReturnRead, 'mine' | 'base' | 'plays'>
+  /** By Live id. */
+  helperFirst: ReadonlyMap<string, Props>
+  /** The files of grooves made while away. */
+  grooves: ReadonlyMap<string, Props[string]>
+  keptKeys: [docId: string, keys: string[]][]
+  /** Puts the automation lanes into the documents; false when they take no part. */
+  putLanes(base: Doc, mine: Doc, point: Doc): boolean
+}
+
+type Context = Pick<SyncContext, 'client' | 'ids' | 'log'>
+
+/** Changes `docs.base` and `docs.mine`. `edited`: the records whose previews the person edited over. */
+export function prepareMerge(
+  ctx: Context,
+  docs: MergeDocs,
+  sources: MergeSources,
+): { edited: string[]; withLanes: boolean } {
+  const { client, ids, log } = ctx
+  const { base, mine, session } = docs
+  const { point, read } = sources
+  for (const [liveId, first] of sources.helperFirst)
+    firstReadBase(docs, ids.toDoc(liveId), first, log)
+  putFiles(ctx, docs, sources)
+  const late = onTheWay(docs, point.pending, log)
+  const withLanes = sources.putLanes(base, mine, docs.point)
+  const previews = allPreviews(session, sources)
+  const edited = previewsApart(docs, previews, read.plays, log)
+  const cleared = clearedKeys(docs)
+  const nothings = nothingAsSession(docs, client.doc)
+  const records = recordsInto(docs, sources.records)
+  // Work that couldn't be read is work all the same: its object must not go without a conflict.
+  for (const [id, keys] of sources.keptKeys) {
+    if (session.has(id) || !mine.has(id)) continue
+    setBase(
+      base,
+      id,
+      Object.fromEntries(keys.map((key) => [key, NOT_KNOWN])),
+      [mine.get(id)!.props],
+      log,
+    )
+  }
+  const sounds = soundTogether(base, mine, session, same, log)
+  const presets = presetTogether(base, mine, session, same, log)
+  if (previews.size > 0) {
+    log.info('resume: the previews of open conflicts kept apart from the offline work', {
+      kept: previews.size - edited.length,
+      edited: edited.length,
+    })
+  }
+  log.info('resume: the merge is prepared', {
+    cleared: cleared.length,
+    firstCleared: cleared.slice(0, 6),
+    objectsOnTheWay: late.ids.length,
+    valuesOnTheWay: late.values.length,
+    firstOnTheWay: late.values.slice(0, 6),
+    nothings,
+    records,
+    sounds,
+    presets,
+  })
+  return { edited, withLanes }
+}
+
+function putFiles(
+  { log }: Context,
+  { base, mine, session }: MergeDocs,
+  { read, grooves }: MergeSources,
+): void {
+  for (const [id, values] of read.mine) {
+    for (const [key, value] of Object.entries(values)) putValue(mine, id, key, value)
+    const agreed = read.base.get(id) ?? {}
+    setBase(base, id, agreed, [values, session.get(id)?.props], log)
+    base.unset(
+      id,
+      Object.keys(values).filter((key) => !(key in agreed)),
+    )
+  }
+  for (const [id, file] of grooves) if (!base.has(id)) putValue(mine, id, 'file', file)
+}
+
+function allPreviews(
+  session: Doc,
+  { point, previews, records, decided }: MergeSources,
+): Map<string, Preview> {
+  const all = new Map<string, Preview>()
+  const add = (id: string, ops: DocOp[], atPoint: boolean): void => {
+    const current = previews.has(id)
+    all.set(id, { ops, atPoint, current, recorded: current || records.has(id) || session.has(id) })
+  }
+  for (const [id, ops] of previews) add(id, ops, false)
+  for (const [id, ops] of Object.entries(point.previews ?? {})) {
+    if (ops.length > 0 && !decided.has(id)) add(id, ops, true)
+  }
+  return all
+}

@@ -1,0 +1,123 @@
+// Live plays the person's version of each open conflict, and that is no offline work. A preview that still
+// stands is taken out of their version; one that they edited over is merged with their edits.
+import { pointListsEqual, pointsOf, pointsWithin } from '@vantoro/core'
+import type { Doc, DocOp, Logger, Point, SetOp, SpliceOp } from '@vantoro/core'
+import { samePoint } from '../../reconcile/index.ts'
+import { NOT_KNOWN, resumeKeyOf, setBase } from '../../return/index.ts'
+import { putValue, revertOps, same } from './corrections.ts'
+import type { MergeDocs } from './corrections.ts'
+
+export interface Preview {
+  ops: readonly DocOp[]
+  /** It was held at the point, so the base shows it; and it is held now. */
+  atPoint: boolean
+  current: boolean
+  /** False when the session had no space for its record. */
+  recorded: boolean
+}
+
+/** Whether Live's file is still the previewed one. */
+type FilePlays = (docId: string, key: string) => boolean
+
+const samePoints = (a: Point[], b: Point[]): boolean => pointListsEqual(a, b, samePoint)
+
+function setPlays(
+  { base, mine, session }: MergeDocs,
+  op: SetOp,
+  preview: Preview,
+  filePlays: FilePlays,
+): boolean {
+  const { type, props } = mine.get(op.id)!
+  const before = preview.atPoint ? base.get(op.id) : undefined
+  return Object.entries(op.props).every(([key, value]) => {
+    const shows = (other: unknown): boolean => same(props[key] ?? null, other ?? null)
+    const { class: kind } = resumeKeyOf(type, key)
+    if (kind === 'derived') return true
+    if (kind === 'file') return preview.current ? filePlays(op.id, key) : shows(before?.props[key])
+    return (
+      shows(value) || (before && shows(before.props[key])) || shows(session.get(op.id)?.props[key])
+    )
+  })
+}
+
+function plays(docs: MergeDocs, op: DocOp, preview: Preview, filePlays: FilePlays): boolean {
+  const now = docs.mine.get(op.id)
+  const before = preview.atPoint ? docs.base.get(op.id) : undefined
+  if (op.op === 'delete') return !now || !!before
+  if (!now) return preview.atPoint && !before
+  switch (op.op) {
+    case 'set':
+      return setPlays(docs, op, preview, filePlays)
+    case 'move':
+      return now.parent === op.parent || now.parent === before?.parent
+    case 'create':
+      return (
+        !op.props.points ||
+        same(now.props.points, op.props.points) ||
+        (!!before && same(now.props.points, before.props.points))
+      )
+    case 'splice': {
+      const shown = pointsWithin(pointsOf(now), op.from, op.to)
+      return (
+        samePoints(shown, op.points) ||
+        (!!before && samePoints(shown, pointsWithin(pointsOf(before), op.from, op.to)))
+      )
+    }
+  }
+}
+
+/** What the person drew outside of a splice's range stays theirs. */
+function undoOn(mine: Doc, base: Doc, ops: readonly DocOp[]): void {
+  const isSplice = (op: DocOp): op is SpliceOp => op.op === 'splice'
+  for (const op of ops.filter(isSplice)) {
+    const before = base.get(op.id)
+    if (before) mine.apply({ ...op, points: pointsWithin(pointsOf(before), op.from, op.to) })
+  }
+  revertOps(
+    mine,
+    base,
+    ops.filter((op) => !isSplice(op)),
+  )
+}
+
+/** The mirror has no files: those of a preview that becomes the person's work come from the preview. */
+function addPlayingFiles(mine: Doc, ops: readonly DocOp[], filePlays: FilePlays): void {
+  for (const op of ops) {
+    const node = mine.get(op.id)
+    if (!node || op.op !== 'set') continue
+    for (const [key, value] of Object.entries(op.props)) {
+      const { class: kind } = resumeKeyOf(node.type, key)
+      const isFiles = kind === 'file' || kind === 'derived'
+      if (isFiles && !(key in node.props) && filePlays(op.id, key))
+        putValue(mine, op.id, key, value)
+    }
+  }
+}
+
+/** Gives the ids of the records whose previews were edited over. */
+export function previewsApart(
+  docs: MergeDocs,
+  previews: ReadonlyMap<string, Preview>,
+  filePlays: FilePlays,
+  log: Logger,
+): string[] {
+  const { base, mine, point, session } = docs
+  const edited: string[] = []
+  for (const [id, preview] of previews) {
+    const { ops, atPoint, recorded } = preview
+    if (recorded && ops.every((op) => plays(docs, op, preview, filePlays))) {
+      undoOn(mine, base, ops)
+      continue
+    }
+    if (recorded) edited.push(id)
+    if (atPoint) revertOps(base, point, ops)
+    addPlayingFiles(mine, ops, filePlays)
+    // Without a record the version stands nowhere but in Live: it has to become a conflict again.
+    for (const op of recorded ? [] : ops) {
+      if (op.op !== 'set') continue
+      const unknown = Object.fromEntries(Object.keys(op.props).map((key) => [key, NOT_KNOWN]))
+      setBase(base, op.id, unknown, [mine.get(op.id)?.props, session.get(op.id)?.props], log)
+    }
+  }
+  return edited
+}

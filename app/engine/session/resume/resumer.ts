@@ -1,0 +1,326 @@
+// Brings the work that the person did in Live without the session into it. It reads what the mirror can't
+// say, hands the sync client a base and the person's version to merge, and afterwards marks the point as
+// merged, so that the same work is never merged twice. Nothing is submitted before that merge.
+import { Doc, SONG_ID, isNativeEnvelope, messageOf } from '@vantoro/core'
+import type { DocNode, Json, Props } from '@vantoro/core'
+import type { Capture } from '../../capture/index.ts'
+import { textProp } from '../../context/index.ts'
+import type { SyncContext } from '../../context/index.ts'
+import { samePoint } from '../../reconcile/index.ts'
+import type { LaneRecord, Reconciler } from '../../reconcile/index.ts'
+import { RETURN_STALLED_MS, agreedOf, checkWanted } from '../../return/index.ts'
+import type {
+  Abort,
+  Conflicts,
+  Me,
+  ReturnRead,
+  Returning,
+  SkipSlot,
+  WaitHandle,
+} from '../../return/index.ts'
+import {
+  MIN_CONFIDENCE,
+  ReplaceDeclined,
+  adopt,
+  lookFields,
+  matchConfidence,
+  untilConnected,
+} from '../pairing/index.ts'
+import type { PairedSet, Questions, ResumePlan } from '../pairing/index.ts'
+import { pointAgreesNothing, pointLanes, watchOf } from '../store/index.ts'
+import type { Persistence, ResumePoint, WatchBaseline } from '../store/index.ts'
+import { same } from './corrections.ts'
+import type { MergeDocs } from './corrections.ts'
+import { rewriteNamed, untilMerged } from './merged-point.ts'
+import { MirrorDocs } from './mirror-docs.ts'
+import { decidedIn, pointAsWritten, recordsAt } from './point-records.ts'
+import { prepareMerge } from './prepare-merge.ts'
+import type { MergeSources } from './prepare-merge.ts'
+import { keepUnplaced } from './unplaced.ts'
+
+/** After so many tries Live's Set is converted in one go, however long that holds the event loop. */
+const SLICED_TRIES = 2
+const FROM = { latest: 'the running Set', set: 'the point the Set carries', saved: 'the last save' }
+
+export interface LanesWait {
+  /** Live is exactly the Set's file. */
+  fileIsLive: boolean
+  waiting(): void
+  /** Tells the person, once Live has been silent for `stalledMs`. */
+  stalled(): WaitHandle
+  stalledMs: number
+}
+
+/** Live's arrangement automation, which the mirror doesn't hold. */
+export interface ReturnLanes {
+  /** "save": they can be read only from a newly saved Set. */
+  read(point: ResumePoint, abort: Abort, how: LanesWait): Promise<boolean | 'save'>
+  readSaved(abort: Abort): Promise<boolean>
+  /** Gives the number of lanes that moved since the last read. */
+  again(): Promise<number>
+  put(base: Doc, mine: Doc, point: Doc): boolean
+  asRead(): LaneRecord[] | null
+  /** The return is over: merged with the lanes, or without them. */
+  ended(merged: boolean): void
+}
+
+export interface ReturnSummary {
+  pointIds: Set<string>
+  baselines: Map<string, WatchBaseline>
+  at: number
+  /** Devices and clips that the person made while away. */
+  made: string[]
+}
+
+export interface ResumerOptions {
+  me: Me
+  set: PairedSet
+  questions: Questions
+  /** False when nobody answers the questions. */
+  canAsk: boolean
+  stalledMs: number | undefined
+  workers: { returning: Returning; conflicts: Conflicts; capture: Capture; reconciler: Reconciler }
+  persistence: Persistence | undefined
+  waiting(): void
+  /** Files that the folder ledger owes or has sent: the return leaves them to it. */
+  leavesAlone?: () => SkipSlot
+  returned?: (summary: ReturnSummary) => void
+}
+
+/** What was read from Live for one merge. */
+interface Reads {
+  read: ReturnRead
+  lanes: ReturnLanes | undefined
+  grooves: Map<string, Json>
+}
+
+export class Resumer {
+  /** A return has begun to read Live and has not merged yet. */
+  returnUnmerged = false
+  /** The agreed lanes of the point that was resumed from; undefined when none was. */
+  resumedLanes: LaneRecord[] | 'unknown' | undefined
+  lanes: ReturnLanes | undefined
+
+  private readonly ctx: SyncContext
+  private readonly options: ResumerOptions
+  private runs = 0
+
+  constructor(ctx: SyncContext, options: ResumerOptions) {
+    this.ctx = ctx
+    this.options = options
+  }
+
+  /**
+   * False when the person let the session's version replace a Set too unlike the point.
+   * `helperFirst`: by Live id, what the script's helper first read of each device.
+   */
+  async resume(
+    plan: ResumePlan,
+    starting: boolean,
+    helperFirst: Map<string, Props>,
+  ): Promise<boolean> {
+    const { client, ids, log } = this.ctx
+    const { me, set, questions, workers } = this.options
+    const { conflicts, returning } = workers
+    const run = ++this.runs
+    const abort = (): boolean => questions.gone || run !== this.runs
+    if (starting && client.status !== 'synced') {
+      throw new Error(
+        'The connection to the session dropped while starting; nothing was changed. Start again.',
+      )
+    }
+    const point = pointAsWritten(plan.point, me, client.doc, (id) => conflicts.localVersion(id))
+    const records = recordsAt(point)
+    const decided = decidedIn(records)
+    if (decided.size > 0)
+      log.info('resume: records decided here and not confirmed at the point', {
+        count: decided.size,
+      })
+    const takeBack = (): void => {
+      if (run === this.runs) conflicts.decidedAway([])
+    }
+    conflicts.decidedAway(decided)
+    let isHandedOver = false
+    try {
+      await untilConnected(this.ctx, questions)
+      const mirror = new MirrorDocs(this.ctx)
+      const confirmed = Doc.fromSnapshot(point.doc)
+      const base = await mirror.agreedBase(point, confirmed)
+      checkWanted(abort)
+      ids.clear()
+      for (const [liveId, docId] of point.ids) ids.bind(liveId, docId)
+      if (!plan.sameLive && !(await this.pairByLikeness(plan, base))) return false
+
+      this.returnUnmerged = true
+      const reads = await this.readLive({ ...plan, point }, confirmed, abort)
+      await untilConnected(this.ctx, questions)
+      await set.clearNamedPoint(abort, plan.named)
+      let mine: Doc | null = null
+      for (let tries = 0; !mine; tries++) {
+        await untilConnected(this.ctx, questions)
+        await this.readAgain(reads, abort)
+        mine = tries < SLICED_TRIES ? await mirror.mine(base) : mirror.mineAtOnce(base)
+        checkWanted(abort)
+        if (client.status !== 'synced') mine = null
+      }
+
+      // No wait from here on: what Live reported meanwhile would be neither merged nor shared.
+      const docs = { base, mine, point: confirmed, session: client.confirmedDoc }
+      const sources = {
+        point,
+        records,
+        decided,
+        helperFirst,
+        previews: conflicts.previews(),
+        keptKeys: returning.kept.keptKeys(),
+      }
+      this.merge(plan, docs, sources, reads, takeBack)
+      isHandedOver = true
+      return true
+    } finally {
+      if (!isHandedOver) takeBack()
+    }
+  }
+
+  /** The pairing adopts the Set instead: a return that was cut short will never be merged. */
+  abandon(): void {
+    if (this.returnUnmerged) this.lanes?.ended(false)
+    this.returnUnmerged = false
+  }
+
+  /** Another run of Live has given every object a new id. */
+  private async pairByLikeness({ known, look }: ResumePlan, base: Doc): Promise<boolean> {
+    const { shadow, ids, log } = this.ctx
+    const { questions, canAsk } = this.options
+    adopt(base, shadow, ids, { keep: true })
+    const confidence = known ? 1 : matchConfidence(base, ids, shadow)
+    if (confidence >= MIN_CONFIDENCE) return true
+    log.warn("the reopened Set doesn't match its last save well enough to merge", { confidence })
+    const detail = `the reopened Set pairs with ${Math.round(confidence * 100)}% of its last save's tracks, returns and scenes, and nothing says it is that save's Set`
+    const { use, ask } = await questions.askReplace('poor', detail, look)
+    if (!use) throw new ReplaceDeclined(ask)
+    if (!canAsk) {
+      const message =
+        "This Set doesn't look like the one last saved with this session, so the session's version replaces it."
+      this.ctx.problem({ nodeId: '', code: 'resume', message })
+    }
+    return false
+  }
+
+  private async readLive(plan: ResumePlan, confirmed: Doc, abort: Abort): Promise<Reads> {
+    const { shadow, ids } = this.ctx
+    const { returning, capture } = this.options.workers
+    const { point, sameLive } = plan
+    const skip = this.options.leavesAlone?.() ?? (() => false)
+    const lanes = (await this.readLanes(plan, abort)) ? this.lanes : undefined
+    checkWanted(abort)
+    returning.reset(agreedOf(pointAgreesNothing(point) ? undefined : point.agreed))
+    const read = await returning.read({ ...point, doc: confirmed }, abort, skip, !sameLive)
+    const grooves = new Map<string, Json>()
+    for (const { id } of shadow.children(SONG_ID, 'groove')) {
+      const file = confirmed.has(ids.toDoc(id)) ? null : await capture.grooveFileOf(id, abort)
+      if (file) grooves.set(ids.toDoc(id), file)
+    }
+    checkWanted(abort)
+    return { read, lanes, grooves }
+  }
+
+  private async readLanes({ point, look }: ResumePlan, abort: Abort): Promise<boolean> {
+    const { lanes, options } = this
+    const { questions, stalledMs = RETURN_STALLED_MS } = options
+    if (!lanes) return false
+    const how: LanesWait = {
+      fileIsLive: look?.same === true,
+      waiting: () => options.waiting(),
+      stalled: () => questions.waitTold({ why: 'helper' }),
+      stalledMs,
+    }
+    const outcome = await lanes.read(point, abort, how).catch((error: unknown) => {
+      if (error instanceof ReplaceDeclined) throw error
+      this.ctx.log.warn("return: Live's lanes couldn't be read for the merge", {
+        error: messageOf(error),
+      })
+      return false
+    })
+    return outcome === 'save' ? questions.lanesFromSave(lanes) : outcome
+  }
+
+  /** The files come last: a lane that moves later is still found by the automation's next cycle. */
+  private async readAgain({ read, lanes }: Reads, abort: Abort): Promise<void> {
+    const { log } = this.ctx
+    const moved = await lanes?.again().catch((error: unknown) => {
+      log.warn("return: Live's lanes couldn't be read again: the first read stands", {
+        error: messageOf(error),
+      })
+    })
+    if (moved) log.info('return: lanes read again just before the merge', { count: moved })
+    const count = await read.again(abort)
+    if (count > 0) log.info('return: files read again just before the merge', { count })
+  }
+
+  private merge(
+    plan: ResumePlan,
+    docs: MergeDocs,
+    sources: Omit<MergeSources, 'read' | 'grooves' | 'putLanes'>,
+    { read, lanes, grooves }: Reads,
+    ended: () => void,
+  ): void {
+    const { ctx } = this
+    const { client, log } = ctx
+    const { conflicts, capture, reconciler } = this.options.workers
+    const { base, mine } = docs
+    const { point } = sources
+    const putLanes: MergeSources['putLanes'] = (...all) => lanes?.put(...all) ?? false
+    const { edited, withLanes } = prepareMerge(ctx, docs, { ...sources, read, grooves, putLanes })
+    const made = mine.all().filter(({ id }) => !base.has(id))
+    const ignore = (node: DocNode): boolean => isAutomation(node, base) || isAutomation(node, mine)
+
+    const end = untilMerged(client)
+    try {
+      client.mergeOffline(base, mine, { same, samePoint, ...(!withLanes && { ignore }) })
+    } catch (error) {
+      end.cancel()
+      throw error
+    }
+    void end.merged.then(ended)
+    const resumedLanes = (this.resumedLanes = pointLanes(point))
+    const lanesRead = (withLanes && lanes?.asRead()) || resumedLanes
+    this.returnUnmerged = false
+    this.lanes?.ended(withLanes)
+    read.settle()
+    rewriteNamed(ctx, this.options, plan, end.merged, lanesRead)
+
+    // A record that this merge has opened anew holds the edited version, which is still to be decided.
+    const reopened = new Set(
+      client.unconfirmedEdits().map((op) => op.op === 'set' && op.props.status === 'open' && op.id),
+    )
+    for (const id of edited) if (!reopened.has(id)) conflicts.keptByEdit(id)
+    keepUnplaced(ctx, docs)
+    const madeOf = (isOne: (node: DocNode) => boolean): string[] =>
+      made.filter(isOne).map(({ id }) => id)
+    capture.shareGroovesMade(madeOf(({ type, props }) => type === 'groove' && !props.file))
+    this.options.returned?.({
+      pointIds: new Set(point.doc.nodes.map(({ id }) => id)),
+      baselines: watchOf(point),
+      at: point.at,
+      made: madeOf(({ type }) => type === 'device' || type === 'clip'),
+    })
+    reconciler.markAll()
+    const { sameLive, via, named, rewrite, look } = plan
+    log.info('resumed the session', {
+      from: FROM[sameLive ? 'latest' : via],
+      seq: point.seq,
+      read: read.count,
+      waitedMs: read.waitedMs,
+      named,
+      rewrite,
+      ...lookFields(look),
+    })
+  }
+}
+
+/** Lanes, and envelopes that only the automation helper can read. */
+const isAutomation = (node: DocNode, doc: Doc): boolean =>
+  node.type === 'lane' ||
+  (node.type === 'envelope' &&
+    isNativeEnvelope(doc.get(node.parent!)?.props.view, textProp(node, 'target') ?? ''))
