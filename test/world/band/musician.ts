@@ -1,13 +1,31 @@
 // One person in a simulated session: their computer with its Live, and the `Session` that runs on it.
 import type { Problem } from '../../../app/engine/context/index.ts'
-import { Session } from '../../../app/engine/session/index.ts'
+import { Session, SessionStore } from '../../../app/engine/session/index.ts'
 import type { ReplaceAsk, SessionOptions } from '../../../app/engine/session/index.ts'
-import type { Live } from '../../../stand-ins/live/index.ts'
+import type { Live, LiveOptions } from '../../../stand-ins/live/index.ts'
 import type { SimComputer, SimComputerOptions, SimSession } from '../simulation/index.ts'
 
 export interface MusicianOptions extends SimComputerOptions {
   role?: 'host' | 'editor' | 'viewer'
   session?: Partial<SessionOptions>
+}
+
+/** A store that writes nothing more once its program was killed. */
+function mortalStore(store: SessionStore, isKilled: () => boolean): SessionStore {
+  const writes = [
+    'saveLatest',
+    'saveSaved',
+    'saveLeft',
+    'keepLeft',
+    'savePrefs',
+    'saveOwed',
+  ] as const
+  for (const name of writes) {
+    const write: (...args: never[]) => Promise<void> = store[name].bind(store)
+    store[name] = async (...args: unknown[]) =>
+      isKilled() ? undefined : write(...(args as never[]))
+  }
+  return store
 }
 
 export class Musician {
@@ -23,6 +41,7 @@ export class Musician {
   private readonly room: SimSession
   private readonly options: MusicianOptions
   private current: Session | undefined
+  private readonly killed = new WeakSet<Session>()
 
   constructor(computer: SimComputer, room: SimSession, options: MusicianOptions) {
     this.name = computer.name
@@ -52,7 +71,9 @@ export class Musician {
   /** Makes a session that isn't started yet; `join` does both. */
   newSession(options: Partial<SessionOptions> = {}): Session {
     const { name, computer, room, role } = this
-    const session = new Session({
+    const store = SessionStore.forRoom(room.room, computer, computer.log)
+    const session: Session = new Session({
+      state: mortalStore(store, () => this.killed.has(session)),
       computer,
       logger: computer.log,
       link: {
@@ -77,12 +98,32 @@ export class Musician {
 
   /** Needs a running clock, as `leave` does. */
   async join(options?: Partial<SessionOptions>): Promise<void> {
+    const session = this.newSession(options)
     try {
-      await this.newSession(options).start()
+      await session.start()
     } catch (error) {
-      await this.leave()
+      if (this.current === session) await this.leave()
       throw error
     }
+  }
+
+  /** The app ends as by `kill -9`: from this instant it sends nothing and writes no state. */
+  async kill(): Promise<void> {
+    const { session, computer } = this
+    this.killed.add(session)
+    computer.network.drop()
+    computer.loopback.drop()
+    session.client.close()
+    session.bridge.close()
+    session.files?.stop()
+    await this.leave()
+  }
+
+  /** Live ends without saving, and is started with the Set's file. */
+  async restartLive(options: LiveOptions = {}): Promise<void> {
+    const { path } = this.live.set.record
+    const { demo: _demo, fill: _fill, ...own } = this.options.live || {}
+    await this.computer.startLive({ ...own, ...(path && { setFile: path }), ...options })
   }
 
   async leave(options?: { discard?: boolean }): Promise<void> {

@@ -10,7 +10,7 @@ import type { LiveNode } from '../../live/index.ts'
 import { NOT_KNOWN, hashOf, knobKeysIn, valuesFor } from '../merge-base.ts'
 import { StateWatch, componentOf, sameJsonSound } from '../state-watch/index.ts'
 import { managerSlot, slotValues } from './file-slots.ts'
-import type { FileSlot } from './file-slots.ts'
+import type { FileKind, FileSlot } from './file-slots.ts'
 import type { ReturnContext, ReturnModules } from './options.ts'
 
 export interface SlotRead {
@@ -36,6 +36,17 @@ export class SlotExport {
   private readonly ctx: ReturnContext
   private readonly modules: ReturnModules
 
+  private readonly byKind: Record<
+    FileKind,
+    (read: SlotRead, wanted: Wanted) => Promise<SlotContent>
+  > = {
+    blob: (read, wanted) => this.blob(read, wanted),
+    loop: (read, wanted) => this.loop(read, wanted),
+    preset: (read, wanted) => this.preset(read, wanted),
+    sample: (read) => this.sample(read),
+    sound: (read, wanted) => this.sound(read, wanted),
+  }
+
   constructor(ctx: ReturnContext, modules: ReturnModules) {
     this.ctx = ctx
     this.modules = modules
@@ -44,7 +55,7 @@ export class SlotExport {
   /** Throws what the export throws. */
   async readOnce(read: SlotRead): Promise<SlotContent> {
     const { file, live, against } = read
-    const content = await this[file.kind](read, () => this.ctx.shadow.has(live.id))
+    const content = await this.byKind[file.kind](read, () => this.ctx.shadow.has(live.id))
     const [first] = file.keys
     const { values, ...rest } = content
     const isSame =

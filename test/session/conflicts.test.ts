@@ -1,0 +1,178 @@
+import { deepEqual, equal, match, ok } from 'node:assert/strict'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import type { LiveOptions } from '../../stand-ins/live/index.ts'
+import { assertSameSets } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+import { change, conflictsOf, has, named, song, statuses, valueOf } from './returning.testing.ts'
+
+const volumes = (...musicians: Musician[]): unknown[] =>
+  musicians.map((one) => valueOf(one, 'Lead', 'volume'))
+
+function noticesOf(musician: Musician): string[] {
+  const texts: string[] = []
+  conflictsOf(musician).onDecidedByEdit(({ text }) => texts.push(text))
+  return texts
+}
+
+async function clash(t: TestContext, ben: LiveOptions = {}) {
+  const group = await song(t, { ben })
+  await group.away(async () => {
+    await change(group.ann, 'Lead', { volume: 0.5 })
+    await change(group.ben, 'Lead', { volume: 0.25 })
+  })
+  return group
+}
+
+test('both changed one thing: each hears their own until it is decided, and it can be taken back', async (t) => {
+  const { ann, ben, settle } = await clash(t)
+  const told = noticesOf(ann)
+  const [theirs, mine] = [ann, ben].map((one) => conflictsOf(one).list())
+  deepEqual(theirs, [{ ...mine![0], mine: false, preview: null }])
+  deepEqual([mine![0]!.author, mine![0]!.other, mine![0]!.preview], ['ben', 'ann', 'mine'])
+  deepEqual(volumes(ann, ben), [0.5, 0.25])
+  equal(conflictsOf(ann).ab(1), "#1 is ben's to decide: their computer has their version.")
+
+  const { what } = mine![0]!
+  equal(conflictsOf(ben).keep('mine', 1), `Kept your version of ${what}.`)
+  await settle()
+  deepEqual(volumes(ann, ben), [0.25, 0.25])
+  deepEqual(told, [
+    `ben kept their own version of ${what}. Yours is in Conflicts, where you can bring it back.`,
+  ])
+
+  for (const [who, volume] of [
+    [ann, 0.5],
+    [ben, 0.25],
+  ] as const) {
+    match(conflictsOf(who).restore(1), /^Restored /)
+    await settle()
+    deepEqual(volumes(ann, ben), [volume, volume])
+  }
+  conflictsOf(ann).dismiss(1)
+  await settle()
+  deepEqual(statuses(ben), [])
+})
+
+test("Live's echo of a switched version decides nothing, and the switch survives a restart", async (t) => {
+  const { ann, ben, away, settle, clock } = await clash(t, { habits: { echo: 3000 } })
+  for (const volume of [0.5, 0.25, 0.5]) {
+    conflictsOf(ben).ab(1)
+    await clock.runAsync('1 s')
+    equal(volumes(ben)[0], volume)
+  }
+  await settle()
+  await away()
+  deepEqual([statuses(ben), volumes(ann, ben)], [['open'], [0.5, 0.5]])
+  conflictsOf(ben).ab(1)
+  await settle()
+  await away()
+  deepEqual([statuses(ben), volumes(ann, ben)], [['open'], [0.5, 0.25]])
+  equal(conflictsOf(ben).keep('theirs', 'all'), "Kept the session's version of 1 conflict.")
+  await settle()
+  assertSameSets(ann, ben)
+})
+
+test('another value for the same key decides, in the session or away from it; another key does not', async (t) => {
+  for (const isAway of [false, true]) {
+    const { ann, ben, away, settle, close } = await clash(t)
+    await change(ben, 'Lead', { pan: 0.5 })
+    await settle()
+    deepEqual(statuses(ann), ['open'])
+    const edit = () => change(ben, 'Lead', { volume: 0.75 })
+    await (isAway ? away(edit) : edit())
+    await settle()
+    deepEqual([conflictsOf(ben).list()[0]!.decided?.how, volumes(ann, ben)], ['edit', [0.75, 0.75]])
+    conflictsOf(ann).restore(1)
+    await settle()
+    deepEqual(volumes(ann, ben), [0.5, 0.5])
+    await close()
+  }
+})
+
+test('both edit over an open conflict while away: it stays open with the newer versions', async (t) => {
+  const { ann, ben, away } = await clash(t)
+  await away(async () => {
+    await change(ann, 'Lead', { volume: 0.125 })
+    await change(ben, 'Lead', { volume: 0.75 })
+  })
+  deepEqual([statuses(ben), volumes(ann, ben)], [['open'], [0.125, 0.75]])
+})
+
+test('a decision that never reached the relay is merged at the next start', async (t) => {
+  const { ann, ben, away } = await clash(t)
+  ben.computer.network.cut()
+  conflictsOf(ben).keep('mine', 1)
+  await away(async () => ben.computer.network.restore())
+  deepEqual([statuses(ann), volumes(ann, ben)], [['mine'], [0.25, 0.25]])
+})
+
+test('a record that never reached the relay still holds the version after a kill', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  await clock.finish(ben.leave())
+  await change(ann, 'Lead', { volume: 0.5 })
+  await change(ben, 'Lead', { volume: 0.25 })
+  const session = ben.newSession()
+  session.client.on('change', () => session.client.isMerging && ben.computer.network.cut())
+  await clock.finish(session.start())
+  await clock.runAsync('5 s')
+  deepEqual([statuses(ann), statuses(ben)], [[], ['open']])
+  await clock.finish(ben.kill())
+  ben.computer.network.restore()
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([statuses(ann), volumes(ann, ben)], [['open'], [0.5, 0.25]])
+})
+
+test('keeping both needs a free slot, and puts a named copy into it', async (t) => {
+  const { ann, ben, away, settle, track } = await song(t)
+  const [, ...scenes] = ann.live.set.tree.order('scenes')
+  for (const scene of scenes) await ann.do.addClips({ track, props: { view: 'session', scene } })
+  await settle()
+  await away(async () => {
+    await change(ann, 'Riff', { color: 1 })
+    await change(ben, 'Riff', { color: 2 })
+  })
+  match(conflictsOf(ben).keep('both', 1), /^There is no free clip slot for a copy of /)
+  await settle()
+  deepEqual([statuses(ann), valueOf(ben, 'Riff', 'color')], [['open'], 2])
+  const scene = await ann.do.add({ type: 'scene' })
+  await settle()
+  match(conflictsOf(ben).keep('both', 1), /your version is the clip “Riff \(ben\)”\.$/)
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual(
+    [
+      valueOf(ann, 'Riff', 'color'),
+      valueOf(ann, 'Riff (ben)', 'color'),
+      valueOf(ann, 'Riff (ben)', 'scene'),
+    ],
+    [1, 2, scene],
+  )
+  equal(ann.session.client.doc.noteCount(named(ann, 'Riff (ben)')), 1)
+})
+
+test('a track that was deleted under unshared work is built again by "keep mine"', async (t) => {
+  for (const when of ['while away', 'while the version plays', 'while it does not play']) {
+    const { ann, ben, away, settle, close } = await song(t)
+    const erase = () => ann.do.erase({ id: named(ann, 'Lead') })
+    await away(async () => {
+      await change(ben, 'Lead', { volume: 0.25 })
+      await (when === 'while away' ? erase() : change(ann, 'Lead', { volume: 0.5 }))
+    })
+    if (when === 'while it does not play') conflictsOf(ben).ab(1)
+    if (when !== 'while away') await erase()
+    await settle()
+    await away()
+    deepEqual(
+      [statuses(ann), has(ann, 'Lead'), has(ben, 'Lead')],
+      [['open'], false, when !== 'while it does not play'],
+      when,
+    )
+    match(conflictsOf(ben).keep('mine', 1), /^Kept your version/)
+    await settle()
+    assertSameSets(ann, ben)
+    ok(has(ann, 'Riff') && has(ann, 'Operator') && valueOf(ann, 'Lead', 'volume') === 0.25, when)
+    await close()
+  }
+})
