@@ -116,7 +116,10 @@ export class HelperWaits {
     try {
       for (;;) {
         checkWanted(abort, silence.told)
-        const nodes = [...shadow.nodes.values().filter(({ props }) => props._hwait)]
+        const nodes = shadow.nodes
+          .values()
+          .filter(({ props }) => props._hwait)
+          .toArray()
         if (signs.any(nodes)) {
           if (silence.isStalled) log.info('return: the helper inside Live answers again')
           silence.told?.end()

@@ -103,9 +103,8 @@ export class ReturnRead {
     const began = clock.monotonic()
     this.waitedMs = await waits.untilStill(abort, this.moving)
     const slots = [...shadow.nodes.values()].flatMap((live) => {
-      const files = filesOf(live)
       const docId = ids.toDoc(live.id)
-      if (!this.point.has(docId)) return []
+      const files = filesOf(live).filter((file) => !this.isSharedLater(docId, live, file))
       return files.map((file) => ({
         liveId: live.id,
         docId,
@@ -175,10 +174,20 @@ export class ReturnRead {
   private readonly moving = (live: LiveNode): boolean => {
     if (!knobsArePlayed(live)) return false
     const docId = this.parts.ctx.ids.toDoc(live.id)
+    return !this.skip(docId, 'sound') && filesOf(live).some(({ kind }) => kind === 'sound')
+  }
+
+  /**
+   * The audio of a new clip may be hours of recordings, and is shared after the merge like any other.
+   * Unless its track was deleted: the conflict's record then has to name the file.
+   */
+  private isSharedLater(docId: string, live: LiveNode, { kind }: FileSlot): boolean {
+    const { client, ids } = this.parts.ctx
+    const parent = ids.toDoc(live.parent) ?? ''
     return (
-      this.point.has(docId) &&
-      !this.skip(docId, 'sound') &&
-      filesOf(live).some(({ kind }) => kind === 'sound')
+      kind === 'sample' &&
+      !this.point.has(docId) &&
+      (client.confirmedDoc.has(parent) || !this.point.has(parent))
     )
   }
 
@@ -207,7 +216,7 @@ export class ReturnRead {
     if (!unconfirmed && this.skip(docId, kind)) return
     const entry = ledger.entry(docId, file)
     const said = wordOn(this.liveAtPoint.get(docId), file)
-    const atPoint = this.point.get(docId)!.props
+    const atPoint = this.point.get(docId)?.props ?? {}
     const against = this.completed(docId, entry?.props ?? slotValues(file, atPoint))
     const seen: Seen = { file, live, docId, against, key: entry?.key, atPoint, gave: [] }
     const isReadable = word !== undefined || kind === 'blob' || kind === 'loop'
@@ -248,9 +257,9 @@ export class ReturnRead {
       return this.takeUnchanged(seen)
     this.seen.push(seen)
     if (!(await this.read(seen, abort))) return this.takeUnchanged(seen)
-    // A session that has no version of the file has none to ask about.
-    if (seen.against[keys[0]] !== undefined)
-      Object.assign(propsIn(this.base, docId), valuesFor(keys, NOT_KNOWN))
+    // A clip that the session has no audio for, as when its upload was cut short, leaves nothing to ask.
+    if (kind === 'sample' && seen.against.file === undefined) return
+    Object.assign(propsIn(this.base, docId), valuesFor(keys, NOT_KNOWN))
   }
 
   /** True when Live holds something new. */
