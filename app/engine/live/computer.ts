@@ -5,13 +5,13 @@ import { randomBytes } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import type { Agent } from 'node:http'
 import { connect } from 'node:net'
-import { homedir, hostname, networkInterfaces, release, tmpdir, userInfo } from 'node:os'
+import { homedir, hostname, networkInterfaces, release, setPriority, tmpdir, totalmem, userInfo } from 'node:os'
 import type { Duplex } from 'node:stream'
 import { newId, systemClock, errorCode } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
 import type { RelayConfig, RunningRelay } from '@vantoro/relay'
-import { FolderMemo, runCommand } from './files/index.ts'
-import type { RunCommand } from './files/index.ts'
+import { FolderMemo, runCommand, runCommandSync } from './files/index.ts'
+import type { RunCommand, RunCommandSync } from './files/index.ts'
 import { configDir } from './settings/index.ts'
 import type { Environment } from './settings/index.ts'
 
@@ -29,6 +29,8 @@ export interface Computer {
   readonly arch: string
   /** The system's kernel version, as "10.0.22631". */
   readonly osRelease: string
+  /** In bytes. */
+  readonly totalMemory: number
   readonly pid: number
   readonly hostName: string
   /** Empty when the system doesn't say. */
@@ -55,8 +57,11 @@ export interface Computer {
   readonly readSystemFile: (path: string) => Promise<string>
   /** Runs a system command to its end. */
   readonly run: RunCommand
+  /** The same, holding the event loop: only for answers that are kept. */
+  readonly runSync: RunCommandSync
   /** Starts a child process that lives on or is talked to. */
   readonly spawn: typeof spawn
+  readonly setPriority: (pid: number, priority: number) => void
   readonly processExists: (pid: number) => boolean
 }
 
@@ -72,6 +77,7 @@ export function thisComputer(overrides: Partial<Computer> = {}): Computer {
     platform: process.platform,
     arch: process.arch,
     osRelease: release(),
+    totalMemory: totalmem(),
     pid: process.pid,
     hostName: hostname(),
     userName: userName(),
@@ -85,7 +91,9 @@ export function thisComputer(overrides: Partial<Computer> = {}): Computer {
     networkInterfaces,
     readSystemFile: (path) => readFile(path, 'utf8'),
     run: runCommand,
+    runSync: runCommandSync,
     spawn,
+    setPriority,
     processExists,
     ...overrides,
   }

@@ -42,6 +42,7 @@ export class SimComputer implements Computer {
   readonly platform: NodeJS.Platform
   readonly arch = 'x64'
   readonly osRelease = '10.0.0'
+  readonly totalMemory = 16 * 2 ** 30
   readonly pid: number
   readonly hostName: string
   readonly userName: string
@@ -99,7 +100,9 @@ export class SimComputer implements Computer {
   readonly httpAgent: Computer['httpAgent'] = (url) => agentOf(this.host, url)
   readonly readSystemFile: Computer['readSystemFile'] = () =>
     Promise.reject(systemError('ENOENT', 'open'))
-  readonly run: Computer['run'] = async (program, args) =>
+  readonly run: Computer['run'] = async (...command) => this.runSync(...command)
+  readonly setPriority: Computer['setPriority'] = () => {}
+  readonly runSync: Computer['runSync'] = (program, args) =>
     this.commands.get(program)?.(args) ?? { code: null, stdout: '' }
   readonly processExists: Computer['processExists'] = (pid) =>
     pid === this.pid || pid === this.running?.live.pid

@@ -1,5 +1,5 @@
 // Runs the system's programs. Injected, so that a test can simulate any system.
-import { execFile } from 'node:child_process'
+import { execFile, spawnSync } from 'node:child_process'
 
 export interface CommandOutcome {
   /** Null when the program couldn't be started or didn't end in time. */
@@ -15,6 +15,8 @@ export type RunCommand = (
   timeoutMs: number,
 ) => Promise<CommandOutcome>
 
+export type RunCommandSync = (...command: Parameters<RunCommand>) => CommandOutcome
+
 const MOST_OUTPUT = 16 * 1024 * 1024
 
 export const runCommand: RunCommand = (program, args, timeoutMs) =>
@@ -25,3 +27,15 @@ export const runCommand: RunCommand = (program, args, timeoutMs) =>
     })
     child.stdin?.end()
   })
+
+export const runCommandSync: RunCommandSync = (program, args, timeoutMs) => {
+  const { status, stdout, error } = spawnSync(program, args, {
+    stdio: ['ignore', 'pipe', 'ignore'],
+    encoding: 'utf8',
+    timeout: timeoutMs,
+    killSignal: 'SIGKILL',
+    maxBuffer: MOST_OUTPUT,
+    windowsHide: true,
+  })
+  return error ? { code: null, stdout: '' } : { code: status, stdout }
+}
