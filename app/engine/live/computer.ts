@@ -5,7 +5,16 @@ import { randomBytes } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import type { Agent } from 'node:http'
 import { connect } from 'node:net'
-import { homedir, hostname, networkInterfaces, release, setPriority, tmpdir, totalmem, userInfo } from 'node:os'
+import {
+  homedir,
+  hostname,
+  networkInterfaces,
+  release,
+  setPriority,
+  tmpdir,
+  totalmem,
+  userInfo,
+} from 'node:os'
 import type { Duplex } from 'node:stream'
 import { newId, systemClock, errorCode } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'

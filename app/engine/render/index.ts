@@ -4,5 +4,6 @@ export { clamp, clampTempo, isFiniteNumber, numberOr, round6 } from './base/numb
 export type * from './chains/types.ts'
 export type * from './curves/types.ts'
 export type * from './notes/types.ts'
+export * from './program/index.ts'
 export type * from './steps/types.ts'
 export type * from './tempo/types.ts'

@@ -68,5 +68,8 @@ export function startChild(
   } catch {
     // It runs as well at the usual priority.
   }
-  return { process: child, kill: () => void (child.pid !== undefined && child.kill('SIGKILL')) }
+  const kill = (): void => {
+    if (child.pid !== undefined) child.kill('SIGKILL')
+  }
+  return { process: child, kill }
 }

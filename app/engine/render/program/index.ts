@@ -8,9 +8,25 @@ export { RenderProgram, SANDBOX_FAILED, renderTool } from './render-program.ts'
 export type { RenderOptions, RenderProgramComputer, RunEnd, RunOptions } from './render-program.ts'
 
 export { WHOLE_JOB } from './jobs/job.ts'
-export type { ClipOutcome, JobClipExact, JobPlugin, RenderClip, RenderJob, RenderResult } from './jobs/job.ts'
+export type {
+  ClipOutcome,
+  JobClipExact,
+  JobPlugin,
+  RenderClip,
+  RenderJob,
+  RenderResult,
+} from './jobs/job.ts'
 export { parseOutput } from './jobs/job-output.ts'
-export { AUTO_MIN_CHANGE, AUTO_STEP, CTL_STEP, RENDER_RATE, exactJobText, jobClipIds, jobText, jobValue } from './jobs/job-text.ts'
+export {
+  AUTO_MIN_CHANGE,
+  AUTO_STEP,
+  CTL_STEP,
+  RENDER_RATE,
+  exactJobText,
+  jobClipIds,
+  jobText,
+  jobValue,
+} from './jobs/job-text.ts'
 
 export { authorHasNone, neededFiles } from './content/compare-libraries.ts'
 export type { LibraryVerdict } from './content/compare-libraries.ts'
@@ -22,14 +38,33 @@ export { parseContentManifest } from './content/parse-manifest.ts'
 export { lastPartOf, lowerSlashPath, parentOf, relUnder } from './content/paths.ts'
 export { scrub } from './content/scrub.ts'
 export { filesOfShared, sharedManifest, summaryOf } from './content/summary.ts'
-export type { AuthorFiles, ContentSummary, SharedManifest, SummaryLibrary } from './content/summary.ts'
+export type {
+  AuthorFiles,
+  ContentSummary,
+  SharedManifest,
+  SummaryLibrary,
+} from './content/summary.ts'
 export { LACKING, compareChecked, compareContent, libraryLetters } from './content/verdict.ts'
 export type { ContentStatus, ContentVerdict } from './content/verdict.ts'
 
 export type { FrameHead, WarmFrame } from './warm/frames.ts'
 export { defaultWarmMemory } from './warm/pool-types.ts'
-export type { SessionState, WarmLimits, WarmRendersOptions, WarmReport, WarmRequest, WarmSettings, WarmStats } from './warm/pool-types.ts'
-export type { WarmAudio, WarmExit, WarmHostEvents, WarmPicture, WarmReady } from './warm/warm-events.ts'
+export type {
+  SessionState,
+  WarmLimits,
+  WarmRendersOptions,
+  WarmReport,
+  WarmRequest,
+  WarmSettings,
+  WarmStats,
+} from './warm/pool-types.ts'
+export type {
+  WarmAudio,
+  WarmExit,
+  WarmHostEvents,
+  WarmPicture,
+  WarmReady,
+} from './warm/warm-events.ts'
 export { WarmHost } from './warm/warm-host.ts'
 export type { SandboxStats, WarmHostOptions, WarmMidiEvent, WarmOpen } from './warm/warm-host.ts'
 export { WarmRenders } from './warm/warm-renders.ts'

@@ -31,7 +31,10 @@ const PROGRAM_FILES: Partial<Record<NodeJS.Platform, string[]>> = {
 }
 
 /** The program's path. One that the environment names is taken on every system, and unchecked. */
-export function renderTool({ env, platform }: Pick<Computer, 'env' | 'platform'>): string | undefined {
+export function renderTool({
+  env,
+  platform,
+}: Pick<Computer, 'env' | 'platform'>): string | undefined {
   const files = env['KESTRIN_RENDER_EXE'] ? ['kestrin-render'] : PROGRAM_FILES[platform]
   for (const file of files ?? []) {
     try {

@@ -1,6 +1,6 @@
 // Which module files may hold a plug-in, the likeliest first: each scan costs a start of the program.
 import { parse } from 'node:path'
-import type { PluginFormat } from '../jobs/job.ts'
+import type { PluginFormat } from '../../chains/types.ts'
 import { normName } from '../names.ts'
 
 export interface WantedPlugin {

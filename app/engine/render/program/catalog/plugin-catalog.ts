@@ -117,7 +117,11 @@ export class PluginCatalog {
     const exe = this.options.exe ? this.options.exe() : renderTool(computer)
     if (exe === undefined || this.stopped) return null
     const retriedBefore = this.retried
-    const files = await pluginFiles((await this.dirs())[wanted.format], wanted.format, computer.platform)
+    const files = await pluginFiles(
+      (await this.dirs())[wanted.format],
+      wanted.format,
+      computer.platform,
+    )
 
     let looks = 0
     for (const module of rankCandidates(files, wanted.name)) {
@@ -129,7 +133,8 @@ export class PluginCatalog {
         if (scanned.has(module)) continue
         if (looks++ >= Math.max(1, maxLooks)) return MORE_TO_ASK
         scanned.add(module)
-        const scan = await (this.options.scan?.(exe, module) ?? this.program.scanPlugin(exe, module))
+        const scan = await (this.options.scan?.(exe, module) ??
+          this.program.scanPlugin(exe, module))
         if (!scan.inconclusive) this.cache.remember(module, stamp, scan)
         plugins = scan.plugins
       }

@@ -2,7 +2,7 @@
 import { readdir, stat } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import type { Computer } from '../../../live/index.ts'
-import type { PluginFormat } from '../jobs/job.ts'
+import type { PluginFormat } from '../../chains/types.ts'
 
 export type PluginDirs = Record<PluginFormat, string[]>
 export type FoldersComputer = Pick<Computer, 'env' | 'platform' | 'homeDir' | 'run'>
@@ -10,11 +10,29 @@ export type FoldersComputer = Pick<Computer, 'env' | 'platform' | 'homeDir' | 'r
 export const CATALOG_MAX_FILES = 4000
 const MAX_DEPTH = 3
 /** Folders that are one thing to the person, and hold no other plug-in. */
-const MAC_BUNDLES = new Set(['.component', '.app', '.framework', '.bundle', '.clap', '.aaxplugin', '.vst', '.vst3'])
+const MAC_BUNDLES = new Set([
+  '.component',
+  '.app',
+  '.framework',
+  '.bundle',
+  '.clap',
+  '.aaxplugin',
+  '.vst',
+  '.vst3',
+])
 
 const PROGRAM_FOLDERS = ['ProgramFiles', 'ProgramFiles(x86)', 'ProgramW6432']
-const VST2_FOLDERS = ['Steinberg/VSTPlugins', 'VSTPlugins', 'Common Files/VST2', 'Common Files/Steinberg/VST2']
-const REGISTRY_KEYS = ['HKLM\\SOFTWARE\\VST', 'HKCU\\SOFTWARE\\VST', 'HKLM\\SOFTWARE\\WOW6432Node\\VST']
+const VST2_FOLDERS = [
+  'Steinberg/VSTPlugins',
+  'VSTPlugins',
+  'Common Files/VST2',
+  'Common Files/Steinberg/VST2',
+]
+const REGISTRY_KEYS = [
+  'HKLM\\SOFTWARE\\VST',
+  'HKCU\\SOFTWARE\\VST',
+  'HKLM\\SOFTWARE\\WOW6432Node\\VST',
+]
 const REGISTRY_MS = 3000
 
 export async function defaultPluginDirs(

@@ -25,7 +25,9 @@ export const moduleStamp = (module: string): Promise<ModuleStamp> =>
 
 const isPlugin = (value: unknown): value is ScannedPlugin =>
   isPlainObject(value) &&
-  [value.format, value.id, value.name, value.classId ?? ''].every((field) => typeof field === 'string')
+  [value.format, value.id, value.name, value.classId ?? ''].every(
+    (field) => typeof field === 'string',
+  )
 
 export class ScanCache {
   private readonly file: string | undefined

@@ -51,7 +51,9 @@ export function compareLibraries(
     const local = mine.find((candidate) => normName(candidate.name) === name)
     const have = local?.present ?? 0
     if (authorHasNone(library)) {
-      return have > 0 && local?.absent === 0 ? { status: 'same', local } : { status: 'missing', have }
+      return have > 0 && local?.absent === 0
+        ? { status: 'same', local }
+        : { status: 'missing', have }
     }
     const twin = mine.find(({ present, fp }) => present > 0 && fp === library.fp)
     if (twin) return { status: 'same', local: twin }

@@ -2,7 +2,18 @@
 import { createHash } from 'node:crypto'
 import { cutTo } from '../names.ts'
 import { defined } from './defined.ts'
-import type { AbsentEntry, ContentLibrary, ContentManifest, ContentResult, ContentWindow, LibraryEntry, ManifestFile, ManifestLibrary, ManifestWindow, RefusedEntry } from './manifest.ts'
+import type {
+  AbsentEntry,
+  ContentLibrary,
+  ContentManifest,
+  ContentResult,
+  ContentWindow,
+  LibraryEntry,
+  ManifestFile,
+  ManifestLibrary,
+  ManifestWindow,
+  RefusedEntry,
+} from './manifest.ts'
 import { lowerSlashPath, relUnder } from './paths.ts'
 import { Searches, isFolderOnly, refusedFolder } from './searches.ts'
 
@@ -53,7 +64,8 @@ export function contentOf(
 
   const libs = run.libraries.flatMap((library, index) => {
     const [files, missing] = [filesByLib.get(index) ?? [], absentByLib.get(index) ?? []]
-    const onlyLookedAt = missing.every(isFolderOnly) || missing.every((entry) => searches.isProbe(entry))
+    const onlyLookedAt =
+      missing.every(isFolderOnly) || missing.every((entry) => searches.isProbe(entry))
     if (files.length === 0 && onlyLookedAt) return []
     return neededLibrary(library, files, missing, vendor?.(library.root))
   })
@@ -125,7 +137,9 @@ function neededLibrary(
 /** The sandbox's own list, then the refused paths that only the absent list names. */
 function refusalsOf({ refused = [], absent, libraries }: ContentManifest): RefusedEntry[] {
   const listed = new Set(refused.map(({ path }) => lowerSlashPath(path)))
-  const unlisted = absent.filter((entry) => entry.refused && !listed.has(lowerSlashPath(entry.path)))
+  const unlisted = absent.filter(
+    (entry) => entry.refused && !listed.has(lowerSlashPath(entry.path)),
+  )
   return [
     ...refused,
     ...unlisted.map(({ path, how, lib }) => {
@@ -145,7 +159,11 @@ function newWindows(windows: ManifestWindow[], base: ManifestWindow[]): ContentW
 }
 
 /** An "&" marks a control's shortcut key. */
-const cleaned = (text: string): string => text.replace(/&(?=\S)/g, '').replace(/\s+/g, ' ').trim()
+const cleaned = (text: string): string =>
+  text
+    .replace(/&(?=\S)/g, '')
+    .replace(/\s+/g, ' ')
+    .trim()
 
 export function windowText({ title, texts }: Pick<ManifestWindow, 'title' | 'texts'>): string {
   const words = [...new Set(texts.map(cleaned))].filter((text) => text && !BUTTONS.test(text))

@@ -59,7 +59,11 @@ export const endedWith = (code: number | null): string =>
 
 const firstError = (text: string): string | undefined => /(?:^|\n)err ([^\r\n]*)/.exec(text)?.[1]
 
-export function contentOutcome(stdout: string, stderr: string, code: number | null): ContentOutcome {
+export function contentOutcome(
+  stdout: string,
+  stderr: string,
+  code: number | null,
+): ContentOutcome {
   const manifest = parseContentManifest(stdout)
   if (typeof manifest !== 'string') return { manifest }
   if ([stdout, stderr].some((text) => text.includes('could not read the job content'))) {

@@ -1,6 +1,6 @@
 // What a content check reports of a plug-in and its state, and what is left of it once the plug-in's
 // own doings are taken away.
-import type { PluginFormat } from '../jobs/job.ts'
+import type { PluginFormat } from '../../chains/types.ts'
 
 export interface PluginRecord {
   format?: PluginFormat

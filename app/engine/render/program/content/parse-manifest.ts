@@ -2,7 +2,16 @@
 // malformed is dropped field by field, and every list has a limit.
 import { SHA256_RE, isPlainObject, parseJson } from '@vantoro/core'
 import { defined } from './defined.ts'
-import type { AbsentEntry, AccessEntry, ContentManifest, ManifestFile, ManifestLibrary, ManifestWindow, RefusedEntry, SoundSummary } from './manifest.ts'
+import type {
+  AbsentEntry,
+  AccessEntry,
+  ContentManifest,
+  ManifestFile,
+  ManifestLibrary,
+  ManifestWindow,
+  RefusedEntry,
+  SoundSummary,
+} from './manifest.ts'
 import { lastPartOf } from './paths.ts'
 
 export const MAX_MANIFEST_FILES = 200_000

@@ -68,6 +68,9 @@ export class Searches {
 
   private note(path: string): void {
     const tail = tailOf(path)
-    this.foldersByTail.set(tail, (this.foldersByTail.get(tail) ?? new Set<string>()).add(dirOf(path)))
+    this.foldersByTail.set(
+      tail,
+      (this.foldersByTail.get(tail) ?? new Set<string>()).add(dirOf(path)),
+    )
   }
 }

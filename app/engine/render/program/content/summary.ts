@@ -58,7 +58,8 @@ const known = (text: string | undefined, most: number): string | undefined =>
   text ? cutTo(text, most) : undefined
 
 export const summaryTitle = (title: string, user: string): string => cutTo(scrub(title, user), 200)
-export const summaryVersion = (version: string | undefined): string | undefined => known(version, 64)
+export const summaryVersion = (version: string | undefined): string | undefined =>
+  known(version, 64)
 
 export function summaryOf(
   result: ContentResult,

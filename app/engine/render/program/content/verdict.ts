@@ -98,9 +98,12 @@ export const compareChecked: Comparison = (mine, why, ref, refFiles, pending, us
   }
 
   const seen = new Set(ref?.windows?.map(comparedTitle))
-  const window = mine.windows.find(({ title }) => !seen.has(comparedTitle(summaryTitle(title, user))))
+  const window = mine.windows.find(
+    ({ title }) => !seen.has(comparedTitle(summaryTitle(title, user))),
+  )
   const silent = mine.silent && !!ref && !ref.silent
-  const status = (['missing', 'different'] as const).find(some) ?? (window || silent ? 'blocked' : 'same')
+  const status =
+    (['missing', 'different'] as const).find(some) ?? (window || silent ? 'blocked' : 'same')
   return verdict({ status, libs, ...(window && { window }), ...(silent && { silent }) })
 }
 

@@ -1,8 +1,17 @@
 // The text that tells the render program which plug-ins to load and what to play into them.
+import { round6 } from '../../base/numbers.ts'
 import { fieldLine } from '../fields.ts'
 import type { Field } from '../fields.ts'
 import { roleOf } from './job.ts'
-import type { JobClipExact, JobPlugin, JobPoint, JobSong, PluginRole, RenderClip, RenderJob } from './job.ts'
+import type {
+  JobClipExact,
+  JobPlugin,
+  JobPoint,
+  JobSong,
+  PluginRole,
+  RenderClip,
+  RenderJob,
+} from './job.ts'
 
 export const RENDER_RATE = 44100
 export const PLAIN_BLOCK = 512
@@ -17,7 +26,6 @@ const WATCHDOG_S = 60
 
 type Lines = Iterable<Field[]>
 
-const round6 = (beats: number): number => Math.round(beats * 1e6) / 1e6
 const round9 = (value: number): number => Math.round(value * 1e9) / 1e9
 
 const pointFields = ({ beat, value, shape = [] }: JobPoint): Field[] => [
@@ -111,7 +119,15 @@ function* clipLines(job: RenderJob, clip: RenderClip, exact: JobClipExact | unde
 
 function* exactNoteLines({ notes, mpe }: JobClipExact): Lines {
   for (const { pitch, start, duration, velocity, channel, release } of notes) {
-    yield ['note', pitch, round6(start), round6(duration), round9(velocity), channel, round9(release)]
+    yield [
+      'note',
+      pitch,
+      round6(start),
+      round6(duration),
+      round9(velocity),
+      channel,
+      round9(release),
+    ]
     if (mpe) yield ['ctlnote', channel, round6(start)]
   }
 }

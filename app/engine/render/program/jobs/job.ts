@@ -1,6 +1,5 @@
 // One render of a chain of plug-ins, and its outcome.
-
-export type PluginFormat = 'vst2' | 'vst3'
+import type { PluginFormat } from '../../chains/types.ts'
 
 export interface JobPlugin {
   format: PluginFormat

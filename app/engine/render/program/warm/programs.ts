@@ -46,7 +46,10 @@ export class WarmProgram {
   }
 
   /** Never starts the program anew, and kills it when it doesn't answer: the whole pool waits for this. */
-  async ask<T>(request: (host: WarmHost) => Promise<T>, limitMs = OPEN_WATCHDOG_S * 1000): Promise<T> {
+  async ask<T>(
+    request: (host: WarmHost) => Promise<T>,
+    limitMs = OPEN_WATCHDOG_S * 1000,
+  ): Promise<T> {
     if (!this.alive) throw new Error(NOT_RUNNING)
     const cancel = this.clock.after(limitMs, () => this.host.kill())
     try {
@@ -64,7 +67,8 @@ export class WarmProgram {
 
   stop(): Promise<void> {
     return (this.stopping ??= this.host.quit().then(async () => {
-      if (this.policy) await rm(this.policy.folder, { recursive: true, force: true }).catch(() => {})
+      if (this.policy)
+        await rm(this.policy.folder, { recursive: true, force: true }).catch(() => {})
     }))
   }
 }
@@ -78,7 +82,11 @@ export class WarmPrograms {
   /** Also those that are still ending. */
   private readonly all = new Set<WarmProgram>()
 
-  constructor(options: WarmRendersOptions, stats: WarmStats, onEnd: (program: WarmProgram) => void) {
+  constructor(
+    options: WarmRendersOptions,
+    stats: WarmStats,
+    onEnd: (program: WarmProgram) => void,
+  ) {
     this.options = options
     this.stats = stats
     this.onEnd = onEnd

@@ -65,7 +65,9 @@ export class WarmSlots {
     if (typeof program === 'string') return program
     const rate = Number(jobValue(request.text, 'rate') ?? RENDER_RATE)
     const block = Number(jobValue(request.text, 'block') ?? PLAIN_BLOCK)
-    const key = [program.key, rate, block, chainOf(request.job), request.devices.join(',')].join('|')
+    const key = [program.key, rate, block, chainOf(request.job), request.devices.join(',')].join(
+      '|',
+    )
     const slot = this.slots.get(key)
     if (!slot) return this.open(request, program, key, { rate, block })
 
@@ -160,7 +162,8 @@ export class WarmSlots {
     this.touch(slot)
     this.stats.opened++
     const after = await program.memory()
-    if (before !== undefined && after !== undefined) this.sizes.set(chain, Math.max(0, after - before))
+    if (before !== undefined && after !== undefined)
+      this.sizes.set(chain, Math.max(0, after - before))
     return slot
   }
 

@@ -39,7 +39,8 @@ export class StatePushes {
       let took = false
       for (const [index, device] of slot.devices.entries()) {
         const state = wanted.get(device)
-        if (state && this.needs(slot, index, state) && (await this.give(slot, index, state))) took = true
+        if (state && this.needs(slot, index, state) && (await this.give(slot, index, state)))
+          took = true
       }
       if (took && this.slots.isOpen(slot)) await this.preload(slot).catch(() => {})
     }
@@ -51,7 +52,9 @@ export class StatePushes {
 
   private needs(slot: WarmSlot, index: number, { sha, own }: SessionState): boolean {
     const held = slot.states[index]
-    return own !== false && held !== null && held !== sha && this.slots.allows(slot.devices[index]!, sha)
+    return (
+      own !== false && held !== null && held !== sha && this.slots.allows(slot.devices[index]!, sha)
+    )
   }
 
   private async give(slot: WarmSlot, index: number, state: SessionState): Promise<boolean> {

@@ -62,10 +62,13 @@ export class Strikes {
     this.counts.set(mark, count)
     if (count < STRIKES || this.coldOnly.has(mark)) return
     this.coldOnly.add(mark)
-    this.log.warn('these plug-ins fail in warm renders: they are rendered by cold jobs from now on', {
-      plugins: job.plugins.map(({ module }) => basename(module)),
-      error,
-    })
+    this.log.warn(
+      'these plug-ins fail in warm renders: they are rendered by cold jobs from now on',
+      {
+        plugins: job.plugins.map(({ module }) => basename(module)),
+        error,
+      },
+    )
     this.save()
   }
 

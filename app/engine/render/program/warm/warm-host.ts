@@ -81,7 +81,13 @@ export class WarmHost extends Emitter<WarmHostEvents> {
   readonly exe: string
   private readonly process: WarmProcess
 
-  constructor({ computer, exe = renderTool(computer), args = [], restart = true, priority }: WarmHostOptions) {
+  constructor({
+    computer,
+    exe = renderTool(computer),
+    args = [],
+    restart = true,
+    priority,
+  }: WarmHostOptions) {
     super()
     if (exe === undefined) throw new Error(NO_PROGRAM)
     this.exe = exe
@@ -144,7 +150,11 @@ export class WarmHost extends Emitter<WarmHostEvents> {
     await this.send([['events', inst], ...list.map(eventFields)])
   }
 
-  async render(inst: number, frames: number, input?: Float32Array): Promise<FrameHead & { audio: Float32Array }> {
+  async render(
+    inst: number,
+    frames: number,
+    input?: Float32Array,
+  ): Promise<FrameHead & { audio: Float32Array }> {
     const bytes = input && new Uint8Array(input.buffer, input.byteOffset, input.byteLength)
     const { head, data } = await this.send([['render', inst, frames]], bytes)
     return { ...head, audio: floatsOf(data) }
@@ -180,7 +190,11 @@ export class WarmHost extends Emitter<WarmHostEvents> {
   }
 
   /** Whether the plug-in took it. */
-  async setState(inst: number, plugin: number, state: Uint8Array | { file: string }): Promise<boolean> {
+  async setState(
+    inst: number,
+    plugin: number,
+    state: Uint8Array | { file: string },
+  ): Promise<boolean> {
     const first = ['setstate', inst, plugin]
     const { head } = await ('file' in state
       ? this.send([first, ['file', state.file]])
@@ -246,7 +260,11 @@ export class WarmHost extends Emitter<WarmHostEvents> {
     kind: string,
     x: number,
     y: number,
-    { button = 'left', delta = 0, mods = 0 }: { button?: string | undefined; delta?: number | undefined; mods?: number | undefined } = {},
+    {
+      button = 'left',
+      delta = 0,
+      mods = 0,
+    }: { button?: string | undefined; delta?: number | undefined; mods?: number | undefined } = {},
   ): Promise<void> {
     await this.ask('mouse', inst, plugin, kind, Math.round(x), Math.round(y), button, delta, mods)
   }

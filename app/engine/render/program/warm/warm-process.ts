@@ -122,7 +122,12 @@ export class WarmProcess {
       run.wasReady = true
       const { pid, clock, version } = numbersOf(head, 'pid', 'clock', 'version')
       const { sandbox } = head
-      this.ready = { pid, clock, version: version || 1, ...(typeof sandbox === 'string' && { sandbox }) }
+      this.ready = {
+        pid,
+        clock,
+        version: version || 1,
+        ...(typeof sandbox === 'string' && { sandbox }),
+      }
       run.started.resolve(this.ready)
     } else if (name === 'audio') {
       const figures = numbersOf(head, 'inst', 'pos', 'frames')

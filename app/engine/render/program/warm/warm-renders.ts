@@ -6,7 +6,15 @@ import { parseOutput } from '../jobs/job-output.ts'
 import type { RenderResult } from '../jobs/job.ts'
 import { Queue } from '../queue.ts'
 import { NO_TOOL, OLDER_TOOL, SWITCHED_OFF, defaultWarmMemory } from './pool-types.ts'
-import type { SessionState, WarmLimits, WarmRendersOptions, WarmReport, WarmRequest, WarmSettings, WarmStats } from './pool-types.ts'
+import type {
+  SessionState,
+  WarmLimits,
+  WarmRendersOptions,
+  WarmReport,
+  WarmRequest,
+  WarmSettings,
+  WarmStats,
+} from './pool-types.ts'
 import { StartError, programKey } from './programs.ts'
 import { WarmSlots } from './slots.ts'
 import type { WarmSlot } from './slots.ts'
@@ -31,7 +39,18 @@ function errorOf({ clips, done }: RenderResult): string | undefined {
 }
 
 export class WarmRenders {
-  readonly stats: WarmStats = { warm: 0, cold: 0, failures: 0, opened: 0, closed: 0, states: 0, preloads: 0, starts: 0, pausedUntil: 0, closes: {} }
+  readonly stats: WarmStats = {
+    warm: 0,
+    cold: 0,
+    failures: 0,
+    opened: 0,
+    closed: 0,
+    states: 0,
+    preloads: 0,
+    starts: 0,
+    pausedUntil: 0,
+    closes: {},
+  }
   private readonly options: WarmRendersOptions
   private readonly clock: Clock
   private readonly log: Logger
@@ -90,10 +109,12 @@ export class WarmRenders {
     let outcome: RenderResult | string
     try {
       outcome =
-        this.unusable(request) ?? (await this.withSlot(request, (slot) => this.runJob(slot, request)))
+        this.unusable(request) ??
+        (await this.withSlot(request, (slot) => this.runJob(slot, request)))
     } catch (failure) {
       const error = messageOf(failure)
-      const blame = failure instanceof StartError ? 'program' : FATAL.test(error) ? 'plugin' : 'unknown'
+      const blame =
+        failure instanceof StartError ? 'program' : FATAL.test(error) ? 'plugin' : 'unknown'
       return this.fallBack(request, error, blame, cold)
     }
     if (typeof outcome === 'string') {
@@ -163,18 +184,23 @@ export class WarmRenders {
     const exe = this.options.exe()
     if (exe === undefined) return NO_TOOL
     if (exe === this.slots.programs.olderExe) return OLDER_TOOL
-    if (this.stats.pausedUntil > this.clock.now()) return 'warm renders failed again and again: paused'
+    if (this.stats.pausedUntil > this.clock.now())
+      return 'warm renders failed again and again: paused'
     if (job.fresh) return 'the job wants its plug-ins opened anew for each clip'
     if (devices.length !== job.plugins.length || states.length !== devices.length) {
       return "the request doesn't name each plug-in's device and state"
     }
     if (this.strikes.isColdOnly(job)) return 'these plug-ins render in cold jobs only'
-    if (this.slots.tooBig.has(chainOf(job))) return 'these plug-ins take more memory than warm instances may'
+    if (this.slots.tooBig.has(chainOf(job)))
+      return 'these plug-ins take more memory than warm instances may'
     return undefined
   }
 
   /** The request's time limit starts when its turn comes. A text is the reason why there is no slot. */
-  private withSlot<T>(request: WarmRequest, use: (slot: WarmSlot) => Promise<T>): Promise<T | string> {
+  private withSlot<T>(
+    request: WarmRequest,
+    use: (slot: WarmSlot) => Promise<T>,
+  ): Promise<T | string> {
     return this.enqueue(async () => {
       if (!this.on) return SWITCHED_OFF
       const timeout = new AbortController()
@@ -183,7 +209,10 @@ export class WarmRenders {
         this.slots.programs.get(programKey(request))?.host.kill()
       })
       try {
-        const slot = await this.slots.slotFor(request, AbortSignal.any([timeout.signal, this.session.signal]))
+        const slot = await this.slots.slotFor(
+          request,
+          AbortSignal.any([timeout.signal, this.session.signal]),
+        )
         return typeof slot === 'string' ? slot : await use(slot)
       } catch (error) {
         if (this.session.signal.aborted) return SWITCHED_OFF
@@ -195,7 +224,10 @@ export class WarmRenders {
   }
 
   private async runJob(slot: WarmSlot, { text, timeoutMs }: WarmRequest): Promise<RenderResult> {
-    const { code, ms, lines } = await slot.program.ask((host) => host.job(slot.inst, text), timeoutMs)
+    const { code, ms, lines } = await slot.program.ask(
+      (host) => host.job(slot.inst, text),
+      timeoutMs,
+    )
     this.slots.touch(slot)
     slot.renders++
     this.stats.lastWarmMs = ms
@@ -224,7 +256,8 @@ export class WarmRenders {
     }
     this.stats.cold++
     const result = await cold()
-    if (!excused && (blame === 'plugin' || errorOf(result) === undefined)) this.strikes.strike(job, error)
+    if (!excused && (blame === 'plugin' || errorOf(result) === undefined))
+      this.strikes.strike(job, error)
     return result
   }
 
