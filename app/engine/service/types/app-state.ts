@@ -30,6 +30,8 @@ export interface AppState {
   /** Grows whenever cached pictures changed, so that the window loads them again. */
   pictures: number
   hostPreview?: HostPreview
+  /** Only in the FL Studio flavour: the program in use. */
+  daw?: { id: string; name: string }
   /** Present while sessions wait for an update of the script or the Player. */
   finishUpdate?: { live: boolean; asks: boolean }
 }

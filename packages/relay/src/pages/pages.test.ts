@@ -1,11 +1,10 @@
 // The invite page in a real browser, where one is installed: its policy allows exactly the script
 // that it carries, and only a browser can tell.
 import assert from 'node:assert/strict'
-import { accessSync, constants } from 'node:fs'
-import { delimiter, join } from 'node:path'
 import { after, test } from 'node:test'
-import { type Browser, type Page, chromium } from 'playwright-core'
+import type { Browser, Page } from 'playwright-core'
 import { startRelay, testConfig } from '../index.ts'
+import { launchChromium, skip } from './chromium.testing.ts'
 import { PAGE_CSP } from './index.ts'
 
 const KEY = 'kR3-_x'.repeat(4)
@@ -20,20 +19,6 @@ const relay = await startRelay(testConfig({ siteUrl: 'https://music.example/"a&b
   logger: { debug: log, info: log, warn: log, error: log },
 })
 after(() => relay.close())
-
-const executablePath = ['chromium', 'chromium-browser', 'google-chrome']
-  .flatMap((name) => process.env['PATH']!.split(delimiter).map((folder) => join(folder, name)))
-  .find(isProgram)
-const skip = executablePath ? false : 'no Chromium on PATH'
-
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return true
-  } catch {
-    return false
-  }
-}
 
 /** What a visitor sees, and where the page sends the browser. */
 async function visit(browser: Browser, path: string) {
@@ -54,7 +39,7 @@ test(
   'an invite link is handed to the app, with its key after "#" or in the query',
   { skip },
   async () => {
-    await using browser = await chromium.launch({ executablePath: executablePath! })
+    await using browser = await launchChromium()
     const link = `${relay.url}/r/amber-chord-417#k=${KEY}`
     const appLink = `kestrin://join#l=${Buffer.from(link).toString('base64url')}`
     const room = '/r/amber-chord-417'
@@ -72,7 +57,7 @@ test(
 )
 
 test('a link without its key says so and opens nothing', { skip }, async () => {
-  await using browser = await chromium.launch({ executablePath: executablePath! })
+  await using browser = await launchChromium()
   const { page, visited } = await visit(browser, '/r/amber-chord-417?token=abc#key=abc')
   assert.deepEqual(visited, [])
   const [heading, missing, ...help] = await shown(page)

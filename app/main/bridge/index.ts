@@ -1,0 +1,3 @@
+// The window bridge. It runs inside the page, so nothing here may import anything of Node.
+export { LEND_ARGUMENT, createBridge } from './window-bridge.ts'
+export type * from './window-bridge.ts'

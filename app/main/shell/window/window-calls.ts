@@ -1,0 +1,118 @@
+// The window's calls: each goes to the engine, and a few are then completed with the desktop's help.
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isPlainObject } from '@vantoro/core'
+import type { Logger } from '@vantoro/core'
+import type { CallAnswer } from '../../bridge/index.ts'
+import type { Desktop } from '../desktop.ts'
+import type { EngineProcess } from '../engine-process.ts'
+import type { Run } from '../run.ts'
+import type { SelfUpdates } from '../self-updates.ts'
+import { fromWindow } from './window-files.ts'
+
+const NOT_OWN_PAGE: CallAnswer = {
+  ok: false,
+  message:
+    "Vantoro didn't open that page because it isn't Vantoro's own. Try again, and write to support if it happens again.",
+}
+const LONGEST_TITLE = 120
+
+export interface WindowCallsOptions {
+  run: Run
+  desktop: Desktop
+  engine: Pick<EngineProcess, 'callCore' | 'state'>
+  log: Logger
+  updates: () => SelfUpdates | undefined
+  liveSetIcon: () => Promise<string | null>
+}
+
+type Fields = Record<string, unknown>
+
+/** Runs after the engine agreed. Without an answer of its own, the engine's stands. */
+type FollowUp = (result: Fields, params: Fields) => Promise<CallAnswer | undefined> | void
+
+const fieldsOf = (value: unknown): Fields => (isPlainObject(value) ? value : {})
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+export function handleWindowRequests(options: WindowCallsOptions): void {
+  const { run, desktop, engine, liveSetIcon } = options
+  const followUps = new Map(Object.entries(followUpsOf(options)))
+  desktop.pages.handle('state', async (from) => (fromWindow(from, run) ? engine.state : null))
+  desktop.pages.handle('file-icon', async (from, kind) =>
+    fromWindow(from, run) && kind === 'live-set' ? liveSetIcon() : null,
+  )
+  desktop.pages.handle('call', async (from, name, params) => {
+    if (!fromWindow(from, run) || typeof name !== 'string') {
+      return { ok: false, message: 'Not allowed' }
+    }
+    const answer = await engine.callCore(name, params)
+    if (!answer.ok) return answer
+    return (await followUps.get(name)?.(fieldsOf(answer.result), fieldsOf(params))) ?? answer
+  })
+}
+
+function webAddress(address: string): URL | null {
+  const url = URL.parse(address)
+  return url?.protocol === 'http:' || url?.protocol === 'https:' ? url : null
+}
+
+/** A password is typed there: it must be a page of the account service itself. */
+function isSignInPage(address: string, cloud: string | null | undefined): boolean {
+  const url = webAddress(address)
+  if (!url || url.username || url.password || !cloud) return false
+  return url.origin === URL.parse(cloud)?.origin
+}
+
+function followUpsOf(options: WindowCallsOptions): Record<string, FollowUp> {
+  const { desktop, engine, log, updates } = options
+  const { app, dialogs, system } = desktop
+  const done = (result: Fields): CallAnswer => ({ ok: true, result })
+  const open = async (url: string) => void (await system.openInBrowser(url))
+
+  return {
+    async 'system.open'({ path }) {
+      const message = textOf(path) && (await system.openPath(textOf(path)))
+      return message ? { ok: false, message } : undefined
+    },
+    'system.openUrl': async ({ url }) =>
+      webAddress(textOf(url)) ? open(textOf(url)) : NOT_OWN_PAGE,
+    async 'account.signIn'(result) {
+      const url = textOf(result.url)
+      if (isSignInPage(url, engine.state?.account?.cloud.url)) return open(url)
+      log.warn("a sign-in page that isn't the account service's wasn't opened", {
+        page: 'sign-in',
+        host: URL.parse(url)?.host ?? '?',
+      })
+      return NOT_OWN_PAGE
+    },
+    // The account's data goes into the file only, never back to the page.
+    async 'account.export'({ json, fileName }) {
+      const savedTo = await dialogs.chooseSaveFile({
+        title: 'Save your Vantoro data',
+        defaultPath: join(app.folder('downloads'), textOf(fileName)),
+        filter: { name: 'JSON', extension: 'json' },
+      })
+      if (savedTo === null) return done({ json: '', fileName })
+      await writeFile(savedTo, textOf(json), { mode: 0o600 })
+      return done({ json: '', fileName, savedTo })
+    },
+    async 'system.pickFolder'(_result, { title }) {
+      const shown = textOf(title).slice(0, LONGEST_TITLE) || "Choose a folder for Vantoro's files"
+      return done({ path: await dialogs.chooseFolder(shown) })
+    },
+    async 'setup.report'({ text, fileName }) {
+      const savedTo = await dialogs.chooseSaveFile({
+        title: 'Save the set-up report',
+        defaultPath: join(app.folder('desktop'), textOf(fileName)),
+        filter: { name: 'Text', extension: 'txt' },
+      })
+      if (savedTo === null) return done({ text: '', fileName })
+      await writeFile(savedTo, textOf(text))
+      system.showInFolder(savedTo)
+      return done({ text: '', fileName, savedTo })
+    },
+    'update.check': () => updates()?.check(true),
+    'update.download': () => updates()?.download(),
+    'update.install': () => updates()?.restart(false),
+  }
+}

@@ -1,0 +1,111 @@
+// Two musicians on one computer: a relay on loopback, their apps and their Lives, and one page that
+// shows them side by side.
+import { join } from 'node:path'
+import { noopLogger } from '@vantoro/core'
+import { loadConfig, startRelay } from '@vantoro/relay'
+import type { WebSocket } from 'ws'
+import { build } from '../../scripts/build.ts'
+import { LoopbackSite, fileResponse } from '../desktop/index.ts'
+import { edit, viewOf } from './live-view.ts'
+import type { LiveEdit, LiveView } from './live-view.ts'
+import { startMusician } from './musician.ts'
+import type { Musician } from './musician.ts'
+
+const LOOK_EVERY_MS = 40
+
+const PAGE_FILES = new Map([
+  ['/', 'index.html'],
+  ['/main.js', 'main.js'],
+  ['/demo.css', 'demo.css'],
+])
+
+export interface MusicianView {
+  name: string
+  color: string
+  windowUrl: string
+  tray: string
+  inSession: boolean
+  /** Another person's edit has reached this app. */
+  heardOthers: boolean
+  live: LiveView
+}
+
+export type DemoEdit = LiveEdit & { musician: number }
+
+export interface Demo {
+  readonly url: string
+  readonly ann: Musician
+  readonly ben: Musician
+  stop(): Promise<void>
+}
+
+/** Everything that it writes lies in `folder`. */
+export async function startDemo(folder: string): Promise<Demo> {
+  const relayArguments = ['--host', '127.0.0.1', '--port', '0', '--data', join(folder, 'relay')]
+  const [built, relay] = await Promise.all([
+    build(join(folder, 'built')),
+    startRelay(loadConfig(relayArguments, {}), { logger: noopLogger }),
+  ])
+  const start = (name: string, color: string, hasSong: boolean): Promise<Musician> => {
+    const homeDir = join(folder, name.toLowerCase())
+    return startMusician({ name, color, hasSong, homeDir, relayUrl: relay.url, built })
+  }
+  const musicians = await Promise.all([
+    start('Ann', '#ffa94d', true),
+    start('Ben', '#4dabf7', false),
+  ])
+  const site = new LoopbackSite({
+    async request(path) {
+      const file = PAGE_FILES.get(path)
+      return file
+        ? fileResponse(join(built.demo, file))
+        : new Response('Not found', { status: 404 })
+    },
+    socket: (socket, fromOwnPage) => (fromOwnPage ? serve(socket, musicians) : socket.terminate()),
+  })
+  await site.listen()
+  return {
+    url: site.url,
+    ann: musicians[0],
+    ben: musicians[1],
+    async stop() {
+      site.close()
+      await Promise.all(musicians.map((musician) => musician.stop()))
+      await relay.close()
+    },
+  }
+}
+
+function musicianView({ name, color, desktop, shell, live }: Musician): MusicianView {
+  const session = shell.engine.state?.session
+  return {
+    name,
+    color,
+    windowUrl: desktop.url,
+    tray: desktop.system.tray?.labels[0] ?? '',
+    inSession: Boolean(session && !session.joining),
+    heardOthers:
+      session?.activity.some(({ kind, actor }) => kind === 'edit' && !actor?.me) ?? false,
+    live: viewOf(live),
+  }
+}
+
+function serve(socket: WebSocket, musicians: Musician[]): void {
+  let sent = ''
+  const look = (): void => {
+    const views = JSON.stringify(musicians.map(musicianView))
+    if (views !== sent) socket.send((sent = views))
+  }
+  const timer = setInterval(look, LOOK_EVERY_MS)
+  socket.on('close', () => clearInterval(timer))
+  socket.on('message', async (data: Buffer) => {
+    try {
+      const wish = JSON.parse(data.toString()) as DemoEdit
+      await edit(musicians[wish.musician]!.live, wish)
+    } catch {
+      // Live refused, or the track has gone meanwhile: the page is told again how things are.
+      sent = ''
+    }
+  })
+  look()
+}

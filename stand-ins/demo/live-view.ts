@@ -1,0 +1,71 @@
+// What the demo shows of a virtual Live, and the few things that a visitor can do in it.
+import type { Live } from '../live/index.ts'
+
+const SCENES_SHOWN = 4
+
+export interface TrackView {
+  id: string
+  name: string
+  color: string | null
+  volume: number
+  mute: boolean
+  /** By scene; null is an empty slot. */
+  clips: ({ name: string; color: string | null } | null)[]
+}
+
+export interface LiveView {
+  set: string
+  tempo: number
+  tracks: TrackView[]
+  /** The last thing that the app had Live's status bar say. */
+  status: string
+}
+
+export type LiveEdit =
+  | { do: 'addTrack' }
+  | { do: 'rename'; id: string; name: string }
+  | { do: 'volume'; id: string; volume: number }
+  | { do: 'mute'; id: string; mute: boolean }
+
+const colorOf = (value: unknown): string | null =>
+  typeof value === 'number' ? `#${value.toString(16).padStart(6, '0')}` : null
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+export function viewOf({ set, record }: Live): LiveView {
+  const scenes = set.tree.order('scenes').slice(0, SCENES_SHOWN)
+  const tracks = set.tree.order('tracks').map((id): TrackView => {
+    const { name, color, volume, mute } = set.get(id).props
+    const clips = set.tree.children(id, 'clip').map((clip) => clip.props)
+    return {
+      id,
+      name: textOf(name),
+      color: colorOf(color),
+      volume: Number(volume),
+      mute: mute === true,
+      clips: scenes.map((scene) => {
+        const clip = clips.find((props) => props.scene === scene)
+        return clip ? { name: textOf(clip.name), color: colorOf(clip.color) } : null
+      }),
+    }
+  })
+  return {
+    set: set.record.name ?? 'Untitled',
+    tempo: Number(set.get('song').props.tempo),
+    tracks,
+    status: textOf(record.findLast(({ what }) => what === 'notify')?.said),
+  }
+}
+
+export async function edit(live: Live, wish: LiveEdit): Promise<void> {
+  switch (wish.do) {
+    case 'addTrack':
+      return void (await live.do.addTracks({}))
+    case 'rename':
+      return live.do.rename({ id: wish.id, name: wish.name })
+    case 'volume':
+      return live.do.set({ id: wish.id, props: { volume: wish.volume } })
+    case 'mute':
+      return live.do.set({ id: wish.id, props: { mute: wish.mute } })
+  }
+}

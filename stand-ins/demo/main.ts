@@ -1,0 +1,37 @@
+// `npm start`: runs the demo until Ctrl+C.
+import { mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { thisComputer } from '../../app/engine/live/index.ts'
+import { SOURCE_ROOT } from '../../app/main/shell/index.ts'
+import { startDemo } from './demo.ts'
+
+/** Each run starts afresh in a folder named after its process, and leaves its logs there until the next. */
+function freshFolder(): string {
+  const runs = join(SOURCE_ROOT, '.demo')
+  const { pid, processExists } = thisComputer()
+  mkdirSync(runs, { recursive: true })
+  for (const run of readdirSync(runs).filter((name) => /^\d+$/.test(name))) {
+    if (Number(run) !== pid && processExists(Number(run))) continue
+    rmSync(join(runs, run), { recursive: true, force: true })
+  }
+  return join(runs, String(pid))
+}
+
+const starting = startDemo(freshFolder())
+let stopping: Promise<void> | undefined
+
+// npm passes Ctrl+C on although the terminal has sent it here too, so it may arrive twice.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+  process.on(signal, () => {
+    stopping ??= starting.then((demo) => demo.stop()).then(() => process.exit(0))
+  })
+}
+
+const { url } = await starting
+console.log(`
+  Ann and Ben each have Vantoro and a simulated Live. Open this in your browser:
+
+      ${url}
+
+  Ctrl+C ends everything.
+`)

@@ -1,0 +1,84 @@
+// One musician's computer: a home folder of its own, a virtual Live, and the app on a stand-in desktop.
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { homeFolder, saveAppConfig, thisComputer } from '../../app/engine/live/index.ts'
+import type { Environment } from '../../app/engine/live/index.ts'
+import { launch } from '../../app/main/shell/index.ts'
+import type { Shell } from '../../app/main/shell/index.ts'
+import type { Built } from '../../scripts/build.ts'
+import { StandInDesktop } from '../desktop/index.ts'
+import { startLive } from '../live/index.ts'
+import type { Live } from '../live/index.ts'
+import { makeDemoSong } from './demo-set.ts'
+
+export interface MusicianOptions {
+  name: string
+  color: string
+  /** With the demo Set; else with an empty one. */
+  hasSong: boolean
+  homeDir: string
+  relayUrl: string
+  built: Built
+}
+
+export interface Musician {
+  readonly name: string
+  readonly color: string
+  readonly live: Live
+  readonly desktop: StandInDesktop
+  readonly shell: Shell
+  stop(): Promise<void>
+}
+
+/** Nothing in it leads to the person's own folders, or to their own Vantoro. */
+function environmentIn(homeDir: string): Environment {
+  const inherited = Object.entries(process.env).filter(([name]) => !/^(?:KESTRIN|XDG)_/.test(name))
+  return {
+    ...Object.fromEntries(inherited),
+    HOME: homeDir,
+    USERPROFILE: homeDir,
+    APPDATA: join(homeDir, 'AppData', 'Roaming'),
+    LOCALAPPDATA: join(homeDir, 'AppData', 'Local'),
+    KESTRIN_HOME: homeFolder(homeDir),
+  }
+}
+
+export async function startMusician(options: MusicianOptions): Promise<Musician> {
+  const { name, color, hasSong, homeDir, relayUrl, built } = options
+  const dataDir = homeFolder(homeDir)
+  const env = environmentIn(homeDir)
+  mkdirSync(dataDir, { recursive: true })
+  // The built-in relay would listen on all interfaces.
+  const hosting = { mode: 'server', url: relayUrl } as const
+  await saveAppConfig({ name, color, hosting, setupDone: true }, dataDir)
+
+  const live = await startLive({
+    demo: hasSong,
+    env,
+    discoveryFile: join(dataDir, 'bridge.json'),
+    installDir: join(homeDir, 'Applications'),
+  })
+  const desktop = await StandInDesktop.start({ homeDir, preloadScript: built.browserPreload })
+  const [shell] = await Promise.all([
+    launch({
+      desktop,
+      computer: thisComputer({ env, homeDir }),
+      terminal: console,
+      files: { pages: built.window },
+    }),
+    hasSong && makeDemoSong(live, homeDir),
+  ])
+  if (!shell) throw new Error(`${name}'s app didn't start`)
+  return {
+    name,
+    color,
+    live,
+    desktop,
+    shell,
+    async stop() {
+      desktop.app.quit()
+      await desktop.ended
+      await live.stop()
+    },
+  }
+}
