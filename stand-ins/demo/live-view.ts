@@ -57,10 +57,10 @@ export function viewOf({ set, record }: Live): LiveView {
   }
 }
 
-export async function edit(live: Live, wish: LiveEdit): Promise<void> {
+export function edit(live: Live, wish: LiveEdit): Promise<unknown> {
   switch (wish.do) {
     case 'addTrack':
-      return void (await live.do.addTracks({}))
+      return live.do.addTracks({})
     case 'rename':
       return live.do.rename({ id: wish.id, name: wish.name })
     case 'volume':

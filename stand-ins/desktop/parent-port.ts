@@ -4,7 +4,9 @@ import { isMainThread } from 'node:worker_threads'
 
 if (isMainThread && process.send) {
   const port = Object.assign(new EventEmitter(), {
-    postMessage: (message: object) => void (process.connected && process.send?.(message)),
+    postMessage(message: object): void {
+      if (process.connected) process.send?.(message)
+    },
   })
   // Messages wait for the first listener, as on Electron's port.
   const early: unknown[] = []

@@ -63,7 +63,9 @@ function createWindow(options: WindowOptions): DesktopWindow {
   return {
     events,
     load: (url) => window.loadURL(url),
-    send: (channel, value) => void (page.isDestroyed() || page.send(channel, value)),
+    send(channel, value) {
+      if (!page.isDestroyed()) page.send(channel, value)
+    },
     show: () => window.show(),
     showInactive: () => window.showInactive(),
     hide: () => window.hide(),

@@ -13,7 +13,7 @@ const SWITCHES: [name: SwitchName, label: string, meaning: string][] = [
   ['launch', 'Clip launches', 'A launched clip plays for everyone'],
   ['record', 'Recording', 'Everyone records together'],
   ['solo', 'Solo', 'A soloed track is soloed for everyone'],
-  ['transport', 'Loop', 'Everyone has the same loop and punch points'],
+  ['transport', 'Loop', 'Everyone has the same loop'],
   ['metronome', 'Metronome', 'The metronome is on or off for everyone'],
 ]
 

@@ -67,7 +67,7 @@ function followUpsOf(options: WindowCallsOptions): Record<string, FollowUp> {
   const { desktop, engine, log, updates } = options
   const { app, dialogs, system } = desktop
   const done = (result: Fields): CallAnswer => ({ ok: true, result })
-  const open = async (url: string) => void (await system.openInBrowser(url))
+  const open = (url: string) => system.openInBrowser(url).then(() => undefined)
 
   return {
     async 'system.open'({ path }) {
