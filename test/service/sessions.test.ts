@@ -1,0 +1,385 @@
+import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
+import { copyFileSync, existsSync, mkdirSync, renameSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { test } from 'node:test'
+import { parseLink } from '../../app/engine/access/index.ts'
+import { assertSameSets } from '../world/index.ts'
+import { apps, together } from './apps.ts'
+import type { App } from './apps.ts'
+
+const trackNames = ({ live }: App) =>
+  live.set.tree.order('tracks').map((id) => live.set.get(id).props.name)
+const records = (app: App, file: string) =>
+  app.stored<{ sessions: Record<string, unknown>[] }>(file).sessions
+
+async function saveAs(app: App, name: string): Promise<string> {
+  const path = join(app.computer.homeDir, `${name} Project`, `${name}.als`)
+  mkdirSync(dirname(path), { recursive: true })
+  await app.do.save({ path })
+  await app.computer.clock.runAsync('1 s')
+  return path
+}
+
+function assertNoTrace(app: App): void {
+  const { session, pending, live } = app.state
+  deepEqual([session, pending, live.status], [null, null, 'connected'])
+  ok(app.service.liveWatcher?.connected)
+}
+
+test('host and guest see each other, their edits, their switches and their transfers', async (t) => {
+  const env = { KESTRIN_SITE_URL: 'https://site.test/' }
+  const { ann, ben, settle, logged } = await apps(t, {
+    ann: { live: { demo: true }, env },
+    ben: {},
+  })
+  const steps: string[] = []
+  for (const app of [ann, ben])
+    app.service.on('state', ({ pending }) => pending && steps.push(pending.step))
+  await ann.call('session.host', { name: '  Jam ' })
+  const link = ann.view.invite.share!.edit!
+  match(link, /^https:\/\/site\.test\/join#l=.+&n=Jam&h=Ann$/)
+  const { who, ...preview } = await ben.call('session.check', { link })
+  deepEqual(preview, {
+    name: 'Jam',
+    server: new URL(ann.link).host,
+    local: true,
+    peers: ['Ann'],
+    resume: false,
+    access: 'editor',
+    kind: 'full',
+    liveMajor: 12,
+  })
+  await ben.call('session.join', { link })
+  await settle()
+  assertSameSets(ann, ben)
+  ok(steps.includes('Checking the link…') && who[0]!.host)
+  deepEqual(
+    ben.view.peers.map(({ name, me, host }) => [name, me, host]),
+    [
+      ['Ben', true, undefined],
+      ['Ann', false, true],
+    ],
+  )
+  deepEqual(
+    [ann.view.sync, ben.view.sync, ben.view.joining, ann.view.canRemove, ben.view.canRemove],
+    ['in-sync', 'in-sync', undefined, true, false],
+  )
+  ok(ben.view.transfers.some(({ direction, state }) => direction === 'down' && state === 'done'))
+  deepEqual(Object.keys(ben.view.invite), ['edit'])
+
+  await ann.do.addTracks({ name: 'Lead' })
+  await settle()
+  await ben.call('session.switch', { name: 'play', on: true })
+  await ben.call('profile.update', { name: 'Benny' })
+  await settle()
+  deepEqual([ann.view.switches.play, ann.view.switches.launch.on], [{ on: true, by: 'Ben' }, true])
+  equal(ann.view.peers[1]!.name, 'Benny')
+  const added = ann.activity[1]!
+  match(added, /^Ann added .*Lead/)
+  deepEqual(ann.activity, [
+    'Ben turned on play, stop and clip launches for everyone',
+    added,
+    'Ben joined the session',
+    'You started the session',
+  ])
+  deepEqual(ben.activity, [
+    'You turned on play, stop and clip launches for everyone',
+    added,
+    'You joined',
+  ])
+
+  await Promise.all([ben.service.call('session.leave'), ben.call('session.leave')])
+  await settle()
+  assertNoTrace(ben)
+  equal(ann.activity[0], 'Benny left the session')
+  deepEqual(
+    ben.state.recent.map(({ name, role, link: kept }) => [name, role, kept]),
+    [['Jam', 'guest', ann.link]],
+  )
+  deepEqual([ben.state.hostPreview?.plan, ben.state.hostPreview?.session?.host], ['rejoin', 'Ann'])
+  deepEqual(
+    logged.filter(({ level }) => level === 'error'),
+    [],
+  )
+})
+
+test('a viewer link lets its holder watch, and pass only that link on', async (t) => {
+  const { ann, ben, settle } = await apps(t)
+  await ann.call('session.host')
+  const link = ann.view.invite.view!
+  equal((await ben.call('session.check', { link })).access, 'viewer')
+  await ben.call('session.join', { link })
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual(
+    [ben.view.access, ben.view.invite, ben.view.undo.keys],
+    ['viewer', { view: link }, undefined],
+  )
+  await rejects(
+    ben.call('session.switch', { name: 'solo', on: true }),
+    /You're viewing this session, so you can't/,
+  )
+  await rejects(ben.call('session.undo'), /nothing of yours to undo/)
+  await ben.do.addTracks({ name: 'Mine' })
+  await settle()
+  ok(!trackNames(ann).includes('Mine'))
+})
+
+test('the guest works on while the host is away, and is back by itself', async (t) => {
+  const { ann, ben, settle } = await together(t)
+  const { id, invite } = ann.view
+  await ann.call('session.leave')
+  await settle()
+  equal(ben.view.sync, 'offline')
+  equal(
+    ben.view.syncDetail,
+    'Ann left the session. Keep working: your changes are kept, and merge when Ann opens it again.',
+  )
+  await ben.do.addTracks({ name: 'Offline' })
+  await ann.restart()
+  equal(ann.state.hostPreview?.plan, 'resume')
+  await ann.call('session.host')
+  deepEqual([ann.view.id, ann.view.invite], [id, invite])
+  await ben.until(({ session }) => session?.sync === 'in-sync')
+  await settle()
+  ok(trackNames(ann).includes('Offline'))
+  assertSameSets(ann, ben)
+})
+
+test('a start that fails or is abandoned leaves no view, no step and no relay', async (t) => {
+  const { ann, ben, clock, relay, settle } = await apps(t)
+  await ann.call('settings.update', { hosting: { mode: 'server', url: 'http://nowhere.test' } })
+  await rejects(
+    ann.call('session.host'),
+    /The session server at http:\/\/nowhere.test doesn't answer/,
+  )
+  assertNoTrace(ann)
+
+  const { server, room, editorKey } = relay.createSession()
+  await rejects(
+    ben.call('session.join', { link: `${server}/r/${room}#k=wrong` }),
+    /doesn't open a session/,
+  )
+  ben.computer.network.cut()
+  await rejects(ben.call('session.join', { link: `${server}/r/${room}#k=${editorKey}` }), {
+    code: 'relay_unreachable',
+  })
+  ben.computer.network.restore()
+  assertNoTrace(ben)
+
+  // Live stands still, so that the start can't finish before the person leaves.
+  await ann.call('settings.update', { hosting: { mode: 'local', port: 9000 } })
+  await ann.do.hang({ ms: 4000 })
+  const hosting = ann.service.call('session.host')
+  await rejects(ann.call('session.host'), /Wait a moment|Leave the session/)
+  await ann.until(({ session }) => session)
+  const { link } = ann
+  await ann.call('session.leave')
+  await clock.finish(hosting)
+  await settle()
+  assertNoTrace(ann)
+  await rejects(ben.call('session.check', { link }), { code: 'relay_unreachable' })
+})
+
+test('a Live that fits neither the session nor the app is refused before anything is written', async (t) => {
+  const { ann, lite } = await apps(t, { ann: {}, lite: { live: { edition: 'lite' } } })
+  await ann.call('session.host')
+  match((await lite.call('session.check', { link: ann.link })).refused!, /your Live is Lite/)
+  await rejects(lite.call('session.join', { link: ann.link }), { code: 'edition_refused' })
+  ok(!existsSync(join(lite.computer.dataDir, 'joined.json')))
+  assertNoTrace(lite)
+
+  const path = await saveAs(ann, 'Song')
+  await ann.call('session.leave')
+  await ann.do.edition({ product: 'lite' })
+  await ann.until(({ hostPreview }) => hostPreview?.other)
+  const { plan, other } = ann.state.hostPreview!
+  deepEqual(
+    [plan, other?.sessionFor, other?.newFor],
+    ['start', 'Live Standard and Suite', 'Live Lite'],
+  )
+  match(ann.state.recent[0]!.refused!, /your Live is Lite/)
+  await rejects(ann.call('session.host'), { code: 'edition_refused' })
+  await ann.call('session.host', { fresh: true })
+  deepEqual(
+    records(ann, 'hosted.json').map(({ kind, set }) => [kind, set]),
+    [
+      ['lite', path],
+      ['full', undefined],
+    ],
+  )
+})
+
+test("someone's own project is never joined into", async (t) => {
+  const { ann, ben } = await apps(t)
+  await ann.call('session.host')
+  await ben.do.load({ track: ben.live.set.tree.order('tracks')[0]!, device: 'Operator' })
+  equal((await ben.call('session.check', { link: ann.link })).opens?.closes, 'Untitled')
+  await saveAs(ben, 'Mine')
+  equal((await ben.call('session.check', { link: ann.link })).opens?.closes, 'Mine')
+  await rejects(ben.call('session.join', { link: ann.link }), /Open a new Set in Live \(File › New Live Set\), then join/)
+  assertNoTrace(ben)
+})
+
+test('the host preview follows a Set that is copied or moved, and a room that is gone is made anew', async (t) => {
+  const { ann, relay, settle } = await apps(t, { ann: { live: { demo: true } } })
+  await ann.call('settings.update', { hosting: { mode: 'server', url: relay.url } })
+  await ann.call('session.host')
+  const path = await saveAs(ann, 'Song')
+  const { id } = ann.view
+  await ann.call('session.leave')
+  const open = async (other: string) => {
+    await ann.do.open({ path: other, save: false })
+    await settle()
+    return ann.state.hostPreview!
+  }
+  const [copy, moved] = [join(dirname(path), 'Copy.als'), join(dirname(path), 'Moved.als')]
+  copyFileSync(path, copy)
+  deepEqual((await open(copy)).copyOf, { path })
+  renameSync(path, moved)
+  equal((await open(moved)).plan, 'resume')
+  deepEqual([ann.state.recent[0]!.set, records(ann, 'hosted.json')[0]!.set], [moved, moved])
+
+  await ann.call('settings.update', { hosting: { mode: 'local', port: 9000 } })
+  await ann.call('session.host')
+  ok(ann.view.id !== id)
+  match(
+    ann.state.notices[0]!.body,
+    /previous session \(“Untitled”\) wasn't found where sessions run now/,
+  )
+  await ann.call('session.leave')
+  deepEqual(ann.state.notices, [])
+  await ann.call('recent.forget', { id })
+  equal(ann.state.recent.length, 1)
+})
+
+test("the session's version replaces a Set only after the person agreed, and the Set is kept", async (t) => {
+  const { ann, ben, clock, settle } = await together(t)
+  await saveAs(ben, 'Song')
+  await ben.call('session.leave')
+  await ben.restart(() =>
+    renameSync(join(ben.computer.dataDir, 'sessions'), join(ben.computer.dataDir, 'lost')),
+  )
+  await ben.do.addTracks({ name: 'Unshared' })
+  equal((await ben.call('session.check', { link: ann.link })).replaces, 'Song')
+  const ask = async () => {
+    const joining = ben.service.call('session.join', { link: ann.link })
+    await ben.until(({ session }) => session?.joining?.replace)
+    return { joining, question: ben.view.joining!.replace! }
+  }
+
+  for (const decline of [
+    (id: string) => ben.call('session.replace', { id, use: false }),
+    () => ben.call('session.leave'),
+  ]) {
+    const { joining, question } = await ask()
+    await ben.call('session.replace', { id: 'another', use: true })
+    await decline(question.id)
+    await clock.finish(joining)
+    await settle()
+    assertNoTrace(ben)
+    ok(trackNames(ben).includes('Unshared'))
+  }
+
+  const { joining, question } = await ask()
+  ok(existsSync(question.backup!) && existsSync(question.copy!))
+  await ben.call('session.replace', { id: question.id, use: true })
+  await clock.finish(joining)
+  await settle()
+  assertSameSets(ann, ben)
+  equal(ben.view.joining, undefined)
+  ok(
+    ben.activity.includes(
+      `The session's version replaced what was in your Set. A copy of your Set as it was is in ${question.copy}`,
+    ),
+  )
+})
+
+test('a mark of an unfinished first start goes when the session is joined in another Set', async (t) => {
+  const { ann, ben } = await apps(t)
+  await ann.call('session.host')
+  const { server, room } = parseLink(ann.link)!
+  const record = {
+    link: ann.link,
+    room,
+    server,
+    name: 'Jam',
+    usedAt: 1,
+    set: '/gone/Jam.als',
+    fresh: true,
+    later: 1,
+  }
+  ben.computer.writeFile('.kestrin/joined.json', JSON.stringify({ sessions: [record] }))
+  await ben.call('session.join', { link: ann.link })
+  const path = await saveAs(ben, 'Other')
+  const [{ set, fresh, later } = {}] = records(ben, 'joined.json')
+  deepEqual([set, fresh, later], [path, undefined, 1])
+
+  await ben.call('session.leave')
+  await rejects(ben.call('session.check', { link: `${server}/r/${room}#k=older` }))
+  equal(ben.state.recent.length, 1)
+})
+
+test('in a session the phase follows Live: another Set, a quit, a return', async (t) => {
+  const { ann, settle } = await together(t)
+  const path = await saveAs(ann, 'Song')
+  await ann.do.open({ save: false })
+  await ann.until(({ session }) => session?.sync === 'paused')
+  match(
+    ann.view.syncDetail!,
+    /^Live opened another Set \(an unsaved Set\).* Reopen Song.als to continue.$/,
+  )
+  await ann.do.open({ path, save: false })
+  await settle()
+  deepEqual(
+    [ann.view.sync, ann.view.joining, ann.state.live.set?.name],
+    ['in-sync', undefined, 'Song'],
+  )
+  await ann.do.quit({ save: true })
+  await ann.until(({ session }) => session?.sync === 'live-lost')
+  await ann.call('session.leave')
+  await rejects(ann.call('session.host'), { message: 'Open Ableton Live first.' })
+})
+
+test("undo takes back the person's own change, from the window and from Live's key", async (t) => {
+  const { ann, ben, settle } = await together(t)
+  await ann.do.addTracks({ name: 'Mine' })
+  await settle()
+  await ben.do.addTracks({ name: 'Theirs' })
+  await settle()
+  deepEqual([ann.view.undo.canUndo, ann.view.undo.keys], [true, { state: 'on' }])
+  await ann.do.undo()
+  await settle()
+  deepEqual(
+    ['Mine', 'Theirs'].map((name) => trackNames(ben).includes(name)),
+    [false, true],
+  )
+  match(await ann.call('session.redo'), /^Redid/)
+  match(ann.view.undo.last!.text, /^Redid/)
+  await ann.call('settings.update', { undoMine: false })
+  deepEqual(
+    [ann.view.undo, ann.live.undoKeys.undo],
+    [{ enabled: false, canUndo: false, canRedo: false }, false],
+  )
+})
+
+test('someone whom the host removes leaves at once, and reads why', async (t) => {
+  const { ann, ben, clock, settle } = await together(t)
+  await clock.finish(
+    ann.service.activeSession!.client.request({
+      t: 'remove',
+      clientId: ann.view.peers[1]!.id,
+      ban: true,
+    }),
+  )
+  await settle()
+  assertNoTrace(ben)
+  deepEqual(
+    [ben.state.notices[0]?.title, ben.state.recent],
+    ['Ann removed you from “Untitled” and banned you', []],
+  )
+  deepEqual(ann.activity.slice(0, 2), [
+    'Ann removed Ben from the session and banned them',
+    'Ben joined the session',
+  ])
+})
