@@ -151,7 +151,9 @@ test('the state follows Live as it starts, opens another Set and quits', async (
   await clock.runAsync('1 min')
   equal(ann.state.rev, rev)
 
-  await ann.computer.startLive({ liveProgram: ann.computer.writeFile('Ableton Live 12 Suite.exe', '') })
+  await ann.computer.startLive({
+    liveProgram: ann.computer.writeFile('Ableton Live 12 Suite.exe', ''),
+  })
   await ann.until(({ hostPreview }) => hostPreview)
   const path = join(ann.computer.homeDir, 'Song.als')
   await ann.do.save({ path })

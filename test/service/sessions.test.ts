@@ -217,7 +217,10 @@ test("someone's own project is never joined into", async (t) => {
   equal((await ben.call('session.check', { link: ann.link })).opens?.closes, 'Untitled')
   await saveAs(ben, 'Mine')
   equal((await ben.call('session.check', { link: ann.link })).opens?.closes, 'Mine')
-  await rejects(ben.call('session.join', { link: ann.link }), /Open a new Set in Live \(File › New Live Set\), then join/)
+  await rejects(
+    ben.call('session.join', { link: ann.link }),
+    /Open a new Set in Live \(File › New Live Set\), then join/,
+  )
   assertNoTrace(ben)
 })
 
@@ -382,4 +385,30 @@ test('someone whom the host removes leaves at once, and reads why', async (t) =>
     'Ann removed Ben from the session and banned them',
     'Ben joined the session',
   ])
+})
+
+test('offline work that collides shows as a conflict, which its author decides', async (t) => {
+  const { ann, ben, settle } = await together(t)
+  await ben.call('session.leave')
+  for (const app of [ann, ben])
+    await app.do.rename({ id: app.live.set.tree.order('tracks')[0]!, name: app.name })
+  await settle()
+  equal((await ben.call('session.check', { link: ann.link })).resume, true)
+  await ben.call('session.join', { link: ann.link })
+  await settle()
+  const shown = ({ view }: App) =>
+    view.conflicts.map(({ status, mine, canKeepBoth }) => [status, mine, canKeepBoth])
+  deepEqual(
+    [shown(ann), shown(ben), ben.view.joining],
+    [[['open', false, false]], [['open', true, false]], undefined],
+  )
+  ok(ben.activity.some((line) => line.includes("1 change collided with others': review it")))
+
+  await rejects(ben.call('conflict.ab', { id: 'other' }), /isn't there any more/)
+  await ben.call('conflict.keep', { id: ben.view.conflicts[0]!.id, which: 'mine' })
+  await settle()
+  deepEqual(
+    [trackNames(ann)[0], ann.view.conflicts[0]!.status, ben.view.conflicts[0]!.decided?.byMe],
+    ['ben', 'mine', true],
+  )
 })

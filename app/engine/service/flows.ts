@@ -9,6 +9,7 @@ import { LiveWatcher } from './live/live-watcher.ts'
 import { ScriptCheck } from './live/script-check.ts'
 import { LiveAccess } from './lock/live-access.ts'
 import { ActivityEvents } from './running/activity-events.ts'
+import { ConflictList } from './running/conflict-list.ts'
 import { ConnectionEvents } from './running/connection-events.ts'
 import { OwnUndo } from './running/own-undo.ts'
 import { PairingQuestions } from './running/pairing-questions.ts'
@@ -43,6 +44,7 @@ export function buildFlows(ctx: ServiceContext) {
   const runner = add(new SessionRunner(ctx, { watcher, recent, flows: () => all }))
   add(new ConnectionEvents(ctx, { runner, recent }))
   add(new ActivityEvents(ctx))
+  add(new ConflictList(ctx))
   add(new SessionControls(ctx))
   add(new PairingQuestions(ctx))
   add(new OwnUndo(ctx))

@@ -76,7 +76,9 @@ export function welcome(live: Live): Message {
       folder: options.playerDir ?? install.player,
       players: addOns.players.map(({ id, kind, after, link }) => ({ id, kind, after, link })),
     },
-    files: scriptFiles(live.env.KESTRIN_SCRIPT_DIR),
+    ...(!live.options.lacks?.includes('script-files') && {
+      files: scriptFiles(live.env.KESTRIN_SCRIPT_DIR),
+    }),
     ...all(SETTING_FLAGS, settings),
   }
 }

@@ -2,6 +2,7 @@
 import type { ClientKind, Role } from '@vantoro/core'
 import type { BanView } from '../../access/index.ts'
 import type { SwitchesView } from '../../context/index.ts'
+import type { ConflictView as ListedConflict } from '../../return/index.ts'
 import type { ActivityEntry, UndoState } from '../../session/index.ts'
 import type { PeerLiveView } from '../../setup/index.ts'
 import type { FileTransfer, OfflineReason } from '../../storage/index.ts'
@@ -140,20 +141,9 @@ export interface PeerView {
   joinedAt: number
 }
 
-export interface ConflictView {
-  id: string
-  what: string
-  kind: string
-  status: 'open' | 'mine' | 'theirs' | 'both'
-  author: string
-  other: string
-  /** It is decided on this computer. */
-  mine: boolean
-  preview: 'mine' | 'theirs' | null
+export interface ConflictView extends Omit<ListedConflict, 'n' | 'decided'> {
   canKeepBoth: boolean
-  gone: boolean
-  at: number
-  decided?: { by: string; how: string; at: number; byMe: boolean }
+  decided?: NonNullable<ListedConflict['decided']>
 }
 
 export interface UndoView extends UndoState {
