@@ -109,9 +109,9 @@ export class App {
 }
 
 export interface Apps extends Pick<Simulation, 'clock' | 'relay' | 'logged'> {
-  add(name: string, options?: AppOptions): Promise<App>
+  add: (name: string, options?: AppOptions) => Promise<App>
   /** Long enough for edits to reach every Live. */
-  settle(): Promise<void>
+  settle: () => Promise<void>
 }
 
 /** Started services: Ann's with a demo Set and Ben's with a new one, unless said otherwise. */

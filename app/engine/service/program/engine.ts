@@ -2,6 +2,7 @@
 import { errorCode, isPlainObject, messageOf } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import type { Computer, LogFile } from '../../live/index.ts'
+import { standardLives } from '../../setup/index.ts'
 import type { VirtualLive } from '../../setup/index.ts'
 import type { Params, ServiceOptions } from '../base/index.ts'
 import { CollabService, errorDetailOf } from '../collab-service.ts'
@@ -50,7 +51,7 @@ export class Engine {
       logger: logFile.logger,
       logFile: () => logFile.path,
       secrets: this.secrets,
-      ...(virtual && { bridge: virtual.endpoint }),
+      ...(virtual ? { bridge: virtual.endpoint } : { findLives: () => standardLives(computer) }),
       keepScriptUpdated: computer.env.KESTRIN_KEEP_SCRIPT_UPDATED === '1',
       showSetup: computer.env.KESTRIN_ONBOARDING === '1',
       foregroundLive: (pid) => pid !== undefined && port.post({ t: 'live.front', pid }),
