@@ -4,7 +4,7 @@ import { isNodeType } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import { audioOutCame, tracksMoved } from '../../context/index.ts'
 import { docProps } from '../../live/index.ts'
-import type { LiveChanges, LiveFocus, LiveNode, LiveUpsert } from '../../live/index.ts'
+import type { LiveChanges, LiveFocus, LiveNode, LiveUpsert, Shadow } from '../../live/index.ts'
 import { OUTSIDE_A_BATCH, firstSights } from '../judging/report.ts'
 import type { BatchFacts } from '../judging/report.ts'
 import type { Trackers } from '../judging/rules.ts'
@@ -64,7 +64,7 @@ export class Intake {
     const touched = shadow.apply(changes)
 
     for (const { up, before } of upserts) {
-      if (before && '_automated' in up.props) releaseAutomation(shadow.get(up.id), up, before)
+      if (before && '_automated' in up.props) releaseAutomation(shadow, up, before)
     }
     // A MIDI track has sends and an audio output only once it has an instrument.
     for (const liveId of sounding) scope.giveBack(scope.ctx.ids.toDoc(liveId))
@@ -194,10 +194,10 @@ const modifiesSet = ({ deletes, orders, upserts }: LiveChanges): boolean =>
   )
 
 /** Live doesn't say where automation left a key, so the mirror's old value of it must not count. */
-function releaseAutomation(live: LiveNode | undefined, up: LiveNode, before: Props): void {
+function releaseAutomation(shadow: Shadow, up: LiveNode, before: Props): void {
   const still = listOf(up.props._automated)
   for (const key of listOf(before._automated)) {
     if (typeof key === 'string' && !still.includes(key) && !(key in up.props))
-      delete live?.props[key]
+      shadow.forgetProp(up.id, key)
   }
 }

@@ -69,7 +69,10 @@ function sendLevels({ id, type, props }: CreateOp): SetOp[] {
 
 function submitAll({ ctx }: CaptureScope, ops: DocOp[]): ApplyResult[] {
   try {
-    return ctx.client.submit(ops, { sync: true })
+    const results = ctx.client.submit(ops, { sync: true })
+    // Hashed now, while nobody works yet: otherwise the first crossing edit would pay for all of it.
+    ctx.client.doc.checksum()
+    return results
   } catch (error) {
     ctx.log.warn('could not share the Live Set', { error: String(error) })
     return []

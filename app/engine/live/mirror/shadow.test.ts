@@ -100,3 +100,12 @@ test('a clip that left a track or a scene before that was deleted keeps its note
     assert.deepEqual([shadow.prop('clip', 'name'), shadow.has('note')], ['Riff', true])
   }
 })
+
+test('a snapshot stays as it was while the mirror changes', () => {
+  const track = { id: 't001', type: 'track', parent: 'song', props: { name: 'Keys', pan: 0 } }
+  const shadow = Shadow.from({ nodes: [track], orders: {} })
+  const taken = shadow.snapshot()
+  shadow.upsert({ ...track, props: { name: 'Lead' } })
+  shadow.forgetProp('t001', 'pan')
+  assert.deepEqual([taken.nodes, shadow.get('t001')?.props], [[track], { name: 'Lead' }])
+})

@@ -23,6 +23,8 @@ export class Shadow {
   private readonly kids = new Map<string, Set<string>>()
   /** What Live deleted and with which message, the oldest first. */
   private readonly removedAt = new Map<string, number>()
+  /** The objects whose props were copied since the last snapshot; null before the first. */
+  private copied: Set<string> | null = null
 
   static from(snapshot: LiveSnapshot): Shadow {
     const shadow = new Shadow()
@@ -45,11 +47,12 @@ export class Shadow {
     for (const node of nodes) this.upsert(node)
   }
 
+  /** For reading only. It shares the props with the mirror, which copies them before it changes any. */
   snapshot(): LiveSnapshot {
     const orders: OrderLists = {}
     for (const [key, list] of this.orders) setOwn(orders, key, [...list])
-    const nodes = Array.from(this.nodes.values(), (node) => ({ ...node, props: { ...node.props } }))
-    return { nodes, orders }
+    this.copied = new Set()
+    return { nodes: Array.from(this.nodes.values(), (node) => ({ ...node })), orders }
   }
 
   get(id: string): LiveNode | undefined {
@@ -99,12 +102,19 @@ export class Shadow {
       if (parent !== null) this.link(parent, id)
       return
     }
-    for (const [key, value] of Object.entries(props)) setOwn(known.props, key, value)
-    if (Array.isArray(props.params)) forgetPastList(known.props, props.params.length)
+    const own = this.ownProps(known)
+    for (const [key, value] of Object.entries(props)) setOwn(own, key, value)
+    if (Array.isArray(props.params)) forgetPastList(own, props.params.length)
     if (parent === known.parent) return
     if (known.parent !== null) this.kids.get(known.parent)?.delete(id)
     known.parent = parent
     if (parent !== null) this.link(parent, id)
+  }
+
+  /** Live no longer says what the value is. */
+  forgetProp(id: string, key: string): void {
+    const node = this.nodes.get(id)
+    if (node && key in node.props) delete this.ownProps(node)[key]
   }
 
   link(parent: string, id: string): void {
@@ -175,6 +185,12 @@ export class Shadow {
     return parent !== known.parent || (scene !== undefined && scene !== known.props.scene)
   }
 
+  private ownProps(node: LiveNode): Props {
+    if (!this.copied || this.copied.has(node.id)) return node.props
+    this.copied.add(node.id)
+    return (node.props = { ...node.props })
+  }
+
   private noteRemoved(id: string, seq: number | undefined): void {
     if (seq === undefined) return
     this.removedAt.delete(id)
@@ -188,9 +204,9 @@ export class Shadow {
 
   /** Tracks and returns are the return's siblings, under the song. */
   private forgetSends({ id, parent }: LiveNode): void {
-    for (const { type, props } of this.children(parent ?? '')) {
-      if (type !== 'track' && type !== 'return') continue
-      for (const prefix of ['send:', 'sendOn:', 'ov:send:']) delete props[prefix + id]
+    for (const strip of this.children(parent ?? '')) {
+      if (strip.type !== 'track' && strip.type !== 'return') continue
+      for (const prefix of ['send:', 'sendOn:', 'ov:send:']) this.forgetProp(strip.id, prefix + id)
     }
   }
 
