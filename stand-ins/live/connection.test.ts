@@ -216,6 +216,14 @@ test("the app's add-ons stay until a person removes them", async (t) => {
     { ok: true, link: 7, made: true },
     { ok: true, link: 7, made: false },
   ])
+  for (const [lever, wanted] of [
+    ['undo', ['removed', true]],
+    ['redo', ['found', undefined]],
+  ] as const) {
+    event = told()
+    await live.do[lever]()
+    assert.deepEqual([(await event).event, (await event).undone], wanted)
+  }
   event = told()
   await live.do.erase({ id: device })
   assert.equal((await event).event, 'gone')
@@ -225,4 +233,38 @@ test("the app's add-ons stay until a person removes them", async (t) => {
   await live.do.play()
   assert.equal((await again.apply(render))[0]!.code, 'busy')
   again.close()
+})
+
+test('Players are saved with the Set, at their places and with their links', async (t) => {
+  const live = await begin(t, {})
+  const [id] = live.set.tree.order('tracks') as [string]
+  const after = await live.do.load({ track: id, device: 'Reverb' })
+  await live.do.load({ track: id, device: 'Delay' })
+  live.addOns.putPlayer({ id, kind: 'effect', after, link: 7 }, false)
+  live.addOns.putPlayer({ id, kind: 'instrument', link: 8 }, false)
+  const path = `${live.install.exports}/Players.als`
+  live.save(path)
+  live.open(path)
+  const devices = live.set.tree.order(`devices:${id}`)
+  assert.equal(devices.length, 2)
+  assert.deepEqual(live.addOns.players, [
+    { id, kind: 'instrument', link: 8 },
+    { id, kind: 'effect', after: devices[0], link: 7 },
+  ])
+})
+
+test('a device that the edition lacks loads, but the Set is not saved while it is there', async (t) => {
+  const live = await begin(t, { devicesOff: ['Reverb'], returns: 0 })
+  const app = await TestApp.join(live)
+  const demo = async (): Promise<unknown> =>
+    ((await app.next(({ t }) => t === 'edition')).edition as Message).demoSet
+  let told = demo()
+  const id = await live.do.load({ track: app.orders.tracks![0]!, device: 'Reverb' })
+  assert.equal(await told, true)
+  const path = `${live.install.exports}/Demo.als`
+  assert.equal((await app.request({ t: 'device', op: 'saveas', path })).code, 'demo')
+  told = demo()
+  await live.do.erase({ id })
+  assert.equal(await told, false)
+  app.close()
 })

@@ -4,6 +4,8 @@ import type { LiveOptions } from './options.ts'
 
 export { Live } from './live.ts'
 export type { LiveOptions } from './options.ts'
+export { listedPlugins, writeModules } from './scanner/database.ts'
+export { runScanner } from './scanner/scanner.ts'
 export { REQUESTS } from './script/requests/index.ts'
 export { Refusal } from './set/objects.ts'
 export { randomContentEdit } from './testing/random-contents.ts'

@@ -18,6 +18,7 @@ import {
   noopLogger,
   systemClock,
 } from '@vantoro/core'
+import { PlayerHost } from '../player/index.ts'
 import { Dialog } from './dialog.ts'
 import { packAt } from './file/file-refs.ts'
 import { writeLibrary } from './file/library.ts'
@@ -30,6 +31,7 @@ import { install, writeProgram, type Install } from './install.ts'
 import { MainThread } from './main-thread.ts'
 import { leversOf, type Levers } from './levers/index.ts'
 import type { LiveOptions } from './options.ts'
+import { PluginList } from './plugin-list.ts'
 import { Refusals } from './refusals.ts'
 import { editionOf, minorOf, type Rig } from './rig.ts'
 import { Automation } from './script/automation.ts'
@@ -44,6 +46,7 @@ import {
   type ServiceState,
 } from './script/features.ts'
 import { RemoteScript } from './script/remote-script.ts'
+import { editionRecord } from './script/welcome.ts'
 import { BEATS_MAX } from './set/keys.ts'
 import { demoSet, freshSet, fullSet } from './set/new-set.ts'
 import { OpenSet } from './set/open-set.ts'
@@ -91,7 +94,11 @@ export class Live {
   readonly services: Record<Service, ServiceState>
   reach: PropertyAccess
   readonly record: Notification[] = []
-  addOns = this.noAddOns()
+  readonly pluginList: PluginList
+  readonly playerHost: PlayerHost
+  addOns: AddOns
+  /** The Set holds a device that this edition doesn't include, and can't be saved. */
+  demoSet = false
   undoKeys = { undo: false, redo: false }
   /** How long responses to commands are delayed. */
   lateMs = 0
@@ -123,7 +130,7 @@ export class Live {
       version: liveVersion,
       minor: minorOf(liveVersion),
       edition: editionOf(edition, { maxTracks, linksLimited }),
-      plugins: options.plugins ?? [],
+      plugins: [],
       max: !options.noMax,
       packs: new Map(options.packs?.map((root) => [packAt(root)?.id ?? root, root])),
     }
@@ -135,7 +142,18 @@ export class Live {
     }
     this.install = install(this.rig.minor, this.editionName, options.installDir)
     this.script = new RemoteScript(this, options.token)
+    this.pluginList = new PluginList(this)
+    this.playerHost = new PlayerHost({
+      folder: this.playerFolder,
+      version: options.playerVersion,
+      wrote: (path) => this.wrote(path),
+    })
     this.set = this.emptySet()
+    this.addOns = this.savedAddOns()
+  }
+
+  get playerFolder(): string {
+    return this.options.playerDir ?? this.install.player
   }
 
   get editionName(): string {
@@ -154,7 +172,7 @@ export class Live {
   async start(): Promise<this> {
     const { setFile, discoveryFile, devicesFile, port } = this.options
     const saved = setFile !== undefined && existsSync(setFile)
-    this.set = this.load(saved ? setFile : undefined)
+    this.take(this.load(saved ? setFile : undefined))
     if (setFile !== undefined && !saved) this.save(setFile)
     await this.script.listen(port)
     this.writeNewSet()
@@ -181,8 +199,7 @@ export class Live {
   open(path?: string): void {
     const next = this.load(path)
     this.set.close()
-    this.set = next
-    this.addOns = this.noAddOns()
+    this.take(next)
     this.script.restart()
   }
 
@@ -207,7 +224,10 @@ export class Live {
   /** A copy beside the open Set, which stays as unsaved as it was. */
   write(path: string): number {
     const part = `${path}.tmp`
-    writeFileSync(part, packSet(this.set, path, this.fileOptions))
+    writeFileSync(
+      part,
+      packSet(this.set, path, { ...this.fileOptions, players: this.addOns.players }),
+    )
     this.wrote(part)
     renameSync(part, path)
     return statSync(path).size
@@ -276,8 +296,27 @@ export class Live {
     return set
   }
 
-  private noAddOns(): AddOns {
-    return new AddOns((message) => this.script.push(message))
+  private take(set: OpenSet): void {
+    this.set = set
+    this.addOns = this.savedAddOns()
+    this.demoSet = this.holdsDeviceOff()
+  }
+
+  private savedAddOns(): AddOns {
+    return new AddOns(
+      this.set,
+      (message) => this.script.push(message),
+      (players) => this.playerHost.load(players),
+    )
+  }
+
+  private holdsDeviceOff(): boolean {
+    const { tree } = this.set
+    const { devicesOff } = this.options
+    if (!devicesOff) return false
+    return [...tree.order('tracks'), ...tree.order('returns'), 'master']
+      .flatMap((owner) => tree.children(owner, 'device'))
+      .some(({ props }) => devicesOff.some((className) => className === props.className))
   }
 
   private writeNewSet(): void {
@@ -305,10 +344,14 @@ export class Live {
       reaches: (object, key) => this.reach.has(object, key),
       arranges: () => this.services.devices === 'ready',
       changed: () => set === this.set && this.script.reporter.soon(),
-      edited: (changes) => {
+      edited: (changes, by) => {
         if (set !== this.set) return
         this.automation.note(changes)
-        this.addOns.note(changes)
+        this.addOns.note(changes, by)
+        if (this.demoSet !== this.holdsDeviceOff()) {
+          this.demoSet = !this.demoSet
+          this.script.push({ t: 'edition', edition: editionRecord(this) })
+        }
         this.addOns.makeRoom(set.tree.order('tracks').length, this.rig.edition.limits.tracks)
       },
       stepped: () => set === this.set && this.script.reporter.step(),

@@ -42,7 +42,15 @@ export interface LiveOptions {
   edition?: Product
   maxTracks?: number
   linksLimited?: boolean
+  /** The classes of Live's devices that this edition doesn't include. */
+  devicesOff?: readonly string[]
   plugins?: readonly string[]
+  /** Plug-ins that Live lists but can't load. */
+  deadPlugins?: readonly string[]
+  /** Live's plug-in database, which is made when it isn't there. */
+  pluginList?: string
+  /** Formats whose switches are all off: "vst2", "vst3". */
+  pluginFormatsOff?: readonly string[]
   /** The folders of packs that are installed from the start. */
   packs?: readonly string[]
   noMax?: boolean
@@ -51,6 +59,7 @@ export interface LiveOptions {
   /** The app's Player is installed, and the folder through which it is reached. */
   player?: boolean
   playerDir?: string
+  playerVersion?: string
 
   /** Habits that are other than usual from the start. */
   habits?: Partial<Record<HabitName, Json>>

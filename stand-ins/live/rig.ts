@@ -16,6 +16,8 @@ export interface Rig {
   edition: Edition
   /** Plug-ins that load here, by name. */
   plugins: readonly string[]
+  /** Plug-ins that Live lists but can't load: it makes a placeholder. */
+  dead?: readonly string[]
   max: boolean
   /** The folders of the installed packs, by their ids. */
   packs: Map<string, string>

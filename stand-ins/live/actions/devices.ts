@@ -66,12 +66,12 @@ function external(className: string, kind: DeviceKind, name: string, props: Prop
   return { className, kind, name, listed, settings: {}, external: true }
 }
 
-function modelOf({ minor, plugins, max }: Rig, wish: DeviceRequest): Model {
+function modelOf({ minor, plugins, dead, max }: Rig, wish: DeviceRequest): Model {
   const props = wish.props ?? {}
   const className = word(props.className ?? '')
   if (wish.plugin || isPluginClass(className)) {
     const name = wish.plugin?.name ?? word(props.insertName ?? '')
-    if (!plugins.includes(name)) {
+    if (!plugins.includes(name) && !(wish.plugin && dead?.includes(name))) {
       throw new Refusal('not_installed', `The plug-in “${name}” isn’t installed here`)
     }
     const kind =
@@ -230,6 +230,7 @@ const HOLDS_MORE =
 export function contentProps(rig: Rig, device: Props, inside: Inside = {}): Props {
   const { className, insertName } = device
   const { sound, blob, loop, chains = [] } = inside
+  if (rig.dead?.includes(word(insertName))) return { _pmissing: true }
   return {
     ...readMarkers(word(className)),
     ...(HOLDS_MORE.test(word(className)) && { _digest: contentsDigest([word(insertName)]) }),

@@ -1,10 +1,13 @@
 // What all of Live's files share: the root that names the Live that wrote them, and their line ends.
+import type { Player } from '../script/add-ons.ts'
 import { formatOf } from '../install.ts'
 import { Refusal } from '../set/objects.ts'
 import { findFiles, placeFiles } from './file-refs.ts'
 import { XmlElement, printXml, readXmlFile } from './xml.ts'
 
 export interface SaveOptions {
+  /** The app's Players, which are no part of the Set's tree. */
+  players?: readonly Player[]
   version: string
   minor: number
   /** Live on Windows ends its lines with CRLF. */

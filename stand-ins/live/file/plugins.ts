@@ -16,11 +16,11 @@ const INSTRUMENT = 1
 const EFFECT = 2
 const VST2_SYNTH = 2
 
-const OWN_PLUGINS = ['Vantoro Player', 'Vantoro Player FX', 'Vantoro Tap']
+export const OWN_PLUGINS = ['Vantoro Player', 'Vantoro Player FX', 'Vantoro Tap'] as const
 
 /** The four words of a VST3's class id. The app's own plug-ins differ in the last one only. */
 function classId(name: string): number[] {
-  const own = OWN_PLUGINS.indexOf(name)
+  const own = OWN_PLUGINS.findIndex((known) => known === name)
   if (own >= 0) return [0x56616e74, 0x6f726f50, 0x6c617965, 0x72000001 + own]
   return [0, 1, 2, 3].map((i) => parseInt(pluginId(name + '+'.repeat(i)), 16) | 0)
 }

@@ -12,6 +12,7 @@ import { readFields, readUnseen } from './fields.ts'
 import type { Ids } from './ids.ts'
 import { MIXER, PLAYING_TRACK, TAKE, TRACK } from './members.ts'
 import { MAIN_CONTROLS, SEND, isSendOn, readControl, readControls } from './mixer.ts'
+import { takePlayers } from './players.ts'
 import { readWholeDevice } from './racks.ts'
 import { readRoutings, renameRoutedTracks } from './routings.ts'
 import { DEVICES, trackTargets } from './track-targets.ts'
@@ -89,8 +90,10 @@ export class TrackReader {
 
   private devices(): void {
     const { set, ids, trackOf } = this.file
+    const idAt = (i: number): string => ids.of(`${this.place}.d${i}`)
+    set.savedPlayers.push(...takePlayers(this.element.at(DEVICES), this.id, idAt))
     const devices = this.element.under(DEVICES).map((element, i) => {
-      const id = ids.of(`${this.place}.d${i}`)
+      const id = idAt(i)
       renameRoutedTracks(element, trackOf)
       const device = readWholeDevice(element, set.options, ids.unmark)
       set.tree.add({ id, type: 'device', parent: this.id, ...device })

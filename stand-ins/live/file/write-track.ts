@@ -11,6 +11,7 @@ import { sorted } from './ids.ts'
 import { MIXER, PLAYING_TRACK, TAKE, TRACK } from './members.ts'
 import { MAIN_CONTROLS, SEND, TRACK_CONTROLS, signatureNumber, writeControl } from './mixer.ts'
 import { addTarget, deviceElement, floatText, isPointee } from './parameters.ts'
+import { writePlayers } from './players.ts'
 import { writeWholeDevice } from './racks.ts'
 import { renameRoutedTracks, writeRoutings, type TrackInFile } from './routings.ts'
 import { CLIP_MODULATIONS, DEVICES, MIDI_CONTROLLERS, trackTargets } from './track-targets.ts'
@@ -80,6 +81,9 @@ export class TrackWriter {
     const unseen = pick(props, plays ? /^ov:/ : /^(?:ov:|noStop$|monitor$|tuned$)/)
     writeUnseen(element, { type, props: unseen }, startProps(type), mark)
     this.writeEnvelopes()
+    // Last, as envelopes find their devices by place.
+    const players = options.players?.filter((player) => player.id === id) ?? []
+    writePlayers(devices, tree.order(`devices:${id}`), players, options.minor)
     return element
   }
 

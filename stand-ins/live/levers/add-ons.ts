@@ -1,6 +1,17 @@
-// A person deletes, or turns on again, the app's add-ons.
+// A person listens to, deletes, or turns on again the app's add-ons.
+import type { ScoredClip } from '../../player/index.ts'
 import { changeInner } from '../actions/inner-devices.ts'
 import type { Live } from '../live.ts'
+import type { Player } from '../script/add-ons.ts'
+
+/** The Players on a track, each with the clips that it plays. */
+export const listen = (
+  { addOns, playerHost }: Live,
+  { track }: { track: string },
+): (Player & { clips: ScoredClip[] })[] =>
+  addOns.players
+    .filter(({ id }) => id === track)
+    .map((player) => ({ ...player, clips: playerHost.clipsOf(player.link) }))
 
 export const deletePlayer = ({ addOns }: Live, { link }: { link: number }): void =>
   addOns.playerDeleted(link)

@@ -87,6 +87,7 @@ export const load = (
     device,
     index,
     plugin,
+    kind = 'audio_effect',
     max,
     chains,
   }: {
@@ -94,6 +95,8 @@ export const load = (
     device: string
     index?: number
     plugin?: boolean
+    /** Of a plug-in. */
+    kind?: 'instrument' | 'audio_effect' | 'midi_effect'
     max?: Props
     chains?: Chain[]
   },
@@ -101,7 +104,9 @@ export const load = (
   byHand(live, 'Load Device', () => {
     const parent = live.set.owner(track)
     // `max` describes a Max for Live device: its class, its parameters and their values.
-    const wish = plugin ? { plugin: { name: device } } : { props: { ...max, insertName: device } }
+    const wish = plugin
+      ? { plugin: { name: device }, props: { kind } }
+      : { props: { ...max, insertName: device } }
     return addDevice(live.set, { parent, ...wish, ...given({ index, chains }) }).id
   })
 

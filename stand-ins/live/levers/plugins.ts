@@ -1,4 +1,4 @@
-// A person at work in a plug-in's own window.
+// A person at work in a plug-in's own window, and in Live's plug-in settings.
 import { changeInner } from '../actions/inner-devices.ts'
 import { joinState } from '../devices/contents.ts'
 import { knobKey, pluginAt } from '../actions/plugins.ts'
@@ -47,3 +47,23 @@ export const turnKnob = (
       set.later(0, () => set.tree.has(id) && set.put(device, { [`p:${ids.length + 1}`]: value }))
     } else set.put(device, { [key]: value })
   })
+
+/** Puts a plug-in into Live's own folders, or takes it out. Live notices when it next reads its list. */
+export function installPlugin(
+  { pluginList }: Live,
+  { name, installed = true }: { name: string; installed?: boolean },
+): void {
+  if (installed) pluginList.installed.add(name)
+  else pluginList.installed.delete(name)
+}
+
+export const rescan = ({ pluginList }: Live): void => void pluginList.read()
+
+/** Turns a switch of a format on, or all of them off. */
+export function pluginSwitch(
+  { pluginList }: Live,
+  { format, on }: { format: 'vst2' | 'vst3'; on: boolean },
+): void {
+  pluginList.gates[format] = on
+  pluginList.read()
+}

@@ -1,7 +1,9 @@
 // The app's add-ons to the Set: Players among the devices of its tracks, tracks that play files in the
 // place of others, and devices that it keeps off. None of it is in the tree, and all of it outlives a
 // lost connection.
-import type { Change } from '../set/objects.ts'
+import type { Which } from '../set/history.ts'
+import type { By, Change } from '../set/objects.ts'
+import type { OpenSet } from '../set/open-set.ts'
 import type { Message } from './client.ts'
 import type { Result } from './commands/fields.ts'
 
@@ -24,19 +26,33 @@ export interface Player extends PlayerPlace {
 const SHADOW = 'shadow'
 
 const nameOf = ({ id, kind, after = '', inner = '' }: PlayerPlace): string =>
-  [id, kind, after, inner].join(' ')
+  (kind === 'instrument' ? [id, kind] : [id, kind, after, inner]).join(' ')
 
 export class AddOns {
   readonly holds = new Set<string>()
   /** By track: the files that play in the place of its clips. */
   readonly shadows = new Map<string, Map<string, string>>()
-  players: readonly Player[] = []
+  private placed: readonly Player[] = []
   /** Places from which a person took away what the app had put there. */
   private readonly declined = new Map<string, PlayerPlace | null>()
+  private readonly set: OpenSet
   private readonly push: (message: Message) => void
+  private readonly load: (players: readonly Player[]) => void
 
-  constructor(push: (message: Message) => void) {
+  /** `load` is told the Set's Players whenever they change. */
+  constructor(set: OpenSet, push: AddOns['push'], load: AddOns['load']) {
+    this.set = set
     this.push = push
+    this.load = load
+    this.players = set.savedPlayers
+  }
+
+  get players(): readonly Player[] {
+    return this.placed
+  }
+
+  private set players(players: readonly Player[]) {
+    this.load((this.placed = players))
   }
 
   putPlayer(asked: Player, retry: boolean): Result {
@@ -45,7 +61,9 @@ export class AddOns {
     const others = this.players.filter((player) => player !== present)
     let { link } = asked
     while (others.some((player) => player.link === link)) link++
-    this.players = [...others, { ...asked, link }]
+    const player = { ...asked, link }
+    this.players = [...others, player]
+    if (!present) this.set.stepBeside('script', 'Insert Device', this.taking(player, 'undo'))
     return { link, made: !present }
   }
 
@@ -80,6 +98,7 @@ export class AddOns {
       if (player.link !== link) continue
       this.declined.set(nameOf(player), player)
       this.leave(player, 'removed')
+      this.set.stepBeside('person', 'Delete Device', this.taking(player, 'redo'))
     }
   }
 
@@ -90,9 +109,14 @@ export class AddOns {
     this.push({ t: SHADOW, event: 'removed', id: track })
   }
 
-  /** What stood on a track or behind a device goes with it. */
-  note(changes: readonly Change[]): void {
+  /** What stood on a track or behind a device goes with it, and an instrument replaces a Player. */
+  note(changes: readonly Change[], by: By): void {
     for (const change of changes) {
+      if (change.what === 'added' && change.object.props.kind === 'instrument') {
+        const place = nameOf({ id: change.object.parent ?? '', kind: 'instrument' })
+        const replaced = this.players.find((player) => nameOf(player) === place)
+        if (replaced) this.leave(replaced, by === 'person' ? 'removed' : 'gone')
+      }
       if (change.what !== 'removed') continue
       const { id } = change.object
       this.holds.delete(id)
@@ -117,9 +141,27 @@ export class AddOns {
     return this.declined.has(name)
   }
 
-  private leave(player: Player, event: string): void {
+  /** For an undo step: the Player goes in one direction of the history, and comes back in the other. */
+  private taking(player: Player, goesAt: Which): (which: Which) => void {
+    return (which) => {
+      const present = this.players.find(({ link }) => link === player.link)
+      if (which === goesAt) {
+        if (present) this.leave(present, 'removed', which === 'undo')
+      } else if (!present && this.set.tree.has(player.id)) {
+        this.declined.delete(nameOf(player))
+        this.players = [...this.players, player]
+        this.tell(player, 'found')
+      }
+    }
+  }
+
+  private leave(player: Player, event: string, undone = false): void {
     this.players = this.players.filter((one) => one !== player)
-    const { id, link, kind, after } = player
-    this.push({ t: 'player', event, id, link, kind, ...(after !== undefined && { after }) })
+    this.tell(player, event, undone)
+  }
+
+  private tell({ id, link, kind, after }: Player, event: string, undone = false): void {
+    const where = after === undefined ? {} : { after }
+    this.push({ t: 'player', event, id, link, kind, ...where, ...(undone && { undone }) })
   }
 }

@@ -7,11 +7,10 @@ import { scriptFiles } from './fingerprint.ts'
 const all = (names: readonly string[], on: boolean): Record<string, boolean> =>
   Object.fromEntries(names.map((name) => [name, on]))
 
-/** The Player is one plug-in: whoever has it has its effect and its recorder. */
-export const playerFlags = ({ options: { player } }: Live): Record<string, boolean> =>
-  all(['installed', 'fx', 'tap'], player)
+export const playerFlags = ({ pluginList }: Live): Record<string, boolean> =>
+  all(['installed', 'fx', 'tap'], pluginList.hasPlayer)
 
-export function editionRecord({ rig }: Live): Message {
+export function editionRecord({ rig, options, demoSet }: Live): Message {
   const { product, limits, linkedTracks } = rig.edition
   const full = product === 'standard' || product === 'suite'
   return {
@@ -26,14 +25,14 @@ export function editionRecord({ rig }: Live): Message {
       linkedTracks,
       maxForLive: rig.max && product === 'suite',
     },
-    devicesOff: [],
+    devicesOff: options.devicesOff ?? [],
     devicesComplete: true,
-    demoSet: false,
+    demoSet,
   }
 }
 
 export function welcome(live: Live): Message {
-  const { services, rig, install, options, addOns } = live
+  const { services, rig, options, addOns } = live
   const settings = services.fades === 'ready'
   const automation = services.automation === 'ready'
   return {
@@ -73,7 +72,7 @@ export function welcome(live: Live): Message {
     shadows: [...addOns.shadows.keys()],
     player: {
       ...playerFlags(live),
-      folder: options.playerDir ?? install.player,
+      folder: live.playerFolder,
       players: addOns.players.map(({ id, kind, after, link }) => ({ id, kind, after, link })),
     },
     ...(!live.options.lacks?.includes('script-files') && {

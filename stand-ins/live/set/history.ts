@@ -14,6 +14,8 @@ export interface Step {
   kind: Exclude<By, 'live'>
   text: string
   changes: Change[]
+  /** Takes back, or makes again, what it changed outside the tree. */
+  beside?: (which: Which) => void
 }
 
 const STEPS_KEPT = 500
@@ -64,6 +66,7 @@ export class History {
     const step = this.steps[which].pop()
     if (!step) return null
     this.backwards.run(step.changes, tree)
+    step.beside?.(which)
     // What an object had once it has permanently, empty if need be: the app can't be told otherwise.
     for (const change of made) {
       if (change.what !== 'set' || change.after !== undefined || isSendKey(change.key)) continue

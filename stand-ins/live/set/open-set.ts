@@ -3,10 +3,11 @@
 // refuses leaves nothing behind.
 import { type Cancel, type Clock, type NewId, valuesEqual } from '@vantoro/core'
 import type { Habits } from '../habits/index.ts'
+import type { Player } from '../script/add-ons.ts'
 import type { Rig } from '../rig.ts'
 import type { Act } from './acts.ts'
 import { Reverser } from './reverser.ts'
-import { History, type Which } from './history.ts'
+import { History, type Step, type Which } from './history.ts'
 import { familyOf, keySpec, type Family } from './keys.ts'
 import { PendingChanges } from './pending-changes.ts'
 import { missing } from './objects.ts'
@@ -35,7 +36,7 @@ export interface SetOptions {
   /** Something was changed: the script reports it at the next tick. */
   changed: () => void
   /** An edit is complete; automation is reported change by change. */
-  edited(changes: readonly Change[]): void
+  edited(changes: readonly Change[], by: By): void
   /** A step of the undo history came, went or grew. */
   stepped(): void
   songLengthLimit: number
@@ -63,6 +64,8 @@ export class OpenSet {
   /** What the script hasn't read yet, by object, with the keys that a hand touched meanwhile. */
   readonly unread = new Map<string, Map<Family, Set<string>>>()
   record: SetRecord = {}
+  /** The app's Players that the Set's file held. */
+  readonly savedPlayers: Player[] = []
   server: string | null = null
   /** Whether Live would ask before it closes the Set. */
   dirty = false
@@ -117,6 +120,13 @@ export class OpenSet {
     }
     this.tell(edit)
     return result
+  }
+
+  /** An undo step that changes nothing in the tree. */
+  stepBeside(by: Step['kind'], text: string, beside: NonNullable<Step['beside']>): void {
+    this.history.record(by, text, [], false).beside = beside
+    this.dirty = true
+    this.options.stepped()
   }
 
   /** The commands until `endRequest` make one undo step, and their changes go into the response. */
@@ -254,7 +264,7 @@ export class OpenSet {
         this.ui.retime()
       }
     }
-    this.options.edited(edit.changes)
+    this.options.edited(edit.changes, edit.by)
     this.options.changed()
   }
 }

@@ -27,7 +27,8 @@ export function player(live: Live, command: Command): Result {
   const link = maybeNumber(command, 'link')
   switch (op) {
     case 'put':
-      if (!live.options.player) throw new Refusal('not_installed', 'The Player isn’t installed')
+      if (!live.pluginList.hasPlayer)
+        throw new Refusal('not_installed', 'The Player isn’t installed')
       if (place.after !== undefined) set.get(place.after, 'device')
       if (place.kind === 'instrument' && instrumentsOf(set, track.id).length > 0) {
         throw new Refusal('occupied', 'The track has an instrument')

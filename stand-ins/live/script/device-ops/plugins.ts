@@ -2,14 +2,9 @@ import type { Live } from '../../live.ts'
 import type { Message } from '../client.ts'
 import { playerFlags } from '../welcome.ts'
 
-export function plugins(live: Live): Message {
-  const { rig } = live
-  return {
-    vst3: rig.plugins.length,
-    vst2: 0,
-    scanning: false,
-    gates: { vst3: true, vst2: true },
-    opened: [],
-    player: playerFlags(live),
-  }
+export function plugins(live: Live, { open, peek }: Message): Message {
+  const { pluginList } = live
+  const report =
+    peek === true ? pluginList.peek() : pluginList.read(Array.isArray(open) ? open : [])
+  return { ...report, player: playerFlags(live) }
 }

@@ -29,6 +29,7 @@ export function saveas(live: Live, { path, project, need }: Message): Message {
   if (typeof path !== 'string' || !path.endsWith('.als')) {
     throw new Refusal('path', 'Live saves no Set under this name')
   }
+  if (live.demoSet) throw new Refusal('demo', 'The Set holds a device that this edition lacks')
   if (live.set.ui.recording) throw new Refusal('recording', 'Live is recording')
   if (live.dialog.open || live.inputTracker.input.held) throw new Refusal('busy', 'Live is busy')
   if (existsSync(path) && path !== live.set.record.path) {
