@@ -12,7 +12,7 @@ const STEPS = [
   'Move a fader in either Live',
 ]
 
-const socket = new WebSocket(location.href.replace(/^http/, 'ws').replace(/#.*/, ''))
+const socket = new WebSocket(`ws://${location.host}${location.pathname}`)
 let musicians: MusicianView[] = []
 
 function steps(): TemplateResult {

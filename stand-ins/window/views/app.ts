@@ -1,5 +1,6 @@
 // The whole window: the title bar, what needs attention, and the home or the session screen.
 import { html, nothing } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
 import type { AppState } from '../../../app/engine/service/index.ts'
 import type { Page } from '../page.ts'
 import { alerts } from './alerts.ts'
@@ -13,11 +14,12 @@ import { sessionView } from './session.ts'
 
 export function appView(page: Page): View {
   const { state } = page
+  // Keyed, so that another screen begins scrolled to its top.
   return html`<header class="title-bar">
       <span class="brand">${logo} Vantoro</span>
       ${state ? [liveStatus(state), profileButton(page, state)] : nothing}
     </header>
-    <main>${state ? screen(page, state) : starting()}</main>
+    ${keyed(state?.session?.id, html`<main>${state ? screen(page, state) : starting()}</main>`)}
     <div class="toasts" role="status">${toast(page)}</div>
     ${state ? (question(page, state) ?? localDialog(page, state)) : nothing}`
 }

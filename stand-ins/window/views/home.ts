@@ -50,7 +50,8 @@ function hostCard(page: Page, { hostPreview, live: daw, pending }: AppState): Vi
   const host = (form: HTMLFormElement, fresh: boolean): void => {
     const name = form.querySelector('input')?.value.trim()
     page.closeToast()
-    if (session?.role === 'guest' && !fresh) void page.call('recent.open', { id: session.id })
+    // A guest's session is not theirs to host: they join it again.
+    if (session?.link && !fresh) void page.call('session.join', { link: session.link })
     else void page.call('session.host', { ...(name && { name }), ...(fresh && { fresh }) })
   }
   const submit = (event: SubmitEvent): void => {

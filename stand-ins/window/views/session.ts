@@ -63,11 +63,12 @@ function undoButtons(page: Page, { undo, access }: SessionView): View[] {
     html`<button
       type="button"
       class="quiet"
-      title=${what ?? word}
+      aria-label=${word}
+      title=${what ? `${word}: ${what}` : word}
       aria-disabled=${!can}
       @click=${() => can && void page.call(`session.${name}`)}
     >
-      ${icon(name)} ${word}
+      ${icon(name)} <span>${word}</span>
     </button>`
   return [
     one('undo', 'Undo', undo.canUndo, undo.undoLabel),
