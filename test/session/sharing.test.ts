@@ -6,6 +6,8 @@ test("the host's Set becomes the guest's, and edits of either stand in both", as
   const { ann, ben, settle, logged } = await band(t)
   ok(ann.session.sync.sharedLiveSet)
   assertSameSets(ann, ben)
+  // Racks and files follow the upload later, and are no steps of the host's all the same.
+  equal(ann.session.undo.state().canUndo, false)
   for (const { do: hand, live } of [ann, ben]) {
     const [first] = live.set.tree.order('tracks')
     const track = await hand.addTracks({ name: 'Lead', index: 1 })

@@ -7,6 +7,8 @@ import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 
 export class Creates {
+  /** Live ids of objects that the first upload left for later. They are no edit, and no step to undo. */
+  readonly ofUpload = new Set<string>()
   private readonly scope: CaptureScope
   /** By a device's Live id: the Live ids of the envelopes that wait for it. */
   private readonly waiting = new Map<string, Set<string>>()
@@ -28,7 +30,7 @@ export class Creates {
     const op = this.opFor(live, order)
     if (!op) return false
     Object.assign(op.props, more)
-    scope.ctx.submit(op)
+    scope.ctx.submit(op, this.ofUpload.delete(live.id) ? 'sync' : 'edit')
     if (!scope.doc.has(op.id)) return false
     scope.ctx.localOnly.delete(live.id)
     // An undone delete brings the id back: whatever the object holds now, the session hasn't got.

@@ -27,7 +27,9 @@ export function uploadAll(scope: CaptureScope, creates: Creates, shares: Shares)
       const props = scope.docProps(live)
       if (Object.keys(props).length > 0) singletons.push({ op: 'set', id: live.id, props })
     } else if (presets.wants(live) || grooves?.wants(live)) withFile.push(live)
-    else if (!creates.holdEnvelope(live, (device) => presets.wants(device))) {
+    else if (creates.holdEnvelope(live, (device) => presets.wants(device)))
+      creates.ofUpload.add(live.id)
+    else {
       const op = creates.opFor(live, orders.get(live.id))
       if (op) objects.push(op)
     }
@@ -44,6 +46,7 @@ export function uploadAll(scope: CaptureScope, creates: Creates, shares: Shares)
     if (live.type === 'device' && scope.doc.has(live.id)) devices.push(live)
   }
   for (const live of withFile) {
+    creates.ofUpload.add(live.id)
     if (live.type === 'groove') shares.grooves?.shareNew(live)
     else shares.contents.shareNew(live, orders.get(live.id))
   }

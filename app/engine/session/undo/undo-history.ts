@@ -1,6 +1,6 @@
 // Undo and redo of the person's own changes only: in a shared Set, Live's Undo would take back whoever
 // came last. A step goes back through Live when that is safe, else by inverse operations.
-import { Emitter, valuesEqual, messageOf, noopLogger } from '@vantoro/core'
+import { Emitter, isFileRef, valuesEqual, messageOf, noopLogger } from '@vantoro/core'
 import type {
   ApplyResult,
   Clock,
@@ -79,6 +79,11 @@ export interface UndoResult {
 }
 
 const notDone = (message: string, kept = 0): UndoResult => ({ done: false, message, kept })
+
+/** A file that follows its object into the session is no step: taking it back would empty the object. */
+const isFirstFile = (changes: readonly DocChange[]): boolean =>
+  changes.every((change) => change.kind === 'set' && change.prev === undefined) &&
+  changes.some((change) => change.kind === 'set' && isFileRef(change.value))
 
 function leftAlone(kept: number): string {
   if (kept === 0) return ''
@@ -217,6 +222,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       for (const change of event.changes) this.collecting.changes.push(change)
       return
     }
+    if (isFirstFile(event.changes)) return
     const changes = event.changes.map((change) => this.withPriorValue(change))
     if (this.live) {
       if (!this.live.record(changes)) return
