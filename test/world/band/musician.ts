@@ -92,7 +92,7 @@ export class Musician {
       ...this.options.session,
       ...options,
     })
-    session.on('problem', (problem) => this.problems.push(problem))
+    session.on('problem', (problem) => this.killed.has(session) || this.problems.push(problem))
     return (this.current = session)
   }
 

@@ -3,7 +3,7 @@ import { errorCode, messageOf, pause } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import type { FileKind } from './file-slots.ts'
 import type { KeptValues } from './kept-values.ts'
-import { POLL_MS, checkWanted } from './options.ts'
+import { POLL_MS, RETURN_GIVEN_UP, checkWanted } from './options.ts'
 import type { Abort, ReturnContext, ReturningOptions, WaitHandle } from './options.ts'
 import type { SlotContent, SlotExport, SlotRead } from './slot-export.ts'
 
@@ -83,15 +83,16 @@ export class FileReader {
         if (!shadow.has(live.id)) return {}
         const fields = { node: docId, kind, try: attempt }
         try {
-          const content = await this.exports.readOnce(read)
+          const content = await this.unlessGivenUp(this.exports.readOnce(read), abort)
           if (attempt > READ_TRIES)
             log.info('return: a file Live refused for a while was read', fields)
           return content
         } catch (error) {
+          checkWanted(abort)
           const reason = shadow.has(live.id) ? refusedForGood(kind, error) : undefined
           if (reason !== undefined) {
             this.kept.keep({ docId, liveId: live.id, slot, keys, reason })
-            return {}
+            return { note: () => this.exports.noteKept(read) }
           }
           if (attempt <= READ_TRIES || attempt % LOGGED_EVERY === 0) {
             log.warn("return: a file couldn't be read from Live yet: tried again", {
@@ -114,5 +115,12 @@ export class FileReader {
     } finally {
       wait?.end()
     }
+  }
+
+  /** A transfer waits without a limit for the network or for space. */
+  private unlessGivenUp<T>(work: Promise<T>, abort: Abort): Promise<T> {
+    const { promise, resolve, reject } = Promise.withResolvers<T>()
+    work.then(resolve, reject)
+    return promise.finally(this.ctx.clock.every(POLL_MS, () => abort() && reject(new Error(RETURN_GIVEN_UP))))
   }
 }

@@ -2,7 +2,7 @@
 // measured against the values that Live is believed to hold.
 import { readFile } from 'node:fs/promises'
 import { isFileRef } from '@vantoro/core'
-import type { Json, Props } from '@vantoro/core'
+import type { FileRef, Json, Props } from '@vantoro/core'
 import { takeFile } from '../../capture/index.ts'
 import { EMPTY_BLOB_SIG, EMPTY_LOOP_SIG, fileHash } from '../../context/index.ts'
 import type { Wanted } from '../../context/index.ts'
@@ -12,6 +12,8 @@ import { StateWatch, componentOf, sameJsonSound } from '../state-watch/index.ts'
 import { managerSlot, slotValues } from './file-slots.ts'
 import type { FileKind, FileSlot } from './file-slots.ts'
 import type { ReturnContext, ReturnModules } from './options.ts'
+
+const AGREED_FETCH_MS = 15_000
 
 export interface SlotRead {
   file: FileSlot
@@ -61,6 +63,15 @@ export class SlotExport {
     const isSame =
       values && against[first] !== NOT_KNOWN && hashOf(values[first]) === hashOf(against[first])
     return isSame ? rest : content
+  }
+
+  /** The value stays in Live as it is: its word must not look like a new edit, which would be shared. */
+  noteKept({ file, docId }: SlotRead): void {
+    const { blobs, loops, plugins, presets } = this.modules
+    const { kind, word } = file
+    if (word === undefined || kind === 'sample') return
+    if (kind === 'preset') presets.records.noteKnown(docId, { digest: word })
+    else ({ blob: blobs, loop: loops, sound: plugins })[kind].noteKnown(managerSlot(docId, file), word)
   }
 
   private session(docId: string): Props {
@@ -171,10 +182,17 @@ export class SlotExport {
     return { values: { pluginState: state, pluginId: uid, pluginSig: value, ...knobs }, note }
   }
 
+  /** The relay may never get a file whose upload was cut short, and a download waits for it for ever. */
+  private localCopy(ref: FileRef): Promise<string | null> {
+    const { promise, resolve } = Promise.withResolvers<string | null>()
+    this.modules.samples.fileOf(ref).then(resolve, () => resolve(null))
+    return promise.finally(this.ctx.clock.after(AGREED_FETCH_MS, () => resolve(null), true))
+  }
+
   /** Live's state differs from the agreed one only where it changes by itself. */
   private async sameSound({ file, live, against }: SlotRead): Promise<boolean> {
     const agreed = against[file.keys[0]]
-    const path = isFileRef(agreed) ? await this.modules.samples.fileOf(agreed) : null
+    const path = isFileRef(agreed) ? await this.localCopy(agreed) : null
     if (path === null) return false
     const basis = componentOf(await readFile(path))
     const exported = async (): Promise<Buffer> =>

@@ -1,0 +1,170 @@
+import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
+import { rmSync } from 'node:fs'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import type { ReplaceAsk } from '../../app/engine/session/index.ts'
+import type { LiveOptions } from '../../stand-ins/live/index.ts'
+import { assertSameSets } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+import { codes, settersOf } from './contents.testing.ts'
+import { change, conflictsOf, named, song, statuses, valueOf } from './returning.testing.ts'
+
+const soundOf = (musician: Musician): string =>
+  Buffer.from(musician.live.set.get(named(musician, 'Glass')).inside!.sound!).toString('latin1')
+
+const pick = (musician: Musician, sound: string) => musician.do.pickSound({ id: named(musician, 'Glass'), sound })
+
+/** One device of every kind that holds a file, and an audio clip. */
+async function withContents(t: TestContext, ben: LiveOptions = {}) {
+  const group = await song(t, { ben })
+  const { ann, track, settle } = group
+  for (const device of ['Glass', 'Smoke']) await ann.do.load({ track, device, plugin: true })
+  await ann.do.load({ track, device: 'Audio Effect Rack', chains: [{ name: 'A', devices: [] }] })
+  await ann.do.recordLoop({ id: await ann.do.load({ track, device: 'Looper' }), audio: 'the first loop..' })
+  await ann.do.drawData({ id: await ann.do.loadMax({ track, name: 'Steps' }), data: 'the first steps' })
+  const audio = await ann.do.addTracks({ kind: 'audio' })
+  const path = ann.computer.writeFile('kick.wav', 'a kick')
+  await ann.do.addClips({ track: audio, props: { view: 'arrangement', start: 0, length: 4, name: 'Kick' }, path })
+  await settle(40)
+  assertSameSets(ann, group.ben)
+  return group
+}
+
+/** Starts Ben's app, and gives what it asked Live to export. */
+async function exportsOfReturn(ben: Musician): Promise<string[]> {
+  const session = ben.newSession()
+  const asked: string[] = []
+  for (const name of ['exportDevice', 'exportPluginState', 'exportBlob'] as const) {
+    const request = session.bridge[name].bind(session.bridge) as (...args: unknown[]) => never
+    session.bridge[name] = (id: string, ...rest: unknown[]) => {
+      asked.push(String(ben.live.set.get(id).props.name))
+      return request(id, ...rest)
+    }
+  }
+  await ben.computer.clock.finish(session.start())
+  return [...new Set(asked)]
+}
+
+test('only contents whose word moved are exported', async (t) => {
+  const { ann, ben, clock, settle } = await withContents(t)
+  await clock.finish(ben.leave())
+  await pick(ben, 'bells')
+  deepEqual(await exportsOfReturn(ben), ['Glass'])
+  await settle()
+  match(soundOf(ann), /bells/)
+})
+
+test('every kind of content comes back, with or without a restart of Live', async (t) => {
+  for (const restarts of [false, true]) {
+    const { ann, ben, away, clock, close } = await withContents(t)
+    const setters = ['pluginState', 'preset', 'loop', 'blob', 'file'].map((key) => settersOf(ann, key))
+    const restart = async (): Promise<void> => {
+      await ben.do.save({})
+      if (restarts) await clock.finish(ben.restartLive())
+    }
+    await away(restart)
+    deepEqual(setters.flat(), [])
+    await away(async () => {
+      await pick(ben, 'bells')
+      await ben.do.addChain({ id: named(ben, 'Audio Effect Rack'), chain: { name: 'B', devices: [] } })
+      await ben.do.recordLoop({ id: named(ben, 'Looper'), audio: 'the second loop.' })
+      await ben.do.drawData({ id: named(ben, 'Steps'), data: 'other steps' })
+      await ben.do.sample({ id: named(ben, 'Kick'), path: ben.computer.writeFile('snare.wav', 'a snare') })
+      await restart()
+    })
+    await clock.runAsync('30 s')
+    deepEqual(setters, [['ben'], ['ben'], ['ben'], ['ben'], ['ben']])
+    deepEqual([statuses(ben), ben.asked], [[], []])
+    assertSameSets(ann, ben)
+    await close()
+  }
+})
+
+test('a sound against a knob is one conflict, and either side comes back whole', async (t) => {
+  const { ann, ben, away, settle } = await withContents(t)
+  await away(async () => {
+    await pick(ben, 'bells')
+    await pick(ann, 'gongs')
+    await settle()
+    await ann.do.turnKnob({ id: named(ann, 'Glass'), knob: 3, value: 0.5 })
+    await settle()
+  })
+  const gongs = soundOf(ann)
+  const knobs = (): unknown[] =>
+    Object.entries(ann.session.client.doc.get(named(ann, 'Glass'))!.props).flatMap(([key, value]) => (key.startsWith('vp:') ? [value] : []))
+  await away()
+  deepEqual(statuses(ann), ['open'])
+  match(soundOf(ben), /bells/)
+  conflictsOf(ben).keep('mine', 1)
+  await settle(30)
+  match(soundOf(ann), /bells/)
+  deepEqual(knobs(), [null])
+  conflictsOf(ben).restore(1)
+  await settle(30)
+  equal(soundOf(ben), gongs)
+  deepEqual(knobs(), [0.5])
+})
+
+test('a plug-in whose state changes by itself shares nothing', async (t) => {
+  const { ann, ben, away, clock } = await song(t, { ann: { habits: { soundNoise: true } }, ben: { habits: { soundNoise: true } } })
+  await ann.do.load({ track: named(ann, 'Lead'), device: 'Glass', plugin: true })
+  await pick(ann, 'bells '.repeat(100))
+  await clock.runAsync('60 s')
+  const setters = settersOf(ann, 'pluginState')
+  await away(async () => {
+    await ben.do.save({})
+    await clock.finish(ben.restartLive())
+  })
+  await clock.runAsync('60 s')
+  deepEqual([setters, statuses(ben)], [[], []])
+})
+
+test('a silent helper is told of at 30 s; the return goes on at 120 s, or ends when it is cancelled', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  await clock.finish(ben.leave())
+  await change(ben, 'Lead', { volume: 0.25 })
+  await ben.do.save({})
+  await clock.finish(ben.restartLive({ habits: { helperSlow: 'never' } }))
+  const { seq } = ann.session.client
+  await rejects(clock.finish(ben.join({ confirmWait: async () => false })), /you cancelled before everything in it was read/)
+  equal(ann.session.client.seq, seq)
+
+  const began = clock.now()
+  const seconds = (): number => Math.floor((clock.now() - began) / 1000)
+  const told: unknown[] = []
+  const confirmWait = async ({ why }: ReplaceAsk): Promise<boolean> => told.push([why, seconds()]) > 0
+  await clock.finish(ben.join({ confirmWait }))
+  deepEqual([told, seconds()], [[['helper', 30]], 120])
+  await settle()
+  equal(valueOf(ann, 'Lead', 'volume'), 0.25)
+})
+
+test('a file that Live refuses for good stays in Live, is listed, and is shared once it is changed again', async (t) => {
+  const { ann, ben, away, settle } = await withContents(t)
+  await away(async () => {
+    await pick(ben, 'bells')
+    await pick(ann, 'gongs')
+    await settle()
+    await ben.do.refuse({ kind: 'device pstate', code: 'refused' })
+  })
+  match(soundOf(ben), /bells/)
+  deepEqual(ben.session.sync.keptList().map(({ name }) => name), ['Glass'])
+  ok(codes(ben).includes('return_kept'))
+  await pick(ben, 'chimes')
+  await settle(30)
+  deepEqual(ben.session.sync.keptList(), [])
+  match(soundOf(ann), /chimes/)
+})
+
+test('a refusal that passes is tried again, and a missing audio file holds nothing up', async (t) => {
+  const { ann, ben, away } = await withContents(t)
+  await away(async () => {
+    await pick(ben, 'bells')
+    await ben.do.refuse({ kind: 'device pstate', code: 'busy', times: 5 })
+    const path = ben.computer.writeFile('snare.wav', 'a snare')
+    await ben.do.sample({ id: named(ben, 'Kick'), path })
+    rmSync(path)
+  })
+  match(soundOf(ann), /bells/)
+  deepEqual(ben.session.sync.keptList().map(({ name }) => name), ['Kick'])
+})

@@ -1,0 +1,135 @@
+import { deepEqual, equal, ok } from 'node:assert/strict'
+import { test } from 'node:test'
+import { assertSameSets } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+import { codes } from './contents.testing.ts'
+import { change, conflictsOf, has, named, song, statuses, valueOf } from './returning.testing.ts'
+
+async function work(ben: Musician): Promise<void> {
+  const track = await ben.do.addTracks({ name: 'Night' })
+  await ben.do.addClips({ track, props: { view: 'arrangement', start: 8, length: 4, name: 'Idea' }, notes: [{ pitch: 50 }] })
+  await ben.do.load({ track, device: 'Glass', plugin: true })
+  await ben.do.pickSound({ id: named(ben, 'Glass'), sound: 'bells' })
+  await ben.do.notes({ clip: named(ben, 'Riff'), add: [{ props: { pitch: 72, start: 1 } }] })
+  await ben.do.draw({ id: named(ben, 'Lead'), target: `mixer:send:${ben.live.set.tree.order('returns')[0]}`, points: [[4, 0.5]] })
+  await change(ben, 'Lead', { volume: 0.25 })
+}
+
+function assertMerged(ann: Musician, ben: Musician): void {
+  assertSameSets(ann, ben)
+  ok(has(ann, 'Idea'))
+  ok(Buffer.from(ann.live.set.get(named(ann, 'Glass')).inside!.sound!).includes('bells'))
+  equal(ann.session.client.doc.noteCount(named(ann, 'Riff')), 2)
+  ok(ann.session.client.doc.all().some(({ type, props }) => type === 'lane' && JSON.stringify(props.target).includes('send')))
+  deepEqual([valueOf(ann, 'Lead', 'volume'), valueOf(ben, 'Lead', 'mute')], [0.25, true])
+  deepEqual([statuses(ben), ben.asked], [[], []])
+}
+
+const WAYS: Record<string, (ben: Musician) => Promise<void>> = {
+  'in the same Live': work,
+  'in a Live that was started again with the saved Set': async (ben) => {
+    await ben.do.save({})
+    await ben.computer.clock.finish(ben.restartLive())
+    await work(ben)
+  },
+  'that was saved before Live was started again': async (ben) => {
+    await work(ben)
+    await ben.do.save({})
+    await ben.computer.clock.finish(ben.restartLive())
+  },
+  'after a crash of Live, on a save from before the app was closed': async (ben) => {
+    await ben.computer.clock.finish(ben.restartLive())
+    await work(ben)
+  },
+}
+
+for (const [way, offline] of Object.entries(WAYS)) {
+  test(`work ${way} is merged, and only once`, async (t) => {
+    const { ann, ben, away, settle } = await song(t)
+    await change(ann, 'Lead', { color: 7 })
+    await settle()
+    await away(async () => {
+      await offline(ben)
+      await change(ann, 'Lead', { mute: true })
+    })
+    assertMerged(ann, ben)
+    equal(valueOf(ben, 'Lead', 'color'), 7)
+    const { seq } = ann.session.client
+    await away()
+    equal(ann.session.client.seq, seq)
+  })
+}
+
+test('the same saved file, opened a second time, brings its work no second time', async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  await away(() => WAYS['that was saved before Live was started again']!(ben))
+  await ann.do.erase({ id: named(ann, 'Idea') })
+  await settle()
+  await away(() => clock.finish(ben.restartLive()))
+  assertSameSets(ann, ben)
+  ok(!has(ann, 'Idea'))
+  equal(ann.live.set.tree.order('tracks').filter((id) => ann.live.set.get(id).props.name === 'Night').length, 1)
+})
+
+test('edits that never reached the relay outlast the app', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  ben.computer.network.cut()
+  await work(ben)
+  await change(ann, 'Lead', { mute: true })
+  await clock.runAsync('20 s')
+  await clock.finish(ben.kill())
+  ben.computer.network.restore()
+  await clock.finish(ben.join())
+  await settle(30)
+  assertMerged(ann, ben)
+})
+
+test('a device whose create still waited when the app closed is not taken for deleted', async (t) => {
+  const { ann, ben, away } = await song(t)
+  await ben.do.load({ track: named(ben, 'Lead'), device: 'Audio Effect Rack', chains: [{ name: 'A', devices: [] }] })
+  await away()
+  ok(has(ann, 'Audio Effect Rack'))
+  assertSameSets(ann, ben)
+})
+
+test('without the automation helper the person is asked to save, and the lanes come from the file', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  await clock.finish(ben.leave())
+  await work(ben)
+  await change(ann, 'Lead', { mute: true })
+  const confirmSave = async (): Promise<boolean> => {
+    clock.after(5000, () => void ben.live.do.save({}))
+    return true
+  }
+  await clock.finish(ben.join({ automation: { live: false }, confirmSave }))
+  await settle()
+  assertMerged(ann, ben)
+})
+
+test('the app is killed at any moment of a return, and the next one loses nothing and doubles nothing', async (t) => {
+  for (const restarts of [false, true]) {
+    const { ann, ben, clock, settle, close } = await song(t)
+    await clock.finish(ben.leave())
+    await work(ben)
+    await change(ann, 'Lead', { mute: true })
+    await change(ann, 'Riff', { color: 1 })
+    await change(ben, 'Riff', { color: 2 })
+    await ben.do.save({})
+    if (restarts) await clock.finish(ben.restartLive())
+    for (let ms = 1; ms < 5000; ms = Math.ceil(ms * 1.25)) {
+      const joined = ben.join().catch(() => {})
+      await clock.runAsync(ms)
+      await clock.finish(Promise.all([ben.kill(), joined]))
+    }
+    await clock.finish(ben.join())
+    await settle(30)
+    deepEqual(statuses(ben), ['open'])
+    deepEqual([valueOf(ann, 'Riff', 'color'), valueOf(ben, 'Riff', 'color')], [1, 2])
+    conflictsOf(ben).keep('mine', 1)
+    conflictsOf(ben).dismiss(1)
+    await settle()
+    assertMerged(ann, ben)
+    deepEqual(codes(ben), [])
+    await close()
+  }
+})
