@@ -12,7 +12,8 @@ import { change, conflictsOf, named, song, statuses, valueOf } from './returning
 const soundOf = (musician: Musician): string =>
   Buffer.from(musician.live.set.get(named(musician, 'Glass')).inside!.sound!).toString('latin1')
 
-const pick = (musician: Musician, sound: string) => musician.do.pickSound({ id: named(musician, 'Glass'), sound })
+const pick = (musician: Musician, sound: string) =>
+  musician.do.pickSound({ id: named(musician, 'Glass'), sound })
 
 /** One device of every kind that holds a file, and an audio clip. */
 async function withContents(t: TestContext, ben: LiveOptions = {}) {
@@ -20,11 +21,21 @@ async function withContents(t: TestContext, ben: LiveOptions = {}) {
   const { ann, track, settle } = group
   for (const device of ['Glass', 'Smoke']) await ann.do.load({ track, device, plugin: true })
   await ann.do.load({ track, device: 'Audio Effect Rack', chains: [{ name: 'A', devices: [] }] })
-  await ann.do.recordLoop({ id: await ann.do.load({ track, device: 'Looper' }), audio: 'the first loop..' })
-  await ann.do.drawData({ id: await ann.do.loadMax({ track, name: 'Steps' }), data: 'the first steps' })
+  await ann.do.recordLoop({
+    id: await ann.do.load({ track, device: 'Looper' }),
+    audio: 'the first loop..',
+  })
+  await ann.do.drawData({
+    id: await ann.do.loadMax({ track, name: 'Steps' }),
+    data: 'the first steps',
+  })
   const audio = await ann.do.addTracks({ kind: 'audio' })
   const path = ann.computer.writeFile('kick.wav', 'a kick')
-  await ann.do.addClips({ track: audio, props: { view: 'arrangement', start: 0, length: 4, name: 'Kick' }, path })
+  await ann.do.addClips({
+    track: audio,
+    props: { view: 'arrangement', start: 0, length: 4, name: 'Kick' },
+    path,
+  })
   await settle(40)
   assertSameSets(ann, group.ben)
   return group
@@ -57,7 +68,9 @@ test('only contents whose word moved are exported', async (t) => {
 test('every kind of content comes back, with or without a restart of Live', async (t) => {
   for (const restarts of [false, true]) {
     const { ann, ben, away, clock, close } = await withContents(t)
-    const setters = ['pluginState', 'preset', 'loop', 'blob', 'file'].map((key) => settersOf(ann, key))
+    const setters = ['pluginState', 'preset', 'loop', 'blob', 'file'].map((key) =>
+      settersOf(ann, key),
+    )
     const restart = async (): Promise<void> => {
       await ben.do.save({})
       if (restarts) await clock.finish(ben.restartLive())
@@ -66,10 +79,16 @@ test('every kind of content comes back, with or without a restart of Live', asyn
     deepEqual(setters.flat(), [])
     await away(async () => {
       await pick(ben, 'bells')
-      await ben.do.addChain({ id: named(ben, 'Audio Effect Rack'), chain: { name: 'B', devices: [] } })
+      await ben.do.addChain({
+        id: named(ben, 'Audio Effect Rack'),
+        chain: { name: 'B', devices: [] },
+      })
       await ben.do.recordLoop({ id: named(ben, 'Looper'), audio: 'the second loop.' })
       await ben.do.drawData({ id: named(ben, 'Steps'), data: 'other steps' })
-      await ben.do.sample({ id: named(ben, 'Kick'), path: ben.computer.writeFile('snare.wav', 'a snare') })
+      await ben.do.sample({
+        id: named(ben, 'Kick'),
+        path: ben.computer.writeFile('snare.wav', 'a snare'),
+      })
       await restart()
     })
     await clock.runAsync('30 s')
@@ -91,7 +110,9 @@ test('a sound against a knob is one conflict, and either side comes back whole',
   })
   const gongs = soundOf(ann)
   const knobs = (): unknown[] =>
-    Object.entries(ann.session.client.doc.get(named(ann, 'Glass'))!.props).flatMap(([key, value]) => (key.startsWith('vp:') ? [value] : []))
+    Object.entries(ann.session.client.doc.get(named(ann, 'Glass'))!.props).flatMap(([key, value]) =>
+      key.startsWith('vp:') ? [value] : [],
+    )
   await away()
   deepEqual(statuses(ann), ['open'])
   match(soundOf(ben), /bells/)
@@ -106,7 +127,10 @@ test('a sound against a knob is one conflict, and either side comes back whole',
 })
 
 test('a plug-in whose state changes by itself shares nothing', async (t) => {
-  const { ann, ben, away, clock } = await song(t, { ann: { habits: { soundNoise: true } }, ben: { habits: { soundNoise: true } } })
+  const { ann, ben, away, clock } = await song(t, {
+    ann: { habits: { soundNoise: true } },
+    ben: { habits: { soundNoise: true } },
+  })
   await ann.do.load({ track: named(ann, 'Lead'), device: 'Glass', plugin: true })
   await pick(ann, 'bells '.repeat(100))
   await clock.runAsync('60 s')
@@ -126,13 +150,17 @@ test('a silent helper is told of at 30 s; the return goes on at 120 s, or ends w
   await ben.do.save({})
   await clock.finish(ben.restartLive({ habits: { helperSlow: 'never' } }))
   const { seq } = ann.session.client
-  await rejects(clock.finish(ben.join({ confirmWait: async () => false })), /you cancelled before everything in it was read/)
+  await rejects(
+    clock.finish(ben.join({ confirmWait: async () => false })),
+    /you cancelled before everything in it was read/,
+  )
   equal(ann.session.client.seq, seq)
 
   const began = clock.now()
   const seconds = (): number => Math.floor((clock.now() - began) / 1000)
   const told: unknown[] = []
-  const confirmWait = async ({ why }: ReplaceAsk): Promise<boolean> => told.push([why, seconds()]) > 0
+  const confirmWait = async ({ why }: ReplaceAsk): Promise<boolean> =>
+    told.push([why, seconds()]) > 0
   await clock.finish(ben.join({ confirmWait }))
   deepEqual([told, seconds()], [[['helper', 30]], 120])
   await settle()
@@ -148,7 +176,10 @@ test('a file that Live refuses for good stays in Live, is listed, and is shared 
     await ben.do.refuse({ kind: 'device pstate', code: 'refused' })
   })
   match(soundOf(ben), /bells/)
-  deepEqual(ben.session.sync.keptList().map(({ name }) => name), ['Glass'])
+  deepEqual(
+    ben.session.sync.keptList().map(({ name }) => name),
+    ['Glass'],
+  )
   ok(codes(ben).includes('return_kept'))
   await pick(ben, 'chimes')
   await settle(30)
@@ -166,5 +197,8 @@ test('a refusal that passes is tried again, and a missing audio file holds nothi
     rmSync(path)
   })
   match(soundOf(ann), /bells/)
-  deepEqual(ben.session.sync.keptList().map(({ name }) => name), ['Kick'])
+  deepEqual(
+    ben.session.sync.keptList().map(({ name }) => name),
+    ['Kick'],
+  )
 })

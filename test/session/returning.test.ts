@@ -7,11 +7,19 @@ import { change, conflictsOf, has, named, song, statuses, valueOf } from './retu
 
 async function work(ben: Musician): Promise<void> {
   const track = await ben.do.addTracks({ name: 'Night' })
-  await ben.do.addClips({ track, props: { view: 'arrangement', start: 8, length: 4, name: 'Idea' }, notes: [{ pitch: 50 }] })
+  await ben.do.addClips({
+    track,
+    props: { view: 'arrangement', start: 8, length: 4, name: 'Idea' },
+    notes: [{ pitch: 50 }],
+  })
   await ben.do.load({ track, device: 'Glass', plugin: true })
   await ben.do.pickSound({ id: named(ben, 'Glass'), sound: 'bells' })
   await ben.do.notes({ clip: named(ben, 'Riff'), add: [{ props: { pitch: 72, start: 1 } }] })
-  await ben.do.draw({ id: named(ben, 'Lead'), target: `mixer:send:${ben.live.set.tree.order('returns')[0]}`, points: [[4, 0.5]] })
+  await ben.do.draw({
+    id: named(ben, 'Lead'),
+    target: `mixer:send:${ben.live.set.tree.order('returns')[0]}`,
+    points: [[4, 0.5]],
+  })
   await change(ben, 'Lead', { volume: 0.25 })
 }
 
@@ -20,7 +28,11 @@ function assertMerged(ann: Musician, ben: Musician): void {
   ok(has(ann, 'Idea'))
   ok(Buffer.from(ann.live.set.get(named(ann, 'Glass')).inside!.sound!).includes('bells'))
   equal(ann.session.client.doc.noteCount(named(ann, 'Riff')), 2)
-  ok(ann.session.client.doc.all().some(({ type, props }) => type === 'lane' && JSON.stringify(props.target).includes('send')))
+  ok(
+    ann.session.client.doc
+      .all()
+      .some(({ type, props }) => type === 'lane' && JSON.stringify(props.target).includes('send')),
+  )
   deepEqual([valueOf(ann, 'Lead', 'volume'), valueOf(ben, 'Lead', 'mute')], [0.25, true])
   deepEqual([statuses(ben), ben.asked], [[], []])
 }
@@ -68,7 +80,11 @@ test('the same saved file, opened a second time, brings its work no second time'
   await away(() => clock.finish(ben.restartLive()))
   assertSameSets(ann, ben)
   ok(!has(ann, 'Idea'))
-  equal(ann.live.set.tree.order('tracks').filter((id) => ann.live.set.get(id).props.name === 'Night').length, 1)
+  equal(
+    ann.live.set.tree.order('tracks').filter((id) => ann.live.set.get(id).props.name === 'Night')
+      .length,
+    1,
+  )
 })
 
 test('edits that never reached the relay outlast the app', async (t) => {
@@ -86,7 +102,11 @@ test('edits that never reached the relay outlast the app', async (t) => {
 
 test('a device whose create still waited when the app closed is not taken for deleted', async (t) => {
   const { ann, ben, away } = await song(t)
-  await ben.do.load({ track: named(ben, 'Lead'), device: 'Audio Effect Rack', chains: [{ name: 'A', devices: [] }] })
+  await ben.do.load({
+    track: named(ben, 'Lead'),
+    device: 'Audio Effect Rack',
+    chains: [{ name: 'A', devices: [] }],
+  })
   await away()
   ok(has(ann, 'Audio Effect Rack'))
   assertSameSets(ann, ben)

@@ -14,6 +14,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   'sync-without-merge': (seed) => runRandomSession({ seed, peer: { merge: false } }),
   merge: checkMerge,
   planner: followRandomSet,
+  absences: (seed) => runRandomBand({ seed, away: true }),
   evening: (seed) => runRandomBand({ seed }),
 }
 

@@ -4,6 +4,7 @@ import { deepEqual } from 'node:assert/strict'
 import { pause } from '@vantoro/core'
 import { Refusal } from '../../../stand-ins/live/index.ts'
 import type { LiveOptions } from '../../../stand-ins/live/index.ts'
+import { Absences, namesIn } from './absences.ts'
 import { ACTIONS, picker } from './actions.ts'
 import type { Action, Turn } from './actions.ts'
 import { band } from './band.ts'
@@ -12,6 +13,7 @@ import type { Musician } from './musician.ts'
 import { assertSameSets } from './same-sets.ts'
 
 const NAMES = ['ann', 'ben', 'cat', 'dan']
+const NEED_THE_APP = new Set(['undo', 'flip'])
 const OWN = 'Own '
 const HABITS: LiveOptions['habits'] = { echo: 60, insertJoinsGroup: true, selects: true }
 
@@ -21,6 +23,8 @@ export interface EveningOptions {
   actions?: number
   /** Themes or single actions by name; all unless given. */
   only?: readonly string[]
+  /** People also go away and come back, and decide the conflicts of that. */
+  away?: boolean
 }
 
 /** A track that nobody else touches: every clip drawn on it must reach every Set. */
@@ -57,12 +61,12 @@ class OwnWork {
   }
 }
 
-const clipNames = ({ live }: Musician): Set<unknown> =>
-  new Set(
-    [...live.set.tree.all()].filter(({ type }) => type === 'clip').map(({ props }) => props.name),
-  )
-
-export async function runRandomBand({ seed, actions = 30, only }: EveningOptions): Promise<void> {
+export async function runRandomBand({
+  seed,
+  actions = 30,
+  only,
+  away,
+}: EveningOptions): Promise<void> {
   const names = NAMES.slice(0, 2 + (seed % 3))
   // Mostly a small Set: it is quicker, and people get in each other's way more often.
   const song = seed % 10 === 0 ? { demo: true } : { fill: { tracks: 3, clips: 6, notes: 18 } }
@@ -72,9 +76,11 @@ export async function runRandomBand({ seed, actions = 30, only }: EveningOptions
   ])
   const group = await band(null, { seed, people: Object.fromEntries(people) })
   const { clock, musicians, logged } = group
+  const absences = away ? new Absences(group) : undefined
   try {
     const own = musicians.map((musician) => new OwnWork(musician))
     for (const work of own) await work.begin()
+    await absences?.begin()
     const chosen = Object.entries(ACTIONS).flatMap(([theme, [weight, rows]]) => {
       const wanted = Object.entries(rows).filter(
         ([name]) => !only || only.includes(theme) || only.includes(name),
@@ -82,7 +88,7 @@ export async function runRandomBand({ seed, actions = 30, only }: EveningOptions
       return wanted.length > 0 ? Array.from({ length: weight }, () => wanted) : []
     })
     await clock.finish(
-      Promise.all(musicians.map((one, i) => work(group, one, own[i]!, chosen, actions))),
+      Promise.all(musicians.map((one, i) => work(group, one, own[i]!, chosen, actions, absences))),
       '2 h',
     )
     await clock.until(() => musicians.every(({ session }) => session.client.status === 'synced'))
@@ -90,13 +96,17 @@ export async function runRandomBand({ seed, actions = 30, only }: EveningOptions
     await clock.runAsync('10 s')
     for (const musician of musicians) await musician.do.stop()
     await group.settle(60)
+    await absences?.decideAll()
     assertSameSets(musicians[0]!, ...musicians.slice(1))
-    const present = clipNames(musicians[0]!)
+    const present = namesIn(musicians[0]!)
     deepEqual(
-      own.flatMap(({ clips }) => clips).filter((name) => !present.has(name)),
+      own
+        .flatMap(({ clips }) => clips)
+        .filter((name) => !present.has(name) && !absences?.isAccountedFor(name)),
       [],
       'own work is gone',
     )
+    absences?.assertNothingLost()
     deepEqual(
       logged.filter(({ level }) => level === 'error'),
       [],
@@ -104,6 +114,7 @@ export async function runRandomBand({ seed, actions = 30, only }: EveningOptions
   } catch (error) {
     throw new Error(`the evening of seed ${seed} went wrong`, { cause: error })
   } finally {
+    absences?.stop()
     await group.close()
   }
 }
@@ -114,27 +125,29 @@ async function work(
   own: OwnWork,
   themes: [string, Action][][],
   count: number,
+  absences: Absences | undefined,
 ): Promise<void> {
   const afterwards: Promise<unknown>[] = []
   const later: Turn['later'] = (ms, run) =>
     void afterwards.push(pause(clock, ms).then(() => unlessRefused(run)))
   const undoes = random.chance(0.5)
-  for (let done = 0; done < count; done++) {
-    await pause(clock, random.pick([0, 30, 300, 3000]))
-    const { live, computer } = musician
+  const reserved = (id: string): boolean =>
+    JSON.stringify(musician.live.set.tree.get(id)?.props.name)?.startsWith(`"${OWN}`) ?? false
+  const any = (): Turn['any'] => picker(musician.live, random, reserved)
+  const act = async (): Promise<void> => {
     const [name, action] = random.pick(random.pick(themes))
     // Undo could take back own work, so a person does one or the other.
-    if (!undoes && (name === 'undo' || random.chance(0.1))) {
-      await unlessRefused(() => own.draw())
-      continue
-    }
-    const reserved = (id: string): boolean =>
-      JSON.stringify(live.set.tree.get(id)?.props.name)?.startsWith(`"${OWN}`) ?? false
-    computer.log.debug('does', { action: name })
-    const any = picker(live, random, reserved)
+    if (!undoes && (name === 'undo' || random.chance(0.1))) return unlessRefused(() => own.draw())
+    if (!musician.inSession && NEED_THE_APP.has(name)) return
+    musician.computer.log.debug('does', { action: name })
     await unlessRefused(() =>
-      action({ musician, hand: live.do, random, any, beat: random.int(32), later }),
+      action({ musician, hand: musician.live.do, random, any: any(), beat: random.int(32), later }),
     )
+  }
+  for (let done = 0; done < count; done++) {
+    await pause(clock, random.pick([0, 30, 300, 3000]))
+    if (absences && random.chance(0.25)) await absences.happen(musician, act, any)
+    else await act()
   }
   await Promise.all(afterwards)
 }

@@ -121,6 +121,8 @@ export class FileReader {
   private unlessGivenUp<T>(work: Promise<T>, abort: Abort): Promise<T> {
     const { promise, resolve, reject } = Promise.withResolvers<T>()
     work.then(resolve, reject)
-    return promise.finally(this.ctx.clock.every(POLL_MS, () => abort() && reject(new Error(RETURN_GIVEN_UP))))
+    return promise.finally(
+      this.ctx.clock.every(POLL_MS, () => abort() && reject(new Error(RETURN_GIVEN_UP))),
+    )
   }
 }

@@ -71,7 +71,8 @@ export class SlotExport {
     const { kind, word } = file
     if (word === undefined || kind === 'sample') return
     if (kind === 'preset') presets.records.noteKnown(docId, { digest: word })
-    else ({ blob: blobs, loop: loops, sound: plugins })[kind].noteKnown(managerSlot(docId, file), word)
+    else
+      ({ blob: blobs, loop: loops, sound: plugins })[kind].noteKnown(managerSlot(docId, file), word)
   }
 
   private session(docId: string): Props {

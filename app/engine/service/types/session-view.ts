@@ -1,4 +1,5 @@
 // The running session as it is published. Optional keys are absent, never null.
+import type { KeptView, ConflictView as ListedConflict } from '../../return/index.ts'
 import type { ClientKind, Role } from '@vantoro/core'
 import type { BanView } from '../../access/index.ts'
 import type { SwitchesView } from '../../context/index.ts'
@@ -57,7 +58,7 @@ export interface SessionView {
   needsUpdate?: true
   resync?: { running?: string; last?: { text: string; ok: boolean; at: number } }
   /** What Live keeps that the session has not taken. */
-  keptInLive?: { id: string; name: string; reason: string; at: number }[]
+  keptInLive?: KeptView[]
   bans?: BanView[]
   invited?: InvitedPerson[]
 }

@@ -1,0 +1,165 @@
+// A person goes away in the middle of an evening: the app is quit or killed, Live is saved, crashes and
+// is opened again, they work meanwhile, and they come back, sometimes only to be killed again.
+import { deepEqual } from 'node:assert/strict'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { gunzipSync } from 'node:zlib'
+import { pause } from '@vantoro/core'
+import { RelayApi } from '../../../app/engine/storage/index.ts'
+import type { Turn } from './actions.ts'
+import type { Band } from './band.ts'
+import type { Musician } from './musician.ts'
+
+const MARK = /mark\d+x|\w+ at \d+/g
+
+export const namesIn = ({ live }: Musician): Set<unknown> =>
+  new Set([...live.set.tree.all()].map(({ props }) => props.name))
+
+export class Absences {
+  private readonly group: Band
+  /** Names typed while away that stood in a Live when its app came back. */
+  private readonly owed = new Set<string>()
+  /** Names that the relay ever got, as values or inside conflict records. */
+  private readonly delivered = new Set<string>()
+  /** Names that only a Live had when it crashed: no app could have saved those. */
+  private readonly crashed = new Set<unknown>()
+  private marks = 0
+  private stopWatching = (): void => {}
+
+  constructor(group: Band) {
+    this.group = group
+  }
+
+  async begin(): Promise<void> {
+    const { room, clock, musicians, add } = this.group
+    for (const { computer, do: hand } of musicians)
+      await hand.save({ path: join(computer.homeDir, 'Song.als') })
+    const { computer } = await add('watcher', { live: false })
+    musicians.pop()
+    const identity = { name: 'watcher', kind: 'web' } as const
+    const client = new RelayApi(room.server, { computer }).syncClient({
+      room: room.room,
+      key: room.viewerKey,
+      identity,
+    })
+    client.on('batch', ({ ops }) => {
+      for (const name of JSON.stringify(ops).match(MARK) ?? []) this.delivered.add(name)
+    })
+    client.connect()
+    this.stopWatching = () => client.close()
+    await clock.runAsync('3 s')
+  }
+
+  stop(): void {
+    this.stopWatching()
+  }
+
+  /** `work` does one thing in Live; `any` picks an object as it does. */
+  async happen(
+    musician: Musician,
+    work: () => Promise<void>,
+    any: () => Turn['any'],
+  ): Promise<void> {
+    const { random, clock } = this.group
+    if (random.chance(0.55)) return this.decide(musician)
+    if (random.chance(0.8)) return this.goAway(musician, work, any)
+    await this.restartLive(musician)
+    // What is done in a new Live before the running app has found it is written over.
+    await pause(clock, 100)
+    while (!musician.session.sync.isReady || !musician.session.sync.broughtIn)
+      await pause(clock, 100)
+  }
+
+  private async goAway(
+    musician: Musician,
+    work: () => Promise<void>,
+    any: () => Turn['any'],
+  ): Promise<void> {
+    const { random, clock } = this.group
+    const { log } = musician.computer
+    const typed: string[] = []
+    const how = random.pick(['kill', 'leave'] as const)
+    log.debug('does', { action: how })
+    await musician[how]()
+    for (let isBack = false; !isBack;) {
+      for (let count = random.int(8); count > 0; count--) {
+        await pause(clock, random.pick([0, 300, 3000]))
+        if (random.chance(0.15)) await this.restartLive(musician)
+        else if (random.chance(0.6)) await work()
+        else {
+          const [id, name] = [
+            any()(random.pick(['clip', 'scene', 'track'])),
+            `mark${++this.marks}x`,
+          ]
+          log.debug('does', { action: 'mark', id, name })
+          if (musician.live.set.tree.has(id))
+            await musician.live.do.rename({ id, name }).catch(() => {})
+          typed.push(name)
+        }
+      }
+      const killedAfter = random.chance(0.4) ? random.pick([100, 400, 2500]) * random() : undefined
+      log.debug('does', { action: 'come back', killedAfter })
+      const standing = namesIn(musician)
+      const joined = musician.join().then(
+        () => true,
+        () => false,
+      )
+      if (killedAfter === undefined) isBack = await joined
+      else
+        await pause(clock, killedAfter).then(() =>
+          Promise.all([musician.inSession && musician.kill(), joined]),
+        )
+      if (isBack) for (const name of typed) if (standing.has(name)) this.owed.add(name)
+    }
+    await musician.session.client.whenIdle(3600_000)
+  }
+
+  /** With or without a save first, and whether or not the app runs. */
+  private async restartLive(musician: Musician): Promise<void> {
+    const saves = this.group.random.chance(0.6)
+    musician.computer.log.debug('does', { action: 'restart Live', saves })
+    if (saves) await musician.live.do.save({})
+    const before = namesIn(musician)
+    await musician.restartLive()
+    for (const name of before.difference(namesIn(musician))) this.crashed.add(name)
+  }
+
+  private decide({ session: { sync }, computer }: Musician): void {
+    const { random } = this.group
+    const { conflicts } = sync
+    const n = 1 + random.int(conflicts.list().length + 1)
+    const choice = random.pick(['mine', 'theirs', 'both', 'ab', 'restore', 'dismiss'] as const)
+    computer.log.debug('does', { action: choice, n })
+    if (choice === 'ab' || choice === 'restore' || choice === 'dismiss') conflicts[choice](n)
+    else conflicts.keep(choice, n)
+  }
+
+  /** Until nobody hears a version of their own. */
+  async decideAll(): Promise<void> {
+    const { musicians, random, settle } = this.group
+    for (const { session } of musicians) {
+      for (const side of [random.pick(['mine', 'theirs'] as const), 'theirs'] as const)
+        session.sync.conflicts.keep(side, 'all')
+      await settle(3)
+    }
+    await settle(30)
+  }
+
+  /** A name that isn't in the Sets went down with a Live, or is in a copy that the person was told of. */
+  isAccountedFor(name: string): boolean {
+    if (this.crashed.has(name) && !this.delivered.has(name)) return true
+    const copies = this.group.musicians.flatMap(({ asked }) =>
+      asked.flatMap(({ copy }) => copy ?? []),
+    )
+    return copies.some(
+      (copy) => existsSync(copy) && gunzipSync(readFileSync(copy)).includes(`"${name}"`),
+    )
+  }
+
+  assertNothingLost(): void {
+    const lost = [...this.owed.difference(this.delivered)].filter(
+      (name) => !this.isAccountedFor(name),
+    )
+    deepEqual(lost, [], 'offline work is gone')
+  }
+}
