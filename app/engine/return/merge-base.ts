@@ -97,10 +97,13 @@ export function setBase(
     base.apply({ op: 'set', id, props: { [key]: value } })
     return holds(key, value)
   }
-  const wanted = Object.entries(props).map(([key, value]): [string, Json] => [
-    key,
-    value === NOT_KNOWN ? (neither(key) ?? value) : byItsHash(value),
-  ])
+  const wanted: [string, Json][] = []
+  for (const [key, given] of Object.entries(props)) {
+    const value = given === NOT_KNOWN ? neither(key) : byItsHash(given)
+    // Of a switch the two sides hold both values, and only its absence is neither's.
+    if (value === undefined) base.unset(id, [key])
+    else wanted.push([key, value])
+  }
   base.apply({ op: 'set', id, props: Object.fromEntries(wanted) })
   // One bad value drops the whole operation.
   const refused = wanted.filter(([key, value]) => !holds(key, value))

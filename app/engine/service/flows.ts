@@ -13,7 +13,6 @@ import { ConflictList } from './running/conflict-list.ts'
 import { ConnectionEvents } from './running/connection-events.ts'
 import { OwnUndo } from './running/own-undo.ts'
 import { PairingQuestions } from './running/pairing-questions.ts'
-import { SessionConflicts } from './running/session-conflicts.ts'
 import { SessionControls } from './running/session-controls.ts'
 import { SessionRunner } from './running/session-runner.ts'
 import { AppUpdates } from './settings/app-updates.ts'
@@ -49,7 +48,6 @@ export function buildFlows(ctx: ServiceContext) {
   add(new SessionControls(ctx))
   add(new PairingQuestions(ctx))
   add(new OwnUndo(ctx))
-  add(new SessionConflicts(ctx))
 
   const guards = new StartGuards(ctx, { lives, script })
   const place = add(new HostingPlace(ctx))

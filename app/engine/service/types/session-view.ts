@@ -1,5 +1,4 @@
 // The running session as it is published. Optional keys are absent, never null.
-import type { KeptView, ConflictView as ListedConflict } from '../../return/index.ts'
 import type { ClientKind, Role } from '@vantoro/core'
 import type { BanView } from '../../access/index.ts'
 import type { SwitchesView } from '../../context/index.ts'
@@ -58,7 +57,7 @@ export interface SessionView {
   needsUpdate?: true
   resync?: { running?: string; last?: { text: string; ok: boolean; at: number } }
   /** What Live keeps that the session has not taken. */
-  keptInLive?: KeptView[]
+  keptInLive?: { id: string; name: string; reason: string; at: number }[]
   bans?: BanView[]
   invited?: InvitedPerson[]
 }
