@@ -48,7 +48,7 @@ async function exportsOfReturn(ben: Musician): Promise<string[]> {
   for (const name of ['exportDevice', 'exportPluginState', 'exportBlob'] as const) {
     const request = session.bridge[name].bind(session.bridge) as (...args: unknown[]) => never
     session.bridge[name] = (id: string, ...rest: unknown[]) => {
-      asked.push(String(ben.live.set.get(id).props.name))
+      asked.push(ben.live.set.get(id).props.name as string)
       return request(id, ...rest)
     }
   }
