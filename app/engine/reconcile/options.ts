@@ -1,5 +1,5 @@
 // What a `Reconciler` is made with, and what it tells.
-import type { ChangeLine, Doc, DocNode } from '@vantoro/core'
+import type { ChangeLine, DocNode } from '@vantoro/core'
 import type { Samples } from '../capture/index.ts'
 import type {
   BlobManager,
@@ -64,14 +64,6 @@ export interface ReconcilerEvents {
   clipCopied?(docId: string, sha256: string, ok: boolean, code: string | undefined): void
 }
 
-/** How the sound of a plug-in that this computer lacks reaches it all the same. */
-export interface StandIns {
-  standInOf(doc: Doc, deviceId: string): 'render' | 'capture' | null | undefined
-  busKindOf(doc: Doc, id: string): string | null | undefined
-  /** Ids of the plug-ins whose sound can't be made outside Live. */
-  liveOnly: { has(pluginId: string): boolean }
-}
-
 export interface TakeClashOptions extends ClashTiming {
   /** This person's name. */
   name(): string
@@ -92,6 +84,4 @@ export interface ReconcilerOptions {
   /** Without it no clash is settled here, neither of takes nor of instruments. */
   takes?: TakeClashOptions | undefined
   instruments?: InstrumentClashOptions | undefined
-  /** Without it nothing plays in a missing plug-in's place. */
-  standIns?: StandIns | undefined
 }

@@ -1,9 +1,69 @@
 // What a plug-in hears, worked out from the document alone, and the program that renders it.
 export * from './base/digests.ts'
-export { clamp, clampTempo, isFiniteNumber, numberOr, round6 } from './base/numbers.ts'
+export { TOO_MUCH_WHY } from './base/limits.ts'
+export { EPS, clamp, clampTempo, isFiniteNumber, numberOr, round6 } from './base/numbers.ts'
+export * from './chains/live-chain.ts'
+export {
+  MAX_CHAIN,
+  PLUGIN_CLASS,
+  SOON_MAX_MS,
+  busKindOf,
+  chainKey,
+  chainOf,
+  formatOf,
+  isPluginDevice,
+  pluginOf,
+  soonBy,
+  standInOf,
+} from './chains/render-chain.ts'
 export type * from './chains/types.ts'
+export { ownParts, unitKey } from './chains/unit-keys.ts'
+export {
+  innerHere,
+  innerNameHere,
+  innerOf,
+  noticeNode,
+  playerPlace,
+  sessionNames,
+  unitPath,
+  unitPluginOf,
+  unitTrackOf,
+} from './chains/units.ts'
+export type { InnerUnit } from './chains/units.ts'
+export {
+  GROOVE_WHY,
+  LIVE_ONLY_PLUGINS,
+  clipHasGroove,
+  firstInexact,
+  inexactWords,
+  liveOnlyWhy,
+  midiFromOther,
+  midiSourceOf,
+  powerDrawn,
+} from './curves/inexact.ts'
+export * from './curves/knob-places.ts'
+export { LIVE_FIRST_POINT, curvePoints, unrollEnvelope, valueAt } from './curves/points.ts'
+export { masterLane, ringBeatsAt, songTimeOf, timingOf } from './curves/song-time.ts'
 export type * from './curves/types.ts'
+export * from './effects/effects-way.ts'
+export * from './effects/route.ts'
+export { RenderModel } from './model/render-model.ts'
+export * from './notes/live-order.ts'
+export { ownPasses, passesOf } from './notes/passes.ts'
+export { MAX_NOTES, audioPlaybackOf, playbackOf } from './notes/playback.ts'
+export * from './notes/reasons.ts'
+export { LIVE_RELEASE, settled } from './notes/settle.ts'
+export { steadyTime } from './notes/stages.ts'
 export type * from './notes/types.ts'
 export * from './program/index.ts'
+export { BUS_LOOKBACK_BEATS, BUS_PASSAGE_BEATS, busFeedTracks } from './steps/bus-feed.ts'
+export { passageSig, passageSigs, stepOf } from './steps/capture-steps.ts'
+export * from './steps/clip-keys.ts'
+export * from './steps/exact-notes.ts'
+export { carriesExpression, driverOf, liveStepSig, pointsOver } from './steps/live-parts.ts'
+export { clipSignature, playbackDigest } from './steps/render-steps.ts'
+export * from './steps/step-plan.ts'
 export type * from './steps/types.ts'
+export { secondsOver, secondsTo, tempoPart, wayTimeOf } from './tempo/seconds.ts'
+export * from './tempo/song-plan.ts'
 export type * from './tempo/types.ts'

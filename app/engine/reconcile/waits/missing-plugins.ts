@@ -10,6 +10,7 @@ import {
 } from '../../context/index.ts'
 import type { PlaysInstead, SyncContext } from '../../context/index.ts'
 import { isMaxClass } from '../../live/index.ts'
+import { LIVE_ONLY_PLUGINS, busKindOf, standInOf } from '../../render/index.ts'
 import type { DirtySet } from '../dirty-set.ts'
 import { liveOf, noteFailed } from '../lookups.ts'
 import type { ReconcilerOptions } from '../options.ts'
@@ -21,7 +22,7 @@ type Context = Pick<
   SyncContext,
   'client' | 'shadow' | 'ids' | 'failed' | 'lackedPlugins' | 'problem' | 'computer'
 >
-type Options = Pick<ReconcilerOptions, 'pluginRetryMs' | 'standIns'>
+type Options = Pick<ReconcilerOptions, 'pluginRetryMs'>
 
 export class MissingPlugins {
   private readonly ctx: Context
@@ -89,11 +90,10 @@ export class MissingPlugins {
 
   private playsInstead(device: DocNode): PlaysInstead {
     const { doc } = this.ctx.client
-    const { standIns } = this.options
-    const way = standIns?.standInOf(doc, device.id)
-    if (!standIns || way !== 'capture') return way === 'render'
-    const onBus = Boolean(standIns.busKindOf(doc, device.parent ?? ''))
-    if (standIns.liveOnly.has(textProp(device, 'pluginId') ?? ''))
+    const way = standInOf(doc, device.id)
+    if (way !== 'capture') return way === 'render'
+    const onBus = Boolean(busKindOf(doc, device.parent ?? ''))
+    if (LIVE_ONLY_PLUGINS.has(textProp(device, 'pluginId') ?? ''))
       return onBus ? 'live-bus' : 'live'
     return onBus ? 'bus' : 'capture'
   }

@@ -3,8 +3,10 @@
 import { hash } from 'node:crypto'
 import { isPlainObject } from '@vantoro/core'
 
+export const textDigest = (text: string): string => hash('sha256', text, 'hex')
+
 /** The 64 hexadecimal digits of the SHA-256 of a value's compact JSON. */
-export const fullDigest = (value: unknown): string => hash('sha256', JSON.stringify(value), 'hex')
+export const fullDigest = (value: unknown): string => textDigest(JSON.stringify(value))
 
 export const shortDigest = (value: unknown): string => fullDigest(value).slice(0, 32)
 

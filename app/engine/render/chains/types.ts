@@ -1,8 +1,9 @@
 // A track's devices, seen as the plug-ins that a render plays and as the units that Live plays.
 import type { DocNode, FileRef } from '@vantoro/core'
 import type { InnerPlugin } from '../../context/index.ts'
+import type { PluginFormat } from '../../live/index.ts'
 
-export type PluginFormat = 'vst3' | 'vst2'
+export type { PluginFormat }
 
 export interface ChainPlugin {
   deviceId: string

@@ -13,7 +13,7 @@ export interface ClipExact extends EffectExact {
   ctls: ControllerCurve[]
   notes: ExactNote[]
   digests: { clip: string; plugins: string[] }
-  /** Of an Arrangement clip in a song with a tempo map. Computed when it is first read. */
+  /** Of an Arrangement clip in a song with a tempo map. Computed whenever it is read. */
   readonly anchors: Anchor[] | undefined
   mpe: boolean
 }

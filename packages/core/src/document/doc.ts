@@ -94,6 +94,11 @@ export class Doc {
     return this.store.checksum()
   }
 
+  /** Equal while the node and all below it are: for keeping what was computed from them. */
+  subtreeChecksum(id: string): string {
+    return this.store.subtreeChecksum(id)
+  }
+
   /** What deleting the node would delete and change. */
   deletionEffects(id: string): DeletionEffects {
     return deletionEffects(this.store, id)

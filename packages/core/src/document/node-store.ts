@@ -12,7 +12,7 @@ import {
   hashHex,
   subtractHashes,
 } from '../base/index.ts'
-import type { Json, Point, Splice } from '../base/index.ts'
+import type { Hash64, Json, Point, Splice } from '../base/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { pointsOf } from './checksum.ts'
 import { StoredNode } from './stored-node.ts'
@@ -45,6 +45,8 @@ export class NodeStore {
   /** The sum of the hashes of all nodes but those that changed since someone asked for it. */
   private sum = ZERO_HASH
   private changed = new Set<StoredNode>()
+  /** Of the nodes with children that someone asked about, until anything in their subtree changes. */
+  private readonly subtrees = new Map<string, { hash: Hash64; text: string }>()
 
   // ---- reading ----
 
@@ -93,6 +95,25 @@ export class NodeStore {
     return hashHex(this.sum)
   }
 
+  subtreeChecksum(id: string): string {
+    const known = this.subtrees.get(id)
+    if (known) return known.text
+    // Gives every node its hash.
+    if (this.changed.size > 0) this.checksum()
+    return hashHex(this.subtreeHash(id))
+  }
+
+  private subtreeHash(id: string): Hash64 {
+    let hash: Hash64 = this.nodes.get(id) ?? ZERO_HASH
+    const kids = this.kids.get(id)
+    if (!kids?.ids.size) return hash
+    const known = this.subtrees.get(id)
+    if (known) return known.hash
+    for (const kid of kids.ids) hash = addHashes(hash, this.subtreeHash(kid))
+    this.subtrees.set(id, { hash, text: hashHex(hash) })
+    return hash
+  }
+
   // ---- changing ----
 
   insert(node: DocNode): void {
@@ -100,6 +121,7 @@ export class NodeStore {
     const stored = new StoredNode(this.owner, node)
     this.nodes.set(id, stored)
     this.changed.add(stored)
+    this.forgetSubtrees(id)
     if (parent !== null) this.kidsOf(parent).add(id)
     const scene = sceneOf(node)
     if (scene !== null && isSessionClip(node)) this.slots.set(slotKey(parent, scene), id)
@@ -111,6 +133,7 @@ export class NodeStore {
     const stored = this.nodes.get(id)
     if (!stored) return
     if (!this.changed.delete(stored)) this.sum = subtractHashes(this.sum, stored)
+    this.forgetSubtrees(id)
     this.nodes.delete(id)
     this.kids.delete(id)
     this.noteCounts.delete(id)
@@ -146,6 +169,7 @@ export class NodeStore {
     if (node.parent !== null) this.kidsOf(node.parent).delete(id)
     node.parent = parent
     node.order = order
+    this.forgetSubtrees(parent)
     if (scene !== undefined) {
       stored.willSet('scene', scene)
       node.props['scene'] = scene
@@ -197,6 +221,7 @@ export class NodeStore {
 
   /** A node that is about to change: this store's own, and out of the sum. */
   private change(id: string): StoredNode {
+    this.forgetSubtrees(id)
     let stored = this.nodes.get(id)!
     if (stored.owner !== this.owner) {
       stored = stored.copyFor(this.owner)
@@ -208,6 +233,14 @@ export class NodeStore {
       this.changed.add(stored)
     }
     return stored
+  }
+
+  /** Of the node and of all above it. */
+  private forgetSubtrees(id: string): void {
+    if (this.subtrees.size === 0) return
+    for (let at: string | null | undefined = id; at; at = this.get(at)?.parent) {
+      this.subtrees.delete(at)
+    }
   }
 
   private kidsOf(parentId: string): Set<string> {

@@ -1,5 +1,6 @@
 // The text that tells the render program which plug-ins to load and what to play into them.
 import { round6 } from '../../base/numbers.ts'
+import { LIVE_BLOCK, LIVE_HOLD_BLOCKS, RATE, RENDER_MAXTAIL } from '../../tempo/song-plan.ts'
 import { fieldLine } from '../fields.ts'
 import type { Field } from '../fields.ts'
 import { roleOf } from './job.ts'
@@ -13,14 +14,11 @@ import type {
   RenderJob,
 } from './job.ts'
 
-export const RENDER_RATE = 44100
+export const RENDER_RATE = RATE
 export const PLAIN_BLOCK = 512
 export const AUTO_STEP = 200
 export const CTL_STEP = 200
 export const AUTO_MIN_CHANGE = 0.001
-const LIVE_BLOCK = 256
-const LIVE_HOLD_BLOCKS = 18
-const RENDER_MAXTAIL = 6
 const SILENCE_DB = -90
 const WATCHDOG_S = 60
 

@@ -1,0 +1,56 @@
+// Small questions that the model asks of the document's nodes.
+import { SONG_ID } from '@vantoro/core'
+import type { Doc, DocNode, Json, Point, Props } from '@vantoro/core'
+import { textProp } from '../../context/index.ts'
+import { sortedByFirst } from './digests.ts'
+import { isFiniteNumber } from './numbers.ts'
+
+export const songProps = (doc: Doc): Props => doc.get(SONG_ID)?.props ?? {}
+
+/** The tracks, the returns and the main track. */
+export const mixerNodes = (doc: Doc): DocNode[] =>
+  doc.children(SONG_ID).filter(({ type }) => ['track', 'return', 'master'].includes(type))
+
+/** The value of an on switch that is off. */
+export const isOff = (value: Json | undefined): boolean => value === 0 || value === false
+
+export const isSet = (value: Json | undefined): boolean => value === 1 || value === true
+
+export const isArrangementClip = (clip: DocNode): boolean => clip.props.view === 'arrangement'
+
+export const isTake = (clip: DocNode): boolean => clip.props.take != null
+
+/** The song beat of an Arrangement clip; undefined for a Session clip. */
+export function arrangementStart(clip: DocNode): number | undefined {
+  const { start } = clip.props
+  return isArrangementClip(clip) && isFiniteNumber(start) ? start : undefined
+}
+
+/** Most clips have none, and then their notes aren't walked to find out. */
+export const envelopesOf = (doc: Doc, clipId: string): DocNode[] =>
+  doc.childCount(clipId) > doc.noteCount(clipId) ? doc.children(clipId, 'envelope') : []
+
+/** Of a lane or an envelope. */
+export const targetOf = (node: DocNode): string => textProp(node, 'target') ?? ''
+
+/** Of a lane or an envelope: the schema keeps them sorted by beat. */
+export const storedPoints = ({ props }: DocNode): Point[] =>
+  Array.isArray(props.points) ? (props.points as Point[]) : []
+
+/** A device's name, else its class. */
+export const deviceName = (device: DocNode, fallback: string): string =>
+  textProp(device, 'name') || textProp(device, 'className') || fallback
+
+export interface KeyList {
+  keys: readonly string[]
+  prefixes: readonly string[]
+}
+
+/** The node's keys that have a value, sorted, without the listed ones. */
+export const pairsExcept = (node: DocNode, { keys, prefixes }: KeyList): [string, Json][] =>
+  sortedByFirst(
+    Object.entries(node.props).filter(
+      ([key, value]) =>
+        value !== null && !keys.includes(key) && !prefixes.some((start) => key.startsWith(start)),
+    ),
+  )

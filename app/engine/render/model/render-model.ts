@@ -1,0 +1,273 @@
+// The steps and signatures of a session's tracks, as the workers ask for them after every edit. Only
+// what the edit touched is computed again: a track's result is kept while its subtree and the song's
+// time stay the same, and within a track that changed, each clip's is.
+//
+// Results are shared between callers, who must not change them.
+import type { Doc, DocNode } from '@vantoro/core'
+import { shortDigest } from '../base/digests.ts'
+import { arrangementStart, isArrangementClip, isTake, targetOf } from '../base/nodes.ts'
+import { liveChainOf } from '../chains/live-chain.ts'
+import { busKindOf, chainOf } from '../chains/render-chain.ts'
+import type { ChainPlugin } from '../chains/types.ts'
+import { isUnitOff } from '../chains/units.ts'
+import { midiSourceOf, pluginReasons } from '../curves/inexact.ts'
+import { knobCurves } from '../curves/knob-curves.ts'
+import type { EffectExact, InexactReason, InnerTargets, SongTime } from '../curves/types.ts'
+import { midiEffectsWay } from '../effects/effects-way.ts'
+import type { ClipPlayback, NoteWay } from '../notes/types.ts'
+import { busFeedTracks, feederText, makeBusFeed, pieceOf } from '../steps/bus-feed.ts'
+import type { Feeder, Piece } from '../steps/bus-feed.ts'
+import { busSongOf, liveClipRendersOf } from '../steps/capture-steps.ts'
+import type { ExactSource } from '../steps/clip-exact.ts'
+import { capturePool } from '../steps/clip-keys.ts'
+import { clipRendersOf } from '../steps/render-steps.ts'
+import type {
+  BusFeed,
+  CaptureRef,
+  ClipRenders,
+  LiveClipRenders,
+  LiveRenders,
+  TrackRenders,
+} from '../steps/types.ts'
+import type { Anchor } from '../tempo/types.ts'
+import { NodeCache } from './node-cache.ts'
+import { SongReader, checksumsOf } from './song-facts.ts'
+import type { SongFacts } from './song-facts.ts'
+
+type Plugins = readonly ChainPlugin[]
+
+export class RenderModel {
+  private readonly isWindows: boolean
+  private readonly song = new SongReader()
+  private readonly trackRenders = new NodeCache<TrackRenders>()
+  private readonly clipRenders = new NodeCache<ClipRenders | undefined>()
+  private readonly liveRenders = new NodeCache<LiveRenders>()
+  private readonly liveClips = new NodeCache<LiveClipRenders | undefined>()
+  private readonly feeds = new NodeCache<BusFeed>()
+  private readonly feeders = new NodeCache<Feeder>()
+  private readonly pieces = new NodeCache<Piece | undefined>()
+  private readonly captures = new NodeCache<[string, CaptureRef][]>()
+  private allCaptures: { checksum: string; pool: ReadonlyMap<string, CaptureRef> } | undefined
+
+  constructor(platform: NodeJS.Platform) {
+    this.isWindows = platform === 'win32'
+  }
+
+  // ---- what this computer's render program can do ----
+
+  /** It can switch a plug-in on and off along a curve. */
+  powerCurves(): boolean {
+    return this.isWindows
+  }
+
+  /** It can send the controller pulses that choke a pad. */
+  chokePulses(): boolean {
+    return this.isWindows
+  }
+
+  /** It can play notes that last no time. */
+  noLengthNotes(): boolean {
+    return this.isWindows
+  }
+
+  // ---- time ----
+
+  songTimeOf(doc: Doc): SongTime {
+    return this.song.factsOf(doc).songTime
+  }
+
+  tempoAnchors(song: SongTime, start: number, grid: number, span: number, max?: number): Anchor[] {
+    return this.song.planOf(song).anchors(start, grid, span, max)
+  }
+
+  // ---- renders ----
+
+  rendersOf(doc: Doc, trackId: string): TrackRenders {
+    const facts = this.song.factsOf(doc)
+    const midiSource = midiSourceOf(doc, trackId, facts.tracks)
+    const context = [facts.renderKey, midiSource, ...facts.moved].join('|')
+    return this.trackRenders.get(
+      doc,
+      trackId,
+      context,
+      () => this.makeRenders(facts, trackId),
+      ({ chain, clips }) =>
+        holdsClips(doc, clips) && (chain.kind !== 'ok' || chain.rest.every((n) => holds(doc, n))),
+    )
+  }
+
+  /** Why the chain can't be rendered exactly from its track's notes. */
+  chainInexact(doc: Doc, trackId: string, plugins: Plugins): InexactReason[] {
+    const { way } = wayBefore(doc, trackId, plugins)
+    const reasons = [way, midiSourceOf(doc, trackId)].filter((why) => typeof why === 'string')
+    const own = this.pluginsInexact(doc, trackId, plugins)
+    return [...reasons.map((why) => ({ index: 0, why })), ...own]
+  }
+
+  /** Why the plug-ins can't be rendered exactly, whatever goes into them. */
+  pluginsInexact(doc: Doc, _trackId: string, plugins: Plugins): InexactReason[] {
+    return pluginReasons(doc, plugins, this.song.factsOf(doc).moved, this.powerCurves())
+  }
+
+  /** The knob curves of effects over a clip. `own` replaces the plug-ins' own reasons. */
+  effectExactOf(
+    doc: Doc,
+    trackId: string,
+    plugins: Plugins,
+    clip: DocNode,
+    playback: ClipPlayback,
+    songTime: SongTime,
+    own?: readonly InexactReason[],
+    inner?: InnerTargets,
+  ): EffectExact {
+    const inexact = [...(own ?? this.pluginsInexact(doc, trackId, plugins))]
+    const source = { doc, trackId, plugins, songTime, inner, powerCurves: this.powerCurves() }
+    const { startBeat, params } = knobCurves(source, clip, playback, inexact)
+    const steady = songTime.tempoMap !== undefined && !isArrangementClip(clip)
+    return { startBeat, params, inexact, steady }
+  }
+
+  unitOff(doc: Doc, unitId: string): boolean {
+    return isUnitOff(doc, unitId, this.powerCurves())
+  }
+
+  private makeRenders(facts: SongFacts, trackId: string): TrackRenders {
+    const { doc, timing, songTime, plan } = facts
+    const chain = chainOf(doc, trackId)
+    if (chain.kind !== 'ok') return { chain, timing, clips: [] }
+    const { plugins } = chain
+    const { way, devices } = wayBefore(doc, trackId, plugins)
+    const clips = doc.children(trackId, 'clip')
+    const source: ExactSource = {
+      doc,
+      trackId,
+      plugins,
+      songTime,
+      plan,
+      reasons: this.chainInexact(doc, trackId, plugins),
+      trackGrid: trackGridOf(clips),
+      way: typeof way === 'string' ? undefined : way,
+      powerCurves: this.powerCurves(),
+      noLengthNotes: this.noLengthNotes(),
+    }
+    const heard = devices.slice(0, devices.length - chain.rest.length)
+    const context = shortDigest([
+      facts.renderKey,
+      source.reasons,
+      source.trackGrid,
+      drivenState(doc, trackId, heard),
+    ])
+    const make = (clip: DocNode): ClipRenders | undefined => clipRendersOf(source, timing, clip)
+    return { chain, timing, clips: recordsOf(doc, clips, this.clipRenders, context, make) }
+  }
+
+  // ---- captures ----
+
+  liveRendersOf(doc: Doc, trackId: string): LiveRenders {
+    const facts = this.song.factsOf(doc)
+    // Any edit of the song may change what a bus hears.
+    const isBus = busKindOf(doc, trackId) !== undefined
+    return this.liveRenders.get(
+      doc,
+      trackId,
+      isBus ? facts.checksum : facts.captureKey,
+      () => this.makeLiveRenders(facts, trackId),
+      ({ clips }) => isBus || holdsClips(doc, clips),
+    )
+  }
+
+  /** Undefined for a node that isn't a bus. */
+  busFeedOf(doc: Doc, busId: string): BusFeed | undefined {
+    const kind = busKindOf(doc, busId)
+    if (!kind) return undefined
+    const { checksum, songTime } = this.song.factsOf(doc)
+    return this.feeds.get(doc, busId, checksum, () => {
+      const feeders = busFeedTracks(doc, busId).map((node) => this.feederOf(doc, node))
+      return makeBusFeed(doc, kind, songTime, feeders)
+    })
+  }
+
+  /** The captures of all clips, by signature. */
+  sessionCaptures(doc: Doc): ReadonlyMap<string, CaptureRef> {
+    const { checksum, tracks } = this.song.factsOf(doc)
+    if (this.allCaptures?.checksum === checksum) return this.allCaptures.pool
+    const entries = tracks.flatMap(({ id }) =>
+      this.captures.get(doc, id, '', () =>
+        doc.children(id, 'clip').flatMap((clip) => [...capturePool(clip)]),
+      ),
+    )
+    this.allCaptures = { checksum, pool: new Map(entries) }
+    return this.allCaptures.pool
+  }
+
+  private makeLiveRenders(facts: SongFacts, trackId: string): LiveRenders {
+    const { doc, timing, songTime } = facts
+    const chain = liveChainOf(doc, trackId)
+    if (chain.kind !== 'ok') return { chain, timing, clips: [] }
+    const feed = this.busFeedOf(doc, trackId)
+    if (feed) {
+      const song = busSongOf(doc, chain, feed)
+      return { chain, timing, clips: song ? [song] : [] }
+    }
+    const devices = doc.children(trackId, 'device')
+    const context = shortDigest([facts.captureKey, drivenState(doc, trackId, devices)])
+    const make = (clip: DocNode): LiveClipRenders | undefined =>
+      liveClipRendersOf({ doc, chain, timing, songTime }, clip)
+    const clips = doc.children(trackId, 'clip')
+    return { chain, timing, clips: recordsOf(doc, clips, this.liveClips, context, make) }
+  }
+
+  private feederOf(doc: Doc, node: DocNode): Feeder {
+    return this.feeders.get(doc, node.id, '', () => ({
+      text: feederText(doc, node),
+      pieces: (busKindOf(doc, node.id) ? [] : doc.children(node.id, 'clip')).flatMap(
+        (clip) => this.pieces.get(doc, clip.id, '', () => pieceOf(doc, clip)) ?? [],
+      ),
+    }))
+  }
+}
+
+// A result may outlive the document whose nodes it names, and those may have changed there since.
+const holds = (doc: Doc, node: DocNode): boolean => doc.get(node.id) === node
+
+const holdsClips = (doc: Doc, records: readonly { clip: DocNode }[]): boolean =>
+  records.every(({ clip }) => holds(doc, clip))
+
+function recordsOf<R extends { clip: DocNode }>(
+  doc: Doc,
+  clips: readonly DocNode[],
+  cache: NodeCache<R | undefined>,
+  context: string,
+  make: (clip: DocNode) => R | undefined,
+): R[] {
+  return clips.flatMap((clip) => {
+    const record = cache.get(doc, clip.id, context, () => make(clip))
+    if (!record) return []
+    return [record.clip === clip ? record : { ...record, clip }]
+  })
+}
+
+/** All of a track that its clips' steps read through these devices: not its mixer, nor its name. */
+function drivenState(doc: Doc, trackId: string, devices: readonly DocNode[]): unknown[] {
+  const lanes = doc
+    .children(trackId, 'lane')
+    .filter((lane) => devices.some(({ id }) => targetOf(lane).startsWith(`${id}:`)))
+  const { tuned, kind } = doc.get(trackId)?.props ?? {}
+  return [tuned, kind, checksumsOf(doc, [...devices, ...lanes])]
+}
+
+function wayBefore(
+  doc: Doc,
+  trackId: string,
+  plugins: Plugins,
+): { way: NoteWay | string | undefined; devices: DocNode[] } {
+  const devices = doc.children(trackId, 'device')
+  const first = devices.findIndex(({ id }) => id === plugins[0]?.deviceId)
+  return { way: midiEffectsWay(doc, devices, first), devices }
+}
+
+/** Live's blocks are taken to start where the track first plays. */
+function trackGridOf(clips: readonly DocNode[]): number | undefined {
+  const starts = clips.flatMap((clip) => (isTake(clip) ? [] : (arrangementStart(clip) ?? [])))
+  return starts.length > 0 ? starts.reduce((a, b) => Math.min(a, b)) : undefined
+}

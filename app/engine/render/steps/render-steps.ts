@@ -1,0 +1,79 @@
+// The render steps of one clip: the sound after each plug-in of the chain, with its signature.
+import { isPlainObject } from '@vantoro/core'
+import type { DocNode } from '@vantoro/core'
+import { textProp } from '../../context/index.ts'
+import { fullDigest, shortDigest } from '../base/digests.ts'
+import { arrangementStart, isArrangementClip } from '../base/nodes.ts'
+import { round6 } from '../base/numbers.ts'
+import { chainKey } from '../chains/render-chain.ts'
+import type { ChainPlugin } from '../chains/types.ts'
+import { firstInexact } from '../curves/inexact.ts'
+import type { SongTiming } from '../curves/types.ts'
+import { playbackThrough } from '../effects/effects-way.ts'
+import { passesOf } from '../notes/passes.ts'
+import { playbackOf } from '../notes/playback.ts'
+import type { ClipPlayback } from '../notes/types.ts'
+import { wayTimeOf } from '../tempo/seconds.ts'
+import { clipExactOf } from './clip-exact.ts'
+import type { ExactSource } from './clip-exact.ts'
+import { renderPool } from './clip-keys.ts'
+import type { ClipRenders } from './types.ts'
+
+const RENDER_VERSION = 3
+
+export const timingPart = ({ tempo, sigNum, sigDen }: SongTiming): number[] => [
+  round6(tempo),
+  sigNum,
+  sigDen,
+]
+
+export const playbackDigest = (timing: SongTiming, { mode, length, notes }: ClipPlayback): string =>
+  fullDigest([
+    ...timingPart(timing),
+    mode,
+    length,
+    notes.map(({ pitch, start, duration, velocity }) => [pitch, start, duration, velocity]),
+  ])
+
+export const clipSignature = (
+  plugins: readonly ChainPlugin[],
+  timing: SongTiming,
+  playback: ClipPlayback,
+  digest = playbackDigest(timing, playback),
+  exact: readonly string[] = [],
+): string => shortDigest([RENDER_VERSION, chainKey(plugins), digest, exact])
+
+/** Undefined for a clip that plays nothing. */
+export function clipRendersOf(
+  source: ExactSource,
+  timing: SongTiming,
+  clip: DocNode,
+): ClipRenders | undefined {
+  const { doc, plugins, songTime, way } = source
+  const own = playbackOf(clip, doc.children(clip.id, 'note'))
+  if (!own) return undefined
+  let playback = own
+  if (way) {
+    const time = wayTimeOf(songTime, arrangementStart(clip), clip)
+    const onePass = isArrangementClip(clip) ? passesOf(clip, own).length === 1 : own.mode === 'loop'
+    playback = playbackThrough(own, way, time, onePass)
+  }
+
+  const exact = clipExactOf(source, clip, playback)
+  const digest = playbackDigest(timing, playback)
+  const pool = renderPool(clip)
+  const steps = plugins.map(({ deviceId }, m) => {
+    const digests = [exact.digests.clip, ...exact.digests.plugins.slice(0, m + 1)]
+    const sig = clipSignature(plugins.slice(0, m + 1), timing, playback, digest, digests)
+    return { deviceId, sig, current: pool.get(sig) }
+  })
+  const inexactFrom = firstInexact(exact, plugins.length)
+  return { clip, playback, sig: steps.at(-1)!.sig, have: haveOf(clip), steps, exact, inexactFrom }
+}
+
+function haveOf(clip: DocNode): ClipRenders['have'] {
+  const { render } = clip.props
+  const sha256 = isPlainObject(render) ? render.sha256 : undefined
+  const sig = textProp(clip, 'renderSig')
+  return typeof sha256 === 'string' && sig !== undefined ? { sha256, sig } : undefined
+}
