@@ -196,3 +196,13 @@ test('undo takes back own steps only, and brings back a track of 6,000 notes', a
   await settle()
   equal(trackNames(ben)[0], 'Later')
 })
+
+test("the devices that the host's Set already held are nothing to undo", async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  await settle()
+  const before = ann.live.set.tree.size
+  equal((await clock.finish(ann.session.undo.undoStep())).done, false)
+  await settle()
+  equal(ann.live.set.tree.size, before)
+  assertSameSets(ann, ben)
+})

@@ -55,6 +55,8 @@ export class Capture {
   private readonly intake: Intake
   private readonly presence: Presence
   private readonly folder: FolderHooks
+  /** Objects of the uploaded Set whose creates wait for a file. */
+  private lateUploads = new Set<string>()
 
   constructor(
     ctx: SyncContext,
@@ -132,6 +134,13 @@ export class Capture {
 
   uploadAll(): void {
     uploadAll(this.scope, this.creates, this.shares)
+    const { ctx, doc } = this.scope
+    this.lateUploads = new Set(ctx.shadow.nodes.keys().filter((id) => !doc.has(id)))
+  }
+
+  /** True once, for the create that brings an object which the Set held when it was uploaded. */
+  takeLateUpload(docId: string): boolean {
+    return this.lateUploads.delete(docId)
   }
 
   watchContents(): void {
