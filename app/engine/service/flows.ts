@@ -15,6 +15,7 @@ import { OwnUndo } from './running/own-undo.ts'
 import { PairingQuestions } from './running/pairing-questions.ts'
 import { SessionControls } from './running/session-controls.ts'
 import { SessionRunner } from './running/session-runner.ts'
+import { SetCopiesFlow } from './running/set-copies-flow.ts'
 import { AppUpdates } from './settings/app-updates.ts'
 import { UserProfile } from './settings/user-profile.ts'
 import { UserSettings } from './settings/user-settings.ts'
@@ -48,6 +49,7 @@ export function buildFlows(ctx: ServiceContext) {
   add(new SessionControls(ctx))
   add(new PairingQuestions(ctx))
   add(new OwnUndo(ctx))
+  add(new SetCopiesFlow(ctx))
 
   const guards = new StartGuards(ctx, { lives, script })
   const place = add(new HostingPlace(ctx))

@@ -23,6 +23,13 @@ export function addReturn(
     props: { ...startProps('return'), ...sendsOf(set), [`send:${id}`]: 0, [`sendOn:${id}`]: false },
   })
   set.tree.arrange('returns', [...set.tree.order('returns'), id])
+  addSendsTo(set, id)
+  set.put(track, props)
+  return track
+}
+
+/** Every other track and return gets a send to a new return. */
+export function addSendsTo(set: OpenSet, id: string): void {
   for (const type of ['tracks', 'returns']) {
     for (const other of set.tree.order(type)) {
       if (other === id) continue
@@ -30,8 +37,6 @@ export function addReturn(
       set.tree.set(set.get(other), `sendOn:${id}`, type === 'tracks')
     }
   }
-  set.put(track, props)
-  return track
 }
 
 export function addScene(

@@ -4,6 +4,7 @@ import { Refusal, type LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { Copier } from './copy.ts'
 import { blockOf } from './layout.ts'
+import { addSendsTo } from './objects.ts'
 import { takeOut } from './remove.ts'
 
 const listOf = ({ type }: LiveObject): string => (type === 'return' ? 'returns' : 'tracks')
@@ -43,6 +44,7 @@ export class Transplant {
     const at = before === null ? order.length : order.indexOf(before)
     if (at < 0) throw new Refusal('missing', 'The track that it goes before isn’t there')
     this.here.tree.arrange(list, order.toSpliced(at, 0, ...made))
+    if (track.type === 'return') addSendsTo(this.here, made[0]!)
     return this.here.get(made[0]!)
   }
 

@@ -43,5 +43,7 @@ export interface ServiceOptions extends Pick<
   exists?: (path: string) => Promise<boolean>
   /** False: sessions keep nothing on disk. */
   saveState?: boolean
+  /** False: a guest's new Set is always built piece by piece. */
+  joinCopy?: SessionOptions['joinCopy'] | false
   startQuiet?: { quietMs?: number; maxMs?: number }
 }

@@ -1,12 +1,8 @@
 // The stages and words of joining from a copy of a collaborator's Set.
+import type { JoinCopyEvent } from '../../session/index.ts'
 import type { Joining } from '../types/index.ts'
 
-export type JoinCopyProgress =
-  | { stage: 'asking' | 'opening' | 'opened'; from: string }
-  | { stage: 'files'; from: string; done: number; of: number; bytes: number; total: number }
-  | { stage: 'skipped'; why: string }
-
-export function joinAfter(joining: Joining, progress: JoinCopyProgress): Joining {
+export function joinAfter(joining: Joining, progress: JoinCopyEvent): Joining {
   const { files: _files, objects: _objects, from: _from, ...rest } = joining
   if (progress.stage === 'skipped')
     return { ...rest, stage: 'bringing', way: 'pieces', why: progress.why }
@@ -19,7 +15,7 @@ export function joinAfter(joining: Joining, progress: JoinCopyProgress): Joining
 
 export const BRINGING_STEP = 'Bringing the session into Live…'
 
-export function joinCopyStep(progress: JoinCopyProgress): string {
+export function joinCopyStep(progress: JoinCopyEvent): string {
   if (progress.stage === 'asking') return `Asking ${progress.from} for their Set…`
   if (progress.stage === 'opening') return `Opening ${progress.from}'s Set in Live…`
   if (progress.stage !== 'files') return BRINGING_STEP

@@ -64,11 +64,14 @@ function compareFacts(mine: SetElement, theirs: SetElement, rules: Rules): Eleme
       entry.diffs.push({ place, here, there, todo })
     }
   }
-  for (const [place, there] of theirs.facts) {
-    const here = mine.facts.get(place) ?? null
+  theirs.facts.everyDifference(mine.facts, (place, there, here) => {
     if (here === null || !sameFact(place, here, there, rules)) differs(place, here, there)
-  }
-  for (const [place, here] of mine.facts) if (!theirs.facts.has(place)) differs(place, here, null)
+    return true
+  })
+  mine.facts.everyDifference(theirs.facts, (place, here, there) => {
+    if (there === null) differs(place, here, null)
+    return true
+  })
   return entry
 }
 
@@ -108,13 +111,9 @@ function pairOtherIds(
   const isOnlyOne = (among: Set<SetElement>, name: string): boolean =>
     [...among].filter((element) => element.name === name).length === 1
 
-  pairBy(sameFacts)
+  pairBy((own, other) => own.facts.equals(other.facts))
   pairBy((own, { name }) => own.name === name && isOnlyOne(mine, name) && isOnlyOne(theirs, name))
   // Two tracks that both have an id are different tracks, even in one position.
   pairBy((own, other) => own.index === other.index && (own.key + other.key).includes('#'))
   return pairs
 }
-
-const sameFacts = ({ facts }: SetElement, other: SetElement): boolean =>
-  facts.size === other.facts.size &&
-  facts.entries().every(([place, value]) => other.facts.get(place) === value)

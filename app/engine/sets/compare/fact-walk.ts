@@ -2,6 +2,7 @@
 // which starts afresh in every object and has no positions, says whether it counts.
 import { lastSegment } from '../presets/index.ts'
 import { dropped, isTodo, ruleStep } from './drop-rules.ts'
+import type { Facts } from './facts.ts'
 import { isDeviceOrChain, isParam, setClassOf } from './node-classes.ts'
 import { numberText } from './numbers.ts'
 import { below, noteIds, siblingSteps } from './references.ts'
@@ -32,67 +33,58 @@ export class FactWalk {
   }
 
   walk(node: XmlNode): void {
-    this.object(node, { className: node.tag, inDevice: false, notes: undefined }, '')
+    const scope = { className: node.tag, inDevice: false, notes: undefined }
+    this.object(node, scope, this.element.facts, '')
   }
 
-  private object(node: XmlNode, scope: Scope, place: string): void {
+  /** A node's place is `step` in `facts`; the element's own node has the empty step. */
+  private object(node: XmlNode, scope: Scope, facts: Facts, step: string): void {
     for (const [name, value] of attributesOf(node)) {
       const path = `@${name}`
       if (isIdName(name) || dropped(scope.className, path)) continue
-      this.add(scope, path, place + path, this.normalize(node, name, value, scope))
+      facts.set(step + path, this.normalize(node, name, value, scope))
     }
     const inner = scope.className === 'MidiClip' ? { ...scope, notes: noteIds(node) } : scope
-    this.members(node, inner, place, '')
+    this.members(node, inner, step === '' ? facts : facts.below(step), '')
   }
 
-  private members(node: XmlNode, scope: Scope, place: string, path: string): void {
-    if (node.tag === 'Devices') this.deviceOrder(node, place)
+  private members(node: XmlNode, scope: Scope, facts: Facts, path: string): void {
+    if (node.tag === 'Devices') noteDeviceOrder(node, facts)
     const stepOf = siblingSteps()
     for (const child of node.tag === 'Events' ? twoEventsAtATime(node.kids) : node.kids) {
-      const step = stepOf(child.tag)
+      const counted = stepOf(child.tag)
       const key = this.listKey(child, scope)
-      const childPlace = below(place, key === null ? step : `${child.tag}{${key}}`)
+      const step = key === null ? counted : `${child.tag}{${key}}`
       const className = scope.inDevice ? undefined : setClassOf(child, scope.className)
       if (className !== undefined) {
-        this.object(child, { ...scope, className }, childPlace)
+        this.object(child, { ...scope, className }, facts, step)
       } else if (isDeviceOrChain(child)) {
-        this.object(child, { ...scope, className: child.tag, inDevice: true }, childPlace)
+        this.object(child, { ...scope, className: child.tag, inDevice: true }, facts, step)
       } else {
         const childPath = below(path, ruleStep(child.tag))
         if (dropped(scope.className, childPath) || neverCounts(child, node, scope, path)) continue
-        this.member(child, node, scope, childPlace, childPath)
+        this.member(child, node, scope, facts, step, childPath)
       }
     }
   }
 
-  private member(node: XmlNode, parent: XmlNode, scope: Scope, place: string, path: string): void {
+  private member(node: XmlNode, parent: XmlNode, scope: Scope, facts: Facts, step: string, path: string): void {
+    if (isTodo(scope.className, path)) this.element.todo.add(facts.prefix + step)
     if (isParam(node)) {
       const value = valueAt(node, 'Manual')
-      if (value !== null) this.add(scope, path, place, numberText(value))
+      if (value !== null) facts.set(step, numberText(value))
       return
     }
-    if (node.tag === 'FileRef') return this.add(scope, path, place, fileText(node))
+    if (node.tag === 'FileRef') return facts.set(step, fileText(node))
     for (const [name, value] of attributesOf(node)) {
       if (name === 'Value') {
-        this.add(scope, path, place, this.ownValue(node, parent, value, scope))
+        facts.set(step, this.ownValue(node, parent, value, scope))
       } else if (!isIdName(name) && !dropped(scope.className, `${path}@${name}`)) {
-        const normalized = this.normalize(node, name, value, scope)
-        this.add(scope, `${path}@${name}`, `${place}@${name}`, normalized)
+        facts.set(`${step}@${name}`, this.normalize(node, name, value, scope))
       }
     }
-    if (node.text !== null) this.add(scope, path, `${place}#text`, node.text)
-    if (node.kids.length > 0) this.members(node, scope, place, path)
-  }
-
-  /** Places count siblings by tag, so they don't show that an EQ and a reverb changed places. */
-  private deviceOrder({ kids }: XmlNode, place: string): void {
-    const tags = kids.map(({ tag }) => tag)
-    if (new Set(tags).size > 1) this.element.facts.set(below(place, '#order'), tags.join(', '))
-  }
-
-  private add({ className }: Scope, path: string, place: string, value: string): void {
-    this.element.facts.set(place, value)
-    if (isTodo(className, path)) this.element.todo.add(place)
+    if (node.text !== null) facts.set(`${step}#text`, node.text)
+    if (node.kids.length > 0) this.members(node, scope, facts.below(step), path)
   }
 
   private ownValue(node: XmlNode, parent: XmlNode, value: string, scope: Scope): string {
@@ -137,6 +129,12 @@ const isIdName = (name: string): boolean => name === 'Id' || isLomId(name)
 
 const noteText = (notes: ReadonlyMap<string, string>, id: string): string =>
   notes.get(id) ?? `(no note: ${id})`
+
+/** Places count siblings by tag, so they don't show that an EQ and a reverb changed places. */
+function noteDeviceOrder({ kids }: XmlNode, facts: Facts): void {
+  const tags = kids.map(({ tag }) => tag)
+  if (new Set(tags).size > 1) facts.set('#order', tags.join(', '))
+}
 
 /** What is left out whatever the drop rules say. */
 function neverCounts(node: XmlNode, parent: XmlNode, scope: Scope, parentPath: string): boolean {

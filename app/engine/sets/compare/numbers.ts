@@ -4,12 +4,15 @@ const NUMBER = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?$/
 const DECIMAL = /[.eE]/
 /** Tells any two 32-bit floats apart. */
 const MOST_DIGITS = 9
+/** A decimal of so few digits is the shortest text of its float already. */
+const EXACT_DIGITS = 6
 
 /** One text for all ways to write a number; any other text as it is. */
 export function numberText(text: string): string {
   if (!NUMBER.test(text)) return text
   if (!DECIMAL.test(text)) return String(Number(text))
   const float = Math.fround(Number(text))
+  if (text.length <= EXACT_DIGITS + 1 && !/e/i.test(text)) return String(Number(text))
   for (let digits = 1; ; digits++) {
     const rounded = Number(float.toPrecision(digits))
     if (digits === MOST_DIGITS || Math.fround(rounded) === float) return String(rounded)

@@ -2,6 +2,7 @@
 // the Set's own settings and the order of it all.
 import { alsBuildOf } from '../../setup/index.ts'
 import { FactWalk } from './fact-walk.ts'
+import { Facts } from './facts.ts'
 import { References, trackKeys } from './references.ts'
 import type { ElementKind, SetElement, SetModel } from './types.ts'
 import { childrenAt, kid, parseTree, valueAt } from './xml-tree.ts'
@@ -51,7 +52,7 @@ export function verifyModel(xml: string): SetModel {
 }
 
 function newElement(key: string, kind: ElementKind, name: string): SetElement {
-  return { key, kind, name, facts: new Map(), todo: new Set() }
+  return { key, kind, name, facts: new Facts(), todo: new Set() }
 }
 
 function trackElement(key: string, index: number, track: XmlNode): SetElement {

@@ -1,5 +1,6 @@
 // A Set as the comparison sees it, and the result of comparing two.
 import type { SetBuild } from '../../setup/index.ts'
+import type { Facts } from './facts.ts'
 
 export type ElementKind = 'track' | 'return' | 'main' | 'scene' | 'set' | 'order'
 
@@ -8,7 +9,7 @@ export interface SetElement {
   kind: ElementKind
   name: string
   /** Normalized values by their place inside the element. */
-  facts: Map<string, string>
+  facts: Facts
   /** The places of facts that nothing shares yet. */
   todo: Set<string>
   /** Position in the Set's track list, tracks and returns counted together. */

@@ -1,0 +1,68 @@
+import { deepEqual, equal, match, rejects } from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { gzipSync } from 'node:zlib'
+import { ManualClock } from '@vantoro/core/testing'
+import { device, liveSet } from '../../sets/compare/sets.testing.ts'
+import { compareSetToFile } from './compare-files.ts'
+import { compareSetApart, setFileWorker } from './index.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'set-comparison-'))
+after(() => rmSync(folder, { recursive: true }))
+
+let written = 0
+function file(content: string | Buffer, extension = 'als'): string {
+  const path = join(folder, `${++written}.${extension}`)
+  writeFileSync(path, content)
+  return path
+}
+
+const clock = new ManualClock()
+const EMPTY = file(gzipSync(liveSet([])))
+
+test("a plug-in's state may be written in other words, in any plug-in of a track", () => {
+  const withState = (tag: string, json: string, tail = ''): string => {
+    const hex = Buffer.from(`\0\0\0\0${json}`).toString('hex') + tail
+    const state = `<Preset><ProcessorState>${hex}</ProcessorState></Preset>`
+    return file(liveSet([{ name: 'Keys', devices: device(tag, 0, state) + device(tag, 1, state) }]))
+  }
+  const same = (tag: string, json: string, tail?: string): boolean =>
+    compareSetToFile(withState(tag, '{"cut":1,"res":2}', tail), withState(tag, json, tail)).same
+  equal(same('PluginDevice', '{"res":2,"cut":1}'), true)
+  equal(same('PluginDevice', '{"res":3,"cut":1}'), false)
+  equal(same('PluginDevice', '{"res":2,"cut":1}', '0'), false)
+  equal(same('Eq8', '{"res":2,"cut":1}'), false)
+})
+
+test('the thread and its stand-by give the same first differences', async () => {
+  const copy = file(liveSet([...'ABCDEFG'].map((name) => ({ name }))))
+  const apart = await compareSetApart(copy, EMPTY, setFileWorker({}), { clock })
+  const first = ['the order of the tracks tracks', ...[...'ABCDE'].map((name) => `${name} only-here`)]
+  deepEqual([apart.same, apart.first, apart.apart], [false, first, true])
+
+  const worker = setFileWorker({ KESTRIN_SETFILE_WORKER: join(folder, 'missing.js') })
+  const here = await compareSetApart(copy, EMPTY, worker, { clock })
+  deepEqual([here.first, here.apart], [first, false])
+  match(here.why!, /^no file for the comparison's own thread at .*missing\.js$/)
+})
+
+test('a thread that fails, ends, hangs or is stopped is a rejection in words', async () => {
+  const run = (code: string, signal?: AbortSignal) =>
+    compareSetApart(EMPTY, EMPTY, file(code, 'cjs'), { clock, ...(signal && { signal }) })
+  await rejects(compareSetApart(file('?'), EMPTY, setFileWorker({}), { clock }), /not XML/)
+  await rejects(run('throw new Error("boom")'), /thread failed: boom/)
+  await rejects(run('process.exit(3)'), /thread ended \(3\) with no answer/)
+
+  const HANG = 'setInterval(() => {}, 1000)'
+  const hanging = run(HANG)
+  clock.run('60 s')
+  await rejects(hanging, /gave no answer in 60000 ms/)
+  const stop = new AbortController()
+  const stopped = run(HANG, stop.signal)
+  stop.abort()
+  await rejects(stopped, /the sync stopped/)
+  await rejects(run(HANG, stop.signal), /the sync stopped/)
+  equal(clock.pending, 0)
+})

@@ -1,0 +1,189 @@
+// Resyncing from a collaborator's Set, and joining from a copy of it.
+import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
+import { readFileSync, readdirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import type { JoinCopyEvent, JoinCopyOptions } from '../../app/engine/session/index.ts'
+import { resyncLine } from '../../app/engine/sets/index.ts'
+import { assertSameSets, band } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+import { commands } from './contents.testing.ts'
+
+const POINTS: [number, number][] = [[0, 0.25], [8, 0.75]]
+const CLIP = { view: 'arrangement', start: 0, length: 4 }
+
+const resync = async ({ computer, session }: Musician, from = ''): Promise<string> =>
+  resyncLine(await computer.clock.finish(session.sync.resync.request(from)))
+
+const tracksOf = ({ live }: Musician): string[] => [...live.set.tree.order('tracks')]
+
+async function saveInProject(who: Musician): Promise<string> {
+  const project = dirname(who.computer.writeFile('Song Project/Ableton Project Info', ''))
+  await who.do.save({ path: join(project, 'Song.als') })
+  return project
+}
+
+async function addSample(who: Musician): Promise<string> {
+  const track = await who.do.addTracks({ kind: 'audio', name: 'Drums' })
+  await who.do.addClips({ track, props: CLIP, path: who.computer.writeFile('kick.wav', 'kick') })
+  return track
+}
+
+function samplesPlayed(who: Musician): string[] {
+  const paths = tracksOf(who)
+    .flatMap((track) => who.live.set.tree.children(track, 'clip'))
+    .map(({ props }) => props._path)
+  return paths.filter((path) => typeof path === 'string')
+}
+
+test('a resync loads only the track that differs, with its sample, and the session goes on', async (t) => {
+  const { ann, ben, settle } = await band(t, {
+    people: { ann: { live: { demo: true } }, ben: { live: { habits: { drift: true } } } },
+  })
+  const project = await saveInProject(ben)
+  // The devices that Ben's Live made for the session all drifted.
+  match(await resync(ben), /4 tracks replaced \(4 Undo steps\); your Set is now the same as theirs/)
+  const track = await addSample(ann)
+  const reverb = await ann.do.load({ track, device: 'Reverb' })
+  await ann.do.draw({ id: track, target: `${reverb}:1`, points: POINTS })
+  await settle()
+  const before = tracksOf(ben)
+  const seq = ann.session.client.seq
+
+  equal(
+    await resync(ben),
+    'Resynced from ann: 1 track replaced (one Undo takes it back); your Set is now the same as theirs.',
+  )
+  await settle()
+  equal(tracksOf(ben).filter((id) => !before.includes(id)).length, 1)
+  ok(samplesPlayed(ben).some((path) => path.startsWith(project)))
+  equal(ann.session.client.seq, seq, 'what Live loaded was not shared as an edit')
+  deepEqual(readdirSync(join(ben.computer.dataDir, 'cache', 'resync')), [])
+  equal(ben.session.client.peers.filter(({ focus }) => focus?.resync).length, 0)
+
+  await ben.do.rename({ id: tracksOf(ben).at(-1)!, name: 'Beat' })
+  await settle()
+  equal(ann.live.set.get(track).props.name, 'Beat')
+  assertSameSets(ann, ben)
+})
+
+test('a return that this Live lacks goes in alone, and then the tracks that still differ', async (t) => {
+  const { ann, ben, settle } = await band(t)
+  // Ben's Live falls behind the session.
+  const release = ben.session.sync.hold()
+  await ann.do.add({ type: 'return' })
+  await addSample(ann)
+  await settle()
+  const rounds: string[] = []
+  const { bridge } = ben.session
+  const load = bridge.resyncTracks.bind(bridge)
+  bridge.resyncTracks = (path, steps) => {
+    rounds.push((steps as { ret?: true }[]).map(({ ret }) => (ret ? 'return' : 'track')).join())
+    return load(path, steps)
+  }
+  const line = await resync(ben)
+  deepEqual(rounds, ['return', 'track'])
+  equal(line, 'Resynced from ann: 2 tracks added (2 Undo steps); your Set is now the same as theirs.')
+  release()
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual(samplesPlayed(ben).map((path) => readFileSync(path, 'utf8')), ['kick'])
+})
+
+test("a return and the Main track's devices are replaced without loss of automation", async (t) => {
+  const { ann, ben, settle } = await band(t, {
+    people: { ann: {}, ben: { live: { habits: { drift: true } } } },
+  })
+  const [track, ret] = [tracksOf(ann)[0]!, ann.live.set.tree.order('returns')[0]!]
+  await ann.do.load({ track: ret, device: 'Saturator' })
+  await ann.do.load({ track: 'master', device: 'Limiter' })
+  await ann.do.draw({ id: track, target: `mixer:send:${ret}`, points: POINTS })
+  await settle()
+  const seq = ann.session.client.seq
+  match(await resync(ben), /1 track replaced, the Main track's devices replaced \(2 Undo steps\)/)
+  await settle()
+  equal(ann.session.client.seq, seq)
+  assertSameSets(ann, ben)
+  match(await resync(ben), /nothing to replace; your Set is now the same/)
+})
+
+test('a collaborator who leaves, stays silent or has no copy to give ends the request in words', async (t) => {
+  const { ann, ben, clock, add } = await band(t)
+  const cy = await add('cy', { session: { files: false } })
+  await clock.finish(cy.join())
+  await clock.runAsync('1 s')
+  match(await resync(ben, 'cy'), /^Couldn't resync from cy: cy's Live can't write a copy of its Set/)
+
+  cy.session.sync.resync.stop()
+  const silent = resync(ben, 'cy')
+  const second = await ben.session.sync.resync.request('ann')
+  equal(second.reason, 'a resync is already under way.')
+  match(await silent, /cy's app didn't answer/)
+
+  const asked = ben.session.sync.resync.request('cy')
+  await clock.until(() => cy.session.client.peers.some(({ focus }) => focus?.resync?.ask))
+  await clock.finish(cy.leave())
+  const outcome = await clock.finish(asked)
+  equal(resyncLine(outcome), "Couldn't resync from cy: cy left the session.")
+  ok(outcome.ms < 2000)
+  match(await resync(ben), /nothing to replace; your Set is now the same as theirs/)
+  assertSameSets(ann, ben)
+})
+
+async function guestWithNewSet(t: TestContext, options: (ben: Musician) => JoinCopyOptions) {
+  const session = await band(t, { people: { ann: { live: { demo: true } } } })
+  await addSample(session.ann)
+  await session.settle()
+  const ben = await session.add('ben')
+  const project = await saveInProject(ben)
+  const events: JoinCopyEvent[] = []
+  ben.newSession({ take: true, joinCopy: options(ben) }).on('joinCopy', (one) => events.push(one))
+  return { ...session, ben, project, events }
+}
+
+test("a guest starts from the host's copy: nothing is left to build, and edits travel", async (t) => {
+  const { ann, ben, clock, settle, project, events } = await guestWithNewSet(t, ({ live }) => ({
+    openInLive: async (path) => live.open(path),
+  }))
+  const seq = ann.session.client.seq
+  await clock.finish(ben.session.start())
+  await settle()
+  deepEqual([...new Set(events.map(({ stage }) => stage))], ['asking', 'files', 'opening', 'opened'])
+  deepEqual(commands(ben, 'create'), [])
+  equal(ann.session.client.seq, seq)
+  ok(samplesPlayed(ben).some((path) => path.startsWith(project)))
+  assertSameSets(ann, ben)
+
+  await ben.do.rename({ id: tracksOf(ben)[0]!, name: 'From Ben' })
+  await settle()
+  assertSameSets(ann, ben)
+})
+
+test('when the copy fails, the session is built piece by piece', async (t) => {
+  const cases: [JoinCopyOptions, RegExp | undefined][] = [
+    [{ openInLive: async () => {} }, /^Live didn't close the new Set to open the copy$/],
+    [{}, /^Live couldn't be asked to open it \(/],
+    [{ minNodes: 100_000 }, undefined],
+  ]
+  for (const [options, why] of cases) {
+    const { ann, ben, clock, settle, events } = await guestWithNewSet(t, () => options)
+    await clock.finish(ben.session.start())
+    await settle()
+    const last = events.at(-1)
+    if (why) match(last?.stage === 'skipped' ? last.why : '', why)
+    else equal(last, undefined)
+    assertSameSets(ann, ben)
+  }
+})
+
+test('leaving at any stage of the copy ends the start at once', async (t) => {
+  for (const stage of ['asking', 'files', 'opening']) {
+    const { ben, clock, events } = await guestWithNewSet(t, () => ({ openInLive: async () => {} }))
+    const starting = rejects(ben.session.start(), /You left the session/)
+    await clock.until(() => events.some((event) => event.stage === stage))
+    const began = clock.monotonic()
+    await clock.finish(Promise.all([ben.leave(), starting]))
+    ok(clock.monotonic() - began < 1000, stage)
+  }
+})
