@@ -10,7 +10,10 @@ import { assertSameSets, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { commands } from './contents.testing.ts'
 
-const POINTS: [number, number][] = [[0, 0.25], [8, 0.75]]
+const POINTS: [number, number][] = [
+  [0, 0.25],
+  [8, 0.75],
+]
 const CLIP = { view: 'arrangement', start: 0, length: 4 }
 
 const resync = async ({ computer, session }: Musician, from = ''): Promise<string> =>
@@ -48,7 +51,8 @@ test('a resync loads only the track that differs, with its sample, and the sessi
   const reverb = await ann.do.load({ track, device: 'Reverb' })
   await ann.do.draw({ id: track, target: `${reverb}:1`, points: POINTS })
   await settle()
-  const before = tracksOf(ben)
+  const devices = () => tracksOf(ben).flatMap((id) => ben.live.set.tree.order(`devices:${id}`))
+  const before = devices()
   const seq = ann.session.client.seq
 
   equal(
@@ -56,7 +60,7 @@ test('a resync loads only the track that differs, with its sample, and the sessi
     'Resynced from ann: 1 track replaced (one Undo takes it back); your Set is now the same as theirs.',
   )
   await settle()
-  equal(tracksOf(ben).filter((id) => !before.includes(id)).length, 1)
+  equal(devices().filter((id) => !before.includes(id)).length, 1)
   ok(samplesPlayed(ben).some((path) => path.startsWith(project)))
   equal(ann.session.client.seq, seq, 'what Live loaded was not shared as an edit')
   deepEqual(readdirSync(join(ben.computer.dataDir, 'cache', 'resync')), [])
@@ -84,11 +88,17 @@ test('a return that this Live lacks goes in alone, and then the tracks that stil
   }
   const line = await resync(ben)
   deepEqual(rounds, ['return', 'track'])
-  equal(line, 'Resynced from ann: 2 tracks added (2 Undo steps); your Set is now the same as theirs.')
+  equal(
+    line,
+    'Resynced from ann: 2 tracks added (2 Undo steps); your Set is now the same as theirs.',
+  )
   release()
   await settle()
   assertSameSets(ann, ben)
-  deepEqual(samplesPlayed(ben).map((path) => readFileSync(path, 'utf8')), ['kick'])
+  deepEqual(
+    samplesPlayed(ben).map((path) => readFileSync(path, 'utf8')),
+    ['kick'],
+  )
 })
 
 test("a return and the Main track's devices are replaced without loss of automation", async (t) => {
@@ -101,7 +111,10 @@ test("a return and the Main track's devices are replaced without loss of automat
   await ann.do.draw({ id: track, target: `mixer:send:${ret}`, points: POINTS })
   await settle()
   const seq = ann.session.client.seq
-  match(await resync(ben), /1 track replaced, the Main track's devices replaced \(2 Undo steps\)/)
+  match(
+    await resync(ben),
+    /1 track replaced, the Main track's devices replaced \(2 Undo steps\); your Set is now the same/,
+  )
   await settle()
   equal(ann.session.client.seq, seq)
   assertSameSets(ann, ben)
@@ -113,7 +126,10 @@ test('a collaborator who leaves, stays silent or has no copy to give ends the re
   const cy = await add('cy', { session: { files: false } })
   await clock.finish(cy.join())
   await clock.runAsync('1 s')
-  match(await resync(ben, 'cy'), /^Couldn't resync from cy: cy's Live can't write a copy of its Set/)
+  match(
+    await resync(ben, 'cy'),
+    /^Couldn't resync from cy: cy's Live can't write a copy of its Set/,
+  )
 
   cy.session.sync.resync.stop()
   const silent = resync(ben, 'cy')
@@ -149,7 +165,10 @@ test("a guest starts from the host's copy: nothing is left to build, and edits t
   const seq = ann.session.client.seq
   await clock.finish(ben.session.start())
   await settle()
-  deepEqual([...new Set(events.map(({ stage }) => stage))], ['asking', 'files', 'opening', 'opened'])
+  deepEqual(
+    [...new Set(events.map(({ stage }) => stage))],
+    ['asking', 'files', 'opening', 'opened'],
+  )
   deepEqual(commands(ben, 'create'), [])
   equal(ann.session.client.seq, seq)
   ok(samplesPlayed(ben).some((path) => path.startsWith(project)))

@@ -271,6 +271,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   /** The tracks that Live loads are new objects to it: they are paired anew, and none is shared. */
   private pauseForResync(): () => Promise<void> {
     const release = this.hold()
+    const resumeLanes = this.options.pauseLanes?.()
     this.ctx.status.ready = false
     let resumed: Promise<void> | undefined
     const resume = async (): Promise<void> => {
@@ -281,6 +282,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
         const fields = { error: messageOf(error) }
         this.ctx.log.warn("resync: Live didn't settle after the pairing", fields)
       })
+      await resumeLanes?.()
     }
     return () => (resumed ??= resume())
   }

@@ -63,6 +63,8 @@ export interface LiveSyncOptions extends WorkerOptions {
   paramRenames?: ParamRenames
   /** Arrangement automation works on Live's memory. */
   lanesLive?: () => boolean
+  /** Stops automation while Live loads tracks; the returned function starts it again. */
+  pauseLanes?: () => (() => Promise<void>) | undefined
 }
 
 export interface LiveSyncEvents {

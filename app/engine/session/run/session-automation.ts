@@ -132,6 +132,16 @@ export class SessionAutomation {
     this.lanes.stop()
   }
 
+  /**
+   * While Live loads another Set's tracks. Lanes go with the tracks and returns that are replaced, and
+   * that is no edit: afterwards the session's lanes are written into Live, as after joining.
+   */
+  pause(): (() => Promise<void>) | undefined {
+    if (!this.isRealTime) return undefined
+    this.stop()
+    return () => this.start('join')
+  }
+
   /** `alsoKnows`: nodes that the document may have lost, but whose lanes a return still reads. */
   newRealTimeIO(alsoKnows: (docId: string) => boolean = () => false): LiveMemoryIO {
     const { computer, log, bridge, client, sync } = this.deps

@@ -240,6 +240,7 @@ export class Session extends Emitter<SessionEvents> {
       me: { name: identity.name, ...(peer && { peer }) },
       paramRenames: opts.paramRenames ?? new ParamRenames(renamesFile, log, computer.clock),
       pause: { ...opts.pause, on: this.prefs.waitForPause },
+      pauseLanes: () => this.automation?.pause(),
       lanesLive: () => this.automation?.isRealTime ?? false,
     })
   }

@@ -39,7 +39,10 @@ test("a plug-in's state may be written in other words, in any plug-in of a track
 test('the thread and its stand-by give the same first differences', async () => {
   const copy = file(liveSet([...'ABCDEFG'].map((name) => ({ name }))))
   const apart = await compareSetApart(copy, EMPTY, setFileWorker({}), { clock })
-  const first = ['the order of the tracks tracks', ...[...'ABCDE'].map((name) => `${name} only-here`)]
+  const first = [
+    'the order of the tracks tracks',
+    ...[...'ABCDE'].map((name) => `${name} only-here`),
+  ]
   deepEqual([apart.same, apart.first, apart.apart], [false, first, true])
 
   const worker = setFileWorker({ KESTRIN_SETFILE_WORKER: join(folder, 'missing.js') })

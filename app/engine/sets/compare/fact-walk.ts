@@ -68,7 +68,14 @@ export class FactWalk {
     }
   }
 
-  private member(node: XmlNode, parent: XmlNode, scope: Scope, facts: Facts, step: string, path: string): void {
+  private member(
+    node: XmlNode,
+    parent: XmlNode,
+    scope: Scope,
+    facts: Facts,
+    step: string,
+    path: string,
+  ): void {
     if (isTodo(scope.className, path)) this.element.todo.add(facts.prefix + step)
     if (isParam(node)) {
       const value = valueAt(node, 'Manual')
