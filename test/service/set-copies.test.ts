@@ -1,5 +1,6 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { test } from 'node:test'
+import { parseLink } from '../../app/engine/access/index.ts'
 import { assertSameSets } from '../world/index.ts'
 import { apps, together } from './apps.ts'
 
@@ -23,4 +24,29 @@ test('a resync is shown while it runs, and told on both sides', async (t) => {
   await ben.call('session.resync')
   const gave = ann.activity.filter((line) => line.endsWith('who asked to resync from you'))
   equal(gave.length, 1, 'the first ask came so soon that it was taken for a join')
+})
+
+test('a guest whose Set was made for the session is shown the way of the copy', async (t) => {
+  const made = await apps(t, { ann: { live: { demo: true } } })
+  const { ann, clock } = made
+  await ann.call('session.host')
+  await made.settle()
+  const openInLive = async (path: string): Promise<void> => {
+    clock.after(1000, () => ben.live.open(path))
+  }
+  const ben = await made.add('ben', { service: { joinCopy: { openInLive } } })
+  const set = ben.computer.writeFile('Jam Project/Jam.als', '')
+  await ben.do.save({ path: set })
+  const { server, room } = parseLink(ann.link)!
+  const record = { link: ann.link, room, server, name: 'Jam', usedAt: 1, set, fresh: true }
+  ben.computer.writeFile('.kestrin/joined.json', JSON.stringify({ sessions: [record] }))
+
+  const joining = ben.service.call('session.join', { link: ann.link })
+  await ben.until(({ session }) => session?.joining?.stage === 'opening')
+  equal(ben.view.joining?.way, 'copy')
+  match(ben.state.pending?.step ?? '', /^Opening .*'s Set in Live…$/)
+  await clock.finish(joining)
+  await made.settle()
+  equal(ben.view.joining, undefined)
+  assertSameSets(ann, ben)
 })

@@ -37,11 +37,11 @@ test("a plug-in's state may be written in other words, in any plug-in of a track
 })
 
 test('the thread and its stand-by give the same first differences', async () => {
-  const copy = file(liveSet([...'ABCDEFG'].map((name) => ({ name }))))
+  const copy = file(liveSet('ABCDEFG'.split('').map((name) => ({ name }))))
   const apart = await compareSetApart(copy, EMPTY, setFileWorker({}), { clock })
   const first = [
     'the order of the tracks tracks',
-    ...[...'ABCDE'].map((name) => `${name} only-here`),
+    ...'ABCDE'.split('').map((name) => `${name} only-here`),
   ]
   deepEqual([apart.same, apart.first, apart.apart], [false, first, true])
 
