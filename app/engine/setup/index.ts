@@ -1,5 +1,6 @@
 // Live on this computer: finding, starting and closing it, putting the Remote Script into it, what its
 // versions, editions and formats can hold, and the virtual Live of development runs.
+export * from './checks/index.ts'
 export { isThere, listFolder } from './disk.ts'
 export * from './edition-notice.ts'
 export * from './editions.ts'
@@ -19,6 +20,7 @@ export * from './script/index.ts'
 export * from './settings/index.ts'
 export { alsBuildOf, compareFormats, compareNumbers } from './set-build.ts'
 export type { SetBuild } from './set-build.ts'
+export { setupReport } from './setup-report.ts'
 export { startVirtualLive } from './virtual-live.ts'
 export type { VirtualLive, VirtualLiveOptions } from './virtual-live.ts'
 export { externalKind } from '../live/index.ts'
