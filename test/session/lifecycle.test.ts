@@ -197,7 +197,7 @@ test('undo takes back own steps only, and brings back a track of 6,000 notes', a
   equal(trackNames(ben)[0], 'Later')
 })
 
-test("the devices that the host's Set already held are nothing to undo", async (t) => {
+test("the devices and automation that the host's Set already held are nothing to undo", async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   await settle()
   const before = ann.live.set.tree.size

@@ -28,7 +28,7 @@ export interface AutomationOptions {
   /** Document ids of the devices that Live reloaded lately. */
   reloadedDevices?: () => Iterable<string>
   /** Submits lane operations; without it they go straight to the client. */
-  share?: (ops: DocOp[]) => ApplyResult[]
+  share?: (ops: DocOp[], options: { sync: boolean }) => ApplyResult[]
   writeDelayMs?: number
 }
 
@@ -250,12 +250,13 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
 
   private capture(read: LaneRead, livesWord: boolean): void {
     const { client, baseline } = this
-    const { reloadedDevices, share = (ops) => client.submit(ops) } = this.options
+    const { reloadedDevices, share = (ops, options) => client.submit(ops, options) } = this.options
     const reloaded = new Set(reloadedDevices?.())
     const ops = baseline.capture(client.doc, read, { livesWord, reloaded })
     if (client.role === 'viewer') return
     if (ops.length > 0) {
-      baseline.noteResults(share(ops))
+      // A host's first lanes belong to the upload of the Set: they are no edit that could be undone.
+      baseline.noteResults(share(ops, { sync: livesWord }))
       const waiting = baseline.refusedCount
       this.log.info('shared arrangement automation', {
         changes: ops.length,

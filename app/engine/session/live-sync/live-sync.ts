@@ -252,8 +252,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.workers.gate.applyEdits(ops)
   }
 
-  shareLanes(ops: DocOp[]): ApplyResult[] {
-    return this.workers.gate.shareLanes(ops)
+  shareLanes(ops: DocOp[], options?: { sync: boolean }): ApplyResult[] {
+    return this.workers.gate.shareLanes(ops, options)
   }
 
   awaitsLive(docIds: string[]): boolean {

@@ -106,11 +106,11 @@ export class SubmitGate {
   }
 
   /** For automation, which writes its lanes into Live by itself. */
-  shareLanes(ops: DocOp[]): ApplyResult[] {
+  shareLanes(ops: DocOp[], options?: { sync: boolean }): ApplyResult[] {
     const { client } = this.ctx
     if (client.role === 'viewer') return []
     for (const op of ops) this.options.conflicts.beforeLocalEdit(op)
-    return client.submit(ops)
+    return client.submit(ops, options)
   }
 
   /** The Reconciler doesn't write local changes by itself: most of them came from Live. */

@@ -84,7 +84,7 @@ export class SessionAutomation {
       logger: log,
       notify: (text) => bridge.notify(text),
       reloadedDevices: () => this.reloadedDevices(),
-      share: (ops) => sync.shareLanes(ops),
+      share: (ops, options) => sync.shareLanes(ops, options),
     })
     this.forwardEvents()
     client.on('change', (change) => this.onDocChange(change))
