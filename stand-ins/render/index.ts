@@ -1,0 +1,15 @@
+// The public entry of the stand-in for the render program.
+import { join } from 'node:path'
+
+export type { Fault } from './faults.ts'
+export { readWav, wavBytes } from './jobs/wav.ts'
+export type { Wav } from './jobs/wav.ts'
+export { classIdOf, installPlugin, pluginId } from './plugins/modules.ts'
+export type { PluginSpec } from './plugins/modules.ts'
+export { ECHO_S, RELEASE_S, amplitudeAt, peakOf } from './plugins/sound.ts'
+export { firstState, stateOf } from './plugins/states.ts'
+export { SimulatedRenderProgram } from './simulated-program.ts'
+export type { RenderSettings } from './system.ts'
+
+/** For `KESTRIN_RENDER_EXE`, where there is a POSIX shell. */
+export const RENDER_STAND_IN = join(import.meta.dirname, 'kestrin-render')
