@@ -63,7 +63,11 @@ function readLists(files: Files, own: FileRead[], samples: FileRead[]): object {
     files: reads.flatMap(({ outcome, ...file }) => (outcome === 'read' ? file : [])),
     absent: reads.flatMap(({ outcome, ...entry }) => {
       if (outcome === 'read') return []
-      return { ...entry, how: 'open', ...(outcome === 'refused' ? { refused: true } : { status: NOT_FOUND }) }
+      return {
+        ...entry,
+        how: 'open',
+        ...(outcome === 'refused' ? { refused: true } : { status: NOT_FOUND }),
+      }
     }),
     refused: files.refused.map((path) => ({ path, how: 'open', ...places.get(path) })),
   }
@@ -89,7 +93,8 @@ export async function checkContent(system: System, args: readonly string[]): Pro
     dlls: { missing: spec.dllsMissing ?? [] },
     sandbox: system.settings.sandbox === 'silent' ? undefined : files.sandbox,
   }
-  const print = (rest: object): Promise<void> => system.print(`${JSON.stringify({ ...head, ...rest })}\n`)
+  const print = (rest: object): Promise<void> =>
+    system.print(`${JSON.stringify({ ...head, ...rest })}\n`)
   if (head.sandbox === 'failed') return print({ error: 'the sandbox could not be set up' })
 
   const plugin = new Plugin(system, files, spec, 'instrument')
@@ -117,7 +122,10 @@ export async function checkContent(system: System, args: readonly string[]): Pro
       options.get('access') === '1'
         ? accesses.map(({ path, outcome }) => ({ path, how: OPENED, ok: outcome === 'read' }))
         : undefined,
-    windows: [...(spec.windows ?? []).map(window('base')), ...plugin.patch.windows.map(window('state'))],
+    windows: [
+      ...(spec.windows ?? []).map(window('base')),
+      ...plugin.patch.windows.map(window('state')),
+    ],
     sound: loaded && options.get('notes') !== '0' ? probe(plugin) : undefined,
   })
 }

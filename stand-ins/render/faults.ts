@@ -40,7 +40,8 @@ export class Fatal extends Error {
 }
 
 export function happens(faults: readonly string[], misdeed: Misdeed, occasion: Occasion): boolean {
-  const usual = ['cold', 'warm'].includes(occasion) || misdeed === 'refuseState' || misdeed === 'neverSettles'
+  const usual =
+    ['cold', 'warm'].includes(occasion) || misdeed === 'refuseState' || misdeed === 'neverSettles'
   return faults.includes(`${occasion}:${misdeed}`) || (usual && faults.includes(misdeed))
 }
 

@@ -19,7 +19,8 @@ async function scan(system: System, module: string): Promise<void> {
 }
 
 function runCommand(system: System, command: string, args: string[]): Promise<void> {
-  const policyAt = (at: number): string | undefined => (args[at] === 'sandbox' ? args[at + 1] : undefined)
+  const policyAt = (at: number): string | undefined =>
+    args[at] === 'sandbox' ? args[at + 1] : undefined
   if (command === 'caps') return system.print(capsLine(system.settings))
   // An older program takes a command that it doesn't know for the name of a job file.
   switch (capsOf(system.settings).includes(command) && command) {
@@ -37,7 +38,10 @@ function runCommand(system: System, command: string, args: string[]): Promise<vo
 }
 
 /** Resolves with the exit code. */
-export async function runProgram(system: System, [command = '', ...args]: readonly string[]): Promise<number> {
+export async function runProgram(
+  system: System,
+  [command = '', ...args]: readonly string[],
+): Promise<number> {
   try {
     await runCommand(system, command, args)
     return EXIT.done

@@ -22,8 +22,10 @@ export class SimulatedProcess extends EventEmitter {
     super()
     this.pid = pid
     this.args = args
-    const whileRunning = (pipe: PassThrough): System['print'] => (data) =>
-      this.running ? writerTo(pipe)(data) : new Promise(() => {})
+    const whileRunning =
+      (pipe: PassThrough): System['print'] =>
+      (data) =>
+        this.running ? writerTo(pipe)(data) : new Promise(() => {})
     const system: System = {
       pid,
       settings,

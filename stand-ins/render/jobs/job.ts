@@ -35,15 +35,38 @@ const SHAPE = '(nnnn)?'
 /** The fields of each line: "n" is a number, "t" any text. */
 const HEAD_LINES = new Map(
   Object.entries({
-    engine: 't', rate: 'n', block: 'n', tempo: 'n', sig: 'nn', preroll: 'n', standing: 'n', maxtail: 'n',
-    silence: 'n', autostep: 'n', automin: 'n', ctlstep: 'n', watchdog: 'n', fresh: 'n',
-    tempomap: `nn${SHAPE}`, sigmap: 'nnn', cycle: 'nnn', plugin: 'ttttt', clip: 'tnnt(nn)?',
+    engine: 't',
+    rate: 'n',
+    block: 'n',
+    tempo: 'n',
+    sig: 'nn',
+    preroll: 'n',
+    standing: 'n',
+    maxtail: 'n',
+    silence: 'n',
+    autostep: 'n',
+    automin: 'n',
+    ctlstep: 'n',
+    watchdog: 'n',
+    fresh: 'n',
+    tempomap: `nn${SHAPE}`,
+    sigmap: 'nnn',
+    cycle: 'nnn',
+    plugin: 'ttttt',
+    clip: 'tnnt(nn)?',
   }),
 )
 const CLIP_LINES = new Map(
   Object.entries({
-    grid: 'n', steady: 'n', source: 't', note: 'nnnn(nn)?', ctlnote: 'nn', auto: `nntnn${SHAPE}`,
-    ctl: `nnnn${SHAPE}`, ctlpulse: 'nnnn', endclip: '',
+    grid: 'n',
+    steady: 'n',
+    source: 't',
+    note: 'nnnn(nn)?',
+    ctlnote: 'nn',
+    auto: `nntnn${SHAPE}`,
+    ctl: `nnnn${SHAPE}`,
+    ctlpulse: 'nnnn',
+    endclip: '',
   }),
 )
 
@@ -61,19 +84,39 @@ function addPoint(curves: Map<string, Curve>, key: string, beat: number, value: 
 export function parseJob(text: string): Job {
   const [first, ...lines] = text.split('\n')
   if (first !== 'ktrender 1' || lines.pop() !== '') throw new Error('this is no job text')
-  const job: Job = { rate: 44100, tempo: 120, watchdog: 60, fresh: false, tempoMap: [], plugins: [], clips: [] }
+  const job: Job = {
+    rate: 44100,
+    tempo: 120,
+    watchdog: 60,
+    fresh: false,
+    tempoMap: [],
+    plugins: [],
+    clips: [],
+  }
   let clip: Clip | undefined
 
   for (const line of lines) {
     const [word = '', ...fields] = line.split('\t')
-    if (!fits(fields, (clip ? CLIP_LINES : HEAD_LINES).get(word))) throw new Error(`a bad line: ${line}`)
+    if (!fits(fields, (clip ? CLIP_LINES : HEAD_LINES).get(word)))
+      throw new Error(`a bad line: ${line}`)
     const [a = 0, b = 0, c = 0, d = 0, e] = fields.map(Number)
     if (word === 'rate' || word === 'tempo' || word === 'watchdog') job[word] = a
     else if (word === 'fresh') job.fresh = a === 1
     else if (word === 'tempomap') job.tempoMap.push([a, b])
     else if (word === 'plugin') job.plugins.push(pluginLine(fields))
     else if (word === 'clip') {
-      clip = { id: fields[0]!, startBeat: b, length: c, out: fields[3]!, loopFrom: e, steady: false, source: undefined, notes: [], knobs: new Map(), controllers: new Map() }
+      clip = {
+        id: fields[0]!,
+        startBeat: b,
+        length: c,
+        out: fields[3]!,
+        loopFrom: e,
+        steady: false,
+        source: undefined,
+        notes: [],
+        knobs: new Map(),
+        controllers: new Map(),
+      }
       job.clips.push(clip)
     } else if (!clip) continue
     else if (word === 'steady') clip.steady = a === 1

@@ -18,7 +18,11 @@ function valueAt(curve: Curve, at: number, stepped = false): number {
 /** The seconds between two song beats, under a tempo that moves in straight lines over the beats. */
 function secondsBetween(tempoMap: Curve, from: number, to: number): number {
   if (to < from) return -secondsBetween(tempoMap, to, from)
-  const marks = [from, ...tempoMap.map(([beat]) => beat).filter((beat) => beat > from && beat < to), to]
+  const marks = [
+    from,
+    ...tempoMap.map(([beat]) => beat).filter((beat) => beat > from && beat < to),
+    to,
+  ]
   return marks.slice(1).reduce((seconds, end, index) => {
     const start = marks[index]!
     const first = valueAt(tempoMap, start)
@@ -67,7 +71,8 @@ export function renderClip(job: Job, clip: Clip, chain: readonly Plugin[]): Floa
   if (!(end <= LONGEST_CLIP_S * rate)) throw new Error('the clip is too long')
   const loopFrom = clip.loopFrom === undefined ? undefined : frameOf(clip.loopFrom)
   const source = clip.source === undefined ? new Float32Array() : readSource(clip.source)
-  const frames = Math.max(end, source.length) + Math.ceil((RELEASE_S + chain.length * ECHO_S) * rate)
+  const frames =
+    Math.max(end, source.length) + Math.ceil((RELEASE_S + chain.length * ECHO_S) * rate)
 
   let sound: Float32Array = new Float32Array(frames)
   sound.set(source)

@@ -12,7 +12,8 @@ export interface Wav {
 
 export function stereoBytes(sound: Float32Array): Buffer {
   const both = new Float32Array(sound.length * 2)
-  for (let frame = 0; frame < sound.length; frame++) both[frame * 2] = both[frame * 2 + 1] = sound[frame]!
+  for (let frame = 0; frame < sound.length; frame++)
+    both[frame * 2] = both[frame * 2 + 1] = sound[frame]!
   return Buffer.from(both.buffer)
 }
 
@@ -39,7 +40,8 @@ export function mixDown(data: Buffer, channels = 2, width = 4, float = true): Fl
     float ? data.readFloatLE(at) : data.readIntLE(at, width) / 2 ** (8 * width - 1)
   return new Float32Array(Math.floor(data.length / (channels * width))).map((_, frame) => {
     let sum = 0
-    for (let channel = 0; channel < channels; channel++) sum += sampleAt((frame * channels + channel) * width)
+    for (let channel = 0; channel < channels; channel++)
+      sum += sampleAt((frame * channels + channel) * width)
     return sum / channels
   })
 }
@@ -48,13 +50,15 @@ export function mixDown(data: Buffer, channels = 2, width = 4, float = true): Fl
 export function readWav(path: string): Wav {
   const bytes = readFileSync(path)
   const chunks = new Map<string, Buffer>()
-  for (let at = 12; at + 8 <= bytes.length; ) {
+  for (let at = 12; at + 8 <= bytes.length;) {
     const end = at + 8 + bytes.readUInt32LE(at + 4)
-    if (end <= bytes.length) chunks.set(bytes.toString('latin1', at, at + 4), bytes.subarray(at + 8, end))
+    if (end <= bytes.length)
+      chunks.set(bytes.toString('latin1', at, at + 4), bytes.subarray(at + 8, end))
     at = end + (end % 2)
   }
   const [format, data] = [chunks.get('fmt '), chunks.get('data')]
-  if (bytes.toString('latin1', 0, 4) !== 'RIFF' || !format || !data) throw new Error(`${path} is no whole WAV file`)
+  if (bytes.toString('latin1', 0, 4) !== 'RIFF' || !format || !data)
+    throw new Error(`${path} is no whole WAV file`)
   const float = format.readUInt16LE(format.readUInt16LE(0) === EXTENSIBLE ? 24 : 0) === FLOAT
   const samples = mixDown(data, format.readUInt16LE(2), format.readUInt16LE(14) / 8, float)
   return { rate: format.readUInt32LE(4), samples }

@@ -27,8 +27,11 @@ export class Files {
   constructor(settings: RenderSettings, policyFile: string | undefined) {
     this.settings = settings
     if (policyFile === undefined) return
-    const [head, ...lines] = existsSync(policyFile) ? readFileSync(policyFile, 'utf8').split('\n') : []
-    const holds = head === 'ktsandbox 1' && !settings.sandbox && capsOf(settings).includes('sandbox')
+    const [head, ...lines] = existsSync(policyFile)
+      ? readFileSync(policyFile, 'utf8').split('\n')
+      : []
+    const holds =
+      head === 'ktsandbox 1' && !settings.sandbox && capsOf(settings).includes('sandbox')
     this.sandbox = holds ? 'on' : 'failed'
     this.addRules(lines)
   }

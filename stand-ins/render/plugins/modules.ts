@@ -32,7 +32,10 @@ export const classIdOf = (name: string): string =>
 
 /** Writes a module named after its first plug-in, and gives its path. */
 export function installPlugin(folder: string, plugin: PluginSpec, ...others: PluginSpec[]): string {
-  const module = join(folder, `${plugin.name.replace(/[\\/]/g, '_')}.${plugin.vst2Id ? 'dll' : 'vst3'}`)
+  const module = join(
+    folder,
+    `${plugin.name.replace(/[\\/]/g, '_')}.${plugin.vst2Id ? 'dll' : 'vst3'}`,
+  )
   mkdirSync(dirname(module), { recursive: true })
   writeFileSync(module, JSON.stringify({ plugins: [plugin, ...others] }))
   return module

@@ -19,7 +19,13 @@ export interface PluginLine {
   role: string
 }
 
-export const pluginLine = ([, classId = '-', module = '', statePath = '-', role = '']: string[]): PluginLine => ({ classId, module, statePath, role })
+export const pluginLine = ([
+  ,
+  classId = '-',
+  module = '',
+  statePath = '-',
+  role = '',
+]: string[]): PluginLine => ({ classId, module, statePath, role })
 
 export function readStateFile(path: string): Buffer {
   try {
@@ -51,13 +57,19 @@ export class Plugin {
   }
 
   get faults(): string[] {
-    return [...(this.system.settings.faults ?? []), ...(this.spec.faults ?? []), ...this.patch.faults]
+    return [
+      ...(this.system.settings.faults ?? []),
+      ...(this.spec.faults ?? []),
+      ...this.patch.faults,
+    ]
   }
 
   /** Why it doesn't load. */
   get loadError(): string | undefined {
     if (this.spec.dllsMissing?.length) return 'a library of code that the module needs is missing'
-    return this.own.some(({ outcome }) => outcome === 'refused') ? "the plug-in can't read its own files" : undefined
+    return this.own.some(({ outcome }) => outcome === 'refused')
+      ? "the plug-in can't read its own files"
+      : undefined
   }
 
   /** From 0 to 1. It follows the samples' contents, and not where they lie. */

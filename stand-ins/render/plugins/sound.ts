@@ -33,7 +33,15 @@ export const UNTOUCHED: Controls = { knobs: new Map() }
 /** The level at a frame: a knob at 1 leaves it as it is, at 0 it is a quarter. */
 function levelOf(plugin: Plugin, { knobs, controllers = [] }: Controls): (frame: number) => number {
   const standing = [...plugin.patch.knobs].filter(([id]) => !knobs.has(id))
-  const sources = [...standing.map(([, value]) => () => value), ...knobs.values(), ...controllers]
+  const sources = [
+    ...standing.map(
+      ([, value]) =>
+        () =>
+          value,
+    ),
+    ...knobs.values(),
+    ...controllers,
+  ]
   return (frame) => sources.reduce((level, valueAt) => level * (0.25 + 0.75 * valueAt(frame)), 1)
 }
 
@@ -50,7 +58,8 @@ export function playTones(
   const levelAt = levelOf(plugin, controls)
   for (const { pitch, velocity, start, end } of plugin.silent ? [] : tones) {
     const stepAt = (frame: number): number =>
-      ((2 * Math.PI * 440) / rate) * 2 ** ((pitch - 69 + BEND_SEMITONES * (controls.bend?.(frame) ?? 0)) / 12)
+      ((2 * Math.PI * 440) / rate) *
+      2 ** ((pitch - 69 + BEND_SEMITONES * (controls.bend?.(frame) ?? 0)) / 12)
     const [first, last] = [Math.max(start, from), Math.min(end + release, from + frames)]
     let [phase, step, level] = [(first - start) * stepAt(first), 0, 0]
     for (let frame = first; frame < last; frame++, phase += step) {
@@ -67,7 +76,12 @@ export function playTones(
 }
 
 /** As long as its input. */
-export function applyEffect(plugin: Plugin, input: Float32Array, controls: Controls, rate: number): Float32Array {
+export function applyEffect(
+  plugin: Plugin,
+  input: Float32Array,
+  controls: Controls,
+  rate: number,
+): Float32Array {
   const gain = plugin.silent ? 0 : 0.4 + 0.4 * plugin.timbre
   const echo = Math.round(ECHO_S * rate)
   const levelAt = levelOf(plugin, controls)

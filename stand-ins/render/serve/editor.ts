@@ -19,9 +19,13 @@ export class Editor {
   /** BGRA, of the first `rows` rows. */
   picture(rows = this.size.h): Buffer {
     const { w } = this.size
-    const pixels = Buffer.alloc(w * rows * 4, Buffer.from([Math.floor(this.plugin.timbre * 256), 48, 32, 255]))
+    const pixels = Buffer.alloc(
+      w * rows * 4,
+      Buffer.from([Math.floor(this.plugin.timbre * 256), 48, 32, 255]),
+    )
     const filled = Math.round(w * this.value)
-    for (let row = 0; row < Math.min(rows, SLIDER_HEIGHT); row++) pixels.fill(255, row * w * 4, (row * w + filled) * 4)
+    for (let row = 0; row < Math.min(rows, SLIDER_HEIGHT); row++)
+      pixels.fill(255, row * w * 4, (row * w + filled) * 4)
     return pixels
   }
 

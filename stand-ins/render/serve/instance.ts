@@ -53,7 +53,8 @@ export class Instance {
     this.cancelStream?.()
     const frames = Math.round((this.rate * STREAM_MS) / 1000)
     this.cancelStream =
-      send && clock.every(STREAM_MS, () => send({ pos: this.position, frames }, this.render(frames)))
+      send &&
+      clock.every(STREAM_MS, () => send({ pos: this.position, frames }, this.render(frames)))
   }
 
   reset(): void {

@@ -35,7 +35,13 @@ export class Server {
   async run(): Promise<void> {
     const { pid, clock, settings, input } = this.system
     const sandbox = settings.sandbox === 'silent' ? undefined : this.files.sandbox
-    this.send({ event: 'ready', pid, clock: clock.monotonic(), version: settings.version ?? 2, sandbox })
+    this.send({
+      event: 'ready',
+      pid,
+      clock: clock.monotonic(),
+      version: settings.version ?? 2,
+      sandbox,
+    })
     for await (const request of requestsOf(input)) {
       try {
         const { data, ...fields } = (await this.answer(request)) ?? {}
@@ -61,12 +67,17 @@ export class Server {
         return this.open(lines.map((line) => line.split('\t')))
       case 'memory': {
         const plugins = [...instances.values()].flatMap(({ chain }) => chain)
-        const bytes = plugins.reduce((sum, { spec }) => sum + (spec.memoryMb ?? PLUGIN_MB), OWN_MB) * 2 ** 20
+        const bytes =
+          plugins.reduce((sum, { spec }) => sum + (spec.memoryMb ?? PLUGIN_MB), OWN_MB) * 2 ** 20
         return { private: bytes, working: bytes, instances: instances.size }
       }
       case 'sandbox':
         if (fields[0] === 'add') return { took: files.addRules(lines) }
-        return { on: files.sandbox === 'on', refused: { reads: files.refused.length }, sample: files.refused.slice(0, 8) }
+        return {
+          on: files.sandbox === 'on',
+          refused: { reads: files.refused.length },
+          sample: files.refused.slice(0, 8),
+        }
       default:
         return this.answerForInstance(Number(fields[0]), { ...request, fields: fields.slice(1) })
     }
@@ -100,7 +111,10 @@ export class Server {
       case 'transport':
         return
       default:
-        return this.answerForPlugin({ inst, plugin: first }, instance, { ...request, fields: fields.slice(1) })
+        return this.answerForPlugin({ inst, plugin: first }, instance, {
+          ...request,
+          fields: fields.slice(1),
+        })
     }
   }
 
@@ -124,7 +138,13 @@ export class Server {
       case 'param':
         return plugin.turnKnob(first, second)
       case 'params':
-        return { params: Array.from(plugin.patch.knobs, ([id, value]) => ({ id, name: `Knob ${id}`, value })) }
+        return {
+          params: Array.from(plugin.patch.knobs, ([id, value]) => ({
+            id,
+            name: `Knob ${id}`,
+            value,
+          })),
+        }
       case 'editor':
         editors.get(plugin)?.close()
         editors.delete(plugin)
@@ -158,9 +178,16 @@ export class Server {
 
   private async open(lines: string[][]): Promise<Reply> {
     const value = (key: string): number => Number(lines.find(([word]) => word === key)?.[1])
-    const plugins = lines.filter(([word]) => word === 'plugin').map((line) => pluginLine(line.slice(1)))
+    const plugins = lines
+      .filter(([word]) => word === 'plugin')
+      .map((line) => pluginLine(line.slice(1)))
     const chain = await loadChain(this.system, this.files, plugins, 'warm')
-    await misbehave(this.system, chain.flatMap(({ faults }) => faults), 'open', value('watchdog') || undefined)
+    await misbehave(
+      this.system,
+      chain.flatMap(({ faults }) => faults),
+      'open',
+      value('watchdog') || undefined,
+    )
     const inst = ++this.opened
     this.instances.set(inst, new Instance(chain, value('rate')))
     for (const plugin of chain) this.announce(inst, plugin)
@@ -182,7 +209,9 @@ export class Server {
 
   /** What a plug-in did when it took its state. */
   private announce(inst: number, { patch, samples }: Plugin): void {
-    for (const title of patch.windows) this.send({ event: 'window', inst, title, texts: [title, 'OK'] })
-    if (samples.some(({ outcome }) => outcome === 'refused')) this.send({ event: 'refused', inst, what: 'read' })
+    for (const title of patch.windows)
+      this.send({ event: 'window', inst, title, texts: [title, 'OK'] })
+    if (samples.some(({ outcome }) => outcome === 'refused'))
+      this.send({ event: 'refused', inst, what: 'read' })
   }
 }

@@ -10,15 +10,22 @@ import { FolderMemo, configDir, defaultDiscoveryFile } from '../../../app/engine
 import type { CommandOutcome, Computer } from '../../../app/engine/live/index.ts'
 import { Live } from '../../../stand-ins/live/index.ts'
 import type { LiveOptions } from '../../../stand-ins/live/index.ts'
+import { SimulatedRenderProgram } from '../../../stand-ins/render/index.ts'
+import type { RenderSettings } from '../../../stand-ins/render/index.ts'
 import type { Host } from './host.ts'
 import { agentOf, fetchFrom } from './http.ts'
 import type { Link } from './link.ts'
 import { startRelayOn } from './relay.ts'
 import { systemError } from './socket.ts'
 
+/** The pids before it are those of the computer's Lives. */
+const FIRST_CHILD = 100
+
 export interface SimComputerOptions {
   /** The Live that runs from the start, or false for none. */
   live?: LiveOptions | false
+  /** The render program is installed, with the plug-ins that `live` names. */
+  render?: RenderSettings | boolean
   /** What the engine is told; paths stay those of the real system. */
   platform?: NodeJS.Platform
   env?: Record<string, string>
@@ -61,6 +68,7 @@ export class SimComputer implements Computer {
   readonly commands = new Map<string, (args: readonly string[]) => CommandOutcome>()
 
   private readonly host: Host
+  private readonly renderProgram: SimulatedRenderProgram | undefined
   private readonly seeds: SeededRandom
   private readonly relays: RunningRelay[] = []
   private running: { live: Live; closePort(): void } | null = null
@@ -80,11 +88,13 @@ export class SimComputer implements Computer {
     this.platform = options.platform ?? 'linux'
     this.homeDir = homeDir
     this.tempDir = join(homeDir, 'tmp')
+    this.renderProgram = this.installRenderProgram(options)
     this.env = {
       HOME: homeDir,
       KESTRIN_HOME: configDir({}, homeDir),
       // The clock would jump past a real thread's time limit: Sets are compared on this thread.
       KESTRIN_SETFILE_WORKER: join(homeDir, 'no-worker'),
+      ...this.renderProgram?.env,
       ...options.env,
     }
     this.dataDir = configDir(this.env, homeDir)
@@ -107,10 +117,11 @@ export class SimComputer implements Computer {
   readonly processExists: Computer['processExists'] = (pid) =>
     pid === this.pid || pid === this.running?.live.pid
 
-  /** No program can be started here, unless a test puts its own function in this place. */
-  spawn: Computer['spawn'] = (program: string) => {
+  /** Only the render program can be started, unless a test puts its own function in this place. */
+  spawn = ((program: string, args: readonly string[]) => {
+    if (program === this.renderProgram?.exe) return this.renderProgram.spawn(args)
     throw systemError('ENOENT', `spawn ${program}`)
-  }
+  }) as Computer['spawn']
 
   readonly networkInterfaces: Computer['networkInterfaces'] = () => {
     if (this.network.state === 'down') return {}
@@ -129,6 +140,11 @@ export class SimComputer implements Computer {
     )
     this.relays.push(relay)
     return relay
+  }
+
+  get render(): SimulatedRenderProgram {
+    if (!this.renderProgram) throw new Error(`${this.name}'s computer has no render program`)
+    return this.renderProgram
   }
 
   get live(): Live {
@@ -181,8 +197,26 @@ export class SimComputer implements Computer {
   }
 
   async stop(): Promise<void> {
+    this.renderProgram?.stop()
     await this.stopLive()
     for (const relay of this.relays) await relay.close()
+  }
+
+  private installRenderProgram({
+    render,
+    live,
+  }: SimComputerOptions): SimulatedRenderProgram | undefined {
+    if (!render) return undefined
+    const folder = join(this.homeDir, 'Render')
+    const program = new SimulatedRenderProgram(
+      folder,
+      this.clock,
+      render === true ? {} : render,
+      this.pid + FIRST_CHILD,
+    )
+    for (const name of (live && live.plugins) || []) program.install({ name })
+    this.commands.set(program.exe, () => program.caps())
+    return program
   }
 
   private async stopLive(): Promise<void> {
