@@ -87,6 +87,31 @@ test('the same saved file, opened a second time, brings its work no second time'
   )
 })
 
+test("names that Live derives are nobody's work: tracks added and deleted on both sides clash nowhere", async (t) => {
+  const { ann, ben, away } = await song(t)
+  const trackAt = ({ live }: Musician, place: number): string =>
+    live.set.tree.order('tracks')[place]!
+  await away(async () => {
+    await ben.do.erase({ id: trackAt(ben, 1) })
+    await ann.do.erase({ id: trackAt(ann, 2) })
+    await ann.do.rename({ id: trackAt(ann, 0), name: 'Drums' })
+    await ben.do.rename({ id: trackAt(ben, 2), name: 'Voice' })
+    for (const one of [ann, ben, ben, ben, ann, ann, ann]) await one.do.addTracks({ index: 0 })
+  })
+  deepEqual(statuses(ben), [])
+  assertSameSets(ann, ben)
+  ok(has(ben, 'Drums') && has(ann, 'Voice'))
+})
+
+test('a deleted track goes with its sounds and lanes, which the mirror never had', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  await ben.do.load({ track: named(ben, 'Lead'), device: 'Glass', plugin: true })
+  await work(ann)
+  await settle()
+  await away(() => ben.do.erase({ id: named(ben, 'Lead') }))
+  deepEqual([statuses(ben), has(ann, 'Lead')], [[], false])
+})
+
 test('edits that never reached the relay outlast the app', async (t) => {
   const { ann, ben, clock, settle } = await song(t)
   ben.computer.network.cut()

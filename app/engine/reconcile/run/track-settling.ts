@@ -66,6 +66,9 @@ export class TrackSettling {
         { node, times: thaws.length, withinMs: THAW_WINDOW_MS },
       )
     }
+    // A previewed version may put tracks elsewhere than everyone else has them: their names would be
+    // corrected back and forth for ever.
+    if (this.ctx.client.holds().length > 0) this.namesBehind.clear()
     for (const [id, name] of this.namesBehind) {
       const track = this.ctx.client.doc.get(id)
       if (textProp(track, 'nameOwn') === undefined || track?.props.name === name) continue

@@ -2,6 +2,7 @@
 // These put into the base, or take out of their version, what isn't their doing.
 import {
   cloneValue,
+  createOpOf,
   createOpsOf,
   inCreationOrder,
   isPlainObject,
@@ -126,6 +127,25 @@ function baseOfLate(
   )
   for (const op of pending) mine.apply(cloneValue(op))
   revertOps(base, point, pending)
+}
+
+/**
+ * The mirror lacks files, lanes and whatever this Live couldn't make. In what the person deleted those
+ * would look like collaborators' new work, and every such delete would be a conflict.
+ */
+export function deletedAsConfirmed({ base, mine, point }: MergeDocs): void {
+  const lacking = point.all().filter(({ id }) => !mine.has(id))
+  for (const node of inCreationOrder(point, lacking)) {
+    const { id, parent, props } = node
+    const before = base.get(id)?.props
+    if (!before) {
+      if (parent !== null && !mine.has(parent)) base.apply(createOpOf(node))
+      continue
+    }
+    for (const key in { ...before, ...props }) {
+      if (!same(before[key], props[key])) putValue(base, id, key, props[key])
+    }
+  }
 }
 
 /** Absent and null mean the same: both sides take the session's form. Gives the number of keys. */

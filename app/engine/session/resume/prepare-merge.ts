@@ -7,6 +7,7 @@ import type { ReturnRead } from '../../return/index.ts'
 import type { ResumePoint } from '../store/index.ts'
 import {
   clearedKeys,
+  deletedAsConfirmed,
   firstReadBase,
   nothingAsSession,
   onTheWay,
@@ -52,6 +53,7 @@ export function prepareMerge(
   putFiles(ctx, docs, sources)
   const late = onTheWay(docs, point.pending, log)
   const withLanes = sources.putLanes(base, mine, docs.point)
+  deletedAsConfirmed(docs)
   const previews = allPreviews(session, sources)
   const edited = previewsApart(docs, previews, read.plays, log)
   const cleared = clearedKeys(docs)

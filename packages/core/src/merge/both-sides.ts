@@ -7,6 +7,7 @@ import type { MergeState } from './merge-state.ts'
 import { hasMoved, placeClash } from './places.ts'
 import { withWholeGroove } from './references.ts'
 import { moveOpOf, setOpOf } from './recreate.ts'
+import { isDerivedName } from './versions.ts'
 import type { Shared } from './versions.ts'
 
 /** A node that the person and the session both have; when both made it, nobody had it before. */
@@ -91,9 +92,10 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
     }
     const isMine = !before || !merge.same(value, before.props[key])
     if (!isMine || specFor(type, key)?.immutable) continue
-    changed.push(key)
     const isTheirs = !merge.same(now.props[key], before?.props[key]) && !merge.own(id, key)
-    if (isTheirs) clashing.push(key)
+    if (isTheirs && (isDerivedName(key, before, mine) || isDerivedName(key, now, mine))) continue
+    changed.push(key)
+    if (isTheirs && !isDerivedName(key, before, now)) clashing.push(key)
   }
   if (changed.length === 0) return
   // Of a groove, name and id can't go to different sides.

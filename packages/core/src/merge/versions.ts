@@ -3,6 +3,7 @@ import { pointListsEqual, pointsEqual, valuesEqual } from '../base/index.ts'
 import type { Json, Point, PointEquality } from '../base/index.ts'
 import { MOVE_KEY, hasPoints } from '../document/index.ts'
 import type { Doc, DocNode } from '../document/index.ts'
+import { NAME_OWN } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { NODE_KEY } from './provenance.ts'
 import type { MergeSettings, Provenance } from './types.ts'
@@ -11,6 +12,10 @@ export interface Shared {
   mine: DocNode
   now: DocNode
 }
+
+/** Live derives a track's name from the typed one and its place: only the typed one is somebody's work. */
+export const isDerivedName = (key: string, a: DocNode | undefined, b: DocNode): boolean =>
+  key === 'name' && b.props[NAME_OWN] !== undefined && b.props[NAME_OWN] === a?.props[NAME_OWN]
 
 export class Versions {
   /** The session when the person's unseen work began. */
@@ -102,13 +107,14 @@ export class Versions {
     const now = this.current.get(id)
     if (!now || this.skip(now)) return false
     const before = this.base.get(id)
-    return before ? this.differs(before, now, (key) => this.own(id, key)) : !this.own(id, NODE_KEY)
+    if (!before) return !this.own(id, NODE_KEY)
+    return this.differs(before, now, (key) => this.own(id, key) || isDerivedName(key, before, now))
   }
 
   changedByMe(id: string): boolean {
     const now = this.mine.get(id)
     const before = this.base.get(id)
     if (!now || !before) return now !== before
-    return !this.skip(now) && this.differs(before, now)
+    return !this.skip(now) && this.differs(before, now, (key) => isDerivedName(key, before, now))
   }
 }
