@@ -1,6 +1,8 @@
 // The flows of the service, each made with the few others that it calls. A new subject is a new file
 // and a line here.
 import type { Flow, ServiceContext } from './base/index.ts'
+import { Diagnostics } from './diagnostics/diagnostics.ts'
+import { systemCalls } from './diagnostics/system-calls.ts'
 import { OpenSet } from './home/open-set.ts'
 import { OpenedLinks } from './home/opened-links.ts'
 import { RecentSessions } from './home/recent-sessions.ts'
@@ -8,6 +10,7 @@ import { KnownLives } from './live/known-lives.ts'
 import { LiveWatcher } from './live/live-watcher.ts'
 import { ScriptCheck } from './live/script-check.ts'
 import { LiveAccess } from './lock/live-access.ts'
+import { ProblemReports } from './reports/problem-reports.ts'
 import { ActivityEvents } from './running/activity-events.ts'
 import { ConflictList } from './running/conflict-list.ts'
 import { ConnectionEvents } from './running/connection-events.ts'
@@ -19,6 +22,11 @@ import { SetCopiesFlow } from './running/set-copies-flow.ts'
 import { AppUpdates } from './settings/app-updates.ts'
 import { UserProfile } from './settings/user-profile.ts'
 import { UserSettings } from './settings/user-settings.ts'
+import { PlayerKeeper } from './setup/player-keeper.ts'
+import { ScriptKeeper } from './setup/script-keeper.ts'
+import { SetupGuide } from './setup/setup-guide.ts'
+import { SetupState } from './setup/setup-state.ts'
+import { StartWatch } from './setup/start-watch.ts'
 import { HostFlow } from './starting/host-flow.ts'
 import { HostingPlace } from './starting/hosting-place.ts'
 import { JoinFlow } from './starting/join-flow.ts'
@@ -31,6 +39,7 @@ export function buildFlows(ctx: ServiceContext) {
   const add = <Made extends Flow>(flow: Made): Made => (all.push(flow), flow)
 
   add(new UserSettings(ctx))
+  add(new ProblemReports(ctx))
   add(new UserProfile(ctx))
   const updates = add(new AppUpdates(ctx))
   add({ calls: { 'notice.dismiss': ({ id }) => ctx.store.dismiss(id) } })
@@ -57,6 +66,13 @@ export function buildFlows(ctx: ServiceContext) {
   add(new HostFlow(ctx, { guards, place, openSet, watcher, runner }))
   add(new JoinFlow(ctx, { guards, links, openSet, watcher, runner }))
   add(new LiveAccess(ctx, { watcher, runner }))
+
+  const setup = add(new SetupState(ctx))
+  const scripts = add(new ScriptKeeper(ctx, { setup, script }))
+  const player = add(new PlayerKeeper(ctx, { setup, guards }))
+  add(new SetupGuide(ctx, { setup, scripts, player, lives, watch: add(new StartWatch(ctx)) }))
+  add(new Diagnostics(ctx))
+  add({ calls: systemCalls(ctx) })
 
   return { all, updates, watcher }
 }

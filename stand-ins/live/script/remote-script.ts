@@ -9,6 +9,7 @@ import { Client, type Message } from './client.ts'
 import { REQUESTS, NOTIFICATIONS, type Request } from './requests/index.ts'
 import { ChangeReporter } from './change-reporter.ts'
 import { welcome } from './welcome.ts'
+import { scriptFiles } from './fingerprint.ts'
 
 /** The read-only requests, which an observer may send. */
 const OBSERVING = new Set(['ping', 'snapshot', 'contents', 'probe', 'shadows'])
@@ -18,6 +19,8 @@ export class RemoteScript {
   readonly token: string
   /** This load of the script: another one with every Set that is opened. */
   instance: string
+  /** As they were loaded: a later change on disk reaches Live only with a new run. */
+  files: Message
   port = 0
   private readonly live: Live
   private readonly server: Server
@@ -31,6 +34,7 @@ export class RemoteScript {
     this.live = live
     this.token = token
     this.instance = live.newId(12)
+    this.files = scriptFiles(live.env.KESTRIN_SCRIPT_DIR)
     this.reporter = new ChangeReporter(live)
     this.server = createServer({ noDelay: true }, (socket) => this.accept(socket))
   }
@@ -70,6 +74,7 @@ export class RemoteScript {
   /** Another Set is opened: the script ends and starts again. */
   restart(): void {
     this.instance = this.live.newId(12)
+    this.files = scriptFiles(this.live.env.KESTRIN_SCRIPT_DIR)
     this.dropClients()
   }
 

@@ -2,7 +2,6 @@
 import type { Live } from '../live.ts'
 import type { Message } from './client.ts'
 import { DEVICE_FLAGS, FEATURES, SETTING_FLAGS } from './features.ts'
-import { scriptFiles } from './fingerprint.ts'
 
 const all = (names: readonly string[], on: boolean): Record<string, boolean> =>
   Object.fromEntries(names.map((name) => [name, on]))
@@ -76,7 +75,7 @@ export function welcome(live: Live): Message {
       players: addOns.players.map(({ id, kind, after, link }) => ({ id, kind, after, link })),
     },
     ...(!live.options.lacks?.includes('script-files') && {
-      files: scriptFiles(live.env.KESTRIN_SCRIPT_DIR),
+      files: live.script.files,
     }),
     ...all(SETTING_FLAGS, settings),
   }

@@ -1,6 +1,7 @@
 // One person's computer in a simulation: a `Computer` for their engine, a home folder that is really
 // there, and a virtual Live that the engine finds as it finds a real one.
 import { mkdirSync, writeFileSync, utimesSync } from 'node:fs'
+import type { Server } from 'node:http'
 import { dirname, join, resolve } from 'node:path'
 import type { Logger, NewId } from '@vantoro/core'
 import { seededIds, seededRandom } from '@vantoro/core/testing'
@@ -67,6 +68,9 @@ export class SimComputer implements Computer {
   /** The system commands that exist here, by program. */
   readonly commands = new Map<string, (args: readonly string[]) => CommandOutcome>()
 
+  /** The ids of processes that exist here beside the engine and the virtual Live. */
+  readonly processes = new Set<number>()
+
   private readonly host: Host
   private readonly renderProgram: SimulatedRenderProgram | undefined
   private readonly seeds: SeededRandom
@@ -115,7 +119,7 @@ export class SimComputer implements Computer {
   readonly runSync: Computer['runSync'] = (program, args) =>
     this.commands.get(program)?.(args) ?? { code: null, stdout: '' }
   readonly processExists: Computer['processExists'] = (pid) =>
-    pid === this.pid || pid === this.running?.live.pid
+    pid === this.pid || this.processes.has(pid) || pid === this.running?.live.pid
 
   /** Only the render program can be started, unless a test puts its own function in this place. */
   spawn = ((program: string, args: readonly string[]) => {
@@ -184,6 +188,13 @@ export class SimComputer implements Computer {
     this.running = { live, closePort: listener.close }
     live.onQuit = () => this.liveEnded()
     return live.start()
+  }
+
+  /** Lets an HTTP server that doesn't listen by itself answer on this computer; gives its address. */
+  serve(server: Server): string {
+    const at = { host: '0.0.0.0', port: 0 }
+    const { port } = this.host.listen(at, (socket) => server.emit('connection', socket))
+    return `http://${this.host.address}:${port}`
   }
 
   /** Writes a file, dated `ageMs` before the simulated now; a relative path starts in the home folder. */

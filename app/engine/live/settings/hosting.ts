@@ -9,6 +9,7 @@ export type Hosting =
 
 export const LOCAL_HOSTING: Hosting = { mode: 'local', port: DEFAULT_RELAY_PORT }
 
+const DEVELOPMENT_CLOUD = 'http://127.0.0.1:8790'
 const HTTP_URL = /^https?:\/\//i
 const RELAY_URL = /^https?:\/\/[^\s/]/i
 
@@ -33,6 +34,13 @@ export function givenRelay(env: Environment = process.env): string | null {
   return RELAY_URL.test(url) ? url : null
 }
 
+/** The account service's address; null in a release build that carries none. */
+export function cloudUrl(env: Environment): string | null {
+  const release = releaseBuild()
+  const address = release ? release.cloudUrl : env.KESTRIN_CLOUD_URL?.trim() || DEVELOPMENT_CLOUD
+  return withoutTrailingSlashes(address ?? '') || null
+}
+
 export function defaultHosting(env?: Environment): Hosting {
   const url = givenRelay(env)
   return url === null ? { ...LOCAL_HOSTING } : { mode: 'server', url }
@@ -51,6 +59,7 @@ export const APP_VERSION = '1.0.3'
 export interface ReleaseBuild {
   relayUrl?: string
   siteUrl?: string
+  cloudUrl?: string
 }
 
 declare const KESTRIN_RELEASE: ReleaseBuild | undefined

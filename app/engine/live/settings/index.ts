@@ -6,6 +6,7 @@ export * from './data-folder.ts'
 export {
   APP_VERSION,
   LOCAL_HOSTING,
+  cloudUrl,
   defaultHosting,
   givenRelay,
   hostingOf,

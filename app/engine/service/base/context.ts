@@ -1,6 +1,7 @@
 // What all flows of the service share.
 import type { Emitter, Logger } from '@vantoro/core'
 import type { LinkParts } from '../../access/index.ts'
+import { appLog } from '../../live/index.ts'
 import type { Computer, Welcome } from '../../live/index.ts'
 import type { PresentPerson } from '../../storage/index.ts'
 import type { LiveStatus } from '../live/live-status.ts'
@@ -28,6 +29,8 @@ export interface FlowEvents {
   liveChanged: [what: 'connected' | 'set' | 'edition' | 'closed']
   /** It is known anew whether Live runs this app's script. */
   scriptChecked: []
+  /** The Player's state changed, or whether there is a Live, or one with the script. */
+  setupChanged: []
   livesChanged: []
   recentLoaded: []
   /** The keys that a call set, with their values now. */
@@ -65,3 +68,7 @@ export interface ServiceContext {
   current: RunningSession | null
   stopping: boolean
 }
+
+/** The file that the engine logs to now. */
+export const logFileOf = ({ options, computer }: ServiceContext): string =>
+  options.logFile?.() ?? appLog(computer).path

@@ -12,6 +12,7 @@ export interface ServiceHooks {
   script?: ScriptHook
   player?: PlayerHook
   switcher?: SwitchHook
+  resume?: ResumeHook
   privateHosting?: PrivateHostingHook
   /** Drops the folders that content checks may never read, and writes the rest canonically. */
   cleanContentFolders?: (folders: string[]) => string[]
@@ -22,6 +23,8 @@ export interface StorageHook {
   readonly placeChanging: string | null
   missingNow(probe?: boolean): Promise<PlaceMissing | null>
   movedDrive(): string | null
+  /** Where the files really are, when that can differ from the cache folder. */
+  location?(): string
 }
 
 export interface ScriptHook {
@@ -34,6 +37,13 @@ export interface PlayerHook {
   held(): boolean
   /** A Live that ran while a new Player was put in still runs. */
   awaitsRestart(): boolean
+}
+
+/** The session that ran when the app was updated or crashed. */
+export interface ResumeHook {
+  waits(): boolean
+  /** Something that held it back is gone. */
+  resumeIfAsked(): void
 }
 
 /** Opens a session's own Set in Live, or a new one, before it is joined. */

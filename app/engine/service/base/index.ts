@@ -1,6 +1,6 @@
 // What every flow of the service is built on.
 export { ConfigStore } from './config-store.ts'
-export type * from './context.ts'
+export * from './context.ts'
 export * from './flow.ts'
 export type * from './hooks.ts'
 export type * from './options.ts'

@@ -2,12 +2,18 @@
 // is told when either isn't as it should be.
 import { join, resolve } from 'node:path'
 import type { Welcome } from '../../live/index.ts'
-import { liveInfoOf, ownHelperNotice } from '../../setup/index.ts'
+import {
+  OLD_SCRIPT_FOLDER,
+  SCRIPT_FOLDER,
+  liveInfoOf,
+  ownHelperNotice,
+  remoteScriptsOf,
+} from '../../setup/index.ts'
 import type { Flow, ServiceContext } from '../base/index.ts'
 
 const SCRIPT_ELSEWHERE_TITLE = 'Live runs another copy of Vantoro'
 const SCRIPT_STUCK_TITLE = "Live didn't load the updated Vantoro"
-const SCRIPT_FOLDERS = ['Vantoro', 'Kestrin']
+const SCRIPT_FOLDERS = [SCRIPT_FOLDER, OLD_SCRIPT_FOLDER]
 
 /**
  * What it takes for Live to run this app's script: a restart, an update of a User Library first, or
@@ -75,7 +81,7 @@ export class ScriptCheck implements Flow {
       computer.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path)
     return state.setup.installs.some(({ userLibrary }) =>
       SCRIPT_FOLDERS.some(
-        (name) => comparable(join(userLibrary, 'Remote Scripts', name)) === comparable(folder),
+        (name) => comparable(join(remoteScriptsOf(userLibrary), name)) === comparable(folder),
       ),
     )
   }

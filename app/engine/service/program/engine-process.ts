@@ -4,6 +4,8 @@ import { appLog, thisComputer } from '../../live/index.ts'
 import { startVirtualLive } from '../../setup/index.ts'
 import type { ServiceOptions } from '../base/index.ts'
 import type { CollabService } from '../collab-service.ts'
+import { removeFromLive } from '../setup/remove-from-live.ts'
+import type { RemovalResult } from '../setup/remove-from-live.ts'
 import { Engine, stackOf } from './engine.ts'
 import { parentPortOf } from './parent-port.ts'
 
@@ -32,16 +34,13 @@ export async function runEngineProcess(
     log.error('a listener failed', { event, error: stackOf(cause) })
 
   if (process.argv.includes('--remove-from-live')) {
-    const failed = (error: unknown) => ({
+    const result = await removeFromLive(computer).catch((error: unknown): RemovalResult => ({
       removed: [],
       left: [],
       player: 'failed',
       reason: messageOf(error),
-    })
-    log.info(
-      'Vantoro taken out of Live, being uninstalled',
-      failed("this build can't take itself out of Live"),
-    )
+    }))
+    log.info('Vantoro taken out of Live, being uninstalled', { ...result })
     process.exit(0)
   }
 

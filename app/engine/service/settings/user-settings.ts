@@ -1,5 +1,5 @@
-// The person's settings and whether they finished the set-up guide: from app.json into the state, and
-// back. Flows that act on a setting listen to `settingsChanged`.
+// The person's settings: from app.json into the state, and back. Flows that act on a setting listen to
+// `settingsChanged`.
 import type { AppConfig, AppConfigPatch } from '../../live/index.ts'
 import type { CallTable, Flow, Params, ServiceContext } from '../base/index.ts'
 import type { Settings } from '../types/index.ts'
@@ -11,8 +11,6 @@ const INSTALL_ID_BYTES = 18
 export class UserSettings implements Flow {
   readonly calls: CallTable = {
     'settings.update': (params) => this.update(params),
-    'setup.finish': () => this.setSetupDone(true),
-    'setup.restart': () => this.setSetupDone(false),
   }
   readonly onStart = { settings: () => this.load() }
 
@@ -42,18 +40,9 @@ export class UserSettings implements Flow {
     return this.update({ shareFolders: shareFolders.slice(0, MAX_FOLDERS) })
   }
 
-  async setSetupDone(setupDone: boolean): Promise<void> {
-    const { state, store, config } = this.ctx
-    state.setup.done = setupDone
-    store.changed()
-    await config.save({ setupDone })
-  }
-
   private load(): void {
-    const { state, config, options } = this.ctx
+    const { state, config } = this.ctx
     state.settings = storedSettings(config.current, this.ruleContext())
-    state.setup.done = config.current.setupDone === true && !options.showSetup
-    if (options.showSetup) state.setup.forced = true
   }
 
   /**

@@ -65,6 +65,12 @@ function indexOf(
   return index < 0 ? undefined : index
 }
 
+export function assertShownSlot(slot: unknown): asserts slot is number {
+  if (typeof slot !== 'number' || !Number.isInteger(slot) || slot < 0 || slot >= SHOWN_SLOTS) {
+    throw new RangeError('no such slot')
+  }
+}
+
 export function tableOf(run: { slots: readonly SurfaceSlot[] }): SlotTable {
   const slots = run.slots.slice(0, SHOWN_SLOTS)
   const free = indexOf(slots, (script) => script === NONE)
@@ -139,9 +145,7 @@ export async function chooseSurface(
   said: SaidSlots,
   computer: Timed,
 ): Promise<ChosenSurface> {
-  if (slot !== undefined && !(Number.isInteger(slot) && slot >= 0 && slot < SHOWN_SLOTS)) {
-    throw new RangeError('no such slot')
-  }
+  if (slot !== undefined) assertShownSlot(slot)
   const reachesSlot = (slot ?? 0) < (said?.length ?? 0)
   const file = await slotsOfFile(prefsDir, reachesSlot ? said : undefined)
   if (!file) throw new SurfaceError('unreadable')

@@ -14,7 +14,7 @@ export interface Clock {
    */
   after(ms: number, run: () => void, inBackground?: boolean): Cancel
   /** Calls `run` every `ms` until the returned function is called. */
-  every(ms: number, run: () => void): Cancel
+  every(ms: number, run: () => void, inBackground?: boolean): Cancel
 }
 
 // `setTimeout` fires at once beyond this.
@@ -28,8 +28,9 @@ export const systemClock: Clock = {
     if (inBackground) unref(timer)
     return () => clearTimeout(timer)
   },
-  every(ms, run) {
+  every(ms, run, inBackground = false) {
     const timer = setInterval(run, Math.min(ms, LONGEST_TIMER))
+    if (inBackground) unref(timer)
     return () => clearInterval(timer)
   },
 }

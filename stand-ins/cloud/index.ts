@@ -1,0 +1,3 @@
+// The maker's online services, played for development and tests.
+export { Cloud } from './cloud.ts'
+export type { ReceivedReport } from './problem-reports.ts'

@@ -1,0 +1,30 @@
+// What a service of the cloud is made of.
+import type { IncomingHttpHeaders } from 'node:http'
+
+export interface CloudRequest {
+  url: URL
+  headers: IncomingHttpHeaders
+  /** The groups of the route's path. */
+  params: string[]
+  body: Buffer
+}
+
+export interface CloudResponse {
+  status: number
+  json?: unknown
+}
+
+export interface Route {
+  method: 'GET' | 'POST' | 'PUT' | 'DELETE'
+  path: RegExp
+  answer(request: CloudRequest): CloudResponse | Promise<CloudResponse>
+}
+
+export interface CloudService {
+  readonly routes: readonly Route[]
+}
+
+export const refusal = (status: number, error: string): CloudResponse => ({
+  status,
+  json: { error },
+})
