@@ -230,7 +230,7 @@ export class SimComputer implements Computer {
     return program
   }
 
-  private async stopLive(): Promise<void> {
+  async stopLive(): Promise<void> {
     await this.running?.live.stop()
     this.liveEnded()
   }
