@@ -1,5 +1,5 @@
 // The file among Live's preferences that lists the installed packs.
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Live } from '../live.ts'
 import { XmlElement, printXml } from './xml.ts'
@@ -17,5 +17,12 @@ export function writeLibrary({ options: { homeDir, platform }, env, rig }: Live)
   for (const [UniqueId, Path] of rig.packs)
     slices.list(new XmlElement('LibrarySliceInfo', { Path, UniqueId }))
   mkdirSync(folder, { recursive: true })
-  writeFileSync(join(folder, 'Library.cfg'), printXml(library, '\n'))
+  const file = join(folder, 'Library.cfg')
+  // The person's User Library stays as it is.
+  const before = existsSync(file) ? readFileSync(file, 'utf8') : ''
+  const kept = /\s*<UserLibrary>[^]*<\/UserLibrary>/.exec(before)?.[0] ?? ''
+  writeFileSync(
+    file,
+    printXml(library, '\n').replace('<ContentLibrary>', (tag) => tag + kept),
+  )
 }

@@ -102,7 +102,11 @@ test('killed or locked at any step, an update leaves the old script or the new o
   }
   await install()
   let steps = 0
-  await install(watchedDisk(() => void steps++))
+  await install(
+    watchedDisk((step) => {
+      steps = step + 1
+    }),
+  )
   equal(steps, 5)
 
   for (let at = 0; at < steps; at++) {
