@@ -98,6 +98,7 @@ test('the entry goes into a content library of any form, and into no file that i
 
 test("Windows' answers: an unknown variable, a failed PowerShell, a refused close", async (t) => {
   equal(documentsFromReg('Personal    REG_EXPAND_SZ    %NOWHERE%\\Documents\r\n', {}), undefined)
+  equal(documentsFromReg('Personal    REG_SZ    D:\\M\uFFFDsica\r\n', {}), undefined)
 
   const { station, computer } = await workstation(t, 'win32')
   const live = station.install('12.1')

@@ -9,7 +9,8 @@ import { system32 } from './windows.ts'
 const POWERSHELL_TIMEOUT_MS = 30_000
 const TASKLIST_TIMEOUT_MS = 15_000
 const PROCESS_QUERY =
-  `Get-CimInstance Win32_Process -Filter "Name LIKE 'Ableton Live%'" | ` +
+  'try { [Console]::OutputEncoding = [Text.Encoding]::UTF8 } catch {}; ' +
+  `Get-CimInstance Win32_Process -Filter "Name LIKE 'Ableton Live%'" -ErrorAction Stop | ` +
   'ForEach-Object { @($_.ProcessId, $_.ExecutablePath, $_.Name) -join [char]9 }'
 
 export interface RunningLive {

@@ -17,7 +17,8 @@ export function documentsFromReg(output: string, env: Environment): string | und
     /%([^%]+)%/g,
     (whole, name: string) => variables.get(name.toLowerCase()) ?? whole,
   )
-  return folder && !folder.includes('%') ? folder : undefined
+  // reg.exe prints in the console's code page: a name that didn't decode is no folder to install into.
+  return folder && !/[%\uFFFD]/.test(folder) ? folder : undefined
 }
 
 type Registry = Pick<Computer, 'platform' | 'env' | 'run'>
