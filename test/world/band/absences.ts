@@ -1,9 +1,7 @@
 // A person goes away in the middle of an evening: the app is quit or killed, Live is saved, crashes and
 // is opened again, they work meanwhile, and they come back, sometimes only to be killed again.
 import { deepEqual } from 'node:assert/strict'
-import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { gunzipSync } from 'node:zlib'
 import { pause } from '@vantoro/core'
 import { RelayApi } from '../../../app/engine/storage/index.ts'
 import type { Turn } from './actions.ts'
@@ -148,12 +146,7 @@ export class Absences {
   /** A name that isn't in the Sets went down with a Live, or is in a copy that the person was told of. */
   isAccountedFor(name: string): boolean {
     if (this.crashed.has(name) && !this.delivered.has(name)) return true
-    const copies = this.group.musicians.flatMap(({ asked }) =>
-      asked.flatMap(({ copy }) => copy ?? []),
-    )
-    return copies.some(
-      (copy) => existsSync(copy) && gunzipSync(readFileSync(copy)).includes(`"${name}"`),
-    )
+    return this.group.musicians.some(({ keptCopies }) => keptCopies.some((xml) => xml.includes(`"${name}"`)))
   }
 
   assertNothingLost(): void {

@@ -1,4 +1,6 @@
 // One person in a simulated session: their computer with its Live, and the `Session` that runs on it.
+import { readFileSync } from 'node:fs'
+import { gunzipSync } from 'node:zlib'
 import type { Problem } from '../../../app/engine/context/index.ts'
 import { Session, SessionStore } from '../../../app/engine/session/index.ts'
 import type { ReplaceAsk, SessionOptions } from '../../../app/engine/session/index.ts'
@@ -35,6 +37,8 @@ export class Musician {
   /** Everything that their sessions told them, and asked them. */
   readonly problems: Problem[] = []
   readonly asked: ReplaceAsk[] = []
+  /** The Sets that the session's version replaced, as the copies that they were told of. */
+  readonly keptCopies: string[] = []
   /** Their answer when the session's version is to replace their Set. */
   agreesToReplace = true
 
@@ -89,6 +93,7 @@ export class Musician {
         this.asked.push(ask)
         return this.agreesToReplace
       },
+      replacing: ({ copy }) => copy && this.keptCopies.push(gunzipSync(readFileSync(copy)).toString()),
       ...this.options.session,
       ...options,
     })

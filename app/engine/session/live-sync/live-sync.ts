@@ -107,6 +107,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     this.subscriptions = [
       ctx.bridge.on('set', () => followSetPath(set, this.run)),
       ctx.bridge.on('disconnected', (reason) => this.liveLost(reason)),
+      this.on('ready', () => this.persistence?.start()),
       ...subscribeWorkers(ctx, workers, this.run),
     ]
     workers.presence.onPeers(ctx.client.peers)
@@ -115,9 +116,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     const choices = await this.options.store?.loadPrefs()
     if (this.started) workers.conflicts.start(choices)
     await this.pairing.initialize({ mode: this.options.mode ?? 'join', starting: true })
-    if (!this.started) return
-    workers.conflicts.cleanup()
-    this.persistence?.start()
+    if (this.started) workers.conflicts.cleanup()
   }
 
   /** Pairs again from Live's current state, after Live came back or opened a Set. */

@@ -72,9 +72,7 @@ export function clearedKeys({ base, mine }: MergeDocs): string[] {
 /** What the session had confirmed at the point and Live received only afterwards. */
 export function onTheWay(
   docs: MergeDocs,
-  pending: readonly DocOp[],
-  log: Logger,
-): { ids: string[]; values: string[] } {
+  pending: readonly DocOp[]): { ids: string[]; values: string[] } {
   const { base, mine, point } = docs
   const late: DocNode[] = []
   const values: string[] = []
@@ -95,7 +93,7 @@ export function onTheWay(
   for (const op of createOpsOf(inCreationOrder(mine, late))) base.apply(op)
   const arrived = late.map(({ id }) => id).filter((id) => base.has(id))
   const pendingOn = Map.groupBy(pending, ({ id }) => id)
-  for (const id of arrived) baseOfLate(docs, point.get(id)!, pendingOn.get(id) ?? [], log)
+  for (const id of arrived) baseOfLate(docs, point.get(id)!, pendingOn.get(id) ?? [])
   return { ids: arrived, values }
 }
 
@@ -103,12 +101,7 @@ export function onTheWay(
  * A value in which Live differs from what it was sent is either the person's later work or was never
  * written. Nothing says which, so it becomes a conflict.
  */
-function baseOfLate(
-  { base, mine, point, session }: MergeDocs,
-  sent: DocNode,
-  pending: readonly DocOp[],
-  log: Logger,
-): void {
+function baseOfLate({ base, mine, point }: MergeDocs, sent: DocNode, pending: readonly DocOp[]): void {
   const { id, type } = sent
   const now = mine.get(id)!.props
   const differing = Object.keys(sent.props).filter(
@@ -118,13 +111,7 @@ function baseOfLate(
       isMutable(sent, key) &&
       resumeKeyOf(type, key).class !== 'derived',
   )
-  setBase(
-    base,
-    id,
-    Object.fromEntries(differing.map((key) => [key, NOT_KNOWN])),
-    [now, session.get(id)?.props],
-    log,
-  )
+  base.unset(id, differing)
   for (const op of pending) mine.apply(cloneValue(op))
   revertOps(base, point, pending)
 }

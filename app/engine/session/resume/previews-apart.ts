@@ -1,9 +1,9 @@
 // Live plays the person's version of each open conflict, and that is no offline work. A preview that still
 // stands is taken out of their version; one that they edited over is merged with their edits.
 import { pointListsEqual, pointsOf, pointsWithin } from '@vantoro/core'
-import type { Doc, DocOp, Logger, Point, SetOp, SpliceOp } from '@vantoro/core'
+import type { Doc, DocOp, Point, SetOp, SpliceOp } from '@vantoro/core'
 import { samePoint } from '../../reconcile/index.ts'
-import { NOT_KNOWN, resumeKeyOf, setBase } from '../../return/index.ts'
+import { resumeKeyOf } from '../../return/index.ts'
 import { putValue, revertOps, same } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
 
@@ -99,9 +99,8 @@ export function previewsApart(
   docs: MergeDocs,
   previews: ReadonlyMap<string, Preview>,
   filePlays: FilePlays,
-  log: Logger,
 ): string[] {
-  const { base, mine, point, session } = docs
+  const { base, mine, point } = docs
   const edited: string[] = []
   for (const [id, preview] of previews) {
     const { ops, atPoint, recorded } = preview
@@ -113,11 +112,7 @@ export function previewsApart(
     if (atPoint) revertOps(base, point, ops)
     addPlayingFiles(mine, ops, filePlays)
     // Without a record the version stands nowhere but in Live: it has to become a conflict again.
-    for (const op of recorded ? [] : ops) {
-      if (op.op !== 'set') continue
-      const unknown = Object.fromEntries(Object.keys(op.props).map((key) => [key, NOT_KNOWN]))
-      setBase(base, op.id, unknown, [mine.get(op.id)?.props, session.get(op.id)?.props], log)
-    }
+    for (const op of recorded ? [] : ops) if (op.op === 'set') base.unset(op.id, Object.keys(op.props))
   }
   return edited
 }

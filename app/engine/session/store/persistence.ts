@@ -67,8 +67,10 @@ export class Persistence {
     this.everyMs = everyMs
   }
 
+  /** After every pairing. Until a point of it is on disk, a crash leaves only a question to ask. */
   start(): void {
-    if (!this.cycle) this.scheduleCycle()
+    this.cycle?.()
+    this.scheduleCycle(0)
   }
 
   stop(): void {
@@ -132,7 +134,7 @@ export class Persistence {
     }
   }
 
-  private scheduleCycle(): void {
+  private scheduleCycle(ms = this.everyMs): void {
     const run = (): void => {
       this.scheduleCycle()
       this.enqueue(() => this.save(false)).catch((error: unknown) => {
@@ -141,7 +143,7 @@ export class Persistence {
         this.ctx.problem({ nodeId: '', code: 'disk_full', message: DISK_FULL })
       })
     }
-    this.cycle = this.ctx.clock.after(this.everyMs, run, true)
+    this.cycle = this.ctx.clock.after(ms, run, true)
   }
 
   private enqueue(work: () => Promise<void>): Promise<void> {
