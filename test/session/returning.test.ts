@@ -112,6 +112,19 @@ test('a deleted track goes with its sounds and lanes, which the mirror never had
   deepEqual([statuses(ben), has(ann, 'Lead')], [[], false])
 })
 
+test('an older save, opened after a crash, takes nothing away that came after it', async (t) => {
+  const { ann, ben, away, clock } = await song(t)
+  await ben.do.save({})
+  await ann.do.addTracks({ name: 'Later' })
+  await clock.runAsync('1 s')
+  await away(async () => {
+    await clock.finish(ben.restartLive())
+    await change(ben, 'Lead', { volume: 0.25 })
+  })
+  deepEqual([has(ann, 'Later'), valueOf(ann, 'Lead', 'volume'), ben.asked], [true, 0.25, []])
+  assertSameSets(ann, ben)
+})
+
 test('edits that never reached the relay outlast the app', async (t) => {
   const { ann, ben, clock, settle } = await song(t)
   ben.computer.network.cut()

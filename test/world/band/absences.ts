@@ -75,7 +75,7 @@ export class Absences {
   ): Promise<void> {
     const { random, clock } = this.group
     const { log } = musician.computer
-    const typed: string[] = []
+    let typed: string[] = []
     const how = random.pick(['kill', 'leave'] as const)
     log.debug('does', { action: how })
     await musician[how]()
@@ -98,6 +98,7 @@ export class Absences {
       const killedAfter = random.chance(0.4) ? random.pick([100, 400, 2500]) * random() : undefined
       log.debug('does', { action: 'come back', killedAfter })
       const standing = namesIn(musician)
+      typed = typed.filter((name) => standing.has(name))
       const joined = musician.join().then(
         () => true,
         () => false,
@@ -107,7 +108,7 @@ export class Absences {
         await pause(clock, killedAfter).then(() =>
           Promise.all([musician.inSession && musician.kill(), joined]),
         )
-      if (isBack) for (const name of typed) if (standing.has(name)) this.owed.add(name)
+      if (isBack) for (const name of typed) this.owed.add(name)
     }
     await musician.session.client.whenIdle(3600_000)
   }
@@ -146,7 +147,9 @@ export class Absences {
   /** A name that isn't in the Sets went down with a Live, or is in a copy that the person was told of. */
   isAccountedFor(name: string): boolean {
     if (this.crashed.has(name) && !this.delivered.has(name)) return true
-    return this.group.musicians.some(({ keptCopies }) => keptCopies.some((xml) => xml.includes(`"${name}"`)))
+    return this.group.musicians.some(({ keptCopies }) =>
+      keptCopies.some((xml) => xml.includes(`"${name}"`)),
+    )
   }
 
   assertNothingLost(): void {

@@ -93,7 +93,8 @@ export class Musician {
         this.asked.push(ask)
         return this.agreesToReplace
       },
-      replacing: ({ copy }) => copy && this.keptCopies.push(gunzipSync(readFileSync(copy)).toString()),
+      replacing: ({ copy }) =>
+        copy && this.keptCopies.push(gunzipSync(readFileSync(copy)).toString()),
       ...this.options.session,
       ...options,
     })

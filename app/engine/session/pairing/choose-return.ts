@@ -54,6 +54,21 @@ export async function setFileOf(welcome: Welcome | null): Promise<SetFileStamp |
 const sameRun = (point: ResumePoint, welcome: Welcome | null): boolean =>
   point.instance !== undefined && point.instance === welcome?.instance
 
+/**
+ * The point after the named one stands in for it when Live never learned the newer id, but not for a file
+ * from before it: what that file lacks would be merged as the person's deletes.
+ */
+async function keptPoint(
+  store: SessionStore,
+  welcome: Welcome | null,
+): Promise<ResumePoint | null> {
+  const named = namedPoint(welcome)
+  const point = named ? await store.loadById(named) : null
+  if (!point || point.id === named) return point
+  const file = await setFileOf(welcome)
+  return file && file.mtimeMs < point.at ? null : point
+}
+
 /** `takeLook` compares Live with the Set's file; it is called only when the Set names a point. */
 export async function chooseReturn(
   store: SessionStore,
@@ -62,7 +77,7 @@ export async function chooseReturn(
 ): Promise<ReturnChoice> {
   const latest = await store.loadLatest()
   const named = namedPoint(welcome)
-  const kept = named ? await store.loadById(named) : null
+  const kept = await keptPoint(store, welcome)
   const consumed = consumedOf(kept)
   const look = named ? await takeLook?.() : undefined
   const looked = look && { look }
@@ -117,7 +132,7 @@ export async function whyNoResumePoint(
   if (!latest && !saved) return null
   const file = await setFileOf(welcome)
   const named = namedPoint(welcome)
-  const kept = named ? await store.loadById(named) : null
+  const kept = await keptPoint(store, welcome)
   const consumed = consumedOf(kept)
   const [savedFile, livePath] = [saved?.file, welcome?.set.path]
   const same =

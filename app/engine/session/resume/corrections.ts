@@ -72,7 +72,8 @@ export function clearedKeys({ base, mine }: MergeDocs): string[] {
 /** What the session had confirmed at the point and Live received only afterwards. */
 export function onTheWay(
   docs: MergeDocs,
-  pending: readonly DocOp[]): { ids: string[]; values: string[] } {
+  pending: readonly DocOp[],
+): { ids: string[]; values: string[] } {
   const { base, mine, point } = docs
   const late: DocNode[] = []
   const values: string[] = []
@@ -101,7 +102,11 @@ export function onTheWay(
  * A value in which Live differs from what it was sent is either the person's later work or was never
  * written. Nothing says which, so it becomes a conflict.
  */
-function baseOfLate({ base, mine, point }: MergeDocs, sent: DocNode, pending: readonly DocOp[]): void {
+function baseOfLate(
+  { base, mine, point }: MergeDocs,
+  sent: DocNode,
+  pending: readonly DocOp[],
+): void {
   const { id, type } = sent
   const now = mine.get(id)!.props
   const differing = Object.keys(sent.props).filter(

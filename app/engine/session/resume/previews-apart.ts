@@ -112,7 +112,8 @@ export function previewsApart(
     if (atPoint) revertOps(base, point, ops)
     addPlayingFiles(mine, ops, filePlays)
     // Without a record the version stands nowhere but in Live: it has to become a conflict again.
-    for (const op of recorded ? [] : ops) if (op.op === 'set') base.unset(op.id, Object.keys(op.props))
+    for (const op of recorded ? [] : ops)
+      if (op.op === 'set') base.unset(op.id, Object.keys(op.props))
   }
   return edited
 }

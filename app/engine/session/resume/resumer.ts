@@ -6,6 +6,7 @@ import type { DocNode, Json, Props } from '@vantoro/core'
 import type { Capture } from '../../capture/index.ts'
 import { textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
+import { IdMap } from '../../live/index.ts'
 import { samePoint } from '../../reconcile/index.ts'
 import type { LaneRecord, Reconciler } from '../../reconcile/index.ts'
 import { RETURN_STALLED_MS, agreedOf, checkWanted } from '../../return/index.ts'
@@ -149,7 +150,7 @@ export class Resumer {
       checkWanted(abort)
       ids.clear()
       for (const [liveId, docId] of point.ids) ids.bind(liveId, docId)
-      if (!plan.sameLive && !(await this.pairByLikeness(plan, base))) return false
+      if (!plan.sameLive && !(await this.pairByLikeness(plan, base, confirmed))) return false
 
       this.returnUnmerged = true
       const reads = await this.readLive({ ...plan, point }, confirmed, abort)
@@ -189,10 +190,20 @@ export class Resumer {
   }
 
   /** Another run of Live has given every object a new id. */
-  private async pairByLikeness({ known, look }: ResumePlan, base: Doc): Promise<boolean> {
+  private async pairByLikeness(
+    { known, look }: ResumePlan,
+    base: Doc,
+    confirmed: Doc,
+  ): Promise<boolean> {
     const { shadow, ids, log } = this.ctx
     const { questions, canAsk } = this.options
     adopt(base, shadow, ids, { keep: true })
+    // What was on its way into Live at the point would otherwise come back as the person's copy of it.
+    const late = IdMap.from(ids.pairs())
+    adopt(confirmed, shadow, late, { keep: true })
+    for (const [liveId, docId] of late.pairs()) {
+      if (!base.has(docId) && !base.has(ids.toDoc(liveId))) ids.bind(liveId, docId)
+    }
     const confidence = known ? 1 : matchConfidence(base, ids, shadow)
     if (confidence >= MIN_CONFIDENCE) return true
     log.warn("the reopened Set doesn't match its last save well enough to merge", { confidence })

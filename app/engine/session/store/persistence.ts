@@ -54,7 +54,7 @@ export class Persistence {
   private lastWritten = ''
   private lanes = { seen: undefined as unknown, changes: 0 }
   private watch = { seen: undefined as unknown, changes: 0, at: -Infinity }
-  private keptApart = false
+  private keptApart: { file: SetFileStamp | undefined } | undefined
   private saidSlow = false
 
   private setFile: SetFileStamp | undefined
@@ -201,10 +201,11 @@ export class Persistence {
     return stamp
   }
 
-  /** The Set's file may name the point that ended the last run. */
+  /** Before the latest point is replaced: the Set's file names it if it ended a run, or Live saved since. */
   private async keepApart(): Promise<void> {
-    if (this.keptApart) return
-    this.keptApart = true
+    const file = (await this.statSet())?.file
+    if (this.keptApart && (!file || sameFile(file, this.keptApart.file))) return
+    this.keptApart = { file }
     await this.store.keepLeft().catch((error: unknown) => {
       this.ctx.log.warn('could not keep the last resume point apart', { error: messageOf(error) })
     })

@@ -89,7 +89,9 @@ export class SessionStore {
   async keepLeft(): Promise<void> {
     const latest = await this.loadLatest()
     if (typeof latest?.id !== 'string' || !POINT_ID.test(latest.id)) return
-    await this.savePoint(leftFile(latest.id), latest)
+    // One that is there may have been marked as merged since.
+    const isKept = await stat(join(this.dir, leftFile(latest.id))).catch(ignore)
+    if (!isKept) await this.savePoint(leftFile(latest.id), latest)
     const stale = (await newestFirst(this.dir, LEFT_FILE)).slice(LEFT_KEPT)
     await Promise.allSettled(stale.map(({ path }) => rm(path)))
   }
@@ -104,7 +106,6 @@ export class SessionStore {
     const saved = await this.loadSaved()
     if (saved?.id === id) return saved
     if (latest?.prev === id) return latest
-    if (saved?.prev === id) return saved
     for (const name of await namesIn(this.dir, LEFT_FILE)) {
       const point = await this.loadPoint(name, noopLogger)
       if (point?.prev === id) return point
