@@ -176,3 +176,29 @@ test('a track that was deleted under unshared work is built again by "keep mine"
     await close()
   }
 })
+
+test("a version too large for its record outlasts a failed save, and is only its author's to keep", async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  await clock.finish(ben.leave())
+  const add = Array.from({ length: 14_000 }, (_, i) => ({
+    props: { pitch: 20 + (i % 100), start: 8 + Math.floor(i / 100) },
+  }))
+  await ben.do.notes({ clip: named(ben, 'Riff'), add })
+  await ann.do.erase({ id: named(ann, 'Lead') })
+  const session = ben.newSession()
+  const save = t.mock.method(session.store!, 'savePrefs', () =>
+    Promise.reject(new Error('the disk is full')),
+  )
+  await clock.finish(session.start())
+  await settle(3)
+  ok(save.mock.callCount() > 0)
+  save.mock.restore()
+
+  const refusal = /Only ben's computer has that version of /
+  for (const which of ['mine', 'both'] as const) match(conflictsOf(ann).keep(which, 1), refusal)
+  await away()
+  deepEqual(statuses(ann), ['open'])
+  equal(conflictsOf(ben).keep('mine', 'all'), 'Kept your version of 1 conflict.')
+  await settle()
+  equal(ann.session.client.doc.noteCount(named(ann, 'Riff')), 14_001)
+})

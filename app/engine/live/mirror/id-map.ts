@@ -3,6 +3,7 @@
 import {
   MAX_OBJECT_PREFIX,
   MODULATION_SUFFIX,
+  deriveId,
   envelopeId,
   isModulationTarget,
   setOwn,
@@ -95,7 +96,14 @@ export class IdMap {
   toLive(docId: string): string
   toLive(docId: string | null): string | null
   toLive(docId: string | null): string | null {
-    return docId === null ? null : (this.toLiveMap.get(docId) ?? docId)
+    if (docId === null) return null
+    const paired = this.toLiveMap.get(docId)
+    if (paired !== undefined || !this.toDocMap.has(docId)) return paired ?? docId
+    // Live's object of this id is paired with another node. That happens to a node that comes back after
+    // its delete, and it needs an id of its own in Live.
+    const fresh = deriveId(docId, 'again', this.toDocMap.get(docId))
+    this.bind(fresh, docId)
+    return fresh
   }
 
   setParamMaps(resolver: ParamMapResolver): void {

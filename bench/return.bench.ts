@@ -1,0 +1,65 @@
+// Someone comes back to a large Set after both sides worked; and the look at a plug-in state that is
+// nothing but noise.
+import { createHash } from 'node:crypto'
+import { Doc } from '@vantoro/core'
+import { calm } from '../app/engine/return/index.ts'
+import { band } from '../test/world/index.ts'
+import type { Musician } from '../test/world/index.ts'
+
+const FILL = { tracks: 50, clips: 1000, notes: 49_000 }
+const EDITS = 1000
+const STATE_BYTES = 16 * 2 ** 20
+
+function timed(work: () => unknown): string {
+  const start = performance.now()
+  work()
+  return `${(performance.now() - start).toFixed(0)} ms`
+}
+
+/** The last few notes of one are the first of the other's, so that some edits collide. */
+async function edit({ live, computer }: Musician, from: number, velocity: number): Promise<void> {
+  const notes = [...live.set.tree.all()]
+    .filter(({ type }) => type === 'note')
+    .slice(from, from + EDITS)
+  await computer.clock.finish(
+    Promise.all(notes.map(({ id }) => live.do.set({ id, props: { velocity } }))),
+  )
+}
+
+async function comeBack(): Promise<void> {
+  const { ann, ben, clock, close } = await band(null, {
+    people: { ann: { live: { fill: FILL } }, ben: {} },
+  })
+  await clock.finish(ben.leave())
+  await edit(ann, 0, 1)
+  await edit(ben, EDITS - 20, 2)
+  await clock.runAsync('5 s')
+
+  const session = ben.newSession()
+  const { bridge, client } = session
+  const times = { snapshot: 0, merged: 0 }
+  const snapshot = bridge.snapshot.bind(bridge)
+  bridge.snapshot = () => snapshot().finally(() => (times.snapshot = performance.now()))
+  session.on('ready', () => (times.merged = performance.now()))
+  await clock.finish(session.start())
+  const conflicts = session.sync.conflicts.list().length
+  const whole = client.confirmedDoc.toSnapshot()
+  console.log(
+    `  ${client.doc.size} nodes, ${EDITS} edits on each side, ${conflicts} conflicts: ${(times.merged - times.snapshot).toFixed(0)} ms from Live's snapshot to the merge`,
+    `(goal 3000; loading one document ${timed(() => Doc.fromSnapshot(whole))})`,
+  )
+  console.log(`  keeping all of them: ${timed(() => session.sync.conflicts.keep('mine', 'all'))}`)
+  await close()
+}
+
+export default async function bench(): Promise<void> {
+  const state = createHash('shake128', { outputLength: STATE_BYTES }).digest()
+  const noisy = Buffer.from(state)
+  for (let at = 0; at < STATE_BYTES; at += 100) noisy[at]! ^= 0xff
+  const copy = Buffer.from(state)
+  console.log(
+    `  two states of 16 MiB that differ every 100 bytes: ${timed(() => calm(state, noisy))}`,
+    `(goal 500; comparing two equal ones ${timed(() => state.equals(copy))})`,
+  )
+  await comeBack()
+}
