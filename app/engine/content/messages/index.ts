@@ -1,0 +1,14 @@
+// The sentences of the content checks and of shared samples.
+export * from './checks.ts'
+export * from './shares.ts'
+export {
+  NO_STAND_IN,
+  bytesText,
+  filesText,
+  hearInstead,
+  heardNobody,
+  libraryText,
+  patchText,
+  saidText,
+} from './wording.ts'
+export type { HeardFrom } from './wording.ts'

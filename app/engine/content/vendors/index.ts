@@ -1,0 +1,2 @@
+// Where plug-in vendors keep their content libraries.
+export * from './vendor-book.ts'
