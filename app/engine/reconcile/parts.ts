@@ -1,4 +1,5 @@
 // Builds the parts of one Reconciler, each from those before it.
+import { TimerScope } from '@vantoro/core'
 import type { SyncContext } from '../context/index.ts'
 import { ActivityReporter } from './activity.ts'
 import { NoteCorrections } from './corrections/note-corrections.ts'
@@ -21,7 +22,6 @@ import { Planning } from './run/planning.ts'
 import { RunLoop } from './run/run-loop.ts'
 import { TrackSettling } from './run/track-settling.ts'
 import { WriteJournal } from './run/write-journal.ts'
-import { TimerScope } from './timer-scope.ts'
 import { Dependents } from './waits/dependents.ts'
 import { MissingPlugins } from './waits/missing-plugins.ts'
 import { PauseWaits } from './waits/pause-waits.ts'

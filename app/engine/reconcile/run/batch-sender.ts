@@ -1,7 +1,7 @@
 // One batch: sent, awaited however long Live takes, and handled without a break, so that nothing changes
 // the mirror between reading the answer against it and folding the answer in.
 import { isArrangementClip } from '@vantoro/core'
-import type { Cancel } from '@vantoro/core'
+import type { TimerScope, Cancel } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { BridgeError, docIdOfLive } from '../../live/index.ts'
 import type { ApplyAnswer, LiveNode } from '../../live/index.ts'
@@ -11,7 +11,6 @@ import { isViewer, removalOf } from '../lookups.ts'
 import type { ReconcilerEvents } from '../options.ts'
 import type { CommandResults } from '../results/command-results.ts'
 import type { OrderChecks } from '../results/order-checks.ts'
-import type { TimerScope } from '../timer-scope.ts'
 import { changedByLive, noteArrivals, takenByLive } from './answer-reading.ts'
 import type { Answer, Arrivals } from './answer-reading.ts'
 import { nodesMade } from './batches.ts'

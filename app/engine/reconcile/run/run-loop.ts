@@ -1,12 +1,12 @@
 // One run at a time: takes the dirty nodes, has them planned, sends the batches one after the other, and
 // decides when the next run starts.
+import type { TimerScope } from '@vantoro/core'
 import { messageOf } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { WAKE_DELAY_MS } from '../dirty-set.ts'
 import type { DirtySet, Work } from '../dirty-set.ts'
 import type { AppliedStats } from '../options.ts'
 import type { PlanResult } from '../planner/index.ts'
-import type { TimerScope } from '../timer-scope.ts'
 import type { Dependents } from '../waits/dependents.ts'
 import type { RoutingWaits } from '../waits/routing-waits.ts'
 import type { WaitingSets } from '../waits/waiting-sets.ts'

@@ -5,7 +5,7 @@ import { Emitter, backoffDelay, noopLogger, Pauses } from '@vantoro/core'
 import type { FileRef, Logger } from '@vantoro/core'
 import type { Computer, TakeReader } from '../../live/index.ts'
 import type { RelayApi } from '../relay/index.ts'
-import type { SpaceGate } from '../space/index.ts'
+import type { WriteGate } from '../space/index.ts'
 import { ContentCache } from './content-cache.ts'
 import { Downloads } from './downloads.ts'
 import { FileHashes } from './file-hashes.ts'
@@ -45,7 +45,7 @@ export interface FileSyncOptions {
   /** Copies a file that Live holds open. */
   readLocked?: TakeReader
   /** Without one, nothing waits for space or for the storage folder. */
-  space?: SpaceGate
+  space?: WriteGate
   uses?: FileUses
   /** The API's, unless given. */
   computer?: Computer

@@ -3,7 +3,7 @@
 import { resolve, sep } from 'node:path'
 import { PlaceGoneError, goneCode, missingWaitText } from '../place/index.ts'
 import type { MissingWhy, PlaceMissing } from '../place/index.ts'
-import type { FilesPlace, SpaceGate, WaitInfo } from '../space/index.ts'
+import type { FilesPlace, WriteGate, WaitInfo } from '../space/index.ts'
 import { SingleFlight } from './single-flight.ts'
 
 /** What the session's other work asks about the folder. */
@@ -36,7 +36,7 @@ interface WaitingFile {
 
 export class StorageFolder {
   readonly path: string
-  readonly gate: SpaceGate | undefined
+  readonly gate: WriteGate | undefined
   readonly watch: FolderWatch | undefined
   /** Ends every wait, when the session is left or ends. */
   readonly leaving: AbortSignal
@@ -44,7 +44,7 @@ export class StorageFolder {
   /** The paths whose write waits, for each content. */
   private readonly waits = new Map<string, string[]>()
 
-  constructor(path: string, gate: SpaceGate | undefined, leaving: AbortSignal) {
+  constructor(path: string, gate: WriteGate | undefined, leaving: AbortSignal) {
     this.path = path
     this.gate = gate
     this.leaving = leaving

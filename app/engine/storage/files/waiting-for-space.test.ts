@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { PlaceMissing } from '../place/index.ts'
-import type { FilesPlace, SpaceGate, SpaceGrant, WaitOptions } from '../space/index.ts'
+import type { FilesPlace, WriteGate, SpaceGrant, WaitOptions } from '../space/index.ts'
 import { cachePath } from './index.ts'
 import { TestSession } from './session.testing.ts'
 
@@ -14,7 +14,7 @@ const WAITS = 'Waiting for E: to be connected: Vantoro keeps its files on it.'
 const coded = (code: string): Error => Object.assign(new Error(code), { code })
 
 /** A disk that a test fills, and a drive that it unplugs. */
-class TestGate implements SpaceGate {
+class TestGate implements WriteGate {
   readonly noted: string[] = []
   private missing: PlaceMissing | null = null
   private full = false

@@ -22,3 +22,5 @@ export {
 export * from './pauses.ts'
 export * from './points.ts'
 export * from './targets.ts'
+export * from './queue.ts'
+export * from './timer-scope.ts'

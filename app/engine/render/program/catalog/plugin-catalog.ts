@@ -1,7 +1,7 @@
 // Finds the module file of a plug-in that the session names only by format, id and name.
 import { existsSync } from 'node:fs'
+import { Queue } from '@vantoro/core'
 import type { Computer } from '../../../live/index.ts'
-import { Queue } from '../queue.ts'
 import { RenderProgram, renderTool } from '../render-program.ts'
 import type { RenderProgramComputer } from '../render-program.ts'
 import { matches, rankCandidates } from './candidates.ts'

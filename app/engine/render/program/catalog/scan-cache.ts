@@ -1,10 +1,9 @@
 // What each module file was found to hold, kept in "catalog.json" until the file changes.
 import { mkdir, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { isPlainObject, parseJson } from '@vantoro/core'
+import { Queue, isPlainObject, parseJson } from '@vantoro/core'
 import { writeJsonAtomic } from '../../../live/index.ts'
 import type { Computer } from '../../../live/index.ts'
-import { Queue } from '../queue.ts'
 import type { ScanResult, ScannedPlugin } from './scan-output.ts'
 
 export interface ModuleStamp {

@@ -1,10 +1,9 @@
 // Quick renders through instances that stay loaded. Whatever goes wrong ends in the cold job of the
 // same text, so the caller never sees a warm failure.
-import { messageOf, noopLogger } from '@vantoro/core'
+import { Queue, messageOf, noopLogger } from '@vantoro/core'
 import type { Cancel, Clock, Logger } from '@vantoro/core'
 import { parseOutput } from '../jobs/job-output.ts'
 import type { RenderResult } from '../jobs/job.ts'
-import { Queue } from '../queue.ts'
 import { NO_TOOL, OLDER_TOOL, SWITCHED_OFF, defaultWarmMemory } from './pool-types.ts'
 import type {
   SessionState,

@@ -1,6 +1,6 @@
-// The clock that all parts of one Reconciler share. Stopping it cancels every timer, also those that an
+// A clock for the parts of one long-lived object. Stopping it cancels every timer, also those that an
 // answer still on its way would set.
-import type { Cancel, Clock } from '@vantoro/core'
+import type { Cancel, Clock } from './clock.ts'
 
 export class TimerScope implements Clock {
   private readonly clock: Clock

@@ -26,7 +26,7 @@ export interface WaitOptions {
   onWait?: (why: WaitInfo) => void
 }
 
-export interface SpaceGate {
+export interface WriteGate {
   /** Where the shared files are, when someone watches that folder. */
   readonly place?: FilesPlace | undefined
   /**
