@@ -10,3 +10,10 @@ export {
   missingWaitText,
 } from './place-missing.ts'
 export type { MissingWhy, PlaceMissing, PlaceState } from './place-missing.ts'
+export { CachePlace } from './cache-place.ts'
+export type { CachePlaceOptions } from './cache-place.ts'
+export { driveKindOf, driveQuestion, onLetter, onOtherVolumes } from './drive-kind.ts'
+export type { DriveKind } from './drive-kind.ts'
+export * from './marker.ts'
+export * from './probe-files.ts'
+export { readPlace } from './read-place.ts'

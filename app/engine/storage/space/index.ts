@@ -1,3 +1,10 @@
 // Space on the disks that files are written to.
 export type { FilesPlace, WriteGate, SpaceGrant, WaitInfo, WaitOptions } from './write-gate.ts'
 export { needText, roundNeed, sizeText, waitText } from './space-texts.ts'
+export { SpaceGate } from './space-gate.ts'
+export { FLOOR, GiB, MiB, fits } from './space-rules.ts'
+export { SpaceWatch } from './space-watch.ts'
+export type { Role, VolumeReading } from './space-watch.ts'
+export { statfsProbe, switchableProbe } from './volumes.ts'
+export type { SpaceProbe, VolumeId } from './volumes.ts'
+export type { DiskWaits, FolderWaits } from './waits.ts'

@@ -1,8 +1,5 @@
 // Formats sizes and missing disk space for the person.
-
-const KiB = 1024
-const MiB = 1024 * KiB
-const GiB = 1024 * MiB
+import { GiB, KiB, MiB } from './space-rules.ts'
 
 const whole = (bytes: number, unit: number): string => String(Math.round(bytes / unit))
 const tenths = (bytes: number, unit: number): string =>
