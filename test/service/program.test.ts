@@ -1,42 +1,12 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { existsSync, readFileSync } from 'node:fs'
 import { suite, test } from 'node:test'
-import type { TestContext } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { formatShareLink, parseLink } from '../../app/engine/access/index.ts'
-import { defaultDiscoveryFile } from '../../app/engine/live/index.ts'
-import { startLive } from '../../stand-ins/live/index.ts'
-import type { LiveOptions } from '../../stand-ins/live/index.ts'
 import { differences } from '../world/index.ts'
-import { ENGINE_MAIN, ForkedEngine, hostOnFreePort } from './forked-engine.ts'
-import type { ForkOptions } from './forked-engine.ts'
-
-/** A home folder, whose engines and Lives are stopped before it goes. */
-function newHome(t: TestContext) {
-  const home = mkdtempSync(join(tmpdir(), 'vantoro-'))
-  const running: { stop(): Promise<unknown> }[] = []
-  t.after(async () => {
-    for (const one of running.toReversed()) await one.stop()
-    rmSync(home, { recursive: true, force: true })
-  })
-  const keep = <One extends (typeof running)[number]>(one: One): One => (running.push(one), one)
-  return {
-    dataFile: (name: string) => join(home, '.kestrin', name),
-    engine: (options?: Partial<ForkOptions>) => keep(new ForkedEngine({ home, ...options })),
-    live: async (options?: LiveOptions) =>
-      keep(
-        await startLive({
-          discoveryFile: defaultDiscoveryFile(home),
-          installDir: join(home, 'Live'),
-          ...options,
-        }),
-      ),
-  }
-}
-
-const connected = (engine: ForkedEngine) => engine.until(({ live }) => live.status === 'connected')
+import { ENGINE_MAIN, hostOnFreePort } from './forked-engine.ts'
+import type { ForkedEngine } from './forked-engine.ts'
+import { connected, newHome } from './forked-homes.ts'
 
 suite('forked engines', { concurrency: true, timeout: 120_000 }, () => {
   test('the engine publishes, answers, logs and stops, and ignores what is malformed', async (t) => {

@@ -18,3 +18,11 @@ for (const seed of [217, 253, 311]) {
   test(`people who edit at random end with equal, quiet Sets (seed ${seed})`, () =>
     runRandomBand({ seed, only: ONLINE }))
 }
+
+// `npm run soak -- --only absences` runs more.
+const PLAIN = ['mixing', 'clips', 'addTrack', 'erase', 'load', 'add']
+
+for (const seed of [3, 8, 58]) {
+  test(`people who go away, are killed and come back lose nothing (seed ${seed})`, () =>
+    runRandomBand({ seed, actions: 16, only: PLAIN, away: true }))
+}

@@ -99,6 +99,17 @@ test('every kind of content comes back, with or without a restart of Live', asyn
   }
 })
 
+test('a Live that crashes under a running app gets every content back, and empties none', async (t) => {
+  const { ann, ben, clock, settle } = await withContents(t)
+  const setters = ['pluginState', 'preset', 'loop', 'blob', 'file'].map((key) =>
+    settersOf(ann, key),
+  )
+  await clock.finish(ben.restartLive())
+  await settle(40)
+  assertSameSets(ann, ben)
+  deepEqual(setters.flat(), [])
+})
+
 test('a sound against a knob is one conflict, and either side comes back whole', async (t) => {
   const { ann, ben, away, settle } = await withContents(t)
   await away(async () => {

@@ -78,7 +78,14 @@ export class AgreedLanes {
       // Each Live has its own default point, which is nobody's edit.
       const confirmed = this.client.confirmedDoc.get(id)
       const defaults = confirmed ? pointsOf(confirmed).filter(isDefaultPoint) : []
-      doc.apply(createLane(id, { ...lane, points: [...defaults, ...ownPoints(lane.points)] }))
+      // A new lane brings its own, which says what plays before its first point.
+      const isNew = !confirmed && !this.unknown && !this.agreed.has(id)
+      doc.apply(
+        createLane(
+          id,
+          isNew ? lane : { ...lane, points: [...defaults, ...ownPoints(lane.points)] },
+        ),
+      )
     }
   }
 

@@ -287,13 +287,13 @@ export class ReturnRead {
     const { presets, plugins } = this.parts.modules
     const { kind, word } = file
     const sha = hashOf(against[file.keys[0]])
-    if (word === undefined || word !== entry?.word || sha === undefined) return
-    if (kind === 'sound')
+    if (word === undefined || word !== entry?.word) return
+    if (kind === 'sound' && sha !== undefined)
       this.notes.push(() => plugins.noteApplied(managerSlot(docId, file), sha, word))
     if (kind !== 'preset') return
     this.notes.push(() => {
       presets.records.noteKnown(docId, { digest: word, key: entry.key })
-      presets.records.noteLoaded(docId, sha)
+      presets.records.noteLoaded(docId, sha ?? null)
     })
   }
 

@@ -140,6 +140,9 @@ export class Workers {
   reset(): void {
     this.presets.reset()
     this.plugins.reset()
+    for (const { id, type } of this.ctx.client.doc.all()) {
+      if (type === 'device') for (const manager of [this.blobs, this.loops]) manager.forget(id)
+    }
   }
 
   stop(): void {

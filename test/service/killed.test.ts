@@ -1,0 +1,65 @@
+import { deepEqual } from 'node:assert/strict'
+import { test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
+import { seededRandom } from '@vantoro/core/testing'
+import type { Live } from '../../stand-ins/live/index.ts'
+import { differences } from '../world/index.ts'
+import { hostOnFreePort } from './forked-engine.ts'
+import { connected, newHome } from './forked-homes.ts'
+
+// KILLS=50 makes an evening of it.
+const KILLS = Number(process.env.KILLS ?? 2)
+
+const trackNames = ({ set }: Live): unknown[] =>
+  set.tree.order('tracks').map((id) => set.get(id).props.name)
+
+test(
+  'an engine that is killed again and again loses no work and doubles none',
+  { timeout: 60_000 + 20_000 * KILLS },
+  async (t) => {
+    const random = seededRandom(KILLS)
+    const [annHome, benHome] = [newHome(t), newHome(t)]
+    const [annLive, benLive] = [await annHome.live(), await benHome.live()]
+    const before = trackNames(annLive).length
+    const ann = annHome.engine()
+    await Promise.all([connected(ann), hostOnFreePort(ann)])
+    await ann.call('session.host')
+    const link = await ann.until(({ session }) => session?.invite.edit)
+
+    const made: string[] = []
+    const work = async (): Promise<void> => {
+      for (const live of [annLive, benLive])
+        await live.do.addTracks({ name: (made[made.length] = `Idea ${made.length}`) })
+    }
+    const start = async () => {
+      const ben = benHome.engine()
+      await connected(ben)
+      // After a crash it may have come back by itself.
+      if (!ben.state?.session) ben.answerTo('session.join', { link }).catch(() => {})
+      return ben
+    }
+    const inStep = async (): Promise<void> => {
+      while (!t.signal.aborted && differences(annLive, benLive).length > 0) await delay(100)
+    }
+
+    let ben = await start()
+    await ben.until(({ session }) => session?.sync === 'in-sync' && !session.joining)
+    await inStep()
+    for (let kill = 0; kill < KILLS; kill++) {
+      await work()
+      await delay(random.pick([0, 20, 200]) * random())
+      ben.process.kill('SIGKILL')
+      await ben.exited
+      await work()
+      ben = await start()
+      await delay(random.pick([50, 300, 1000]) * random())
+    }
+    await inStep()
+    const names = trackNames(annLive)
+    deepEqual(
+      made.filter((name) => !names.includes(name)),
+      [],
+    )
+    deepEqual([names.length, ben.state?.session?.conflicts], [before + made.length, []])
+  },
+)
