@@ -5,7 +5,8 @@ import { listedPlugins } from './scanner/database.ts'
 import type { Format } from './scanner/database.ts'
 
 const FORMATS: readonly Format[] = ['vst2', 'vst3']
-const PLAYER = 'Vantoro Player'
+/** Its bundle on macOS still has the app's former name. */
+const PLAYER = ['Vantoro Player', 'Kestrin Player']
 const SCAN_MS = 1000
 
 export interface ListReport extends Record<Format, number> {
@@ -25,14 +26,14 @@ export class PluginList {
   constructor(live: Live) {
     const { plugins = [], deadPlugins = [], pluginFormatsOff: off = [], player } = live.options
     this.live = live
-    this.installed = new Set([...plugins, ...deadPlugins, ...(player ? [PLAYER] : [])])
+    this.installed = new Set([...plugins, ...deadPlugins, ...(player ? PLAYER.slice(0, 1) : [])])
     this.gates = { vst2: !off.includes('vst2'), vst3: !off.includes('vst3') }
     this.read()
   }
 
   /** The Player is one plug-in: whoever has it has its effect and its recorder. */
   get hasPlayer(): boolean {
-    return this.listed.vst3.includes(PLAYER)
+    return this.listed.vst3.some((name) => PLAYER.includes(name))
   }
 
   /** Turning a switch on starts a scan: what it finds loads only once that has ended. */
@@ -67,7 +68,9 @@ export class PluginList {
 
   private take(): void {
     const { rig, options } = this.live
-    const names = [...this.listed.vst3, ...this.listed.vst2].filter((name) => name !== PLAYER)
+    const names = [...this.listed.vst3, ...this.listed.vst2].filter(
+      (name) => !PLAYER.includes(name),
+    )
     rig.dead = names.filter((name) => options.deadPlugins?.includes(name))
     rig.plugins = names.filter((name) => !rig.dead?.includes(name))
   }

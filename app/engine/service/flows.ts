@@ -16,6 +16,7 @@ import { ConflictList } from './running/conflict-list.ts'
 import { ConnectionEvents } from './running/connection-events.ts'
 import { OwnUndo } from './running/own-undo.ts'
 import { PairingQuestions } from './running/pairing-questions.ts'
+import { PluginRenders } from './running/plugin-renders.ts'
 import { SessionControls } from './running/session-controls.ts'
 import { SessionRunner } from './running/session-runner.ts'
 import { SetCopiesFlow } from './running/set-copies-flow.ts'
@@ -58,6 +59,7 @@ export function buildFlows(ctx: ServiceContext) {
   add(new SessionControls(ctx))
   add(new PairingQuestions(ctx))
   add(new OwnUndo(ctx))
+  add(new PluginRenders(ctx))
   add(new SetCopiesFlow(ctx))
 
   const guards = new StartGuards(ctx, { lives, script })

@@ -1,6 +1,12 @@
 // What `PluginRender` asks of the workers that are handed to it, and what it gives them.
 import type { LiveChanges } from '../../live/index.ts'
-import type { PluginFormat } from '../../render/index.ts'
+import type {
+  ChainPlugin,
+  FoundPlugin,
+  JobPlugin,
+  PluginFormat,
+  RenderResult,
+} from '../../render/index.ts'
 
 export type StandInKind = 'instrument' | 'effect'
 
@@ -80,4 +86,20 @@ export interface NotePlayer {
   trackId: string
   instrumentId: string
   link: number
+}
+
+/** What the effect renders need of the render program and of this computer's plug-ins. */
+export interface EffectDeps {
+  tool(): string | undefined
+  rendering(): boolean
+  fileFor(plugin: ChainPlugin): Promise<FoundPlugin | undefined>
+  rendersHere(deviceId: string): boolean
+  rendersSoon(deviceId: string): boolean
+  /** Runs a job file cold, in a sandbox when one of the `used` states is another computer's. */
+  runJob(
+    used: readonly ChainPlugin[],
+    plugins: readonly JobPlugin[],
+    jobPath: string,
+    timeoutMs: number,
+  ): Promise<RenderResult>
 }

@@ -135,6 +135,13 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     await this.persistence?.flush()
   }
 
+  /** Before `stop`, while Live is still reached. Waits no longer than `ms`. */
+  async release(ms = 3000): Promise<void> {
+    const { promise: timeUp, resolve } = Promise.withResolvers<void>()
+    const cancel = this.ctx.clock.after(ms, resolve)
+    await Promise.race([this.workers.release(), timeUp]).finally(cancel)
+  }
+
   stop(): void {
     for (const unsubscribe of this.subscriptions.splice(0)) unsubscribe()
     this.workers.stop()
@@ -168,6 +175,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   get resync(): SetResync {
     return this.workers.resync
+  }
+
+  get render(): Workers['render'] {
+    return this.workers.render
   }
 
   get switches(): SyncContext['switches'] {

@@ -3,6 +3,7 @@ import type { Logger, NodeType } from '@vantoro/core'
 import type { PluginStatesOptions, PresetsOptions } from '../../capture/index.ts'
 import type { Problem, SwitchesView } from '../../context/index.ts'
 import type { Computer, ParamRenames } from '../../live/index.ts'
+import type { PluginRenderOptions } from '../../peersound/index.ts'
 import type {
   Activity,
   AppliedStats,
@@ -35,6 +36,7 @@ export interface WorkerOptions extends QuestionOptions {
   hold?: readonly { type: NodeType; key: string }[]
   takes?: Partial<TakeClashOptions>
   instruments?: InstrumentClashOptions
+  render?: PluginRenderOptions
   pluginStates?: PluginStatesOptions
   packs?: PresetsOptions['packs']
   resync?: Partial<ResyncOptions>

@@ -38,6 +38,7 @@ export function pairingHooks(
     },
     ready(adopted) {
       capture.shareWaiting()
+      workers.render.paired()
       presence.paired()
       set.mark()
       run.emit('live', 'connected')

@@ -12,7 +12,9 @@ import {
   Samples,
 } from '../../capture/index.ts'
 import type { SyncContext } from '../../context/index.ts'
+import { PluginRender, renderWords } from '../../peersound/index.ts'
 import { BuildGuard, Reconciler } from '../../reconcile/index.ts'
+import { RenderModel } from '../../render/index.ts'
 import { SetResync } from '../../sets/index.ts'
 import { Conflicts, Returning } from '../../return/index.ts'
 import type { Me, ReturnWait, WaitHandle } from '../../return/index.ts'
@@ -40,6 +42,8 @@ export class Workers {
   readonly blobs: BlobStates
   readonly loops: LoopStates
   readonly grooves: GrooveFiles
+  readonly model: RenderModel
+  readonly render: PluginRender
   readonly resync: SetResync
   readonly capture: Capture
   readonly build: BuildGuard
@@ -78,6 +82,17 @@ export class Workers {
     this.blobs = new BlobStates(ctx, files, samples, dir)
     this.loops = new LoopStates(ctx, files, samples, dir)
     this.grooves = new GrooveFiles(ctx, files, samples, dir)
+    const model = (this.model = new RenderModel(ctx.computer.platform))
+    this.render = new PluginRender(
+      ctx,
+      { files, samples, model, dir },
+      {
+        advertise: () => this.capture.advertise(),
+        liveChanges: (changes) => this.capture.onLiveChanges(changes),
+        livePluginsAdded: () => this.reconciler.retryWaitingPlugins(),
+      },
+      options.render,
+    )
 
     if (hold.length > 0) {
       ctx.switches.alsoHold((type, key) =>
@@ -143,6 +158,12 @@ export class Workers {
     for (const { id, type } of this.ctx.client.doc.all()) {
       if (type === 'device') for (const manager of [this.blobs, this.loops]) manager.forget(id)
     }
+    this.render.reset()
+  }
+
+  /** Ends what takes a while to end: programs that were started, and what was put into Live. */
+  async release(): Promise<void> {
+    await this.render.stop()
   }
 
   stop(): void {
@@ -211,7 +232,7 @@ export class Workers {
         wakeGrooves: () => this.reconciler.wakeGrooves(),
         wakeEnvelopes: (liveIds) => this.reconciler.wakeEnvelopes(liveIds),
       },
-      undefined,
+      () => renderWords(this.render.words()),
       {
         firstReadMs,
         cameLatelyMs,
@@ -279,6 +300,7 @@ export class Workers {
         applied: (stats) => {
           this.owedLoops.afterBatch()
           run.emit('applied', stats)
+          this.render.touched()
         },
         pauseWait: (count) => run.emit('pauseWait', count),
         takeMoved: (move) => run.emit('takeMoved', move),

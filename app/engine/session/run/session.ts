@@ -483,6 +483,7 @@ export class Session extends Emitter<SessionEvents> {
     this.files?.leave()
     if (discard) this.files?.stop()
     else await this.sync.flush().catch(warn("could not save the session's state"))
+    await this.sync.release().catch(warn('could not end all that the session had started'))
     this.sync.stop()
     if (discard) await this.store?.clear().catch(warn("could not forget the session's state"))
     else await this.client.whenIdle(LAST_BATCHES_MS).catch(() => {})

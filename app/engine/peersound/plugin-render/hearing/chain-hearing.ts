@@ -1,0 +1,188 @@
+// Hears plug-ins of a render chain through their Player: its score names, for each clip, the best sound
+// that is on this computer.
+import { textProp } from '../../../context/index.ts'
+import {
+  GROOVE_WHY,
+  clipHasGroove,
+  inexactWords,
+  keptCapture,
+  midiFromOther,
+} from '../../../render/index.ts'
+import type { ClipRenders } from '../../../render/index.ts'
+import {
+  exactCapturedMessage,
+  exactHeardMessage,
+  hearingEffectMessage,
+  hearingWithPlayerMessage,
+  listOfNames,
+  nobodyRendersEffectMessage,
+  nobodyRendersGuideMessage,
+  nobodyRendersMessage,
+} from '../../messages/index.ts'
+import { peersListing } from '../../render-words.ts'
+import { linesPlayedHere, localPlayOf, scoreText, slowestTempo } from '../../scores/score-text.ts'
+import type { ScoreClip } from '../../scores/score-text.ts'
+import type { RenderScope } from '../scope.ts'
+import type { NobodyWatch } from './nobody-watch.ts'
+import type { Players } from './players.ts'
+import type { RenderFiles } from './render-files.ts'
+import type { ChainStandIn } from './stand-ins.ts'
+
+interface Peers {
+  players: Players
+  nobody: NobodyWatch
+  renderFiles: RenderFiles
+}
+
+interface Sound {
+  file: string
+  tempo?: number | undefined
+  /** It is of an older state of the clip, whose notes were others. */
+  older?: boolean
+}
+
+export class ChainHearing {
+  private readonly scope: RenderScope
+  private readonly peers: Peers
+
+  constructor(scope: RenderScope, peers: Peers) {
+    this.scope = scope
+    this.peers = peers
+  }
+
+  async hear(standIn: ChainStandIn): Promise<void> {
+    const { ctx, model, here, notices } = this.scope
+    const { players } = this.peers
+    const { key, trackId, kind, devices, chain, from, to, plan, step } = standIn
+    const renders = model.rendersOf(ctx.client.doc, trackId)
+    const plugins = renders.chain.kind === 'ok' ? renders.chain.plugins : []
+    // The chain changed since this pass chose: the next one is on its way.
+    if (devices.some((id, i) => plugins[from + i]?.deviceId !== id)) return
+    const effect = kind === 'effect'
+    const who = notices.who(plan[step]?.[0])
+
+    const lines: ScoreClip[] = []
+    const reasons = new Set<string>()
+    for (const one of renders.clips) {
+      const line = await this.lineOf(standIn, one, renders.timing.tempo)
+      if (!line) continue
+      lines.push(line)
+      for (const why of inexactWords(one.exact, to)) reasons.add(why)
+    }
+    if (reasons.size > 0) this.tellInexact(standIn, [...reasons], who)
+    const names = chain.plugins.slice(from, to + 1).map((plugin) => here.nameOf(plugin))
+    if (effect) players.tellArmed(standIn, listOfNames(names))
+    const local = localPlayOf(here.live(trackId)?.props)
+    players.writeScore(standIn, scoreText(linesPlayedHere(lines, effect, local)))
+
+    // Of plug-ins that are here without their content, the content checks tell.
+    const forContent = devices.every((id) => here.lacksContent(id) || here.isKeptOut(id))
+    if (!forContent)
+      this.tellNobody(
+        standIn,
+        renders.clips.length > 0,
+        lines.some(({ file }) => file),
+      )
+    if ((await players.put(standIn)) && !forContent) {
+      const message = effect ? hearingEffectMessage : hearingWithPlayerMessage
+      notices.done(`hear:${key}`, devices[0]!, (where) => message(where, who))
+    }
+  }
+
+  private async lineOf(
+    standIn: ChainStandIn,
+    one: ClipRenders,
+    songTempo: number,
+  ): Promise<ScoreClip | undefined> {
+    const { clip, playback, exact, inexactFrom } = one
+    const where = this.placeOf(one)
+    if (!where || clip.props.muted === true) return undefined
+    const captured = inexactFrom <= standIn.to ? await this.captureOf(standIn, one) : undefined
+    const { file, tempo = songTempo, older } = captured ?? (await this.renderOf(standIn, one))
+    const map = exact.anchors
+    return {
+      where,
+      length: playback.length,
+      tempo: (map && slowestTempo(map)) ?? tempo,
+      file,
+      loop: playback.mode === 'loop',
+      notes: playback.notes,
+      byPosition:
+        older || clipHasGroove(clip) || midiFromOther(this.scope.ctx.client.doc, standIn.trackId),
+      map,
+    }
+  }
+
+  private placeOf({ clip }: ClipRenders): ScoreClip['where'] | undefined {
+    const { shadow, ids } = this.scope.ctx
+    const { view, start, take } = clip.props
+    if (view === 'arrangement') {
+      // A clip in a take lane isn't played.
+      return typeof start === 'number' && !take ? { arr: start } : undefined
+    }
+    const slot =
+      shadow.orders.get('scenes')?.indexOf(ids.toLive(textProp(clip, 'scene') ?? '')) ?? -1
+    return slot < 0 ? undefined : { slot }
+  }
+
+  /** What a peer's Live played after the last of the plug-ins. */
+  private async captureOf(
+    { trackId, devices }: ChainStandIn,
+    { clip }: ClipRenders,
+  ): Promise<Sound | undefined> {
+    const { ctx, model } = this.scope
+    const last = devices.at(-1)!
+    const current = model
+      .liveRendersOf(ctx.client.doc, trackId)
+      .clips.find((one) => one.clip.id === clip.id)
+      ?.steps.find(({ deviceId }) => deviceId === last)?.current
+    const kept = keptCapture(clip, last)
+    const ref = current ?? (kept?.tempo ? kept.ref : undefined)
+    const file = ref && (await this.peers.renderFiles.pathOf(ref))
+    if (!file) return undefined
+    const tempo = typeof ref.tempo === 'number' && ref.tempo > 0 ? ref.tempo : undefined
+    return { file, tempo, older: !current }
+  }
+
+  private async renderOf({ from, to }: ChainStandIn, { clip, steps }: ClipRenders): Promise<Sound> {
+    for (const { current } of steps.slice(from, to + 1).toReversed()) {
+      const file = current && (await this.peers.renderFiles.pathOf(current, clip.id))
+      if (file) return { file }
+    }
+    return { file: '' }
+  }
+
+  private tellInexact({ key, devices, from }: ChainStandIn, reasons: string[], who: string): void {
+    const { ctx, neighbours, notices } = this.scope
+    const capturing = peersListing(ctx.client.peers, 'live', devices.at(-1)!).map(
+      ({ name }) => name,
+    )
+    const heard =
+      from === 0 &&
+      reasons.every((why) => why === GROOVE_WHY) &&
+      neighbours.notesWritten?.(this.peers.players.linkFor(key)) === true
+    const told = ['exact', key, reasons.toSorted().join('|'), capturing.length > 0, heard].join(':')
+    notices.done(told, devices[0]!, (where) =>
+      heard ? exactHeardMessage(where, who) : exactCapturedMessage(where, reasons, capturing, who),
+    )
+  }
+
+  private tellNobody(
+    { key, kind, devices, step }: ChainStandIn,
+    hasClips: boolean,
+    sounds: boolean,
+  ): void {
+    const { notices } = this.scope
+    const { players, nobody } = this.peers
+    if (sounds) notices.clear(`nobody:${key}`)
+    if (sounds || step >= 0 || !hasClips) return nobody.end(key)
+    if (!nobody.isTimeToTell(key, devices)) return
+    const guides = players.placed(key) !== undefined && !players.hasFailed(key)
+    const instrument = guides ? nobodyRendersGuideMessage : nobodyRendersMessage
+    notices.warn(
+      `nobody:${key}`,
+      devices[0]!,
+      kind === 'effect' ? nobodyRendersEffectMessage : instrument,
+    )
+  }
+}

@@ -1,0 +1,199 @@
+// The side of a `PluginRender` that makes this Live play what the others made.
+import { hasFeature, liveShadowReady } from '../../../live/index.ts'
+import type { PlayerUpdate, ShadowUpdate, Welcome } from '../../../live/index.ts'
+import { chainOf } from '../../../render/index.ts'
+import type { RenderChain } from '../../../render/index.ts'
+import { cannotRenderMessage } from '../../messages/index.ts'
+import { CommandChannel } from '../../passes/command-channel.ts'
+import { ListNotices } from '../live-list/list-notices.ts'
+import type { LiveList } from '../live-list/live-list.ts'
+import type { ModuleFinder } from '../module-finder.ts'
+import type { PluginRenderHooks } from '../ports.ts'
+import type { Roles } from '../roles.ts'
+import type { OkChain, RenderScope } from '../scope.ts'
+import { ChainHearing } from './chain-hearing.ts'
+import { chooseChains, emptyChoice, playerHere } from './choose-chains.ts'
+import type { Choice, Places } from './choose-chains.ts'
+import { LimitedChooser } from './choose-limited.ts'
+import { LimitedHearing } from './limited-hearing.ts'
+import { NobodyWatch } from './nobody-watch.ts'
+import { PlayerDeletions } from './player-deletions.ts'
+import { Players, isStandInPlayer } from './players.ts'
+import { Refusals } from './refusals.ts'
+import { RenderFiles } from './render-files.ts'
+import { ShadowTracks } from './shadow-tracks.ts'
+import { SoundlessWatch } from './soundless-watch.ts'
+import { spotOf } from './stand-ins.ts'
+import type { StandIn } from './stand-ins.ts'
+
+interface Peers {
+  roles: Roles
+  modules: ModuleFinder
+  list: LiveList
+  hooks: Pick<PluginRenderHooks, 'liveChanges'>
+}
+
+export class Hearing {
+  readonly players: Players
+  private readonly scope: RenderScope
+  private readonly peers: Peers
+  private readonly refusals: Refusals
+  private readonly nobody: NobodyWatch
+  private readonly soundless: SoundlessWatch
+  private readonly listNotices: ListNotices
+  private readonly shadows: ShadowTracks
+  private readonly deletions: PlayerDeletions
+  private readonly chains: ChainHearing
+  private readonly limited: LimitedHearing
+  private choice: Choice = emptyChoice()
+  /** Its lists of Players and shadow tracks are out of date once commands were sent. */
+  private workedWith: Welcome | null = null
+
+  constructor(scope: RenderScope, peers: Peers) {
+    const { roles, modules, list, hooks } = peers
+    const channel = new CommandChannel(scope.ctx, (changes) => hooks.liveChanges(changes))
+    const renderFiles = new RenderFiles(scope)
+    const refusals = (this.refusals = new Refusals(scope.ctx.clock))
+    const nobody = (this.nobody = new NobodyWatch(scope))
+    const players = (this.players = new Players(scope, { channel, refusals, nobody }))
+    this.scope = scope
+    this.peers = peers
+    this.soundless = new SoundlessWatch(scope)
+    this.listNotices = new ListNotices(scope, list, modules)
+    this.shadows = new ShadowTracks(scope, { channel, refusals, nobody, renderFiles, roles })
+    this.deletions = new PlayerDeletions(scope, channel)
+    this.chains = new ChainHearing(scope, { players, nobody, renderFiles })
+    this.limited = new LimitedHearing(scope, { players, nobody })
+  }
+
+  get standIns(): StandIn[] {
+    return [...this.choice.standIns.values()]
+  }
+
+  /** At the start of a pass. */
+  async settle(): Promise<void> {
+    this.workedWith = this.scope.ctx.bridge.welcome
+    await this.deletions.settle()
+    this.players.freeTracks()
+  }
+
+  /** Decides what stands in for what; returns the devices whose rendered sound that needs. */
+  choose(chains: readonly OkChain[]): ReadonlySet<string> {
+    const { scope, refusals, deletions, players } = this
+    const { roles, list } = this.peers
+    const places: Places = {
+      isUnwanted: (key) => refusals.isDeclined(key) || deletions.isPending(key),
+      hasFailed: (key) => players.hasFailed(key),
+    }
+    const addingPlayer = (): boolean => list.playerToLive().state === 'working'
+    const choice = chooseChains(scope, { ...places, roles, addingPlayer }, this.on ? chains : [])
+    if (this.on && scope.switches.player)
+      new LimitedChooser(scope, places, choice.standIns).choose()
+    this.choice = choice
+    this.listNotices.lookAfter(choice.lacking)
+    this.limited.keepOnly(choice.standIns)
+    return choice.need
+  }
+
+  /** Tells of what nothing can stand in for. */
+  tellUnheard(chains: readonly RenderChain[]): void {
+    const { here, notices } = this.scope
+    if (!this.on) return
+    for (const chain of chains) {
+      if (chain.kind !== 'unsupported') continue
+      const { trackId, instrumentId, reason } = chain
+      if (here.plays(instrumentId) || !here.live(trackId) || this.choice.standIns.has(trackId))
+        continue
+      notices.warn(`unsupported:${trackId}`, instrumentId, (where) =>
+        cannotRenderMessage(where, reason),
+      )
+    }
+    this.soundless.look()
+  }
+
+  /** Brings Live to what was chosen, as long as `goesOn` holds after each of its answers. */
+  async carryOut(goesOn: () => boolean): Promise<void> {
+    const { scope, choice, shadows, players, listNotices, refusals } = this
+    const { client, bridge } = scope.ctx
+    const player = playerHere(scope)
+    // While a new plug-in's sound is on its way, what played so far goes on.
+    const isPending = (trackId: string): boolean => chainOf(client.doc, trackId).kind === 'pending'
+
+    listNotices.tellPlayerSwitch()
+    for (const chain of choice.shadows) {
+      if (player.known && !player.instrument) listNotices.tellPlayerMissing(chain)
+      if (goesOn()) await shadows.play(chain)
+    }
+    for (const standIn of choice.standIns.values()) {
+      if (goesOn()) await (standIn.limited ? this.limited.hear(standIn) : this.chains.hear(standIn))
+    }
+    for (const trackId of liveShadowReady(bridge.welcome) ? shadows.tracks() : []) {
+      const stays = choice.keepsShadow.has(trackId) || refusals.isDeclined(trackId)
+      if (!stays && !isPending(trackId) && goesOn()) await shadows.drop(trackId)
+    }
+    const kept = new Set(this.standIns.map(({ key }) => players.linkOf(key)))
+    for (const key of hasFeature(bridge.welcome, 'plugin-player') ? players.placedKeys() : []) {
+      const stays = choice.standIns.has(key) || isPending(spotOf(key).trackId)
+      if (!stays && goesOn()) await players.unplay(key, kept)
+    }
+  }
+
+  onShadow(update: ShadowUpdate): void {
+    this.shadows.onShadow(update)
+  }
+
+  onPlayer(update: PlayerUpdate): void {
+    const { players, deletions, scope } = this
+    const { event, link, kind, undone } = update
+    if (!isStandInPlayer(update)) return
+    if (event === 'found') {
+      const key = players.keyOf(update)
+      deletions.found(key, link)
+      players.found(key, link)
+    } else if (event === 'gone') players.left(update)
+    else if (event === 'removed') {
+      const key = players.left(update)
+      const standIn = this.choice.standIns.get(key)
+      if (standIn && !undone && deletions.begin(standIn, players.linkOf(key))) return
+      this.refusals.decline(key)
+      const what = kind === 'effect' ? "the Vantoro Player's effect" : 'the Vantoro Player'
+      scope.ctx.log.info(`${what} on a track was deleted by the person`, { key })
+    }
+    scope.loop.schedule(0)
+  }
+
+  paired(): void {
+    const { welcome } = this.scope.ctx.bridge
+    this.forgive()
+    if (!welcome || welcome === this.workedWith) return
+    const listed: unknown[] = Array.isArray(welcome.shadows) ? welcome.shadows : []
+    this.shadows.adopt(listed.filter((id) => typeof id === 'string'))
+    this.players.adopt(welcome.player?.players ?? [])
+  }
+
+  /** Everything is sent to Live again, also where it refused. */
+  forgive(): void {
+    this.shadows.forgetSent()
+    this.players.forgive()
+  }
+
+  retryDeclined(): void {
+    this.refusals.retryDeclined()
+  }
+
+  reset(): void {
+    this.choice = emptyChoice()
+    this.workedWith = null
+    this.shadows.adopt([])
+    this.shadows.forgetSent()
+    this.limited.keepOnly(this.choice.standIns)
+    for (const part of [this.refusals, this.nobody, this.soundless, this.players, this.deletions]) {
+      part.reset()
+    }
+  }
+
+  private get on(): boolean {
+    const { bridge } = this.scope.ctx
+    return this.scope.switches.hear && bridge.connected && liveShadowReady(bridge.welcome)
+  }
+}

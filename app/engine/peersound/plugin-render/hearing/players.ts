@@ -1,0 +1,247 @@
+// The Players that stand in for plug-ins in this Live: their links and scores, where Live reports them,
+// and where it wouldn't have one.
+import { textProp } from '../../../context/index.ts'
+import type { CommandOf, CommandResult } from '../../../context/index.ts'
+import type { LivePlayer } from '../../../live/index.ts'
+import { playerPlace } from '../../../render/index.ts'
+import {
+  playerFailedMessage,
+  playerFxFailedMessage,
+  standInArmedMessage,
+} from '../../messages/index.ts'
+import type { CommandChannel } from '../../passes/command-channel.ts'
+import { PlayerScores } from '../../scores/player-scores.ts'
+import type { RenderScope } from '../scope.ts'
+import type { NobodyWatch } from './nobody-watch.ts'
+import type { Refusals } from './refusals.ts'
+import { effectSpot, instrumentSpot, spotOf } from './stand-ins.ts'
+import type { PlayerSpot, StandIn } from './stand-ins.ts'
+
+const BUSY_STEP_MS = 5000
+const LONGEST_BUSY_MS = 60_000
+
+interface Peers {
+  channel: CommandChannel
+  refusals: Refusals
+  nobody: NobodyWatch
+}
+
+type Put = CommandOf<'player'>
+type FailureText = (where: string, why: string) => string
+
+/** Taps and dry recorders are the capture side's. */
+export const isStandInPlayer = ({ kind }: LivePlayer): boolean => kind !== 'tap' && kind !== 'dry'
+
+export class Players {
+  private readonly scope: RenderScope
+  private readonly peers: Peers
+  private readonly scores: PlayerScores
+  /** By key: the link that it was given, and that of the Player which Live reports there. */
+  private readonly links = new Map<string, number>()
+  private readonly reported = new Map<string, number>()
+  /** Keys where Live refused a Player, and among them the tracks whose instrument was in the way. */
+  private readonly failed = new Set<string>()
+  private readonly occupied = new Set<string>()
+  /** A Player may go right behind the answer that it was put, and that is heard first. */
+  private readonly gone = new Set<string>()
+
+  constructor(scope: RenderScope, peers: Peers) {
+    const { bridge, computer } = scope.ctx
+    this.scope = scope
+    this.peers = peers
+    this.scores = new PlayerScores(() => bridge.welcome?.player?.folder, computer)
+  }
+
+  linkOf(key: string): number | undefined {
+    return this.links.get(key)
+  }
+
+  /** The key's link, a new one if it has none. */
+  linkFor(key: string): number {
+    const link = this.links.get(key) ?? this.scores.newLink(new Set(this.links.values()))
+    this.links.set(key, link)
+    return link
+  }
+
+  /** The link of the Player that Live has there. */
+  placed(key: string): number | undefined {
+    return this.reported.get(key)
+  }
+
+  placedKeys(): string[] {
+    return [...this.reported.keys()]
+  }
+
+  hasFailed(key: string): boolean {
+    return this.failed.has(key)
+  }
+
+  keyOf({ id, kind, after }: LivePlayer): string {
+    const { ids } = this.scope.ctx
+    const follows = typeof after === 'string' && after ? ids.toDoc(after) : undefined
+    const trackId = ids.toDoc(id)
+    return (kind === 'effect' ? effectSpot(trackId, follows) : instrumentSpot(trackId)).key
+  }
+
+  /** Live's own list. Of two Players with one link, as after a track was duplicated, the first keeps it. */
+  adopt(players: readonly LivePlayer[]): void {
+    const claimed = new Set<number>()
+    this.reported.clear()
+    for (const player of players.filter(isStandInPlayer)) {
+      const link = typeof player.link === 'number' ? player.link : 0
+      if (!claimed.has(link)) this.links.delete(this.holderOf(link) ?? '')
+      claimed.add(link)
+      this.found(this.keyOf(player), link)
+    }
+  }
+
+  found(key: string, link: number): void {
+    this.reported.set(key, link)
+    if (link > 0 && this.holderOf(link) === undefined) this.links.set(key, link)
+  }
+
+  /**
+   * Returns its key. Live names only the rack that a Player is in, and may have moved it since it was
+   * put, so a known link tells more than the place.
+   */
+  left(player: LivePlayer): string {
+    const named = this.keyOf(player)
+    const sameTrack = (key: string): boolean => spotOf(key).trackId === spotOf(named).trackId
+    const known = [named, ...this.placedKeys().filter(sameTrack)]
+    const key = known.find((one) => this.reported.get(one) === player.link) ?? named
+    this.reported.delete(key)
+    this.gone.add(key)
+    return key
+  }
+
+  forgive(): void {
+    this.failed.clear()
+    this.occupied.clear()
+  }
+
+  freeTracks(): void {
+    const { shadow, ids } = this.scope.ctx
+    for (const trackId of this.occupied) {
+      const devices = shadow.children(ids.toLive(trackId), 'device')
+      if (devices.some(({ props }) => props.kind === 'instrument')) continue
+      this.occupied.delete(trackId)
+      this.failed.delete(trackId)
+    }
+  }
+
+  reset(): void {
+    this.links.clear()
+    this.reported.clear()
+    this.forgive()
+  }
+
+  writeScore({ key, trackId }: PlayerSpot, text: string): void {
+    const link = this.linkFor(key)
+    if (this.scores.write(link, text)) return
+    this.scope.ctx.log.warn('the score of a Vantoro Player could not be written', {
+      track: trackId,
+      link,
+    })
+  }
+
+  /** An effect has nothing to play over what is played into its track. */
+  tellArmed({ key, trackId, devices }: StandIn, names: string): void {
+    const { _armed, _monitorIn } = this.scope.here.live(trackId)?.props ?? {}
+    if (!this.reported.has(key) || (_armed !== true && _monitorIn !== true)) return
+    this.scope.notices.info(`armed:${key}`, devices[0]!, (where) =>
+      standInArmedMessage(where, names, _monitorIn === true),
+    )
+  }
+
+  /** True when Live made a new Player. */
+  async put(standIn: StandIn, failureText?: FailureText): Promise<boolean> {
+    const { channel, refusals } = this.peers
+    const { key } = standIn
+    const link = this.linkFor(key)
+    if (this.reported.get(key) === link || refusals.isHeld(key)) return false
+    this.gone.delete(key)
+    const result = await channel.send({
+      ...this.putCommand(standIn),
+      link,
+      ...refusals.retryField(key),
+    })
+    if (!result || this.gone.has(key)) return false
+    if (!result.ok) {
+      this.refused(standIn, result, failureText)
+      return false
+    }
+    refusals.accepted(key, result.declined)
+    if (result.declined) this.reported.delete(key)
+    else this.found(key, result.link ?? link)
+    // The Player reads the score of the link that it really has.
+    if (this.links.get(key) !== link) this.scope.loop.schedule(0)
+    return !result.declined && Boolean(result.made)
+  }
+
+  /** Removes the key's Player, unless it only moved to the key of a stand-in that stays. */
+  async unplay(key: string, kept: ReadonlySet<number | undefined>): Promise<void> {
+    const { ctx, notices } = this.scope
+    const { trackId, kind, after } = spotOf(key)
+    const link = this.reported.get(key) ?? 0
+    if (kept.has(link)) return void this.reported.delete(key)
+    const which = link > 0 ? { link } : { after: after === undefined ? '' : ctx.ids.toLive(after) }
+    const id = ctx.ids.toLive(trackId)
+    const command: Put = { c: 'player', op: 'remove', id, kind, ...(kind === 'effect' && which) }
+    if (!(await this.peers.channel.send(command))) return
+    this.reported.delete(key)
+    notices.clear(`hear:${key}`)
+    this.peers.nobody.end(key)
+  }
+
+  private holderOf(link: number): string | undefined {
+    return [...this.links].find(([, held]) => held === link)?.[0]
+  }
+
+  private putCommand({ trackId, kind, after }: PlayerSpot): Put {
+    const { ctx } = this.scope
+    const track = ctx.client.doc.get(trackId)
+    const command: Put = { c: 'player', op: 'put', id: ctx.ids.toLive(trackId) }
+    for (const name of ['name', 'nameOwn'] as const) {
+      const text = textProp(track, name)
+      if (typeof text === 'string') command[name] = text
+    }
+    if (kind === 'instrument') return command
+    if (after === undefined) return { ...command, kind, first: true }
+    const place = playerPlace(ctx, after)
+    return { ...command, kind, ...place, after: place.after ?? ctx.ids.toLive(after) }
+  }
+
+  private refused(
+    { key, kind, after, devices, trackId }: StandIn,
+    { code, error }: CommandResult,
+    failureText: FailureText | undefined,
+  ): void {
+    const { ctx, notices, loop } = this.scope
+    if (code === 'busy' || code === 'missing') {
+      const msAfter = (n: number): number => Math.min(LONGEST_BUSY_MS, BUSY_STEP_MS * n)
+      return loop.schedule(this.peers.refusals.hold(key, msAfter))
+    }
+    loop.schedule(0)
+    const effect = kind === 'effect'
+    const flags = ctx.bridge.welcome?.player
+    const flag = effect ? 'fx' : 'installed'
+    if (code === 'not_installed' && flags?.[flag] === true) {
+      flags[flag] = false
+      return ctx.log.warn("Live lists a Vantoro Player it can't load: it is looked for again")
+    }
+    const why = error || 'Live refused'
+    ctx.log.warn(`the Vantoro Player${effect ? "'s effect" : ''} could not be put on a track`, {
+      track: trackId,
+      code,
+      error: why,
+    })
+    this.failed.add(key)
+    if (!effect && code === 'occupied') this.occupied.add(key)
+    notices.warn(`player:${key}:${code}`, devices[0]!, (where) => {
+      if (failureText) return failureText(where, why)
+      return effect
+        ? playerFxFailedMessage(notices.where(after ?? trackId), why)
+        : playerFailedMessage(where, why)
+    })
+  }
+}

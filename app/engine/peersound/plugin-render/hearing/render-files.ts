@@ -1,0 +1,56 @@
+// The files of renders on the computer that hears them: fetched when they are first wanted, and played
+// only when they are whole.
+import { messageOf } from '@vantoro/core'
+import type { FileRef } from '@vantoro/core'
+import { damagedRenderMessage } from '../../messages/index.ts'
+import { isWholeWav } from '../../whole-wav.ts'
+import type { RenderScope } from '../scope.ts'
+
+const REFETCH_MS = 30_000
+/** Far more than a song has clips: each pass asks for all of them. */
+const MOST_KNOWN = 8192
+
+export class RenderFiles {
+  private readonly scope: RenderScope
+  /** By SHA-256: when its fetch began. */
+  private readonly fetching = new Map<string, number>()
+  private readonly whole = new Map<string, boolean>()
+
+  constructor(scope: RenderScope) {
+    this.scope = scope
+  }
+
+  /** None while it is fetched, or when it is damaged; of that the person is told when a clip is given. */
+  async pathOf(ref: FileRef, clipId?: string): Promise<string | undefined> {
+    const { samples, notices } = this.scope
+    const path = samples.cachedPath(ref)
+    if (path === null) void this.fetch(ref)
+    else if (this.whole.get(path) ?? (await this.check(path, ref))) return path
+    else if (clipId !== undefined)
+      notices.warn(`damaged:${ref.sha256}`, clipId, damagedRenderMessage)
+    return undefined
+  }
+
+  private async check(path: string, { name }: FileRef): Promise<boolean> {
+    const whole = await isWholeWav(path)
+    if (this.whole.size >= MOST_KNOWN) this.whole.clear()
+    this.whole.set(path, whole)
+    if (!whole)
+      this.scope.ctx.log.warn('a render is not a whole WAV file: it is not played', { name })
+    return whole
+  }
+
+  private async fetch(ref: FileRef): Promise<void> {
+    const { ctx, files, loop } = this.scope
+    const now = ctx.clock.monotonic()
+    if (!files || now - (this.fetching.get(ref.sha256) ?? -Infinity) < REFETCH_MS) return
+    this.fetching.set(ref.sha256, now)
+    try {
+      await files.fetch(ref, null, { kind: 'recreatable' })
+      this.fetching.delete(ref.sha256)
+      loop.schedule(0)
+    } catch (error) {
+      ctx.log.warn('a render could not be fetched', { name: ref.name, error: messageOf(error) })
+    }
+  }
+}

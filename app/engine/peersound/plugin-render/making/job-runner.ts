@@ -1,0 +1,80 @@
+// Runs the render program over a job file. Another computer's plug-in state is a stranger's input to
+// native code, so it runs in a sandbox.
+import { RenderProgram } from '../../../render/index.ts'
+import type { ChainPlugin, JobPlugin, RenderResult } from '../../../render/index.ts'
+import type { PluginRenderOptions } from '../options.ts'
+import type { EffectDeps, RenderSandbox, SandboxPolicy } from '../ports.ts'
+import type { RenderScope } from '../scope.ts'
+
+export class JobRunner {
+  private readonly scope: RenderScope
+  private readonly options: PluginRenderOptions
+  private readonly program: RenderProgram
+  private stopped = false
+
+  constructor(scope: RenderScope, options: PluginRenderOptions) {
+    this.scope = scope
+    this.options = options
+    this.program = new RenderProgram(scope.ctx.computer)
+  }
+
+  /** The render program, when it can keep plug-ins loaded. */
+  servingTool(): string | undefined {
+    const exe = this.scope.tool()
+    return this.options.tool ? exe : this.program.toolWith(exe, 'serve')
+  }
+
+  /** Its state may be loaded outside a sandbox. */
+  isTrusted({ deviceId, state }: ChainPlugin): boolean {
+    return this.sandbox?.authored(deviceId, state.sha256) ?? true
+  }
+
+  /** None when all states are trusted; rejects when no sandbox can be made here. */
+  async policyFor(
+    used: readonly ChainPlugin[],
+    plugins: readonly JobPlugin[],
+  ): Promise<SandboxPolicy | undefined> {
+    const { sandbox } = this
+    const own = used.filter((plugin) => this.isTrusted(plugin))
+    if (!sandbox || own.length === used.length) return undefined
+    const lines = [
+      ...own.flatMap(({ deviceId }) => sandbox.ownLines(deviceId)),
+      ...used.flatMap(({ deviceId, state }) => sandbox.moreLines(deviceId, state.sha256)),
+    ]
+    const named = plugins.map(({ format, module, classId }, i) => ({
+      format,
+      module,
+      classId,
+      name: used[i]?.name || 'a plug-in',
+    }))
+    return sandbox.sandbox.policy(named, lines)
+  }
+
+  async runCold(jobPath: string, timeoutMs: number, policy?: SandboxPolicy): Promise<RenderResult> {
+    const exe = this.scope.tool()
+    if (exe === undefined) throw new Error("the render program isn't here")
+    // A warm render that the stop cut short falls back to this.
+    if (this.stopped) return { clips: new Map(), done: false, timedOut: false }
+    const run = this.options.run ?? this.program.runRender.bind(this.program)
+    return run(exe, jobPath, timeoutMs, { sandbox: policy?.file })
+  }
+
+  readonly runJob: EffectDeps['runJob'] = async (used, plugins, jobPath, timeoutMs) => {
+    const policy = await this.policyFor(used, plugins)
+    try {
+      return await this.runCold(jobPath, timeoutMs, policy)
+    } finally {
+      await policy?.done()
+    }
+  }
+
+  stop(): Promise<void> {
+    this.stopped = true
+    return this.program.stop()
+  }
+
+  private get sandbox(): RenderSandbox | undefined {
+    const { run, sandbox: on = !run } = this.options
+    return on ? this.scope.neighbours.sandbox : undefined
+  }
+}

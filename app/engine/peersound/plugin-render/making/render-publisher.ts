@@ -1,0 +1,238 @@
+// Shares rendered files and names them in their clips. A clip is looked up again after every wait, and
+// gets a render only under the signature that it has then.
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { SONG_ID, messageOf } from '@vantoro/core'
+import type { Doc, DocNode, FileRef, Props } from '@vantoro/core'
+import { announce } from '../../../capture/index.ts'
+import { fileHash } from '../../../context/index.ts'
+import { orphanStepProps, renderPool, renderPropsOf, stepKeys } from '../../../render/index.ts'
+import type { ChainPlugin, ClipRenders } from '../../../render/index.ts'
+import { sha256File, wroteWhole } from '../../../storage/index.ts'
+import { tidyOutputs } from '../../old-files.ts'
+import { deviceIds } from '../scope.ts'
+import type { RenderScope } from '../scope.ts'
+import { sigOf } from './steps.ts'
+
+const PROVISIONAL_MS = 600_000
+const MOST_WRITES = 2
+
+export interface MadeSound {
+  trackId: string
+  sig: string
+  /** The plug-ins that played it on this computer. */
+  used: readonly ChainPlugin[]
+  clipIds: readonly string[]
+}
+
+/** Made while the content check of one of its plug-ins still ran. */
+interface Provisional {
+  sha256: string
+  devices: string[]
+  at: number
+}
+
+const allClips = (doc: Doc): DocNode[] =>
+  doc.children(SONG_ID, 'track').flatMap(({ id }) => doc.children(id, 'clip'))
+
+const cleared = (keys: readonly string[]): Props =>
+  Object.fromEntries(keys.map((key) => [key, null]))
+
+const writeKey = (clipId: string, sig: string): string => `${clipId}:${sig}`
+
+function propsFor(
+  { clip, steps, have }: ClipRenders,
+  plugins: readonly ChainPlugin[],
+  m: number,
+  ref: FileRef,
+): Props {
+  const sigs = steps.map(({ sig }) => sig)
+  const keys = stepKeys(plugins, m)
+  const props: Props = { [keys.file]: ref, [keys.sig]: sigs[m]! }
+  // After a plug-in was appended, the whole chain's former render is an earlier step's.
+  const earlier = m === steps.length - 1 && have ? sigs.slice(0, m).indexOf(have.sig) : -1
+  if (earlier >= 0) {
+    const { file, sig } = stepKeys(plugins, earlier)
+    if (clip.props[sig] !== sigs[earlier]) {
+      Object.assign(props, { [file]: clip.props.render, [sig]: sigs[earlier] })
+    }
+  }
+  return { ...cleared(orphanStepProps(clip, deviceIds(plugins.slice(0, -1)), sigs)), ...props }
+}
+
+export class RenderPublisher {
+  /** The folder of the rendered files. */
+  readonly dir: string
+  private readonly scope: RenderScope
+  /** By clip and signature: how often it was written without the clip showing it as current. */
+  private readonly writes = new Map<string, number>()
+  /** By signature. */
+  private readonly provisional = new Map<string, Provisional>()
+  private pool: { doc: Doc; checksum: string; renders: Map<string, FileRef> } | undefined
+
+  constructor(scope: RenderScope) {
+    const { computer, clock } = scope.ctx
+    this.scope = scope
+    this.dir = join(scope.dir, 'out')
+    if (!computer.folders.folderKnownOut(this.dir)) tidyOutputs(this.dir, clock.now())
+  }
+
+  pathOf(sig: string): string {
+    return join(this.dir, `${sig}.wav`)
+  }
+
+  noteCurrent(clips: readonly ClipRenders[], m: number): void {
+    if (this.writes.size === 0) return
+    for (const one of clips) {
+      if (one.steps[m]?.current) this.writes.delete(writeKey(one.clip.id, sigOf(one, m)))
+    }
+  }
+
+  /** Something keeps taking a render out of its clip. It gets new tries after the caller's pause. */
+  keepsComingBack(clips: readonly ClipRenders[], m: number): boolean {
+    const keyOf = (one: ClipRenders): string => writeKey(one.clip.id, sigOf(one, m))
+    const lost = clips.filter((one) => (this.writes.get(keyOf(one)) ?? 0) >= MOST_WRITES)
+    if (!lost[0]) return false
+    for (const one of lost) this.writes.delete(keyOf(one))
+    this.scope.ctx.log.warn('a render keeps coming back stale: left for now', {
+      clip: lost[0].clip.id,
+    })
+    return true
+  }
+
+  /** Gives clips the renders of their signatures that any clip holds; returns those left without. */
+  reuse(clips: readonly ClipRenders[], plugins: readonly ChainPlugin[], m: number): ClipRenders[] {
+    const pool = this.renders()
+    const { file, sig } = stepKeys(plugins, m)
+    return clips.filter((one) => {
+      const ref = pool.get(sigOf(one, m))
+      if (ref) this.set(one.clip.id, { [file]: ref, [sig]: sigOf(one, m) })
+      return !ref
+    })
+  }
+
+  async publish(sound: MadeSound): Promise<void> {
+    const { ctx, files, loop, here, neighbours, notices } = this.scope
+    const { sig } = sound
+    const path = this.pathOf(sig)
+    const devices = deviceIds(sound.used)
+    const lacks = (): boolean => devices.some((id) => here.lacksContent(id))
+    if (!files || !loop.started) return
+    if (lacks()) return this.takeBack(sig, await sha256File(path))
+    await wroteWhole(path, ctx.clock).catch(() => {})
+    const { announced, done } = announce(files, path, () => loop.started)
+    const ref = await announced
+    if (!loop.started) return
+    if (lacks()) return this.takeBack(sig, ref.sha256)
+
+    if (devices.some((id) => neighbours.content?.provisional(id))) {
+      this.provisional.set(sig, { sha256: ref.sha256, devices, at: ctx.clock.monotonic() })
+    } else this.provisional.delete(sig)
+    const [nodeId] = this.nameInClips(sound, ref)
+    done.catch((error: unknown) => {
+      // Without its file it was taken back, and nobody misses it.
+      if (nodeId === undefined || !loop.started || !existsSync(path)) return
+      const message = `Could not share the render of ${notices.where(nodeId)}: ${messageOf(error)}`
+      ctx.problem({ nodeId, code: 'file', message })
+    })
+  }
+
+  settleProvisional(): void {
+    const { ctx, here, neighbours } = this.scope
+    for (const [sig, { sha256, devices, at }] of this.provisional) {
+      const checked = !devices.some((id) => neighbours.content?.provisional(id))
+      if (devices.some((id) => here.lacksContent(id))) this.takeBack(sig, sha256)
+      else if (checked || ctx.clock.monotonic() - at > PROVISIONAL_MS) this.provisional.delete(sig)
+    }
+  }
+
+  clearSilent(clips: readonly ClipRenders[]): void {
+    for (const { clip, playback } of clips) {
+      if (playback.notes.length === 0) this.set(clip.id, cleared(renderPropsOf(clip)))
+    }
+  }
+
+  /** Uploads the renders that clips name, the relay lacks and this computer has. */
+  async provideMissing(): Promise<void> {
+    const { ctx, files, loop } = this.scope
+    if (!loop.started || !files || ctx.client.role === 'viewer') return
+    try {
+      const here = new Map<string, { ref: FileRef; paths: string[] }>()
+      for (const [sig, ref] of allClips(ctx.client.doc).flatMap((clip) => [...renderPool(clip)])) {
+        // A signature in the document is another peer's text.
+        const made = /^[0-9a-f]{32}$/.test(sig) ? this.pathOf(sig) : null
+        const paths = [made, files.localPath(ref)].flatMap((path) =>
+          path && existsSync(path) ? [path] : [],
+        )
+        if (paths.length > 0) here.set(ref.sha256, { ref, paths })
+      }
+      for (const sha256 of here.size > 0 ? await files.missing([...here.keys()]) : []) {
+        const file = here.get(sha256)
+        for (const path of file?.paths ?? []) {
+          if (!file || !(await files.provide(file.ref, path))) continue
+          ctx.log.info('uploaded a render the session was missing', { name: file.ref.name })
+          break
+        }
+      }
+    } catch (error) {
+      ctx.log.warn('could not upload the renders the session is missing', {
+        error: messageOf(error),
+      })
+    }
+  }
+
+  /** Returns the clips that took it. */
+  private nameInClips({ trackId, sig, clipIds }: MadeSound, ref: FileRef): string[] {
+    const { ctx, model } = this.scope
+    const { chain, clips } = model.rendersOf(ctx.client.doc, trackId)
+    if (chain.kind !== 'ok') return []
+    return clips.flatMap((one) => {
+      const { id } = one.clip
+      const m = clipIds.includes(id) ? one.steps.findIndex((step) => step.sig === sig) : -1
+      if (m < 0) return []
+      this.writes.set(writeKey(id, sig), (this.writes.get(writeKey(id, sig)) ?? 0) + 1)
+      this.set(id, propsFor(one, chain.plugins, m, ref))
+      return [id]
+    })
+  }
+
+  /**
+   * A signature doesn't cover libraries: wherever a sound made without one stayed, in the folder or in
+   * a clip, it would pass for current once the library is installed.
+   */
+  private takeBack(sig: string, sha256: string): void {
+    const { client, log } = this.scope.ctx
+    this.provisional.delete(sig)
+    for (const { id, props } of allClips(client.doc)) {
+      const keys = Object.keys(props).flatMap((file) => {
+        const sigKey = file.replace(/^render(?=@|$)/, 'renderSig')
+        return props[sigKey] === sig && fileHash(props[file]) === sha256 ? [file, sigKey] : []
+      })
+      if (keys.length === 0) continue
+      log.info(
+        "took back a render made before its plug-in's check, which found that something the sound needs isn't here",
+        { clip: id },
+      )
+      this.set(id, cleared(keys))
+    }
+    try {
+      rmSync(this.pathOf(sig), { force: true })
+    } catch (error) {
+      log.warn('a render that was taken back could not be deleted', { error: messageOf(error) })
+    }
+  }
+
+  private renders(): Map<string, FileRef> {
+    const { doc } = this.scope.ctx.client
+    const checksum = doc.checksum()
+    if (this.pool?.doc !== doc || this.pool.checksum !== checksum) {
+      const renders = new Map(allClips(doc).flatMap((clip) => [...renderPool(clip)]))
+      this.pool = { doc, checksum, renders }
+    }
+    return this.pool.renders
+  }
+
+  private set(id: string, props: Props): void {
+    if (Object.keys(props).length > 0) this.scope.ctx.submit({ op: 'set', id, props }, 'sync')
+  }
+}

@@ -1,0 +1,62 @@
+// Tells the person of each situation once: a key is raised again only after it was cleared.
+import type { SyncContext } from '../../context/index.ts'
+import { innerHere, innerNameHere, noticeNode, unitPath } from '../../render/index.ts'
+
+/** Gets the words for the place of the node that the notice is about. */
+export type NoticeText = (where: string) => string
+
+export class OnceNotices {
+  private readonly ctx: SyncContext
+  private readonly said = new Set<string>()
+
+  constructor(ctx: SyncContext) {
+    this.ctx = ctx
+  }
+
+  /** Something is not heard. */
+  warn(key: string, id: string, text: NoticeText): void {
+    this.tell(key, id, 'plugin_render', text)
+  }
+
+  /** How a sound is heard, or what to do about it. */
+  info(key: string, id: string, text: NoticeText): void {
+    this.tell(key, id, 'plugin_render_info', text)
+  }
+
+  /** All is well: it is only logged. */
+  done(key: string, id: string, text: NoticeText): void {
+    this.tell(key, id, 'plugin_render_done', text)
+  }
+
+  has(key: string): boolean {
+    return this.said.has(key)
+  }
+
+  /** True when the key had been raised. */
+  clear(key: string): boolean {
+    return this.said.delete(key)
+  }
+
+  reset(): void {
+    this.said.clear()
+  }
+
+  where(id: string): string {
+    const { ctx } = this
+    const inner = innerHere(ctx, id)
+    return unitPath(ctx.client.doc, id, inner && innerNameHere(ctx, inner.rackId, inner.path))
+  }
+
+  who(maker: { id: string } | undefined): string {
+    const { clientId, peers } = this.ctx.client
+    if (maker && maker.id === clientId) return 'this computer'
+    return peers.find((peer) => peer.clientId === maker?.id)?.name ?? 'somebody'
+  }
+
+  private tell(key: string, id: string, code: string, text: NoticeText): void {
+    if (this.said.has(key)) return
+    this.said.add(key)
+    const nodeId = noticeNode(this.ctx.client.doc, id)
+    this.ctx.problem({ nodeId, code, message: text(this.where(id)) })
+  }
+}

@@ -1,0 +1,48 @@
+// What a `PluginRender` is made with.
+import type { PluginCatalog, RenderProgram, WarmSettings } from '../../render/index.ts'
+import type { LivePlugins } from '../../setup/index.ts'
+
+export const TIMINGS = {
+  /** How long a step's stale clips must stay the same before it is rendered. */
+  settleMs: 2500,
+  /** The delay of an ordinary pass. */
+  evalMs: 300,
+  beatMs: 5000,
+  /** The first wait after a failed render. */
+  retryMs: 30_000,
+  /** How long, for each rank, a backup leaves a step to those before it. */
+  failoverMs: 90_000,
+  /** The waits before the person is told to rescan, that nobody renders, that nobody gave a sound. */
+  rescanNoticeMs: 180_000,
+  nobodyGraceMs: 8000,
+  soundlessGraceMs: 60_000,
+}
+
+export type Timings = typeof TIMINGS
+
+export interface RenderSwitches {
+  /** Hear renders of the plug-ins that this computer lacks. */
+  hear: boolean
+  /** Render for the peers who lack a plug-in. */
+  render: boolean
+  /** Put the Player in the plug-ins' place. */
+  player: boolean
+  /** Add installed plug-ins and the Player to Live's plug-in list. */
+  addToLive: boolean
+}
+
+export interface PluginRenderOptions extends Partial<RenderSwitches>, Partial<Timings> {
+  /** False: no warm instances. With `run` there are none unless this is given. */
+  warm?: WarmSettings | false
+  /** The render program's path. */
+  tool?: () => string | undefined
+  run?: RenderProgram['runRender']
+  /** Other computers' states are rendered in a sandbox; by default unless `run` is given. */
+  sandbox?: boolean
+  catalog?: PluginCatalog
+  /** The person's extra plug-in folders. */
+  folders?: () => readonly string[]
+  livePlugins?: Pick<LivePlugins, 'add' | 'customOff' | 'tidy'> | undefined
+  /** The installed Player's bundle. */
+  playerModule?: () => string | undefined
+}

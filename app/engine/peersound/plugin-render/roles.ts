@@ -1,0 +1,47 @@
+// Who renders which step. Nobody is in charge: every peer works out the same plan from the presences.
+import { planSteps } from '../../render/index.ts'
+import type { StepPlan } from '../../render/index.ts'
+import { peersListing } from '../render-words.ts'
+import type { ModuleFinder } from './module-finder.ts'
+import { deviceIds } from './scope.ts'
+import type { OkChain, RenderScope } from './scope.ts'
+
+export class Roles {
+  /** The devices that this computer can render now, and those whose content check still runs. */
+  can: ReadonlySet<string> = new Set()
+  soon: ReadonlySet<string> = new Set()
+
+  private readonly scope: RenderScope
+  private readonly modules: ModuleFinder
+
+  constructor(scope: RenderScope, modules: ModuleFinder) {
+    this.scope = scope
+    this.modules = modules
+  }
+
+  get mayRender(): boolean {
+    const { switches, ctx, tool } = this.scope
+    return switches.render && ctx.client.role !== 'viewer' && tool() !== undefined
+  }
+
+  update(chains: readonly OkChain[]): void {
+    const { content } = this.scope.neighbours
+    const plugins = this.mayRender ? chains.flatMap((chain) => chain.plugins) : []
+    const installed = deviceIds(plugins.filter((plugin) => this.modules.fileOf(plugin)))
+    this.can = new Set(installed.filter((id) => content?.rendersHere(id) !== false))
+    this.soon = new Set(installed.filter((id) => !this.can.has(id) && content?.rendersSoon(id)))
+  }
+
+  planOf({ plugins }: OkChain): StepPlan {
+    const { clientId = '', peers } = this.scope.ctx.client
+    const others = peers
+      .filter(({ role }) => role !== 'viewer')
+      .map(({ clientId: id, focus }) => ({ id, can: new Set(focus?.render?.can) }))
+    return planSteps(deviceIds(plugins), [{ id: clientId, can: this.can }, ...others])
+  }
+
+  /** A viewer's need counts like anybody's. */
+  neededByOthers(deviceId: string): boolean {
+    return peersListing(this.scope.ctx.client.peers, 'need', deviceId).length > 0
+  }
+}

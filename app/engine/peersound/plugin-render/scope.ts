@@ -1,0 +1,49 @@
+// What the components of one `PluginRender` share.
+import { MASTER_ID, SONG_ID } from '@vantoro/core'
+import type { Doc, DocNode } from '@vantoro/core'
+import type { Samples } from '../../capture/index.ts'
+import type { SyncContext } from '../../context/index.ts'
+import type { RenderChain, RenderModel } from '../../render/index.ts'
+import type { FileSync } from '../../storage/index.ts'
+import type { PassLoop } from '../passes/pass-loop.ts'
+import type { OnceNotices } from './once-notices.ts'
+import type { RenderSwitches, Timings } from './options.ts'
+import type { PluginsHere } from './plugins-here.ts'
+import type { ContentChecker, LimitedAudio, NotesWritten, RenderSandbox } from './ports.ts'
+
+export type OkChain = Extract<RenderChain, { kind: 'ok' }>
+
+/** The workers that are handed in later; everything works without them. */
+export interface Neighbours {
+  content?: ContentChecker
+  limitedAudio?: LimitedAudio
+  notesWritten?: NotesWritten
+  sandbox?: RenderSandbox
+}
+
+export interface RenderScope {
+  readonly ctx: SyncContext
+  readonly files: FileSync | undefined
+  readonly samples: Pick<Samples, 'cachedPath' | 'fileOf'>
+  readonly model: RenderModel
+  /** The folder "render" in the cache folder. */
+  readonly dir: string
+  readonly timings: Timings
+  readonly switches: Readonly<RenderSwitches>
+  readonly neighbours: Readonly<Neighbours>
+  readonly loop: PassLoop
+  readonly notices: OnceNotices
+  readonly here: PluginsHere
+  /** The render program's path. */
+  readonly tool: () => string | undefined
+}
+
+/** Tracks, returns and the master: all that holds devices. */
+export const deviceOwners = (doc: Doc): DocNode[] => [
+  ...doc.children(SONG_ID, 'track'),
+  ...doc.children(SONG_ID, 'return'),
+  doc.get(MASTER_ID)!,
+]
+
+export const deviceIds = (plugins: readonly { deviceId: string }[]): string[] =>
+  plugins.map(({ deviceId }) => deviceId)

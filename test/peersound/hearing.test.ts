@@ -1,0 +1,200 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import { scoreText } from '../../app/engine/peersound/index.ts'
+import { band } from '../world/band/index.ts'
+import type { MusicianOptions } from '../world/band/index.ts'
+import {
+  note,
+  owner,
+  pitchesIn,
+  playersOn,
+  scoreOn,
+  synthTrack,
+  told,
+} from './peer-sound.testing.ts'
+
+async function duo(t: TestContext, ben: MusicianOptions = {}) {
+  const made = await band(t, { people: { ann: owner('Nova', 'Hall'), ben } })
+  const song = await synthTrack(made.ann)
+  await made.settle()
+  return { ...made, ...song }
+}
+
+test('without a Player a shadow track plays, and keeps the old render until the new one is here', async (t) => {
+  const { ann, ben, track, clip, clock, settle } = await duo(t, { live: { player: false } })
+  const playing = (): string | undefined => ben.live.addOns.shadows.get(track)?.get(clip)
+  const old = playing()
+  assert.deepEqual(pitchesIn(old), [69])
+  assert.equal(told(ben, "Live doesn't have the Vantoro Player yet").length, 1)
+  ben.computer.network.bytesPerSecond = 100_000
+  await ann.do.notes({ clip, add: [{ props: note(72) }] })
+  await clock.until(() => playing() !== old)
+  assert.deepEqual(pitchesIn(playing()), [69, 72])
+
+  await ben.do.deleteShadow({ track })
+  await settle(40)
+  assert.deepEqual([playing(), ben.session.sync.render.words()], [undefined, undefined])
+  ben.session.sync.render.setHear(false)
+  ben.session.sync.render.setHear(true)
+  await settle()
+  assert.deepEqual(pitchesIn(playing()), [69, 72])
+})
+
+test('a Player that Live refuses gives way to a shadow track, and the plug-in replaces both', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: owner('Nova'), ben: {} } })
+  await ben.do.refuse({ kind: 'player', code: 'failed' })
+  const { track, device } = await synthTrack(ann)
+  await settle()
+  const standing = (): number[] => [playersOn(ben, track).length, ben.live.addOns.shadows.size]
+  assert.deepEqual([standing(), told(ben, 'could not be put on the track').length], [[0, 1], 1])
+  ben.session.sync.render.setPlayer(false)
+  ben.session.sync.render.setPlayer(true)
+  await settle()
+  assert.deepEqual(standing(), [1, 0])
+  await ben.do.installPlugin({ name: 'Nova' })
+  await ben.do.rescan()
+  await clock.runAsync('70 s')
+  assert.deepEqual([standing(), ben.live.set.tree.has(device)], [[0, 0], true])
+})
+
+test("deleting the Player deletes the plug-in for all, and Live's Undo brings it back for ten minutes", async (t) => {
+  const { ann, ben, track, device, clock, settle } = await duo(t)
+  await ann.do.turnKnob({ id: device, knob: 1, value: 0.5, configure: true })
+  await settle()
+  await ann.do.draw({
+    id: track,
+    target: `${device}:1`,
+    points: [
+      [0, 0.5],
+      [2, 1],
+    ],
+  })
+  await settle()
+  const { doc } = ann.session.client
+  const onTrack = (): string[] =>
+    doc
+      .children(track)
+      .map(({ id }) => id)
+      .toSorted()
+  const before = onTrack()
+  const deleteFor = async (time: string): Promise<boolean> => {
+    await ben.do.deletePlayer({ link: playersOn(ben, track)[0]!.link })
+    await clock.runAsync(time)
+    const deleted = !doc.has(device) && ann.live.set.tree.children(track, 'device').length === 0
+    await ben.do.undo()
+    await settle()
+    return deleted
+  }
+
+  assert.deepEqual([await deleteFor('1 s'), onTrack()], [false, before])
+  assert.deepEqual([await deleteFor('5 s'), onTrack()], [true, before])
+  assert.equal(ann.live.set.tree.children(track, 'device').length, 1)
+  assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69])
+  assert.equal(told(ben, 'so Nova is deleted for everyone').length, 1)
+  assert.deepEqual(
+    [await deleteFor('11 min'), doc.has(device), playersOn(ben, track)],
+    [true, false, []],
+  )
+})
+
+test("a viewer's deleted Player stays away, and deletes nothing", async (t) => {
+  const { ann, ben, track, device, settle } = await duo(t, { role: 'viewer' })
+  await ben.do.deletePlayer({ link: playersOn(ben, track)[0]!.link })
+  await settle()
+  assert.deepEqual([ann.session.client.doc.has(device), playersOn(ben, track)], [true, []])
+})
+
+test('a saved Set comes back with one Player, which still hears edits', async (t) => {
+  const { ann, ben, track, clip, settle } = await duo(t)
+  const path = `${ben.computer.homeDir}/Song.als`
+  await ben.do.save({ path })
+  await ben.do.open({ path })
+  await settle()
+  await ann.do.notes({ clip, add: [{ props: note(72) }] })
+  await settle()
+  assert.equal(playersOn(ben, track).length, 1)
+  assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69, 72])
+  assert.equal(ann.live.set.tree.children(track, 'device').length, 1)
+})
+
+test('when the last owner leaves, a changed clip plays a guide sound and the person is told once', async (t) => {
+  const { ann, ben, track, clip, clock } = await duo(t)
+  await clock.finish(ann.leave())
+  await ben.do.notes({ clip, add: [{ props: note(72) }] })
+  await clock.runAsync('7 s')
+  assert.deepEqual(told(ben, 'nobody in the session'), [])
+  await clock.runAsync('30 s')
+  assert.equal(told(ben, 'with a plain guide sound here').length, 1)
+  assert.equal(scoreOn(ben, track)[0]?.notes.length, 2)
+})
+
+test('each kind of limited stand-in gets a Player in its place and one sentence', async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: owner('Nova', 'Hall'), ben: {} } })
+  const { render } = ben.session.sync
+  let makers = ['ann']
+  const text = scoreText([
+    { where: { arr: 4 }, length: 4, tempo: 120, file: '', loop: false, notes: [] },
+  ])
+  render.setLimitedAudio({ scoreFor: async () => ({ text, makers, frozen: false }) })
+  const hall = (track: string): Promise<string> =>
+    ann.do.load({ track, device: 'Hall', plugin: true })
+  const rack = (track: string, device: string, name: string, kind: string): Promise<string> =>
+    ann.do.load({
+      track,
+      device,
+      chains: [{ name: 'A', devices: [{ className: 'PluginDevice', name, kind }] }],
+    })
+
+  const audio = await ann.do.addTracks({ kind: 'audio' })
+  const onAudio = await hall(audio)
+  const reverb = await ann.do.load({ track: audio, device: 'Reverb' })
+  const afterReverb = await hall(audio)
+  await hall(await ann.do.group({ tracks: [audio] }))
+  await hall(await ann.do.add({ type: 'return' }))
+  await hall('master')
+  const { track: midi, device: nova } = await synthTrack(ann)
+  await ann.do.load({ track: midi, device: 'Echoes', max: { className: 'MxDeviceMidiEffect' } })
+  await rack(await ann.do.addTracks({ kind: 'audio' }), 'Audio Effect Rack', 'Hall', 'audio_effect')
+  await rack(await ann.do.addTracks({}), 'Instrument Rack', 'Nova', 'instrument')
+  await settle(30)
+
+  const sentences = [
+    "audio clips as Live plays them. The Vantoro Player's effect is in Hall's place: ann's computer makes",
+    'it comes after Reverb, which only Live plays.',
+    "what the group's tracks play together.",
+    'what the tracks send to this return.',
+    'the whole song as Live plays it.',
+    "changes the notes it plays, so Nova can't be rendered outside Live: the Vantoro Player plays it as ann's Live",
+    'it is inside Audio Effect Rack, and what comes before it there only Live plays.',
+    "is in Nova's place inside the rack",
+  ]
+  assert.deepEqual(
+    sentences.map((part) => told(ben, part).length),
+    sentences.map(() => 1),
+    told(ben, '').join('\n'),
+  )
+  assert.deepEqual([told(ben, '').length, ben.live.addOns.players.length], [8, 8])
+  assert.deepEqual([render.limitedNeeds().length, scoreOn(ben, audio)[0]?.at], [8, 4])
+  const [top, later] = playersOn(ben, audio).toSorted(
+    (a, b) => Number(Boolean(a.after)) - Number(Boolean(b.after)),
+  )
+  assert.deepEqual(
+    render.dryPlaces().filter(({ trackId }) => trackId === audio),
+    [
+      { trackId: audio, node: audio, after: null, last: onAudio, fx: top?.link },
+      { trackId: audio, node: reverb, after: reverb, last: afterReverb, fx: later?.link },
+    ],
+  )
+  assert.deepEqual(render.notePlayers(), [
+    { trackId: midi, instrumentId: nova, link: playersOn(ben, midi)[0]?.link },
+  ])
+
+  makers = []
+  await ben.do.arm({ track: audio })
+  await settle()
+  assert.deepEqual(
+    [told(ben, 'for you now').length, told(ben, 'this track is armed').length],
+    [8, 2],
+  )
+})
