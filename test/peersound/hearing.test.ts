@@ -2,8 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { scoreText } from '../../app/engine/peersound/index.ts'
-import { band } from '../world/band/index.ts'
-import type { MusicianOptions } from '../world/band/index.ts'
+import { band } from '../world/index.ts'
+import type { MusicianOptions } from '../world/index.ts'
 import {
   note,
   owner,

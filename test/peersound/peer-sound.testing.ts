@@ -4,7 +4,7 @@ import type { Props } from '@vantoro/core'
 import type { ContentChecker } from '../../app/engine/peersound/index.ts'
 import type { ScoredClip } from '../../stand-ins/player/index.ts'
 import { amplitudeAt, readWav } from '../../stand-ins/render/index.ts'
-import type { Musician, MusicianOptions } from '../world/band/index.ts'
+import type { Musician, MusicianOptions } from '../world/index.ts'
 
 type Person = Pick<Musician, 'do' | 'live'>
 

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { readWav } from '../../stand-ins/render/index.ts'
-import { band } from '../world/band/index.ts'
-import type { Musician } from '../world/band/index.ts'
+import { band } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
 import {
   addClip,
   jobsOf,
