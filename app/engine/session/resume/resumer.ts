@@ -202,7 +202,9 @@ export class Resumer {
     const late = IdMap.from(ids.pairs())
     adopt(confirmed, shadow, late, { keep: true })
     for (const [liveId, docId] of late.pairs()) {
-      if (!base.has(docId) && !base.has(ids.toDoc(liveId))) ids.bind(liveId, docId)
+      const isFree = !base.has(docId) && !base.has(ids.toDoc(liveId))
+      const isInPlace = ids.toDoc(shadow.get(liveId)!.parent) === confirmed.get(docId)!.parent
+      if (isFree && isInPlace) ids.bind(liveId, docId)
     }
     const confidence = known ? 1 : matchConfidence(base, ids, shadow)
     if (confidence >= MIN_CONFIDENCE) return true
