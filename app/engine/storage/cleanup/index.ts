@@ -1,0 +1,7 @@
+// What the app's files take, which of them may go, and their removal.
+export { bytesOf, isCapped, isSpare } from './cleanup-plan.ts'
+export { Cleaner, policyOf } from './cleaner.ts'
+export type { Cleaned, CleanerOptions, StorageSettings } from './cleaner.ts'
+export { CATEGORIES } from './scan-storage.ts'
+export type { Category, RunningUse, StorageScan } from './scan-storage.ts'
+export { docFiles, livePaths } from './session-scanner.ts'
