@@ -28,3 +28,7 @@ export const refusal = (status: number, error: string): CloudResponse => ({
   status,
   json: { error },
 })
+
+/** The key, token or pass that the request carries; empty without one. */
+export const bearerOf = ({ headers }: CloudRequest): string =>
+  /^Bearer (.+)$/.exec(headers.authorization ?? '')?.[1] ?? ''

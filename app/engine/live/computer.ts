@@ -52,6 +52,8 @@ export interface Computer {
   readonly tempDir: string
   /** What is known about folders on drives that may go away. */
   readonly folders: FolderMemo
+  /** The bytes of the disk that holds the path; without it the system is asked. */
+  readonly diskSpace?: (path: string) => Promise<{ free: number; total: number }>
 
   /** A TCP connection, which emits "connect". */
   readonly openSocket: (host: string, port: number) => Duplex

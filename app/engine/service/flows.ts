@@ -33,6 +33,8 @@ import { HostingPlace } from './starting/hosting-place.ts'
 import { JoinFlow } from './starting/join-flow.ts'
 import { LinkCheck } from './starting/link-check.ts'
 import { StartGuards } from './starting/start-guards.ts'
+import { onlineStorageCalls } from './storage/online-storage-calls.ts'
+import { StorageFlow } from './storage/storage-flow.ts'
 
 export function buildFlows(ctx: ServiceContext) {
   const all: Flow[] = []
@@ -42,6 +44,7 @@ export function buildFlows(ctx: ServiceContext) {
   add(new UserSettings(ctx))
   add(new ProblemReports(ctx))
   add(new UserProfile(ctx))
+  add(new StorageFlow(ctx))
   const updates = add(new AppUpdates(ctx))
   add({ calls: { 'notice.dismiss': ({ id }) => ctx.store.dismiss(id) } })
 
@@ -74,6 +77,7 @@ export function buildFlows(ctx: ServiceContext) {
   const player = add(new PlayerKeeper(ctx, { setup, guards }))
   add(new SetupGuide(ctx, { setup, scripts, player, lives, watch: add(new StartWatch(ctx)) }))
   add(new Diagnostics(ctx))
+  add({ calls: onlineStorageCalls(ctx, { place, recent }) })
   add({ calls: systemCalls(ctx) })
 
   return { all, updates, watcher }

@@ -58,6 +58,8 @@ export class SimComputer implements Computer {
   readonly dataDir: string
   readonly tempDir: string
   readonly folders: FolderMemo
+  /** What its disks report, whatever is written to them. */
+  readonly disk = { free: 200 * 2 ** 30, total: 500 * 2 ** 30 }
 
   /** Its line to relays and other computers, with 5 to 40 ms of latency. */
   readonly network: Link
@@ -109,6 +111,7 @@ export class SimComputer implements Computer {
   // Properties, not methods: the engine takes them out of the record.
   readonly randomBytes: Computer['randomBytes'] = (count) =>
     Buffer.from(Array.from({ length: count }, () => this.random.int(256)))
+  readonly diskSpace = async () => ({ ...this.disk })
   readonly openSocket: Computer['openSocket'] = (host, port) => this.host.connect(host, port)
   readonly fetch: Computer['fetch'] = (url, request) => fetchFrom(this.host, url, request)
   readonly httpAgent: Computer['httpAgent'] = (url) => agentOf(this.host, url)

@@ -1,4 +1,5 @@
 // The real relay, with its HTTP API, its WebSockets, its database and its files, on a simulated machine.
+import type { Server } from 'node:http'
 import { Doc } from '@vantoro/core'
 import type { Clock, DocSnapshot, Logger, NewId, SessionKind } from '@vantoro/core'
 import { startRelay, testConfig } from '@vantoro/relay'
@@ -18,7 +19,7 @@ export interface RelayMachine {
 export function startRelayOn(
   { host, clock, newId, log }: RelayMachine,
   config: RelayConfig,
-  options: RelayOptions = {},
+  { onServer, ...options }: Omit<SimRelayOptions, 'config'> = {},
 ): Promise<RunningRelay> {
   const newRoomId = (): string => `session-${newId(8).toLowerCase()}`
   return startRelay(config, {
@@ -28,6 +29,7 @@ export function startRelayOn(
     roomOptions: { newId, newRoomId, ...options.roomOptions },
     lanAddresses: async () => [host.address],
     async listen(server, at) {
+      onServer?.(server)
       const listener = host.listen(at, (socket) => server.emit('connection', socket))
       return { port: listener.port, close: async () => listener.close() }
     },
@@ -36,6 +38,8 @@ export function startRelayOn(
 
 export interface SimRelayOptions extends RelayOptions {
   config?: Partial<RelayConfig>
+  /** Before it listens: for a stand-in that adds routes. */
+  onServer?: (server: Server) => void
 }
 
 export interface SimSession {

@@ -44,6 +44,10 @@ export interface FlowEvents {
   sessionChanged: [run: RunningSession | null]
   /** Its start succeeded. */
   sessionStarted: [run: RunningSession]
+  /** The storage folder was missing, and can be used again. */
+  folderBack: []
+  /** A move of the storage folder, or a choice of its place, has ended. */
+  placeFree: []
   report: [report: ProblemReport]
   /** The process is about to end: whatever must be kept is saved synchronously. */
   crash: []

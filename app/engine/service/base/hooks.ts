@@ -9,6 +9,7 @@ import type { LinkPreview, PassageView } from '../types/index.ts'
 
 export interface ServiceHooks {
   storage?: StorageHook
+  storagePass?: StoragePassHook
   script?: ScriptHook
   player?: PlayerHook
   switcher?: SwitchHook
@@ -21,10 +22,19 @@ export interface ServiceHooks {
 export interface StorageHook {
   /** "move", another word while a place is being chosen, or null. */
   readonly placeChanging: string | null
+  /** As last known. */
+  readonly missing: PlaceMissing | null
   missingNow(probe?: boolean): Promise<PlaceMissing | null>
   movedDrive(): string | null
-  /** Where the files really are, when that can differ from the cache folder. */
-  location?(): string
+  /** Where the files really are. */
+  location(): string
+}
+
+/** The account's side of its online storage. Without it nobody is signed in. */
+export interface StoragePassHook {
+  signedIn(): boolean
+  /** Fails with a `code` of "sign_in_required", "offline" or "not_found" where that is the reason. */
+  pass(fresh: boolean): Promise<string>
 }
 
 export interface ScriptHook {

@@ -3,6 +3,7 @@ import type { Logger } from '@vantoro/core'
 import type { Computer, Endpoint } from '../../live/index.ts'
 import type { SessionOptions } from '../../session/index.ts'
 import type { LiveProgram } from '../../setup/index.ts'
+import type { StorageOverrides } from '../../storage/index.ts'
 import type { Profile } from '../types/index.ts'
 
 export interface SecretStore {
@@ -31,6 +32,7 @@ export interface ServiceOptions extends Pick<
   /** The Lives in the standard places. */
   findLives?: () => Promise<LiveProgram[]>
   cacheDir?: string
+  storage?: StorageOverrides
   /** Plug-in lending, in builds that aren't releases. */
   lend?: boolean
   /** In place of the stored one. */

@@ -2,6 +2,7 @@
 // changes into the tray and notifications.
 import type { LiveEdition as LiveProduct, SessionKind } from '@vantoro/core'
 import type { Hosting } from '../../live/index.ts'
+import type { StorageView } from '../../storage/index.ts'
 import type { CallName } from './calls.ts'
 import type { SessionRole, SessionView } from './session-view.ts'
 
@@ -29,6 +30,8 @@ export interface AppState {
   update: UpdateState
   /** Grows whenever cached pictures changed, so that the window loads them again. */
   pictures: number
+  /** From the first publish on. */
+  storage?: StorageView
   hostPreview?: HostPreview
   /** Only in the FL Studio flavour: the program in use. */
   daw?: { id: string; name: string }

@@ -1,7 +1,7 @@
 // Every call that the window or the main process may make: what it takes and what it answers.
 import type { Role, SessionKind, SyncSwitchName } from '@vantoro/core'
 import type { BanView } from '../../access/index.ts'
-import type { PresentPerson } from '../../storage/index.ts'
+import type { OnlineStorageView, PresentPerson, StorageUsage } from '../../storage/index.ts'
 import type { HostPreview, InviteView, Settings } from './app-state.ts'
 import type { InviteLinks } from './session-view.ts'
 
@@ -128,16 +128,16 @@ export interface Calls {
   'lend.play': Call<ByDevice & { on: boolean; output?: string }>
   'lend.picture': Call<ByDevice, unknown>
 
-  'storage.online': Call<undefined, unknown>
+  'storage.online': Call<undefined, OnlineStorageView>
   'storage.onlineRemove': Call<ById, Sentence>
-  'storage.usage': Call<undefined, unknown>
+  'storage.usage': Call<undefined, StorageUsage>
   'storage.clean': Call<{ what: 'caches' | 'old-sessions' | 'session'; id?: string }, Sentence>
   'storage.move': Call<{ folder?: string; anyway?: boolean } | undefined, Sentence>
   'storage.choose': Call<
     { place: 'computer' | 'folder'; folder?: string; anyway?: boolean },
     Sentence
   >
-  'storage.oldCopy': Call<{ action: 'remove' | 'forget' | 'measure' }, unknown>
+  'storage.oldCopy': Call<{ action: 'remove' | 'forget' | 'measure' }, Sentence>
 
   'diagnostics.run': Call<
     undefined,

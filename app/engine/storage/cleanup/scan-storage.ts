@@ -106,7 +106,11 @@ const CACHE_KINDS: [RegExp, Kind][] = [
   [/^shared\//, kind('shared-content', false, "patches read it through Vantoro's drive letter")],
   [
     /^pluginstate\/backups\//,
-    kind('backups', false, "a plug-in's sound as it was before a session replaced it (kept a week)"),
+    kind(
+      'backups',
+      false,
+      "a plug-in's sound as it was before a session replaced it (kept a week)",
+    ),
   ],
   [/^patches\//, kind('working', false, 'Max devices in your Sets read these patches')],
   [/^pictures\//, kind('other', false, 'profile pictures')],

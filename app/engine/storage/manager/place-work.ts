@@ -162,7 +162,9 @@ export class PlaceWork {
       "a move's checked copy kept while the store in use wasn't known is given up: the store in use holds the person's files",
       { drives: needless.map(({ path }) => driveOf(path, ctx.platform).name) },
     )
-    await records.giveUpKept(needless).catch(this.warn("the copies kept couldn't be looked at again"))
+    await records
+      .giveUpKept(needless)
+      .catch(this.warn("the copies kept couldn't be looked at again"))
   }
 
   private warn(message: string): (error: unknown) => void {

@@ -31,7 +31,9 @@ const copies: IndexRule = {
     const added = Object.entries(recordOf(aside.copies))
       .filter(([hash, paths]) => SHA256_RE.test(hash) && Array.isArray(paths) && !(hash in known))
       .map(([hash, paths]) => [hash, listOf(paths).filter((path) => typeof path === 'string')])
-    return added.length > 0 ? { ...store, copies: { ...known, ...Object.fromEntries(added) } } : null
+    return added.length > 0
+      ? { ...store, copies: { ...known, ...Object.fromEntries(added) } }
+      : null
   },
 }
 

@@ -30,7 +30,11 @@ export async function swapToLink(ctx: PlaceContext, to: string): Promise<void> {
 }
 
 /** Renames a folder to the home path: the copy that came home ("h"), or the old one, back ("b"). */
-export async function swapToFolder(ctx: PlaceContext, folder: string, by: 'h' | 'b'): Promise<void> {
+export async function swapToFolder(
+  ctx: PlaceContext,
+  folder: string,
+  by: 'h' | 'b',
+): Promise<void> {
   await clearHome(ctx, by)
   await rename(folder, ctx.cache)
   await mergeAside(ctx)

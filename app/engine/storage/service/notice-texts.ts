@@ -38,7 +38,8 @@ export function missingNotice(
   inSession: boolean,
 ): StorageNotice {
   const body = [MISSING[missing.why](missing.path)]
-  if (waits.count > 0) body.push(`${filesText(waits)} ${waits.count > 1 ? 'wait' : 'waits'} for it.`)
+  if (waits.count > 0)
+    body.push(`${filesText(waits)} ${waits.count > 1 ? 'wait' : 'waits'} for it.`)
   if (inSession) body.push('Or leave the session to choose another place for them.')
   return {
     level: 'error',
@@ -69,7 +70,11 @@ export function waitNotice(waits: DiskWaits): StorageNotice {
     level: 'warning',
     title: `Not enough space on ${disk}`,
     body: `${what} ${one ? 'is' : 'are'} waiting for room. ${remedy}`,
-    action: { label: "Clear Vantoro's caches", command: 'storage.clean', params: { what: 'caches' } },
+    action: {
+      label: "Clear Vantoro's caches",
+      command: 'storage.clean',
+      params: { what: 'caches' },
+    },
   }
 }
 

@@ -192,7 +192,9 @@ export class OldCopies {
         `${path} is on a network drive, where Vantoro can't make sure it isn't the folder it uses now: it didn't remove it. Remove it yourself if you don't need it.`,
       )
     }
-    const entry = records.stored().abandoned?.find((one) => samePath(one.path, path, computer.platform))
+    const entry = records
+      .stored()
+      .abandoned?.find((one) => samePath(one.path, path, computer.platform))
     if (!entry || !(await bounded(this.isOldCopy(entry))))
       throw new MoveError("That folder isn't an old copy of Vantoro's files any more.")
     if (!(await bounded(this.proveOther(path).catch(() => false)))) {
@@ -211,7 +213,9 @@ export class OldCopies {
     try {
       await writeFile(join(inUse, name), '')
       const files = await walk(other)
-      return !files.some(({ path }) => basename(path) === name) && !(await present(join(other, name)))
+      return (
+        !files.some(({ path }) => basename(path) === name) && !(await present(join(other, name)))
+      )
     } finally {
       await rm(join(inUse, name), { force: true }).catch(ignore)
     }
@@ -231,14 +235,19 @@ export class OldCopies {
       return call().finally(computer.clock.after(STEP_MS, stall, true))
     }
     const options = { step, stop: () => stopped, onRemoved: () => removed++ }
-    const result = await removeOwnFiles(path, computer.platform, options).catch((error: unknown) => {
-      if (stopped) return null
-      const cause = error instanceof OwnRemovalError ? error.cause : error
-      throw new MoveError(`The old copy couldn't be removed (${messageOf(cause)}).`)
-    })
+    const result = await removeOwnFiles(path, computer.platform, options).catch(
+      (error: unknown) => {
+        if (stopped) return null
+        const cause = error instanceof OwnRemovalError ? error.cause : error
+        throw new MoveError(`The old copy couldn't be removed (${messageOf(cause)}).`)
+      },
+    )
     if (!result || result.stopped) {
       copy.measured = null
-      host.log.info("an old copy's removal stopped: its drive stopped answering", { drive, removed })
+      host.log.info("an old copy's removal stopped: its drive stopped answering", {
+        drive,
+        removed,
+      })
       return ''
     }
     const { gone, bytes, left } = result

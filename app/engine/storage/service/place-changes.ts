@@ -20,7 +20,8 @@ type Change = 'move' | 'choose'
 const LEAVING = 'Vantoro is leaving the session. Try again in a moment.'
 const IN_SESSION: Record<Change, Record<Exclude<SessionPhase, false>, string>> = {
   move: {
-    starting: "A session is starting, so Vantoro's files can't be moved now. Try again in a moment.",
+    starting:
+      "A session is starting, so Vantoro's files can't be moved now. Try again in a moment.",
     leaving: LEAVING,
     running: "Leave the session first: Live plays files of Vantoro's folder while it runs.",
   },

@@ -58,7 +58,13 @@ export class PlaceRecords {
     })
   }
 
-  async applyRecovered({ outcome, journal, leftovers, kept, place }: RecoveryRecord): Promise<void> {
+  async applyRecovered({
+    outcome,
+    journal,
+    leftovers,
+    kept,
+    place,
+  }: RecoveryRecord): Promise<void> {
     const { home, to, id = null, apply = { location: home ? null : to, id } } = journal
     const finished = outcome === 'finished' ? apply : undefined
     await this.applyPlace({ apply: place ?? finished, leftovers, keep: kept })
@@ -68,7 +74,10 @@ export class PlaceRecords {
   async keptMerged(paths: string[]): Promise<void> {
     if (!this.stored().kept?.some(({ switched }) => switched)) return
     const { platform } = this.options.computer
-    await this.save((stored) => ({ ...stored, kept: markMerged(stored.kept ?? [], paths, platform) }))
+    await this.save((stored) => ({
+      ...stored,
+      kept: markMerged(stored.kept ?? [], paths, platform),
+    }))
   }
 
   /** They are offered for removal from now on. */

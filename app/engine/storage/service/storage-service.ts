@@ -107,7 +107,9 @@ export class StorageService {
       await manager.work
         .run('mark', () => this.records.markPlace())
         .catch((error: unknown) =>
-          host.log.debug("couldn't mark the folder of Vantoro's files", { error: messageOf(error) }),
+          host.log.debug("couldn't mark the folder of Vantoro's files", {
+            error: messageOf(error),
+          }),
         )
     }
     this.search.follow()

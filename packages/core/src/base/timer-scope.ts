@@ -32,8 +32,8 @@ export class TimerScope implements Clock {
     return cancel
   }
 
-  every(ms: number, run: () => void): Cancel {
-    return this.track(() => this.clock.every(ms, run))
+  every(ms: number, run: () => void, inBackground?: boolean): Cancel {
+    return this.track(() => this.clock.every(ms, run, inBackground))
   }
 
   stop(): void {
