@@ -198,3 +198,23 @@ test('each kind of limited stand-in gets a Player in its place and one sentence'
     [8, 2],
   )
 })
+
+test("a plug-in that Live holds but can't load gets the Player's effect behind it, and one without a sound a notice", async (t) => {
+  const { ben, track, device, clock } = await duo(t, { live: { deadPlugins: ['Nova', 'Wreck'] } })
+  assert.deepEqual(
+    playersOn(ben, track).map(({ kind, after }) => [kind, after]),
+    [['effect', device]],
+  )
+  assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69])
+  assert.equal(told(ben, "Nova isn't loaded in this Live").length, 1)
+  await ben.do.load({
+    track: await ben.do.addTracks({}),
+    device: 'Wreck',
+    plugin: true,
+    kind: 'instrument',
+  })
+  await clock.runAsync('55 s')
+  assert.equal(told(ben, 'so it plays for nobody').length, 0)
+  await clock.runAsync('20 s')
+  assert.equal(told(ben, 'so it plays for nobody').length, 1)
+})

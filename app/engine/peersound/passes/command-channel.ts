@@ -1,5 +1,5 @@
 // A worker's commands for Live: one in each request, in the order asked.
-import { messageOf } from '@vantoro/core'
+import { Queue, messageOf } from '@vantoro/core'
 import type { CommandResult, LiveCommand, SyncContext } from '../../context/index.ts'
 import type { LiveChanges } from '../../live/index.ts'
 
@@ -11,7 +11,7 @@ const hasChanges = ({ upserts, deletes, orders, focus }: LiveChanges): boolean =
 export class CommandChannel {
   private readonly ctx: Context
   private readonly liveChanges: (changes: LiveChanges) => void
-  private last: Promise<unknown> = Promise.resolve()
+  private readonly queue = new Queue()
 
   /** `liveChanges` gets what came with an answer: Live doesn't push it again. */
   constructor(ctx: Context, liveChanges: (changes: LiveChanges) => void) {
@@ -21,9 +21,7 @@ export class CommandChannel {
 
   /** Never rejects: undefined when Live gave no answer. */
   send(command: LiveCommand): Promise<CommandResult | undefined> {
-    const sent = this.last.then(() => this.apply(command))
-    this.last = sent
-    return sent
+    return this.queue.run(() => this.apply(command))
   }
 
   private async apply(command: LiveCommand): Promise<CommandResult | undefined> {

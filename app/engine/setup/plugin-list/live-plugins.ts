@@ -2,7 +2,7 @@
 // gone or Live has found it by itself. No connection is held between two operations.
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { messageOf, noopLogger } from '@vantoro/core'
+import { Queue, messageOf, noopLogger } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
 import type { Computer, PluginFormat } from '../../live/index.ts'
 import { liveDbPath, liveScannerPath } from './places.ts'
@@ -43,7 +43,7 @@ function isAmong(module: string, listed: readonly GroupedModule[]): boolean {
 export class LivePlugins {
   private readonly options: LivePluginsOptions
   private readonly log: Logger
-  private lastAdd: Promise<unknown> = Promise.resolve()
+  private readonly adds = new Queue()
   private probes = 0
 
   constructor(options: LivePluginsOptions) {
@@ -80,9 +80,7 @@ export class LivePlugins {
 
   /** One at a time, in the order of the calls. */
   add(module: string, format: PluginFormat): Promise<AddPluginResult> {
-    const added = this.lastAdd.then(() => this.addNow(module, format))
-    this.lastAdd = added.catch(() => {})
-    return added
+    return this.adds.run(() => this.addNow(module, format))
   }
 
   remove(module: string): boolean {

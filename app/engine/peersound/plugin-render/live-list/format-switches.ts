@@ -2,7 +2,7 @@
 // again. One that they turned off is never turned on a second time.
 import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { isPlainObject, messageOf, parseJson } from '@vantoro/core'
+import { Queue, isPlainObject, messageOf, parseJson } from '@vantoro/core'
 import type { SyncContext } from '../../../context/index.ts'
 import { livePluginSwitchesReady, replaceFile } from '../../../live/index.ts'
 import type { PluginFormat } from '../../../live/index.ts'
@@ -22,7 +22,7 @@ export class FormatSwitches {
     declined: new Map(),
   }
   private loaded = false
-  private lastSave = Promise.resolve()
+  private readonly saves = new Queue()
 
   constructor(ctx: Context, path: string) {
     this.ctx = ctx
@@ -78,7 +78,7 @@ export class FormatSwitches {
   }
 
   private save(): Promise<void> {
-    return (this.lastSave = this.lastSave.then(() => this.write()))
+    return this.saves.run(() => this.write())
   }
 
   /** A file that can't be read just now is not overwritten. */
