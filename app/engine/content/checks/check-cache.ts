@@ -1,0 +1,132 @@
+// The results of checks, by plug-in version and sound. Those with content are kept in "checks.json",
+// which is never written over while it can't be read.
+import { isPlainObject, parseJson } from '@vantoro/core'
+import type { Cancel } from '@vantoro/core'
+import { writeJsonAtomic } from '../../live/index.ts'
+import type { Computer } from '../../live/index.ts'
+import { formatOf, needsNothing } from '../../render/index.ts'
+import type { ContentResult, FoundPlugin } from '../../render/index.ts'
+
+const CHECKS_KEPT = 4
+export const MAX_HELD = 128
+const MAX_KEPT = 64
+const SAVE_MS = 1000
+
+export interface CheckResult {
+  sound: string
+  stamp: string
+  at: number
+  content?: ContentResult
+  /** Why there is no content. */
+  why?: string
+  noProgram?: true
+  /** The key of the sandbox that it ran in. */
+  policy?: string
+  sandboxFailed?: true
+}
+
+export const moduleKey = ({ module, classId = '' }: FoundPlugin, stamp: string): string =>
+  [module.toLowerCase(), stamp, classId].join('|')
+
+export const resultKey = (found: FoundPlugin, stamp: string, sound: string): string =>
+  `${moduleKey(found, stamp)}|${sound}`
+
+export const lightKey = (pluginId: string, stamp: string): string => `${formatOf(pluginId)}:${pluginId}|${stamp}`
+
+const isContent = (value: unknown): value is ContentResult =>
+  isPlainObject(value) &&
+  isPlainObject(value.plugin) &&
+  [value.libs, value.absentPaths, value.windows, value.dllsMissing, value.refused].every(Array.isArray)
+
+function resultIn(stored: unknown): CheckResult | undefined {
+  if (!isPlainObject(stored)) return undefined
+  const { sound, stamp, at, content, policy } = stored
+  if (typeof sound !== 'string' || typeof stamp !== 'string' || !isContent(content)) return undefined
+  return { sound, stamp, at: typeof at === 'number' ? at : 0, content, ...(typeof policy === 'string' && { policy }) }
+}
+
+const entriesOf = (value: unknown): [string, unknown][] => (isPlainObject(value) ? Object.entries(value) : [])
+
+export class CheckCache {
+  private readonly file: string
+  private readonly computer: Pick<Computer, 'clock' | 'folders'>
+  private readonly inUse: () => ReadonlySet<CheckResult | undefined>
+  /** Oldest first. */
+  private readonly results = new Map<string, CheckResult>()
+  private readonly light = new Map<string, boolean>()
+  private readonly droppedUnread = new Set<string>()
+  private loaded = false
+  private cancelSave: Cancel | undefined
+  private writing = Promise.resolve()
+
+  constructor(file: string, computer: Pick<Computer, 'clock' | 'folders'>, inUse: () => ReadonlySet<CheckResult | undefined>) {
+    this.file = file
+    this.computer = computer
+    this.inUse = inUse
+  }
+
+  get(key: string): CheckResult | undefined {
+    return this.results.get(key)
+  }
+
+  isLight(key: string): boolean {
+    return this.light.get(key) === true
+  }
+
+  put(key: string, light: string, result: CheckResult): void {
+    this.results.delete(key)
+    this.results.set(key, result)
+    this.trim()
+    if (result.content) this.light.set(light, needsNothing(result.content))
+    this.cancelSave ??= this.computer.clock.after(SAVE_MS, () => void this.flush(), true)
+  }
+
+  /** False while the file can't be read. */
+  load(): boolean {
+    if (this.loaded) return true
+    const text = this.computer.folders.readIndexSync(this.file)
+    if (text === undefined) return false
+    const stored = parseJson(text ?? '')
+    if (isPlainObject(stored) && stored.v === CHECKS_KEPT) {
+      for (const [key, value] of entriesOf(stored.results).reverse()) {
+        const result = resultIn(value)
+        if (result && !this.results.has(key) && !this.droppedUnread.has(key)) this.results.set(key, result)
+      }
+      for (const [key, value] of entriesOf(stored.light)) {
+        if (typeof value === 'boolean' && !this.light.has(key)) this.light.set(key, value)
+      }
+    }
+    this.droppedUnread.clear()
+    return (this.loaded = true)
+  }
+
+  /** Makes a write that is pending now; never fails. */
+  flush(): Promise<void> {
+    if (!this.cancelSave) return this.writing
+    this.cancelSave()
+    this.cancelSave = undefined
+    return (this.writing = this.writing.then(() => this.save()))
+  }
+
+  private async save(): Promise<void> {
+    if (!this.load()) return
+    const newest = [...this.results]
+      .filter(([, { content }]) => content)
+      .sort(([, a], [, b]) => b.at - a.at)
+      .slice(0, MAX_KEPT)
+    const stored = { v: CHECKS_KEPT, results: Object.fromEntries(newest), light: Object.fromEntries(this.light) }
+    // What isn't kept is checked again another day.
+    await writeJsonAtomic(this.file, stored, this.computer).catch(() => {})
+  }
+
+  private trim(): void {
+    if (this.results.size <= MAX_HELD) return
+    const used = this.inUse()
+    for (const [key, result] of this.results) {
+      if (this.results.size <= MAX_HELD) return
+      if (used.has(result)) continue
+      this.results.delete(key)
+      if (!this.loaded) this.droppedUnread.add(key)
+    }
+  }
+}

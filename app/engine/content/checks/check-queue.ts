@@ -1,0 +1,85 @@
+// Which unit is checked next. One check runs at a time, and no pass waits for it.
+import { messageOf } from '@vantoro/core'
+import type { Checker } from './checker.ts'
+import type { ContentEntry } from './entries.ts'
+import type { ContentScope } from './options.ts'
+
+const SHORTEST_WAIT_MS = 50
+/** After a check that couldn't begin, as when its state can't be had. */
+const RETRY_MS = 30_000
+
+export class CheckQueue {
+  private readonly scope: ContentScope
+  private readonly checker: Checker
+  private working: ContentEntry | undefined
+
+  constructor(scope: ContentScope, checker: Checker) {
+    this.scope = scope
+    this.checker = checker
+  }
+
+  next(): void {
+    const { ctx, entries, loop, tool } = this.scope
+    if (this.working || !loop.started || tool() === undefined) return
+    const now = ctx.clock.now()
+    const waits = entries
+      .all()
+      .filter(({ found, stamp }) => found && stamp)
+      .map((entry) => ({ entry, ms: this.dueAt(entry) - now }))
+    const due = waits.filter(({ ms }) => ms <= 0).map(({ entry }) => entry)
+    const winner = due.find(({ unit }) => entries.inLive(unit)) ?? due[0]
+    if (winner) return void this.check(winner)
+    const shortest = Math.min(...waits.map(({ ms }) => ms))
+    if (shortest < Infinity) loop.schedule(Math.max(SHORTEST_WAIT_MS, shortest))
+  }
+
+  /** Where the entry stands in the queue, for a diagnosis. */
+  describe(entry: ContentEntry): string {
+    const { ctx, loop, tool } = this.scope
+    const { working } = this
+    if (!loop.started) return 'the service is stopped'
+    if (tool() === undefined) return 'no render program here: never checked'
+    if (entry.found === undefined) return "waiting for the catalog to find the plug-in's file"
+    if (entry.found === null) return "never checked: the plug-in's file isn't found here"
+    if (!entry.stamp) return "waiting to look at the plug-in's file"
+    if (working === entry) return 'being checked now'
+
+    const now = ctx.clock.now()
+    const ms = this.dueAt(entry) - now
+    if (ms === Infinity)
+      return 'checked: nothing due (a change of the state, the plug-in or its folders, or Check again, checks it again)'
+    const settling = !entry.current && !entry.undecided ? ' (a changed state is checked once it has stayed as it is)' : ''
+    const due = ms > 0 ? `due in ${Math.ceil(ms / 1000)} s${settling}` : 'due now'
+    if (!working) return due
+    const seconds = Math.round((now - (working.lastRun?.at ?? now)) / 1000)
+    return `${due}; another device is being checked (${working.unit.name}, ${seconds} s so far)`
+  }
+
+  private dueAt(entry: ContentEntry): number {
+    if (entry.force) return 0
+    const unchecked = entry.status === 'checking' && !entry.current
+    if (!unchecked) return Math.max(entry.notBefore, entry.due || Infinity)
+    const atOnce = entry.undecided || this.isQuick(entry)
+    return Math.max(entry.notBefore, atOnce ? 0 : entry.since + this.scope.settings.settleMs)
+  }
+
+  /** Another peer's change waits for its check, so a short one doesn't wait for the state to settle. */
+  private isQuick(entry: ContentEntry): boolean {
+    const { entries, sandbox } = this.scope
+    const { unit, plugin } = entry
+    return entries.isForeign(unit) && entries.isLight(entry) && !!plugin && !!sandbox?.baseManifest(plugin)
+  }
+
+  private async check(entry: ContentEntry): Promise<void> {
+    const { ctx, loop } = this.scope
+    const { sound } = entry
+    this.working = entry
+    const began = await this.checker.check(entry).catch((error: unknown) => {
+      ctx.log.warn("a plug-in's content could not be checked", { device: entry.id, error: messageOf(error) })
+      return false
+    })
+    entry.notBefore = began || entry.sound !== sound ? 0 : ctx.clock.now() + RETRY_MS
+    this.working = undefined
+    loop.schedule(0)
+  }
+}

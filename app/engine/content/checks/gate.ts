@@ -1,0 +1,33 @@
+// Whether a state may be loaded into Live or rendered here.
+import type { ContentEntry } from './entries.ts'
+import type { ContentScope } from './options.ts'
+import { unitOf } from './units.ts'
+
+export function allows(scope: ContentScope, id: string, sha: string): boolean {
+  const { ctx, entries, loop, tool } = scope
+  const entry = entries.get(id)
+  if (!entry) {
+    // The next pass makes its entry.
+    const unit = loop.started ? unitOf(ctx.client.doc, id) : undefined
+    return !unit || !entries.inLive(unit) || tool() === undefined
+  }
+  if (entry.sha !== sha) return false
+  switch (entry.status) {
+    case 'same':
+      return true
+    case 'unknown':
+      return !entry.result?.sandboxFailed
+    case 'checking':
+      return (entries.isLight(entry) && !entries.isForeign(entry.unit)) || provisional(scope, entry)
+    default:
+      return false
+  }
+}
+
+/** An own state renders while it is checked; the renders are taken back if it turns out to lack something. */
+export const provisional = ({ entries }: ContentScope, entry: ContentEntry): boolean =>
+  entry.status === 'checking' && entry.settled !== 'same' && !entries.isLight(entry) && entries.ownDoing(entry.unit)
+
+export const rendersHere = (scope: ContentScope, entry: ContentEntry): boolean =>
+  !entry.lacking &&
+  (entry.status !== 'checking' || entry.settled === 'same' || scope.entries.isLight(entry) || provisional(scope, entry))

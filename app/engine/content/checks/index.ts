@@ -1,0 +1,9 @@
+// Whether each plug-in state plays here as on its author's computer.
+export type { FileCheck } from './checker.ts'
+export type { ContentDiagnosis, ContentExplanation } from './diagnosis.ts'
+export type { ContentAsk, ContentReport, ContentSharesPort, LibraryShare, PluginContentHooks, PluginContentOptions } from './options.ts'
+export * from './plugin-content.ts'
+export { devicesOf, pluginName, refOf, unitOf, unitsOf } from './units.ts'
+export type { ContentUnit } from './units.ts'
+export * from './view.ts'
+export { otherPeers, wordOf } from './words.ts'
