@@ -17,7 +17,7 @@ export {
   standInOf,
 } from './chains/render-chain.ts'
 export type * from './chains/types.ts'
-export { ownParts, unitKey } from './chains/unit-keys.ts'
+export { innerPowerKey, ownParts, unitKey } from './chains/unit-keys.ts'
 export {
   innerHere,
   innerNameHere,

@@ -14,6 +14,7 @@ import { ProblemReports } from './reports/problem-reports.ts'
 import { ActivityEvents } from './running/activity-events.ts'
 import { ConflictList } from './running/conflict-list.ts'
 import { ConnectionEvents } from './running/connection-events.ts'
+import { ContentChecks } from './running/content-checks.ts'
 import { OwnUndo } from './running/own-undo.ts'
 import { PairingQuestions } from './running/pairing-questions.ts'
 import { PluginRenders } from './running/plugin-renders.ts'
@@ -41,7 +42,7 @@ export function buildFlows(ctx: ServiceContext) {
   // Where flows listen to the same event or edit the state before a publish, this order is theirs.
   const add = <Made extends Flow>(flow: Made): Made => (all.push(flow), flow)
 
-  add(new UserSettings(ctx))
+  const settings = add(new UserSettings(ctx))
   add(new ProblemReports(ctx))
   add(new UserProfile(ctx))
   add(new StorageFlow(ctx))
@@ -63,6 +64,7 @@ export function buildFlows(ctx: ServiceContext) {
   add(new PairingQuestions(ctx))
   add(new OwnUndo(ctx))
   add(new PluginRenders(ctx))
+  add(new ContentChecks(ctx, settings))
   add(new SetCopiesFlow(ctx))
 
   const guards = new StartGuards(ctx, { lives, script })

@@ -31,21 +31,32 @@ export const moduleKey = ({ module, classId = '' }: FoundPlugin, stamp: string):
 export const resultKey = (found: FoundPlugin, stamp: string, sound: string): string =>
   `${moduleKey(found, stamp)}|${sound}`
 
-export const lightKey = (pluginId: string, stamp: string): string => `${formatOf(pluginId)}:${pluginId}|${stamp}`
+export const lightKey = (pluginId: string, stamp: string): string =>
+  `${formatOf(pluginId)}:${pluginId}|${stamp}`
 
 const isContent = (value: unknown): value is ContentResult =>
   isPlainObject(value) &&
   isPlainObject(value.plugin) &&
-  [value.libs, value.absentPaths, value.windows, value.dllsMissing, value.refused].every(Array.isArray)
+  [value.libs, value.absentPaths, value.windows, value.dllsMissing, value.refused].every(
+    Array.isArray,
+  )
 
 function resultIn(stored: unknown): CheckResult | undefined {
   if (!isPlainObject(stored)) return undefined
   const { sound, stamp, at, content, policy } = stored
-  if (typeof sound !== 'string' || typeof stamp !== 'string' || !isContent(content)) return undefined
-  return { sound, stamp, at: typeof at === 'number' ? at : 0, content, ...(typeof policy === 'string' && { policy }) }
+  if (typeof sound !== 'string' || typeof stamp !== 'string' || !isContent(content))
+    return undefined
+  return {
+    sound,
+    stamp,
+    at: typeof at === 'number' ? at : 0,
+    content,
+    ...(typeof policy === 'string' && { policy }),
+  }
 }
 
-const entriesOf = (value: unknown): [string, unknown][] => (isPlainObject(value) ? Object.entries(value) : [])
+const entriesOf = (value: unknown): [string, unknown][] =>
+  isPlainObject(value) ? Object.entries(value) : []
 
 export class CheckCache {
   private readonly file: string
@@ -59,7 +70,11 @@ export class CheckCache {
   private cancelSave: Cancel | undefined
   private writing = Promise.resolve()
 
-  constructor(file: string, computer: Pick<Computer, 'clock' | 'folders'>, inUse: () => ReadonlySet<CheckResult | undefined>) {
+  constructor(
+    file: string,
+    computer: Pick<Computer, 'clock' | 'folders'>,
+    inUse: () => ReadonlySet<CheckResult | undefined>,
+  ) {
     this.file = file
     this.computer = computer
     this.inUse = inUse
@@ -90,7 +105,8 @@ export class CheckCache {
     if (isPlainObject(stored) && stored.v === CHECKS_KEPT) {
       for (const [key, value] of entriesOf(stored.results).reverse()) {
         const result = resultIn(value)
-        if (result && !this.results.has(key) && !this.droppedUnread.has(key)) this.results.set(key, result)
+        if (result && !this.results.has(key) && !this.droppedUnread.has(key))
+          this.results.set(key, result)
       }
       for (const [key, value] of entriesOf(stored.light)) {
         if (typeof value === 'boolean' && !this.light.has(key)) this.light.set(key, value)
@@ -114,7 +130,11 @@ export class CheckCache {
       .filter(([, { content }]) => content)
       .sort(([, a], [, b]) => b.at - a.at)
       .slice(0, MAX_KEPT)
-    const stored = { v: CHECKS_KEPT, results: Object.fromEntries(newest), light: Object.fromEntries(this.light) }
+    const stored = {
+      v: CHECKS_KEPT,
+      results: Object.fromEntries(newest),
+      light: Object.fromEntries(this.light),
+    }
     // What isn't kept is checked again another day.
     await writeJsonAtomic(this.file, stored, this.computer).catch(() => {})
   }

@@ -48,7 +48,10 @@ export class CheckQueue {
     const ms = this.dueAt(entry) - now
     if (ms === Infinity)
       return 'checked: nothing due (a change of the state, the plug-in or its folders, or Check again, checks it again)'
-    const settling = !entry.current && !entry.undecided ? ' (a changed state is checked once it has stayed as it is)' : ''
+    const settling =
+      !entry.current && !entry.undecided
+        ? ' (a changed state is checked once it has stayed as it is)'
+        : ''
     const due = ms > 0 ? `due in ${Math.ceil(ms / 1000)} s${settling}` : 'due now'
     if (!working) return due
     const seconds = Math.round((now - (working.lastRun?.at ?? now)) / 1000)
@@ -67,7 +70,12 @@ export class CheckQueue {
   private isQuick(entry: ContentEntry): boolean {
     const { entries, sandbox } = this.scope
     const { unit, plugin } = entry
-    return entries.isForeign(unit) && entries.isLight(entry) && !!plugin && !!sandbox?.baseManifest(plugin)
+    return (
+      entries.isForeign(unit) &&
+      entries.isLight(entry) &&
+      !!plugin &&
+      !!sandbox?.baseManifest(plugin)
+    )
   }
 
   private async check(entry: ContentEntry): Promise<void> {
@@ -75,7 +83,10 @@ export class CheckQueue {
     const { sound } = entry
     this.working = entry
     const began = await this.checker.check(entry).catch((error: unknown) => {
-      ctx.log.warn("a plug-in's content could not be checked", { device: entry.id, error: messageOf(error) })
+      ctx.log.warn("a plug-in's content could not be checked", {
+        device: entry.id,
+        error: messageOf(error),
+      })
       return false
     })
     entry.notBefore = began || entry.sound !== sound ? 0 : ctx.clock.now() + RETRY_MS

@@ -1,7 +1,13 @@
 // Runs the render program on one state, another peer's only inside the sandbox, and keeps the result.
 import { messageOf } from '@vantoro/core'
 import { NO_PROGRAM, conclusive, contentOf } from '../../render/index.ts'
-import type { ContentArgs, ContentManifest, ContentResult, ContentRunResult, FoundPlugin } from '../../render/index.ts'
+import type {
+  ContentArgs,
+  ContentManifest,
+  ContentResult,
+  ContentRunResult,
+  FoundPlugin,
+} from '../../render/index.ts'
 import type { BaseManifest, ForeignSandbox } from '../sandbox/index.ts'
 import { lightKey, moduleKey, resultKey } from './check-cache.ts'
 import type { CheckCache, CheckResult } from './check-cache.ts'
@@ -88,7 +94,9 @@ export class Checker {
     if (state === undefined || !loop.started) return false
 
     const outcome =
-      sandbox && entries.isForeign(unit) ? await this.runForeign(job, state, sandbox) : await this.runOwn(job, state)
+      sandbox && entries.isForeign(unit)
+        ? await this.runForeign(job, state, sandbox)
+        : await this.runOwn(job, state)
     // A run that the stop ended says nothing about the state.
     if (!loop.started) return true
     this.keep(job, outcome)
@@ -99,7 +107,8 @@ export class Checker {
   /** Of a state file that this computer made, so never in the sandbox. */
   async checkFile(entry: ContentEntry | undefined, state: string): Promise<FileCheck> {
     const exe = this.scope.tool()
-    if (!entry?.found || exe === undefined) return { why: "the plug-in isn't checked on this computer" }
+    if (!entry?.found || exe === undefined)
+      return { why: "the plug-in isn't checked on this computer" }
     const { unit, found, stamp } = entry
     const job: Job = { entry, unit, found, stamp, exe, forced: false }
     const { manifest, error } = await this.run(job, { state, notes: true })
@@ -134,7 +143,9 @@ export class Checker {
     const plugin = entry.plugin!
     let policy
     try {
-      policy = await sandbox.policy([plugin], moreLines?.(unit.id, unit.state.sha256), { fresh: forced })
+      policy = await sandbox.policy([plugin], moreLines?.(unit.id, unit.state.sha256), {
+        fresh: forced,
+      })
     } catch (error) {
       ctx.log.warn("another computer's state of a plug-in couldn't be checked in the sandbox", {
         device: unit.id,
@@ -155,7 +166,11 @@ export class Checker {
     const { manifest } = run
     if (manifest?.sandbox !== 'on') return sandboxFailure(unit, whyNotSandboxed(run))
 
-    const content = this.reduce(manifest, base?.manifest ?? (await this.ownBase(job, manifest)), base?.has)
+    const content = this.reduce(
+      manifest,
+      base?.manifest ?? (await this.ownBase(job, manifest)),
+      base?.has,
+    )
     const { cut, refused } = content
     if (cut && refused.length === 0)
       return sandboxFailure(unit, "the check couldn't follow all the plug-in did with it")
@@ -171,7 +186,8 @@ export class Checker {
   private async ownBase(job: Job, manifest: ContentManifest): Promise<ContentManifest | undefined> {
     if (manifest.baseIncluded) return undefined
     const key = moduleKey(job.found, job.stamp)
-    if (job.forced || !this.bases.has(key)) this.bases.set(key, (await this.runNoted(job, { notes: false })).manifest)
+    if (job.forced || !this.bases.has(key))
+      this.bases.set(key, (await this.runNoted(job, { notes: false })).manifest)
     return this.bases.get(key)
   }
 
@@ -196,7 +212,11 @@ export class Checker {
     return run
   }
 
-  private reduce(manifest: ContentManifest, base: ContentManifest | undefined, baseHas?: BaseManifest['has']): ContentResult {
+  private reduce(
+    manifest: ContentManifest,
+    base: ContentManifest | undefined,
+    baseHas?: BaseManifest['has'],
+  ): ContentResult {
     const { vendors, sandbox, shares } = this.scope
     const content = contentOf(
       manifest,
@@ -212,7 +232,11 @@ export class Checker {
     return shares?.reroot(content) ?? content
   }
 
-  private logChecked({ unit }: Job, { libs, windows, dllsMissing, seconds }: ContentResult, more = {}): void {
+  private logChecked(
+    { unit }: Job,
+    { libs, windows, dllsMissing, seconds }: ContentResult,
+    more = {},
+  ): void {
     this.scope.ctx.log.info("checked what a plug-in's sound needs", {
       device: unit.id,
       plugin: unit.name,
@@ -238,7 +262,8 @@ export class Checker {
       return `not written: the session's state changed while it was checked (it was ${unit.state.sha256.slice(0, 12)})`
     if (content.refused.length > 0)
       return "not written: its sandbox refused files the state wanted (a lent instance's state)"
-    if (!conclusive(content)) return `not written: the check didn't see all of the state (${unseen(content)})`
+    if (!conclusive(content))
+      return `not written: the check didn't see all of the state (${unseen(content)})`
     return undefined
   }
 }

@@ -14,7 +14,9 @@ function checkedOf({ at, why, content, policy, sandboxFailed }: CheckResult) {
       stateTaken: content.stateTaken,
       settled: content.settled,
       conclusive: conclusive(content),
-      libraries: content.libs.map(({ name, present, absent }) => `${name} (${present} here, ${absent} absent)`),
+      libraries: content.libs.map(
+        ({ name, present, absent }) => `${name} (${present} here, ${absent} absent)`,
+      ),
       windows: content.windows.map(({ title }) => title),
       dllsMissing: content.dllsMissing,
       refused: [...new Set(content.refused.map(({ folder }) => folder))],
@@ -24,7 +26,11 @@ function checkedOf({ at, why, content, policy, sandboxFailed }: CheckResult) {
   }
 }
 
-export function diagnose({ ctx, entries, plugins }: ContentScope, entry: ContentEntry, queue: string) {
+export function diagnose(
+  { ctx, entries, plugins }: ContentScope,
+  entry: ContentEntry,
+  queue: string,
+) {
   const { unit, sha, found, current, shareNote } = entry
   const author = entries.isAuthor(unit)
   const unwritten = author
@@ -49,7 +55,10 @@ export function diagnose({ ctx, entries, plugins }: ContentScope, entry: Content
   }
 }
 
-export function explain({ entries }: ContentScope, { unit, status, found, result, verdict, hold }: ContentEntry) {
+export function explain(
+  { entries }: ContentScope,
+  { unit, status, found, result, verdict, hold }: ContentEntry,
+) {
   const ref = refOf(unit)
   return {
     device: unit.id,

@@ -169,9 +169,12 @@ export class Entries {
   here({ nodeId, place }: ContentUnit): UnitInLive | undefined {
     const { shadow, ids } = this.parts.ctx
     const live = shadow.get(ids.toLive(nodeId) ?? '')
-    if (!place) return live && { missing: live.props._pmissing === true, held: live.props._held === true }
+    if (!place)
+      return live && { missing: live.props._pmissing === true, held: live.props._held === true }
     const inner = innerPlugins(live).find(({ path }) => path === place.path)
-    return inner && { missing: inner.missing === true, held: inner.held === true, object: inner.object }
+    return (
+      inner && { missing: inner.missing === true, held: inner.held === true, object: inner.object }
+    )
   }
 
   inLive(unit: ContentUnit): boolean {

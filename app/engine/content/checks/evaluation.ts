@@ -117,10 +117,16 @@ export class Evaluation {
 
     if (entry.unit.pluginId !== unit.pluginId) Object.assign(entry, { found: undefined, stamp: '' })
     if (entry.sound !== soundOf(unit))
-      Object.assign(entry, { since: ctx.clock.now(), result: undefined, force: false, notBefore: 0 })
+      Object.assign(entry, {
+        since: ctx.clock.now(),
+        result: undefined,
+        force: false,
+        notBefore: 0,
+      })
     entry.unit = unit
 
-    if (toolHere && entry.found === null && entry.lookedAt !== catalog().retries) entry.found = undefined
+    if (toolHere && entry.found === null && entry.lookedAt !== catalog().retries)
+      entry.found = undefined
     if (toolHere && entry.found === undefined) void this.find(entry)
     this.restamp(entry)
     this.refreshResult(entry)
@@ -153,7 +159,9 @@ export class Evaluation {
     this.looking.add(entry)
     const retries = (entry.lookedAt = catalog().retries)
     const wanted = { format: formatOf(pluginId), id: pluginId.replace(/^VST[23]:/, ''), name }
-    const found = await catalog().resolve(wanted).catch(() => null)
+    const found = await catalog()
+      .resolve(wanted)
+      .catch(() => null)
     if (!found) this.notFound.set(pluginId, { retries, at: ctx.clock.now() })
     if (entry.unit.pluginId === pluginId) entry.found = found
     this.looking.delete(entry)
@@ -173,7 +181,8 @@ export class Evaluation {
   private refreshResult(entry: ContentEntry): void {
     const { entries } = this.scope
     const { id, unit, found, stamp, sha, sound } = entry
-    if (entry.result && !entry.result.sandboxFailed && !entries.fits(unit, entry.result)) entry.result = undefined
+    if (entry.result && !entry.result.sandboxFailed && !entries.fits(unit, entry.result))
+      entry.result = undefined
     if (!found || !stamp) return
 
     const adopted = this.adopted.get(id)
@@ -181,12 +190,15 @@ export class Evaluation {
       this.adopted.delete(id)
       this.checker.keep({ entry, unit, found, stamp }, { content: adopted.content })
     }
-    const cached = entry.result || entry.force ? undefined : this.cache.get(resultKey(found, stamp, sound))
-    if (cached && entries.fits(unit, cached) && librariesExist(cached.content)) entry.result = cached
+    const cached =
+      entry.result || entry.force ? undefined : this.cache.get(resultKey(found, stamp, sound))
+    if (cached && entries.fits(unit, cached) && librariesExist(cached.content))
+      entry.result = cached
 
     const content = entry.current?.content
     if (!content || !entries.isAuthor(unit) || this.summaries.isWritten(entry)) return
-    if (conclusive(content) && content.refused.length === 0) void this.summaries.share(entry, content)
+    if (conclusive(content) && content.refused.length === 0)
+      void this.summaries.share(entry, content)
   }
 
   /** Whether its status changed. */
@@ -223,7 +235,14 @@ export class Evaluation {
   private publishView(): void {
     const { ctx, entries, hooks } = this.scope
     const key = JSON.stringify([
-      entries.all().map(({ id, status, verdict, unit }) => [id, status, verdict?.libs.map((library) => library.status), summaryOn(unit)?.state]),
+      entries
+        .all()
+        .map(({ id, status, verdict, unit }) => [
+          id,
+          status,
+          verdict?.libs.map((library) => library.status),
+          summaryOn(unit)?.state,
+        ]),
       ctx.client.peers.map(({ name, focus }) => [name, focus?.content?.s]),
     ])
     if (key === this.viewKey) return

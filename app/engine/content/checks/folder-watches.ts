@@ -41,7 +41,9 @@ export function nearestFolders(paths: readonly string[], max = MAX_WATCHED): str
 
 /** Looking at a network path logs in to its server, which a state that was refused it must not bring about. */
 function watchablePaths({ absentPaths, refused }: ContentResult): string[] {
-  const forbidden = new Set(refused.map(({ path }) => path).filter((path) => /^[\\/]{2}/.test(path)))
+  const forbidden = new Set(
+    refused.map(({ path }) => path).filter((path) => /^[\\/]{2}/.test(path)),
+  )
   return absentPaths.filter((path) => !forbidden.has(path))
 }
 
@@ -64,7 +66,9 @@ export class FolderWatches {
     const before = this.watched.get(entry)
     if (before?.key === key) return
     for (const stop of before?.stops ?? []) stop()
-    const stops = folders.flatMap((folder) => this.watchFolder(folder, () => this.recheckSoon(entry, folder)) ?? [])
+    const stops = folders.flatMap(
+      (folder) => this.watchFolder(folder, () => this.recheckSoon(entry, folder)) ?? [],
+    )
     this.watched.set(entry, { key, stops })
     // A folder has appeared, and its files may have come before the new watch.
     if (before?.key && folders[0] !== undefined) this.recheckSoon(entry, folders[0])
@@ -84,7 +88,10 @@ export class FolderWatches {
     const { ctx, loop, settings } = this.scope
     if (!this.watched.has(entry)) return
     this.rechecks.set(entry, settings.watchMs, () => {
-      ctx.log.info('a file appeared where a plug-in looked for its content: it is checked again', { device: entry.id, folder })
+      ctx.log.info('a file appeared where a plug-in looked for its content: it is checked again', {
+        device: entry.id,
+        folder,
+      })
       entry.force = true
       loop.schedule(0)
     })

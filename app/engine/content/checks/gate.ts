@@ -26,8 +26,14 @@ export function allows(scope: ContentScope, id: string, sha: string): boolean {
 
 /** An own state renders while it is checked; the renders are taken back if it turns out to lack something. */
 export const provisional = ({ entries }: ContentScope, entry: ContentEntry): boolean =>
-  entry.status === 'checking' && entry.settled !== 'same' && !entries.isLight(entry) && entries.ownDoing(entry.unit)
+  entry.status === 'checking' &&
+  entry.settled !== 'same' &&
+  !entries.isLight(entry) &&
+  entries.ownDoing(entry.unit)
 
 export const rendersHere = (scope: ContentScope, entry: ContentEntry): boolean =>
   !entry.lacking &&
-  (entry.status !== 'checking' || entry.settled === 'same' || scope.entries.isLight(entry) || provisional(scope, entry))
+  (entry.status !== 'checking' ||
+    entry.settled === 'same' ||
+    scope.entries.isLight(entry) ||
+    provisional(scope, entry))

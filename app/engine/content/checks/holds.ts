@@ -70,7 +70,10 @@ export class Holds {
     if (!lackingHere && (entry.hold === 'hand' || entry.hold === 'refused')) entry.hold = 'none'
     const { switchedOff } = entry.unit
     const wanted =
-      lackingHere && !switchedOff && !this.keptOut.outOf(entry) && hasFeature(ctx.bridge.welcome, 'device-hold')
+      lackingHere &&
+      !switchedOff &&
+      !this.keptOut.outOf(entry) &&
+      hasFeature(ctx.bridge.welcome, 'device-hold')
     if (wanted && entry.hold === 'none') return this.holdOff(entry)
     const stays = wanted || entry.undecided || (lackingHere && switchedOff)
     if (!stays && entry.hold === 'held') return this.letGo(entry)
@@ -81,7 +84,8 @@ export class Holds {
     const { ctx } = this.scope
     const { place, nodeId } = entry.unit
     if (!isHolding(entry)) return
-    if (place && ctx.client.doc.has(nodeId) && !this.released) this.carried.set(nodeId, ctx.clock.now())
+    if (place && ctx.client.doc.has(nodeId) && !this.released)
+      this.carried.set(nodeId, ctx.clock.now())
     else void this.letGo(entry)
   }
 
@@ -96,8 +100,14 @@ export class Holds {
       }
       this.carried.delete(rack)
       if (settled || !ctx.bridge.connected) continue
-      await this.send(rack, { inner: '*', on: false }, 'could not let go of the plug-ins held inside a rack')
-      ctx.log.info('let go of what was held inside a rack: the session says nothing of it there', { rack })
+      await this.send(
+        rack,
+        { inner: '*', on: false },
+        'could not let go of the plug-ins held inside a rack',
+      )
+      ctx.log.info('let go of what was held inside a rack: the session says nothing of it there', {
+        rack,
+      })
     }
   }
 
@@ -110,13 +120,16 @@ export class Holds {
     const { shadow, ids, client } = this.scope.ctx
     const rack = shadow.get(ids.toLive(rackId) ?? '')
     const sig = textProp(rack, '_nsig')
-    const isOn = (path: string): boolean => !sig || client.doc.get(rackId)?.props[innerPowerKey({ sig, path })] !== 0
+    const isOn = (path: string): boolean =>
+      !sig || client.doc.get(rackId)?.props[innerPowerKey({ sig, path })] !== 0
     const held = innerPlugins(rack).filter((plugin) => plugin.held)
     return held.length > 0 ? new Map(held.map(({ path }) => [path, isOn(path)])) : undefined
   }
 
   private holdingRacks(): string[] {
-    return this.scope.entries.all().flatMap((entry) => (entry.unit.place && isHolding(entry) ? entry.unit.nodeId : []))
+    return this.scope.entries
+      .all()
+      .flatMap((entry) => (entry.unit.place && isHolding(entry) ? entry.unit.nodeId : []))
   }
 
   /** Brings the entry in line with what Live holds. */
@@ -127,14 +140,19 @@ export class Holds {
     if ((this.heldObjects.get(entry) ?? object) === object) return
     entry.hold = 'none'
     this.heldObjects.delete(entry)
-    this.scope.ctx.log.info('a plug-in held off inside a rack came anew with its rack: held again', { device: entry.id })
+    this.scope.ctx.log.info(
+      'a plug-in held off inside a rack came anew with its rack: held again',
+      { device: entry.id },
+    )
   }
 
   private turnedOn(entry: ContentEntry): void {
     const { ctx, entries } = this.scope
     const { unit } = entry
     entry.hold = 'hand'
-    ctx.log.info('the person turned on a plug-in Kestrin held off: it stays on', { device: unit.id })
+    ctx.log.info('the person turned on a plug-in Kestrin held off: it stays on', {
+      device: unit.id,
+    })
     const message = contentTurnedOnMessage(entries.where(unit), unit.name)
     ctx.problem({ nodeId: unit.nodeId, code: 'plugin_content_info', message })
   }
@@ -147,7 +165,9 @@ export class Holds {
       entry.hold = 'held'
       const object = entries.here(entry.unit)?.object
       if (object !== undefined) this.heldObjects.set(entry, object)
-      ctx.log.info("held a plug-in off in this Live: what its sound needs isn't here", { device: entry.id })
+      ctx.log.info("held a plug-in off in this Live: what its sound needs isn't here", {
+        device: entry.id,
+      })
     } else if (result && !result.ok) {
       entry.hold = 'refused'
       ctx.log.info(NOT_HELD, { device: entry.id, why: result.error ?? result.code })
@@ -160,7 +180,10 @@ export class Holds {
     this.heldObjects.delete(entry)
   }
 
-  private sendHold({ unit: { nodeId, place } }: ContentEntry, on: boolean): Promise<CommandResult | undefined> {
+  private sendHold(
+    { unit: { nodeId, place } }: ContentEntry,
+    on: boolean,
+  ): Promise<CommandResult | undefined> {
     return this.send(nodeId, { ...(place && { inner: place.path }), on }, NOT_HELD)
   }
 

@@ -7,7 +7,13 @@ import { CARRY_MS } from './options.ts'
 import type { ContentScope } from './options.ts'
 import { refOf, summaryOn } from './units.ts'
 
-const unknown = (why: string): ContentVerdict => ({ status: 'unknown', libs: [], ref: false, refLacks: [], why })
+const unknown = (why: string): ContentVerdict => ({
+  status: 'unknown',
+  libs: [],
+  ref: false,
+  refLacks: [],
+  why,
+})
 
 /** The author's check is the reference itself: what it shows is how the sound is. */
 function asAuthors(verdict: ContentVerdict): ContentVerdict {
@@ -46,7 +52,9 @@ export class Judge {
     if (!toolHere) return unknown("Vantoro's render program isn't on this computer")
     if (found === null) return unknown(`Vantoro can't find ${unit.name}'s file on this computer`)
     if (!found || !current) return undefined
-    return current.content ? this.compare(entry, current.content) : unknown(current.why || "the check couldn't run")
+    return current.content
+      ? this.compare(entry, current.content)
+      : unknown(current.why || "the check couldn't run")
   }
 
   private compare(entry: ContentEntry, content: ContentResult): ContentVerdict | undefined {
@@ -57,7 +65,9 @@ export class Judge {
     const { files, pending } = this.authorFiles.filesOf(ref?.m)
     let verdict = compareContent(content, undefined, ref, files, pending, ctx.computer.userName)
     if (verdict.status === 'cantLoad' && !content.loaded && entries.inLive(unit))
-      verdict = unknown("Vantoro can't open it to check it on this computer, though this Live plays it")
+      verdict = unknown(
+        "Vantoro can't open it to check it on this computer, though this Live plays it",
+      )
     if (author) return asAuthors(verdict)
     return !ref && verdict.status === 'same' && this.awaitsAuthor(entry) ? undefined : verdict
   }

@@ -30,7 +30,9 @@ export class KeptOut {
     if (!loop.started) return false
     const entry = entries.get(id)
     const unit = entry ? undefined : unitOf(ctx.client.doc, id)
-    const out = entry ? this.outOf(entry) : !!unit && this.mayGoOut(unit) && this.waitsForCheck(unit)
+    const out = entry
+      ? this.outOf(entry)
+      : !!unit && this.mayGoOut(unit) && this.waitsForCheck(unit)
     return out && tool() !== undefined
   }
 
@@ -54,14 +56,18 @@ export class KeptOut {
     const { unit } = entry
     const standing = this.standingOf(entry)
     const here = entries.inLive(unit)
-    if (!entry.lacking) Object.assign(standing, { gone: false, putBack: false, appMadeAt: undefined })
+    if (!entry.lacking)
+      Object.assign(standing, { gone: false, putBack: false, appMadeAt: undefined })
     else if (here && !standing.putBack && this.mayGoOut(unit)) this.foundInLive(entry, standing)
 
     const out = this.outOf(entry)
     if (out && !here) standing.gone = true
     if (out === standing.out) return
     standing.out = out
-    if (out) ctx.log.info("kept a plug-in out of this Live: what its sound needs isn't here", { device: unit.id })
+    if (out)
+      ctx.log.info("kept a plug-in out of this Live: what its sound needs isn't here", {
+        device: unit.id,
+      })
     hooks.allowed(unit.nodeId)
   }
 
@@ -72,7 +78,10 @@ export class KeptOut {
     if (ctx.clock.now() - (standing.appMadeAt ?? -Infinity) < APP_MADE_MS) {
       standing.appMadeAt = undefined
       standing.gone = false
-      ctx.log.info('a plug-in kept out of this Live was made there by a command planned before: taken out again', fields)
+      ctx.log.info(
+        'a plug-in kept out of this Live was made there by a command planned before: taken out again',
+        fields,
+      )
       hooks.allowed(unit.nodeId)
     } else if (standing.gone) {
       standing.putBack = true
@@ -94,7 +103,12 @@ export class KeptOut {
   }
 
   private standingOf(entry: ContentEntry): Standing {
-    const standing = this.standings.get(entry) ?? { out: false, gone: false, putBack: false, appMadeAt: undefined }
+    const standing = this.standings.get(entry) ?? {
+      out: false,
+      gone: false,
+      putBack: false,
+      appMadeAt: undefined,
+    }
     this.standings.set(entry, standing)
     return standing
   }

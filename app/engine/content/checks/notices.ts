@@ -1,7 +1,15 @@
 // Tells the person, once each, what a plug-in's sound lacks here and what they hear meanwhile, and asks
 // before another peer's state may read one of their folders.
 import { textProp } from '../../context/index.ts'
-import { SOON_MAX_MS, authorHasNone, busKindOf, compareText, libraryLetters, soonBy, standInOf } from '../../render/index.ts'
+import {
+  SOON_MAX_MS,
+  authorHasNone,
+  busKindOf,
+  compareText,
+  libraryLetters,
+  soonBy,
+  standInOf,
+} from '../../render/index.ts'
 import type { ContentSummary, ContentVerdict } from '../../render/index.ts'
 import {
   NO_STAND_IN,
@@ -85,7 +93,10 @@ export class ContentNotices {
       .sort((a, b) => compareText(a.clientId, b.clientId))
     const player = (players.find(({ name }) => name === ref?.name) ?? players[0])?.name
     if (way !== 'capture') return { player, who: player ?? (way ? undefined : NO_STAND_IN) }
-    return { player, who: { live: player, bus: busKindOf(client.doc, trackId ?? '') !== undefined } }
+    return {
+      player,
+      who: { live: player, bus: busKindOf(client.doc, trackId ?? '') !== undefined },
+    }
   }
 
   /** Somebody who has it usually says so within moments. */
@@ -97,7 +108,11 @@ export class ContentNotices {
     return !loop.reached(wait.since + settings.nobodyGraceMs)
   }
 
-  private keyOf({ found, unit }: ContentEntry, verdict: ContentVerdict, { player }: Hearing): string {
+  private keyOf(
+    { found, unit }: ContentEntry,
+    verdict: ContentVerdict,
+    { player }: Hearing,
+  ): string {
     const { status, libs, ref, version } = verdict
     return [
       status,
@@ -109,7 +124,12 @@ export class ContentNotices {
     ].join('|')
   }
 
-  private textOf(unit: ContentUnit, verdict: ContentVerdict, who: HeardFrom, wasLacking: boolean): string | undefined {
+  private textOf(
+    unit: ContentUnit,
+    verdict: ContentVerdict,
+    who: HeardFrom,
+    wasLacking: boolean,
+  ): string | undefined {
     const { status, libs, version, window, dlls = [] } = verdict
     const [where, plugin] = [this.scope.entries.where(unit), unit.name]
     const author = this.authorOf(unit) ?? 'the author'
@@ -126,20 +146,33 @@ export class ContentNotices {
       case 'cantLoad':
         return contentCantLoadMessage(where, plugin, dlls, who)
       case 'same':
-        return wasLacking ? contentBackMessage(where, plugin, libs.map(({ name }) => name)) : undefined
+        return wasLacking
+          ? contentBackMessage(
+              where,
+              plugin,
+              libs.map(({ name }) => name),
+            )
+          : undefined
       default:
         return undefined
     }
   }
 
-  private tellRefused(entry: ContentEntry, told: Told, sandbox: ForeignSandbox, heard: string | undefined): void {
+  private tellRefused(
+    entry: ContentEntry,
+    told: Told,
+    sandbox: ForeignSandbox,
+    heard: string | undefined,
+  ): void {
     const { ctx, entries, hooks, shares } = this.scope
     const { unit, verdict, force } = entry
     if (force) return
     const drives = shares?.drives().map((letter) => `${letter[0]}:`.toLowerCase()) ?? []
     const [folder, ...others] = (verdict?.refused ?? [])
       .map((refused) => refused.folder)
-      .filter((path) => !sandbox.isAllowed(path) && !drives.includes(path.slice(0, 2).toLowerCase()))
+      .filter(
+        (path) => !sandbox.isAllowed(path) && !drives.includes(path.slice(0, 2).toLowerCase()),
+      )
     if (folder === undefined) return
     const { kind, why } = sandbox.kindOf(folder)
     const key = ['refused', folder.toLowerCase(), kind, heard !== undefined].join('|')
@@ -149,12 +182,22 @@ export class ContentNotices {
     const [who, plugin] = [this.authorOf(unit) ?? 'A collaborator', unit.name]
     const parent = ctx.client.doc.get(unit.trackId ?? '')
     const track = parent?.type === 'track' ? textProp(parent, 'name') : undefined
-    const text = contentRefusedMessage({ who, plugin, track, folder, kind, why, more: others.length, heard })
+    const text = contentRefusedMessage({
+      who,
+      plugin,
+      track,
+      folder,
+      kind,
+      why,
+      more: others.length,
+      heard,
+    })
     if (kind === 'never') return this.raise(entry, text)
     this.report(entry, text)
     if (this.askedFolders.has(folder.toLowerCase())) return
     this.askedFolders.add(folder.toLowerCase())
-    if (hooks.ask) hooks.ask({ deviceId: unit.id, where: entries.where(unit), plugin, who, folder, kind, text })
+    if (hooks.ask)
+      hooks.ask({ deviceId: unit.id, where: entries.where(unit), plugin, who, folder, kind, text })
     else ctx.problem({ nodeId: unit.nodeId, code: 'plugin_content', message: text })
   }
 

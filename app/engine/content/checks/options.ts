@@ -4,7 +4,12 @@ import type { Samples } from '../../capture/index.ts'
 import type { PluginStateManager, SyncContext } from '../../context/index.ts'
 import type { LiveChanges } from '../../live/index.ts'
 import type { PassLoop } from '../../peersound/index.ts'
-import type { ContentResult, ContentStatus, PluginCatalog, RenderProgram } from '../../render/index.ts'
+import type {
+  ContentResult,
+  ContentStatus,
+  PluginCatalog,
+  RenderProgram,
+} from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { ForeignSandbox } from '../sandbox/index.ts'
 import type { VendorBook } from '../vendors/index.ts'

@@ -20,7 +20,13 @@ import { Evaluation } from './evaluation.ts'
 import { allows, provisional, rendersHere } from './gate.ts'
 import { letGoOfAll } from './holds.ts'
 import { DEFAULTS } from './options.ts'
-import type { ContentScope, ContentSharesPort, PluginContentHooks, PluginContentOptions, PluginContentParts } from './options.ts'
+import type {
+  ContentScope,
+  ContentSharesPort,
+  PluginContentHooks,
+  PluginContentOptions,
+  PluginContentParts,
+} from './options.ts'
 import { contentView } from './view.ts'
 import type { ContentView } from './view.ts'
 
@@ -48,29 +54,50 @@ export class PluginContent {
   private readonly cache: CheckCache
   private readonly evaluation: Evaluation
 
-  constructor(ctx: SyncContext, parts: PluginContentParts, hooks: PluginContentHooks, options: PluginContentOptions = {}) {
+  constructor(
+    ctx: SyncContext,
+    parts: PluginContentParts,
+    hooks: PluginContentHooks,
+    options: PluginContentOptions = {},
+  ) {
     const { computer, clock, log } = ctx
     const { dir, plugins } = parts
     const program = (this.program = new RenderProgram(computer))
-    const toolWith = (word: 'content' | 'sandbox') => () => program.toolWith(program.renderTool(), word)
-    const { enabled = true, store = join(dir, 'shared'), tool = toolWith('content'), run = program.runContent.bind(program), allowed } = options
+    const toolWith = (word: 'content' | 'sandbox') => () =>
+      program.toolWith(program.renderTool(), word)
+    const {
+      enabled = true,
+      store = join(dir, 'shared'),
+      tool = toolWith('content'),
+      run = program.runContent.bind(program),
+      allowed,
+    } = options
     const vendors = options.vendors === null ? undefined : (options.vendors ?? vendorBook(computer))
-    const sandboxTool = options.tool ? { tool } : { tool: toolWith('sandbox'), whyNoTool: () => program.noToolWhy('sandbox') }
+    const sandboxTool = options.tool
+      ? { tool }
+      : { tool: toolWith('sandbox'), whyNoTool: () => program.noToolWhy('sandbox') }
     const sandbox =
-      (options.sandbox ?? new ForeignSandbox({ computer, dir, log, run, vendors, store, allowed, ...sandboxTool })) || undefined
+      (options.sandbox ??
+        new ForeignSandbox({ computer, dir, log, run, vendors, store, allowed, ...sandboxTool })) ||
+      undefined
     this.enabled = enabled
     this.store = store
     this.sandbox = sandbox
 
     const inUse = () => new Set(entries.all().map(({ result }) => result))
-    const cache = (this.cache = new CheckCache(join(dir, 'render', 'content', 'checks.json'), computer, inUse))
+    const cache = (this.cache = new CheckCache(
+      join(dir, 'render', 'content', 'checks.json'),
+      computer,
+      inUse,
+    ))
     const entries: Entries = new Entries({ ctx, plugins, sandbox, cache })
     const settings = { ...DEFAULTS, ...options }
     const loop = new PassLoop({
       clock,
       delayMs: settings.evalMs,
       pass: () => this.evaluation.pass(),
-      failed: (error) => log.warn("looking after the plug-ins' content failed", { error: messageOf(error) }),
+      failed: (error) =>
+        log.warn("looking after the plug-ins' content failed", { error: messageOf(error) }),
     })
     this.scope = { ...parts, ctx, hooks, settings, loop, entries, tool, run, sandbox, vendors }
     this.evaluation = new Evaluation(this.scope, cache, options.watch)
@@ -257,6 +284,8 @@ export class PluginContent {
 
   private ownContent(entry: ContentEntry | undefined): ContentResult | undefined {
     const result = entry?.current
-    return entry && !result?.policy && this.scope.entries.ownDoing(entry.unit) ? result?.content : undefined
+    return entry && !result?.policy && this.scope.entries.ownDoing(entry.unit)
+      ? result?.content
+      : undefined
   }
 }

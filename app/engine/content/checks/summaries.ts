@@ -57,7 +57,8 @@ export class Summaries {
     const now = unitOf(client.doc, id)
     if (!now) return 'not written: the device is gone from the session'
 
-    const summary = (manifest?: FileRef): ContentSummary => summaryOf(content, sha, me, manifest, unit.sig, computer.userName)
+    const summary = (manifest?: FileRef): ContentSummary =>
+      summaryOf(content, sha, me, manifest, unit.sig, computer.userName)
     const fresh = gist(summary())
     if (isDeepStrictEqual(this.written.get(id), fresh)) return 'written already'
     const onDevice = summaryOn(now)
@@ -71,14 +72,20 @@ export class Summaries {
     try {
       await writeJsonAtomic(path, sharedManifest(content, sha, computer.userName), computer)
     } catch (error) {
-      log.warn("could not write a plug-in's content manifest", { device: id, error: messageOf(error) })
+      log.warn("could not write a plug-in's content manifest", {
+        device: id,
+        error: messageOf(error),
+      })
       return `not written: its manifest could not be written (${messageOf(error)})`
     }
 
     entry.shareNote = { sha, note: 'its manifest is being shared' }
     const wanted = (): boolean => loop.started && entries.has(entry)
     const manifest = await announce(files, path, wanted).announced.catch((error: unknown) => {
-      log.warn("could not share a plug-in's content manifest", { device: id, error: messageOf(error) })
+      log.warn("could not share a plug-in's content manifest", {
+        device: id,
+        error: messageOf(error),
+      })
       return undefined
     })
     // From the document: the entry learns of a new state only in the next pass.
@@ -90,7 +97,10 @@ export class Summaries {
     const key = place ? nestedSoundKey(place.sig, place.path, 'c') : 'pcontent'
     this.written.set(id, fresh)
     ctx.submit({ op: 'set', id: nodeId, props: { [key]: summary(manifest) } }, 'sync')
-    log.info("put what a plug-in's sound needs on its device", { device: id, libs: fresh.libs.length })
+    log.info("put what a plug-in's sound needs on its device", {
+      device: id,
+      libs: fresh.libs.length,
+    })
     return manifest ? 'written' : 'written, without the manifest (it could not be shared)'
   }
 }

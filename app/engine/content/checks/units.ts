@@ -1,5 +1,11 @@
 // The plug-ins of the document that have a state: devices, and plug-ins inside racks, read alike.
-import { SONG_ID, checkContentSummary, innerPluginId, isFileRef, nestedSoundKey } from '@vantoro/core'
+import {
+  SONG_ID,
+  checkContentSummary,
+  innerPluginId,
+  isFileRef,
+  nestedSoundKey,
+} from '@vantoro/core'
 import type { Doc, DocNode, FileRef, Json } from '@vantoro/core'
 import { innerSlot, textProp } from '../../context/index.ts'
 import { innerOf, innerPowerKey, innerSoundsOf, isPluginDevice } from '../../render/index.ts'
@@ -75,7 +81,9 @@ export const devicesOf = (doc: Doc): DocNode[] =>
 
 export const unitsOf = (doc: Doc): ContentUnit[] =>
   devicesOf(doc).flatMap(
-    (device) => deviceUnit(device) ?? innerSoundsOf(device).flatMap((sound) => innerUnit(device, sound) ?? []),
+    (device) =>
+      deviceUnit(device) ??
+      innerSoundsOf(device).flatMap((sound) => innerUnit(device, sound) ?? []),
   )
 
 export function unitOf(doc: Doc, id: string): ContentUnit | undefined {
@@ -86,7 +94,8 @@ export function unitOf(doc: Doc, id: string): ContentUnit | undefined {
 }
 
 /** Two states with one signature count as one sound. */
-export const soundOf = ({ sig, state }: ContentUnit): string => (sig ? `sig:${sig}` : `sha:${state.sha256}`)
+export const soundOf = ({ sig, state }: ContentUnit): string =>
+  sig ? `sig:${sig}` : `sha:${state.sha256}`
 
 /** The author's summary, of whichever state. */
 export const summaryOn = ({ pcontent }: ContentUnit): ContentSummary | undefined =>

@@ -38,14 +38,31 @@ export interface ContentView {
 }
 
 /** Worst first. */
-const RANKING: PersonStatus[] = ['cantLoad', 'missing', 'different', 'blocked', 'unknown', 'checking', 'same', 'none']
+const RANKING: PersonStatus[] = [
+  'cantLoad',
+  'missing',
+  'different',
+  'blocked',
+  'unknown',
+  'checking',
+  'same',
+  'none',
+]
 /** These say nothing about any one library. */
 const OF_THE_PLUGIN: ContentStatus[] = ['checking', 'unknown', 'cantLoad', 'blocked']
-const BY_LETTER: Record<string, ContentStatus> = { s: 'same', m: 'missing', d: 'different', u: 'unknown' }
+const BY_LETTER: Record<string, ContentStatus> = {
+  s: 'same',
+  m: 'missing',
+  d: 'different',
+  u: 'unknown',
+}
 
 export const statusRank = (status: PersonStatus): number => RANKING.indexOf(status)
 
-function statusFor(unit: ContentStatus | undefined, library: ContentStatus | undefined): PersonStatus {
+function statusFor(
+  unit: ContentStatus | undefined,
+  library: ContentStatus | undefined,
+): PersonStatus {
   if (unit === undefined) return 'none'
   return OF_THE_PLUGIN.includes(unit) ? unit : (library ?? unit)
 }
@@ -58,7 +75,15 @@ const peerStatus = (word: UnitWord | undefined, index: number): PersonStatus =>
 
 function libraryRow(library: SummaryLibrary): LibraryRow {
   const { name, bytes, version, vendor } = library
-  return { name, files: neededFiles(library), bytes, ...(version && { version }), ...(vendor && { vendor }), plugins: [], who: [] }
+  return {
+    name,
+    files: neededFiles(library),
+    bytes,
+    ...(version && { version }),
+    ...(vendor && { vendor }),
+    plugins: [],
+    who: [],
+  }
 }
 
 function addWho({ who }: LibraryRow, name: string, me: boolean, status: PersonStatus): void {
@@ -75,7 +100,8 @@ export function contentView({ ctx: { client }, entries, me, shares }: ContentSco
     const { id, trackId, name } = unit
     const entry = entries.get(id)
     const libs: SummaryLibrary[] = refOf(unit)?.libs ?? entry?.result?.content?.libs ?? []
-    if (libs.length === 0 && (!entry || entry.status === 'same' || entry.status === 'checking')) continue
+    if (libs.length === 0 && (!entry || entry.status === 'same' || entry.status === 'checking'))
+      continue
     const [where, note] = [entries.where(unit), entry?.verdict?.why]
     plugins.push({
       deviceId: id,
@@ -98,6 +124,8 @@ export function contentView({ ctx: { client }, entries, me, shares }: ContentSco
       for (const peer of peers) addWho(row, peer.name, false, peerStatus(wordOf(peer, id), index))
     }
   }
-  plugins.sort((a, b) => statusRank(a.status) - statusRank(b.status) || a.where.localeCompare(b.where))
+  plugins.sort(
+    (a, b) => statusRank(a.status) - statusRank(b.status) || a.where.localeCompare(b.where),
+  )
   return { plugins, libraries: [...libraries.values()] }
 }

@@ -5,6 +5,8 @@ import type { LiveChanges } from '../../live/index.ts'
 
 type Context = Pick<SyncContext, 'bridge' | 'log'>
 
+const NOT_SENT = "a command for a plug-in's sound could not be sent to Live"
+
 const hasChanges = ({ upserts, deletes, orders, focus }: LiveChanges): boolean =>
   upserts.length + deletes.length + Object.keys(orders).length > 0 || Boolean(focus)
 
@@ -19,12 +21,12 @@ export class CommandChannel {
     this.liveChanges = liveChanges
   }
 
-  /** Never rejects: undefined when Live gave no answer. */
-  send(command: LiveCommand): Promise<CommandResult | undefined> {
-    return this.queue.run(() => this.apply(command))
+  /** Never rejects: undefined when Live gave no answer, which is logged as `failure`. */
+  send(command: LiveCommand, failure = NOT_SENT): Promise<CommandResult | undefined> {
+    return this.queue.run(() => this.apply(command, failure))
   }
 
-  private async apply(command: LiveCommand): Promise<CommandResult | undefined> {
+  private async apply(command: LiveCommand, failure: string): Promise<CommandResult | undefined> {
     const { bridge, log } = this.ctx
     if (!bridge.connected) return undefined
     try {
@@ -32,9 +34,7 @@ export class CommandChannel {
       if (hasChanges(state)) this.liveChanges(state)
       return results[0]
     } catch (error) {
-      log.warn("a command for a plug-in's sound could not be sent to Live", {
-        error: messageOf(error),
-      })
+      log.warn(failure, { error: messageOf(error) })
       return undefined
     }
   }

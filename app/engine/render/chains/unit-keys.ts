@@ -71,7 +71,7 @@ export function unitKey(device: DocNode): string {
 }
 
 /** The rack's key that holds the on switch of a plug-in inside it. */
-export const innerPowerKey = ({ sig, path }: InnerSound): string =>
+export const innerPowerKey = ({ sig, path }: Pick<InnerSound, 'sig' | 'path'>): string =>
   `n:${sig}:${path}:${PLUGIN_CLASS}:0`
 
 /** Only what comes before the plug-in counts. */

@@ -33,6 +33,8 @@ export interface ServiceOptions extends Pick<
   findLives?: () => Promise<LiveProgram[]>
   cacheDir?: string
   storage?: StorageOverrides
+  /** The content checks; by default on, unless Live is a virtual one. */
+  content?: SessionOptions['content'] | false
   /** Plug-in lending, in builds that aren't releases. */
   lend?: boolean
   /** In place of the stored one. */

@@ -15,7 +15,11 @@ function questionOf({ kind, who, text, folder }: ContentAsk): NewNotice {
     level: personal ? 'warning' : 'info',
     title: `Let ${who}'s sound read ${personal ? 'one of your own folders' : 'a library folder'}?`,
     body: text,
-    action: { label: 'Allow', command: 'content.allow', params: { folder, ...(personal && { anyway: true }) } },
+    action: {
+      label: 'Allow',
+      command: 'content.allow',
+      params: { folder, ...(personal && { anyway: true }) },
+    },
     dismiss: 'Not now',
   }
 }
@@ -70,7 +74,9 @@ export class ContentChecks implements Flow {
     const { state, store } = this.ctx
     const { kind, why, list, had } = withAllowed(state.settings.contentFolders, folder, this.places)
     if (kind === 'never')
-      throw new ServiceError(`Vantoro doesn't let its checks of the others' sounds read ${folder || 'that'} (${why}).`)
+      throw new ServiceError(
+        `Vantoro doesn't let its checks of the others' sounds read ${folder || 'that'} (${why}).`,
+      )
     if (kind === 'personal' && !anyway && !had) {
       throw new ServiceError(
         `${folder} is one of your own folders. Allow it only if it holds a library and nothing private: what the others' sounds read there can end up in what everybody hears.`,
@@ -78,7 +84,8 @@ export class ContentChecks implements Flow {
     }
     store.removeNotices(
       ({ action }) =>
-        action?.command === 'content.allow' && textParam(action.params?.folder).toLowerCase() === folder.toLowerCase(),
+        action?.command === 'content.allow' &&
+        textParam(action.params?.folder).toLowerCase() === folder.toLowerCase(),
     )
     await this.settings.update({ contentFolders: list })
     return had

@@ -1,6 +1,7 @@
 // The running session as it is published. Optional keys are absent, never null.
 import type { ClientKind, Role } from '@vantoro/core'
 import type { BanView } from '../../access/index.ts'
+import type { ContentView } from '../../content/index.ts'
 import type { SwitchesView } from '../../context/index.ts'
 import type { ConflictView as ListedConflict } from '../../return/index.ts'
 import type { ActivityEntry, UndoState } from '../../session/index.ts'
@@ -58,6 +59,8 @@ export interface SessionView {
   resync?: { running?: string; last?: { text: string; ok: boolean; at: number } }
   /** What Live keeps that the session has not taken. */
   keptInLive?: { id: string; name: string; reason: string; at: number }[]
+  /** What the plug-ins' sounds need, and who has it. */
+  libraries?: ContentView
   bans?: BanView[]
   invited?: InvitedPerson[]
 }

@@ -177,6 +177,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.workers.resync
   }
 
+  get content(): Workers['content'] {
+    return this.workers.content
+  }
+
   get render(): Workers['render'] {
     return this.workers.render
   }

@@ -1,6 +1,7 @@
 // What a `LiveSync` is made with, and what it tells.
 import type { Logger, NodeType } from '@vantoro/core'
 import type { PluginStatesOptions, PresetsOptions } from '../../capture/index.ts'
+import type { ContentAsk, ContentReport, PluginContentOptions } from '../../content/index.ts'
 import type { Problem, SwitchesView } from '../../context/index.ts'
 import type { Computer, ParamRenames } from '../../live/index.ts'
 import type { PluginRenderOptions } from '../../peersound/index.ts'
@@ -37,6 +38,8 @@ export interface WorkerOptions extends QuestionOptions {
   takes?: Partial<TakeClashOptions>
   instruments?: InstrumentClashOptions
   render?: PluginRenderOptions
+  /** Without them nothing is checked. */
+  content?: PluginContentOptions
   pluginStates?: PluginStatesOptions
   packs?: PresetsOptions['packs']
   resync?: Partial<ResyncOptions>
@@ -88,5 +91,9 @@ export interface LiveSyncEvents {
   returning: [progress: { stage: 'looking' | 'returning' } | ReturnProgress]
   /** The values that a return kept in Live changed. */
   kept: []
+  /** The view of the plug-ins' libraries changed. */
+  content: []
+  contentReport: [report: ContentReport]
+  contentAsk: [ask: ContentAsk]
   packReport: [report: { deviceId: string; text: string }]
 }

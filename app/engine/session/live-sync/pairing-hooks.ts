@@ -39,6 +39,7 @@ export function pairingHooks(
     ready(adopted) {
       capture.shareWaiting()
       workers.render.paired()
+      workers.content.paired()
       presence.paired()
       set.mark()
       run.emit('live', 'connected')

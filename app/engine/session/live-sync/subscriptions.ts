@@ -35,6 +35,7 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     client.on('peers', (peers) => presence.onPeers(peers)),
     client.on('peers', (peers) => workers.resync.onPeers(peers)),
     workers.render.attach(),
+    workers.content.attach(),
     client.on('status', (status) => presence.onStatus(status)),
     client.on('synced', () => {
       void samples.provideMissing()

@@ -11,6 +11,7 @@ import {
   Presets,
   Samples,
 } from '../../capture/index.ts'
+import { PluginContent, unitOf } from '../../content/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { PluginRender, renderWords } from '../../peersound/index.ts'
 import { BuildGuard, Reconciler } from '../../reconcile/index.ts'
@@ -44,6 +45,7 @@ export class Workers {
   readonly grooves: GrooveFiles
   readonly model: RenderModel
   readonly render: PluginRender
+  readonly content: PluginContent
   readonly resync: SetResync
   readonly capture: Capture
   readonly build: BuildGuard
@@ -55,6 +57,8 @@ export class Workers {
   readonly gate: SubmitGate
   readonly presence: Presence
   readonly owedLoops: OwedLoops
+  /** The sandbox lines of a device's lent instance, where plug-ins are lent. */
+  lentLines: ((deviceId: string) => readonly string[]) | undefined
 
   private readonly ctx: SyncContext
   private readonly options: LiveSyncOptions
@@ -93,6 +97,7 @@ export class Workers {
       },
       options.render,
     )
+    this.content = this.buildContent(dir)
 
     if (hold.length > 0) {
       ctx.switches.alsoHold((type, key) =>
@@ -159,11 +164,12 @@ export class Workers {
       if (type === 'device') for (const manager of [this.blobs, this.loops]) manager.forget(id)
     }
     this.render.reset()
+    this.content.reset()
   }
 
   /** Ends what takes a while to end: programs that were started, and what was put into Live. */
   async release(): Promise<void> {
-    await this.render.stop()
+    await Promise.all([this.render.stop(), this.content.release()])
   }
 
   stop(): void {
@@ -192,6 +198,41 @@ export class Workers {
   private project(): string | null {
     const path = this.run.setPath()
     return path === undefined ? null : dirname(path)
+  }
+
+  private buildContent(dir: string): PluginContent {
+    const { ctx, samples, presets, plugins, render, run, options } = this
+    const { files, me = { name: '' } } = options
+    const tool = options.render?.tool
+    const content = new PluginContent(
+      ctx,
+      { files, samples, plugins, catalog: () => render.catalog, dir, me },
+      {
+        advertise: () => this.capture.advertise(),
+        allowed: (docId) => this.replan(docId),
+        changed: () => render.touched(),
+        view: () => run.emit('content'),
+        liveChanges: (changes) => this.capture.onLiveChanges(changes),
+        report: (report) => run.emit('contentReport', report),
+        ask: (ask) => run.emit('contentAsk', ask),
+      },
+      { ...(tool && { tool }), enabled: options.content !== undefined, ...options.content },
+    )
+    presets.setHeldInside((liveId) => content.heldInside(ctx.ids.toDoc(liveId) ?? ''))
+    if (content.enabled) render.setContent(content)
+
+    const moreLines = (deviceId: string, sha: string): readonly string[] =>
+      (plugins.lentOf(deviceId) === sha && this.lentLines?.(deviceId)) || []
+    content.setMoreLines(moreLines)
+    if (content.sandbox) {
+      render.setSandbox({
+        sandbox: content.sandbox,
+        authored: (id, sha) => plugins.ownDoing(unitOf(ctx.client.doc, id)?.slot ?? id, sha),
+        ownLines: (id) => content.ownLines(id),
+        moreLines,
+      })
+    }
+    return content
   }
 
   private buildResync(dir: string): SetResync {
@@ -240,6 +281,7 @@ export class Workers {
         grooves,
         loops,
         takes: () => take,
+        contentWords: () => this.content.words(),
         resyncWords: () => this.resync.words(),
       },
     )
@@ -307,6 +349,10 @@ export class Workers {
       },
       { pluginRetryMs, edgeRecheckMs, routeSayMs, grooves, loops, pause, takes, instruments },
     )
+    if (this.content.enabled) {
+      reconciler.setKeptOut((docId) => this.content.keptOut(docId))
+      reconciler.setMadeHere((docId) => this.content.madeByApp(docId))
+    }
     if (pause?.on === false) reconciler.setPauseOn(false)
     return reconciler
   }
