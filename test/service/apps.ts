@@ -118,8 +118,9 @@ export interface Apps extends Pick<Simulation, 'clock' | 'relay' | 'logged'> {
 export async function apps<const Names extends string = 'ann' | 'ben'>(
   test: Parameters<typeof simulation>[0],
   people?: Record<Names, AppOptions>,
+  { onDisk = false } = {},
 ): Promise<Apps & Record<Names, App>> {
-  const sim = await simulation(test, { computers: {} })
+  const sim = await simulation(test, { onDisk, computers: {} })
   const { clock, relay, logged } = sim
   const add = async (name: string, options: AppOptions = {}): Promise<App> => {
     const app = new App(await sim.addComputer(name, options), options.service)

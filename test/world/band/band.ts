@@ -13,7 +13,7 @@ const SETTLE_LIMIT_S = 1800
 
 export interface BandOptions<Names extends string> extends Pick<
   SimulationOptions<never>,
-  'seed' | 'relay'
+  'seed' | 'relay' | 'onDisk'
 > {
   /** The first one hosts their Set. Ann with a demo Set and Ben with a new one, unless said otherwise. */
   people?: Record<Names, MusicianOptions>

@@ -29,6 +29,8 @@ export interface SimulationOptions<Names extends string> {
   /** Whose computers there are from the start; Ann's and Ben's unless said otherwise. */
   computers?: Record<Names, SimComputerOptions>
   relay?: SimRelayOptions
+  /** Home folders outside "/dev", which no plug-in sandbox opens. */
+  onDisk?: boolean
 }
 
 export interface LogLine {
@@ -49,13 +51,16 @@ export class Simulation {
   /** What was logged through the computers' `log` and by the relay; `SIM_LOG=1` also prints it. */
   readonly logged: LogLine[] = []
   /** Holds every home folder. In memory where the system has such a place: flushing a disk is slow. */
-  readonly folder = mkdtempSync(join(existsSync(MEMORY) ? MEMORY : tmpdir(), 'vantoro-sim-'))
+  readonly folder: string
   private readonly seeds: SeededRandom
   private readonly hosts: Host[] = []
   private readonly cleanups: (() => unknown)[] = []
   private closed: Promise<void> | null = null
 
-  constructor(seed: number, relay?: SimRelayOptions) {
+  constructor(seed: number, relay?: SimRelayOptions, onDisk = false) {
+    this.folder = mkdtempSync(
+      join(existsSync(MEMORY) && !onDisk ? MEMORY : tmpdir(), 'vantoro-sim-'),
+    )
     this.seeds = seededRandom(seed)
     this.random = seededRandom(this.nextSeed())
     const machine = {
@@ -132,7 +137,7 @@ export async function simulation<const Names extends string = 'ann' | 'ben'>(
   test: { after(cleanup: () => Promise<void>): void } | null,
   options: SimulationOptions<Names> = {},
 ): Promise<Simulation & Record<Names, SimComputer>> {
-  const made = new Simulation(options.seed ?? 1, options.relay)
+  const made = new Simulation(options.seed ?? 1, options.relay, options.onDisk)
   test?.after(made.close)
   await made.relay.start()
   const wanted: Record<string, SimComputerOptions> = options.computers ?? { ann: {}, ben: {} }

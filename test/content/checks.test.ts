@@ -1,0 +1,292 @@
+import { deepEqual, equal, match, ok } from 'node:assert/strict'
+import { mkdirSync, readFileSync, renameSync, rmdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { defaultWatch } from '../../app/engine/content/index.ts'
+import type { ContentAsk } from '../../app/engine/content/index.ts'
+import { innerPlugins } from '../../app/engine/context/index.ts'
+import { pitchesIn, scoreOn, synthTrack } from '../peersound/peer-sound.testing.ts'
+import { assertSameSets, band } from '../world/index.ts'
+import {
+  KIT,
+  checking,
+  checkingDuo,
+  contentOn,
+  docId,
+  inLive,
+  install,
+  stateChecks,
+  toldOfContent,
+} from './checks.testing.ts'
+
+const RACK = {
+  device: 'Instrument Rack',
+  chains: [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Nova' }] }],
+}
+
+test("another peer's state is checked in a sandbox, and enters Live only afterwards", async (t) => {
+  const { ann, ben, settle, clock } = await checkingDuo(t)
+  const { device } = await synthTrack(ann)
+  await settle(30)
+  const id = docId(ann, device)
+  const before = inLive(ben, id)!.props._pstate
+
+  await ann.do.pickSound({ id: device, sound: 'bells' })
+  await clock.until(() => stateChecks(ben).some(({ state }) => state.includes('bells')))
+  const sha = contentOn(ben).diagnose(id)!.state
+  deepEqual([contentOn(ben).allows(id, sha), inLive(ben, id)!.props._pstate], [false, before])
+  await settle(30)
+  ok(contentOn(ben).allows(id, sha))
+  assertSameSets(ann, ben)
+  deepEqual(
+    stateChecks(ben).map(({ sandboxed }) => sandboxed),
+    [true, true],
+  )
+  deepEqual(
+    stateChecks(ann).map(({ sandboxed }) => sandboxed),
+    [false, false],
+  )
+
+  // Back to a sound whose result is cached: the status never changes, and it loads all the same.
+  await ann.do.pickSound({ id: device, sound: 'Nova: the first patch' })
+  await settle(30)
+  deepEqual([inLive(ben, id)!.props._pstate, stateChecks(ben).length], [before, 2])
+  deepEqual([...toldOfContent(ann), ...toldOfContent(ben)], [])
+})
+
+test('a state that could not be kept to a sandbox stays out until it can', async (t) => {
+  const { ann, ben, settle } = await checkingDuo(t)
+  ben.computer.render.settings.sandbox = 'fails'
+  const { device } = await synthTrack(ann)
+  await ann.do.pickSound({ id: device, sound: 'bells' })
+  await settle(30)
+  const id = docId(ann, device)
+  const { status, state, why } = contentOn(ben).diagnose(id)!
+  deepEqual([status, contentOn(ben).allows(id, state)], ['unknown', false])
+  match(why!, /in its sandbox \(the sandbox could not be set up\), so it isn't given to Nova/)
+  ok(inLive(ben, id)!.props._pstate !== inLive(ann, id)!.props._pstate)
+
+  delete ben.computer.render.settings.sandbox
+  await settle(620)
+  assertSameSets(ann, ben)
+})
+
+test('without the render program states load unchecked', async (t) => {
+  const { ann, ben, settle } = await band(t, {
+    people: { ann: checking(), ben: { ...checking(), render: false } },
+  })
+  const { device } = await synthTrack(ann)
+  for (const sound of ['bells', 'strings']) {
+    await settle(30)
+    await ann.do.pickSound({ id: device, sound })
+  }
+  await settle(30)
+  equal(contentOn(ben).statusOf(docId(ann, device)), 'unknown')
+  assertSameSets(ann, ben)
+})
+
+test('a device whose library is missing is kept out and heard as a render, until the files appear', async (t) => {
+  let noticed = Promise.withResolvers<void>()
+  const { ann, ben, settle, clock, kit, sound } = await checkingDuo(t, {
+    watch: (folder, changed) => defaultWatch(folder, () => (changed(), noticed.resolve())),
+  })
+  install(ben.computer, kit, { 'kick.wav': KIT['kick.wav'] })
+  contentOn(ben).setAllowed([kit])
+  const { device, track } = await synthTrack(ann)
+  await ann.do.pickSound({ id: device, sound })
+  await settle(40)
+  const id = docId(ann, device)
+  equal(inLive(ben, id), undefined)
+  ok(ann.session.client.doc.has(id), 'keeping it out deletes nothing for the others')
+  const bensTrack = ben.session.sync.ids.toLive(docId(ann, track))!
+  deepEqual(pitchesIn(scoreOn(ben, bensTrack)[0]?.file), [69])
+  const where = contentOn(ben).view().plugins[0]!.where
+  const missing = `${where}: you don't have all of “Kit” (2 files, 13 bytes): 1 file of it isn't here. You hear ann's sound of it until you have it`
+  deepEqual(toldOfContent(ben), [missing])
+  const whoHas = (person: typeof ann) =>
+    contentOn(person)
+      .view()
+      .libraries.map(({ name, files, who }) => [
+        name,
+        files,
+        ...who.map((row) => `${row.name} ${row.status}`),
+      ])
+  deepEqual(whoHas(ann), [['Kit', 2, 'ann same', 'ben missing']])
+  deepEqual(whoHas(ben), [['Kit', 2, 'ben missing', 'ann same']])
+
+  noticed = Promise.withResolvers()
+  install(ben.computer, kit, KIT)
+  await noticed.promise
+  await clock.runAsync('15 s')
+  equal(contentOn(ben).statusOf(id), 'same')
+  await settle(30)
+  equal(inLive(ben, id)?.props._pstate, inLive(ann, id)!.props._pstate)
+  deepEqual(toldOfContent(ben), [
+    missing,
+    `${where}: Nova has what its sound needs here now (“Kit”): it plays the session's sound live again`,
+  ])
+  deepEqual(toldOfContent(ann), [])
+})
+
+test("a plug-in that the person puts back stays, and they're told once", async (t) => {
+  const { ann, ben, settle, kit, sound } = await checkingDuo(t)
+  contentOn(ben).setAllowed([kit])
+  const { device, track } = await synthTrack(ann)
+  await ann.do.pickSound({ id: device, sound })
+  await settle(40)
+  const id = docId(ann, device)
+  const bensTrack = ben.session.sync.ids.toLive(docId(ann, track))!
+  await ben.do.load({ track: bensTrack, device: 'Nova', plugin: true, kind: 'instrument' })
+  await settle(40)
+  ok(inLive(ben, id) && !inLive(ben, id)!.props._held)
+  equal(
+    toldOfContent(ben).filter((text) => text.includes('you put Nova on the track yourself')).length,
+    1,
+  )
+  deepEqual(
+    ann.session.client.doc.children(docId(ann, track), 'device').map((node) => node.id),
+    [id],
+  )
+  equal(contentOn(ann).diagnose(id)!.author, true, "Ann's sound is still the session's")
+})
+
+test('a lacking plug-in inside a rack is held off, let go with its library, and left on by hand', async (t) => {
+  const { ann, ben, settle, kit, sound } = await checkingDuo(t)
+  contentOn(ben).setAllowed([kit])
+  const rack = await ann.do.load({ track: await ann.do.addTracks({}), ...RACK })
+  await ann.do.pickSound({ id: rack, inner: '0.0', sound })
+  await settle(40)
+  const id = docId(ann, rack)
+  const plugin = (person = ben) => innerPlugins(inLive(person, id))[0]!
+  ok(plugin().held && !plugin(ann).held)
+  deepEqual(
+    [...contentOn(ben).heldInside(id)!, ...contentOn(ben).apartRacks()],
+    [['0.0', true], id],
+  )
+
+  install(ben.computer, kit, KIT)
+  contentOn(ben).checkAgain()
+  await settle(30)
+  deepEqual([!!plugin().held, plugin().value], [false, plugin(ann).value])
+
+  install(ben.computer, kit, { 'snare.wav': 'another snare' })
+  contentOn(ben).checkAgain()
+  await settle(30)
+  ok(plugin().held)
+  match(
+    toldOfContent(ben).at(-1)!,
+    /your “Kit” \(1 of 2 files differ: another version\?\) isn't the same as ann's/,
+  )
+  await ben.do.turnOn({ id: inLive(ben, id)!.id, inner: '0.0' })
+  await settle(700)
+  ok(!plugin().held)
+  equal(toldOfContent(ben).filter((text) => text.includes('you turned Nova on yourself')).length, 1)
+})
+
+test("the author's own lacking plug-in is held until the session is left; nobody has its library", async (t) => {
+  const { ann, ben, settle, clock, kit, sound } = await checkingDuo(t)
+  ann.computer.render.settings.paths = {}
+  contentOn(ben).setAllowed([kit])
+  const { device } = await synthTrack(ann)
+  await ann.do.pickSound({ id: device, sound })
+  await settle(40)
+  deepEqual([...ann.live.addOns.holds], [device])
+  match(toldOfContent(ann).at(-1)!, /nobody can play it: ann and ben would need “Kit” \(2 files\)$/)
+  await clock.finish(ann.leave())
+  deepEqual([...ann.live.addOns.holds], [])
+})
+
+test("the person's folders need their word, but for a marked library; allowing checks only foreign states", async (t) => {
+  const { ann, ben, settle, kit, sound } = await checkingDuo(t)
+  const asks: ContentAsk[] = []
+  ben.session.sync.on('contentAsk', (ask) => asks.push(ask))
+  const marked = join(ben.computer.homeDir, 'Documents', 'Strings')
+  install(ben.computer, kit, KIT)
+  install(ben.computer, marked, { 'Strings.nicnt': '', 'cello.wav': 'a cello' })
+  ben.computer.writeFile('diary.txt', 'private')
+  const sounds = [
+    sound,
+    `sample="${marked}/cello.wav"`,
+    `sample="${ben.computer.homeDir}/diary.txt"`,
+  ]
+  const ids: string[] = []
+  for (const text of sounds) {
+    const { device } = await synthTrack(ann)
+    await ann.do.pickSound({ id: device, sound: text })
+    await settle(40)
+    ids.push(docId(ann, device))
+  }
+  await ben.do.pickSound({ id: (await synthTrack(ben)).device, sound: 'his own' })
+  await settle(40)
+  const statuses = () => ids.map((id) => contentOn(ben).statusOf(id))
+  deepEqual(statuses(), ['missing', 'same', 'missing'])
+  deepEqual(
+    asks.map(({ folder, kind, who }) => [folder, kind, who]),
+    [[kit, 'personal', 'ann']],
+  )
+  match(
+    toldOfContent(ben).at(-1)!,
+    /never lets its checks of the others' sounds read that folder \(it is a whole profile\)/,
+  )
+
+  const before = stateChecks(ben).length
+  contentOn(ben).setAllowed([kit, ben.computer.homeDir])
+  await settle(40)
+  deepEqual(statuses(), ['same', 'same', 'missing'])
+  deepEqual(
+    stateChecks(ben)
+      .slice(before)
+      .map(({ sandboxed }) => sandboxed),
+    [true, true, true],
+  )
+})
+
+test('results survive a restart, also past a session in which their file could not be read', async (t) => {
+  const { ann, ben, settle, clock } = await checkingDuo(t)
+  const { device } = await synthTrack(ann)
+  await settle(30)
+  const rejoin = async (meanwhile = () => {}) => {
+    await clock.finish(ben.leave())
+    meanwhile()
+    await clock.finish(ben.join())
+    await settle(30)
+    equal(contentOn(ben).statusOf(docId(ann, device)), 'same')
+  }
+  await rejoin()
+  equal(stateChecks(ben).length, 1)
+
+  const file = join(ben.computer.dataDir, 'cache', 'render', 'content', 'checks.json')
+  await rejoin(() => {
+    renameSync(file, `${file}.away`)
+    mkdirSync(file)
+  })
+  equal(stateChecks(ben).length, 2)
+  await ann.do.pickSound({ id: device, sound: 'bells' })
+  await settle(30)
+  rmdirSync(file)
+  renameSync(`${file}.away`, file)
+  await ann.do.pickSound({ id: device, sound: 'strings' })
+  await settle(90)
+  const { results } = JSON.parse(readFileSync(file, 'utf8')) as { results: object }
+  equal(Object.keys(results).length, 3)
+})
+
+test("a patch that reads its author's own folders stays theirs, and in their Live, across restarts", async (t) => {
+  const { ann, settle, clock, sound } = await checkingDuo(t)
+  const { device } = await synthTrack(ann)
+  await ann.do.pickSound({ id: device, sound })
+  await settle(40)
+  const id = docId(ann, device)
+  const rejoin = async () => {
+    await ann.leave()
+    await ann.join()
+  }
+  for (const restart of [rejoin, () => ann.restartLive()]) {
+    await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+    await settle()
+    await clock.finish(restart())
+    await settle(60)
+    const { status, author, inLive: there } = contentOn(ann).diagnose(id)!
+    deepEqual([status, author, there, toldOfContent(ann)], ['same', true, true, []])
+  }
+})
