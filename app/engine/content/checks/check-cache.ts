@@ -1,5 +1,5 @@
 // The results of checks, by plug-in version and sound. Those with content are kept in "checks.json",
-// which is never written over while it can't be read.
+// with the states that this computer made. The file is never written over while it can't be read.
 import { isPlainObject, parseJson } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import { writeJsonAtomic } from '../../live/index.ts'
@@ -10,6 +10,7 @@ import type { ContentResult, FoundPlugin } from '../../render/index.ts'
 const CHECKS_KEPT = 4
 export const MAX_HELD = 128
 const MAX_KEPT = 64
+const MAX_OWN = 2048
 const SAVE_MS = 1000
 
 export interface CheckResult {
@@ -65,6 +66,8 @@ export class CheckCache {
   /** Oldest first. */
   private readonly results = new Map<string, CheckResult>()
   private readonly light = new Map<string, boolean>()
+  /** Oldest first. */
+  private own = new Set<string>()
   private readonly droppedUnread = new Set<string>()
   private loaded = false
   private cancelSave: Cancel | undefined
@@ -93,7 +96,17 @@ export class CheckCache {
     this.results.set(key, result)
     this.trim()
     if (result.content) this.light.set(light, needsNothing(result.content))
-    this.cancelSave ??= this.computer.clock.after(SAVE_MS, () => void this.flush(), true)
+    this.saveSoon()
+  }
+
+  isOwn(key: string): boolean {
+    return this.own.has(key)
+  }
+
+  keepOwn(key: string): void {
+    if (this.own.has(key)) return
+    this.own.add(key)
+    this.saveSoon()
   }
 
   /** False while the file can't be read. */
@@ -111,6 +124,10 @@ export class CheckCache {
       for (const [key, value] of entriesOf(stored.light)) {
         if (typeof value === 'boolean' && !this.light.has(key)) this.light.set(key, value)
       }
+      const own = Array.isArray(stored.own)
+        ? stored.own.filter((key) => typeof key === 'string')
+        : []
+      this.own = new Set([...own, ...this.own])
     }
     this.droppedUnread.clear()
     return (this.loaded = true)
@@ -124,6 +141,10 @@ export class CheckCache {
     return (this.writing = this.writing.then(() => this.save()))
   }
 
+  private saveSoon(): void {
+    this.cancelSave ??= this.computer.clock.after(SAVE_MS, () => void this.flush(), true)
+  }
+
   private async save(): Promise<void> {
     if (!this.load()) return
     const newest = [...this.results]
@@ -134,6 +155,7 @@ export class CheckCache {
       v: CHECKS_KEPT,
       results: Object.fromEntries(newest),
       light: Object.fromEntries(this.light),
+      own: [...this.own].slice(-MAX_OWN),
     }
     // What isn't kept is checked again another day.
     await writeJsonAtomic(this.file, stored, this.computer).catch(() => {})

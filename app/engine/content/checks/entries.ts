@@ -112,6 +112,9 @@ interface Parts extends Pick<PluginContentParts, 'plugins'> {
   cache: CheckCache
 }
 
+const ownKey = ({ slot, pluginId, state }: ContentUnit): string =>
+  [slot, pluginId, state.sha256].join('|')
+
 /** By unit id, in the order in which they were made. */
 export class Entries {
   private readonly parts: Parts
@@ -143,13 +146,22 @@ export class Entries {
   }
 
   /** This computer gave the session the state. */
-  isAuthor({ slot, state }: ContentUnit): boolean {
-    return this.parts.plugins.authoredOf(slot) === state.sha256
+  isAuthor(unit: ContentUnit): boolean {
+    return this.parts.plugins.authoredOf(unit.slot) === unit.state.sha256 || this.ownDoing(unit)
   }
 
   /** And not through an instance that it lent to somebody. */
-  ownDoing({ slot, state }: ContentUnit): boolean {
-    return this.parts.plugins.ownDoing(slot, state.sha256)
+  ownDoing(unit: ContentUnit): boolean {
+    const { plugins, cache } = this.parts
+    return plugins.ownDoing(unit.slot, unit.state.sha256) || cache.isOwn(ownKey(unit))
+  }
+
+  /**
+   * The ledger of states ends with the Live that it was kept for. Were authorship to end with it, the
+   * sandbox would refuse the person's own patch its folders, and it would be taken out of their Live.
+   */
+  rememberOwn(unit: ContentUnit): void {
+    if (this.ownDoing(unit)) this.parts.cache.keepOwn(ownKey(unit))
   }
 
   /** It may run only in the sandbox. */

@@ -124,6 +124,7 @@ export class Evaluation {
         notBefore: 0,
       })
     entry.unit = unit
+    entries.rememberOwn(unit)
 
     if (toolHere && entry.found === null && entry.lookedAt !== catalog().retries)
       entry.found = undefined

@@ -27,6 +27,7 @@ import type {
   PluginContentOptions,
   PluginContentParts,
 } from './options.ts'
+import { unitOf } from './units.ts'
 import { contentView } from './view.ts'
 import type { ContentView } from './view.ts'
 
@@ -251,6 +252,12 @@ export class PluginContent {
 
   setMoreLines(moreLines: (id: string, sha: string) => readonly string[]): void {
     this.scope.moreLines = moreLines
+  }
+
+  /** The unit holds this state, and this computer made it: it needs no sandbox. */
+  ownDoing(id: string, sha: string): boolean {
+    const unit = unitOf(this.scope.ctx.client.doc, id)
+    return unit?.state.sha256 === sha && this.scope.entries.ownDoing(unit)
   }
 
   /** Lets a sandboxed render read the files that this computer's own state reads. */

@@ -11,7 +11,7 @@ import {
   Presets,
   Samples,
 } from '../../capture/index.ts'
-import { PluginContent, unitOf } from '../../content/index.ts'
+import { PluginContent } from '../../content/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { PluginRender, renderWords } from '../../peersound/index.ts'
 import { BuildGuard, Reconciler } from '../../reconcile/index.ts'
@@ -227,7 +227,7 @@ export class Workers {
     if (content.sandbox) {
       render.setSandbox({
         sandbox: content.sandbox,
-        authored: (id, sha) => plugins.ownDoing(unitOf(ctx.client.doc, id)?.slot ?? id, sha),
+        authored: (id, sha) => plugins.ownDoing(id, sha) || content.ownDoing(id, sha),
         ownLines: (id) => content.ownLines(id),
         moreLines,
       })
