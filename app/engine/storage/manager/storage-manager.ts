@@ -7,11 +7,11 @@ import type { Computer } from '../../live/index.ts'
 import { Cleaner } from '../cleanup/index.ts'
 import type { Cleaned, CleanerOptions } from '../cleanup/index.ts'
 import { within } from '../disk/index.ts'
+import type { LinkMaker } from '../disk/index.ts'
 import { FileUses } from '../files/index.ts'
 import { placeContext } from '../moves/index.ts'
-import type { PlaceContext } from '../moves/index.ts'
+import type { MoveHooks, PlaceContext } from '../moves/index.ts'
 import { CachePlace } from '../place/index.ts'
-import type { CachePlaceOptions } from '../place/index.ts'
 import { SpaceGate, SpaceWatch, switchableProbe } from '../space/index.ts'
 import type { DiskWaits, Role, SpaceProbe, VolumeId } from '../space/index.ts'
 import { PlaceWork } from './place-work.ts'
@@ -27,8 +27,9 @@ export type StorageComputer = Pick<
 >
 
 /** In place of the system's own. */
-export interface StorageOverrides extends Partial<Pick<PlaceContext, 'link' | 'look' | 'hooks'>> {
-  read?: CachePlaceOptions['read']
+export interface StorageOverrides {
+  link?: LinkMaker
+  hooks?: MoveHooks
   volumeOf?: (path: string) => Promise<VolumeId>
 }
 
@@ -68,13 +69,13 @@ export class StorageManager extends Emitter<StorageManagerEvents> {
     super()
     const { computer, log, cacheDir, records, runningRoom, overrides = {} } = options
     const { clock, platform, dataDir, diskSpace } = computer
-    const { read, volumeOf, ...moving } = overrides
+    const { volumeOf, ...moving } = overrides
     this.options = options
     this.log = log
     const indexesWait = (): boolean => runningRoom() !== null
     const ctx = (this.ctx = placeContext(computer, cacheDir, { log, indexesWait, ...moving }))
     const timers = (this.timers = new TimerScope(clock))
-    const place = (this.place = new CachePlace(cacheDir, { computer, log, read }))
+    const place = (this.place = new CachePlace(cacheDir, { computer, log }))
     const probe = (this.probe = switchableProbe(dataDir, platform, diskSpace))
     const skip = (path: string): boolean =>
       place.missingFor(path) !== null || place.unusableFor(path)
