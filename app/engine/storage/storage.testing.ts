@@ -18,7 +18,8 @@ import { GiB } from './space/index.ts'
 
 export const DAY = 86_400_000
 
-export const hashOf = (content: string): string => createHash('sha256').update(content).digest('hex')
+export const hashOf = (content: string): string =>
+  createHash('sha256').update(content).digest('hex')
 
 /** Where the storage folder keeps a sample with this content. */
 export const sample = (content: string): string =>
@@ -30,7 +31,9 @@ export function filesIn(dir: string): Record<string, string> {
   const files = readdirSync(dir, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && entry.name !== '.vantoro-files.json')
     .map((entry) => join(entry.parentPath, entry.name))
-  return Object.fromEntries(files.map((path) => [path.slice(dir.length + 1), readFileSync(path, 'utf8')]))
+  return Object.fromEntries(
+    files.map((path) => [path.slice(dir.length + 1), readFileSync(path, 'utf8')]),
+  )
 }
 
 export const failure = (code: string): Promise<never> =>

@@ -21,9 +21,18 @@ const THEIRS = {
 test("no cleanup touches the person's files, or the running session's", async (t) => {
   const rig = new StorageRig(t)
   const needed = { ...THEIRS, ...samples('in the document', 'playing', 'in an open session') }
-  const spare = { ...samples('orphan', 'in an old session'), ...RENDER, [`${sample('cut')}.part`]: 'c' }
+  const spare = {
+    ...samples('orphan', 'in an old session'),
+    ...RENDER,
+    [`${sample('cut')}.part`]: 'c',
+  }
   rig.session('jam', 400 * DAY, [])
-  rig.session('open', 5 * DAY, ['in an open session'], [join(rig.cache, sample('in an open session'))])
+  rig.session(
+    'open',
+    5 * DAY,
+    ['in an open session'],
+    [join(rig.cache, sample('in an open session'))],
+  )
   rig.running = {
     room: 'jam',
     name: 'Jam',
@@ -67,7 +76,11 @@ test("what can't be read just now counts neither as old nor as unused", async (t
       const rig = new StorageRig(one)
       rig.session('song', DAY, ['vocal'])
       rig.write(join(rig.data, 'sessions/torn'), { 'latest.json.gz': 'no gzip' })
-      rig.write(rig.cache, { ...samples('vocal', 'orphan'), [`${sample('cut')}.part`]: '' }, 50 * DAY)
+      rig.write(
+        rig.cache,
+        { ...samples('vocal', 'orphan'), [`${sample('cut')}.part`]: '' },
+        50 * DAY,
+      )
       let locked = true
       intercept(one, [call], (path) => locked && path.endsWith(ending) && failure('EACCES'))
       const { manager } = await rig.start()
@@ -102,7 +115,9 @@ test('the usage by category and session, and the removal of one session', async 
   const service = await rig.start()
   const { categories, sessions, linked, cap, capped, caches } = await rig.finish(service.usage())
   deepEqual(
-    categories.filter(({ id }) => id !== 'sessions').map(({ id, bytes, files }) => [id, bytes, files]),
+    categories
+      .filter(({ id }) => id !== 'sessions')
+      .map(({ id, bytes, files }) => [id, bytes, files]),
     [
       ['session-files', 10, 3],
       ['renders', 6, 1],
@@ -136,7 +151,10 @@ test('the cap and a need take what comes again first, then the longest unused', 
   ]
   const plan = (options: { capBytes?: number; need?: number }) => {
     const always = { now: 0, keepDays: 30, sessionUsedAt: () => 0, running: null }
-    return Array.from(planCleanup(items, { ...always, ...options }), ([{ path }, why]) => `${path}: ${why}`)
+    return Array.from(
+      planCleanup(items, { ...always, ...options }),
+      ([{ path }, why]) => `${path}: ${why}`,
+    )
   }
   deepEqual(plan({ capBytes: 500 }), [])
   deepEqual(plan({ capBytes: 440 }), ['render: cap', 'older: cap'])
@@ -146,7 +164,12 @@ test('the cap and a need take what comes again first, then the longest unused', 
 
 test('own files are told by their whole name', () => {
   const own = ['copies.json.12.0123abcd.kestrin.tmp', `${sample('a')}.asd`, 'render\\warm.json']
-  const foreign = ['copies.json.tmp', `x/${sample('a')}`, 'shared/ktabcd/a.wav', 'patches/Mine/a.amxd']
+  const foreign = [
+    'copies.json.tmp',
+    `x/${sample('a')}`,
+    'shared/ktabcd/a.wav',
+    'patches/Mine/a.amxd',
+  ]
   deepEqual(
     [...own, ...foreign].filter((rel) => isOwnFile(rel)),
     own,

@@ -120,7 +120,10 @@ test('a recovery that keeps failing gives up, and its copy is offered once the f
   const [notice] = rig.notices.values()
   ok(notice?.body.startsWith('Windows refused it (EACCES), so Vantoro stopped'))
   // The only whole copies are the one set aside and the new one.
-  deepEqual([rig.stored.kept?.map(({ path }) => path), rig.stored.abandoned], [[rig.at('b')], undefined])
+  deepEqual(
+    [rig.stored.kept?.map(({ path }) => path), rig.stored.abandoned],
+    [[rig.at('b')], undefined],
+  )
 
   held = false
   mkdirSync(rig.cache, { recursive: true })

@@ -4,7 +4,15 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { MiB } from '../space/index.ts'
-import { StorageRig, failure, filesIn, forever, hashOf, intercept, sample } from '../storage.testing.ts'
+import {
+  StorageRig,
+  failure,
+  filesIn,
+  forever,
+  hashOf,
+  intercept,
+  sample,
+} from '../storage.testing.ts'
 
 const OWN = { [sample('kick')]: 'kick', [sample('bass')]: 'bass' }
 const THEIRS = { 'My Song/take.wav': 'take' }
@@ -37,7 +45,10 @@ test("a move leaves the person's things in their folder, and brings what was sav
   const late = { [sample('late')]: 'late', 'My Song/late.wav': 'late take' }
   rig.overrides.hooks!.between = () => rig.write(a, late)
   const to = join(b, 'Vantoro Cache')
-  equal(await rig.finish(service.move(b, false)), `Moved 12 bytes to ${to}. Vantoro's folder points there now.`)
+  equal(
+    await rig.finish(service.move(b, false)),
+    `Moved 12 bytes to ${to}. Vantoro's folder points there now.`,
+  )
   deepEqual(filesIn(to), { ...OWN, ...THEIRS, ...late })
   deepEqual(readdirSync(a), ['Empty', 'My Song', 'Shortcut'])
   deepEqual(readdirSync(join(a, 'My Song')), ['late.wav', 'take.wav'])
@@ -107,20 +118,26 @@ test('a removable drive is asked about first', async (t) => {
 test('a choice adopts only a copy that this computer knows', async (t) => {
   const { rig, service, a, b } = await moved(t)
   const { id } = rig.stored
-  ok((await rig.finish(service.choose(b, false))).startsWith("Vantoro's files can be reached again"))
+  ok(
+    (await rig.finish(service.choose(b, false))).startsWith("Vantoro's files can be reached again"),
+  )
   renameSync(a, b)
   rig.write(rig.at('foreign'), { '.vantoro-files.json': '{"v":1,"id":"someone-elses"}' })
   symlinkSync(b, rig.at('shortcut'))
   await rejects(rig.finish(service.choose(rig.at('foreign'), false)), /from another computer/)
   await rejects(rig.finish(service.choose(rig.at('shortcut'), false)), /reached through a link/)
-  equal(await rig.finish(service.choose(b, false)), `Vantoro keeps its files in ${b} now: they were there already.`)
+  equal(
+    await rig.finish(service.choose(b, false)),
+    `Vantoro keeps its files in ${b} now: they were there already.`,
+  )
   deepEqual([rig.stored.id, rig.stored.abandoned, service.missing], [id, undefined, null])
 })
 
 test("a home folder that can't be written is given up, not deleted", async (t) => {
   const rig = new StorageRig(t)
   rig.write(rig.cache, OWN)
-  const isDenied = (path: string) => path.startsWith(rig.cache) && lstatSync(rig.cache).isDirectory()
+  const isDenied = (path: string) =>
+    path.startsWith(rig.cache) && lstatSync(rig.cache).isDirectory()
   intercept(t, ['writeFile'], (path) => isDenied(path) && failure('EACCES'))
   const service = await rig.start()
   deepEqual([service.missing?.why, service.view().location.missing?.own], ['denied', true])
@@ -136,12 +153,18 @@ test("an old copy is offered, measured and removed around the person's files", a
   deepEqual(service.view().oldCopy, { path: a, drive: 'this computer', bytes: size })
   await rejects(rig.finish(service.move(a, false)), /is the old copy of Vantoro's files/)
   rig.write(a, THEIRS)
-  equal(await rig.finish(service.oldCopyAction('measure')), `${size} bytes of Vantoro's files, 1 other file.`)
+  equal(
+    await rig.finish(service.oldCopyAction('measure')),
+    `${size} bytes of Vantoro's files, 1 other file.`,
+  )
   equal(
     await rig.finish(service.oldCopyAction('remove')),
     `Vantoro removed its files from ${a}. 1 other file there was left alone.`,
   )
-  deepEqual([filesIn(a), rig.stored.abandoned, service.view().oldCopy], [THEIRS, undefined, undefined])
+  deepEqual(
+    [filesIn(a), rig.stored.abandoned, service.view().oldCopy],
+    [THEIRS, undefined, undefined],
+  )
 })
 
 test('an old copy that has become the folder in use is not removed; a forgotten one is kept', async (t) => {
@@ -158,7 +181,10 @@ test('a removal whose drive hangs is answered at once, and holds off other chang
   const { rig, service, a } = await withOldCopy(t)
   const answers = Promise.withResolvers<void>()
   intercept(t, ['rmdir'], (path, real) => path.startsWith(a) && answers.promise.then(real))
-  await rejects(rig.finish(service.oldCopyAction('remove')), /Part of it is removed; the rest is still/)
+  await rejects(
+    rig.finish(service.oldCopyAction('remove')),
+    /Part of it is removed; the rest is still/,
+  )
   await rejects(rig.finish(service.move(null, false)), /is still being removed/)
   answers.resolve()
   await rig.clock.runAsync(0)

@@ -54,7 +54,11 @@ test("Windows' drives: their kind, another letter, and a junction's target", asy
   const kindOf = (path: string, stdout: string, code: number | null = 0) =>
     driveKindOf(path, { platform: 'win32', run: async () => ({ code, stdout }) })
   const kinds = [kindOf('e:\\Files', 'noise\r\nremovable\r\n'), kindOf('\\\\nas\\music', '')]
-  deepEqual(await Promise.all([...kinds, kindOf('E:\\', 'fixed', null)]), ['removable', 'network', 'unknown'])
+  deepEqual(await Promise.all([...kinds, kindOf('E:\\', 'fixed', null)]), [
+    'removable',
+    'network',
+    'unknown',
+  ])
   deepEqual(
     ['E:\\Music', 'E:', '\\\\nas\\music'].map((path) => onLetter(path, 'f')),
     ['F:\\Music', 'F:\\', null],

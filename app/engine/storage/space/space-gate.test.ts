@@ -13,7 +13,9 @@ async function diskWith(t: TestContext, freeMb: number) {
   const gate = service.transfers().space
   const grants = new Map<string, SpaceGrant>()
   const ask = async (name: string, mb: number, kind = 'set', full = 0): Promise<void> => {
-    void gate.whenFits(rig.cache, mb * MiB, kind, { name, full }).then((got) => grants.set(name, got))
+    void gate
+      .whenFits(rig.cache, mb * MiB, kind, { name, full })
+      .then((got) => grants.set(name, got))
     await rig.clock.runAsync(0)
   }
   const free = async (mb: number): Promise<void> => {
