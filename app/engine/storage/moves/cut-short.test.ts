@@ -25,7 +25,8 @@ const CHANGES: Record<string, Change> = {
   'a move from the home folder': { from: null, to: 'b' },
   'a move between two folders': { from: 'a', to: 'b' },
   'a move home': { from: 'a', to: null },
-  'a move that undoes itself': { from: null, to: 'b', refused: true },
+  'a move from the home folder that undoes itself': { from: null, to: 'b', refused: true },
+  'a move between two folders that undoes itself': { from: 'a', to: 'b', refused: true },
   'a choice of another folder': { from: 'a', to: 'b', lost: true },
   'a choice of this computer': { from: 'a', to: null, lost: true },
 }
@@ -142,4 +143,18 @@ test('a recovery does not wait for a drive that hangs, and leaves its copy to be
   await rig.start()
   await rig.clock.runAsync('3 s')
   deepEqual([existsSync(rig.journal), rig.stored.abandoned?.[0]?.path], [false, rig.at('b')])
+})
+
+test('a recovery does not queue behind other work on the place, but comes back after 5 s', async (t) => {
+  const rig = new StorageRig(t)
+  const { work } = (await rig.start()).manager
+  rig.write(`${rig.cache}.merge-1-0`, LATE)
+  const other = Promise.withResolvers<void>()
+  void work.run('old copy', () => other.promise)
+  await work.recover()
+  other.resolve()
+  await rig.clock.runAsync('4999 ms')
+  deepEqual(filesIn(rig.cache), {})
+  await rig.clock.runAsync('1 ms')
+  deepEqual(filesIn(rig.cache), LATE)
 })

@@ -191,9 +191,7 @@ function notCopied(error: unknown): MoveError {
 }
 
 async function undoCopy(ctx: PlaceContext, journal: Journal, options: MoveOptions): Promise<void> {
-  const { to, made, id, phase } = journal
-  // Or a recovery after a crash here would finish the switch, to a copy that is half removed.
-  if (phase !== 'copying') await writeJournal(ctx, { ...journal, phase: 'copying' })
+  const { to, made, id } = journal
   if (await reachable(to)) await removeCopy(ctx, journal)
   else if (made || id) await options.onLeftover?.(placeEntry(to, id))
   await deleteJournal(ctx)
@@ -205,9 +203,12 @@ async function switchHome(
   aside: string,
   options: MoveOptions,
 ): Promise<void> {
+  // Before anything is undone: after a crash, a recovery must not switch to a copy that is half removed.
+  const turnBack = () => writeJournal(ctx, { ...journal, phase: 'copying' })
   try {
     await rename(ctx.cache, aside)
   } catch (error) {
+    await turnBack()
     await undoCopy(ctx, journal, options)
     throw new MoveError(
       HELD_OPEN.has(errorCode(error))
@@ -221,7 +222,9 @@ async function switchHome(
     await swapToFolder(ctx, journal.to, 'h')
   } catch (failure) {
     const error = messageOf(failure)
-    await swapToFolder(ctx, aside, 'b').catch(() => {
+    await turnBack()
+    await swapToFolder(ctx, aside, 'b').catch(async () => {
+      await writeJournal(ctx, journal)
       ctx.log.warn("a move of Vantoro's files couldn't be finished: it is, by itself", { error })
       throw new MoveError(
         `Vantoro couldn't finish moving its files (${error}). It finishes by itself in a moment, or when Vantoro starts again.`,
