@@ -1,5 +1,5 @@
 // The random actions of a session: edits, network faults and relay faults.
-import type { DocOp, NodeType, Props } from '@vantoro/core'
+import type { Doc, DocOp, NodeType, Props } from '@vantoro/core'
 import { randomOp } from '@vantoro/core/testing'
 import type { Marks } from './marks.ts'
 import type { Peer } from './peer.ts'
@@ -54,12 +54,16 @@ export function act(scene: Scene, peer: Peer): void {
   chosen(scene, peer)
 }
 
+/** A track has the name as typed beside the one that Live derives from it, and a rename changes both. */
+const rename = (doc: Doc, id: string, name: string): DocOp =>
+  set(id, { name, ...(doc.get(id)?.props.nameOwn !== undefined && { nameOwn: name }) })
+
 function edit({ random, marks }: Scene, peer: Peer): void {
   const sync = random.chance(0.2)
   for (let i = random.int(9); i > 0; i--) submit(peer, randomOp(random, peer.doc), sync)
   const { id } = random.pick(peer.doc.all().filter(({ type }) => NAMED.has(type)))
   const text = marks.next()
-  if (submit(peer, set(id, { name: text }), sync)) marks.add(peer, id, text)
+  if (submit(peer, rename(peer.doc, id, text), sync)) marks.add(peer, id, text)
 }
 
 /** Whoever edits what a preview shows has decided for it. */
@@ -104,7 +108,7 @@ function bringIn({ random, marks, merges }: Scene, peer: Peer): void {
   for (let i = 0; i < 5; i++) mine.apply(randomOp(random, mine))
   const { id } = random.pick(base.all().filter((node) => NAMED.has(node.type) && mine.has(node.id)))
   const text = marks.next()
-  if (mine.apply(set(id, { name: text })).status === 'applied') marks.add(peer, id, text)
+  if (mine.apply(rename(mine, id, text)).status === 'applied') marks.add(peer, id, text)
   peer.mergeOffline(base, mine)
 }
 
