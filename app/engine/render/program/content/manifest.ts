@@ -10,14 +10,18 @@ export interface PluginRecord {
   version?: string
 }
 
-export interface ManifestLibrary {
+interface Library {
   name: string
   root: string
+  /** `present` and `absent` together. */
   files: number
   bytes: number
   present: number
   absent: number
   fp: string
+}
+
+export interface ManifestLibrary extends Library {
   vendor: string | null
   version: string | null
   /** The folder holds the person's own data. */
@@ -118,15 +122,7 @@ export interface LibraryEntry {
   path: string
 }
 
-export interface ContentLibrary {
-  name: string
-  root: string
-  /** `present` and `absent` together. */
-  files: number
-  bytes: number
-  present: number
-  absent: number
-  fp: string
+export interface ContentLibrary extends Library {
   vendor?: string
   version?: string
   by?: string
