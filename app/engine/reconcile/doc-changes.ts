@@ -1,6 +1,6 @@
 // From changes of the document to dirty nodes: the changed ones, those that Live treats differently
 // because of them, and those that waited for them.
-import { isArrangementClip, laneOf, messageOf } from '@vantoro/core'
+import { isArrangementClip, laneOf, messageOf, SONG_ID } from '@vantoro/core'
 import type { DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
 import { isInstrument, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
@@ -79,6 +79,10 @@ export class DocChanges {
     return leaving
   }
 
+  noteDelete(docId: string, liveId: string): void {
+    this.sessionDeletes.set(docId, { liveId, place: placeOf(this.ctx.shadow.get(liveId)) })
+  }
+
   forgetDelete(docId: string): void {
     this.sessionDeletes.delete(docId)
   }
@@ -131,7 +135,19 @@ export class DocChanges {
     if ((leaves || LANE_KEYS.includes(key)) && isArrangementClip(node)) {
       woken.push(waiting.wake('lane'))
     }
+    if (node.type === 'locator' && (leaves || key === 'time'))
+      woken.push(this.wakeDisplacedLocators())
     return woken.includes(true)
+  }
+
+  /** Live holds one locator at a time: one that lost its place to another may have it back now. */
+  private wakeDisplacedLocators(): boolean {
+    const { client, shadow, ids } = this.ctx
+    const lacking = client.doc
+      .children(SONG_ID, 'locator')
+      .filter(({ id }) => !shadow.has(ids.toLive(id)))
+    this.parts.dirty.markEach(lacking)
+    return lacking.length > 0
   }
 
   private mark(changes: readonly DocChange[]): void {
@@ -175,8 +191,7 @@ export class DocChanges {
       type === 'envelope'
         ? ids.envelopeLiveId(parent!, textProp(node, 'target') ?? '')
         : ids.toLive(id)
-    if (!this.isInLive(id, liveId)) return
-    this.sessionDeletes.set(id, { liveId, place: placeOf(this.ctx.shadow.get(liveId)) })
+    if (this.isInLive(id, liveId)) this.noteDelete(id, liveId)
   }
 
   private isInLive(docId: string, liveId: string): boolean {

@@ -133,17 +133,6 @@ export class Absences {
     else conflicts.keep(choice, n)
   }
 
-  /** Until nobody hears a version of their own. */
-  async decideAll(): Promise<void> {
-    const { musicians, random, settle } = this.group
-    for (const { session } of musicians) {
-      for (const side of [random.pick(['mine', 'theirs'] as const), 'theirs'] as const)
-        session.sync.conflicts.keep(side, 'all')
-      await settle(3)
-    }
-    await settle(30)
-  }
-
   /** A name that isn't in the Sets went down with a Live, or is in a copy that the person was told of. */
   isAccountedFor(name: string): boolean {
     if (this.crashed.has(name) && !this.delivered.has(name)) return true

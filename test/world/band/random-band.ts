@@ -96,7 +96,7 @@ export async function runRandomBand({
     await clock.runAsync('10 s')
     for (const musician of musicians) await musician.do.stop()
     await group.settle(60)
-    await absences?.decideAll()
+    await decideConflicts(group)
     assertSameSets(musicians[0]!, ...musicians.slice(1))
     const present = namesIn(musicians[0]!)
     deepEqual(
@@ -117,6 +117,16 @@ export async function runRandomBand({
     absences?.stop()
     await group.close()
   }
+}
+
+/** Until nobody hears a version of their own. */
+async function decideConflicts({ musicians, random, settle }: Band): Promise<void> {
+  for (const { session } of musicians) {
+    for (const side of [random.pick(['mine', 'theirs'] as const), 'theirs'] as const)
+      session.sync.conflicts.keep(side, 'all')
+    await settle(3)
+  }
+  await settle(30)
 }
 
 async function work(

@@ -98,6 +98,10 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
     if (isTheirs && !isDerivedName(key, before, now)) clashing.push(key)
   }
   if (changed.length === 0) return
+  if (clashing.includes('preset') && filesDiffer(merge, sides)) {
+    if (!changed.includes('presetFiles')) changed.push('presetFiles')
+    clashing.push('presetFiles')
+  }
   // Of a groove, name and id can't go to different sides.
   const disputed = withWholeGroove(type, clashing)
   const set = setOpOf(
@@ -117,4 +121,10 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
     other: merge.writerName(id, clashing[0]!),
     where: merge.mine,
   })
+}
+
+/** A preset loads only with its own files, so they follow it even where one side left them as they were. */
+function filesDiffer(merge: MergeState, { mine, now }: Sides): boolean {
+  const files = mine.props.presetFiles
+  return files !== undefined && !merge.same(files, now.props.presetFiles)
 }

@@ -100,6 +100,20 @@ function check(cases: Record<string, Case>): void {
   }
 }
 
+test('a disputed preset keeps its own files, whichever side changed them', () => {
+  const ref = (digit: string) => ({ sha256: digit.repeat(64), name: digit, size: 1 })
+  const rack = (preset: string, file: string): DocOp[] => [
+    set('eq01', { preset: ref(preset), presetFiles: [ref(file)] }),
+  ]
+  const both = (mine: DocOp[], theirs: DocOp[]): Case => {
+    return { before: rack('0', 'a'), mine, theirs, conflicts: [{ mine, theirs }] }
+  }
+  check({
+    'Ann changed the files': both(rack('1', 'b'), rack('2', 'a')),
+    'Ben changed the files': both(rack('1', 'a'), rack('2', 'b')),
+  })
+})
+
 test('keys merge one by one', () => {
   const named = (name: string): DocOp[] => [set('bass', { name })]
   check({
