@@ -13,6 +13,7 @@ import { PendingChanges } from './pending-changes.ts'
 import { missing } from './objects.ts'
 import type { By, Change, LiveObject, ObjectType, Props } from './objects.ts'
 import { UiState } from './ui-state.ts'
+import { returnOfKey } from './references.ts'
 import { Tree } from './tree.ts'
 
 /** What the script says of the open Set. */
@@ -232,7 +233,8 @@ export class OpenSet {
     const skipped: string[] = []
     for (const [key, value] of Object.entries(this.habits.wish(this, object, props))) {
       const open = this.by !== 'script' || this.options.reaches(object, key)
-      const spec = open ? keySpec(object.type, key, object.props) : undefined
+      const spec =
+        open && !this.namesNoReturn(key) ? keySpec(object.type, key, object.props) : undefined
       const kept = spec && this.habits.keep(this, { object, key, value, spec })
       if (kept === undefined) {
         skipped.push(key)
@@ -242,6 +244,12 @@ export class OpenSet {
       if (!valuesEqual(object.props[key], kept)) this.tree.set(object, key, kept)
     }
     return { written, skipped }
+  }
+
+  /** A send exists only as long as its return. */
+  private namesNoReturn(key: string): boolean {
+    const id = returnOfKey(key)
+    return id !== undefined && !this.tree.has(id)
   }
 
   private settle(edit: Edit): void {

@@ -13,6 +13,11 @@ const ID_KEYS: Partial<Record<ObjectType, readonly string[]>> = {
   song: ['defaultGrooveId'],
 }
 
+export function returnOfKey(key: string): string | undefined {
+  const prefix = RETURN_KEYS.find((start) => key.startsWith(start))
+  return prefix && key.slice(prefix.length)
+}
+
 export function renameTarget(target: string, rename: Rename): string {
   if (target.endsWith(MODULATION_SUFFIX)) {
     return renameTarget(target.slice(0, -MODULATION_SUFFIX.length), rename) + MODULATION_SUFFIX
