@@ -1,5 +1,6 @@
 // Access to sessions: their links, this computer's identity in them, and the transports to their
 // relays.
+export * from './labels.ts'
 export * from './links/index.ts'
 export * from './passage/index.ts'
 export * from './people/index.ts'

@@ -1,10 +1,9 @@
 // The relay that carries a private session lets guests in without learning the session's keys: they
 // show a token that only a key's holder can make, and the relay knows nothing but its hash.
 import { createHash, createHmac } from 'node:crypto'
+import { DOOR_LABEL } from '../labels.ts'
 
 const DOOR_SCHEME = 'Vantoro-Door'
-// Part of the protocol between hosts and guests: changing it locks every guest out.
-const DOOR_LABEL = 'vantoro private session door v1'
 
 /** The relay inside the host's app knows a session key by this hash. */
 export const keyHash = (key: string): Buffer => createHash('sha256').update(key).digest()

@@ -1,10 +1,7 @@
 // Tokens by which a session's relay recognises someone, also after a ban, without learning who they
 // are: each is a hash specific to one session.
 import { createHash } from 'node:crypto'
-
-// Part of the tokens: changing it gives everyone a new identity and undoes every ban.
-const ACCOUNT_LABEL = 'vantoro account token v1'
-const PEER_LABEL = 'vantoro peer word v1'
+import { ACCOUNT_LABEL, PEER_LABEL } from '../labels.ts'
 
 const IPV4 = /^\d{1,3}(\.\d{1,3}){3}$/
 
