@@ -19,10 +19,13 @@ export interface LiveView {
   tracks: TrackView[]
   /** The last thing that the app had Live's status bar say. */
   status: string
+  /** What Live asks before it closes a Set with unsaved work. */
+  question: string | null
 }
 
 export type LiveEdit =
   | { do: 'addTrack' }
+  | { do: 'answer'; answer: 'save' | 'discard' | 'cancel' }
   | { do: 'rename'; id: string; name: string }
   | { do: 'volume'; id: string; volume: number }
   | { do: 'mute'; id: string; mute: boolean }
@@ -32,7 +35,7 @@ const colorOf = (value: unknown): string | null =>
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
-export function viewOf({ set, record }: Live): LiveView {
+export function viewOf({ set, record, dialog }: Live): LiveView {
   const scenes = set.tree.order('scenes').slice(0, SCENES_SHOWN)
   const tracks = set.tree.order('tracks').map((id): TrackView => {
     const { name, color, volume, mute } = set.get(id).props
@@ -53,6 +56,7 @@ export function viewOf({ set, record }: Live): LiveView {
     set: set.record.name ?? 'Untitled',
     tempo: Number(set.get('song').props.tempo),
     tracks,
+    question: dialog.state.line ?? null,
     status: textOf(record.findLast(({ what }) => what === 'notify')?.said),
   }
 }
@@ -61,6 +65,8 @@ export function edit(live: Live, wish: LiveEdit): Promise<unknown> {
   switch (wish.do) {
     case 'addTrack':
       return live.do.addTracks({})
+    case 'answer':
+      return Promise.resolve(live.dialog.close(wish.answer))
     case 'rename':
       return live.do.rename({ id: wish.id, name: wish.name })
     case 'volume':

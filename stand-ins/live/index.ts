@@ -12,3 +12,10 @@ export { randomContentEdit } from './testing/random-contents.ts'
 
 /** A Live in this process, ready for an app to connect to its `endpoint`. */
 export const startLive = (options: LiveOptions = {}): Promise<Live> => new Live(options).start()
+
+/** A Live that is this whole process. Asked to end, it first asks about unsaved work. */
+export async function startAsProgram(options: LiveOptions): Promise<void> {
+  const live = await startLive(options)
+  live.onQuit = () => process.exit(0)
+  process.on('SIGTERM', () => void live.do.quit({}))
+}

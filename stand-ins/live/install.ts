@@ -4,6 +4,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { LiveOptions } from './options.ts'
 
 /** The number of the Set format that each minor version of Live 12 writes. */
 const FORMATS = [12049, 12119, 12203, 12302, 12402]
@@ -63,10 +64,17 @@ export function install(minor: number, edition: string, folder = temporaryFolder
   }
 }
 
-/** The program: a script that sends the Set's path to the Live that runs. */
-export function writeProgram(program: string, port: number, token: string): void {
-  const call = `require('node:net').connect(${port}, '127.0.0.1').end(JSON.stringify({
-  t: 'open', token: ${JSON.stringify(token)}, path: process.argv[2],
-}) + '\\n')\n`
-  writeFileSync(program, `#!${process.execPath}\n${call}`, { mode: 0o755 })
+/** The program: a script that sends the Set's path to the Live that runs, or else becomes a new Live. */
+export function writeProgram(program: string, { port, token }: { port: number; token: string }, options: LiveOptions): void {
+  const { installed, installDir, discoveryFile, liveVersion, edition, plugins } = options
+  const own = { installed, installDir, discoveryFile, liveVersion, edition, plugins }
+  const start = `import(${JSON.stringify(new URL('index.ts', import.meta.url).href)})
+  .then(({ startAsProgram }) => startAsProgram({ ...${JSON.stringify(own)}, setFile: path }))`
+  const script = `#!${process.execPath}
+const path = process.argv[2]
+const socket = require('node:net').connect(${port}, '127.0.0.1')
+socket.end(JSON.stringify({ t: 'open', token: ${JSON.stringify(token)}, path }) + '\\n')
+${installed ? `socket.on('error', () => ${start})` : ''}
+`
+  writeFileSync(program, script, { mode: 0o755 })
 }

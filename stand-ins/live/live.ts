@@ -177,7 +177,7 @@ export class Live {
     await this.script.listen(port)
     this.writeNewSet()
     writeLibrary(this)
-    writeProgram(this.install.program, this.script.port, this.script.token)
+    writeProgram(this.install.program, this.endpoint, this.options)
     if (discoveryFile !== undefined) this.forget = writeDiscovery(discoveryFile, this)
     if (devicesFile !== undefined) this.ended.push(beat(devicesFile, this))
     this.log.info('Live runs', { port: this.script.port, set: this.set.record.path })
@@ -192,7 +192,7 @@ export class Live {
     this.automation.stop()
     this.set.close()
     await this.script.close()
-    this.install.remove()
+    if (!this.options.installed) this.install.remove()
   }
 
   /** Another Set takes the place of the open one; without a path a new one. */

@@ -89,6 +89,8 @@ export interface LiveOptions {
   pid?: number
   env?: Readonly<Record<string, string | undefined>>
   installDir?: string
+  /** `installDir` outlasts this Live, and the program in it starts a new one when none runs. */
+  installed?: boolean
   /** Under it Live lists its packs. */
   homeDir?: string
   newId?: NewId

@@ -21,6 +21,7 @@ import { PluginRenders } from './running/plugin-renders.ts'
 import { SessionControls } from './running/session-controls.ts'
 import { SessionRunner } from './running/session-runner.ts'
 import { SetCopiesFlow } from './running/set-copies-flow.ts'
+import { SetNameFlow } from './running/set-name-flow.ts'
 import { AppUpdates } from './settings/app-updates.ts'
 import { UserProfile } from './settings/user-profile.ts'
 import { UserSettings } from './settings/user-settings.ts'
@@ -36,6 +37,12 @@ import { LinkCheck } from './starting/link-check.ts'
 import { StartGuards } from './starting/start-guards.ts'
 import { onlineStorageCalls } from './storage/online-storage-calls.ts'
 import { StorageFlow } from './storage/storage-flow.ts'
+import { CurrentSwitch } from './switching/current-switch.ts'
+import { HostWait } from './switching/host-wait.ts'
+import { SessionOpener } from './switching/session-opener.ts'
+import { SessionResume } from './switching/session-resume.ts'
+import { SessionSets } from './switching/session-sets.ts'
+import { SetSwitcher } from './switching/set-switcher.ts'
 
 export function buildFlows(ctx: ServiceContext) {
   const all: Flow[] = []
@@ -66,12 +73,13 @@ export function buildFlows(ctx: ServiceContext) {
   add(new PluginRenders(ctx))
   add(new ContentChecks(ctx, settings))
   add(new SetCopiesFlow(ctx))
+  add(new SetNameFlow(ctx))
 
   const guards = new StartGuards(ctx, { lives, script })
   const place = add(new HostingPlace(ctx))
   const links = add(new LinkCheck(ctx, { guards, lives, recent, watcher }))
-  add(new HostFlow(ctx, { guards, place, openSet, watcher, runner }))
-  add(new JoinFlow(ctx, { guards, links, openSet, watcher, runner }))
+  const hosting = add(new HostFlow(ctx, { guards, place, openSet, watcher, runner }))
+  const joining = add(new JoinFlow(ctx, { guards, links, openSet, watcher, runner }))
   add(new LiveAccess(ctx, { watcher, runner }))
 
   const setup = add(new SetupState(ctx))
@@ -81,6 +89,15 @@ export function buildFlows(ctx: ServiceContext) {
   add(new Diagnostics(ctx))
   add({ calls: onlineStorageCalls(ctx, { place, recent }) })
   add({ calls: systemCalls(ctx) })
+
+  // Last: a resume that Live's connecting sets off must find the script and the Player judged.
+  const switches = add(new CurrentSwitch(ctx))
+  const sets = new SessionSets(ctx, { recent, links })
+  const hostWait = new HostWait(ctx, { switches, links, joining })
+  const switching = { switches, sets, hostWait, guards, lives, hosting }
+  const switcher = add(new SetSwitcher(ctx, { ...switching, watcher, joining }))
+  const opener = add(new SessionOpener(ctx, { ...switching, switcher, links }))
+  add(new SessionResume(ctx, { opener, guards }))
 
   return { all, updates, watcher }
 }

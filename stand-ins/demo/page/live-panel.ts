@@ -38,11 +38,21 @@ export function livePanel(
       <span class="note grow clipped">${view.set} · ${view.tempo} BPM</span>
       <button type="button" @click=${() => send({ do: 'addTrack' })}>Add track</button>
     </header>
+    ${view.question === null ? nothing : saveQuestion(view.question, send)}
     <ul>
       ${repeat(view.tracks, ({ id }) => id, track)}
     </ul>
     <footer class="note clipped">${view.status || nothing}</footer>
   </section>`
+}
+
+function saveQuestion(question: string, send: Send): TemplateResult {
+  const button = (label: string, answer: 'save' | 'discard' | 'cancel'): TemplateResult =>
+    html`<button type="button" @click=${() => send({ do: 'answer', answer })}>${label}</button>`
+  return html`<header class="row" role="alertdialog" aria-label=${question}>
+    <span class="grow">${question}</span>
+    ${button('Save', 'save')} ${button("Don't Save", 'discard')} ${button('Cancel', 'cancel')}
+  </header>`
 }
 
 /** Close to the law of Live's faders, on which 0.85 is 0 dB. */

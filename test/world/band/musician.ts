@@ -89,6 +89,8 @@ export class Musician {
       identity: { name, kind: 'live' },
       peer: `installation-${name}`,
       ...(role === 'host' && { owner: room.ownerKey }),
+      // Where and when their Set is saved is up to each test.
+      setName: { enabled: false },
       confirmReplace: async (ask) => {
         this.asked.push(ask)
         return this.agreesToReplace

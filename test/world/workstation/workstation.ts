@@ -147,7 +147,10 @@ export class Workstation {
       program === 'open' ? inApp(args[1]!) : this.lives.find((known) => known.program === program)
     if (!live) return undefined
     const set = args[program === 'open' ? 2 : 0]
-    this.computer.clock.after(1000, () => void live.start(++this.lastPid, set))
+    this.computer.clock.after(1000, () => {
+      if (live.pid === undefined) void live.start(++this.lastPid, set)
+      else if (set) this.computer.live.openFor(set)
+    })
     return {}
   }
 

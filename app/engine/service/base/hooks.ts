@@ -15,6 +15,8 @@ export interface ServiceHooks {
   switcher?: SwitchHook
   resume?: ResumeHook
   privateHosting?: PrivateHostingHook
+  /** Asks a private session's passage for its host; null when it doesn't say. */
+  hostThere?: (link: LinkParts) => Promise<boolean | null>
   /** Drops the folders that content checks may never read, and writes the rest canonically. */
   cleanContentFolders?: (folders: string[]) => string[]
 }
@@ -64,6 +66,8 @@ export interface SwitchHook {
   endWait(): void
   locateSessionSet(room: string, recorded: string): Promise<string | null>
   canMakeSet(welcome: Welcome): Promise<boolean>
+  /** A copied link to this room isn't worth offering. */
+  notOffered(room: string): boolean
   /** What joining would do while Live doesn't run. */
   startingPlan(link: LinkParts): Promise<LinkPreview['opens'] | null>
   joinStartingLive(text: string): Promise<void>

@@ -2,7 +2,8 @@
 import type { Logger } from '@vantoro/core'
 import type { Computer, Endpoint } from '../../live/index.ts'
 import type { SessionOptions } from '../../session/index.ts'
-import type { LiveProgram } from '../../setup/index.ts'
+import type { openInLive } from '../../sets/index.ts'
+import type { LiveProgram, closeLive } from '../../setup/index.ts'
 import type { StorageOverrides } from '../../storage/index.ts'
 import type { Profile } from '../types/index.ts'
 
@@ -14,7 +15,7 @@ export interface SecretStore {
 
 export interface ServiceOptions extends Pick<
   SessionOptions,
-  'peer' | 'client' | 'files' | 'automation' | 'build'
+  'peer' | 'client' | 'files' | 'automation' | 'build' | 'setName'
 > {
   /** The real one unless given. */
   computer?: Computer
@@ -45,6 +46,14 @@ export interface ServiceOptions extends Pick<
   /** False: the built-in relay listens to this computer only. */
   hostOnLan?: boolean
   exists?: (path: string) => Promise<boolean>
+  /** In place of the system's commands. */
+  openInLive?: typeof openInLive
+  closeLive?: typeof closeLive
+  liveRunning?: (pid: number) => boolean
+  openSetTimeoutMs?: number
+  startLiveTimeoutMs?: number
+  closeLiveTimeoutMs?: number
+  hostBackEveryMs?: number
   /** False: sessions keep nothing on disk. */
   saveState?: boolean
   /** False: a guest's new Set is always built piece by piece. */

@@ -2,7 +2,8 @@
 import { errorCode, isPlainObject, messageOf } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import type { Computer, LogFile } from '../../live/index.ts'
-import { standardLives } from '../../setup/index.ts'
+import { LiveProgramUnknownError } from '../../sets/index.ts'
+import { standardLives, startLive } from '../../setup/index.ts'
 import type { VirtualLive } from '../../setup/index.ts'
 import type { Params, ServiceOptions } from '../base/index.ts'
 import { CollabService, errorDetailOf } from '../collab-service.ts'
@@ -34,6 +35,12 @@ export interface EngineOptions {
 export const stackOf = (error: unknown): string =>
   (error instanceof Error && error.stack) || messageOf(error)
 
+/** Only the virtual Live runs on Linux: its program hands the Set to the one that runs, or starts. */
+const startWithSet: NonNullable<ServiceOptions['openInLive']> = async (path, { program }, computer) => {
+  if (!program) throw new LiveProgramUnknownError()
+  await startLive(program, path, computer)
+}
+
 export class Engine {
   readonly service: CollabService
   private readonly options: EngineOptions
@@ -55,6 +62,7 @@ export class Engine {
       keepScriptUpdated: computer.env.KESTRIN_KEEP_SCRIPT_UPDATED === '1',
       showSetup: computer.env.KESTRIN_ONBOARDING === '1',
       foregroundLive: (pid) => pid !== undefined && port.post({ t: 'live.front', pid }),
+      ...(computer.platform === 'linux' && { openInLive: startWithSet }),
       ...options.service,
     })
   }

@@ -24,8 +24,12 @@ export class SetCopiesFlow implements Flow {
 
   sessionOptions({ start, hosting }: RunningSession): Partial<SessionOptions> {
     const { options, computer } = this.ctx
+    const { openInLive: open } = options
+    const asked = open && {
+      openInLive: (path: string) => open(path, { program: this.ctx.live.welcome?.live.program }, computer),
+    }
     // A virtual Live can't be asked to open a file.
-    const byDefault = !options.bridge && computer.env.KESTRIN_JOIN_COPY !== '0' && {}
+    const byDefault = !options.bridge && computer.env.KESTRIN_JOIN_COPY !== '0' && { ...asked }
     const joinCopy = options.joinCopy ?? byDefault
     return start.take && !hosting && joinCopy ? { joinCopy } : {}
   }

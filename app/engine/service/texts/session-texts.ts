@@ -20,7 +20,7 @@ export const SHARED_LABEL: Record<SyncSwitchName, string> = {
   metronome: 'the metronome',
 }
 
-export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
+export { capitalize } from '../../setup/index.ts'
 
 export const baseName = (path: string): string => path.split(/[\\/]/).at(-1) || path
 

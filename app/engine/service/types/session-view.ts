@@ -4,7 +4,7 @@ import type { BanView } from '../../access/index.ts'
 import type { ContentView } from '../../content/index.ts'
 import type { SwitchesView } from '../../context/index.ts'
 import type { ConflictView as ListedConflict } from '../../return/index.ts'
-import type { ActivityEntry, UndoState } from '../../session/index.ts'
+import type { ActivityEntry, SetNameView, UndoState } from '../../session/index.ts'
 import type { PeerLiveView } from '../../setup/index.ts'
 import type { FileTransfer, OfflineReason } from '../../storage/index.ts'
 
@@ -56,6 +56,7 @@ export interface SessionView {
   canRemove?: boolean
   /** The relay stopped the session because this app is too old. */
   needsUpdate?: true
+  setName?: SetNameView
   resync?: { running?: string; last?: { text: string; ok: boolean; at: number } }
   /** What Live keeps that the session has not taken. */
   keptInLive?: { id: string; name: string; reason: string; at: number }[]

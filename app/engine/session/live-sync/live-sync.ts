@@ -9,6 +9,7 @@ import type { Conflicts, KeptView, Returning } from '../../return/index.ts'
 import { PairedSet, Pairing, Questions } from '../pairing/index.ts'
 import { compareSetApart, setFileWorker } from '../set-comparison/index.ts'
 import { Resumer, unsharedObjects } from '../resume/index.ts'
+import { followSetName } from '../set-name/index.ts'
 import { Persistence } from '../store/index.ts'
 import type { ResumePoint } from '../store/index.ts'
 import { createContext } from './create-context.ts'
@@ -109,6 +110,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       ctx.bridge.on('disconnected', (reason) => this.liveLost(reason)),
       this.on('ready', () => this.persistence?.start()),
       ...subscribeWorkers(ctx, workers, this.run),
+      ...followSetName(ctx, workers.setName, (listener) => this.on('ready', listener)),
     ]
     workers.presence.onPeers(ctx.client.peers)
     workers.resync.onPeers(ctx.client.peers)
@@ -116,7 +118,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     const choices = await this.options.store?.loadPrefs()
     if (this.started) workers.conflicts.start(choices)
     await this.pairing.initialize({ mode: this.options.mode ?? 'join', starting: true })
-    if (this.started) workers.conflicts.cleanup()
+    if (!this.started) return
+    workers.conflicts.cleanup()
+    const { mode, take, setName } = this.options
+    workers.setName.start(mode === 'host' && !take ? 'host' : 'guest', setName)
   }
 
   /** Pairs again from Live's current state, after Live came back or opened a Set. */
@@ -175,6 +180,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   get resync(): SetResync {
     return this.workers.resync
+  }
+
+  get setName(): Workers['setName'] {
+    return this.workers.setName
   }
 
   get content(): Workers['content'] {

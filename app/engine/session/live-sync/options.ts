@@ -19,6 +19,7 @@ import type { Me, ReturnProgress } from '../../return/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { QuestionOptions, SessionMark, SessionMode, SetChange } from '../pairing/index.ts'
 import type { SwitchFlip } from '../presence/index.ts'
+import type { SetNameEvent, SetNameOptions } from '../set-name/index.ts'
 import type { SessionStore } from '../store/index.ts'
 
 /** What a `Session` passes on to its `LiveSync` unchanged. */
@@ -43,6 +44,7 @@ export interface WorkerOptions extends QuestionOptions {
   pluginStates?: PluginStatesOptions
   packs?: PresetsOptions['packs']
   resync?: Partial<ResyncOptions>
+  setName?: SetNameOptions
   presetRetryMs?: number
   presetSettleMs?: number
   pluginRetryMs?: number
@@ -87,6 +89,7 @@ export interface LiveSyncEvents {
   /** Live has another Set open: syncing pauses. */
   setChanged: [change: SetChange]
   reloaded: [set: { path?: string }]
+  setName: [event: SetNameEvent]
   resync: [report: ResyncReport]
   returning: [progress: { stage: 'looking' | 'returning' } | ReturnProgress]
   /** The values that a return kept in Live changed. */

@@ -20,6 +20,8 @@ import { SetResync } from '../../sets/index.ts'
 import { Conflicts, Returning } from '../../return/index.ts'
 import type { Me, ReturnWait, WaitHandle } from '../../return/index.ts'
 import { Presence } from '../presence/index.ts'
+import { setNameFollower } from '../set-name/index.ts'
+import type { SetNameFollower } from '../set-name/index.ts'
 import { FirstReads } from './first-reads.ts'
 import type { LiveSyncEvents, LiveSyncOptions } from './options.ts'
 import { OwedLoops } from './owed-loops.ts'
@@ -57,6 +59,7 @@ export class Workers {
   readonly gate: SubmitGate
   readonly presence: Presence
   readonly owedLoops: OwedLoops
+  readonly setName: SetNameFollower
   /** The sandbox lines of a device's lent instance, where plug-ins are lent. */
   lentLines: ((deviceId: string) => readonly string[]) | undefined
 
@@ -125,6 +128,11 @@ export class Workers {
       kept: returning.kept,
       returnPending: run.returnPending,
     })
+    this.setName = setNameFollower(ctx, reconciler, {
+      submitOwn: (op) => this.gate.submitOwn(op, 'sync'),
+      report: (event) => run.emit('setName', event),
+    }, options.setName)
+    reconciler.saveFirst = () => this.setName.savingFirst()
     this.presence = new Presence(
       ctx,
       {
@@ -176,6 +184,7 @@ export class Workers {
     this.presence.stop()
     this.resync.stop()
     this.samples.stop()
+    this.setName.stop()
     this.reconciler.stop()
     this.build.stop()
     this.capture.stop()

@@ -1,0 +1,125 @@
+// The one switch of Live to a session's Set that is under way, and its record in the state.
+import { Pauses } from '@vantoro/core'
+import type { Welcome } from '../../live/index.ts'
+import type { SessionCheck } from '../../storage/index.ts'
+import type { Flow, ServiceContext } from '../base/index.ts'
+import type { SwitchTarget } from '../live/known-lives.ts'
+import type { Opening } from '../types/index.ts'
+
+export type FoundSession = Pick<SessionCheck, 'name' | 'kind' | 'liveMajor'>
+
+export interface SwitchRequest {
+  session: Opening['session']
+  /** What runs once Live holds the Set. */
+  after: { kind: 'resume' } | { kind: 'rejoin' | 'join'; link: string; found: FoundSession }
+  /** The Set to open; null for a new one. */
+  path: string | null
+  /** The name that a new Set takes, and the files that it must not. */
+  newName: string
+  avoid: string[]
+  /** Another Live to start in place of the running one. */
+  to: SwitchTarget | null
+}
+
+export interface Switch extends SwitchRequest {
+  /** The factory Set, for a new Set. */
+  template: string | undefined
+  view: Opening
+  liveKey: string
+  cancelled: boolean
+}
+
+/** Stages that mean nothing any more once Live holds something else. */
+const WITHDRAWN: readonly Opening['stage'][] = ['ask', 'waiting', 'manual', 'missing']
+
+/** Stages that are the pending step. */
+const isRunning = ({ view }: Switch): boolean => view.stage === 'opening' || view.stage === 'closing'
+
+const liveKeyOf = (welcome: Welcome | null): string => `${welcome?.instance ?? ''}|${welcome?.set.path ?? ''}`
+
+export class CurrentSwitch implements Flow {
+  readonly onStop = { timers: () => this.end() }
+
+  private readonly ctx: ServiceContext
+  private readonly pauses: Pauses
+  private switching: Switch | undefined
+  private openings = 0
+
+  constructor(ctx: ServiceContext) {
+    this.ctx = ctx
+    this.pauses = new Pauses(ctx.computer.clock)
+    ctx.events.on('liveChanged', () => {
+      const sw = this.switching
+      if (sw && WITHDRAWN.includes(sw.view.stage) && sw.liveKey !== liveKeyOf(ctx.live.welcome)) this.end(sw)
+    })
+    ctx.events.on('sessionChanged', (run) => run && this.end())
+  }
+
+  /** It takes the place of any other, and isn't shown yet. */
+  begin(request: SwitchRequest, view: Omit<Opening, 'id' | 'session'>, template?: string): Switch {
+    this.end()
+    return (this.switching = {
+      ...request,
+      template,
+      view: { id: ++this.openings, session: request.session, ...view },
+      liveKey: liveKeyOf(this.ctx.live.welcome),
+      cancelled: false,
+    })
+  }
+
+  /** A switch that has nothing to run. */
+  showStage(session: Opening['session'], view: Omit<Opening, 'id' | 'session'>): Switch {
+    const nothing = { path: null, newName: session.name, avoid: [], to: null }
+    const sw = this.begin({ session, after: { kind: 'resume' }, ...nothing }, view)
+    this.show(sw)
+    return sw
+  }
+
+  show(sw: Switch, change: Partial<Opening> = {}): void {
+    Object.assign(sw.view, change)
+    if (sw !== this.switching) return
+    this.ctx.state.opening = sw.view
+    this.ctx.store.changed()
+  }
+
+  showStillOpen(sw: Switch): void {
+    if (sw !== this.switching) return
+    sw.liveKey = liveKeyOf(this.ctx.live.welcome)
+    this.show(sw, { stage: 'stillOpen' })
+    this.ctx.store.clearPending()
+  }
+
+  withId(id: unknown): Switch | undefined {
+    return this.switching?.view.id === id ? this.switching : undefined
+  }
+
+  isWanted(sw: Switch): boolean {
+    return sw === this.switching && !sw.cancelled && !this.ctx.stopping
+  }
+
+  /** Cut short by a cancel or an end. */
+  wait(ms: number): Promise<void> {
+    return this.pauses.wait(ms)
+  }
+
+  /** One that runs ends by itself, at its next look. */
+  cancel(sw: Switch): void {
+    sw.cancelled = true
+    if (isRunning(sw)) this.pauses.end()
+    else this.end(sw)
+  }
+
+  endWait(): void {
+    if (this.switching?.view.stage === 'waiting') this.end()
+  }
+
+  end(sw = this.switching): void {
+    if (!sw || sw !== this.switching) return
+    const { state, store } = this.ctx
+    this.switching = undefined
+    this.pauses.end()
+    delete state.opening
+    if (isRunning(sw)) store.clearPending()
+    store.changed()
+  }
+}

@@ -1,0 +1,206 @@
+// Opening a recent session or a link: which Set, in which Live, the session needs.
+import type { LinkParts } from '../../access/index.ts'
+import { samePath } from '../../live/index.ts'
+import type { Welcome } from '../../live/index.ts'
+import { setNameOfPath } from '../../session/index.ts'
+import { findFactorySet, sessionKindOf, sessionMajorOf } from '../../setup/index.ts'
+import type { LiveNeed } from '../../setup/index.ts'
+import { ServiceError, textParam, unreachable } from '../base/index.ts'
+import type { CallTable, Flow, ServiceContext, SwitchHook } from '../base/index.ts'
+import type { KnownLives } from '../live/known-lives.ts'
+import { needsOf } from '../records/match-set.ts'
+import type { HostedRecord, JoinedRecord } from '../records/records.ts'
+import type { HostFlow } from '../starting/host-flow.ts'
+import { needOf } from '../starting/link-check.ts'
+import type { JoinPlan, LinkCheck } from '../starting/link-check.ts'
+import type { StartGuards } from '../starting/start-guards.ts'
+import type { LinkPreview } from '../types/index.ts'
+import type { CurrentSwitch, FoundSession, SwitchRequest } from './current-switch.ts'
+import type { HostWait } from './host-wait.ts'
+import type { SessionSets } from './session-sets.ts'
+import { NOT_LISTED } from './set-switcher.ts'
+import type { SetSwitcher } from './set-switcher.ts'
+
+export interface OpenerDeps {
+  switches: Pick<CurrentSwitch, 'end' | 'endWait' | 'showStage'>
+  switcher: Pick<SetSwitcher, 'prepareSwitch'>
+  sets: Pick<SessionSets, 'locate' | 'follow' | 'record'>
+  hostWait: Pick<HostWait, 'joinWhenThere'>
+  guards: StartGuards
+  lives: Pick<KnownLives, 'refreshLives' | 'switchFor' | 'liveTarget'>
+  links: Pick<LinkCheck, 'linkOf' | 'checkLink'>
+  hosting: Pick<HostFlow, 'host'>
+}
+
+/** A new Set is called as the recorded one was, and never takes its place. */
+const newSetFor = (name: string, recorded: string | undefined): Pick<SwitchRequest, 'newName' | 'avoid'> =>
+  recorded ? { newName: setNameOfPath(recorded), avoid: [recorded] } : { newName: name, avoid: [] }
+
+export class SessionOpener implements Flow, SwitchHook {
+  readonly calls: CallTable = {
+    'recent.open': ({ id, fresh }) => this.openRecent(textParam(id), fresh === true),
+  }
+
+  private readonly ctx: ServiceContext
+  private readonly deps: OpenerDeps
+
+  constructor(ctx: ServiceContext, deps: OpenerDeps) {
+    this.ctx = ctx
+    this.deps = deps
+    ctx.hooks.switcher = this
+  }
+
+  /** With `fresh`, in a new Set in place of the session's own. */
+  async openRecent(room: string, fresh = false): Promise<void> {
+    const { records, live } = this.ctx
+    const { guards, lives, switches } = this.deps
+    await guards.assertStorage((await records.hosted.find(room)) ? 'host' : 'join')
+    guards.assertUpdated()
+    guards.assertFree()
+    if (!live.welcome && !lives.liveTarget(null).program) guards.assertStartable()
+    switches.end()
+    await lives.refreshLives(false)
+    const hosted = await records.hosted.find(room)
+    if (hosted) return this.resumeHosted(hosted, fresh)
+    const joined = await records.joined.find(room)
+    if (!joined) throw new ServiceError(NOT_LISTED)
+    return this.rejoin(joined, fresh)
+  }
+
+  endSwitch(): void {
+    this.deps.switches.end()
+  }
+
+  endWait(): void {
+    this.deps.switches.endWait()
+  }
+
+  locateSessionSet(room: string, recorded: string | undefined): Promise<string | null> {
+    return this.deps.sets.locate(room, recorded)
+  }
+
+  async canMakeSet(welcome: Welcome | null): Promise<boolean> {
+    return (await findFactorySet(this.deps.lives.liveTarget(welcome).program)) !== undefined
+  }
+
+  notOffered(room: string): boolean {
+    const { current, state } = this.ctx
+    return (
+      current?.link.room === room ||
+      state.pending !== null ||
+      (state.opened?.kind === 'session' && state.opened.room === room) ||
+      state.recent.some(({ id, role }) => id === room && role === 'host')
+    )
+  }
+
+  async startingPlan({ room }: LinkParts): Promise<LinkPreview['opens'] | null> {
+    const { state, records } = this.ctx
+    if (!state.live.canStart) return null
+    const path = await this.locateSessionSet(room, (await records.joined.find(room))?.set)
+    if (path) return { kind: 'copy', set: setNameOfPath(path), starts: true }
+    return { kind: (await this.canMakeSet(null)) ? 'new' : 'manual', starts: true }
+  }
+
+  async joinStartingLive(text: string): Promise<void> {
+    const { guards, links, lives, sets, switcher } = this.deps
+    guards.assertUpdated()
+    guards.assertStartable()
+    const { link } = links.linkOf(text)
+    this.endSwitch()
+    await lives.refreshLives(false)
+    const found = await links.checkLink(link)
+    const to = lives.switchFor(needOf(found))
+    if (!to) guards.assertFits(needOf(found), null)
+    const { request, recorded } = await this.linkRequest(text, found)
+    const path = await sets.follow(request.session, recorded)
+    this.ctx.log.info("joining a session: Live isn't running, so it starts with its Set", {
+      room: link.room,
+      set: path ? 'kept' : 'new',
+    })
+    return switcher.prepareSwitch(null, { ...request, path, to })
+  }
+
+  async joinInOtherSet(
+    text: string,
+    found: FoundSession,
+    plan: Exclude<JoinPlan, { kind: 'into' }>,
+    welcome: Welcome,
+  ): Promise<void> {
+    const { request, recorded } = await this.linkRequest(text, found)
+    const path = plan.kind === 'copy' ? plan.path : null
+    if (path && path !== recorded) await this.deps.sets.record(request.session, path)
+    return this.deps.switcher.prepareSwitch(welcome, { ...request, path, to: null }, false)
+  }
+
+  private async linkRequest(link: string, found: FoundSession) {
+    const { room } = this.deps.links.linkOf(link).link
+    const joined = await this.ctx.records.joined.find(room)
+    const request: Omit<SwitchRequest, 'path' | 'to'> = {
+      session: { id: room, name: found.name, role: 'guest' },
+      after: { kind: joined ? 'rejoin' : 'join', link, found },
+      ...newSetFor(found.name, joined?.set),
+    }
+    return { request, recorded: joined?.set }
+  }
+
+  private async resumeHosted(hosted: HostedRecord, fresh: boolean): Promise<void> {
+    const { sets, switcher, hosting } = this.deps
+    const { room, name, set: recorded } = hosted
+    const { to, welcome } = this.liveFor(needsOf({ hosted }))
+    const open = fresh ? undefined : this.openSetOf(hosted, welcome)
+    if (open && !to) return hosting.host({ reopen: hosted })
+    const session = { id: room, name, role: 'host' } as const
+    const path = open?.path ?? (fresh || open ? null : await sets.follow(session, recorded))
+    if (!path && !fresh && !open) return this.showMissing(session, 'resume', recorded)
+    const after = { kind: 'resume' } as const
+    return switcher.prepareSwitch(welcome, { session, after, path, to, ...newSetFor(name, recorded) })
+  }
+
+  private async rejoin(joined: JoinedRecord, fresh: boolean): Promise<void> {
+    const { sets, switcher, hostWait } = this.deps
+    const { room, link, set: recorded } = joined
+    const found = await this.checkJoined(joined)
+    const { to, welcome } = this.liveFor(needOf(found))
+    const session = { id: room, name: found.name || joined.name, role: 'guest' } as const
+    const open = fresh ? undefined : this.openSetOf(joined, welcome)
+    if (open && !to) return hostWait.joinWhenThere(session, link)
+    const path = open?.path ?? (fresh ? null : await sets.follow(session, recorded))
+    if (!path && !fresh && recorded) return this.showMissing(session, 'rejoin', recorded)
+    const after = { kind: 'rejoin', link, found } as const
+    return switcher.prepareSwitch(welcome, { session, after, path, to, ...newSetFor(session.name, recorded) })
+  }
+
+  /** The record stands in for a relay that doesn't answer. */
+  private async checkJoined({ link, room, name, kind, liveMajor }: JoinedRecord): Promise<FoundSession> {
+    const { links } = this.deps
+    try {
+      return await links.checkLink(links.linkOf(link).link)
+    } catch (error) {
+      if (!unreachable(error)) throw error
+      this.ctx.log.info("a joined session's server doesn't answer: its Set opens", { room })
+      return { name, kind: sessionKindOf(kind), liveMajor: sessionMajorOf(liveMajor) }
+    }
+  }
+
+  /** The Live that is connected, and the one to start in its place when it can't hold the session. */
+  private liveFor(need: LiveNeed) {
+    const { guards, lives } = this.deps
+    const to = lives.switchFor(need)
+    if (to) return { to, welcome: this.ctx.live.welcome }
+    const welcome = guards.idleOrStartable()
+    guards.assertFits(need, welcome)
+    return { to, welcome }
+  }
+
+  /** The Set that is open in Live, if it is this session's. */
+  private openSetOf({ room, set: recorded }: HostedRecord | JoinedRecord, welcome: Welcome | null) {
+    const set = welcome?.set
+    const isRecorded = recorded && set?.path && samePath(recorded, set.path, this.ctx.computer.platform)
+    return set?.room === room || isRecorded ? set : undefined
+  }
+
+  private showMissing(session: SwitchRequest['session'], after: 'resume' | 'rejoin', missing: string | undefined): void {
+    this.ctx.log.info("a session's Set isn't where it was", { room: session.id, path: missing })
+    this.deps.switches.showStage(session, { stage: 'missing', after, ...(missing && { missing }) })
+  }
+}

@@ -1,0 +1,91 @@
+// A session's Set file on this computer: found again where it has moved, or made new, and recorded.
+import { dirname } from 'node:path'
+import { messageOf } from '@vantoro/core'
+import { formatLink } from '../../access/index.ts'
+import { samePath } from '../../live/index.ts'
+import { makeSessionSet, setsFolder } from '../../setup/index.ts'
+import type { ServiceContext } from '../base/index.ts'
+import type { RecentSessions } from '../home/recent-sessions.ts'
+import { fileExists } from '../records/match-set.ts'
+import type { LinkCheck } from '../starting/link-check.ts'
+import { baseName } from '../texts/session-texts.ts'
+import type { Switch, SwitchRequest } from './current-switch.ts'
+import { findSetOfRoom } from './set-mark.ts'
+
+export interface SessionSetsDeps {
+  recent: Pick<RecentSessions, 'loadRecent'>
+  links: Pick<LinkCheck, 'linkOf'>
+}
+
+export class SessionSets {
+  private readonly ctx: ServiceContext
+  private readonly deps: SessionSetsDeps
+
+  constructor(ctx: ServiceContext, deps: SessionSetsDeps) {
+    this.ctx = ctx
+    this.deps = deps
+  }
+
+  /** With `busy` the search shows as the pending step. */
+  async locate(room: string, recorded: string | undefined, busy?: 'host' | 'join'): Promise<string | null> {
+    const { computer, options, state, store, log } = this.ctx
+    if (!recorded) return null
+    if (await (options.exists ?? fileExists)(recorded)) return recorded
+    const step = busy && !state.pending && store.setPending(busy, `Looking for “${baseName(recorded)}”…`)
+    try {
+      const [old, base] = [dirname(recorded), await this.base()]
+      const folders = samePath(old, base, computer.platform) ? [old] : [old, base]
+      const path = await findSetOfRoom(room, folders, computer.clock)
+      if (path) log.info("a session's Set was found at another path", { room, path })
+      return path ?? null
+    } catch (error) {
+      log.warn("looking for a session's Set failed", { room, error: messageOf(error) })
+      return null
+    } finally {
+      if (state.pending === step) store.clearPending()
+    }
+  }
+
+  /** As `locate`, and the record takes the path. */
+  async follow({ id, role }: SwitchRequest['session'], recorded: string | undefined): Promise<string | null> {
+    const path = await this.locate(id, recorded, role === 'host' ? 'host' : 'join')
+    if (path && path !== recorded) await this.record({ id, role }, path)
+    return path
+  }
+
+  async record({ id, role }: Omit<SwitchRequest['session'], 'name'>, set: string): Promise<void> {
+    await this.ctx.records[role === 'host' ? 'hosted' : 'joined'].update(id, { set })
+    await this.deps.recent.loadRecent()
+  }
+
+  async make({ session, after, newName, avoid }: Switch, template: string): Promise<string> {
+    const { computer, records, log } = this.ctx
+    const set = await makeSessionSet({ name: newName, base: await this.base(), template, avoid }, computer)
+    log.info('made a new Set for the session', { room: session.id, path: set })
+    if (after.kind === 'resume') await records.hosted.update(session.id, { set, fresh: true })
+    else {
+      const { link, host } = this.deps.links.linkOf(after.link)
+      const { server, room, key } = link
+      const { name, kind, liveMajor } = after.found
+      await records.joined.merge({
+        link: formatLink(server, room, key),
+        room,
+        name,
+        server,
+        ...(host && { host }),
+        kind,
+        liveMajor,
+        set,
+        fresh: true,
+        usedAt: computer.clock.now(),
+      })
+    }
+    await this.deps.recent.loadRecent()
+    return set
+  }
+
+  private base(): Promise<string> {
+    const { options, config, computer } = this.ctx
+    return setsFolder(options.setName?.folder ?? config.current.setsFolder, computer)
+  }
+}
