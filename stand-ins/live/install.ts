@@ -65,7 +65,11 @@ export function install(minor: number, edition: string, folder = temporaryFolder
 }
 
 /** The program: a script that sends the Set's path to the Live that runs, or else becomes a new Live. */
-export function writeProgram(program: string, { port, token }: { port: number; token: string }, options: LiveOptions): void {
+export function writeProgram(
+  program: string,
+  { port, token }: { port: number; token: string },
+  options: LiveOptions,
+): void {
   const { installed, installDir, discoveryFile, liveVersion, edition, plugins } = options
   const own = { installed, installDir, discoveryFile, liveVersion, edition, plugins }
   const start = `import(${JSON.stringify(new URL('index.ts', import.meta.url).href)})

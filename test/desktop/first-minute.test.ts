@@ -93,6 +93,11 @@ test(
     await ben.app.getByRole('region', { name: 'Recent sessions' }).waitFor()
     await ann.reads('left the session')
 
+    await ben.live.getByRole('button', { name: 'Add track' }).press('Enter')
+    await ben.app.getByRole('button', { name: /^Open / }).click()
+    await ben.reads('You joined')
+    await ann.fader('6-MIDI').waitFor()
+
     process.kill(-demo.pid!, 'SIGINT')
     assert.deepEqual(await ended, [0, null])
     await page.getByText('The demo has ended').waitFor()

@@ -1,5 +1,5 @@
 import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
-import { copyFileSync, existsSync, mkdirSync, renameSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { parseLink } from '../../app/engine/access/index.ts'
@@ -85,6 +85,7 @@ test('host and guest see each other, their edits, their switches and their trans
   deepEqual(ben.activity, [
     'You turned on play, stop and clip launches for everyone',
     added,
+    `Your Set is now saved as “Jam”, the session's name for it, in ${ben.view.setName?.folder}.`,
     'You joined',
   ])
 
@@ -216,6 +217,8 @@ test("someone's own project is never joined into", async (t) => {
   await ben.do.load({ track: ben.live.set.tree.order('tracks')[0]!, device: 'Operator' })
   equal((await ben.call('session.check', { link: ann.link })).opens?.closes, 'Untitled')
   await saveAs(ben, 'Mine')
+  // Without Live's factory Set no new one can be made.
+  rmSync(ben.live.install.newSet)
   equal((await ben.call('session.check', { link: ann.link })).opens?.closes, 'Mine')
   await rejects(
     ben.call('session.join', { link: ann.link }),

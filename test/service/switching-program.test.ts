@@ -10,35 +10,42 @@ import { connected, newHome } from './forked-homes.ts'
 
 const options = { timeout: 90_000, skip: process.platform !== 'linux' }
 
-test("a guest's new Set opens through Live's program, and the session outlives a kill", options, async (t) => {
-  const until = async (holds: () => unknown): Promise<void> => {
-    while (!t.signal.aborted && !holds()) await delay(50)
-  }
-  const [annHome, benHome] = [newHome(t), newHome(t)]
-  const [annLive, benLive] = [await annHome.live({ demo: true }), await benHome.live()]
-  const song = benHome.dataFile('../Mine.als')
-  mkdirSync(dirname(song), { recursive: true })
-  await benLive.do.save({ path: song })
-  let [ann, ben] = [annHome.engine(), benHome.engine()]
-  await Promise.all([connected(ann), hostOnFreePort(ann), connected(ben)])
-  await ann.call('session.host', { name: 'Jam' })
-  const link = await ann.until(({ session }) => session?.invite.edit)
-  await ben.call('session.join', { link })
-  await until(() => differences(annLive, benLive).length === 0)
-  deepEqual(benLive.set.record.name, 'Jam')
+test(
+  "a guest's new Set opens through Live's program, and the session outlives a kill",
+  options,
+  async (t) => {
+    const until = async (holds: () => unknown): Promise<void> => {
+      while (!t.signal.aborted && !holds()) await delay(50)
+    }
+    const [annHome, benHome] = [newHome(t), newHome(t)]
+    const [annLive, benLive] = [await annHome.live({ demo: true }), await benHome.live()]
+    const song = benHome.dataFile('../Mine.als')
+    mkdirSync(dirname(song), { recursive: true })
+    await benLive.do.save({ path: song })
+    const ann = annHome.engine()
+    let ben = benHome.engine()
+    await Promise.all([connected(ann), hostOnFreePort(ann), connected(ben)])
+    await ann.call('session.host', { name: 'Jam' })
+    const link = await ann.until(({ session }) => session?.invite.edit)
+    await ben.call('session.join', { link })
+    await until(() => differences(annLive, benLive).length === 0)
+    deepEqual(benLive.set.record.name, 'Jam')
 
-  await ben.until(({ session }) => session?.sync === 'in-sync' && !session.joining)
-  await until(() => benLive.set.record.point)
-  await until(() => readFileSync(benHome.dataFile('app.json'), 'utf8').includes('sessionRunning'))
-  ben.process.kill('SIGKILL')
-  await ben.exited
-  await benLive.do.addTracks({ name: 'Meanwhile' })
-  ben = benHome.engine()
-  await ben.until(({ session }) => session?.activity.some(({ text }) => text.endsWith('was merged')))
-  await until(() => differences(annLive, benLive).length === 0)
-  const { tree } = annLive.set
-  ok(tree.order('tracks').some((id) => annLive.set.get(id).props.name === 'Meanwhile'))
-})
+    await ben.until(({ session }) => session?.sync === 'in-sync' && !session.joining)
+    await until(() => benLive.set.record.point)
+    await until(() => readFileSync(benHome.dataFile('app.json'), 'utf8').includes('sessionRunning'))
+    ben.process.kill('SIGKILL')
+    await ben.exited
+    await benLive.do.addTracks({ name: 'Meanwhile' })
+    ben = benHome.engine()
+    await ben.until(({ session }) =>
+      session?.activity.some(({ text }) => text.endsWith('was merged')),
+    )
+    await until(() => differences(annLive, benLive).length === 0)
+    const { tree } = annLive.set
+    ok(tree.order('tracks').some((id) => annLive.set.get(id).props.name === 'Meanwhile'))
+  },
+)
 
 test('a recent session starts the Live that was closed, with its Set', options, async (t) => {
   const home = newHome(t)
@@ -57,7 +64,9 @@ test('a recent session starts the Live that was closed, with its Set', options, 
     await engine.call('recent.open', { id })
     await engine.until((state) => state.session?.id === id && state.live.set?.path === path)
   } finally {
-    const { pid } = JSON.parse(readFileSync(home.dataFile('bridge.json'), 'utf8')) as { pid: number }
+    const { pid } = JSON.parse(readFileSync(home.dataFile('bridge.json'), 'utf8')) as {
+      pid: number
+    }
     if (pid !== process.pid) process.kill(pid, 'SIGKILL')
   }
 })

@@ -1,5 +1,13 @@
 import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
-import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -12,7 +20,8 @@ import { connected, setUpApp } from './workstation-app.ts'
 const pathOf = ({ live }: App): string => live.set.record.path!
 const inHome = (app: App): string => relative(app.computer.homeDir, pathOf(app))
 const stageIs = (app: App, stage: string) => app.until(({ opening }) => opening?.stage === stage)
-const inSync = (app: App) => app.until(({ session }) => session?.sync === 'in-sync' && !session.joining)
+const inSync = (app: App) =>
+  app.until(({ session }) => session?.sync === 'in-sync' && !session.joining)
 
 async function saveAs(app: App, name: string, project = name): Promise<string> {
   const path = join(app.computer.homeDir, `${project} Project`, `${name}.als`)
@@ -85,7 +94,10 @@ test('a Set that is gone shows as missing; a Live that never opens the new one e
   ben.live.dialog.close('cancel')
   await clock.finish(confirmed)
   await clock.runAsync('1 s')
-  deepEqual([ben.state.session, ben.state.pending, ben.live.set.record.name], [null, null, 'Sketch 2'])
+  deepEqual(
+    [ben.state.session, ben.state.pending, ben.live.set.record.name],
+    [null, null, 'Sketch 2'],
+  )
   equal(ben.state.notices[0]?.title, "Live didn't open the new Set for “Jam”")
   match(ben.state.notices[0].body, /Jam-1 Project\.$/)
 })
@@ -94,12 +106,18 @@ test('joining with another song open makes a new Set, and leaves that song alone
   const { ann, ben, settle } = await hosted(t)
   const song = await saveAs(ben, 'Mine')
   const before = readFileSync(song)
-  deepEqual((await ben.call('session.check', { link: ann.link })).opens, { kind: 'new', closes: 'Mine' })
+  deepEqual((await ben.call('session.check', { link: ann.link })).opens, {
+    kind: 'new',
+    closes: 'Mine',
+  })
   await ben.call('session.join', { link: ann.link })
   await settle()
   assertSameSets(ann, ben)
   equal(inHome(ben), join('Documents/Vantoro/Jam Project/Jam.als'))
-  ok(existsSync(join(dirname(pathOf(ben)), 'Ableton Project Info')), 'Live has saved it as a project')
+  ok(
+    existsSync(join(dirname(pathOf(ben)), 'Ableton Project Info')),
+    'Live has saved it as a project',
+  )
   deepEqual(readFileSync(song), before)
 })
 
@@ -119,13 +137,20 @@ test('a session resumes after an update or a crash, unless that was long ago or 
   const { ben, room, clock } = await joined(t)
   const restart = (minutesAgo: Record<string, number>, meanwhile?: () => unknown) =>
     ben.restart(() => {
-      const marks = Object.entries(minutesAgo).map(([key, ago]) => [key, { room, at: clock.now() - ago * 60_000 }])
+      const marks = Object.entries(minutesAgo).map(([key, ago]) => [
+        key,
+        { room, at: clock.now() - ago * 60_000 },
+      ])
       const config = { ...ben.stored('app.json'), ...Object.fromEntries(marks) }
       writeFileSync(join(ben.computer.dataDir, 'app.json'), JSON.stringify(config))
       return meanwhile?.()
     })
-  const crashTold = () => ben.activity.some((line) => line.startsWith('Vantoro stopped unexpectedly'))
-  for (const [ago, crashed] of [[5, false], [11, true]] as const) {
+  const crashTold = () =>
+    ben.activity.some((line) => line.startsWith('Vantoro stopped unexpectedly'))
+  for (const [ago, crashed] of [
+    [5, false],
+    [11, true],
+  ] as const) {
     await restart({ resumeAfterRestart: ago, sessionRunning: 2 })
     await inSync(ben)
     await clock.runAsync('1 s')
@@ -154,7 +179,9 @@ test('Save As on one computer has every Live save under that name, made legal th
   await settle()
   deepEqual(
     [ben, win, mac].map(inHome),
-    ['..Mix_ final?', '..Mix_ final_', '_.Mix_ final?'].map((name) => join('Documents/Vantoro/Jam Project', `${name}.als`)),
+    ['..Mix_ final?', '..Mix_ final_', '_.Mix_ final?'].map((name) =>
+      join('Documents/Vantoro/Jam Project', `${name}.als`),
+    ),
   )
   const { name, state, adapted } = win.view.setName!
   deepEqual([name, state, adapted], ['..Mix: final?', 'same', true])
@@ -163,7 +190,10 @@ test('Save As on one computer has every Live save under that name, made legal th
   ben.computer.disk.free = 0
   await saveAs(mac, 'Take 3')
   await settle()
-  deepEqual([ann, win, ben].map(({ live }) => live.set.record.name), ['Take 3', 'Take 3', '..Mix_ final?'])
+  deepEqual(
+    [ann, win, ben].map(({ live }) => live.set.record.name),
+    ['Take 3', 'Take 3', '..Mix_ final?'],
+  )
   const failure = () => ben.state.notices.find(({ action }) => action?.command === 'setname.retry')
   match(failure()!.body, /the disk hasn't room for it/)
   ben.computer.disk.free = 2 ** 40
@@ -175,7 +205,10 @@ test('Save As on one computer has every Live save under that name, made legal th
 for (const system of ['win32', 'darwin'] as const) {
   test(`on ${system} a Live that can't hold the session is closed, and one that can is started`, async (t) => {
     const { app, station, live: suite, clock } = await setUpApp(t, system)
-    const lite = station.install('12.2.1', { slots: ['Vantoro'], libraryIn: dirname(suite.userLibrary) })
+    const lite = station.install('12.2.1', {
+      slots: ['Vantoro'],
+      libraryIn: dirname(suite.userLibrary),
+    })
     lite.liveOptions = { edition: 'lite' }
     await station.open(suite)
     cpSync(app.live.install.newSet, factorySetPlaces(suite.program)[0]!)

@@ -36,7 +36,11 @@ export const stackOf = (error: unknown): string =>
   (error instanceof Error && error.stack) || messageOf(error)
 
 /** Only the virtual Live runs on Linux: its program hands the Set to the one that runs, or starts. */
-const startWithSet: NonNullable<ServiceOptions['openInLive']> = async (path, { program }, computer) => {
+const startWithSet: NonNullable<ServiceOptions['openInLive']> = async (
+  path,
+  { program },
+  computer,
+) => {
   if (!program) throw new LiveProgramUnknownError()
   await startLive(program, path, computer)
 }

@@ -26,7 +26,8 @@ export class SetCopiesFlow implements Flow {
     const { options, computer } = this.ctx
     const { openInLive: open } = options
     const asked = open && {
-      openInLive: (path: string) => open(path, { program: this.ctx.live.welcome?.live.program }, computer),
+      openInLive: (path: string) =>
+        open(path, { program: this.ctx.live.welcome?.live.program }, computer),
     }
     // A virtual Live can't be asked to open a file.
     const byDefault = !options.bridge && computer.env.KESTRIN_JOIN_COPY !== '0' && { ...asked }

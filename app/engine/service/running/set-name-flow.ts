@@ -27,7 +27,9 @@ export class SetNameFlow implements Flow {
 
   sessionOptions({ start }: RunningSession): Partial<SessionOptions> {
     const { config, options } = this.ctx
-    return { setName: { title: start.titleFromSet, folder: config.current.setsFolder, ...options.setName } }
+    return {
+      setName: { title: start.titleFromSet, folder: config.current.setsFolder, ...options.setName },
+    }
   }
 
   wire(run: RunningSession): void {
@@ -35,7 +37,11 @@ export class SetNameFlow implements Flow {
       if (event.kind === 'activity') run.tell(event.text)
       if (event.kind !== 'notice') return
       const { level, title, body } = event
-      run.notice(level === 'warn' ? { level: 'warning', title, body, action: TRY_AGAIN } : { level, title, body })
+      run.notice(
+        level === 'warn'
+          ? { level: 'warning', title, body, action: TRY_AGAIN }
+          : { level, title, body },
+      )
     })
   }
 }

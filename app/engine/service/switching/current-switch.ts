@@ -33,9 +33,11 @@ export interface Switch extends SwitchRequest {
 const WITHDRAWN: readonly Opening['stage'][] = ['ask', 'waiting', 'manual', 'missing']
 
 /** Stages that are the pending step. */
-const isRunning = ({ view }: Switch): boolean => view.stage === 'opening' || view.stage === 'closing'
+const isRunning = ({ view }: Switch): boolean =>
+  view.stage === 'opening' || view.stage === 'closing'
 
-const liveKeyOf = (welcome: Welcome | null): string => `${welcome?.instance ?? ''}|${welcome?.set.path ?? ''}`
+const liveKeyOf = (welcome: Welcome | null): string =>
+  `${welcome?.instance ?? ''}|${welcome?.set.path ?? ''}`
 
 export class CurrentSwitch implements Flow {
   readonly onStop = { timers: () => this.end() }
@@ -50,7 +52,8 @@ export class CurrentSwitch implements Flow {
     this.pauses = new Pauses(ctx.computer.clock)
     ctx.events.on('liveChanged', () => {
       const sw = this.switching
-      if (sw && WITHDRAWN.includes(sw.view.stage) && sw.liveKey !== liveKeyOf(ctx.live.welcome)) this.end(sw)
+      if (sw && WITHDRAWN.includes(sw.view.stage) && sw.liveKey !== liveKeyOf(ctx.live.welcome))
+        this.end(sw)
     })
     ctx.events.on('sessionChanged', (run) => run && this.end())
   }

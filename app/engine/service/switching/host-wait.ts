@@ -28,7 +28,11 @@ export class HostWait {
   }
 
   /** Resolves once the session is joined, or the wait has begun. */
-  async joinWhenThere(session: Opening['session'], text: string, options: JoinOptions = {}): Promise<void> {
+  async joinWhenThere(
+    session: Opening['session'],
+    text: string,
+    options: JoinOptions = {},
+  ): Promise<void> {
     const { records, store, log } = this.ctx
     const { switches, links, joining } = this.deps
     try {
@@ -37,7 +41,11 @@ export class HostWait {
       if (!unreachable(error)) throw error
     }
     const host = (await records.joined.find(session.id))?.host
-    const sw = switches.showStage(session, { stage: 'waiting', after: 'rejoin', ...(host && { host }) })
+    const sw = switches.showStage(session, {
+      stage: 'waiting',
+      after: 'rejoin',
+      ...(host && { host }),
+    })
     log.info("waiting for the session's host", { room: session.id })
     this.untilHostBack(sw, links.linkOf(text).link)
       .then((back) => (back ? this.joinWhenThere(session, text, options) : undefined))
@@ -65,12 +73,21 @@ export class HostWait {
 
   private couldJoin(): boolean {
     const { state, live, hooks } = this.ctx
-    return !state.pending && live.welcome !== null && !hooks.storage?.missing && !hooks.storage?.placeChanging
+    return (
+      !state.pending &&
+      live.welcome !== null &&
+      !hooks.storage?.missing &&
+      !hooks.storage?.placeChanging
+    )
   }
 
   private async hostAnswers(link: LinkParts): Promise<boolean> {
     const { computer, hooks } = this.ctx
-    if (isPrivateAddress(link.server) && (await hooks.hostThere?.(link).catch(() => null)) === false) return false
+    if (
+      isPrivateAddress(link.server) &&
+      (await hooks.hostThere?.(link).catch(() => null)) === false
+    )
+      return false
     return checkSession(link, new RelayApi(link.server, { computer })).then(
       () => true,
       (error: unknown) => !unreachable(error),

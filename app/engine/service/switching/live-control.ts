@@ -8,7 +8,13 @@ import type { ServiceContext } from '../base/index.ts'
 import type { KnownLives, SwitchTarget } from '../live/known-lives.ts'
 import type { LiveWatcher } from '../live/live-watcher.ts'
 import type { CurrentSwitch, Switch } from './current-switch.ts'
-import { LiveNotAsked, LiveNotClosed, LiveStillOpen, OpenCancelled, OpenTimedOut } from './switch-failures.ts'
+import {
+  LiveNotAsked,
+  LiveNotClosed,
+  LiveStillOpen,
+  OpenCancelled,
+  OpenTimedOut,
+} from './switch-failures.ts'
 
 const OPEN_SET_TIMEOUT_MS = 120_000
 const START_LIVE_TIMEOUT_MS = 240_000
@@ -49,7 +55,10 @@ export class LiveControl {
     }
     this.bringForward(pid)
 
-    const { closeLiveTimeoutMs: limit = CLOSE_LIVE_TIMEOUT_MS, liveRunning = computer.processExists } = options
+    const {
+      closeLiveTimeoutMs: limit = CLOSE_LIVE_TIMEOUT_MS,
+      liveRunning = computer.processExists,
+    } = options
     const began = computer.clock.monotonic()
     const elapsed = (): number => computer.clock.monotonic() - began
     const closed = await this.until(sw, {
@@ -72,7 +81,8 @@ export class LiveControl {
       log.warn("Live couldn't be asked to open a Set", { error: messageOf(error) })
       throw new LiveNotAsked(error)
     }
-    const { openSetTimeoutMs = OPEN_SET_TIMEOUT_MS, startLiveTimeoutMs = START_LIVE_TIMEOUT_MS } = options
+    const { openSetTimeoutMs = OPEN_SET_TIMEOUT_MS, startLiveTimeoutMs = START_LIVE_TIMEOUT_MS } =
+      options
     let inFront = false
     const opened = await this.until(sw, {
       done: () => {
@@ -94,7 +104,7 @@ export class LiveControl {
   ): Promise<boolean> {
     const { switches } = this.deps
     const { clock } = this.ctx.computer
-    for (let counted = 0; switches.isWanted(sw); ) {
+    for (let counted = 0; switches.isWanted(sw);) {
       if (wait.done()) return true
       if (wait.over(counted)) return false
       const before = clock.monotonic()

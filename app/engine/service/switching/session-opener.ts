@@ -33,7 +33,10 @@ export interface OpenerDeps {
 }
 
 /** A new Set is called as the recorded one was, and never takes its place. */
-const newSetFor = (name: string, recorded: string | undefined): Pick<SwitchRequest, 'newName' | 'avoid'> =>
+const newSetFor = (
+  name: string,
+  recorded: string | undefined,
+): Pick<SwitchRequest, 'newName' | 'avoid'> =>
   recorded ? { newName: setNameOfPath(recorded), avoid: [recorded] } : { newName: name, avoid: [] }
 
 export class SessionOpener implements Flow, SwitchHook {
@@ -153,7 +156,13 @@ export class SessionOpener implements Flow, SwitchHook {
     const path = open?.path ?? (fresh || open ? null : await sets.follow(session, recorded))
     if (!path && !fresh && !open) return this.showMissing(session, 'resume', recorded)
     const after = { kind: 'resume' } as const
-    return switcher.prepareSwitch(welcome, { session, after, path, to, ...newSetFor(name, recorded) })
+    return switcher.prepareSwitch(welcome, {
+      session,
+      after,
+      path,
+      to,
+      ...newSetFor(name, recorded),
+    })
   }
 
   private async rejoin(joined: JoinedRecord, fresh: boolean): Promise<void> {
@@ -167,11 +176,23 @@ export class SessionOpener implements Flow, SwitchHook {
     const path = open?.path ?? (fresh ? null : await sets.follow(session, recorded))
     if (!path && !fresh && recorded) return this.showMissing(session, 'rejoin', recorded)
     const after = { kind: 'rejoin', link, found } as const
-    return switcher.prepareSwitch(welcome, { session, after, path, to, ...newSetFor(session.name, recorded) })
+    return switcher.prepareSwitch(welcome, {
+      session,
+      after,
+      path,
+      to,
+      ...newSetFor(session.name, recorded),
+    })
   }
 
   /** The record stands in for a relay that doesn't answer. */
-  private async checkJoined({ link, room, name, kind, liveMajor }: JoinedRecord): Promise<FoundSession> {
+  private async checkJoined({
+    link,
+    room,
+    name,
+    kind,
+    liveMajor,
+  }: JoinedRecord): Promise<FoundSession> {
     const { links } = this.deps
     try {
       return await links.checkLink(links.linkOf(link).link)
@@ -195,11 +216,16 @@ export class SessionOpener implements Flow, SwitchHook {
   /** The Set that is open in Live, if it is this session's. */
   private openSetOf({ room, set: recorded }: HostedRecord | JoinedRecord, welcome: Welcome | null) {
     const set = welcome?.set
-    const isRecorded = recorded && set?.path && samePath(recorded, set.path, this.ctx.computer.platform)
+    const isRecorded =
+      recorded && set?.path && samePath(recorded, set.path, this.ctx.computer.platform)
     return set?.room === room || isRecorded ? set : undefined
   }
 
-  private showMissing(session: SwitchRequest['session'], after: 'resume' | 'rejoin', missing: string | undefined): void {
+  private showMissing(
+    session: SwitchRequest['session'],
+    after: 'resume' | 'rejoin',
+    missing: string | undefined,
+  ): void {
     this.ctx.log.info("a session's Set isn't where it was", { room: session.id, path: missing })
     this.deps.switches.showStage(session, { stage: 'missing', after, ...(missing && { missing }) })
   }

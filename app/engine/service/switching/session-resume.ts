@@ -81,9 +81,12 @@ export class SessionResume implements Flow, ResumeHook {
     // First, so that a resume that crashes the app isn't tried for ever.
     await config
       .save({ resumeAfterRestart: undefined, sessionRunning: undefined })
-      .catch((error: unknown) => log.warn("couldn't clear the session to resume", { error: messageOf(error) }))
+      .catch((error: unknown) =>
+        log.warn("couldn't clear the session to resume", { error: messageOf(error) }),
+      )
     if (!choice) return
-    if (choice.why === 'crash') log.warn('the last session was cut short; resuming it', { room: choice.room })
+    if (choice.why === 'crash')
+      log.warn('the last session was cut short; resuming it', { room: choice.room })
     this.waiting = choice
     this.after(RESUME_WAIT_MS, () => {
       this.stopWaiting()
@@ -96,7 +99,9 @@ export class SessionResume implements Flow, ResumeHook {
     const mark = (): void => {
       config
         .save({ sessionRunning: { room: run.link.room, at: computer.clock.now() } })
-        .catch((error: unknown) => log.debug('could not mark the running session', { error: messageOf(error) }))
+        .catch((error: unknown) =>
+          log.debug('could not mark the running session', { error: messageOf(error) }),
+        )
     }
     mark()
     run.defer(computer.clock.every(RUNNING_MARK_MS, mark, true))
@@ -140,8 +145,14 @@ export class SessionResume implements Flow, ResumeHook {
 
   private byHandNotice({ why }: Resume): NewNotice {
     const missing = this.ctx.hooks.storage?.missing
-    const [updated, crashed] = ['Vantoro restarted to update', 'Vantoro stopped unexpectedly during your session']
-    const [resume, kept] = ['resume the session from your recent sessions', 'what you did meanwhile is kept']
+    const [updated, crashed] = [
+      'Vantoro restarted to update',
+      'Vantoro stopped unexpectedly during your session',
+    ]
+    const [resume, kept] = [
+      'resume the session from your recent sessions',
+      'what you did meanwhile is kept',
+    ]
     if (missing) {
       const happened = why === 'update' ? updated : `${crashed}: ${kept}`
       const body = `${happened}. ${missingRefusal(missing)} Then ${resume}.`
@@ -149,7 +160,9 @@ export class SessionResume implements Flow, ResumeHook {
     }
     const first = this.deps.guards.restartHeld() ? 'Restart Live to finish' : 'Open Live'
     const body =
-      why === 'update' ? `${updated}. ${first}, then ${resume}.` : `${crashed}. Open Live, then ${resume}: ${kept}.`
+      why === 'update'
+        ? `${updated}. ${first}, then ${resume}.`
+        : `${crashed}. Open Live, then ${resume}: ${kept}.`
     return { level: 'info', title: 'Resume your session when Live is open', body }
   }
 

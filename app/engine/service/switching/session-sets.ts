@@ -27,11 +27,16 @@ export class SessionSets {
   }
 
   /** With `busy` the search shows as the pending step. */
-  async locate(room: string, recorded: string | undefined, busy?: 'host' | 'join'): Promise<string | null> {
+  async locate(
+    room: string,
+    recorded: string | undefined,
+    busy?: 'host' | 'join',
+  ): Promise<string | null> {
     const { computer, options, state, store, log } = this.ctx
     if (!recorded) return null
     if (await (options.exists ?? fileExists)(recorded)) return recorded
-    const step = busy && !state.pending && store.setPending(busy, `Looking for “${baseName(recorded)}”…`)
+    const step =
+      busy && !state.pending && store.setPending(busy, `Looking for “${baseName(recorded)}”…`)
     try {
       const [old, base] = [dirname(recorded), await this.base()]
       const folders = samePath(old, base, computer.platform) ? [old] : [old, base]
@@ -47,7 +52,10 @@ export class SessionSets {
   }
 
   /** As `locate`, and the record takes the path. */
-  async follow({ id, role }: SwitchRequest['session'], recorded: string | undefined): Promise<string | null> {
+  async follow(
+    { id, role }: SwitchRequest['session'],
+    recorded: string | undefined,
+  ): Promise<string | null> {
     const path = await this.locate(id, recorded, role === 'host' ? 'host' : 'join')
     if (path && path !== recorded) await this.record({ id, role }, path)
     return path
@@ -60,7 +68,10 @@ export class SessionSets {
 
   async make({ session, after, newName, avoid }: Switch, template: string): Promise<string> {
     const { computer, records, log } = this.ctx
-    const set = await makeSessionSet({ name: newName, base: await this.base(), template, avoid }, computer)
+    const set = await makeSessionSet(
+      { name: newName, base: await this.base(), template, avoid },
+      computer,
+    )
     log.info('made a new Set for the session', { room: session.id, path: set })
     if (after.kind === 'resume') await records.hosted.update(session.id, { set, fresh: true })
     else {

@@ -26,7 +26,10 @@ export type SearchLimits = typeof LIMITS
 export const isSet = (name: string): boolean => /^[^.].*\.als$/is.test(name)
 
 /** `budget.left` counts unzipped bytes. A file that can't be read has no mark. */
-export async function storedRoomOf(path: string, budget = { left: Infinity }): Promise<string | undefined> {
+export async function storedRoomOf(
+  path: string,
+  budget = { left: Infinity },
+): Promise<string | undefined> {
   try {
     let tail = ''
     for await (const chunk of await chunksOf(path)) {
@@ -77,7 +80,8 @@ async function newestSets(folders: readonly string[], limits: SearchLimits): Pro
       const path = join(folder, entry.name)
       if (isFull() || sets.has(path.toLowerCase())) continue
       const found = await stat(path).catch(() => undefined)
-      if (found && found.size <= limits.setBytes) sets.set(path.toLowerCase(), { path, at: found.mtimeMs })
+      if (found && found.size <= limits.setBytes)
+        sets.set(path.toLowerCase(), { path, at: found.mtimeMs })
     }
   }
   for (const folder of folders) {
@@ -87,7 +91,8 @@ async function newestSets(folders: readonly string[], limits: SearchLimits): Pro
       if (isFull()) break
       const inside = await entriesOf(join(folder, name))
       const isProject =
-        / Project$/i.test(name) || inside.some((entry) => entry.isDirectory() && entry.name === PROJECT_INFO)
+        / Project$/i.test(name) ||
+        inside.some((entry) => entry.isDirectory() && entry.name === PROJECT_INFO)
       if (isProject) await addSets(join(folder, name), inside)
     }
   }
@@ -95,4 +100,5 @@ async function newestSets(folders: readonly string[], limits: SearchLimits): Pro
   return newest.slice(0, limits.sets).map(({ path }) => path)
 }
 
-const entriesOf = (folder: string): Promise<Dirent[]> => readdir(folder, { withFileTypes: true }).catch(() => [])
+const entriesOf = (folder: string): Promise<Dirent[]> =>
+  readdir(folder, { withFileTypes: true }).catch(() => [])

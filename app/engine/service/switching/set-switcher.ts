@@ -17,7 +17,14 @@ import type { CurrentSwitch, Switch, SwitchRequest } from './current-switch.ts'
 import type { HostWait } from './host-wait.ts'
 import { LiveControl } from './live-control.ts'
 import type { SessionSets } from './session-sets.ts'
-import { LiveStillOpen, OpenCancelled, OpenTimedOut, openingStep, refusalOf, timedOutNotice } from './switch-failures.ts'
+import {
+  LiveStillOpen,
+  OpenCancelled,
+  OpenTimedOut,
+  openingStep,
+  refusalOf,
+  timedOutNotice,
+} from './switch-failures.ts'
 
 export const NOT_LISTED = "That session isn't in the list any more."
 
@@ -65,7 +72,9 @@ export class SetSwitcher implements Flow {
     const empty = welcome !== null && !welcome.set.path && (await watcher.openSetEmpty())
     if (!path && empty && !to) return this.enter(request, { take: true })
 
-    const template = path ? undefined : await findFactorySet((to ?? lives.liveTarget(welcome)).program)
+    const template = path
+      ? undefined
+      : await findFactorySet((to ?? lives.liveTarget(welcome)).program)
     if (!path && !template) {
       this.ctx.log.info("no new Set can be made here: Live's own new Set wasn't found")
       switches.showStage(session, { stage: 'manual', after })
@@ -159,7 +168,8 @@ export class SetSwitcher implements Flow {
   private assertSwitched({ need, program }: SwitchTarget): void {
     const { live, log } = this.ctx
     const refusal = live.welcome && refusalFor(need, refOf(live.welcome))
-    if (refusal) log.warn("the Live started for a session can't open it", { program, code: refusal.code })
+    if (refusal)
+      log.warn("the Live started for a session can't open it", { program, code: refusal.code })
     refuse(refusal)
   }
 

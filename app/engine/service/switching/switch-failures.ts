@@ -50,7 +50,8 @@ export function timedOutNotice(sw: Switch): NewNotice {
 export function refusalOf(sw: Switch, error: unknown): ServiceError {
   if (error instanceof ServiceError) return error
   const { live, file, yourself } = wordsOf(sw)
-  if (error instanceof NewSetError) return new ServiceError(`${error.message} ${manualWords(sw.after.kind)}`)
+  if (error instanceof NewSetError)
+    return new ServiceError(`${error.message} ${manualWords(sw.after.kind)}`)
   if (error instanceof LiveNotClosed)
     return new ServiceError(
       `Vantoro couldn't close Live (${messageOf(error.cause)}). Close Live yourself, then try again.`,
@@ -61,5 +62,7 @@ export function refusalOf(sw: Switch, error: unknown): ServiceError {
     return new ServiceError(`Vantoro couldn't ${what} (${messageOf(error.cause)}). ${yourself} it.`)
   }
   const then = sw.after.kind === 'resume' ? 'resume the session' : 'rejoin'
-  return new ServiceError(`Couldn't open ${file} in ${live}: open it yourself (File › Open Live Set), then ${then}.`)
+  return new ServiceError(
+    `Couldn't open ${file} in ${live}: open it yourself (File › Open Live Set), then ${then}.`,
+  )
 }

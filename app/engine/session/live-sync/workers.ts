@@ -128,10 +128,15 @@ export class Workers {
       kept: returning.kept,
       returnPending: run.returnPending,
     })
-    this.setName = setNameFollower(ctx, reconciler, {
-      submitOwn: (op) => this.gate.submitOwn(op, 'sync'),
-      report: (event) => run.emit('setName', event),
-    }, options.setName)
+    this.setName = setNameFollower(
+      ctx,
+      reconciler,
+      {
+        submitOwn: (op) => this.gate.submitOwn(op, 'sync'),
+        report: (event) => run.emit('setName', event),
+      },
+      options.setName,
+    )
     reconciler.saveFirst = () => this.setName.savingFirst()
     this.presence = new Presence(
       ctx,

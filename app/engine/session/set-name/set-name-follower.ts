@@ -11,7 +11,13 @@ import { SetSaver } from './set-saver.ts'
 import type { SaveOutcome } from './set-saver.ts'
 import { adaptedNotice, cannotSaveAs, refusedRenameLine, sameStatus, savedLine } from './texts.ts'
 import type { Failure, Naming } from './texts.ts'
-import type { SaveAbility, SetNameDeps, SetNameNotice, SetNameStatus, SetNameView } from './types.ts'
+import type {
+  SaveAbility,
+  SetNameDeps,
+  SetNameNotice,
+  SetNameStatus,
+  SetNameView,
+} from './types.ts'
 
 const SAVE_FIRST_MS = 60_000
 const RETRY_MS = 5000
@@ -50,7 +56,8 @@ export class SetNameFollower {
       const { mine } = this
       const props = {
         ...(mine && !this.isSessionsName(mine) && { [SET_NAME_KEY]: mine }),
-        ...(title !== undefined && title !== this.deps.doc().title && { [SET_NAME_TITLE_KEY]: title }),
+        ...(title !== undefined &&
+          title !== this.deps.doc().title && { [SET_NAME_TITLE_KEY]: title }),
       }
       if (Object.keys(props).length > 0) this.deps.share(props)
     }
@@ -66,7 +73,14 @@ export class SetNameFollower {
     const path = this.deps.live()?.path
     const { name, title } = this.deps.doc()
     const state = name === null ? 'none' : this.status.state
-    return { ...this.status, state, name, mine: this.mine, ...(path && { folder: dirname(path) }), title }
+    return {
+      ...this.status,
+      state,
+      name,
+      mine: this.mine,
+      ...(path && { folder: dirname(path) }),
+      title,
+    }
   }
 
   onDoc(): void {
@@ -91,7 +105,12 @@ export class SetNameFollower {
     const { deps } = this
     const name = setNameOfPath(path)
     const moved = previous?.path !== undefined && sameSetName(setNameOfPath(previous.path), name)
-    if (!moved && !this.isSessionsName(name) && deps.ready() && deps.share({ [SET_NAME_KEY]: name })) {
+    if (
+      !moved &&
+      !this.isSessionsName(name) &&
+      deps.ready() &&
+      deps.share({ [SET_NAME_KEY]: name })
+    ) {
       this.failed = undefined
       this.tell(`You saved the Set as “${name}”: everyone's Live saves it under this name too.`)
       deps.log.info('set name: this person saved the Set under a new name', { name })
@@ -101,7 +120,10 @@ export class SetNameFollower {
 
   onRefused(name: string, holder: string | undefined): void {
     this.tell(refusedRenameLine(name, holder))
-    this.deps.log.info("set name: this person's rename was refused (another one came first)", { name, holder })
+    this.deps.log.info("set name: this person's rename was refused (another one came first)", {
+      name,
+      holder,
+    })
     this.soon()
   }
 
@@ -140,7 +162,8 @@ export class SetNameFollower {
 
   private soon(ms = 0): void {
     this.cancelLook?.()
-    if (!this.stopped) this.cancelLook = this.deps.computer.clock.after(ms, () => void this.run(), true)
+    if (!this.stopped)
+      this.cancelLook = this.deps.computer.clock.after(ms, () => void this.run(), true)
   }
 
   private async run(): Promise<void> {
@@ -163,11 +186,18 @@ export class SetNameFollower {
     const name = this.nameToFollow()
     if (name === null) return this.settleIn(current, { state: 'none' })
     const local = localSetName(name, platform)
-    if (!local) return this.show({ state: 'differs', detail: `“${name}” can't be a file name on this computer` })
+    if (!local)
+      return this.show({
+        state: 'differs',
+        detail: `“${name}” can't be a file name on this computer`,
+      })
     const followed = shortened?.name === name && shortened.path === current
     if (mine !== null && (followed || this.isSessionsName(mine))) {
       this.failed = undefined
-      return this.settleIn(current, sameStatus({ ...local, ...(followed && { name: mine }) }, platform))
+      return this.settleIn(
+        current,
+        sameStatus({ ...local, ...(followed && { name: mine }) }, platform),
+      )
     }
     if (failed?.name === name && failed.mine === mine) {
       const left = failed.at + (deps.failedRetryMs ?? FAILED_RETRY_MS) - this.now()
@@ -188,7 +218,8 @@ export class SetNameFollower {
       if (!ability) return
       if (!ability.saveAs) this.saver.giveUpAdopting(path)
       const outcome = ability.saveAs && (await this.saver.adopt(path))
-      if (outcome) return outcome.kind === 'later' ? this.wait(outcome.detail, this.retryMs) : this.soon()
+      if (outcome)
+        return outcome.kind === 'later' ? this.wait(outcome.detail, this.retryMs) : this.soon()
     }
     this.adopting = undefined
     this.show(status)
@@ -245,7 +276,9 @@ export class SetNameFollower {
   private say(notice: SetNameNotice | undefined): void {
     if (!notice || this.said.has(notice.key)) return
     if (this.deps.doc().name === null)
-      return this.deps.log.info("set name: a guest's Set wasn't saved under the session's name", { body: notice.body })
+      return this.deps.log.info("set name: a guest's Set wasn't saved under the session's name", {
+        body: notice.body,
+      })
     this.said.add(notice.key)
     this.deps.report({ kind: 'notice', ...notice })
   }

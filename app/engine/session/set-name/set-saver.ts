@@ -4,7 +4,14 @@ import { mkdir, rename, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { errorCode, messageOf } from '@vantoro/core'
 import { samePath } from '../../live/index.ts'
-import { PROJECT_INFO, SET_NEED_MIN, dropEmptyProject, folderTakes, isThere, placeSet } from '../../setup/index.ts'
+import {
+  PROJECT_INFO,
+  SET_NEED_MIN,
+  dropEmptyProject,
+  folderTakes,
+  isThere,
+  placeSet,
+} from '../../setup/index.ts'
 import type { SetPlace } from '../../setup/index.ts'
 import { folderRefused, liveRefused, noPlace } from './texts.ts'
 import type { Failure, Naming } from './texts.ts'
@@ -57,7 +64,12 @@ export class SetSaver {
     const { computer, log } = this.deps
     const { platform } = computer
     const { current, local } = naming
-    const place = await placeSet({ name: local.name, current, base: await this.deps.base(), platform })
+    const place = await placeSet({
+      name: local.name,
+      current,
+      base: await this.deps.base(),
+      platform,
+    })
     if ('error' in place) return { kind: 'failed', ...noPlace(naming, place.error) }
     const need = await spaceFor(current)
     const unprepared = await this.prepareFolder(naming, place, need)
@@ -70,7 +82,10 @@ export class SetSaver {
       path = await this.askLive(place.path, project, need)
     } catch (error) {
       const [code, message] = [errorCode(error) ?? 'failed', messageOf(error)]
-      log.info("set name: Live didn't save the Set under the session's name", { code, error: message })
+      log.info("set name: Live didn't save the Set under the session's name", {
+        code,
+        error: message,
+      })
       if (LATER.includes(code)) return later(code)
       if (code !== 'exists' || this.existsAt === place.path)
         return { kind: 'failed', ...liveRefused(naming, code, message) }
@@ -81,7 +96,8 @@ export class SetSaver {
     }
     const isOwnFile = current !== undefined && samePath(current, path, platform)
     // A file that is written under other capitals keeps its old ones.
-    if (isOwnFile && basename(current) !== basename(path)) await rename(current, path).catch(() => {})
+    if (isOwnFile && basename(current) !== basename(path))
+      await rename(current, path).catch(() => {})
     this.forgetRetry()
     log.info("set name: saved under the session's name", { path, project })
     return { kind: 'saved', place: { ...place, path }, isOwnFile }
@@ -103,7 +119,9 @@ export class SetSaver {
   }
 
   /** Gives nothing when it is done or given up. */
-  async adopt(path: string): Promise<Extract<SaveOutcome, { kind: 'later' | 'again' }> | undefined> {
+  async adopt(
+    path: string,
+  ): Promise<Extract<SaveOutcome, { kind: 'later' | 'again' }> | undefined> {
     const { log } = this.deps
     const need = await spaceFor(path)
     if (!this.hooks.stillWanted(path)) return { kind: 'again' }
@@ -113,13 +131,20 @@ export class SetSaver {
     } catch (error) {
       const code = errorCode(error) ?? 'failed'
       if (LATER.includes(code)) return later(code)
-      log.info("set name: Live didn't save the new Set for the session as itself", { code, error: messageOf(error) })
+      log.info("set name: Live didn't save the new Set for the session as itself", {
+        code,
+        error: messageOf(error),
+      })
     }
     this.adopted.add(path)
     return undefined
   }
 
-  private async prepareFolder(naming: Naming, place: SetPlace, need: number): Promise<SaveOutcome | undefined> {
+  private async prepareFolder(
+    naming: Naming,
+    place: SetPlace,
+    need: number,
+  ): Promise<SaveOutcome | undefined> {
     const { computer, log } = this.deps
     const own = dirname(place.path)
     const folder = place.project ? dirname(own) : own
@@ -136,7 +161,10 @@ export class SetSaver {
         log.info('set name: the project folder is taken, again')
         return { kind: 'again' }
       }
-      log.warn("set name: the project folder couldn't be made", { folder: own, error: messageOf(error) })
+      log.warn("set name: the project folder couldn't be made", {
+        folder: own,
+        error: messageOf(error),
+      })
       return { kind: 'failed', ...folderRefused(naming, folder, 'folder') }
     }
   }
@@ -157,7 +185,10 @@ export class SetSaver {
 }
 
 const later = (code: string) =>
-  ({ kind: 'later', detail: code === 'recording' ? 'once Live stops recording' : 'when Live is free' }) as const
+  ({
+    kind: 'later',
+    detail: code === 'recording' ? 'once Live stops recording' : 'when Live is free',
+  }) as const
 
 async function spaceFor(current: string | undefined): Promise<number> {
   const found = current === undefined ? undefined : await stat(current).catch(() => undefined)

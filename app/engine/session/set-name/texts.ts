@@ -24,10 +24,19 @@ export interface Failure {
 /** By the script's code for a refused save. */
 export const WHY = new Map([
   ['exists', 'another file already has that name there'],
-  ['demo', "Live can't save this Set (it runs as a demo, or the Set has more than this edition of Live allows)"],
-  ['folder', "its folder can't be written to (it is read-only, or this computer's user may not write there)"],
+  [
+    'demo',
+    "Live can't save this Set (it runs as a demo, or the Set has more than this edition of Live allows)",
+  ],
+  [
+    'folder',
+    "its folder can't be written to (it is read-only, or this computer's user may not write there)",
+  ],
   ['space', "the disk hasn't room for it"],
-  ['not_saved', "Live didn't write the file (your Set is marked as changed: Live asks to save it before it closes)"],
+  [
+    'not_saved',
+    "Live didn't write the file (your Set is marked as changed: Live asks to save it before it closes)",
+  ],
   ['no_view', "Live's window isn't where Vantoro expects it"],
   ['path', "Live can't save a Set at that path"],
   ['failed', "Live's Save As failed"],
@@ -46,7 +55,8 @@ const HELPER_STATES = new Map([
 
 function helperWords({ state, gen }: SaveAbility): string {
   const outdated =
-    state === 'outdated' || (gen === undefined ? state === undefined : gen > 0 && gen < MIN_GEN_SAVEAS)
+    state === 'outdated' ||
+    (gen === undefined ? state === undefined : gen > 0 && gen < MIN_GEN_SAVEAS)
   return (
     HELPER_STATES.get(state ?? '') ??
     (outdated
@@ -65,12 +75,17 @@ export function cannotSaveAs({ name, local, mine }: Naming, ability: SaveAbility
 
 function notSaved({ local, mine }: Naming, key: string, detail: string, lead: string): Failure {
   const body = `${lead} keeps its name${mine ? ` “${mine}”` : ''}.`
-  return { detail, notice: { key, level: 'warn', title: `Couldn't save your Set as “${local.name}”`, body } }
+  return {
+    detail,
+    notice: { key, level: 'warn', title: `Couldn't save your Set as “${local.name}”`, body },
+  }
 }
 
 export function noPlace(naming: Naming, error: 'long' | 'folders'): Failure {
   const reason =
-    error === 'long' ? "the folders' paths on this computer are too long for it" : 'no folder here takes it'
+    error === 'long'
+      ? "the folders' paths on this computer are too long for it"
+      : 'no folder here takes it'
   return notSaved(naming, `place:${naming.name}`, reason, `${capitalize(reason)}. It`)
 }
 
@@ -89,7 +104,8 @@ export function savedLine({ mine }: Naming, place: SetPlace, isOwnFile: boolean)
   const shortened = place.shortened ? " (shortened for its folder's path)" : ''
   let where = `in ${dirname(place.path)}`
   if (isOwnFile) where += ' (only its capitals changed)'
-  else if (place.why === 'taken') where += ', because another Set of yours already has that name where yours was'
+  else if (place.why === 'taken')
+    where += ', because another Set of yours already has that name where yours was'
   else if (place.where === 'beside' && !place.project) where = `next to your earlier copy, ${where}`
   const old = mine && !isOwnFile ? ` “${mine}.als” is still there as it was.` : ''
   return `Your Set is now saved as “${place.name}”${shortened}, the session's name for it, ${where}.${old}`
@@ -110,9 +126,16 @@ export function adaptedNotice(
   }
 }
 
-export function sameStatus({ name, changes }: LocalSetName, platform: NodeJS.Platform): SetNameStatus {
+export function sameStatus(
+  { name, changes }: LocalSetName,
+  platform: NodeJS.Platform,
+): SetNameStatus {
   if (changes.length === 0) return { state: 'same' }
-  return { state: 'same', detail: `Saved here as “${name}”: ${changesWords(changes, platform)}`, adapted: true }
+  return {
+    state: 'same',
+    detail: `Saved here as “${name}”: ${changesWords(changes, platform)}`,
+    adapted: true,
+  }
 }
 
 export function refusedRenameLine(name: string, holder: string | undefined): string {

@@ -25,7 +25,10 @@ export function setNameFollower(
     doc() {
       const props = client.doc.get(SONG_ID)?.props
       const name = props?.[SET_NAME_KEY]
-      return { name: typeof name === 'string' ? name : null, title: props?.[SET_NAME_TITLE_KEY] === true }
+      return {
+        name: typeof name === 'string' ? name : null,
+        title: props?.[SET_NAME_TITLE_KEY] === true,
+      }
     },
     share(props) {
       if (!enabled || client.role === 'viewer') return false

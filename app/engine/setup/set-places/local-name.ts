@@ -45,7 +45,8 @@ export function localSetName(
     name = next
   }
   const shorten = (limit: number, bytes: boolean): void => {
-    if ((bytes ? utf8Length(name) : name.length) > limit) change('shortened', cut(name, limit, bytes))
+    if ((bytes ? utf8Length(name) : name.length) > limit)
+      change('shortened', cut(name, limit, bytes))
   }
   const unreserve = (): void => change('reserved', name.replace(WIN_RESERVED, '$&_'))
 
@@ -67,7 +68,10 @@ const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { win32: 'Windows', da
 export function changesWords(changes: readonly NameChange[], platform: NodeJS.Platform): string {
   const system = SYSTEMS[platform] ?? 'this computer'
   const words: [NameChange, string][] = [
-    ['characters', `${system} doesn't allow some of its characters in a file name (they are "_" here)`],
+    [
+      'characters',
+      `${system} doesn't allow some of its characters in a file name (they are "_" here)`,
+    ],
     ['ends', `${system} drops a dot or a space at the end of a file name`],
     ['reserved', `it is a name ${system} keeps for itself`],
     ['shortened', 'it is too long for the folder it is in'],
@@ -75,7 +79,8 @@ export function changesWords(changes: readonly NameChange[], platform: NodeJS.Pl
   return words.flatMap(([change, text]) => (changes.includes(change) ? text : [])).join('; ')
 }
 
-export const sameSetName = (a: string, b: string): boolean => a.normalize('NFC') === b.normalize('NFC')
+export const sameSetName = (a: string, b: string): boolean =>
+  a.normalize('NFC') === b.normalize('NFC')
 
 /** Whether Live's Set, called `mine`, goes by the session's local name. */
 export const isSessionsSet = (mine: string, local: string, platform: NodeJS.Platform): boolean =>

@@ -30,12 +30,15 @@ export interface NewSetRequest {
 export function factorySetPlaces(program: string): string[] {
   const path = program.replaceAll('\\', '/')
   const app = /^(.*?\.app)\//is.exec(path)?.[1]
-  const resources = app ? `${app}/Contents/App-Resources` : `${posix.dirname(posix.dirname(path))}/Resources`
+  const resources = app
+    ? `${app}/Contents/App-Resources`
+    : `${posix.dirname(posix.dirname(path))}/Resources`
   return [join(resources, FACTORY_SET)]
 }
 
 export async function findFactorySet(program: string | undefined): Promise<string | undefined> {
-  for (const place of program ? factorySetPlaces(program) : []) if (await isLiveSet(place)) return place
+  for (const place of program ? factorySetPlaces(program) : [])
+    if (await isLiveSet(place)) return place
   return undefined
 }
 
@@ -67,15 +70,18 @@ export async function makeSessionSet(
   for (let tries = 0; tries < TRIES; tries++) {
     const place = await placeSet({ name, base, platform, fs: { ...REAL_FILES, exists } })
     if ('error' in place) {
-      if (place.error === 'long') throw new NewSetError(`The path of ${base} is too long for a Set.`)
+      if (place.error === 'long')
+        throw new NewSetError(`The path of ${base} is too long for a Set.`)
       break
     }
     const folder = dirname(place.path)
     if (place.project && !(await created(mkdir(folder), `make ${folder}`))) continue
-    const copy = copyFile(template, place.path, constants.COPYFILE_EXCL).catch(async (error: unknown) => {
-      if (place.project) await rmdir(folder).catch(() => {})
-      throw error
-    })
+    const copy = copyFile(template, place.path, constants.COPYFILE_EXCL).catch(
+      async (error: unknown) => {
+        if (place.project) await rmdir(folder).catch(() => {})
+        throw error
+      },
+    )
     if (!(await created(copy, `put a new Set in ${folder}`))) continue
     const now = new Date(clock.now())
     await utimes(place.path, now, now).catch(() => {})
@@ -99,6 +105,7 @@ function failure(what: string, cause: unknown): NewSetError {
   const code = errorCode(cause) ?? ''
   let reason = messageOf(cause)
   if (code === 'ENOSPC') reason = 'the disk is full'
-  if (['EACCES', 'EPERM', 'EROFS'].includes(code)) reason = "this computer's user may not write there"
+  if (['EACCES', 'EPERM', 'EROFS'].includes(code))
+    reason = "this computer's user may not write there"
   return new NewSetError(`Vantoro couldn't ${what} (${reason}).`, { cause })
 }

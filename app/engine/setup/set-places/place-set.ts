@@ -68,7 +68,9 @@ export async function projectRootOf(folder: string, fs = REAL_FILES): Promise<st
   return null
 }
 
-export async function placeSet(request: PlaceRequest): Promise<SetPlace | { error: 'long' | 'folders' }> {
+export async function placeSet(
+  request: PlaceRequest,
+): Promise<SetPlace | { error: 'long' | 'folders' }> {
   const { current, base } = request
   const beside = current ? await placeIn(dirname(current), request) : 'unsaved'
   if (typeof beside !== 'string') return { ...beside, where: 'beside' }
@@ -97,7 +99,8 @@ async function placeIn(
   }
   for (let n = 0; n < MOST_PROJECTS; n++) {
     const project = join(folder, projectFolderName(name, n))
-    if (!(await fs.exists(project))) return { path: join(project, file), name, project: true, shortened }
+    if (!(await fs.exists(project)))
+      return { path: join(project, file), name, project: true, shortened }
   }
   return 'taken'
 }

@@ -26,7 +26,11 @@ export async function setsFolder(setting: string | undefined, computer: Home): P
 export async function folderTakes(
   folder: string,
   need: number,
-  { pid, clock, diskSpace = freeSpace }: Pick<Computer, 'pid' | 'clock'> & { diskSpace?: typeof freeSpace },
+  {
+    pid,
+    clock,
+    diskSpace = freeSpace,
+  }: Pick<Computer, 'pid' | 'clock'> & { diskSpace?: typeof freeSpace },
 ): Promise<'folder' | 'space' | null> {
   const probe = join(folder, `.vantoro-write-${pid}-${clock.now().toString(36)}.tmp`)
   try {
@@ -47,7 +51,8 @@ async function freeSpace(folder: string): Promise<{ free: number }> {
 /** Removes a project folder that holds nothing of the person's. Never fails. */
 export async function dropEmptyProject(folder: string): Promise<void> {
   try {
-    const isLives = (name: string): boolean => name === PROJECT_INFO || name.toLowerCase() === 'desktop.ini'
+    const isLives = (name: string): boolean =>
+      name === PROJECT_INFO || name.toLowerCase() === 'desktop.ini'
     if ((await readdir(folder)).every(isLives)) await rm(folder, { recursive: true })
   } catch {
     await rmdir(folder).catch(() => {})

@@ -22,15 +22,28 @@ test("a peer's name becomes a legal file name, and never a path", () => {
   ]
   for (const [name, ...expected] of cases) {
     const systems = ['win32', 'darwin', 'linux'] as const
-    deepEqual(systems.map((system) => localSetName(name, system)?.name ?? null), expected)
+    deepEqual(
+      systems.map((system) => localSetName(name, system)?.name ?? null),
+      expected,
+    )
   }
 })
 
 test('a Set goes beside the current one, unless that name is taken or the path too long', async () => {
-  const there = ['/m/Old Project/Ableton Project Info', '/m/Old Project/Jam.als', '/sets/Jam Project']
+  const there = [
+    '/m/Old Project/Ableton Project Info',
+    '/m/Old Project/Jam.als',
+    '/sets/Jam Project',
+  ]
   const exists = async (path: string) => there.includes(path.replaceAll('\\', '/'))
   const place = async (name: string, current?: string, base = '/sets') => {
-    const found = await placeSet({ name, current, base, platform: 'win32', fs: { exists, isDir: exists } })
+    const found = await placeSet({
+      name,
+      current,
+      base,
+      platform: 'win32',
+      fs: { exists, isDir: exists },
+    })
     return 'error' in found ? found.error : [found.path.replaceAll('\\', '/'), found.why]
   }
   deepEqual(await place('New', '/m/Old Project/Old.als'), ['/m/Old Project/New.als', undefined])
@@ -52,22 +65,35 @@ test('makers that race for one place each get their own file, and overwrite none
   writeFileSync(own, 'a song')
   const avoid = [join(base, 'Jam-1 Project', 'Jam.als')]
   const made = await Promise.all([make('Jam', avoid), make('Jam', avoid), make('Jam', avoid)])
-  deepEqual(made.map((path) => relative(base, path)).sort(), [2, 3, 4].map((n) => join(`Jam-${n} Project`, 'Jam.als')))
+  deepEqual(
+    made.map((path) => relative(base, path)).sort(),
+    [2, 3, 4].map((n) => join(`Jam-${n} Project`, 'Jam.als')),
+  )
   equal(readFileSync(own, 'utf8'), 'a song')
 
   const before = readdirSync(base)
-  await rejects(make('..', [], join(home, 'gone.als')), /couldn't put a new Set in .*Vantoro Set Project/)
+  await rejects(
+    make('..', [], join(home, 'gone.als')),
+    /couldn't put a new Set in .*Vantoro Set Project/,
+  )
   deepEqual(readdirSync(base), before)
 })
 
 test("only a plain Set at the program's place counts as the factory Set", async (t) => {
-  const places = ['C:\\Live 12\\Program\\Live.exe', '/A/Live.APP/Contents/MacOS/Live'].flatMap(factorySetPlaces)
+  const places = ['C:\\Live 12\\Program\\Live.exe', '/A/Live.APP/Contents/MacOS/Live'].flatMap(
+    factorySetPlaces,
+  )
   deepEqual(places, [
     join('C:/Live 12/Resources/Builtin/Templates/DefaultLiveSet.als'),
     join('/A/Live.APP/Contents/App-Resources/Builtin/Templates/DefaultLiveSet.als'),
   ])
   const path = join(temporaryFolder(t), 'a.als')
-  for (const [content, plain] of [[gzipSync(SET), true], [SET, false], [gzipSync(`${SET}kestrin&quot;`), false], [gzipSync('<Ableton />'), false]] as const) {
+  for (const [content, plain] of [
+    [gzipSync(SET), true],
+    [SET, false],
+    [gzipSync(`${SET}kestrin&quot;`), false],
+    [gzipSync('<Ableton />'), false],
+  ] as const) {
     writeFileSync(path, content)
     equal(await isLiveSet(path), plain)
   }
