@@ -1,6 +1,7 @@
 // What a plug-in hears, worked out from the document alone, and the program that renders it.
 export * from './base/digests.ts'
 export { TOO_MUCH_WHY } from './base/limits.ts'
+export { arrangementStart, envelopesOf, isTake } from './base/nodes.ts'
 export { EPS, clamp, clampTempo, isFiniteNumber, numberOr, round6 } from './base/numbers.ts'
 export * from './chains/live-chain.ts'
 export {

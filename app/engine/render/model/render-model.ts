@@ -18,12 +18,14 @@ import type { ClipPlayback, NoteWay } from '../notes/types.ts'
 import { busFeedTracks, feederText, makeBusFeed, pieceOf } from '../steps/bus-feed.ts'
 import type { Feeder, Piece } from '../steps/bus-feed.ts'
 import { busSongOf, liveClipRendersOf } from '../steps/capture-steps.ts'
+import { clipExactOf } from '../steps/clip-exact.ts'
 import type { ExactSource } from '../steps/clip-exact.ts'
 import { capturePool } from '../steps/clip-keys.ts'
 import { clipRendersOf } from '../steps/render-steps.ts'
 import type {
   BusFeed,
   CaptureRef,
+  ClipExact,
   ClipRenders,
   LiveClipRenders,
   LiveRenders,
@@ -125,6 +127,21 @@ export class RenderModel {
     const { startBeat, params } = knobCurves(source, clip, playback, inexact)
     const steady = songTime.tempoMap !== undefined && !isArrangementClip(clip)
     return { startBeat, params, inexact, steady }
+  }
+
+  /** For plug-ins that aren't a track's render chain: the clip's own notes, through no MIDI effect. */
+  clipExacts(
+    doc: Doc,
+    trackId: string,
+    plugins: Plugins,
+    reasons: readonly InexactReason[],
+    inner?: InnerTargets,
+  ): (clip: DocNode, playback: ClipPlayback) => ClipExact {
+    const { songTime, plan } = this.song.factsOf(doc)
+    const trackGrid = trackGridOf(doc.children(trackId, 'clip'))
+    const can = { powerCurves: this.powerCurves(), noLengthNotes: this.noLengthNotes() }
+    const source = { doc, trackId, plugins, songTime, plan, reasons, trackGrid, inner, ...can }
+    return (clip, playback) => clipExactOf({ ...source, way: undefined }, clip, playback)
   }
 
   unitOff(doc: Doc, unitId: string): boolean {

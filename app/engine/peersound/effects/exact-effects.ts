@@ -1,0 +1,119 @@
+// Whether a render outside Live can follow all that is drawn for a run of effects, also inside racks.
+import { readFile } from 'node:fs/promises'
+import { isFileRef, isPlainObject } from '@vantoro/core'
+import type { Doc, DocNode } from '@vantoro/core'
+import { innerHere, innerOf, routeSelects } from '../../render/index.ts'
+import type { ChainPlugin, EffectExact, InnerTargets, JobClipExact, KnobCurve, LiveClipRenders, OkLiveChain } from '../../render/index.ts'
+import { presetXml } from '../../sets/index.ts'
+import { innerTargets } from '../rack-knobs/inner-targets.ts'
+import type { InnerPlace } from '../rack-knobs/inner-targets.ts'
+import { rackKnobs } from '../rack-knobs/rack-knobs.ts'
+import type { RackKnobMap } from '../rack-knobs/rack-knobs.ts'
+import { RACK_LOOK_MS } from './scope.ts'
+import type { EffectScope } from './scope.ts'
+
+const MOST_PRESETS = 64
+
+/** The first plug-in on the track itself for which something is drawn that became no knob curve. */
+export const lostPlugin = (
+  doc: Doc,
+  { units }: OkLiveChain,
+  { parts }: LiveClipRenders,
+  used: readonly ChainPlugin[],
+  { params }: EffectExact,
+): ChainPlugin | undefined =>
+  used.find(
+    ({ deviceId }) =>
+      doc.has(deviceId) &&
+      parts.drives[units.findIndex((unit) => unit.deviceId === deviceId)] &&
+      !params.some((curve) => curve.deviceId === deviceId),
+  )
+
+export const jobParams = (params: readonly KnobCurve[], used: readonly ChainPlugin[]): JobClipExact['params'] =>
+  params.flatMap(({ deviceId, ...curve }) => {
+    const plug = used.findIndex((plugin) => plugin.deviceId === deviceId)
+    return plug < 0 ? [] : [{ plug, ...curve }]
+  })
+
+export function parameterNames({ props: { params } }: DocNode): string[] | undefined {
+  if (!Array.isArray(params)) return undefined
+  return params.map((entry) => (isPlainObject(entry) && typeof entry.n === 'string' ? entry.n : ''))
+}
+
+export class ExactEffects {
+  private readonly scope: EffectScope
+  /** By the preset's SHA-256. */
+  private readonly knobFiles = new Map<string, RackKnobMap>()
+
+  constructor(scope: EffectScope) {
+    this.scope = scope
+  }
+
+  /** Undefined when the sound is left to Live. Its `exact` is absent when a plain render does. */
+  async exactFor(
+    chain: OkLiveChain,
+    one: LiveClipRenders,
+    used: readonly ChainPlugin[],
+    sig: string,
+  ): Promise<{ exact: JobClipExact | undefined } | undefined> {
+    const { scope } = this
+    const { ctx, model, where } = scope
+    const inner = await this.innerTargetsOf(used, false)
+    const { doc } = ctx.client
+    const song = model.songTimeOf(doc)
+    const exact = model.effectExactOf(doc, chain.trackId, used, one.clip, one.playback, song, undefined, inner)
+    const lost = lostPlugin(doc, chain, one, used, exact)
+    const why = exact.inexact[0]?.why ?? (lost && `what is drawn for ${lost.name} over the clip names no knob of it`)
+    if (why) {
+      const place = `${where(one.clip.id)} through ${where(used.at(-1)!.deviceId)}`
+      scope.leaveToLive(sig, `${place}: not made out of Live (${why}): its sound is its owner's Live's to capture`)
+      return undefined
+    }
+    if (exact.params.length === 0 && !song.tempoMap) return { exact: undefined }
+    const params = jobParams(exact.params, used)
+    return { exact: { grid: exact.startBeat, params, ctls: [], notes: [], steady: exact.steady } }
+  }
+
+  async innerTargetsOf(plugins: readonly ChainPlugin[], notes: boolean): Promise<InnerTargets | undefined> {
+    const { ctx, deps, loop, model } = this.scope
+    const places: InnerPlace[] = []
+    for (const { deviceId, name } of plugins) {
+      const inner = innerOf(ctx.client.doc, deviceId)
+      if (!inner || inner.arrives) continue
+      const { rack, sound: { path, sig } } = inner
+      const map = await this.knobsOf(rack)
+      const here = innerHere(ctx, deviceId)?.plugin
+      const isLoaded = deps.rackLoaded?.(rack.id) !== false
+      if (!isLoaded) loop.schedule(RACK_LOOK_MS)
+      places.push({
+        deviceId,
+        name,
+        rackId: rack.id,
+        path,
+        sig,
+        knobs: map?.get(path)?.knobs,
+        power: map?.get(path)?.power,
+        racks: map && new Map([...map].map(([at, { macros = [] }]) => [at, macros])),
+        steps: isLoaded ? here?.steps : undefined,
+        notes,
+        selects: notes && routeSelects(here?.route),
+        rackNames: parameterNames(rack),
+      })
+    }
+    return places.length > 0 ? innerTargets(places, model.powerCurves()) : undefined
+  }
+
+  private async knobsOf({ props: { preset } }: DocNode): Promise<RackKnobMap | undefined> {
+    if (!isFileRef(preset)) return undefined
+    const known = this.knobFiles.get(preset.sha256)
+    if (known) return known
+    try {
+      const map = rackKnobs(presetXml(await readFile(await this.scope.local(preset))))
+      if (this.knobFiles.size > MOST_PRESETS) this.knobFiles.clear()
+      this.knobFiles.set(preset.sha256, map)
+      return map
+    } catch {
+      return undefined
+    }
+  }
+}

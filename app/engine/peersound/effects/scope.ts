@@ -1,0 +1,123 @@
+// What the components of one `EffectRenders` share.
+import { messageOf } from '@vantoro/core'
+import type { FileRef } from '@vantoro/core'
+import type { Samples } from '../../capture/index.ts'
+import type { SyncContext } from '../../context/index.ts'
+import { innerNameHere, unitPluginOf } from '../../render/index.ts'
+import type { ChainPlugin, JobClipExact, LiveClipRenders, RenderModel } from '../../render/index.ts'
+import type { FileSync } from '../../storage/index.ts'
+import type { PassLoop } from '../passes/pass-loop.ts'
+import type { EffectDeps } from '../plugin-render/ports.ts'
+import { peersListing } from '../render-words.ts'
+import { otherEditors } from '../sound/clip-captures.ts'
+
+export const MAX_TRIES = 3
+export const MAX_JOB_CLIPS = 8
+/** How soon to look again while Live is still loading a rack. */
+export const RACK_LOOK_MS = 3000
+const MOST_TOLD = 2000
+
+export interface EffectRendersDeps extends EffectDeps {
+  files: FileSync | undefined
+  samples: Pick<Samples, 'cachedPath'>
+  model: RenderModel
+  /** False while this computer's Live holds another preset of the rack than the session's. */
+  rackLoaded?: (rackId: string) => boolean
+}
+
+/** One clip's sound after one unit, to be made under the step's signature. */
+export interface Work {
+  trackId: string
+  deviceId: string
+  /** The plug-ins that the render applies, in order. */
+  used: readonly ChainPlugin[]
+  one: LiveClipRenders
+  sig: string
+  tempo: number
+  exact: JobClipExact | undefined
+}
+
+export class EffectScope {
+  readonly ctx: SyncContext
+  readonly model: RenderModel
+  readonly deps: EffectRendersDeps
+  readonly loop: PassLoop
+  /** The output folder. */
+  readonly dir: string
+  readonly retryMs: number
+  readonly where: (id: string) => string
+  private readonly failures = new Map<string, { n: number; until: number }>()
+  private readonly told = new Set<string>()
+
+  constructor(parts: Pick<EffectScope, 'ctx' | 'deps' | 'loop' | 'dir' | 'retryMs' | 'where'>) {
+    this.ctx = parts.ctx
+    this.deps = parts.deps
+    this.model = parts.deps.model
+    this.loop = parts.loop
+    this.dir = parts.dir
+    this.retryMs = parts.retryMs
+    this.where = parts.where
+  }
+
+  event(event: string): void {
+    this.ctx.log.info("a plug-in effect's sound for the others", { event })
+  }
+
+  /** Says once for each signature why its sound is left to Live. */
+  leaveToLive(sig: string, event: string): void {
+    if (this.told.has(sig)) return
+    if (this.told.size > MOST_TOLD) this.told.clear()
+    this.told.add(sig)
+    this.event(event)
+  }
+
+  async local(ref: FileRef): Promise<string> {
+    const { samples, files } = this.deps
+    const path = samples.cachedPath(ref) ?? (await files?.fetch(ref, null))
+    if (path === undefined) throw new Error('this app fetches no files')
+    return path
+  }
+
+  pluginOf(unitId: string): ChainPlugin | undefined {
+    const { ctx } = this
+    return unitPluginOf(ctx.client.doc, unitId, (rackId, path) => innerNameHere(ctx, rackId, path))
+  }
+
+  /** When this computer can render the plug-in; "soon" is once its content is checked. */
+  async renders(plugin: ChainPlugin): Promise<'now' | 'soon' | undefined> {
+    const { deps } = this
+    const now = deps.rendersHere(plugin.deviceId)
+    if (!(now || deps.rendersSoon(plugin.deviceId)) || !(await deps.fileFor(plugin))) return undefined
+    return now ? 'now' : 'soon'
+  }
+
+  /** Of all who can render a unit, the first by client id does. */
+  isElected(deviceId: string): boolean {
+    const me = this.ctx.client.clientId ?? ''
+    return peersListing(otherEditors(this.ctx), 'can', deviceId).every(({ clientId }) => me < clientId)
+  }
+
+  /** When it only has to wait, a pass is scheduled for then. */
+  mayTry(key: string): boolean {
+    const failure = this.failures.get(key)
+    return !failure || (failure.n < MAX_TRIES && this.loop.reached(failure.until))
+  }
+
+  /** Returns how often it has failed; the n-th failure waits n times `waitMs`. */
+  countFailure(key: string, waitMs = this.retryMs): number {
+    const n = (this.failures.get(key)?.n ?? 0) + 1
+    this.failures.set(key, { n, until: this.ctx.clock.monotonic() + waitMs * n })
+    return n
+  }
+
+  failed({ sig, deviceId }: Work, from: string, error: unknown): void {
+    const n = this.countFailure(sig)
+    const left = n >= MAX_TRIES ? ': left until the clip or the plug-in changes' : ''
+    this.event(`${this.where(deviceId)}: its sound could not be made from ${from} (${messageOf(error)})${left}`)
+    if (!left) this.loop.schedule(this.retryMs * n)
+  }
+
+  succeeded(sig: string): void {
+    this.failures.delete(sig)
+  }
+}

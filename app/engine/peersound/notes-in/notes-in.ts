@@ -1,0 +1,188 @@
+// Where the notes that reach a lacking instrument can't be worked out from the clips, the Player in its
+// place logs them. Once a clip was played whole they are shared, for a peer to render the clip from.
+import { readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { messageOf } from '@vantoro/core'
+import type { Cancel, Doc } from '@vantoro/core'
+import { announce } from '../../capture/index.ts'
+import type { SyncContext } from '../../context/index.ts'
+import { arrangementStart, clipHasGroove, keptCapture, stepOf, withTempo } from '../../render/index.ts'
+import type { ExactNote, OkLiveChain, RenderModel } from '../../render/index.ts'
+import type { FileSync } from '../../storage/index.ts'
+import { PassLoop } from '../passes/pass-loop.ts'
+import type { NotePlayer } from '../plugin-render/ports.ts'
+import { localPlayOf } from '../scores/score-text.ts'
+import { isMuted, playerFolderOf, setCapture, shortSig } from '../sound/clip-captures.ts'
+import { writeWhole } from '../sound/wav.ts'
+import { arrivalOf, notesInText, notesOfSpan, parseNotesLog, wallAt } from './notes-log.ts'
+import type { NotesRun } from './notes-log.ts'
+
+/** A change takes this long to be in Live, or to be known here. */
+const HELD_MS = 1500
+const POLL_MS = 500
+const AFTER_CHANGE_MS = 50
+const SAME_FAILURE_MS = 60_000
+
+export interface NotesInOptions {
+  pollMs?: number
+  heldMs?: number
+}
+
+export interface NotesInDeps {
+  files: FileSync | undefined
+  model: RenderModel
+  /** The folder of the files that it writes. */
+  dir: string
+  players: () => readonly NotePlayer[]
+}
+
+export const notesInName = (sig: string): string => `notesin-${sig.slice(0, 24)}.json`
+
+export class NotesIn {
+  private readonly ctx: SyncContext
+  private readonly deps: NotesInDeps
+  private readonly options: NotesInOptions
+  private readonly loop: PassLoop
+  /** By clip. */
+  private readonly arrivals = new Map<string, { sig: string; since: number }>()
+  /** By track. */
+  private readonly cleanSince = new Map<string, number>()
+  private readonly logs = new Map<number, { stamp: string; runs: NotesRun[] }>()
+  /** Clips with the signature under which they are, or are being, shared. */
+  private readonly shared = new Set<string>()
+  private lastFailure: { error: string; at: number } | undefined
+
+  constructor(ctx: SyncContext, deps: NotesInDeps, options: NotesInOptions = {}) {
+    this.ctx = ctx
+    this.deps = deps
+    this.options = options
+    this.loop = new PassLoop({
+      clock: ctx.clock,
+      delayMs: AFTER_CHANGE_MS,
+      pass: async () => deps.players().forEach((player) => this.look(player)),
+      failed: (error) => ctx.log.warn('the notes that came in could not be looked at', { error: messageOf(error) }),
+    })
+  }
+
+  attach(): Cancel {
+    const { loop, ctx } = this
+    loop.start()
+    const subscriptions = [
+      ctx.client.on('change', () => loop.schedule()),
+      ctx.clock.every(this.options.pollMs ?? POLL_MS, () => void loop.evaluate(), true),
+    ]
+    void loop.evaluate()
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe()
+      loop.stop()
+    }
+  }
+
+  /** Whether a link's Player writes notes logs; undefined while its status can't be read. */
+  writes(link: number): boolean | undefined {
+    const folder = playerFolderOf(this.ctx)
+    if (!folder) return undefined
+    try {
+      const status = readFileSync(join(folder, 'status', `${link}.txt`), 'utf8')
+      const [, major = 0, minor = 0] = /^version\t(\d+)\.(\d+)\./m.exec(status)?.map(Number) ?? []
+      return major > 1 || (major === 1 && minor >= 3)
+    } catch {
+      return undefined
+    }
+  }
+
+  private look({ trackId, instrumentId, link }: NotePlayer): void {
+    const { doc } = this.ctx.client
+    const { heldMs = HELD_MS } = this.options
+    const now = this.ctx.clock.now()
+    const { chain, clips, timing } = this.deps.model.liveRendersOf(doc, trackId)
+    if (chain.kind !== 'ok' || chain.audio || chain.units[chain.first]?.deviceId !== instrumentId) return
+    if (!this.playsClean(doc, chain)) this.cleanSince.delete(trackId)
+    else if (!this.cleanSince.has(trackId)) this.cleanSince.set(trackId, now)
+    const cleanSince = this.cleanSince.get(trackId)
+
+    let runs: NotesRun[] | undefined
+    for (const one of clips) {
+      const { clip } = one
+      const start = arrangementStart(clip)
+      if (start === undefined || isMuted(clip) || (chain.first === 0 && !clipHasGroove(clip))) continue
+      const { key, sig } = arrivalOf(chain, one, clips)
+      if (this.arrivals.get(clip.id)?.sig !== sig) this.arrivals.set(clip.id, { sig, since: now })
+      const isDone = stepOf(one, instrumentId)?.current || keptCapture(clip, key)?.sig === sig
+      if (isDone || this.shared.has(`${clip.id}|${sig}`) || cleanSince === undefined) continue
+      const since = Math.max(this.arrivals.get(clip.id)!.since, cleanSince) + heldMs
+      const end = start + one.playback.length
+      runs ??= this.runsOf(link).toReversed()
+      for (const run of runs) {
+        const isSteady = (wallAt(run, start) ?? -Infinity) >= since && (wallAt(run, end) ?? now) <= now - heldMs
+        const notes = isSteady && notesOfSpan(run, start, end)
+        if (!notes) continue
+        void this.share(trackId, clip.id, sig, notes, timing.tempo)
+        break
+      }
+    }
+  }
+
+  /** The notes come from the clips alone, through the MIDI effects that the session has. */
+  private playsClean(doc: Doc, { trackId, units, first }: OkLiveChain): boolean {
+    const { shadow, ids, pauseWaits } = this.ctx
+    const track = shadow.get(ids.toLive(trackId))
+    const { arrOff, live } = localPlayOf(track?.props)
+    if (!track || arrOff || live || pauseWaits.has(trackId)) return false
+    if (doc.children(trackId, 'device').some(({ id }) => pauseWaits.has(id))) return false
+    const inLive = shadow.orders.get(`devices:${track.id}`) ?? []
+    return units
+      .slice(0, first)
+      .every(({ deviceId }, i) => inLive[i] === ids.toLive(deviceId) && shadow.get(inLive[i])?.props._pmissing !== true)
+  }
+
+  private runsOf(link: number): NotesRun[] {
+    const folder = playerFolderOf(this.ctx)
+    if (!folder) return []
+    const path = join(folder, 'notes', `${link}.txt`)
+    try {
+      const { mtimeMs, size } = statSync(path)
+      const stamp = `${mtimeMs}:${size}`
+      if (this.logs.get(link)?.stamp !== stamp) {
+        this.logs.set(link, { stamp, runs: parseNotesLog(readFileSync(path, 'utf8'))?.runs ?? [] })
+      }
+      return this.logs.get(link)!.runs
+    } catch {
+      return []
+    }
+  }
+
+  private async share(trackId: string, clipId: string, sig: string, notes: ExactNote[], tempo: number): Promise<void> {
+    const { ctx, loop } = this
+    const { files, model, dir } = this.deps
+    if (!files) return
+    const mark = `${clipId}|${sig}`
+    const path = join(dir, notesInName(sig))
+    this.shared.add(mark)
+    const ref =
+      (await this.write(path, notes)) &&
+      (await announce(files, path, () => loop.started).announced.catch(() => undefined))
+    if (!loop.started) return
+    const { chain, clips } = model.liveRendersOf(ctx.client.doc, trackId)
+    const one = clips.find(({ clip }) => clip.id === clipId)
+    const arrival = one && chain.kind === 'ok' ? arrivalOf(chain, one, clips) : undefined
+    if (!ref || arrival?.sig !== sig) return void this.shared.delete(mark)
+    setCapture(ctx, clipId, arrival.key, withTempo(ref, tempo), sig)
+    ctx.log.info('the notes that came in shared', { clip: clipId, notes: notes.length, sig: shortSig(sig) })
+  }
+
+  private async write(path: string, notes: ExactNote[]): Promise<boolean> {
+    const { computer, clock, log } = this.ctx
+    try {
+      await writeWhole(path, notesInText(notes), computer)
+      this.lastFailure = undefined
+      return true
+    } catch (cause) {
+      const [error, at] = [messageOf(cause), clock.monotonic()]
+      if (this.lastFailure?.error === error && at - this.lastFailure.at < SAME_FAILURE_MS) return false
+      this.lastFailure = { error, at }
+      log.warn('could not write the notes that came in', { error })
+      return false
+    }
+  }
+}

@@ -1,0 +1,56 @@
+// What the workers that make captures all ask of the document, and how they word it.
+import { SONG_ID } from '@vantoro/core'
+import type { DocNode, FileRef, PeerInfo } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
+import { captureKeys, stepOf } from '../../render/index.ts'
+import type { CaptureStep, LiveClipRenders, RenderModel } from '../../render/index.ts'
+
+export interface ClipStep {
+  one: LiveClipRenders
+  step: CaptureStep
+}
+
+/** The clips of a track that have a step at the unit, as the document is now. */
+export function stepsAt(
+  { ctx, model }: { ctx: Pick<SyncContext, 'client'>; model: RenderModel },
+  trackId: string,
+  unitId: string,
+): ClipStep[] {
+  return model.liveRendersOf(ctx.client.doc, trackId).clips.flatMap((one) => {
+    const step = stepOf(one, unitId)
+    return step ? [{ one, step }] : []
+  })
+}
+
+export const isMuted = ({ props }: DocNode): boolean => props.muted === true
+
+/** It is heard, and has no capture of what it is now. */
+export const isWaiting = ({ one, step }: ClipStep): boolean => !step.current && !isMuted(one.clip)
+
+export function setCapture(
+  ctx: Pick<SyncContext, 'submit'>,
+  clipId: string,
+  unitId: string,
+  ref: FileRef,
+  sig: string,
+): void {
+  const keys = captureKeys(unitId)
+  ctx.submit({ op: 'set', id: clipId, props: { [keys.file]: ref, [keys.sig]: sig } }, 'sync')
+}
+
+export const otherEditors = ({ client }: Pick<SyncContext, 'client'>): PeerInfo[] =>
+  client.peers.filter(({ clientId, role }) => clientId !== client.clientId && role !== 'viewer')
+
+/** The units whose sound the other editors lack. */
+export const neededUnits = (ctx: Pick<SyncContext, 'client'>): Set<string> =>
+  new Set(otherEditors(ctx).flatMap(({ focus }) => focus?.render?.need ?? []))
+
+export const songOf = ({ client }: Pick<SyncContext, 'client'>): DocNode['props'] =>
+  client.doc.get(SONG_ID)?.props ?? {}
+
+export const playerFolderOf = ({ bridge }: Pick<SyncContext, 'bridge'>): string | undefined =>
+  bridge.welcome?.player?.folder || undefined
+
+export const shortSig = (sig: string | undefined): string => sig?.slice(0, 8) ?? 'none'
+
+export const counted = (n: number, noun: string): string => `${n} ${noun}${n === 1 ? '' : 's'}`
