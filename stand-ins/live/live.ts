@@ -31,6 +31,7 @@ import { install, writeProgram, type Install } from './install.ts'
 import { MainThread } from './main-thread.ts'
 import { leversOf, type Levers } from './levers/index.ts'
 import type { LiveOptions } from './options.ts'
+import { PlayerFeed } from './player-feed.ts'
 import { PluginList } from './plugin-list.ts'
 import { Refusals } from './refusals.ts'
 import { editionOf, minorOf, type Rig } from './rig.ts'
@@ -96,6 +97,7 @@ export class Live {
   readonly record: Notification[] = []
   readonly pluginList: PluginList
   readonly playerHost: PlayerHost
+  readonly playerFeed = new PlayerFeed(this)
   addOns: AddOns
   /** The Set holds a device that this edition doesn't include, and can't be saved. */
   demoSet = false
@@ -190,6 +192,7 @@ export class Live {
     for (const end of [...this.waits, ...this.ended]) end()
     this.inputTracker.close()
     this.automation.stop()
+    this.playerFeed.stop()
     this.set.close()
     await this.script.close()
     if (!this.options.installed) this.install.remove()
@@ -303,10 +306,15 @@ export class Live {
   }
 
   private savedAddOns(): AddOns {
+    this.playerFeed.stop()
+    this.set.ui.watcher = () => this.playerFeed.update()
     return new AddOns(
       this.set,
       (message) => this.script.push(message),
-      (players) => this.playerHost.load(players),
+      (players) => {
+        this.playerHost.load(players)
+        if (this.set.ui.playing) this.playerFeed.update()
+      },
     )
   }
 

@@ -1,6 +1,7 @@
 // The Players that are loaded in one Live. Each meets the app only through the files of its link.
 import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { Recorder } from './recorder.ts'
 import { readScore } from './score.ts'
 import type { ScoredClip } from './score.ts'
 
@@ -18,7 +19,7 @@ export interface PlayerHostOptions {
 
 export class PlayerHost {
   private readonly options: PlayerHostOptions
-  private readonly loaded = new Map<number, { scoreTime?: number; clips: ScoredClip[] }>()
+  private readonly loaded = new Map<number, { scoreTime?: number; clips: ScoredClip[]; recorder: Recorder }>()
 
   constructor(options: PlayerHostOptions) {
     this.options = options
@@ -31,9 +32,14 @@ export class PlayerHost {
     }
     for (const player of players) {
       if (this.loaded.has(player.link)) continue
-      this.loaded.set(player.link, { clips: [] })
+      const recorder = new Recorder(this.options.folder, player.link, this.options.wrote)
+      this.loaded.set(player.link, { clips: [], recorder })
       this.writeStatus(player)
     }
+  }
+
+  recorderOf(link: number): Recorder | undefined {
+    return this.loaded.get(link)?.recorder
   }
 
   /** What a Player plays. It notices a new score only by the file's modification time. */

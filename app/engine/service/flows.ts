@@ -15,6 +15,7 @@ import { ActivityEvents } from './running/activity-events.ts'
 import { ConflictList } from './running/conflict-list.ts'
 import { ConnectionEvents } from './running/connection-events.ts'
 import { ContentChecks } from './running/content-checks.ts'
+import { DeviceCaptures } from './running/device-captures.ts'
 import { OwnUndo } from './running/own-undo.ts'
 import { PairingQuestions } from './running/pairing-questions.ts'
 import { PluginRenders } from './running/plugin-renders.ts'
@@ -71,6 +72,7 @@ export function buildFlows(ctx: ServiceContext) {
   add(new PairingQuestions(ctx))
   add(new OwnUndo(ctx))
   add(new PluginRenders(ctx))
+  add(new DeviceCaptures(ctx))
   add(new ContentChecks(ctx, settings))
   add(new SetCopiesFlow(ctx))
   add(new SetNameFlow(ctx))

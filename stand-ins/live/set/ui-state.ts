@@ -32,6 +32,8 @@ export class UiState {
   /** Rises with every change that the script reports: a playhead that only goes on is none. */
   version = 1
   recording = false
+  /** Hears of every start, stop and jump, among other changes. */
+  watcher: (() => void) | undefined
   private selection: Selection = { trackId: null, sceneId: null, clipId: null }
   private view: 'session' | 'arrangement' = 'session'
   private cursor = 0
@@ -45,6 +47,11 @@ export class UiState {
 
   constructor(options: StageOptions) {
     this.options = options
+  }
+
+  /** The same object for as long as the song goes on without a jump or another tempo. */
+  get playRun(): Readonly<{ at: number; t: number; tempo: number }> | null {
+    return this.run
   }
 
   get playing(): boolean {
@@ -162,6 +169,7 @@ export class UiState {
 
   private touch(): void {
     this.version++
+    this.watcher?.()
     this.options.changed()
   }
 

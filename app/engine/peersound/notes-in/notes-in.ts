@@ -36,7 +36,7 @@ export interface NotesInDeps {
   players: () => readonly NotePlayer[]
 }
 
-export const notesInName = (sig: string): string => `notesin-${sig.slice(0, 24)}.json`
+const notesInName = (sig: string): string => `notesin-${sig.slice(0, 24)}.json`
 
 export class NotesIn {
   private readonly ctx: SyncContext

@@ -22,15 +22,15 @@ export class CommandChannel {
   }
 
   /** Never rejects: undefined when Live gave no answer, which is logged as `failure`. */
-  send(command: LiveCommand, failure = NOT_SENT): Promise<CommandResult | undefined> {
-    return this.queue.run(() => this.apply(command, failure))
+  send(command: LiveCommand, failure = NOT_SENT, timeoutMs?: number): Promise<CommandResult | undefined> {
+    return this.queue.run(() => this.apply(command, failure, timeoutMs))
   }
 
-  private async apply(command: LiveCommand, failure: string): Promise<CommandResult | undefined> {
+  private async apply(command: LiveCommand, failure: string, timeoutMs?: number): Promise<CommandResult | undefined> {
     const { bridge, log } = this.ctx
     if (!bridge.connected) return undefined
     try {
-      const { results, state } = await bridge.apply([command])
+      const { results, state } = await bridge.apply([command], timeoutMs)
       if (hasChanges(state)) this.liveChanges(state)
       return results[0]
     } catch (error) {

@@ -2,6 +2,7 @@
 import type { ClientKind, Role } from '@vantoro/core'
 import type { BanView } from '../../access/index.ts'
 import type { ContentView } from '../../content/index.ts'
+import type { CaptureItem, CapturesView } from '../../peersound/index.ts'
 import type { SwitchesView } from '../../context/index.ts'
 import type { ConflictView as ListedConflict } from '../../return/index.ts'
 import type { ActivityEntry, SetNameView, UndoState } from '../../session/index.ts'
@@ -60,6 +61,8 @@ export interface SessionView {
   resync?: { running?: string; last?: { text: string; ok: boolean; at: number } }
   /** What Live keeps that the session has not taken. */
   keptInLive?: { id: string; name: string; reason: string; at: number }[]
+  /** The tracks whose sound others wait for. */
+  captures?: Omit<CapturesView, 'items'> & { items: Omit<CaptureItem, 'deviceId'>[] }
   /** What the plug-ins' sounds need, and who has it. */
   libraries?: ContentView
   bans?: BanView[]

@@ -190,6 +190,18 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.workers.content
   }
 
+  get devices(): Workers['devices'] {
+    return this.workers.devices
+  }
+
+  get effects(): Workers['effects'] {
+    return this.workers.effects
+  }
+
+  get notesIn(): Workers['notesIn'] {
+    return this.workers.notesIn
+  }
+
   get render(): Workers['render'] {
     return this.workers.render
   }

@@ -4,7 +4,7 @@ import type { PluginStatesOptions, PresetsOptions } from '../../capture/index.ts
 import type { ContentAsk, ContentReport, PluginContentOptions } from '../../content/index.ts'
 import type { Problem, SwitchesView } from '../../context/index.ts'
 import type { Computer, ParamRenames } from '../../live/index.ts'
-import type { PluginRenderOptions } from '../../peersound/index.ts'
+import type { DeviceCaptureOptions, EffectRendersOptions, NotesInOptions, PluginRenderOptions } from '../../peersound/index.ts'
 import type {
   Activity,
   AppliedStats,
@@ -39,6 +39,9 @@ export interface WorkerOptions extends QuestionOptions {
   takes?: Partial<TakeClashOptions>
   instruments?: InstrumentClashOptions
   render?: PluginRenderOptions
+  capture?: DeviceCaptureOptions
+  effects?: EffectRendersOptions
+  notesIn?: NotesInOptions
   /** Without them nothing is checked. */
   content?: PluginContentOptions
   pluginStates?: PluginStatesOptions
@@ -95,6 +98,7 @@ export interface LiveSyncEvents {
   /** The values that a return kept in Live changed. */
   kept: []
   /** The view of the plug-ins' libraries changed. */
+  captures: []
   content: []
   contentReport: [report: ContentReport]
   contentAsk: [ask: ContentAsk]

@@ -35,6 +35,9 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     client.on('peers', (peers) => presence.onPeers(peers)),
     client.on('peers', (peers) => workers.resync.onPeers(peers)),
     workers.render.attach(),
+    workers.devices.attach(),
+    workers.effects.attach(),
+    workers.notesIn.attach(),
     workers.content.attach(),
     client.on('status', (status) => presence.onStatus(status)),
     client.on('synced', () => {

@@ -12,8 +12,9 @@ import {
   Samples,
 } from '../../capture/index.ts'
 import { PluginContent } from '../../content/index.ts'
+import { fileHash } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import { PluginRender, renderWords } from '../../peersound/index.ts'
+import { DeviceCapture, EffectRenders, NotesIn, PluginRender, renderWords } from '../../peersound/index.ts'
 import { BuildGuard, Reconciler } from '../../reconcile/index.ts'
 import { RenderModel } from '../../render/index.ts'
 import { SetResync } from '../../sets/index.ts'
@@ -47,6 +48,9 @@ export class Workers {
   readonly grooves: GrooveFiles
   readonly model: RenderModel
   readonly render: PluginRender
+  readonly devices: DeviceCapture
+  readonly notesIn: NotesIn
+  readonly effects: EffectRenders
   readonly content: PluginContent
   readonly resync: SetResync
   readonly capture: Capture
@@ -100,6 +104,9 @@ export class Workers {
       },
       options.render,
     )
+    this.devices = this.buildDeviceCapture(dir)
+    this.notesIn = this.buildNotesIn(join(dir, 'notesin'))
+    this.effects = this.buildEffects(dir)
     this.content = this.buildContent(dir)
 
     if (hold.length > 0) {
@@ -182,7 +189,7 @@ export class Workers {
 
   /** Ends what takes a while to end: programs that were started, and what was put into Live. */
   async release(): Promise<void> {
-    await Promise.all([this.render.stop(), this.content.release()])
+    await Promise.all([this.render.stop(), this.devices.stop(), this.content.release()])
   }
 
   stop(): void {
@@ -214,6 +221,45 @@ export class Workers {
     return path === undefined ? null : dirname(path)
   }
 
+  private buildDeviceCapture(dir: string): DeviceCapture {
+    const { ctx, samples, model, render, options } = this
+    const devices = new DeviceCapture(
+      ctx,
+      { files: options.files, samples, model, dir },
+      {
+        advertise: () => this.capture.advertise(),
+        needs: () => render.limitedNeeds(),
+        dryPlaces: () => render.dryPlaces(),
+        ready: () => render.touched(),
+        changed: () => this.run.emit('captures'),
+        fromNotes: (id) => this.effects.makesFromNotes(id),
+        makes: (id) => this.effects.words().includes(id) || this.effects.soon().includes(id),
+        liveChanges: (changes) => this.capture.onLiveChanges(changes),
+      },
+      options.capture,
+    )
+    render.setLimitedAudio(devices)
+    return devices
+  }
+
+  private buildNotesIn(dir: string): NotesIn {
+    const { ctx, model, render, options } = this
+    const deps = { files: options.files, model, dir, players: () => render.notePlayers() }
+    const notesIn = new NotesIn(ctx, deps, options.notesIn)
+    render.setNotesWritten((link) => notesIn.writes(link))
+    return notesIn
+  }
+
+  private buildEffects(dir: string): EffectRenders {
+    const { ctx, samples, model, render, presets, options } = this
+    const rackLoaded = (id: string): boolean => {
+      const loaded = presets.records.loadedOf(id)
+      return loaded === undefined || loaded === (fileHash(ctx.client.doc.get(id)?.props.preset) ?? null)
+    }
+    const deps = { ...render.effectDeps(), files: options.files, samples, model, rackLoaded }
+    return new EffectRenders(ctx, dir, deps, { advertise: () => this.capture.advertise() }, options.effects)
+  }
+
   private buildContent(dir: string): PluginContent {
     const { ctx, samples, presets, plugins, render, run, options } = this
     const { files, me = { name: '' } } = options
@@ -233,7 +279,7 @@ export class Workers {
       { ...(tool && { tool }), enabled: options.content !== undefined, ...options.content },
     )
     presets.setHeldInside((liveId) => content.heldInside(ctx.ids.toDoc(liveId) ?? ''))
-    if (content.enabled) render.setContent(content)
+    if (content.enabled) for (const worker of [render, this.devices]) worker.setContent(content)
 
     const moreLines = (deviceId: string, sha: string): readonly string[] =>
       (plugins.lentOf(deviceId) === sha && this.lentLines?.(deviceId)) || []
@@ -287,7 +333,7 @@ export class Workers {
         wakeGrooves: () => this.reconciler.wakeGrooves(),
         wakeEnvelopes: (liveIds) => this.reconciler.wakeEnvelopes(liveIds),
       },
-      () => renderWords(this.render.words()),
+      () => renderWords(this.render.words(), this.devices.words(), this.effects.words(), this.effects.soon()),
       {
         firstReadMs,
         cameLatelyMs,

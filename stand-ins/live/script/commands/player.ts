@@ -43,6 +43,7 @@ export function player(live: Live, command: Command): Result {
     case 'render':
       if (track.props.frozen === true) throw new Refusal('frozen', 'The track is frozen')
       if (set.ui.playing) throw new Refusal('busy', 'Live freezes no track while the song plays')
+      live.playerFeed.freeze(track.id)
       return { seconds: live.options.freezeMs / 1000 }
     default:
       throw new Refusal('protocol', `Players have no “${op}”`)

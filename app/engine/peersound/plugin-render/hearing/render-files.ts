@@ -10,14 +10,20 @@ const REFETCH_MS = 30_000
 /** Far more than a song has clips: each pass asks for all of them. */
 const MOST_KNOWN = 8192
 
+type Scope = Pick<RenderScope, 'ctx' | 'files' | 'loop' | 'notices'> & {
+  samples: Pick<RenderScope['samples'], 'cachedPath'>
+}
+
 export class RenderFiles {
-  private readonly scope: RenderScope
+  private readonly scope: Scope
+  private readonly fetched: () => void
   /** By SHA-256: when its fetch began. */
   private readonly fetching = new Map<string, number>()
   private readonly whole = new Map<string, boolean>()
 
-  constructor(scope: RenderScope) {
+  constructor(scope: Scope, fetched = () => scope.loop.schedule(0)) {
     this.scope = scope
+    this.fetched = fetched
   }
 
   /** None while it is fetched, or when it is damaged; of that the person is told when a clip is given. */
@@ -41,14 +47,14 @@ export class RenderFiles {
   }
 
   private async fetch(ref: FileRef): Promise<void> {
-    const { ctx, files, loop } = this.scope
+    const { ctx, files } = this.scope
     const now = ctx.clock.monotonic()
     if (!files || now - (this.fetching.get(ref.sha256) ?? -Infinity) < REFETCH_MS) return
     this.fetching.set(ref.sha256, now)
     try {
       await files.fetch(ref, null, { kind: 'recreatable' })
       this.fetching.delete(ref.sha256)
-      loop.schedule(0)
+      this.fetched()
     } catch (error) {
       ctx.log.warn('a render could not be fetched', { name: ref.name, error: messageOf(error) })
     }

@@ -10,7 +10,8 @@ import { orphanStepProps, renderPool, renderPropsOf, stepKeys } from '../../../r
 import type { ChainPlugin, ClipRenders } from '../../../render/index.ts'
 import { sha256File, wroteWhole } from '../../../storage/index.ts'
 import { tidyOutputs } from '../../old-files.ts'
-import { deviceIds } from '../scope.ts'
+import { capturedFiles } from '../../sound/captured-files.ts'
+import { deviceIds, deviceOwners } from '../scope.ts'
 import type { RenderScope } from '../scope.ts'
 import { sigOf } from './steps.ts'
 
@@ -152,15 +153,13 @@ export class RenderPublisher {
     }
   }
 
-  /** Uploads the renders that clips name, the relay lacks and this computer has. */
+  /** Uploads the renders and captures that clips name, the relay lacks and this computer has. */
   async provideMissing(): Promise<void> {
     const { ctx, files, loop } = this.scope
     if (!loop.started || !files || ctx.client.role === 'viewer') return
     try {
       const here = new Map<string, { ref: FileRef; paths: string[] }>()
-      for (const [sig, ref] of allClips(ctx.client.doc).flatMap((clip) => [...renderPool(clip)])) {
-        // A signature in the document is another peer's text.
-        const made = /^[0-9a-f]{32}$/.test(sig) ? this.pathOf(sig) : null
+      for (const [ref, made] of this.namedFiles(ctx.client.doc)) {
         const paths = [made, files.localPath(ref)].flatMap((path) =>
           path && existsSync(path) ? [path] : [],
         )
@@ -179,6 +178,17 @@ export class RenderPublisher {
         error: messageOf(error),
       })
     }
+  }
+
+  /** Each with the path under which this computer may have made it. */
+  private namedFiles(doc: Doc): [ref: FileRef, made: string | null][] {
+    const clips = allClips(doc)
+    const renders = clips.flatMap((clip) => [...renderPool(clip)])
+    return [
+      // A signature in the document is another peer's text.
+      ...renders.map(([sig, ref]): [FileRef, string | null] => [ref, /^[0-9a-f]{32}$/.test(sig) ? this.pathOf(sig) : null]),
+      ...[...clips, ...deviceOwners(doc)].flatMap((node) => capturedFiles(node, this.scope.dir)),
+    ]
   }
 
   /** Returns the clips that took it. */

@@ -1,0 +1,270 @@
+// Records inside Live what can't be rendered outside it, while the person simply plays: a plug-in's sound
+// for the peers who lack it, and what arrives at a lacking effect for a peer who has it.
+import { join } from 'node:path'
+import { messageOf } from '@vantoro/core'
+import type { Cancel } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
+import { liveCaptureReady, liveCaptureVst2Ready, livePlayerDryReady } from '../../live/index.ts'
+import { keptCapture, stepOf } from '../../render/index.ts'
+import { tidyOutputs } from '../old-files.ts'
+import { CommandChannel } from '../passes/command-channel.ts'
+import { PassLoop } from '../passes/pass-loop.ts'
+import { OnceNotices } from '../plugin-render/once-notices.ts'
+import type { ContentChecker, DryPlace, LimitedAudio } from '../plugin-render/ports.ts'
+import { PublishedWords } from '../render-words.ts'
+import type { CaptureWords } from '../render-words.ts'
+import { isMuted, playerFolderOf, shortSig } from '../sound/clip-captures.ts'
+import { hasAllPassages } from '../sound/passages.ts'
+import { CaptureScores } from './capture-scores.ts'
+import { Fingerprints } from './fingerprints.ts'
+import { Recorders } from './recorders.ts'
+import { RenderNow } from './render-now.ts'
+import type { CapturesView } from './render-now.ts'
+import { CAPTURE_TIMINGS, Journal, isFrozen, tapKey, timeOfDay } from './scope.ts'
+import type { CaptureScope, DeviceCaptureDeps, DeviceCaptureHooks, DeviceCaptureOptions } from './scope.ts'
+import { Selection } from './selection.ts'
+import type { Gates, Selected } from './selection.ts'
+import { TapCutter } from './tap-cutter.ts'
+import { TapFolders } from './tap-folders.ts'
+
+/** Recording pauses with less free disk than this. */
+const CAPTURE_ROOM = 256 * 2 ** 20
+/** A Player writes its last chunk within this time of the song's stop. */
+const LAST_CHUNK_MS = 1000
+
+export class DeviceCapture implements LimitedAudio {
+  private readonly scope: CaptureScope
+  private readonly published: PublishedWords
+  private readonly selection: Selection
+  private readonly recorders: Recorders
+  private readonly fingerprints: Fingerprints
+  private readonly cutter: TapCutter
+  private readonly scores: CaptureScores
+  private readonly waiting: RenderNow
+  private capturing: boolean
+  private room = true
+  /** Until then the Players may still add to what they are recording. */
+  private rollsUntil = 0
+  private stopped: Promise<void> | undefined
+
+  constructor(ctx: SyncContext, deps: DeviceCaptureDeps, hooks: DeviceCaptureHooks, options: DeviceCaptureOptions = {}) {
+    const timings = { ...CAPTURE_TIMINGS, ...options }
+    const [notices, journal] = [new OnceNotices(ctx), new Journal(ctx)]
+    const loop = new PassLoop({
+      clock: ctx.clock,
+      delayMs: timings.evalMs,
+      pass: () => this.pass(),
+      failed: (cause) => {
+        const error = messageOf(cause)
+        ctx.log.warn("looking after the captures of Live's own sound failed", { error })
+        journal.event(`looking after the captures failed: ${error}`)
+      },
+    })
+    const scope = (this.scope = {
+      ...deps,
+      ctx,
+      dir: join(deps.dir, 'render', 'captures'),
+      timings,
+      hooks,
+      loop,
+      commands: new CommandChannel(ctx, (changes) => hooks.liveChanges(changes)),
+      notices,
+      journal,
+      where: (id: string) => notices.where(id),
+    })
+    const folders = new TapFolders(scope)
+    this.capturing = options.capture ?? true
+    this.published = new PublishedWords(() => hooks.advertise())
+    this.selection = new Selection(scope, options.forceCapture)
+    this.recorders = new Recorders(scope, folders, this.selection)
+    this.fingerprints = new Fingerprints(scope)
+    this.cutter = new TapCutter(scope, folders, this.fingerprints)
+    this.scores = new CaptureScores(scope)
+    this.waiting = new RenderNow(scope, this.recorders)
+    if (!ctx.computer.folders.folderKnownOut(scope.dir)) tidyOutputs(scope.dir, ctx.clock.now())
+  }
+
+  /** Starts it; the returned function stops it for good. */
+  attach(): Cancel {
+    const { loop, timings, ctx: { client, bridge, clock } } = this.scope
+    loop.start()
+    const subscriptions = [
+      client.on('change', (change) => {
+        this.fingerprints.onChange(change)
+        loop.schedule()
+      }),
+      client.on('peers', () => loop.schedule()),
+      bridge.on('changes', ({ focus }) => {
+        if (focus) this.transportIs(focus.playing === true || focus.recording === true)
+        loop.schedule()
+      }),
+      bridge.on('player', (update) => this.recorders.onPlayer(update)),
+      bridge.on('connected', () => this.paired()),
+      bridge.on('disconnected', () => loop.schedule(0)),
+      clock.every(timings.beatMs, () => loop.schedule(), true),
+    ]
+    this.paired()
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe()
+      void this.stop()
+    }
+  }
+
+  /** No arm file is left when it returns; it resolves when Live has dropped the taps. */
+  stop(): Promise<void> {
+    this.scope.loop.stop()
+    this.cutter.stop()
+    this.waiting.stop()
+    return (this.stopped ??= this.recorders.stop())
+  }
+
+  get capture(): boolean {
+    return this.capturing
+  }
+
+  setCapture(on: boolean): void {
+    if (on && !this.capturing) this.recorders.restore()
+    this.capturing = on
+    this.scope.loop.schedule(0)
+  }
+
+  setContent(content: Pick<ContentChecker, 'lacks'>): void {
+    this.selection.content = content
+    this.scope.loop.schedule(0)
+  }
+
+  words(): CaptureWords {
+    const { live = [], need = [] } = this.published.current ?? {}
+    return { live, need }
+  }
+
+  view(): CapturesView {
+    return this.waiting.view()
+  }
+
+  /** Answers a sentence for the person. */
+  renderNow(trackId: string): Promise<string> {
+    return this.waiting.render(trackId)
+  }
+
+  readonly scoreFor: CaptureScores['scoreFor'] = (...args) => this.scores.scoreFor(...args)
+
+  /** For diagnostics. */
+  explain() {
+    const { ctx, where, journal } = this.scope
+    const taps = [...this.recorders.kept.values()].map(({ trackId, deviceId, link, armedAt, dry }) => ({
+      trackId,
+      deviceId,
+      link,
+      armed: armedAt !== undefined,
+      ...(dry?.own && { own: true }),
+    }))
+    const histories = [...this.fingerprints.histories].map(([key, history]) => {
+      const [clip = '', device = ''] = key.split('|')
+      const node = ctx.client.doc.get(clip)
+      return {
+        clip,
+        device,
+        where: node ? where(clip) : `(gone) ${clip}`,
+        sigs: history.map(({ sig, since, margin, tempo }) => ({ sig: shortSig(sig), since: timeOfDay(since), at: since, margin, tempo })),
+        captured: shortSig(node && keptCapture(node, device)?.sig),
+      }
+    })
+    return { taps, declined: [...this.recorders.declined], events: [...journal.events], ...this.words(), histories }
+  }
+
+  private paired(): void {
+    this.cutter.connected()
+    this.recorders.connected()
+    this.scope.loop.schedule(0)
+  }
+
+  private transportIs(playing: boolean): void {
+    const soon = this.scope.ctx.clock.monotonic() + LAST_CHUNK_MS
+    this.rollsUntil = playing ? Infinity : Math.min(this.rollsUntil, soon)
+    this.waiting.setPlaying(playing)
+  }
+
+  private offers(feature: string): boolean {
+    return this.scope.ctx.bridge.welcome?.features.includes(feature) === true
+  }
+
+  private gates(paired: boolean): Gates {
+    const { client, bridge: { welcome } } = this.scope.ctx
+    const edits = paired && client.role !== 'viewer'
+    const sharing = edits && this.capturing
+    const taps = sharing && liveCaptureReady(welcome)
+    return {
+      sharing,
+      taps,
+      vst2: taps && liveCaptureVst2Ready(welcome),
+      dry: edits && livePlayerDryReady(welcome),
+      anywhere: this.offers('player-anywhere'),
+      buses: this.offers('player-buses'),
+      busTaps: taps && this.offers('capture-buses'),
+    }
+  }
+
+  private async pass(): Promise<void> {
+    const { recorders } = this
+    const { ctx, hooks, loop } = this.scope
+    const paired = ctx.status.ready && ctx.bridge.connected
+    const gates = this.gates(paired)
+    const selected = this.selection.select(gates)
+    this.published.publish({ live: selected.live, need: paired ? hooks.needs() : [] })
+    const dry = this.dryPlaces(gates.dry ? hooks.dryPlaces() : [], selected)
+    if (selected.wanted.size + dry.size > 0) await this.lookAtDisk()
+    if (!loop.started) return
+    const ownRecorders = gates.dry && this.offers('fx-records')
+    await recorders.keepUp({ taps: selected.wanted, dry, canTap: gates.taps, ownRecorders, room: this.room })
+    if (gates.taps || gates.dry) await this.cut(selected)
+    if (loop.started) this.waiting.list([...selected.wanted].flatMap(([key, place]) => (recorders.kept.has(key) ? [place] : [])))
+  }
+
+  private async lookAtDisk(): Promise<void> {
+    const { ctx, files } = this.scope
+    const folder = playerFolderOf(ctx)
+    const room = !files || !folder || (await files.hasRoom(folder, CAPTURE_ROOM))
+    if (room === this.room) return
+    this.room = room
+    const text = room ? 'captures record again: there is room on their disk' : "captures stop recording while there isn't room on their disk"
+    ctx.log.info(text, { folder })
+  }
+
+  private dryPlaces(places: readonly DryPlace[], { wanted, toCut }: Selected): Map<string, DryPlace & { needed: boolean }> {
+    const { ctx, model } = this.scope
+    const found = new Map<string, DryPlace & { needed: boolean }>()
+    for (const place of places) {
+      const { trackId, node, last } = place
+      const key = tapKey({ trackId, deviceId: node })
+      if (wanted.has(key) || !toCut.has(trackId)) continue
+      const needed = model.liveRendersOf(ctx.client.doc, trackId).clips.some((one) => {
+        const steps = [stepOf(one, last), stepOf(one, node)]
+        return !isMuted(one.clip) && steps.every((step) => step && !step.current && !hasAllPassages(one, step))
+      })
+      found.set(key, { ...place, needed })
+    }
+    return found
+  }
+
+  private async cut({ toCut }: Selected): Promise<void> {
+    const { ctx, loop, journal, where, model } = this.scope
+    const taps = [...this.recorders.kept.values()]
+    for (const { trackId, deviceId } of taps) {
+      const { chain } = model.liveRendersOf(ctx.client.doc, trackId)
+      if (toCut.has(trackId) && chain.kind === 'ok') this.fingerprints.watch(chain, deviceId)
+    }
+    for (const tap of taps) {
+      const { trackId } = tap
+      if (!loop.started) return
+      if (toCut.has(trackId)) {
+        await this.cutter.cut(tap, ctx.clock.monotonic() < this.rollsUntil)
+        continue
+      }
+      let why = "its chain isn't one whose sound can be captured"
+      if (!ctx.shadow.get(ctx.ids.toLive(trackId))) why = "the track isn't in this Live"
+      if (isFrozen(ctx, trackId)) why = 'the track is frozen'
+      journal.decide(`${where(trackId)}: what its tap heard isn't cut now: ${why}`)
+    }
+  }
+}

@@ -1,0 +1,138 @@
+// Since when each clip's sound has been what it is. A recording counts only for the fingerprint that held
+// from its first frame to its last.
+import { SONG_ID } from '@vantoro/core'
+import type { Doc, SyncChange } from '@vantoro/core'
+import { passageSig } from '../../render/index.ts'
+import type { OkLiveChain } from '../../render/index.ts'
+import { shortSig, stepsAt } from '../sound/clip-captures.ts'
+import type { ClipStep } from '../sound/clip-captures.ts'
+import { passagesOf } from '../sound/passages.ts'
+import { timeOfDay } from './scope.ts'
+import type { CaptureScope } from './scope.ts'
+
+const ENTRIES_KEPT = 8
+const MOST_KEYS = 20_000
+
+export interface SigEntry {
+  sig: string
+  /** Wall time. */
+  since: number
+  tempo: number
+  /** So long after `since` Live may still have played the sound before. */
+  margin: number
+}
+
+/** Oldest first. */
+export type History = readonly SigEntry[]
+
+interface Parts {
+  keys: string[]
+  drives: string
+  clip: string
+}
+
+export function heldThrough(history: History, wall0: number, wall1: number): SigEntry | undefined {
+  const at = history.findLastIndex(({ since, margin }) => since + margin <= wall0)
+  return (history[at + 1]?.since ?? Infinity) > wall1 ? history[at] : undefined
+}
+
+export function notHeld(history: History, wall0: number, wall1: number): string {
+  const at = history.findLastIndex(({ since }) => since <= wall0)
+  const [entry, next] = [history[at], history[at + 1]]
+  if (!entry) return `the app saw the clip first at ${timeOfDay(next?.since ?? 0)}, after the sound began`
+  if (entry.since + entry.margin > wall0) {
+    return `its fingerprint became ${shortSig(entry.sig)} at ${timeOfDay(entry.since)}, within ${entry.margin} ms before the sound began (an edit from somebody else may not have been in this Live yet)`
+  }
+  if (!next) return '?'
+  return `its fingerprint changed to ${shortSig(next.sig)} at ${timeOfDay(next.since)}, before the sound ended at ${timeOfDay(wall1)}`
+}
+
+/** The track or bus that a node belongs to; the song for itself. */
+function ownerOf(doc: Doc, id: string | null): string | undefined {
+  if (id === SONG_ID) return id
+  let node = doc.get(id ?? '')
+  while (node && node.parent !== SONG_ID) node = doc.get(node.parent ?? '')
+  return node?.id
+}
+
+function whatChanged({ units }: OkLiveChain, old: Parts, now: Parts): string {
+  const changed = now.keys.flatMap((key, i) => (key === old.keys[i] ? [] : [`the settings of ${units[i]!.name}`]))
+  if (old.keys.length !== now.keys.length) changed.push('the chain')
+  if (old.drives !== now.drives) changed.push('its automation')
+  if (old.clip !== now.clip) changed.push('the clip (notes, loop, groove, tempo...)')
+  return changed.join(', ') || '?'
+}
+
+export class Fingerprints {
+  /** By clip and unit, and for a bus's song by passage too. */
+  readonly histories = new Map<string, History>()
+  private readonly scope: CaptureScope
+  private readonly parts = new Map<string, Parts>()
+  /** By track: when somebody else, and when the person here, last changed it. */
+  private readonly remoteEdits = new Map<string, number>()
+  private readonly localEdits = new Map<string, number>()
+
+  constructor(scope: CaptureScope) {
+    this.scope = scope
+  }
+
+  onChange(event: SyncChange): void {
+    if (event.origin === 'local' && event.kind !== 'edit') return
+    const { client, clock } = this.scope.ctx
+    const edits = event.origin === 'local' ? this.localEdits : this.remoteEdits
+    for (const change of event.changes) {
+      const id = change.kind === 'create' ? change.node.id : change.kind === 'delete' ? change.node.parent : change.id
+      const owner = ownerOf(client.doc, id)
+      if (owner) edits.set(owner, clock.now())
+    }
+  }
+
+  of({ one, step }: ClipStep, k = 0): History {
+    return this.histories.get(keyOf({ one, step }, k)) ?? []
+  }
+
+  watch(chain: OkLiveChain, unitId: string): void {
+    const { ctx, model, journal, where, timings } = this.scope
+    const { trackId } = chain
+    const latest = (edits: Map<string, number>): number =>
+      Math.max(0, ...(chain.bus ? edits.values() : [trackId, SONG_ID].map((id) => edits.get(id) ?? 0)))
+    const [remote, local, now] = [latest(this.remoteEdits), latest(this.localEdits), ctx.clock.now()]
+    const { tempo } = model.liveRendersOf(ctx.client.doc, trackId).timing
+
+    /** Returns the entry that a new fingerprint replaced. */
+    const note = (key: string, sig: string): SigEntry | undefined => {
+      const history = this.histories.get(key) ?? []
+      const last = history.at(-1)
+      if (last?.sig === sig) return undefined
+      const margin = remote > (last?.since ?? 0) ? timings.steadyMs : 0
+      const since = margin === 0 && local > (last?.since ?? 0) && local <= now ? local : now
+      // An entry's age counts from its end: what held for an hour may have been played a moment ago.
+      const kept = history.filter((_, i) => now - (history[i + 1]?.since ?? now) < 2 * timings.chunkKeepMs)
+      this.histories.set(key, [...kept.slice(-ENTRIES_KEPT), { sig, since, tempo, margin }])
+      return last
+    }
+
+    if (this.histories.size > MOST_KEYS) for (const map of [this.histories, this.parts]) map.clear()
+    for (const at of stepsAt(this.scope, trackId, unitId)) {
+      const { one, step } = at
+      if (one.along) {
+        const changed = passagesOf(one.clip, one.playback).filter(({ k }) => note(keyOf(at, k), passageSig(one, step, k)))
+        if (changed.length > 0) journal.event(`${where(one.clip.id)}: what arrives after ${where(unitId)} changed over ${changed.length} of its passages`)
+        continue
+      }
+      const key = keyOf(at, 0)
+      const [old, before] = [note(key, step.sig), this.parts.get(key)]
+      if (before && !old) continue
+      const upTo = step.index + 1
+      const keys = chain.units.slice(0, upTo).map((unit) => unit.key)
+      const parts = { keys, drives: JSON.stringify(one.parts.drives.slice(0, upTo)), clip: one.parts.clip }
+      this.parts.set(key, parts)
+      if (!old || !before) continue
+      journal.event(
+        `${where(one.clip.id)}: its fingerprint after ${where(unitId)} changed (${whatChanged(chain, before, parts)}): ${shortSig(old.sig)} to ${shortSig(step.sig)}, margin ${this.of(at).at(-1)!.margin} ms`,
+      )
+    }
+  }
+}
+
+const keyOf = ({ one, step }: ClipStep, k: number): string => `${one.clip.id}|${step.deviceId}${one.along ? `|${k}` : ''}`

@@ -1,0 +1,130 @@
+// What the components of one `DeviceCapture` share.
+import type { Samples } from '../../capture/index.ts'
+import type { SyncContext } from '../../context/index.ts'
+import type { LiveChanges } from '../../live/index.ts'
+import type { RenderModel } from '../../render/index.ts'
+import type { FileSync } from '../../storage/index.ts'
+import type { CommandChannel } from '../passes/command-channel.ts'
+import type { PassLoop } from '../passes/pass-loop.ts'
+import type { OnceNotices } from '../plugin-render/once-notices.ts'
+import type { DryPlace } from '../plugin-render/ports.ts'
+import { peersListing } from '../render-words.ts'
+
+const EVENTS_KEPT = 200
+const MOST_DECIDED = 4000
+
+export const CAPTURE_TIMINGS = {
+  evalMs: 300,
+  beatMs: 2000,
+  /** How long a tap stays after the last pass that wanted it. */
+  keepMs: 60_000,
+  /** How often an arm file is written again. */
+  armMs: 30_000,
+  /** How long a collaborator's edit may take to be in this Live. */
+  steadyMs: 500,
+  chunkKeepMs: 180_000,
+  putRetryMs: 30_000,
+  /** How long nobody must make a bus plug-in's sound outside Live before it is captured. */
+  unmadeMs: 15_000,
+  /** The wait for the Player's effect to say whether it records. */
+  fxWordMs: 15_000,
+}
+
+export interface DeviceCaptureOptions extends Partial<typeof CAPTURE_TIMINGS> {
+  /** The person's setting. */
+  capture?: boolean
+  /** Asks for a capture even where the render program could make the sound. */
+  forceCapture?: (trackId: string, unitId: string) => boolean
+}
+
+export interface DeviceCaptureHooks {
+  advertise(): void
+  /** The units whose sound this computer's stand-ins need. */
+  needs(): readonly string[]
+  dryPlaces(): readonly DryPlace[]
+  /** A captured file arrived. */
+  ready(): void
+  /** The view changed. */
+  changed(): void
+  /** This computer makes the unit's sound from notes; or outside Live in any way. */
+  fromNotes(unitId: string): boolean
+  makes(unitId: string): boolean
+  /** A command's answer carried changes of Live's objects. */
+  liveChanges(changes: LiveChanges): void
+}
+
+export interface DeviceCaptureDeps {
+  files: FileSync | undefined
+  samples: Pick<Samples, 'cachedPath'>
+  model: RenderModel
+  /** The cache folder. */
+  dir: string
+}
+
+export interface CaptureScope extends Omit<DeviceCaptureDeps, 'dir'> {
+  readonly ctx: SyncContext
+  /** The output folder. */
+  readonly dir: string
+  readonly timings: typeof CAPTURE_TIMINGS
+  readonly hooks: DeviceCaptureHooks
+  readonly loop: PassLoop
+  readonly commands: CommandChannel
+  readonly notices: OnceNotices
+  readonly journal: Journal
+  readonly where: (id: string) => string
+}
+
+/** The sound after a unit on a track. */
+export interface TapPlace {
+  trackId: string
+  deviceId: string
+}
+
+/** A tap or a dry recorder that is in Live. */
+export interface CaptureTap extends TapPlace {
+  link: number
+  /** On the monotonic clock; undefined until it was first wanted, and first armed. */
+  needAt?: number
+  armedAt?: number
+  paused?: boolean
+  /** `last` is the lacking effect; `own` says that the Player's effect in its place records. */
+  dry?: { last: string; own: boolean }
+}
+
+export const tapKey = ({ trackId, deviceId }: TapPlace): string => `${trackId}~${deviceId}`
+
+export const timeOfDay = (ms: number): string => new Date(ms).toISOString().slice(11, 23)
+
+export const needersOf = ({ client }: SyncContext, unitId: string): string[] =>
+  peersListing(client.peers, 'need', unitId)
+    .filter(({ clientId }) => clientId !== client.clientId)
+    .map(({ name }) => name)
+
+export const isFrozen = ({ client, shadow, ids }: SyncContext, trackId: string): boolean =>
+  client.doc.get(trackId)?.props.frozen === true || shadow.get(ids.toLive(trackId))?.props.frozen === true
+
+/** What was captured and why not, for the log and for diagnostics. */
+export class Journal {
+  readonly events: string[] = []
+  private readonly ctx: SyncContext
+  private readonly decided = new Set<string>()
+
+  constructor(ctx: SyncContext) {
+    this.ctx = ctx
+  }
+
+  event(event: string): void {
+    this.events.push(`${timeOfDay(this.ctx.clock.now())} ${event}`)
+    if (this.events.length > EVENTS_KEPT) this.events.shift()
+    this.ctx.log.info("captures of Live's own sound", { event })
+  }
+
+  /** Written once for each text; true when it is new. */
+  decide(text: string): boolean {
+    if (this.decided.has(text)) return false
+    if (this.decided.size > MOST_DECIDED) this.decided.clear()
+    this.decided.add(text)
+    this.event(text)
+    return true
+  }
+}

@@ -1,0 +1,208 @@
+// Which units this Live can capture, and which of them a peer needs.
+import type { Doc } from '@vantoro/core'
+import { textProp } from '../../context/index.ts'
+import * as render from '../../render/index.ts'
+import type { ChainPlugin, ChainUnit, LiveChain, OkLiveChain } from '../../render/index.ts'
+import { lostPlugin } from '../effects/exact-effects.ts'
+import { captureRefusedMessage } from '../messages/index.ts'
+import type { ContentChecker } from '../plugin-render/ports.ts'
+import { deviceOwners } from '../plugin-render/scope.ts'
+import { peersListing } from '../render-words.ts'
+import { neededUnits, otherEditors } from '../sound/clip-captures.ts'
+import { isFrozen, needersOf, tapKey } from './scope.ts'
+import type { CaptureScope, DeviceCaptureOptions, TapPlace } from './scope.ts'
+
+const UNMADE_WHY = 'no computer in the session makes its sound out of Live'
+
+/** What is possible in this pass. */
+export interface Gates {
+  sharing: boolean
+  taps: boolean
+  vst2: boolean
+  dry: boolean
+  /** Players go on audio tracks too; on buses too. */
+  anywhere: boolean
+  buses: boolean
+  busTaps: boolean
+}
+
+export interface Selected {
+  /** The tracks whose recordings may be cut. */
+  toCut: Map<string, OkLiveChain>
+  /** The units that can be captured here, the needed ones first. */
+  live: string[]
+  /** By tap key. */
+  wanted: Map<string, TapPlace>
+}
+
+type Refusal = 'format' | 'vst2' | 'helper' | 'unknown'
+
+export class Selection {
+  content: Pick<ContentChecker, 'lacks'> | undefined
+  /** By tap key: why a bus's plug-in is captured, as last told. */
+  readonly busReasons = new Map<string, string>()
+  private readonly scope: CaptureScope
+  private readonly forced: DeviceCaptureOptions['forceCapture']
+  private readonly unmadeSince = new Map<string, number>()
+  private readonly busInexacts = new Map<string, { checksum: string; why: string | undefined }>()
+  private chains = new Map<string, { checksum: unknown; chain: LiveChain }>()
+
+  constructor(scope: CaptureScope, forced: DeviceCaptureOptions['forceCapture']) {
+    this.scope = scope
+    this.forced = forced
+  }
+
+  select(gates: Gates): Selected {
+    const { ctx } = this.scope
+    const { doc } = ctx.client
+    const needed = neededUnits(ctx)
+    const selected: Selected = { toCut: new Map(), live: [], wanted: new Map() }
+    if (!gates.sharing && !gates.dry) return selected
+    for (const chain of this.chainsOf(doc)) {
+      const { trackId, bus } = chain
+      const track = ctx.shadow.get(ctx.ids.toLive(trackId))
+      if (!track) continue
+      if (!bus && ((chain.audio && !gates.anywhere) || isFrozen(ctx, trackId) || track.props._monitorIn === true)) continue
+      if (bus ? (gates.dry && gates.buses) || gates.busTaps : gates.taps || gates.dry) selected.toCut.set(trackId, chain)
+      if (!(bus ? gates.busTaps : gates.sharing)) continue
+      const units = bus ? this.onBus(chain, needed, gates) : this.onTrack(chain, needed, gates)
+      for (const { deviceId } of units) {
+        selected.live.push(deviceId)
+        if (needed.has(deviceId)) selected.wanted.set(tapKey({ trackId, deviceId }), { trackId, deviceId })
+      }
+    }
+    selected.live.sort((a, b) => Number(needed.has(b)) - Number(needed.has(a)))
+    return selected
+  }
+
+  tellRefused(unitId: string, why: Refusal): void {
+    const { ctx, notices } = this.scope
+    if (why === 'unknown') return
+    notices.info(`capture-refused:${why}:${unitId}`, unitId, (where) => captureRefusedMessage(where, needersOf(ctx, unitId), why))
+  }
+
+  /** A chain's keys are digests: they are taken again only for a track that changed. */
+  private chainsOf(doc: Doc): OkLiveChain[] {
+    const before = this.chains
+    this.chains = new Map()
+    return deviceOwners(doc).flatMap(({ id }) => {
+      const [known, checksum] = [before.get(id), doc.subtreeChecksum(id)]
+      const chain = known?.checksum === checksum ? known.chain : render.liveChainOf(doc, id)
+      this.chains.set(id, { checksum, chain })
+      return chain.kind === 'ok' ? [chain] : []
+    })
+  }
+
+  /** This Live plays the unit as the session has it. */
+  private plays({ deviceId }: ChainUnit): boolean {
+    const { ctx } = this.scope
+    const inner = render.innerHere(ctx, deviceId)
+    if (inner?.arrives) return inner.rack
+    const device = ctx.shadow.get(ctx.ids.toLive(deviceId))
+    const isThere = inner ? inner.plugin && !inner.plugin.missing : device && device.props._pmissing !== true
+    return Boolean(isThere) && this.content?.lacks(deviceId) !== true
+  }
+
+  /** The units before the first that this Live doesn't play. */
+  private playing({ units }: OkLiveChain): ChainUnit[] {
+    const end = units.findIndex((unit) => !this.plays(unit))
+    return end < 0 ? units : units.slice(0, end)
+  }
+
+  private onTrack(chain: OkLiveChain, needed: ReadonlySet<string>, gates: Gates): ChainUnit[] {
+    const { doc } = this.scope.ctx.client
+    const { trackId, first } = chain
+    return this.playing(chain).filter(({ deviceId }, m) => {
+      if (m < first) return false
+      const isRendered = render.pluginRenderable(chain, m, doc) && !this.isInexact(trackId, deviceId)
+      return (!isRendered || this.forced?.(trackId, deviceId)) && this.accepts(deviceId, needed, gates)
+    })
+  }
+
+  /** Some clip renders inexactly at or before the plug-in. */
+  private isInexact(trackId: string, unitId: string): boolean {
+    const { chain, clips } = this.scope.model.rendersOf(this.scope.ctx.client.doc, trackId)
+    const m = chain.kind === 'ok' ? chain.plugins.findIndex(({ deviceId }) => deviceId === unitId) : -1
+    return clips.some(({ inexactFrom }) => inexactFrom <= m)
+  }
+
+  private accepts(unitId: string, needed: ReadonlySet<string>, gates: Gates): boolean {
+    const why = this.refusalOf(unitId, gates)
+    if (why && needed.has(unitId)) this.tellRefused(unitId, why)
+    return !why
+  }
+
+  private refusalOf(unitId: string, { taps, vst2 }: Gates): Refusal | undefined {
+    const { doc } = this.scope.ctx.client
+    const [device, inner] = [doc.get(unitId), render.innerOf(doc, unitId)]
+    if (device ? device.props.className !== render.PLUGIN_CLASS : inner?.arrives) return 'format'
+    const pluginId = inner?.sound.pluginId ?? textProp(device, 'pluginId')
+    if (!pluginId) return 'unknown'
+    if (render.formatOf(pluginId) !== 'vst3' && !vst2) return 'vst2'
+    return taps ? undefined : 'helper'
+  }
+
+  private onBus(chain: OkLiveChain, needed: ReadonlySet<string>, gates: Gates): ChainUnit[] {
+    const { journal, where } = this.scope
+    const { trackId } = chain
+    const chosen: ChainUnit[] = []
+    for (const [m, unit] of this.playing(chain).entries()) {
+      const { deviceId } = unit
+      const why = unit.plugin && needed.has(deviceId) && this.busWhy(chain, m)
+      if (!why) continue
+      if (!this.feedPlays(trackId)) {
+        journal.decide(
+          `${where(deviceId)}: not captured here (${why}): a track that feeds ${where(trackId)} has a device this Live doesn't play as the session has it`,
+        )
+        break
+      }
+      if (!this.accepts(deviceId, needed, gates)) continue
+      const key = tapKey({ trackId, deviceId })
+      if (this.busReasons.get(key) !== why) journal.event(`${where(deviceId)}: this Live captures it as it plays the song (${why})`)
+      this.busReasons.set(key, why)
+      chosen.push(unit)
+    }
+    return chosen
+  }
+
+  /** Why its sound can't be had from outside Live. */
+  private busWhy(chain: OkLiveChain, m: number): string | undefined {
+    const { ctx, hooks, loop, timings } = this.scope
+    const { deviceId } = chain.units[m]!
+    const checksum = ctx.client.doc.checksum()
+    if (this.busInexacts.get(deviceId)?.checksum !== checksum) {
+      this.busInexacts.set(deviceId, { checksum, why: this.busInexact(chain, m) })
+    }
+    const { why } = this.busInexacts.get(deviceId)!
+    if (why) return why
+    const lists = (list: 'can' | 'soon'): boolean => peersListing(otherEditors(ctx), list, deviceId).length > 0
+    if (hooks.makes(deviceId) || lists('can') || lists('soon')) return void this.unmadeSince.delete(deviceId)
+    const since = this.unmadeSince.get(deviceId) ?? ctx.clock.monotonic()
+    this.unmadeSince.set(deviceId, since)
+    return loop.reached(since + timings.unmadeMs) ? UNMADE_WHY : undefined
+  }
+
+  private busInexact(chain: OkLiveChain, m: number): string | undefined {
+    const { ctx, model } = this.scope
+    const { doc } = ctx.client
+    const [song] = model.liveRendersOf(doc, chain.trackId).clips
+    const run: ChainPlugin[] = []
+    for (const { deviceId } of chain.units.slice(0, m + 1).toReversed()) {
+      const plugin = render.unitPluginOf(doc, deviceId, (rackId, path) => render.innerNameHere(ctx, rackId, path))
+      if (!plugin) break
+      if (!model.unitOff(doc, deviceId)) run.unshift(plugin)
+    }
+    if (!song?.along || run.length === 0) return undefined
+    const exact = model.effectExactOf(doc, chain.trackId, run, song.clip, song.playback, model.songTimeOf(doc))
+    const lost = lostPlugin(doc, chain, song, run, exact)
+    return exact.inexact[0]?.why ?? (lost && `what is drawn for ${lost.name} names no knob of it`)
+  }
+
+  private feedPlays(busId: string): boolean {
+    const { ctx } = this.scope
+    return render.busFeedTracks(ctx.client.doc, busId).every(({ id }) => {
+      const chain = this.chains.get(id)?.chain
+      return chain?.kind !== 'ok' || isFrozen(ctx, id) || chain.units.every((unit) => this.plays(unit))
+    })
+  }
+}

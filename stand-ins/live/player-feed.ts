@@ -1,0 +1,103 @@
+// Plays the Set to its Players. Only the Arrangement sounds, each clip once from its start, as no device
+// changes it; an audio clip is one low note, and a bus hears every track.
+import type { Cancel } from '@vantoro/core'
+import { TAP_RATE } from '../player/index.ts'
+import type { Played, SongNote } from '../player/index.ts'
+import type { Live } from './live.ts'
+import type { LiveObject } from './set/objects.ts'
+import type { UiState } from './set/ui-state.ts'
+
+const CHUNK_MS = 500
+const AUDIO_PITCH = 57
+/** What a freeze renders after each pass. */
+const RING_BEATS = 2
+
+export class PlayerFeed {
+  private readonly live: Live
+  private run: UiState['playRun'] = null
+  /** The frames of the run that the Players have heard. */
+  private heard = 0
+  private timer: Cancel | undefined
+
+  constructor(live: Live) {
+    this.live = live
+  }
+
+  /** The transport, or the list of Players, may have changed. */
+  update(): void {
+    const { set, addOns, clock } = this.live
+    const run = addOns.players.length > 0 ? set.ui.playRun : null
+    if (run === this.run) return
+    this.flush(true)
+    this.stop()
+    this.run = run
+    this.heard = this.framesSoFar()
+    if (run) this.timer = clock.every(CHUNK_MS, () => this.flush(false), true)
+  }
+
+  /** The Arrangement, then each Session clip in the order of the scenes. */
+  freeze(trackId: string): void {
+    const { set, addOns, playerHost, clock } = this.live
+    const tempo = set.song.props.tempo as number
+    const clips = set.tree.children(trackId, 'clip')
+    const pass = (notes: SongNote[], beats: number): Played => {
+      const frames = Math.round(((beats + RING_BEATS) * 60 * TAP_RATE) / tempo)
+      return { notes, beat: 0, tempo, wall: clock.now(), frames }
+    }
+    const ends = clips.filter(inArrangement).map((clip) => (clip.props.start as number) + lengthOf(clip))
+    const passes = ends.length > 0 ? [pass(this.notesOn(trackId), Math.max(...ends))] : []
+    for (const scene of set.tree.children(set.song.id, 'scene')) {
+      const clip = clips.find(({ props }) => props.scene === scene.id)
+      if (!clip) continue
+      const starts = clip.props.looping ? [0, lengthOf(clip)] : [0]
+      passes.push(pass(starts.flatMap((at) => this.notesOf(clip, at)), starts.length * lengthOf(clip)))
+    }
+    for (const { id, link } of addOns.players) if (id === trackId) playerHost.recorderOf(link)?.render(passes)
+  }
+
+  stop(): void {
+    this.timer?.()
+    this.run = null
+  }
+
+  private framesSoFar(): number {
+    return this.run ? Math.floor(((this.live.clock.now() - this.run.t) / 1000) * TAP_RATE) : 0
+  }
+
+  private flush(stops: boolean): void {
+    if (!this.run) return
+    const { addOns, playerHost } = this.live
+    const { at, t, tempo } = this.run
+    const seconds = this.heard / TAP_RATE
+    const frames = this.framesSoFar() - this.heard
+    this.heard += frames
+    for (const { id, kind, link } of addOns.players) {
+      const played = { notes: this.notesOn(id), beat: at + (seconds * tempo) / 60, tempo, wall: t + seconds * 1000, frames }
+      if (kind === 'instrument') playerHost.recorderOf(link)?.logNotes(played, stops)
+      else playerHost.recorderOf(link)?.record(played)
+    }
+  }
+
+  private notesOn(ownerId: string): SongNote[] {
+    const { tree, song } = this.live.set
+    const owner = tree.get(ownerId)
+    const isTrack = owner?.type === 'track' && owner.props.kind !== 'group'
+    return (isTrack ? [owner] : tree.children(song.id, 'track'))
+      .flatMap(({ id }) => tree.children(id, 'clip').filter(inArrangement))
+      .flatMap((clip) => this.notesOf(clip, clip.props.start as number))
+  }
+
+  private notesOf(clip: LiveObject, at: number): SongNote[] {
+    if (clip.props.kind === 'audio') return [{ pitch: AUDIO_PITCH, start: at, duration: lengthOf(clip), velocity: 100 }]
+    return this.live.set.tree.children(clip.id, 'note').map(({ props }) => ({
+      pitch: props.pitch as number,
+      start: at + (props.start as number),
+      duration: props.duration as number,
+      velocity: props.velocity as number,
+    }))
+  }
+}
+
+const inArrangement = ({ props }: LiveObject): boolean => props.view === 'arrangement' && props.take == null && props.muted !== true
+
+const lengthOf = ({ props }: LiveObject): number => (props.length ?? (props.loopEnd as number) - (props.loopStart as number)) as number

@@ -1,0 +1,117 @@
+// What a Player writes while the song plays: an instrument its notes log, any other, while it is armed,
+// chunks of what passes through it. The sound is a function of the notes and the beat alone, so that a
+// test can tell whether a cut is right to the frame.
+import { appendFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+export const TAP_RATE = 8000
+/** How long a note rings after its end. */
+export const TAP_RING_S = 0.25
+
+/** In beats of the song, or of a render's pass. */
+export interface SongNote {
+  pitch: number
+  start: number
+  duration: number
+  velocity: number
+}
+
+/** A stretch that was played without a break. */
+export interface Played {
+  notes: readonly SongNote[]
+  beat: number
+  tempo: number
+  wall: number
+  frames: number
+}
+
+const lines = (rows: readonly (string | number)[][]): string => rows.map((row) => `${row.join('\t')}\n`).join('')
+
+/** Left and right, interleaved. */
+export function tapSound({ notes, beat, tempo, frames }: Omit<Played, 'wall'>): Float32Array {
+  const sound = new Float32Array(frames * 2)
+  const frameOf = (at: number): number => Math.round(((at - beat) * 60 * TAP_RATE) / tempo)
+  for (const { pitch, start, duration } of notes) {
+    const [first, end] = [frameOf(start), frameOf(start + duration) + TAP_RING_S * TAP_RATE]
+    const step = (2 * Math.PI * 440 * 2 ** ((pitch - 69) / 12)) / TAP_RATE
+    for (let i = Math.max(0, first); i < Math.min(frames, end); i++) {
+      sound[2 * i]! += 0.2 * Math.cos(step * (i - first))
+      sound[2 * i + 1]! += 0.2 * Math.sin(step * (i - first))
+    }
+  }
+  return sound
+}
+
+function floatWav(sound: Float32Array): Buffer {
+  const head = Buffer.from('RIFF....WAVEfmt ....................data....')
+  // The size, then the format chunk: floats in two channels, eight bytes a frame.
+  const words = { 4: 36 + sound.byteLength, 16: 16, 20: 0x2_0003, 24: TAP_RATE, 28: TAP_RATE * 8, 32: 0x20_0008, 40: sound.byteLength }
+  for (const [at, word] of Object.entries(words)) head.writeUInt32LE(word, Number(at))
+  return Buffer.concat([head, Buffer.from(sound.buffer)])
+}
+
+export class Recorder {
+  private readonly folder: string
+  private readonly link: number
+  private readonly wrote: (path: string) => void
+  private logging = false
+  private renders = 0
+
+  constructor(folder: string, link: number, wrote: (path: string) => void) {
+    this.folder = folder
+    this.link = link
+    this.wrote = wrote
+  }
+
+  /** `stops`: the song stops or jumps at its end. */
+  logNotes({ notes, beat, tempo, wall, frames }: Played, stops: boolean): void {
+    const path = join(this.folder, 'notes', `${this.link}.txt`)
+    const end = beat + (frames * tempo) / 60 / TAP_RATE
+    const wallAt = (at: number): number => Math.round(wall + ((at - beat) * 60_000) / tempo)
+    const events = notes
+      .flatMap(({ pitch, start, duration, velocity }) => [
+        { kind: 'off', at: start + duration, pitch, velocity: 64 },
+        { kind: 'on', at: start, pitch, velocity },
+      ])
+      .filter(({ at }) => at >= beat && at < end)
+      .sort((a, b) => a.at - b.at || a.kind.localeCompare(b.kind))
+    const rows = [
+      ...(existsSync(path) ? [] : [['ktnotes', 1, 0, this.link]]),
+      ...(this.logging ? [] : [['run', beat, 0, wallAt(beat)]]),
+      ...events.map(({ kind, at, pitch, velocity }) => [kind, at, pitch, velocity, 0, wallAt(at)]),
+      [stops ? 'stop' : 'at', end, wallAt(end)],
+    ]
+    this.logging = !stops
+    mkdirSync(join(this.folder, 'notes'), { recursive: true })
+    appendFileSync(path, lines(rows))
+    this.wrote(path)
+  }
+
+  record(played: Played): void {
+    if (played.frames > 0) this.writeChunk(played, '', 'realtime', [])
+  }
+
+  /** Live's freeze: the song stands still before each pass. */
+  render(passes: readonly Played[]): void {
+    this.renders++
+    passes.forEach((pass, i) => {
+      const name = `-${this.renders}-${String(i).padStart(3, '0')}`
+      this.writeChunk(pass, name, 'offline', [['hold', 0, pass.beat, pass.tempo, pass.wall, 512]])
+    })
+  }
+
+  private writeChunk(played: Played, ending: string, mode: string, marks: (string | number)[][]): void {
+    const dir = join(this.folder, 'taps', String(this.link))
+    if (!existsSync(join(dir, 'arm'))) return
+    const { beat, tempo, wall, frames } = played
+    const base = join(dir, `${String(Math.round(wall)).padStart(15, '0')}${ending}`)
+    const endWall = mode === 'offline' ? wall : wall + (frames / TAP_RATE) * 1000
+    const head = [['kttap', 1], ['link', this.link], ['rate', TAP_RATE], ['mode', mode], ['latency', 0]]
+    if (!existsSync(join(dir, 'session.log'))) {
+      writeFileSync(join(dir, 'session.log'), lines([[wall, 'playing', -1, '-', 'fired', -1, 'arrangement', 1]]))
+    }
+    writeFileSync(`${base}.wav`, floatWav(tapSound(played)))
+    writeFileSync(`${base}.idx`, lines([...head, ...marks, ['pos', 0, beat, tempo, wall], ['end', frames, endWall]]))
+    this.wrote(`${base}.idx`)
+  }
+}

@@ -1,0 +1,209 @@
+import assert from 'node:assert/strict'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import { readSound } from '../../app/engine/peersound/sound/wav.ts'
+import { FileSync } from '../../app/engine/storage/index.ts'
+import { TAP_RATE, TAP_RING_S, tapSound } from '../../stand-ins/player/index.ts'
+import { band } from '../world/index.ts'
+import type { Musician, MusicianOptions } from '../world/index.ts'
+import { addClip, jobsOf, note, owner, pitchesIn, playersOn, scoreOn, synthTrack, told } from './peer-sound.testing.ts'
+
+/** Somebody whose Live has the plug-ins, without the render program. */
+const player = (...plugins: string[]): MusicianOptions => ({ live: { plugins } })
+
+const tapsOn = (person: Musician, track: string) => playersOn(person, track).filter(({ kind }) => kind === 'tap')
+const isArmed = ({ live }: Musician, link: number): boolean => existsSync(join(live.playerFolder, 'taps', `${link}`, 'arm'))
+const propsOf = ({ session }: Musician, id: string) => session.client.doc.get(id)!.props
+const eventsOf = ({ session }: Musician): string => session.sync.devices.explain().events.join('\n')
+const unfollowable = { device: 'Echoes', max: { className: 'MxDeviceMidiEffect' } } as const
+
+/** Ben has no plug-ins. */
+async function song(t: TestContext, { ann, cy = {} }: { ann: MusicianOptions; cy?: MusicianOptions }) {
+  const hearsNothing = { session: { render: { hear: false } } }
+  const made = await band(t, { people: { ann, ben: {}, cy: { ...hearsNothing, ...cy } } })
+  const play = async (person: Musician, ms: number, at = 0): Promise<void> => {
+    await person.do.play({ at })
+    await made.clock.runAsync(ms)
+    await person.do.stop()
+    await made.clock.runAsync('8 s')
+  }
+  return { ...made, play }
+}
+
+/** Ben lacks an instrument behind a MIDI effect that only Live can play. */
+async function behindEffect(t: TestContext, first: MusicianOptions) {
+  const made = await song(t, { ann: first })
+  const parts = await synthTrack(made.ann)
+  await made.ann.do.load({ track: parts.track, ...unfollowable })
+  await made.clock.runAsync('20 s')
+  return { ...made, ...parts }
+}
+
+test('a clip that the owner plays reaches the other to the frame, and the tap goes with the need', async (t) => {
+  const { ann, ben, track, clock, play } = await behindEffect(t, player('Nova'))
+  const [tap, ...more] = tapsOn(ann, track)
+  assert.ok(tap && more.length === 0 && isArmed(ann, tap.link))
+  assert.equal(told(ann, "ben needs this plug-in's sound").length, 1)
+  await ann.do.addClips({ track, props: { view: 'arrangement', start: 9, length: 2 }, notes: [note(72, 1)] })
+  await clock.runAsync('2 s')
+  await play(ann, 4000, 8)
+
+  const [unplayed, line] = scoreOn(ben, track).sort((a, b) => a.at - b.at)
+  assert.deepEqual([unplayed?.state, line?.state, line?.byPosition], ['stale', 'current', true], eventsOf(ann))
+  const notes = [{ pitch: 72, start: 1, duration: 1, velocity: 100 }]
+  const expected = tapSound({ notes, beat: 0, tempo: 120, frames: (1 + TAP_RING_S) * TAP_RATE })
+  const { frames } = (await readSound(line!.file!))!
+  assert.equal(frames.length, expected.length, eventsOf(ann))
+  assert.ok(frames.every((sample, i) => Math.abs(sample - expected[i]!) < 1e-6))
+
+  ben.session.sync.render.setHear(false)
+  await clock.runAsync('55 s')
+  assert.equal(tapsOn(ann, track).length, 1)
+  await clock.runAsync('12 s')
+  assert.deepEqual([tapsOn(ann, track), isArmed(ann, tap.link)], [[], false])
+})
+
+test("a collaborator's edit just before the sound blocks its capture, the person's own doesn't", async (t) => {
+  const { ann, ben, track, clip, clock, play } = await behindEffect(t, player('Nova'))
+  const idFor = ({ session }: Musician): string => session.sync.ids.toLive(clip)!
+  await ben.do.notes({ clip: idFor(ben), add: [{ props: note(71) }] })
+  await clock.runAsync(700)
+  await play(ann, 3000)
+  assert.equal(scoreOn(ben, track)[0]?.state, 'stale')
+  assert.match(eventsOf(ann), /within 500 ms before the sound began/)
+
+  await ann.do.notes({ clip: idFor(ann), add: [{ props: note(74) }] })
+  await clock.runAsync(200)
+  await play(ann, 3000)
+  assert.equal(scoreOn(ben, track)[0]?.state, 'current', eventsOf(ann))
+})
+
+test('a deleted tap stays away until the setting is turned on again, and a stop leaves nothing', async (t) => {
+  const { ann, track, clock } = await behindEffect(t, player('Nova'))
+  const { devices } = ann.session.sync
+  await ann.do.deletePlayer({ link: tapsOn(ann, track)[0]!.link })
+  await clock.runAsync('5 s')
+  assert.deepEqual([tapsOn(ann, track), told(ann, 'You deleted the Vantoro Tap').length], [[], 1])
+  devices.setCapture(false)
+  devices.setCapture(true)
+  await clock.runAsync('5 s')
+  const { link } = tapsOn(ann, track)[0]!
+  assert.ok(isArmed(ann, link))
+  await clock.finish(ann.session.stop())
+  assert.deepEqual([tapsOn(ann, track), isArmed(ann, link)], [[], false])
+})
+
+test('recording pauses while the disk has no room', async (t) => {
+  const { ann, track, clock } = await behindEffect(t, player('Nova'))
+  const { link } = tapsOn(ann, track)[0]!
+  const hasRoom = t.mock.method(FileSync.prototype, 'hasRoom', async () => false)
+  await clock.runAsync('5 s')
+  assert.equal(isArmed(ann, link), false)
+  hasRoom.mock.restore()
+  await clock.runAsync('5 s')
+  assert.equal(isArmed(ann, link), true)
+})
+
+test('Render now captures Arrangement and Session clips with nobody playing', async (t) => {
+  const { ann, ben, track, clock } = await behindEffect(t, player('Nova'))
+  const { devices } = ann.session.sync
+  const [scene] = ann.live.set.tree.children('song', 'scene')
+  await ann.do.addClips({ track, props: { view: 'session', scene: scene!.id }, notes: [note(76)] })
+  await clock.runAsync('3 s')
+  const waiting = () => devices.view().items.map((item) => [item.who, item.arrangement, item.session])
+  assert.deepEqual(waiting(), [[['ben'], 1, 1]])
+  assert.match(await devices.renderNow('master'), /^Nobody here needs/)
+  await ann.do.play({ at: 64 })
+  await clock.runAsync('1 s')
+  assert.match(await devices.renderNow(track), /^Stop the song first/)
+  await ann.do.stop()
+  await clock.runAsync('1 s')
+  assert.match(await clock.finish(devices.renderNow(track)), /^Live rendered .*: its clips reach ben in a moment\.$/)
+  await clock.runAsync('10 s')
+  assert.deepEqual(waiting(), [[['ben'], 0, 0]], eventsOf(ann))
+  assert.deepEqual(scoreOn(ben, track).map(({ state }) => state), ['current', 'current'])
+})
+
+test('the notes that reached the Player are shared once they have held, and the owner renders them', async (t) => {
+  const { ann, ben, track, clip, clock } = await behindEffect(t, owner('Nova'))
+  const hasNotes = (): boolean => JSON.stringify(propsOf(ben, clip)).includes('notesin-')
+  await ben.do.play({ at: 0 })
+  await clock.runAsync(1000 + 1400)
+  assert.equal(hasNotes(), false)
+  await clock.runAsync(1000)
+  assert.equal(hasNotes(), true)
+  await clock.runAsync('10 s')
+  assert.deepEqual(jobsOf(ann), [1])
+  assert.match(JSON.stringify(propsOf(ben, clip)), /"in-[0-9a-f]{32}\.wav"/)
+  assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69])
+})
+
+test('an instrument inside a rack is rendered with nobody playing', async (t) => {
+  const { ann, ben, clock } = await song(t, { ann: owner('Nova') })
+  const track = await ann.do.addTracks({})
+  const devices = [{ className: 'PluginDevice', name: 'Nova', kind: 'instrument' }]
+  await ann.do.load({ track, device: 'Instrument Rack', chains: [{ name: 'A', devices }] })
+  await addClip(ann, track, 0, 73)
+  await clock.runAsync('30 s')
+  assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [73])
+})
+
+/** Ben lacks an effect behind one of Live's own instruments. */
+async function longClip(t: TestContext, people: { ann: MusicianOptions; cy?: MusicianOptions }, length: number) {
+  const made = await song(t, people)
+  const track = await made.ann.do.addTracks({})
+  await made.ann.do.load({ track, device: 'Operator' })
+  const hall = await made.ann.do.load({ track, device: 'Hall', plugin: true })
+  const props = { view: 'arrangement', start: 0, length }
+  const clip = await made.ann.do.addClips({ track, props, notes: [note(69), note(72, length - 1)] })
+  await made.clock.runAsync('20 s')
+  return { ...made, track, hall, clip }
+}
+
+const quiet = (...plugins: string[]): MusicianOptions => ({
+  ...owner(...plugins),
+  session: { render: { warm: false }, capture: { capture: false } },
+})
+
+test('a long clip is recorded dry in passages, and comes back through the effect from one peer', async (t) => {
+  const { ann, ben, cy, track, hall, clip, play } = await longClip(t, { ann: quiet('Hall'), cy: quiet('Hall') }, 30)
+  await play(ben, 18_000)
+  const keys = Object.keys(propsOf(ben, clip)).filter((key) => key.startsWith('pas@'))
+  assert.deepEqual([keys.length, keys.filter((key) => key.includes(hall)).length], [8, 4], eventsOf(ben))
+  assert.equal(jobsOf(ann, cy).filter((jobs) => jobs > 0).length, 1)
+  const [line, ...more] = scoreOn(ben, track)
+  assert.deepEqual([line?.at, line?.length, more], [0, 30, []])
+  assert.match(line!.file!, /run-[0-9a-f]{64}\.wav$/)
+  assert.deepEqual(pitchesIn(line!.file), [69])
+  assert.equal(isArmed(ben, playersOn(ben, track)[0]!.link), false)
+})
+
+test('three failures end the tries until the clip changes', async (t) => {
+  const { ann, ben, track, clip, clock, play } = await longClip(t, { ann: quiet('Hall') }, 4)
+  ann.computer.render.settings.faults = ['crash']
+  await play(ben, 4000)
+  await clock.runAsync('6 min')
+  assert.deepEqual(jobsOf(ann), [3])
+  ann.computer.render.settings.faults = []
+  await ann.do.notes({ clip, add: [{ props: note(74, 2) }] })
+  await clock.runAsync('5 s')
+  await play(ben, 4000)
+  assert.deepEqual([jobsOf(ann), scoreOn(ben, track)[0]?.state], [[4], 'current'])
+})
+
+test("a bus's plug-in is captured in passages after 15 s without a maker", async (t) => {
+  const { ann, ben, clock, play } = await song(t, { ann: player('Hall') })
+  const track = await ann.do.addTracks({})
+  await ann.do.addClips({ track, props: { view: 'arrangement', start: 0, length: 16 }, notes: [note(69)] })
+  const hall = await ann.do.load({ track: 'master', device: 'Hall', plugin: true })
+  await clock.until(() => ben.session.sync.devices.words().need.includes(hall))
+  await clock.runAsync('14 s')
+  assert.equal(tapsOn(ann, 'master').length, 0)
+  await clock.runAsync('4 s')
+  assert.equal(tapsOn(ann, 'master').length, 1)
+  await play(ann, 20_000)
+  assert.match(JSON.stringify(propsOf(ben, 'master')[`pas@${hall}.1`]), /"lead":1/, eventsOf(ann))
+  assert.deepEqual(pitchesIn(scoreOn(ben, 'master')[0]?.file), [69])
+})
