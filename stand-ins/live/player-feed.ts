@@ -44,15 +44,23 @@ export class PlayerFeed {
       const frames = Math.round(((beats + RING_BEATS) * 60 * TAP_RATE) / tempo)
       return { notes, beat: 0, tempo, wall: clock.now(), frames }
     }
-    const ends = clips.filter(inArrangement).map((clip) => (clip.props.start as number) + lengthOf(clip))
+    const ends = clips
+      .filter(inArrangement)
+      .map((clip) => (clip.props.start as number) + lengthOf(clip))
     const passes = ends.length > 0 ? [pass(this.notesOn(trackId), Math.max(...ends))] : []
     for (const scene of set.tree.children(set.song.id, 'scene')) {
       const clip = clips.find(({ props }) => props.scene === scene.id)
       if (!clip) continue
       const starts = clip.props.looping ? [0, lengthOf(clip)] : [0]
-      passes.push(pass(starts.flatMap((at) => this.notesOf(clip, at)), starts.length * lengthOf(clip)))
+      passes.push(
+        pass(
+          starts.flatMap((at) => this.notesOf(clip, at)),
+          starts.length * lengthOf(clip),
+        ),
+      )
     }
-    for (const { id, link } of addOns.players) if (id === trackId) playerHost.recorderOf(link)?.render(passes)
+    for (const { id, link } of addOns.players)
+      if (id === trackId) playerHost.recorderOf(link)?.render(passes)
   }
 
   stop(): void {
@@ -72,7 +80,13 @@ export class PlayerFeed {
     const frames = this.framesSoFar() - this.heard
     this.heard += frames
     for (const { id, kind, link } of addOns.players) {
-      const played = { notes: this.notesOn(id), beat: at + (seconds * tempo) / 60, tempo, wall: t + seconds * 1000, frames }
+      const played = {
+        notes: this.notesOn(id),
+        beat: at + (seconds * tempo) / 60,
+        tempo,
+        wall: t + seconds * 1000,
+        frames,
+      }
       if (kind === 'instrument') playerHost.recorderOf(link)?.logNotes(played, stops)
       else playerHost.recorderOf(link)?.record(played)
     }
@@ -88,7 +102,8 @@ export class PlayerFeed {
   }
 
   private notesOf(clip: LiveObject, at: number): SongNote[] {
-    if (clip.props.kind === 'audio') return [{ pitch: AUDIO_PITCH, start: at, duration: lengthOf(clip), velocity: 100 }]
+    if (clip.props.kind === 'audio')
+      return [{ pitch: AUDIO_PITCH, start: at, duration: lengthOf(clip), velocity: 100 }]
     return this.live.set.tree.children(clip.id, 'note').map(({ props }) => ({
       pitch: props.pitch as number,
       start: at + (props.start as number),
@@ -98,6 +113,8 @@ export class PlayerFeed {
   }
 }
 
-const inArrangement = ({ props }: LiveObject): boolean => props.view === 'arrangement' && props.take == null && props.muted !== true
+const inArrangement = ({ props }: LiveObject): boolean =>
+  props.view === 'arrangement' && props.take == null && props.muted !== true
 
-const lengthOf = ({ props }: LiveObject): number => (props.length ?? (props.loopEnd as number) - (props.loopStart as number)) as number
+const lengthOf = ({ props }: LiveObject): number =>
+  (props.length ?? (props.loopEnd as number) - (props.loopStart as number)) as number

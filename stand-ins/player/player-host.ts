@@ -19,7 +19,10 @@ export interface PlayerHostOptions {
 
 export class PlayerHost {
   private readonly options: PlayerHostOptions
-  private readonly loaded = new Map<number, { scoreTime?: number; clips: ScoredClip[]; recorder: Recorder }>()
+  private readonly loaded = new Map<
+    number,
+    { scoreTime?: number; clips: ScoredClip[]; recorder: Recorder }
+  >()
 
   constructor(options: PlayerHostOptions) {
     this.options = options

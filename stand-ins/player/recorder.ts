@@ -25,7 +25,8 @@ export interface Played {
   frames: number
 }
 
-const lines = (rows: readonly (string | number)[][]): string => rows.map((row) => `${row.join('\t')}\n`).join('')
+const lines = (rows: readonly (string | number)[][]): string =>
+  rows.map((row) => `${row.join('\t')}\n`).join('')
 
 /** Left and right, interleaved. */
 export function tapSound({ notes, beat, tempo, frames }: Omit<Played, 'wall'>): Float32Array {
@@ -45,7 +46,15 @@ export function tapSound({ notes, beat, tempo, frames }: Omit<Played, 'wall'>): 
 function floatWav(sound: Float32Array): Buffer {
   const head = Buffer.from('RIFF....WAVEfmt ....................data....')
   // The size, then the format chunk: floats in two channels, eight bytes a frame.
-  const words = { 4: 36 + sound.byteLength, 16: 16, 20: 0x2_0003, 24: TAP_RATE, 28: TAP_RATE * 8, 32: 0x20_0008, 40: sound.byteLength }
+  const words = {
+    4: 36 + sound.byteLength,
+    16: 16,
+    20: 0x2_0003,
+    24: TAP_RATE,
+    28: TAP_RATE * 8,
+    32: 0x20_0008,
+    40: sound.byteLength,
+  }
   for (const [at, word] of Object.entries(words)) head.writeUInt32LE(word, Number(at))
   return Buffer.concat([head, Buffer.from(sound.buffer)])
 }
@@ -100,18 +109,35 @@ export class Recorder {
     })
   }
 
-  private writeChunk(played: Played, ending: string, mode: string, marks: (string | number)[][]): void {
+  private writeChunk(
+    played: Played,
+    ending: string,
+    mode: string,
+    marks: (string | number)[][],
+  ): void {
     const dir = join(this.folder, 'taps', String(this.link))
     if (!existsSync(join(dir, 'arm'))) return
     const { beat, tempo, wall, frames } = played
     const base = join(dir, `${String(Math.round(wall)).padStart(15, '0')}${ending}`)
     const endWall = mode === 'offline' ? wall : wall + (frames / TAP_RATE) * 1000
-    const head = [['kttap', 1], ['link', this.link], ['rate', TAP_RATE], ['mode', mode], ['latency', 0]]
+    const head = [
+      ['kttap', 1],
+      ['link', this.link],
+      ['rate', TAP_RATE],
+      ['mode', mode],
+      ['latency', 0],
+    ]
     if (!existsSync(join(dir, 'session.log'))) {
-      writeFileSync(join(dir, 'session.log'), lines([[wall, 'playing', -1, '-', 'fired', -1, 'arrangement', 1]]))
+      writeFileSync(
+        join(dir, 'session.log'),
+        lines([[wall, 'playing', -1, '-', 'fired', -1, 'arrangement', 1]]),
+      )
     }
     writeFileSync(`${base}.wav`, floatWav(tapSound(played)))
-    writeFileSync(`${base}.idx`, lines([...head, ...marks, ['pos', 0, beat, tempo, wall], ['end', frames, endWall]]))
+    writeFileSync(
+      `${base}.idx`,
+      lines([...head, ...marks, ['pos', 0, beat, tempo, wall], ['end', frames, endWall]]),
+    )
     this.wrote(`${base}.idx`)
   }
 }

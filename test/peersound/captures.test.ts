@@ -8,19 +8,34 @@ import { FileSync } from '../../app/engine/storage/index.ts'
 import { TAP_RATE, TAP_RING_S, tapSound } from '../../stand-ins/player/index.ts'
 import { band } from '../world/index.ts'
 import type { Musician, MusicianOptions } from '../world/index.ts'
-import { addClip, jobsOf, note, owner, pitchesIn, playersOn, scoreOn, synthTrack, told } from './peer-sound.testing.ts'
+import {
+  addClip,
+  jobsOf,
+  note,
+  owner,
+  pitchesIn,
+  playersOn,
+  scoreOn,
+  synthTrack,
+  told,
+} from './peer-sound.testing.ts'
 
 /** Somebody whose Live has the plug-ins, without the render program. */
 const player = (...plugins: string[]): MusicianOptions => ({ live: { plugins } })
 
-const tapsOn = (person: Musician, track: string) => playersOn(person, track).filter(({ kind }) => kind === 'tap')
-const isArmed = ({ live }: Musician, link: number): boolean => existsSync(join(live.playerFolder, 'taps', `${link}`, 'arm'))
+const tapsOn = (person: Musician, track: string) =>
+  playersOn(person, track).filter(({ kind }) => kind === 'tap')
+const isArmed = ({ live }: Musician, link: number): boolean =>
+  existsSync(join(live.playerFolder, 'taps', `${link}`, 'arm'))
 const propsOf = ({ session }: Musician, id: string) => session.client.doc.get(id)!.props
 const eventsOf = ({ session }: Musician): string => session.sync.devices.explain().events.join('\n')
 const unfollowable = { device: 'Echoes', max: { className: 'MxDeviceMidiEffect' } } as const
 
 /** Ben has no plug-ins. */
-async function song(t: TestContext, { ann, cy = {} }: { ann: MusicianOptions; cy?: MusicianOptions }) {
+async function song(
+  t: TestContext,
+  { ann, cy = {} }: { ann: MusicianOptions; cy?: MusicianOptions },
+) {
   const hearsNothing = { session: { render: { hear: false } } }
   const made = await band(t, { people: { ann, ben: {}, cy: { ...hearsNothing, ...cy } } })
   const play = async (person: Musician, ms: number, at = 0): Promise<void> => {
@@ -46,12 +61,20 @@ test('a clip that the owner plays reaches the other to the frame, and the tap go
   const [tap, ...more] = tapsOn(ann, track)
   assert.ok(tap && more.length === 0 && isArmed(ann, tap.link))
   assert.equal(told(ann, "ben needs this plug-in's sound").length, 1)
-  await ann.do.addClips({ track, props: { view: 'arrangement', start: 9, length: 2 }, notes: [note(72, 1)] })
+  await ann.do.addClips({
+    track,
+    props: { view: 'arrangement', start: 9, length: 2 },
+    notes: [note(72, 1)],
+  })
   await clock.runAsync('2 s')
   await play(ann, 4000, 8)
 
   const [unplayed, line] = scoreOn(ben, track).sort((a, b) => a.at - b.at)
-  assert.deepEqual([unplayed?.state, line?.state, line?.byPosition], ['stale', 'current', true], eventsOf(ann))
+  assert.deepEqual(
+    [unplayed?.state, line?.state, line?.byPosition],
+    ['stale', 'current', true],
+    eventsOf(ann),
+  )
   const notes = [{ pitch: 72, start: 1, duration: 1, velocity: 100 }]
   const expected = tapSound({ notes, beat: 0, tempo: 120, frames: (1 + TAP_RING_S) * TAP_RATE })
   const { frames } = (await readSound(line!.file!))!
@@ -112,7 +135,8 @@ test('Render now captures Arrangement and Session clips with nobody playing', as
   const [scene] = ann.live.set.tree.children('song', 'scene')
   await ann.do.addClips({ track, props: { view: 'session', scene: scene!.id }, notes: [note(76)] })
   await clock.runAsync('3 s')
-  const waiting = () => devices.view().items.map((item) => [item.who, item.arrangement, item.session])
+  const waiting = () =>
+    devices.view().items.map((item) => [item.who, item.arrangement, item.session])
   assert.deepEqual(waiting(), [[['ben'], 1, 1]])
   assert.match(await devices.renderNow('master'), /^Nobody here needs/)
   await ann.do.play({ at: 64 })
@@ -120,10 +144,16 @@ test('Render now captures Arrangement and Session clips with nobody playing', as
   assert.match(await devices.renderNow(track), /^Stop the song first/)
   await ann.do.stop()
   await clock.runAsync('1 s')
-  assert.match(await clock.finish(devices.renderNow(track)), /^Live rendered .*: its clips reach ben in a moment\.$/)
+  assert.match(
+    await clock.finish(devices.renderNow(track)),
+    /^Live rendered .*: its clips reach ben in a moment\.$/,
+  )
   await clock.runAsync('10 s')
   assert.deepEqual(waiting(), [[['ben'], 0, 0]], eventsOf(ann))
-  assert.deepEqual(scoreOn(ben, track).map(({ state }) => state), ['current', 'current'])
+  assert.deepEqual(
+    scoreOn(ben, track).map(({ state }) => state),
+    ['current', 'current'],
+  )
 })
 
 test('the notes that reached the Player are shared once they have held, and the owner renders them', async (t) => {
@@ -151,7 +181,11 @@ test('an instrument inside a rack is rendered with nobody playing', async (t) =>
 })
 
 /** Ben lacks an effect behind one of Live's own instruments. */
-async function longClip(t: TestContext, people: { ann: MusicianOptions; cy?: MusicianOptions }, length: number) {
+async function longClip(
+  t: TestContext,
+  people: { ann: MusicianOptions; cy?: MusicianOptions },
+  length: number,
+) {
   const made = await song(t, people)
   const track = await made.ann.do.addTracks({})
   await made.ann.do.load({ track, device: 'Operator' })
@@ -168,10 +202,18 @@ const quiet = (...plugins: string[]): MusicianOptions => ({
 })
 
 test('a long clip is recorded dry in passages, and comes back through the effect from one peer', async (t) => {
-  const { ann, ben, cy, track, hall, clip, play } = await longClip(t, { ann: quiet('Hall'), cy: quiet('Hall') }, 30)
+  const { ann, ben, cy, track, hall, clip, play } = await longClip(
+    t,
+    { ann: quiet('Hall'), cy: quiet('Hall') },
+    30,
+  )
   await play(ben, 18_000)
   const keys = Object.keys(propsOf(ben, clip)).filter((key) => key.startsWith('pas@'))
-  assert.deepEqual([keys.length, keys.filter((key) => key.includes(hall)).length], [8, 4], eventsOf(ben))
+  assert.deepEqual(
+    [keys.length, keys.filter((key) => key.includes(hall)).length],
+    [8, 4],
+    eventsOf(ben),
+  )
   assert.equal(jobsOf(ann, cy).filter((jobs) => jobs > 0).length, 1)
   const [line, ...more] = scoreOn(ben, track)
   assert.deepEqual([line?.at, line?.length, more], [0, 30, []])
@@ -196,7 +238,11 @@ test('three failures end the tries until the clip changes', async (t) => {
 test("a bus's plug-in is captured in passages after 15 s without a maker", async (t) => {
   const { ann, ben, clock, play } = await song(t, { ann: player('Hall') })
   const track = await ann.do.addTracks({})
-  await ann.do.addClips({ track, props: { view: 'arrangement', start: 0, length: 16 }, notes: [note(69)] })
+  await ann.do.addClips({
+    track,
+    props: { view: 'arrangement', start: 0, length: 16 },
+    notes: [note(69)],
+  })
   const hall = await ann.do.load({ track: 'master', device: 'Hall', plugin: true })
   await clock.until(() => ben.session.sync.devices.words().need.includes(hall))
   await clock.runAsync('14 s')

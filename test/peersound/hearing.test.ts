@@ -132,6 +132,9 @@ test('when the last owner leaves, a changed clip plays a guide sound and the per
 test('each kind of limited stand-in gets a Player in its place and one sentence', async (t) => {
   const { ann, ben, settle } = await band(t, { people: { ann: owner('Nova', 'Hall'), ben: {} } })
   const { render } = ben.session.sync
+  // The capture side is made up here: Ann's own offers nothing.
+  ann.session.sync.render.setRender(false)
+  ann.session.sync.devices.setCapture(false)
   let makers = ['ann']
   const text = scoreText([
     { where: { arr: 4 }, length: 4, tempo: 120, file: '', loop: false, notes: [] },

@@ -37,7 +37,11 @@ export class CaptureScores {
   }
 
   /** `waiting` counts the clips that have no sound here yet. */
-  async scoreFor(trackId: string, unitId: string, kind: StandInKind): Promise<LimitedScore & { waiting: number }> {
+  async scoreFor(
+    trackId: string,
+    unitId: string,
+    kind: StandInKind,
+  ): Promise<LimitedScore & { waiting: number }> {
     const { ctx, model } = this.scope
     const { doc } = ctx.client
     const effect = kind === 'effect'
@@ -47,19 +51,24 @@ export class CaptureScores {
     const lines: ScoreClip[] = []
     let waiting = 0
     for (const at of stepsAt(this.scope, trackId, unitId)) {
-      const { one: { clip, playback }, step } = at
+      const {
+        one: { clip, playback },
+        step,
+      } = at
       const where = placeOf(ctx, clip)
       if (!where || isMuted(clip)) continue
       const ref = step.current ?? pool.get(step.sig)
       const file = ref && (await this.files.pathOf(ref))
-      const runs = effect && !file && 'arr' in where ? await this.passageLines(at, where.arr) : undefined
+      const runs =
+        effect && !file && 'arr' in where ? await this.passageLines(at, where.arr) : undefined
       if (!file && !runs?.whole) waiting++
       if (runs?.lines.length) {
         lines.push(...runs.lines)
         continue
       }
       const kept = file || effect ? undefined : keptCapture(clip, unitId)
-      const old = kept?.tempo && kept.sig !== step.sig ? await this.files.pathOf(kept.ref) : undefined
+      const old =
+        kept?.tempo && kept.sig !== step.sig ? await this.files.pathOf(kept.ref) : undefined
       lines.push({
         where,
         length: playback.length,
@@ -71,8 +80,15 @@ export class CaptureScores {
       })
     }
     const peers = otherEditors(ctx)
-    const makers = new Set([...peersListing(peers, 'live', unitId), ...(effect ? peersListing(peers, 'can', unitId) : [])])
-    const played = linesPlayedHere(lines, effect, localPlayOf(ctx.shadow.get(ctx.ids.toLive(trackId))?.props))
+    const makers = new Set([
+      ...peersListing(peers, 'live', unitId),
+      ...(effect ? peersListing(peers, 'can', unitId) : []),
+    ])
+    const played = linesPlayedHere(
+      lines,
+      effect,
+      localPlayOf(ctx.shadow.get(ctx.ids.toLive(trackId))?.props),
+    )
     return {
       text: scoreText(played.map((line) => this.anchored(line))),
       makers: [...makers].map(({ name }) => name),
@@ -91,7 +107,10 @@ export class CaptureScores {
   }
 
   /** One line for each run of passages that is here. */
-  private async passageLines({ one, step }: ClipStep, start: number): Promise<{ lines: ScoreClip[]; whole: boolean }> {
+  private async passageLines(
+    { one, step }: ClipStep,
+    start: number,
+  ): Promise<{ lines: ScoreClip[]; whole: boolean }> {
     const count = passagesOf(one.clip, one.playback).length
     const here = new Map<number, PassageHere>()
     for (const [k, ref] of storedPassages(one, step)) {
@@ -113,11 +132,16 @@ export class CaptureScores {
   }
 
   private async assemble(parts: readonly PassageHere[]): Promise<string | undefined> {
-    const { dir, ctx: { computer } } = this.scope
+    const {
+      dir,
+      ctx: { computer },
+    } = this.scope
     if (parts.length === 1) return parts[0]!.path
     if (computer.folders.folderKnownOut(dir)) return undefined
     // The name covers every passage: a file of that name is used as it is.
-    const digest = createHash('sha256').update(parts.map(({ ref }) => ref.sha256).join('')).digest('hex')
+    const digest = createHash('sha256')
+      .update(parts.map(({ ref }) => ref.sha256).join(''))
+      .digest('hex')
     const path = join(dir, `run-${digest}.wav`)
     if (existsSync(path)) return path
     const frames: Float32Array[] = []

@@ -53,7 +53,12 @@ export class CaptureSharer {
 
   /** True while its cut waits for the output folder to come back. */
   owedCut(key: string): boolean {
-    const { dir, ctx: { computer: { folders } } } = this.scope
+    const {
+      dir,
+      ctx: {
+        computer: { folders },
+      },
+    } = this.scope
     if (!this.owed.has(key)) return false
     const isSilent = folders.folderWatched(dir) && folders.answerCount === this.owed.get(key)
     if (isSilent || folders.folderKnownOut(dir)) return true
@@ -63,7 +68,13 @@ export class CaptureSharer {
   }
 
   /** A sound that isn't `current` is kept as the clip's last capture. */
-  async share(tap: CaptureTap, { sound, entry }: Take, clipIds: readonly string[], current: boolean, credit: string): Promise<void> {
+  async share(
+    tap: CaptureTap,
+    { sound, entry }: Take,
+    clipIds: readonly string[],
+    current: boolean,
+    credit: string,
+  ): Promise<void> {
     const { ctx, files, journal, loop, where } = this.scope
     const { trackId, deviceId } = tap
     const { sig, tempo } = entry
@@ -72,10 +83,16 @@ export class CaptureSharer {
     if (!path) return
     const began = ctx.clock.monotonic()
     const { announced, done } = announce(files, path, () => loop.started)
-    const cancel = ctx.clock.after(SLOW_ANNOUNCE_MS, () => journal.decide(`${credit}: its file isn't in the session yet after 5 s`), true)
+    const cancel = ctx.clock.after(
+      SLOW_ANNOUNCE_MS,
+      () => journal.decide(`${credit}: its file isn't in the session yet after 5 s`),
+      true,
+    )
     const ref = await announced.finally(cancel).catch((error: unknown) => {
       if (!loop.started) return
-      journal.decide(`${credit}: its file couldn't be shared (${messageOf(error)}): tried again in 30 s`)
+      journal.decide(
+        `${credit}: its file couldn't be shared (${messageOf(error)}): tried again in 30 s`,
+      )
       this.retryLater(tapKey(tap))
     })
     if (!ref || !loop.started) return
@@ -89,13 +106,20 @@ export class CaptureSharer {
     }
     for (const id of put) setCapture(ctx, id, deviceId, withTempo(ref, tempo), sig)
     const took = ctx.clock.monotonic() - began
-    const late = took > NOTABLE_ANNOUNCE_MS ? `; its file announced after ${(took / 1000).toFixed(1)} s` : ''
+    const late =
+      took > NOTABLE_ANNOUNCE_MS ? `; its file announced after ${(took / 1000).toFixed(1)} s` : ''
     const facts = `${secondsOf(sound).toFixed(3)} s; ${put.length === 1 ? 'the clip' : `${put.length} clips`}${late}`
     const how = current ? 'shared' : 'kept as its last capture until it is played again'
     const [nodeId] = put
-    journal.decide([`${credit}: ${nodeId ? `${how} (${facts})` : 'not put in any clip'}`, ...skipped].join('; '))
+    journal.decide(
+      [`${credit}: ${nodeId ? `${how} (${facts})` : 'not put in any clip'}`, ...skipped].join('; '),
+    )
     if (!nodeId) return
-    ctx.log.info("shared a capture of Live's own sound", { clip: nodeId, device: deviceId, tailCut: sound.tailCut })
+    ctx.log.info("shared a capture of Live's own sound", {
+      clip: nodeId,
+      device: deviceId,
+      tailCut: sound.tailCut,
+    })
     done.catch((error: unknown) => {
       const message = `Could not share the sound of ${nodePath(ctx.client.doc, nodeId)}: ${messageOf(error)}`
       if (loop.started) ctx.problem({ nodeId, code: 'file', message })
@@ -103,7 +127,13 @@ export class CaptureSharer {
   }
 
   /** A dry recorder's passage has no `lead`. */
-  async sharePassage(tap: CaptureTap, clipId: string, passage: Passage, { sound, entry }: Take, lead: number | undefined): Promise<void> {
+  async sharePassage(
+    tap: CaptureTap,
+    clipId: string,
+    passage: Passage,
+    { sound, entry }: Take,
+    lead: number | undefined,
+  ): Promise<void> {
     const { ctx, files, journal, loop, where } = this.scope
     const { trackId, deviceId, dry } = tap
     const [{ sig, tempo }, { k }] = [entry, passage]
@@ -112,13 +142,20 @@ export class CaptureSharer {
       ? `what arrives at ${where(dry.last)}`
       : `${where(deviceId)} as this Live played it, ${counted(lead ?? 0, 'passage')} of the song before it`
     const what = `${where(clipId)}: ${passageText(passage)} of ${of}`
-    const path = await this.write(tap, `pas-${sig}-${k}${lead ? `-${lead}` : ''}.wav`, sound, what, false)
+    const path = await this.write(
+      tap,
+      `pas-${sig}-${k}${lead ? `-${lead}` : ''}.wav`,
+      sound,
+      what,
+      false,
+    )
     if (!path) return
     let ref: FileRef
     try {
       ref = await announce(files, path, () => loop.started).announced
     } catch (error) {
-      return void (loop.started && journal.decide(`${what}: its file couldn't be shared (${messageOf(error)})`))
+      if (loop.started) journal.decide(`${what}: its file couldn't be shared (${messageOf(error)})`)
+      return
     }
     if (!loop.started) return
     const now = stepsAt(this.scope, trackId, deviceId).find(({ one }) => one.clip.id === clipId)
@@ -127,18 +164,32 @@ export class CaptureSharer {
     }
     const props = { [passageKey(deviceId, k)]: passageRef(ref, sig, passage, tempo, lead) }
     ctx.submit({ op: 'set', id: clipId, props }, 'sync')
-    journal.decide(`${what}: shared (${secondsOf(sound).toFixed(3)} s, fingerprint ${shortSig(sig)})`)
+    journal.decide(
+      `${what}: shared (${secondsOf(sound).toFixed(3)} s, fingerprint ${shortSig(sig)})`,
+    )
   }
 
-  private async write(tap: CaptureTap, name: string, sound: CutSound, what: string, warn: boolean): Promise<string | undefined> {
-    const { ctx: { computer, log }, dir, journal, loop } = this.scope
+  private async write(
+    tap: CaptureTap,
+    name: string,
+    sound: CutSound,
+    what: string,
+    warn: boolean,
+  ): Promise<string | undefined> {
+    const {
+      ctx: { computer, log },
+      dir,
+      journal,
+      loop,
+    } = this.scope
     const path = join(dir, name)
     try {
       if (loop.started) await writeSoundOnce(path, sound, computer)
       return loop.started ? path : undefined
     } catch (cause) {
       const error = messageOf(cause)
-      if (journal.decide(`${what}: its file couldn't be written (${error})`) && warn) log.warn('could not write a capture', { error })
+      if (journal.decide(`${what}: its file couldn't be written (${error})`) && warn)
+        log.warn('could not write a capture', { error })
       const isGone = errorCode(cause) === 'EPLACEGONE' || computer.folders.folderOutSync(dir)
       if (isGone) this.owed.set(tapKey(tap), computer.folders.answerCount)
       return undefined
@@ -160,6 +211,7 @@ function whySkipped(at: ClipStep | undefined, sig: string, current: boolean): st
   if (!at) return 'gone, or not this chain any more'
   const { one, step } = at
   if (one.clip.props[captureKeys(step.deviceId).sig] === sig) return 'has it already'
-  if (current && step.sig !== sig) return `its fingerprint changed meanwhile (to ${shortSig(step.sig)})`
+  if (current && step.sig !== sig)
+    return `its fingerprint changed meanwhile (to ${shortSig(step.sig)})`
   return !current && step.current ? 'it has a current capture now' : undefined
 }

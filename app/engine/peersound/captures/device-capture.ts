@@ -21,7 +21,12 @@ import { Recorders } from './recorders.ts'
 import { RenderNow } from './render-now.ts'
 import type { CapturesView } from './render-now.ts'
 import { CAPTURE_TIMINGS, Journal, isFrozen, tapKey, timeOfDay } from './scope.ts'
-import type { CaptureScope, DeviceCaptureDeps, DeviceCaptureHooks, DeviceCaptureOptions } from './scope.ts'
+import type {
+  CaptureScope,
+  DeviceCaptureDeps,
+  DeviceCaptureHooks,
+  DeviceCaptureOptions,
+} from './scope.ts'
 import { Selection } from './selection.ts'
 import type { Gates, Selected } from './selection.ts'
 import { TapCutter } from './tap-cutter.ts'
@@ -47,7 +52,12 @@ export class DeviceCapture implements LimitedAudio {
   private rollsUntil = 0
   private stopped: Promise<void> | undefined
 
-  constructor(ctx: SyncContext, deps: DeviceCaptureDeps, hooks: DeviceCaptureHooks, options: DeviceCaptureOptions = {}) {
+  constructor(
+    ctx: SyncContext,
+    deps: DeviceCaptureDeps,
+    hooks: DeviceCaptureHooks,
+    options: DeviceCaptureOptions = {},
+  ) {
     const timings = { ...CAPTURE_TIMINGS, ...options }
     const [notices, journal] = [new OnceNotices(ctx), new Journal(ctx)]
     const loop = new PassLoop({
@@ -86,7 +96,11 @@ export class DeviceCapture implements LimitedAudio {
 
   /** Starts it; the returned function stops it for good. */
   attach(): Cancel {
-    const { loop, timings, ctx: { client, bridge, clock } } = this.scope
+    const {
+      loop,
+      timings,
+      ctx: { client, bridge, clock },
+    } = this.scope
     loop.start()
     const subscriptions = [
       client.on('change', (change) => {
@@ -152,13 +166,15 @@ export class DeviceCapture implements LimitedAudio {
   /** For diagnostics. */
   explain() {
     const { ctx, where, journal } = this.scope
-    const taps = [...this.recorders.kept.values()].map(({ trackId, deviceId, link, armedAt, dry }) => ({
-      trackId,
-      deviceId,
-      link,
-      armed: armedAt !== undefined,
-      ...(dry?.own && { own: true }),
-    }))
+    const taps = [...this.recorders.kept.values()].map(
+      ({ trackId, deviceId, link, armedAt, dry }) => ({
+        trackId,
+        deviceId,
+        link,
+        armed: armedAt !== undefined,
+        ...(dry?.own && { own: true }),
+      }),
+    )
     const histories = [...this.fingerprints.histories].map(([key, history]) => {
       const [clip = '', device = ''] = key.split('|')
       const node = ctx.client.doc.get(clip)
@@ -166,11 +182,23 @@ export class DeviceCapture implements LimitedAudio {
         clip,
         device,
         where: node ? where(clip) : `(gone) ${clip}`,
-        sigs: history.map(({ sig, since, margin, tempo }) => ({ sig: shortSig(sig), since: timeOfDay(since), at: since, margin, tempo })),
+        sigs: history.map(({ sig, since, margin, tempo }) => ({
+          sig: shortSig(sig),
+          since: timeOfDay(since),
+          at: since,
+          margin,
+          tempo,
+        })),
         captured: shortSig(node && keptCapture(node, device)?.sig),
       }
     })
-    return { taps, declined: [...this.recorders.declined], events: [...journal.events], ...this.words(), histories }
+    return {
+      taps,
+      declined: [...this.recorders.declined],
+      events: [...journal.events],
+      ...this.words(),
+      histories,
+    }
   }
 
   private paired(): void {
@@ -190,7 +218,10 @@ export class DeviceCapture implements LimitedAudio {
   }
 
   private gates(paired: boolean): Gates {
-    const { client, bridge: { welcome } } = this.scope.ctx
+    const {
+      client,
+      bridge: { welcome },
+    } = this.scope.ctx
     const edits = paired && client.role !== 'viewer'
     const sharing = edits && this.capturing
     const taps = sharing && liveCaptureReady(welcome)
@@ -216,9 +247,18 @@ export class DeviceCapture implements LimitedAudio {
     if (selected.wanted.size + dry.size > 0) await this.lookAtDisk()
     if (!loop.started) return
     const ownRecorders = gates.dry && this.offers('fx-records')
-    await recorders.keepUp({ taps: selected.wanted, dry, canTap: gates.taps, ownRecorders, room: this.room })
+    await recorders.keepUp({
+      taps: selected.wanted,
+      dry,
+      canTap: gates.taps,
+      ownRecorders,
+      room: this.room,
+    })
     if (gates.taps || gates.dry) await this.cut(selected)
-    if (loop.started) this.waiting.list([...selected.wanted].flatMap(([key, place]) => (recorders.kept.has(key) ? [place] : [])))
+    if (loop.started)
+      this.waiting.list(
+        [...selected.wanted].flatMap(([key, place]) => (recorders.kept.has(key) ? [place] : [])),
+      )
   }
 
   private async lookAtDisk(): Promise<void> {
@@ -227,11 +267,16 @@ export class DeviceCapture implements LimitedAudio {
     const room = !files || !folder || (await files.hasRoom(folder, CAPTURE_ROOM))
     if (room === this.room) return
     this.room = room
-    const text = room ? 'captures record again: there is room on their disk' : "captures stop recording while there isn't room on their disk"
+    const text = room
+      ? 'captures record again: there is room on their disk'
+      : "captures stop recording while there isn't room on their disk"
     ctx.log.info(text, { folder })
   }
 
-  private dryPlaces(places: readonly DryPlace[], { wanted, toCut }: Selected): Map<string, DryPlace & { needed: boolean }> {
+  private dryPlaces(
+    places: readonly DryPlace[],
+    { wanted, toCut }: Selected,
+  ): Map<string, DryPlace & { needed: boolean }> {
     const { ctx, model } = this.scope
     const found = new Map<string, DryPlace & { needed: boolean }>()
     for (const place of places) {
@@ -240,7 +285,10 @@ export class DeviceCapture implements LimitedAudio {
       if (wanted.has(key) || !toCut.has(trackId)) continue
       const needed = model.liveRendersOf(ctx.client.doc, trackId).clips.some((one) => {
         const steps = [stepOf(one, last), stepOf(one, node)]
-        return !isMuted(one.clip) && steps.every((step) => step && !step.current && !hasAllPassages(one, step))
+        return (
+          !isMuted(one.clip) &&
+          steps.every((step) => step && !step.current && !hasAllPassages(one, step))
+        )
       })
       found.set(key, { ...place, needed })
     }

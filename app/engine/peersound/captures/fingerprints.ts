@@ -39,7 +39,8 @@ export function heldThrough(history: History, wall0: number, wall1: number): Sig
 export function notHeld(history: History, wall0: number, wall1: number): string {
   const at = history.findLastIndex(({ since }) => since <= wall0)
   const [entry, next] = [history[at], history[at + 1]]
-  if (!entry) return `the app saw the clip first at ${timeOfDay(next?.since ?? 0)}, after the sound began`
+  if (!entry)
+    return `the app saw the clip first at ${timeOfDay(next?.since ?? 0)}, after the sound began`
   if (entry.since + entry.margin > wall0) {
     return `its fingerprint became ${shortSig(entry.sig)} at ${timeOfDay(entry.since)}, within ${entry.margin} ms before the sound began (an edit from somebody else may not have been in this Live yet)`
   }
@@ -56,7 +57,9 @@ function ownerOf(doc: Doc, id: string | null): string | undefined {
 }
 
 function whatChanged({ units }: OkLiveChain, old: Parts, now: Parts): string {
-  const changed = now.keys.flatMap((key, i) => (key === old.keys[i] ? [] : [`the settings of ${units[i]!.name}`]))
+  const changed = now.keys.flatMap((key, i) =>
+    key === old.keys[i] ? [] : [`the settings of ${units[i]!.name}`],
+  )
   if (old.keys.length !== now.keys.length) changed.push('the chain')
   if (old.drives !== now.drives) changed.push('its automation')
   if (old.clip !== now.clip) changed.push('the clip (notes, loop, groove, tempo...)')
@@ -81,7 +84,12 @@ export class Fingerprints {
     const { client, clock } = this.scope.ctx
     const edits = event.origin === 'local' ? this.localEdits : this.remoteEdits
     for (const change of event.changes) {
-      const id = change.kind === 'create' ? change.node.id : change.kind === 'delete' ? change.node.parent : change.id
+      const id =
+        change.kind === 'create'
+          ? change.node.id
+          : change.kind === 'delete'
+            ? change.node.parent
+            : change.id
       const owner = ownerOf(client.doc, id)
       if (owner) edits.set(owner, clock.now())
     }
@@ -95,8 +103,15 @@ export class Fingerprints {
     const { ctx, model, journal, where, timings } = this.scope
     const { trackId } = chain
     const latest = (edits: Map<string, number>): number =>
-      Math.max(0, ...(chain.bus ? edits.values() : [trackId, SONG_ID].map((id) => edits.get(id) ?? 0)))
-    const [remote, local, now] = [latest(this.remoteEdits), latest(this.localEdits), ctx.clock.now()]
+      Math.max(
+        0,
+        ...(chain.bus ? edits.values() : [trackId, SONG_ID].map((id) => edits.get(id) ?? 0)),
+      )
+    const [remote, local, now] = [
+      latest(this.remoteEdits),
+      latest(this.localEdits),
+      ctx.clock.now(),
+    ]
     const { tempo } = model.liveRendersOf(ctx.client.doc, trackId).timing
 
     /** Returns the entry that a new fingerprint replaced. */
@@ -107,7 +122,9 @@ export class Fingerprints {
       const margin = remote > (last?.since ?? 0) ? timings.steadyMs : 0
       const since = margin === 0 && local > (last?.since ?? 0) && local <= now ? local : now
       // An entry's age counts from its end: what held for an hour may have been played a moment ago.
-      const kept = history.filter((_, i) => now - (history[i + 1]?.since ?? now) < 2 * timings.chunkKeepMs)
+      const kept = history.filter(
+        (_, i) => now - (history[i + 1]?.since ?? now) < 2 * timings.chunkKeepMs,
+      )
       this.histories.set(key, [...kept.slice(-ENTRIES_KEPT), { sig, since, tempo, margin }])
       return last
     }
@@ -116,8 +133,13 @@ export class Fingerprints {
     for (const at of stepsAt(this.scope, trackId, unitId)) {
       const { one, step } = at
       if (one.along) {
-        const changed = passagesOf(one.clip, one.playback).filter(({ k }) => note(keyOf(at, k), passageSig(one, step, k)))
-        if (changed.length > 0) journal.event(`${where(one.clip.id)}: what arrives after ${where(unitId)} changed over ${changed.length} of its passages`)
+        const changed = passagesOf(one.clip, one.playback).filter(({ k }) =>
+          note(keyOf(at, k), passageSig(one, step, k)),
+        )
+        if (changed.length > 0)
+          journal.event(
+            `${where(one.clip.id)}: what arrives after ${where(unitId)} changed over ${changed.length} of its passages`,
+          )
         continue
       }
       const key = keyOf(at, 0)
@@ -125,7 +147,11 @@ export class Fingerprints {
       if (before && !old) continue
       const upTo = step.index + 1
       const keys = chain.units.slice(0, upTo).map((unit) => unit.key)
-      const parts = { keys, drives: JSON.stringify(one.parts.drives.slice(0, upTo)), clip: one.parts.clip }
+      const parts = {
+        keys,
+        drives: JSON.stringify(one.parts.drives.slice(0, upTo)),
+        clip: one.parts.clip,
+      }
       this.parts.set(key, parts)
       if (!old || !before) continue
       journal.event(
@@ -135,4 +161,5 @@ export class Fingerprints {
   }
 }
 
-const keyOf = ({ one, step }: ClipStep, k: number): string => `${one.clip.id}|${step.deviceId}${one.along ? `|${k}` : ''}`
+const keyOf = ({ one, step }: ClipStep, k: number): string =>
+  `${one.clip.id}|${step.deviceId}${one.along ? `|${k}` : ''}`

@@ -65,14 +65,18 @@ export class Recorders {
   /** Takes over the taps that Live still holds. */
   connected(): void {
     for (const { id, kind, after, link } of this.scope.ctx.bridge.welcome?.player?.players ?? []) {
-      if (kind === 'tap' && typeof after === 'string' && typeof link === 'number') this.found(id, after, link)
+      if (kind === 'tap' && typeof after === 'string' && typeof link === 'number')
+        this.found(id, after, link)
     }
   }
 
   onPlayer({ event, id, kind, after, link, undone }: PlayerUpdate): void {
     const isTap = kind === 'tap' && after !== null
     if (isTap && event === 'found') this.found(id, after, link)
-    else if ((isTap && event === 'removed') || (kind === 'dry' && (event === 'removed' || event === 'gone'))) {
+    else if (
+      (isTap && event === 'removed') ||
+      (kind === 'dry' && (event === 'removed' || event === 'gone'))
+    ) {
       // By link first: Live names a tap inside a rack only by the rack.
       const byLink = [...this.kept.values()].find((tap) => tap.link === link && !tap.dry?.own)
       const place = byLink ?? (isTap ? this.placeOf(id, after) : undefined)
@@ -81,7 +85,8 @@ export class Recorders {
       this.folders.disarm(this.kept.get(key)?.link ?? link)
       this.kept.delete(key)
       if (event === 'removed' && !undone) this.declined.add(key)
-      if (isTap && !undone) this.scope.notices.info(`tap-deleted:${key}`, place.deviceId, deletedText)
+      if (isTap && !undone)
+        this.scope.notices.info(`tap-deleted:${key}`, place.deviceId, deletedText)
     } else return
     this.scope.loop.schedule(0)
   }
@@ -98,8 +103,10 @@ export class Recorders {
   async keepUp(wishes: Wishes): Promise<void> {
     const { loop, ctx } = this.scope
     const now = ctx.clock.monotonic()
-    for (const key of this.statusSince.keys()) if (!wishes.dry.has(key)) this.statusSince.delete(key)
-    for (const [key, place] of wishes.dry) if (loop.started) await this.keepDry(key, place, wishes.ownRecorders)
+    for (const key of this.statusSince.keys())
+      if (!wishes.dry.has(key)) this.statusSince.delete(key)
+    for (const [key, place] of wishes.dry)
+      if (loop.started) await this.keepDry(key, place, wishes.ownRecorders)
     for (const [key, place] of wishes.taps) {
       if (loop.started && this.kept.get(key)?.dry) await this.unplace(this.kept.get(key)!)
       const tap = this.kept.get(key)
@@ -110,7 +117,12 @@ export class Recorders {
       if (!loop.started) return
       const isWanted = tap.dry ? wishes.dry.has(key) : wishes.canTap && wishes.taps.has(key)
       if (isWanted) this.record(tap, wishes.room && wishes.dry.get(key)?.needed !== false)
-      else if (tap.dry || !wishes.canTap || now - (tap.needAt ?? -Infinity) >= this.scope.timings.keepMs) await this.unplace(tap)
+      else if (
+        tap.dry ||
+        !wishes.canTap ||
+        now - (tap.needAt ?? -Infinity) >= this.scope.timings.keepMs
+      )
+        await this.unplace(tap)
     }
   }
 
@@ -169,7 +181,9 @@ export class Recorders {
       const spot = after === null ? { first: true as const } : this.spotAfter(after)
       const command = { kind: 'dry', ...sessionNames(ctx.client.doc, trackId), ...spot } as const
       link = await this.put({ trackId, deviceId }, command, undefined, (result) =>
-        journal.event(`${where(last)}: the recorder of what arrives there could not be put: ${failureText(result)}`),
+        journal.event(
+          `${where(last)}: the recorder of what arrives there could not be put: ${failureText(result)}`,
+        ),
       )
     }
     if (link === undefined) return
@@ -186,29 +200,39 @@ export class Recorders {
     const records = this.folders.fxRecords(link)
     if (records !== undefined) this.statusSince.delete(key)
     else if (!this.statusSince.has(key)) this.statusSince.set(key, ctx.clock.monotonic())
-    return records ?? (loop.reached(this.statusSince.get(key)! + timings.fxWordMs) ? false : undefined)
+    return (
+      records ?? (loop.reached(this.statusSince.get(key)! + timings.fxWordMs) ? false : undefined)
+    )
   }
 
   private async place(place: TapPlace, had: number | undefined): Promise<void> {
     const { ctx, journal, where, hooks, notices } = this.scope
     const { trackId: track, deviceId: device } = place
     const key = tapKey(place)
-    const link = await this.put(place, { kind: 'tap', ...this.spotAfter(device) }, had, (result) => {
-      journal.event(`${where(device)}: the helper didn't capture it: ${failureText(result)}`)
-      if (result?.code === 'unsupported') this.selection.tellRefused(device, 'format')
-      else if (result?.code === 'no_routine') this.selection.tellRefused(device, 'helper')
-      else {
-        const text = "the helper didn't capture a plug-in's sound: it is asked again later, or when the track changes"
-        ctx.log.warn(text, { track, device, error: result?.error })
-      }
-    })
+    const link = await this.put(
+      place,
+      { kind: 'tap', ...this.spotAfter(device) },
+      had,
+      (result) => {
+        journal.event(`${where(device)}: the helper didn't capture it: ${failureText(result)}`)
+        if (result?.code === 'unsupported') this.selection.tellRefused(device, 'format')
+        else if (result?.code === 'no_routine') this.selection.tellRefused(device, 'helper')
+        else {
+          const text =
+            "the helper didn't capture a plug-in's sound: it is asked again later, or when the track changes"
+          ctx.log.warn(text, { track, device, error: result?.error })
+        }
+      },
+    )
     if (link === undefined) return
     if (had && had !== link) this.folders.disarm(had)
     this.kept.set(key, { ...place, link, needAt: ctx.clock.monotonic() })
     ctx.log.info("the helper captures a plug-in's sound for the others", { track, device, link })
     journal.event(`${where(device)}: the helper captures it (link ${link})`)
     if (hooks.fromNotes(device)) return
-    notices.info(`tap-for:${key}`, device, (at) => tapText(at, needersOf(ctx, device), this.selection.busReasons.get(key)))
+    notices.info(`tap-for:${key}`, device, (at) =>
+      tapText(at, needersOf(ctx, device), this.selection.busReasons.get(key)),
+    )
   }
 
   private spotAfter(unitId: string): Pick<PlayerCommand, 'after' | 'inner' | 'key'> {
@@ -229,7 +253,13 @@ export class Recorders {
     const link = had || this.folders.newLink(new Set(inUse.map((player) => Number(player.link))))
     const retry = this.retrying.delete(key) && { retry: true as const }
     this.putting = true
-    const result = await this.send({ op: 'put', id: this.liveId(place), ...command, link, ...retry })
+    const result = await this.send({
+      op: 'put',
+      id: this.liveId(place),
+      ...command,
+      link,
+      ...retry,
+    })
     this.putting = false
     // A stop meanwhile has queued its "droptaps" behind this put.
     if (!loop.started) return undefined
@@ -249,7 +279,11 @@ export class Recorders {
   private mayPut(place: TapPlace): boolean {
     if (this.declined.has(tapKey(place))) return false
     const failure = this.failures.get(tapKey(place))
-    return !failure || failure.until <= this.scope.ctx.clock.monotonic() || failure.state !== this.putState(place)
+    return (
+      !failure ||
+      failure.until <= this.scope.ctx.clock.monotonic() ||
+      failure.state !== this.putState(place)
+    )
   }
 
   /** When this changes, a put that failed may work. */
@@ -272,6 +306,7 @@ export class Recorders {
     const { link, dry } = tap
     this.folders.disarm(link)
     this.kept.delete(tapKey(tap))
-    if (!dry?.own) await this.send({ op: 'remove', id: this.liveId(tap), kind: dry ? 'dry' : 'tap', link })
+    if (!dry?.own)
+      await this.send({ op: 'remove', id: this.liveId(tap), kind: dry ? 'dry' : 'tap', link })
   }
 }

@@ -48,7 +48,11 @@ export class RenderNow {
 
   view(): CapturesView {
     const isReady = liveRenderNowReady(this.scope.ctx.bridge.welcome)
-    const blocked = this.rendering ? 'rendering' : !isReady ? 'unsupported' : this.playing && 'playing'
+    const blocked = this.rendering
+      ? 'rendering'
+      : !isReady
+        ? 'unsupported'
+        : this.playing && 'playing'
     return { ...(blocked && { blocked }), items: this.items }
   }
 
@@ -60,10 +64,19 @@ export class RenderNow {
   list(taps: readonly TapPlace[]): void {
     const { scope } = this
     this.items = taps.map(({ trackId, deviceId }) => {
-      const waiting = stepsAt(scope, trackId, deviceId).filter((at) => isWaiting(at) && !(at.one.along && hasAllPassages(at.one, at.step)))
+      const waiting = stepsAt(scope, trackId, deviceId).filter(
+        (at) => isWaiting(at) && !(at.one.along && hasAllPassages(at.one, at.step)),
+      )
       const arrangement = waiting.filter(({ one }) => one.clip.props.view === 'arrangement').length
       const who = needersOf(scope.ctx, deviceId)
-      return { trackId, deviceId, where: scope.where(deviceId), who, arrangement, session: waiting.length - arrangement }
+      return {
+        trackId,
+        deviceId,
+        where: scope.where(deviceId),
+        who,
+        arrangement,
+        session: waiting.length - arrangement,
+      }
     })
     this.publish()
   }
@@ -76,22 +89,29 @@ export class RenderNow {
     if (blocked) return BLOCKED[blocked]
     this.rendering = true
     this.publish()
-    const result = await this.recorders.send({ op: 'render', id: ctx.ids.toLive(trackId) ?? trackId }, RENDER_TIMEOUT_MS)
+    const result = await this.recorders.send(
+      { op: 'render', id: ctx.ids.toLive(trackId) ?? trackId },
+      RENDER_TIMEOUT_MS,
+    )
     this.rendering = false
     this.publish()
     if (!result) return "Live didn't answer: nothing was rendered."
 
     const [{ where, who }, { ok, code, error, seconds }] = [item, result]
-    const outcome = ok ? `Live rendered it in ${seconds ?? '?'} s` : `${code ?? 'failed'} (${error ?? ''})`
+    const outcome = ok
+      ? `Live rendered it in ${seconds ?? '?'} s`
+      : `${code ?? 'failed'} (${error ?? ''})`
     journal.event(`${where}: Render now: ${outcome}`)
     if (ok) {
       this.stop()
-      if (loop.started) this.looks = LOOKS_AFTER_MS.map((ms) => ctx.clock.after(ms, () => loop.schedule(0), true))
+      if (loop.started)
+        this.looks = LOOKS_AFTER_MS.map((ms) => ctx.clock.after(ms, () => loop.schedule(0), true))
       return `Live rendered ${where}: its clips reach ${listOfNames(who, 'the others')} in a moment.`
     }
     if (code === 'busy') return BLOCKED.playing
     if (code === 'frozen') return `${where}: the track is frozen. Unfreeze it in Live to render it.`
-    if (code === 'cancelled') return "Live's freeze didn't finish (cancelled?): nothing was rendered."
+    if (code === 'cancelled')
+      return "Live's freeze didn't finish (cancelled?): nothing was rendered."
     return `Live couldn't render it: ${error ?? code ?? 'it failed'}.`
   }
 

@@ -101,7 +101,8 @@ export const needersOf = ({ client }: SyncContext, unitId: string): string[] =>
     .map(({ name }) => name)
 
 export const isFrozen = ({ client, shadow, ids }: SyncContext, trackId: string): boolean =>
-  client.doc.get(trackId)?.props.frozen === true || shadow.get(ids.toLive(trackId))?.props.frozen === true
+  client.doc.get(trackId)?.props.frozen === true ||
+  shadow.get(ids.toLive(trackId))?.props.frozen === true
 
 /** What was captured and why not, for the log and for diagnostics. */
 export class Journal {

@@ -62,13 +62,21 @@ export class Selection {
       const { trackId, bus } = chain
       const track = ctx.shadow.get(ctx.ids.toLive(trackId))
       if (!track) continue
-      if (!bus && ((chain.audio && !gates.anywhere) || isFrozen(ctx, trackId) || track.props._monitorIn === true)) continue
-      if (bus ? (gates.dry && gates.buses) || gates.busTaps : gates.taps || gates.dry) selected.toCut.set(trackId, chain)
+      if (
+        !bus &&
+        ((chain.audio && !gates.anywhere) ||
+          isFrozen(ctx, trackId) ||
+          track.props._monitorIn === true)
+      )
+        continue
+      if (bus ? (gates.dry && gates.buses) || gates.busTaps : gates.taps || gates.dry)
+        selected.toCut.set(trackId, chain)
       if (!(bus ? gates.busTaps : gates.sharing)) continue
       const units = bus ? this.onBus(chain, needed, gates) : this.onTrack(chain, needed, gates)
       for (const { deviceId } of units) {
         selected.live.push(deviceId)
-        if (needed.has(deviceId)) selected.wanted.set(tapKey({ trackId, deviceId }), { trackId, deviceId })
+        if (needed.has(deviceId))
+          selected.wanted.set(tapKey({ trackId, deviceId }), { trackId, deviceId })
       }
     }
     selected.live.sort((a, b) => Number(needed.has(b)) - Number(needed.has(a)))
@@ -78,7 +86,9 @@ export class Selection {
   tellRefused(unitId: string, why: Refusal): void {
     const { ctx, notices } = this.scope
     if (why === 'unknown') return
-    notices.info(`capture-refused:${why}:${unitId}`, unitId, (where) => captureRefusedMessage(where, needersOf(ctx, unitId), why))
+    notices.info(`capture-refused:${why}:${unitId}`, unitId, (where) =>
+      captureRefusedMessage(where, needersOf(ctx, unitId), why),
+    )
   }
 
   /** A chain's keys are digests: they are taken again only for a track that changed. */
@@ -99,7 +109,9 @@ export class Selection {
     const inner = render.innerHere(ctx, deviceId)
     if (inner?.arrives) return inner.rack
     const device = ctx.shadow.get(ctx.ids.toLive(deviceId))
-    const isThere = inner ? inner.plugin && !inner.plugin.missing : device && device.props._pmissing !== true
+    const isThere = inner
+      ? inner.plugin && !inner.plugin.missing
+      : device && device.props._pmissing !== true
     return Boolean(isThere) && this.content?.lacks(deviceId) !== true
   }
 
@@ -114,15 +126,19 @@ export class Selection {
     const { trackId, first } = chain
     return this.playing(chain).filter(({ deviceId }, m) => {
       if (m < first) return false
-      const isRendered = render.pluginRenderable(chain, m, doc) && !this.isInexact(trackId, deviceId)
-      return (!isRendered || this.forced?.(trackId, deviceId)) && this.accepts(deviceId, needed, gates)
+      const isRendered =
+        render.pluginRenderable(chain, m, doc) && !this.isInexact(trackId, deviceId)
+      return (
+        (!isRendered || this.forced?.(trackId, deviceId)) && this.accepts(deviceId, needed, gates)
+      )
     })
   }
 
   /** Some clip renders inexactly at or before the plug-in. */
   private isInexact(trackId: string, unitId: string): boolean {
     const { chain, clips } = this.scope.model.rendersOf(this.scope.ctx.client.doc, trackId)
-    const m = chain.kind === 'ok' ? chain.plugins.findIndex(({ deviceId }) => deviceId === unitId) : -1
+    const m =
+      chain.kind === 'ok' ? chain.plugins.findIndex(({ deviceId }) => deviceId === unitId) : -1
     return clips.some(({ inexactFrom }) => inexactFrom <= m)
   }
 
@@ -158,7 +174,8 @@ export class Selection {
       }
       if (!this.accepts(deviceId, needed, gates)) continue
       const key = tapKey({ trackId, deviceId })
-      if (this.busReasons.get(key) !== why) journal.event(`${where(deviceId)}: this Live captures it as it plays the song (${why})`)
+      if (this.busReasons.get(key) !== why)
+        journal.event(`${where(deviceId)}: this Live captures it as it plays the song (${why})`)
       this.busReasons.set(key, why)
       chosen.push(unit)
     }
@@ -175,8 +192,10 @@ export class Selection {
     }
     const { why } = this.busInexacts.get(deviceId)!
     if (why) return why
-    const lists = (list: 'can' | 'soon'): boolean => peersListing(otherEditors(ctx), list, deviceId).length > 0
-    if (hooks.makes(deviceId) || lists('can') || lists('soon')) return void this.unmadeSince.delete(deviceId)
+    const lists = (list: 'can' | 'soon'): boolean =>
+      peersListing(otherEditors(ctx), list, deviceId).length > 0
+    if (hooks.makes(deviceId) || lists('can') || lists('soon'))
+      return void this.unmadeSince.delete(deviceId)
     const since = this.unmadeSince.get(deviceId) ?? ctx.clock.monotonic()
     this.unmadeSince.set(deviceId, since)
     return loop.reached(since + timings.unmadeMs) ? UNMADE_WHY : undefined
@@ -188,12 +207,21 @@ export class Selection {
     const [song] = model.liveRendersOf(doc, chain.trackId).clips
     const run: ChainPlugin[] = []
     for (const { deviceId } of chain.units.slice(0, m + 1).toReversed()) {
-      const plugin = render.unitPluginOf(doc, deviceId, (rackId, path) => render.innerNameHere(ctx, rackId, path))
+      const plugin = render.unitPluginOf(doc, deviceId, (rackId, path) =>
+        render.innerNameHere(ctx, rackId, path),
+      )
       if (!plugin) break
       if (!model.unitOff(doc, deviceId)) run.unshift(plugin)
     }
     if (!song?.along || run.length === 0) return undefined
-    const exact = model.effectExactOf(doc, chain.trackId, run, song.clip, song.playback, model.songTimeOf(doc))
+    const exact = model.effectExactOf(
+      doc,
+      chain.trackId,
+      run,
+      song.clip,
+      song.playback,
+      model.songTimeOf(doc),
+    )
     const lost = lostPlugin(doc, chain, song, run, exact)
     return exact.inexact[0]?.why ?? (lost && `what is drawn for ${lost.name} names no knob of it`)
   }
@@ -202,7 +230,9 @@ export class Selection {
     const { ctx } = this.scope
     return render.busFeedTracks(ctx.client.doc, busId).every(({ id }) => {
       const chain = this.chains.get(id)?.chain
-      return chain?.kind !== 'ok' || isFrozen(ctx, id) || chain.units.every((unit) => this.plays(unit))
+      return (
+        chain?.kind !== 'ok' || isFrozen(ctx, id) || chain.units.every((unit) => this.plays(unit))
+      )
     })
   }
 }

@@ -58,7 +58,10 @@ interface Heard extends Take {
 }
 
 /** Why a sound that was heard in real time is not the Arrangement's. */
-function whyNotArrangement(log: readonly SessionLaunch[], { frames, wall0, wall1 }: CutSound): string | undefined {
+function whyNotArrangement(
+  log: readonly SessionLaunch[],
+  { frames, wall0, wall1 }: CutSound,
+): string | undefined {
   const { why, known } = arrangementOff(log, wall0, wall1)
   return why ?? (!known && frames.every((sample) => sample === 0) ? SILENCE_WHY : undefined)
 }
@@ -66,7 +69,8 @@ function whyNotArrangement(log: readonly SessionLaunch[], { frames, wall0, wall1
 function spanText({ where }: ClipSlice, run: TapRun, sound: CutSound): string {
   const seconds = secondsOf(sound)
   const length = (seconds * run.pieces[0]!.tempo) / 60
-  const beats = 'arr' in where ? `beats ${beatText(where.arr)} to ${beatText(where.arr + length)}, ` : ''
+  const beats =
+    'arr' in where ? `beats ${beatText(where.arr)} to ${beatText(where.arr + length)}, ` : ''
   return `${beats}${seconds.toFixed(3)} s heard ${timeOfDay(sound.wall0)} to ${timeOfDay(sound.wall1)}${sound.tailCut ? ', its tail cut' : ''}`
 }
 
@@ -88,9 +92,13 @@ export class TapCutter {
   }
 
   connected(): void {
-    const { bridge: { welcome }, clock } = this.scope.ctx
+    const {
+      bridge: { welcome },
+      clock,
+    } = this.scope.ctx
     if (!liveNoteExpressionPlayed(welcome)) this.expression = undefined
-    else if (!this.expression || this.expression.pid !== welcome?.pid) this.expression = { since: clock.now(), pid: welcome?.pid }
+    else if (!this.expression || this.expression.pid !== welcome?.pid)
+      this.expression = { since: clock.now(), pid: welcome?.pid }
   }
 
   stop(): void {
@@ -118,7 +126,9 @@ export class TapCutter {
   /** Each sound is shared before the next is read, so that only one is in memory. */
   private async cutClips(tap: CaptureTap, names: string[], rolling: boolean): Promise<void> {
     const { ctx, model, loop, journal, where } = this.scope
-    const waiting = stepsAt(this.scope, tap.trackId, tap.deviceId).filter(({ step }) => !step.current)
+    const waiting = stepsAt(this.scope, tap.trackId, tap.deviceId).filter(
+      ({ step }) => !step.current,
+    )
     if (waiting.length === 0) return
     const slices = slicesOf(ctx, model.liveRendersOf(ctx.client.doc, tap.trackId).clips)
     const recording = this.read(tap, names, [...slices.values()], rolling)
@@ -132,9 +142,12 @@ export class TapCutter {
       if (passages.length > 0) {
         if (slice) await this.cutPassages(tap, at, slice, passages, recording)
       } else if (sharedSigs.has(step.sig)) continue
-      else if (history.length === 0) journal.decide(`${where(id)}: not cut: its fingerprint wasn't seen yet`)
+      else if (history.length === 0)
+        journal.decide(`${where(id)}: not cut: its fingerprint wasn't seen yet`)
       else if (!slice) {
-        journal.decide(`${where(id)}: not cut: where it is isn't known here (an Arrangement clip without a start, or a scene this Live hasn't)`)
+        journal.decide(
+          `${where(id)}: not cut: where it is isn't known here (an Arrangement clip without a start, or a scene this Live hasn't)`,
+        )
       } else {
         const best = this.bestOf(at, slice, history, recording)
         if (!best) continue
@@ -145,13 +158,20 @@ export class TapCutter {
           continue
         }
         sharedSigs.add(sig)
-        const alike = waiting.filter((other) => other.step.sig === sig).map((other) => other.one.clip.id)
+        const alike = waiting
+          .filter((other) => other.step.sig === sig)
+          .map((other) => other.one.clip.id)
         await this.sharer.share(tap, best, alike, true, `${credit}, the current one`)
       }
     }
   }
 
-  private read({ link }: CaptureTap, listed: string[], slices: ClipSlice[], rolling: boolean): Recording {
+  private read(
+    { link }: CaptureTap,
+    listed: string[],
+    slices: ClipSlice[],
+    rolling: boolean,
+  ): Recording {
     const chunks = this.folders.readChunks(link, listed)
     const names = chunks.map(({ name }) => name)
     const runs = runsOf(chunks.map(({ index }) => index))
@@ -159,32 +179,66 @@ export class TapCutter {
       const own = [...new Set(pieces.map(({ chunk }) => names[chunk]))]
       return `${own.length > 1 ? 'chunks' : 'chunk'} ${own.join(', ')}`
     }
-    const roles = renderRoles(slices, runs, names, (run, text) => this.scope.journal.decide(`Live's render in ${chunksOf(run)}: ${text}`))
+    const roles = renderRoles(slices, runs, names, (run, text) =>
+      this.scope.journal.decide(`Live's render in ${chunksOf(run)}: ${text}`),
+    )
     // A capture is never replaced under its fingerprint: one taken too early would lack its tail for good.
     const stillRings = (run: TapRun, { wall1 }: CutSound): boolean =>
-      rolling && run.mode === 'realtime' && run === runs.at(-1) && wall1 >= wallAtBeat(run, run.to)! - 1
-    return { runs, roles, chunksOf, stillRings, log: this.folders.sessionLog(link), read: chunkReader(chunks.map(({ wav }) => wav)) }
+      rolling &&
+      run.mode === 'realtime' &&
+      run === runs.at(-1) &&
+      wall1 >= wallAtBeat(run, run.to)! - 1
+    return {
+      runs,
+      roles,
+      chunksOf,
+      stillRings,
+      log: this.folders.sessionLog(link),
+      read: chunkReader(chunks.map(({ wav }) => wav)),
+    }
   }
 
   /** Of the newest fingerprint that was heard, with its whole tail if there is such a sound. */
-  private bestOf(at: ClipStep, slice: ClipSlice, history: History, recording: Recording): Heard | undefined {
+  private bestOf(
+    at: ClipStep,
+    slice: ClipSlice,
+    history: History,
+    recording: Recording,
+  ): Heard | undefined {
     const { journal, where } = this.scope
-    const heard = recording.runs.flatMap((run) => this.hear(at, slice, history, run, recording) ?? [])
-    const rank = ({ entry, sound }: Heard): number => 2 * history.indexOf(entry) + (sound.tailCut ? 0 : 1)
+    const heard = recording.runs.flatMap(
+      (run) => this.hear(at, slice, history, run, recording) ?? [],
+    )
+    const rank = ({ entry, sound }: Heard): number =>
+      2 * history.indexOf(entry) + (sound.tailCut ? 0 : 1)
     const [best, ...others] = heard.sort((a, b) => rank(b) - rank(a))
     for (const { chunks, span, entry } of others) {
-      const has = entry === best!.entry ? 'it too, rung to its end' : `a newer one's (${shortSig(best!.entry.sig)})`
-      journal.decide(`${where(slice.id)}: ${chunks} (${span}): the sound of fingerprint ${shortSig(entry.sig)}, not taken: ${best!.chunks} has ${has}`)
+      const has =
+        entry === best!.entry
+          ? 'it too, rung to its end'
+          : `a newer one's (${shortSig(best!.entry.sig)})`
+      journal.decide(
+        `${where(slice.id)}: ${chunks} (${span}): the sound of fingerprint ${shortSig(entry.sig)}, not taken: ${best!.chunks} has ${has}`,
+      )
     }
     return best
   }
 
-  private hear(at: ClipStep, slice: ClipSlice, history: History, run: TapRun, recording: Recording): Heard | undefined {
+  private hear(
+    at: ClipStep,
+    slice: ClipSlice,
+    history: History,
+    run: TapRun,
+    recording: Recording,
+  ): Heard | undefined {
     const { read, log, roles } = recording
     const [inArrangement, offline] = ['arr' in slice.where, run.mode === 'offline']
-    if (offline && roles.get(run) !== (inArrangement ? ARRANGEMENT_ROLE : slice.id)) return undefined
+    if (offline && roles.get(run) !== (inArrangement ? ARRANGEMENT_ROLE : slice.id))
+      return undefined
     const refuse = (text: string): undefined =>
-      void this.scope.journal.decide(`${this.scope.where(slice.id)}: ${recording.chunksOf(run)}${text}`)
+      void this.scope.journal.decide(
+        `${this.scope.where(slice.id)}: ${recording.chunksOf(run)}${text}`,
+      )
     const unheard = this.expressionUnheard(at, run)
     if (unheard) return refuse(`: not its sound: ${unheard}`)
 
@@ -197,14 +251,18 @@ export class TapCutter {
     const span = spanText(slice, run, sound)
     const off = inArrangement && !offline ? whyNotArrangement(log, sound) : undefined
     const entry = heldThrough(history, sound.wall0, sound.wall1)
-    if (off || !entry) return refuse(` (${span}): not its sound: ${off ?? notHeld(history, sound.wall0, sound.wall1)}`)
+    if (off || !entry)
+      return refuse(
+        ` (${span}): not its sound: ${off ?? notHeld(history, sound.wall0, sound.wall1)}`,
+      )
     return { sound, entry, span, chunks: recording.chunksOf(run) }
   }
 
   private expressionUnheard({ one: { clip } }: ClipStep, run: TapRun): string | undefined {
     const { ctx, notices } = this.scope
     const here = liveNoteExpressionReady(ctx.bridge.welcome)
-    const isHeard = run.mode === 'offline' ? here : run.pieces[0]!.wall >= (this.expression?.since ?? Infinity)
+    const isHeard =
+      run.mode === 'offline' ? here : run.pieces[0]!.wall >= (this.expression?.since ?? Infinity)
     if (isHeard || !carriesExpression(ctx.client.doc, clip)) return undefined
     if (here && this.expression) return EARLY_WHY
     const kind = here ? 'untold' : 'missing'
@@ -213,8 +271,16 @@ export class TapCutter {
   }
 
   /** What the clip was before its last edit is better to hear than a guide sound. */
-  private async keepOlder(tap: CaptureTap, at: ClipStep, take: Take, credit: string): Promise<void> {
-    const { one: { clip }, step } = at
+  private async keepOlder(
+    tap: CaptureTap,
+    at: ClipStep,
+    take: Take,
+    credit: string,
+  ): Promise<void> {
+    const {
+      one: { clip },
+      step,
+    } = at
     const text = `${credit}, an older one (the clip's is ${shortSig(step.sig)} now)`
     const drop = (why: string): void => void this.scope.journal.decide(`${text}: not kept (${why})`)
     if (tap.dry) return drop('the sound that arrives at a place is wanted as it is now')
@@ -228,13 +294,23 @@ export class TapCutter {
   }
 
   /** A tap's passage is replaced by one that more of the song ran into. */
-  private async cutPassages(tap: CaptureTap, at: ClipStep, slice: ClipSlice, passages: Passage[], { runs, read, log, stillRings }: Recording): Promise<void> {
+  private async cutPassages(
+    tap: CaptureTap,
+    at: ClipStep,
+    slice: ClipSlice,
+    passages: Passage[],
+    { runs, read, log, stillRings }: Recording,
+  ): Promise<void> {
     if (!('arr' in slice.where)) return
     const start = slice.where.arr
     const made = storedPassages(at.one, at.step)
     const soundOf = (run: TapRun, { at: beat, len, last }: Passage): CutSound | null => {
       const next = last ? slice.next : start + beat + len
-      return arrangementSound(run, { ...slice, where: { arr: start + beat }, length: len, next }, read)
+      return arrangementSound(
+        run,
+        { ...slice, where: { arr: start + beat }, length: len, next },
+        read,
+      )
     }
     for (const passage of passages) {
       const { k } = passage
@@ -245,15 +321,20 @@ export class TapCutter {
       for (const run of runs) {
         if (bestLead >= most || !this.scope.loop.started) break
         const sound = run.mode === 'realtime' && soundOf(run, passage)
-        const entry = sound && !whyNotArrangement(log, sound) && heldThrough(history, sound.wall0, sound.wall1)
-        if (!sound || !entry || entry.sig !== sig || (passage.last && stillRings(run, sound))) continue
+        const entry =
+          sound && !whyNotArrangement(log, sound) && heldThrough(history, sound.wall0, sound.wall1)
+        if (!sound || !entry || entry.sig !== sig || (passage.last && stillRings(run, sound)))
+          continue
         const ranIn = (before: CutSound | null): boolean =>
-          before !== null && !arrangementOff(log, before.wall0, sound.wall1).why && heldThrough(history, before.wall0, sound.wall1) === entry
+          before !== null &&
+          !arrangementOff(log, before.wall0, sound.wall1).why &&
+          heldThrough(history, before.wall0, sound.wall1) === entry
         let lead = 0
         while (lead < most && ranIn(soundOf(run, passages[k - lead - 1]!))) lead++
         if (lead > bestLead) [best, bestLead] = [{ sound, entry }, lead]
       }
-      if (best) await this.sharer.sharePassage(tap, slice.id, passage, best, tap.dry ? undefined : bestLead)
+      if (best)
+        await this.sharer.sharePassage(tap, slice.id, passage, best, tap.dry ? undefined : bestLead)
     }
   }
 }

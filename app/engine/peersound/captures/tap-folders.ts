@@ -1,5 +1,13 @@
 // The files through which the app and a recording Player meet, in the folder of its link.
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '@vantoro/core'
 import { namesIn } from '../old-files.ts'
@@ -58,7 +66,9 @@ export class TapFolders {
     try {
       if (dir) rmSync(join(dir, 'arm'), { force: true })
     } catch (error) {
-      this.scope.ctx.log.warn("could not disarm a capture of a plug-in's sound", { error: messageOf(error) })
+      this.scope.ctx.log.warn("could not disarm a capture of a plug-in's sound", {
+        error: messageOf(error),
+      })
     }
   }
 
@@ -68,7 +78,9 @@ export class TapFolders {
     const path = join(this.folder, 'status', `${link}.txt`)
     try {
       if (/^records\t1\r?$/m.test(readFileSync(path, 'utf8'))) return true
-      return this.scope.ctx.clock.now() - statSync(path).mtimeMs <= FX_STATUS_FRESH_MS ? false : undefined
+      return this.scope.ctx.clock.now() - statSync(path).mtimeMs <= FX_STATUS_FRESH_MS
+        ? false
+        : undefined
     } catch {
       return undefined
     }
@@ -82,7 +94,8 @@ export class TapFolders {
     const names = namesIn(dir).flatMap((name) => (name.endsWith('.idx') ? [name.slice(0, -4)] : []))
     return names.sort().filter((name) => {
       try {
-        if (ctx.clock.now() - statSync(join(dir, `${name}.idx`)).mtimeMs <= timings.chunkKeepMs) return true
+        if (ctx.clock.now() - statSync(join(dir, `${name}.idx`)).mtimeMs <= timings.chunkKeepMs)
+          return true
         removeChunk(dir, name)
       } catch {
         // In use or gone: the next pass looks again.

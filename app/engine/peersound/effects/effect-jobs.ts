@@ -60,7 +60,12 @@ export class EffectJobs {
       const found = await deps.fileFor(plugin)
       if (!found) throw new Error(`${plugin.name} isn't installed here`)
       const statePath = await this.scope.local(plugin.state)
-      plugins.push({ format: plugin.format, classId: found.classId, module: found.module, statePath })
+      plugins.push({
+        format: plugin.format,
+        classId: found.classId,
+        module: found.module,
+        statePath,
+      })
     }
     const { sigNum, sigDen, tempoMap, sigMap, loop = null } = model.songTimeOf(ctx.client.doc)
     const exact = lead.exact && { tempoMap, sigMap, loop }
@@ -138,13 +143,19 @@ export class EffectJobs {
     if (!scope.loop.started) return
     let result: RenderResult
     try {
-      result = await this.run(sounds[0]!.works[0], name, sounds.map(({ clip }) => clip), rate)
+      result = await this.run(
+        sounds[0]!.works[0],
+        name,
+        sounds.map(({ clip }) => clip),
+        rate,
+      )
     } catch (error) {
       return sounds.forEach(({ works }) => scope.failed(works[0], from, error))
     }
     for (const { works, clip } of sounds) {
       if (!scope.loop.started) return
-      if (result.clips.get(clip.id)?.ok && (await isWholeWav(clip.out))) await this.share(clip.out, works, how, more)
+      if (result.clips.get(clip.id)?.ok && (await isWholeWav(clip.out)))
+        await this.share(clip.out, works, how, more)
       else {
         scope.failed(works[0], from, whyFailed(result, clip))
         await rm(clip.out, { force: true })
@@ -156,14 +167,17 @@ export class EffectJobs {
     const { scope } = this
     const [{ trackId, deviceId, sig, tempo }] = works
     const ref = await this.handOver(path).catch((error: unknown) => {
-      if (scope.loop.started) scope.event(`${scope.where(deviceId)}: its sound couldn't be shared (${String(error)})`)
+      if (scope.loop.started)
+        scope.event(`${scope.where(deviceId)}: its sound couldn't be shared (${String(error)})`)
     })
     if (!ref || !scope.loop.started) return
     const ids = new Set(works.map(({ one }) => one.clip.id))
     const takers = stepsAt(scope, trackId, deviceId).filter(
-      ({ one: { clip }, step }) => ids.has(clip.id) && step.sig === sig && clip.props[captureKeys(deviceId).sig] !== sig,
+      ({ one: { clip }, step }) =>
+        ids.has(clip.id) && step.sig === sig && clip.props[captureKeys(deviceId).sig] !== sig,
     )
-    for (const { one } of takers) setCapture(scope.ctx, one.clip.id, deviceId, withTempo(ref, tempo), sig)
+    for (const { one } of takers)
+      setCapture(scope.ctx, one.clip.id, deviceId, withTempo(ref, tempo), sig)
     scope.succeeded(sig)
     const facts = `fingerprint ${shortSig(sig)}; ${counted(takers.length, 'clip')}${more}`
     scope.event(`${scope.where(deviceId)}: its sound made from ${how}; ${facts})`)

@@ -64,13 +64,22 @@ export class EffectRenders {
       delayMs: evalMs,
       pass: () => this.pass(),
       failed: (error) => {
-        ctx.log.warn("making a plug-in effect's sound for the others failed", { error: messageOf(error) })
+        ctx.log.warn("making a plug-in effect's sound for the others failed", {
+          error: messageOf(error),
+        })
         this.scope.event(`a look failed: ${String(error)}`)
       },
     })
     const notices = new OnceNotices(ctx)
     const where = (id: string): string => notices.where(id)
-    const scope = (this.scope = new EffectScope({ ctx, deps, loop, retryMs, where, dir: join(dir, 'render', 'effects') }))
+    const scope = (this.scope = new EffectScope({
+      ctx,
+      deps,
+      loop,
+      retryMs,
+      where,
+      dir: join(dir, 'render', 'effects'),
+    }))
     this.published = new PublishedWords(() => hooks.advertise())
     this.exact = new ExactEffects(scope)
     this.jobs = new EffectJobs(scope)
@@ -119,15 +128,26 @@ export class EffectRenders {
   }
 
   private isMaker(): boolean {
-    const { loop, deps, ctx: { status, client } } = this.scope
+    const {
+      loop,
+      deps,
+      ctx: { status, client },
+    } = this.scope
     const isEditor = client.role !== 'viewer' && Boolean(client.clientId)
-    return loop.started && status.ready && isEditor && deps.rendering() && Boolean(deps.files && deps.tool())
+    return (
+      loop.started &&
+      status.ready &&
+      isEditor &&
+      deps.rendering() &&
+      Boolean(deps.files && deps.tool())
+    )
   }
 
   private chainOf(deviceId: string): OkLiveChain | undefined {
     const { doc } = this.scope.ctx.client
     const trackId = unitTrackOf(doc, deviceId)
-    const chain = trackId === undefined ? undefined : this.scope.model.liveRendersOf(doc, trackId).chain
+    const chain =
+      trackId === undefined ? undefined : this.scope.model.liveRendersOf(doc, trackId).chain
     return chain?.kind === 'ok' ? chain : undefined
   }
 
@@ -136,7 +156,9 @@ export class EffectRenders {
     let moved = false
     for (const node of upserts) {
       if (!('_np' in node.props)) continue
-      const text = innerPlugins(node).map(({ path, route = '' }) => `${path}=${route}`).join(';')
+      const text = innerPlugins(node)
+        .map(({ path, route = '' }) => `${path}=${route}`)
+        .join(';')
       moved ||= this.routes.get(node.id) !== text
       this.routes.set(node.id, text)
     }
@@ -147,7 +169,8 @@ export class EffectRenders {
     const { loop, ctx } = this.scope
     const plan: Plan = { can: [], soon: [], whole: [], passages: [], notes: new Map() }
     const needed = neededUnits(ctx)
-    if (needed.size > 0 && this.isMaker()) for (const deviceId of needed) await this.plan(deviceId, plan)
+    if (needed.size > 0 && this.isMaker())
+      for (const deviceId of needed) await this.plan(deviceId, plan)
     if (!loop.started) return
     this.published.publish({ can: plan.can, soon: plan.soon })
     const jobKey = ({ deviceId, used, exact }: EffectWork): string =>
@@ -169,8 +192,10 @@ export class EffectRenders {
     if (inRack || (m >= chain.first && this.noteWorks.isHeard(chain))) {
       const at = inRack ? m : chain.first
       const instrument = chain.units[at]!.deviceId
-      if (!plan.notes.has(instrument)) plan.notes.set(instrument, await this.notesFor(chain, at, plan))
-      if (at === m) return void (plan.notes.get(instrument) && plan.can.push(deviceId))
+      if (!plan.notes.has(instrument))
+        plan.notes.set(instrument, await this.notesFor(chain, at, plan))
+      if (at === m && plan.notes.get(instrument)) plan.can.push(deviceId)
+      if (at === m) return
     }
     if (m < chain.first || pluginRenderable(chain, m, doc)) return
     const run = await this.runUpTo(chain, m, plan)
@@ -180,7 +205,11 @@ export class EffectRenders {
   }
 
   /** Undefined when this computer can't make the instrument's sound; empty when another peer does. */
-  private async notesFor(chain: OkLiveChain, m: number, { soon }: Plan): Promise<NoteWork[] | undefined> {
+  private async notesFor(
+    chain: OkLiveChain,
+    m: number,
+    { soon }: Plan,
+  ): Promise<NoteWork[] | undefined> {
     const { scope, noteWorks } = this
     const unit = chain.units[m]!
     const { deviceId } = unit
@@ -215,7 +244,12 @@ export class EffectRenders {
     return run
   }
 
-  private async planEffects(chain: OkLiveChain, m: number, run: ChainPlugin[], plan: Plan): Promise<void> {
+  private async planEffects(
+    chain: OkLiveChain,
+    m: number,
+    run: ChainPlugin[],
+    plan: Plan,
+  ): Promise<void> {
     const { scope } = this
     const { model, ctx } = scope
     const { trackId, units } = chain
@@ -230,7 +264,9 @@ export class EffectRenders {
         const dry = before && !source && isLong ? storedPassages(one, before) : undefined
         if (!source && !dry?.size) continue
         const toMake = dry && this.passages.toMake({ one, step }, dry)
-        const used = run.slice(-count).filter((plugin) => !model.unitOff(ctx.client.doc, plugin.deviceId))
+        const used = run
+          .slice(-count)
+          .filter((plugin) => !model.unitOff(ctx.client.doc, plugin.deviceId))
         const isDue = used.length > 0 && (toMake ? toMake.size > 0 : scope.mayTry(step.sig))
         const found = isDue && (await this.exact.exactFor(chain, one, used, step.sig))
         if (!found) break

@@ -3,7 +3,15 @@ import { readFile } from 'node:fs/promises'
 import { isFileRef, isPlainObject } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
 import { innerHere, innerOf, routeSelects } from '../../render/index.ts'
-import type { ChainPlugin, EffectExact, InnerTargets, JobClipExact, KnobCurve, LiveClipRenders, OkLiveChain } from '../../render/index.ts'
+import type {
+  ChainPlugin,
+  EffectExact,
+  InnerTargets,
+  JobClipExact,
+  KnobCurve,
+  LiveClipRenders,
+  OkLiveChain,
+} from '../../render/index.ts'
 import { presetXml } from '../../sets/index.ts'
 import { innerTargets } from '../rack-knobs/inner-targets.ts'
 import type { InnerPlace } from '../rack-knobs/inner-targets.ts'
@@ -29,7 +37,10 @@ export const lostPlugin = (
       !params.some((curve) => curve.deviceId === deviceId),
   )
 
-export const jobParams = (params: readonly KnobCurve[], used: readonly ChainPlugin[]): JobClipExact['params'] =>
+export const jobParams = (
+  params: readonly KnobCurve[],
+  used: readonly ChainPlugin[],
+): JobClipExact['params'] =>
   params.flatMap(({ deviceId, ...curve }) => {
     const plug = used.findIndex((plugin) => plugin.deviceId === deviceId)
     return plug < 0 ? [] : [{ plug, ...curve }]
@@ -61,12 +72,26 @@ export class ExactEffects {
     const inner = await this.innerTargetsOf(used, false)
     const { doc } = ctx.client
     const song = model.songTimeOf(doc)
-    const exact = model.effectExactOf(doc, chain.trackId, used, one.clip, one.playback, song, undefined, inner)
+    const exact = model.effectExactOf(
+      doc,
+      chain.trackId,
+      used,
+      one.clip,
+      one.playback,
+      song,
+      undefined,
+      inner,
+    )
     const lost = lostPlugin(doc, chain, one, used, exact)
-    const why = exact.inexact[0]?.why ?? (lost && `what is drawn for ${lost.name} over the clip names no knob of it`)
+    const why =
+      exact.inexact[0]?.why ??
+      (lost && `what is drawn for ${lost.name} over the clip names no knob of it`)
     if (why) {
       const place = `${where(one.clip.id)} through ${where(used.at(-1)!.deviceId)}`
-      scope.leaveToLive(sig, `${place}: not made out of Live (${why}): its sound is its owner's Live's to capture`)
+      scope.leaveToLive(
+        sig,
+        `${place}: not made out of Live (${why}): its sound is its owner's Live's to capture`,
+      )
       return undefined
     }
     if (exact.params.length === 0 && !song.tempoMap) return { exact: undefined }
@@ -74,13 +99,19 @@ export class ExactEffects {
     return { exact: { grid: exact.startBeat, params, ctls: [], notes: [], steady: exact.steady } }
   }
 
-  async innerTargetsOf(plugins: readonly ChainPlugin[], notes: boolean): Promise<InnerTargets | undefined> {
+  async innerTargetsOf(
+    plugins: readonly ChainPlugin[],
+    notes: boolean,
+  ): Promise<InnerTargets | undefined> {
     const { ctx, deps, loop, model } = this.scope
     const places: InnerPlace[] = []
     for (const { deviceId, name } of plugins) {
       const inner = innerOf(ctx.client.doc, deviceId)
       if (!inner || inner.arrives) continue
-      const { rack, sound: { path, sig } } = inner
+      const {
+        rack,
+        sound: { path, sig },
+      } = inner
       const map = await this.knobsOf(rack)
       const here = innerHere(ctx, deviceId)?.plugin
       const isLoaded = deps.rackLoaded?.(rack.id) !== false

@@ -5,7 +5,15 @@ import type { DocNode } from '@vantoro/core'
 import { sameValue } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import * as render from '../../render/index.ts'
-import type { ChainPlugin, ChainUnit, ClipExact, ExactNote, LiveClipRenders, NoteRoute, OkLiveChain } from '../../render/index.ts'
+import type {
+  ChainPlugin,
+  ChainUnit,
+  ClipExact,
+  ExactNote,
+  LiveClipRenders,
+  NoteRoute,
+  OkLiveChain,
+} from '../../render/index.ts'
 import { arrivalOf, heardDuration, readNotesIn } from '../notes-in/notes-log.ts'
 import { SELECTOR } from '../rack-knobs/inner-targets.ts'
 import { isWaiting, stepsAt } from '../sound/clip-captures.ts'
@@ -25,23 +33,40 @@ const CHOKE_WHY =
 export function beforeOnWay(path: string, at: string): boolean {
   const [parts, others] = [path.split('.'), at.split('.')]
   const last = parts.length - 1
-  const isBeside = parts.length % 2 === 0 && parts.slice(0, last).every((part, i) => part === others[i])
+  const isBeside =
+    parts.length % 2 === 0 && parts.slice(0, last).every((part, i) => part === others[i])
   return isBeside && Number(parts[last]) < Number(others[last])
 }
 
 /** Undefined unless Live's rack routes notes as the session's does. */
-export function notesWay(ctx: SyncContext, trackId: string, unit: ChainUnit): NoteRoute | undefined {
+export function notesWay(
+  ctx: SyncContext,
+  trackId: string,
+  unit: ChainUnit,
+): NoteRoute | undefined {
   const { doc } = ctx.client
   const inner = render.innerOf(doc, unit.deviceId)
   if (!inner || inner.arrives || unit.kind !== 'instrument') return undefined
   const { rack, sound } = inner
-  const first = doc.children(trackId, 'device').find(({ props }) => props.kind === 'instrument' || props.kind === 'midi_effect')
+  const first = doc
+    .children(trackId, 'device')
+    .find(({ props }) => props.kind === 'instrument' || props.kind === 'midi_effect')
   const here = render.innerHere(ctx, unit.deviceId)?.plugin
   const live = ctx.shadow.get(ctx.ids.toLive(rack.id))?.props
-  if (first?.id !== rack.id || rack.props.kind !== 'instrument' || !here || here.missing || live?._nsig !== sound.sig) return undefined
+  if (
+    first?.id !== rack.id ||
+    rack.props.kind !== 'instrument' ||
+    !here ||
+    here.missing ||
+    live?._nsig !== sound.sig
+  )
+    return undefined
   const routes = (key: string): boolean =>
-    ROUTE_SETTING.test(key) || (key.startsWith('n:') && beforeOnWay(key.split(':')[2] ?? '', sound.path))
-  const differs = Object.entries(rack.props).some(([key, value]) => value !== null && routes(key) && !sameValue(value, live[key]))
+    ROUTE_SETTING.test(key) ||
+    (key.startsWith('n:') && beforeOnWay(key.split(':')[2] ?? '', sound.path))
+  const differs = Object.entries(rack.props).some(
+    ([key, value]) => value !== null && routes(key) && !sameValue(value, live[key]),
+  )
   return differs ? undefined : render.noteWay(here.route)
 }
 
@@ -66,7 +91,11 @@ export class NoteWorks {
     return doc.children(chain.trackId, 'clip').some(render.clipHasGroove)
   }
 
-  async insideRack({ trackId }: OkLiveChain, plugin: ChainPlugin, way: NoteRoute): Promise<NoteWork[]> {
+  async insideRack(
+    { trackId }: OkLiveChain,
+    plugin: ChainPlugin,
+    way: NoteRoute,
+  ): Promise<NoteWork[]> {
     const { scope } = this
     const { ctx, model } = scope
     const { deviceId } = plugin
@@ -76,32 +105,56 @@ export class NoteWorks {
     const exactOf = model.clipExacts(doc, trackId, [plugin], reasons, inner)
     const rack = render.innerOf(doc, deviceId)?.rack
 
-    return stepsAt(scope, trackId, deviceId).filter(isWaiting).flatMap(({ one, step }) => {
-      const { clip, playback } = one
-      const leave = (whose: string, why: string): [] => {
-        scope.leaveToLive(step.sig, `${scope.where(deviceId)}: a clip's sound is left to what ${whose} Live plays (${why})`)
-        return []
-      }
-      const selector = rack && this.selectorOf(trackId, rack, clip)
-      const time = render.wayTimeOf(model.songTimeOf(doc), render.arrangementStart(clip), clip)
-      const passes = render.passesOf(clip, playback)
-      const loops = playback.mode === 'loop'
-      const onePass = loops || (clip.props.view === 'arrangement' && passes.length === 1)
-      const arriving = way(onePass ? render.liveOrder(playback.notes) : playback.notes, selector, undefined, time, onePass)
-      if (!arriving) return leave("its owner's", "the chain selector drawn on the notes' way can't be followed over it")
-      if (arriving.length === 0 || !scope.mayTry(step.sig)) return []
+    return stepsAt(scope, trackId, deviceId)
+      .filter(isWaiting)
+      .flatMap(({ one, step }) => {
+        const { clip, playback } = one
+        const leave = (whose: string, why: string): [] => {
+          scope.leaveToLive(
+            step.sig,
+            `${scope.where(deviceId)}: a clip's sound is left to what ${whose} Live plays (${why})`,
+          )
+          return []
+        }
+        const selector = rack && this.selectorOf(trackId, rack, clip)
+        const time = render.wayTimeOf(model.songTimeOf(doc), render.arrangementStart(clip), clip)
+        const passes = render.passesOf(clip, playback)
+        const loops = playback.mode === 'loop'
+        const onePass = loops || (clip.props.view === 'arrangement' && passes.length === 1)
+        const arriving = way(
+          onePass ? render.liveOrder(playback.notes) : playback.notes,
+          selector,
+          undefined,
+          time,
+          onePass,
+        )
+        if (!arriving)
+          return leave(
+            "its owner's",
+            "the chain selector drawn on the notes' way can't be followed over it",
+          )
+        if (arriving.length === 0 || !scope.mayTry(step.sig)) return []
 
-      const exact = exactOf(clip, playback)
-      const rounds = passes.map(({ at, from, to }) => ({ at, length: to - from }))
-      const ordered = loops ? render.inRoundsOrder(exact.notes, rounds) : onePass ? render.liveOrder(exact.notes) : exact.notes
-      const chokes: number[] = []
-      const notes = (way(ordered, selector, chokes, time, onePass) ?? []).map((note) => ({ release: render.LIVE_RELEASE, channel: 0, ...note }))
-      const latest = time.after(playback.length * (loops ? 2 : 1), render.RENDER_MAXTAIL) + render.EPS
-      const why = this.whyNot(notes, chokes, latest) ?? reasonsIn(exact)
-      if (why) return leave("this computer's", why)
-      const fed = { ...one, playback: { ...playback, notes: arriving } }
-      return [this.workOf(trackId, plugin, { one: fed, step }, { ...exact, notes }, chokes)]
-    })
+        const exact = exactOf(clip, playback)
+        const rounds = passes.map(({ at, from, to }) => ({ at, length: to - from }))
+        const ordered = loops
+          ? render.inRoundsOrder(exact.notes, rounds)
+          : onePass
+            ? render.liveOrder(exact.notes)
+            : exact.notes
+        const chokes: number[] = []
+        const notes = (way(ordered, selector, chokes, time, onePass) ?? []).map((note) => ({
+          release: render.LIVE_RELEASE,
+          channel: 0,
+          ...note,
+        }))
+        const latest =
+          time.after(playback.length * (loops ? 2 : 1), render.RENDER_MAXTAIL) + render.EPS
+        const why = this.whyNot(notes, chokes, latest) ?? reasonsIn(exact)
+        if (why) return leave("this computer's", why)
+        const fed = { ...one, playback: { ...playback, notes: arriving } }
+        return [this.workOf(trackId, plugin, { one: fed, step }, { ...exact, notes }, chokes)]
+      })
   }
 
   async heard(chain: OkLiveChain, plugin: ChainPlugin): Promise<NoteWork[]> {
@@ -115,10 +168,20 @@ export class NoteWorks {
       const notes = await this.arrivedNotes(chain, { one, step }, clips)
       if (!notes?.length) continue
       const { doc } = ctx.client
-      const exact = model.clipExacts(doc, trackId, [plugin], model.pluginsInexact(doc, trackId, [plugin]))(one.clip, one.playback)
-      const why = reasonsIn({ inexact: exact.inexact.filter((reason) => reason.why !== render.GROOVE_WHY) })
+      const exact = model.clipExacts(
+        doc,
+        trackId,
+        [plugin],
+        model.pluginsInexact(doc, trackId, [plugin]),
+      )(one.clip, one.playback)
+      const why = reasonsIn({
+        inexact: exact.inexact.filter((reason) => reason.why !== render.GROOVE_WHY),
+      })
       const leave = (whose: string, reason: string): void =>
-        scope.leaveToLive(step.sig, `${scope.where(deviceId)}: ${whose} sound is left to what its owner's Live plays (${reason})`)
+        scope.leaveToLive(
+          step.sig,
+          `${scope.where(deviceId)}: ${whose} sound is left to what its owner's Live plays (${reason})`,
+        )
       if (exact.mpe) leave("an MPE plug-in's", "its notes' expression is the clip's own")
       else if (why) leave("a clip's", why)
       else works.push(this.workOf(trackId, plugin, { one, step }, { ...exact, notes }, []))
@@ -126,12 +189,19 @@ export class NoteWorks {
     return works
   }
 
-  private async arrivedNotes(chain: OkLiveChain, { one, step }: ClipStep, clips: readonly LiveClipRenders[]): Promise<ExactNote[] | undefined> {
+  private async arrivedNotes(
+    chain: OkLiveChain,
+    { one, step }: ClipStep,
+    clips: readonly LiveClipRenders[],
+  ): Promise<ExactNote[] | undefined> {
     const { scope } = this
     const { key, sig } = arrivalOf(chain, one, clips)
     const kept = render.keptCapture(one.clip, key)
     if (kept?.sig !== sig || !scope.mayTry(step.sig)) return undefined
-    const text = await scope.local(kept.ref).then((path) => readFile(path, 'utf8')).catch(() => '')
+    const text = await scope
+      .local(kept.ref)
+      .then((path) => readFile(path, 'utf8'))
+      .catch(() => '')
     const notes = readNotesIn(text)
     if (!notes) {
       scope.countFailure(step.sig)
@@ -153,23 +223,38 @@ export class NoteWorks {
     const aims = ({ props }: DocNode): boolean => props.target === target
     const start = render.arrangementStart(clip)
     const points = render.curvePoints(doc.children(trackId, 'lane').find(aims)?.props.points)
-    if (start === undefined || points.length === 0 || render.envelopesOf(doc, clip.id).some(aims)) return undefined
+    if (start === undefined || points.length === 0 || render.envelopesOf(doc, clip.id).some(aims))
+      return undefined
     return (note) => render.valueAt(points, start + note.start)
   }
 
-  private whyNot(notes: readonly ExactNote[], chokes: readonly number[], latest: number): string | undefined {
+  private whyNot(
+    notes: readonly ExactNote[],
+    chokes: readonly number[],
+    latest: number,
+  ): string | undefined {
     const { model } = this.scope
     const lasting = notes.filter(({ duration }) => duration > 0)
     if (chokes.length > 0 && !model.chokePulses()) return CHOKE_WHY
     if (notes.some(({ start, duration }) => start + duration > latest)) return TAIL_WHY
     if (render.settled(lasting, 'clip').met) return render.MEET_WHY
-    return lasting.length < notes.length && !model.noLengthNotes() ? render.NO_LENGTH_WHY : undefined
+    return lasting.length < notes.length && !model.noLengthNotes()
+      ? render.NO_LENGTH_WHY
+      : undefined
   }
 
-  private workOf(trackId: string, plugin: ChainPlugin, { one, step }: ClipStep, exact: ClipExact, chokes: number[]): NoteWork {
+  private workOf(
+    trackId: string,
+    plugin: ChainPlugin,
+    { one, step }: ClipStep,
+    exact: ClipExact,
+    chokes: number[],
+  ): NoteWork {
     const { ctx, model } = this.scope
     const { startBeat, grid, ctls, notes, steady, mpe } = exact
-    const pulses = [...new Set(chokes)].sort((a, b) => a - b).map((beat) => ({ ch: 0, ctl: ALL_SOUND_OFF, beat, value: 0 }))
+    const pulses = [...new Set(chokes)]
+      .sort((a, b) => a - b)
+      .map((beat) => ({ ch: 0, ctl: ALL_SOUND_OFF, beat, value: 0 }))
     return {
       trackId,
       deviceId: plugin.deviceId,

@@ -7,7 +7,15 @@ import { arrangementStart, passageSig, round6, secondsTo } from '../../render/in
 import type { CurvePoint, JobClipExact } from '../../render/index.ts'
 import { counted, shortSig, stepsAt } from '../sound/clip-captures.ts'
 import type { ClipStep } from '../sound/clip-captures.ts'
-import { LEAD_IN_PASSAGES, leadFor, passageRef, passageText, passagesOf, runsOfPassages, storedPassages } from '../sound/passages.ts'
+import {
+  LEAD_IN_PASSAGES,
+  leadFor,
+  passageRef,
+  passageText,
+  passagesOf,
+  runsOfPassages,
+  storedPassages,
+} from '../sound/passages.ts'
 import type { Passage, PassageRef } from '../sound/passages.ts'
 import { joinFrames, readSound, secondsOf, writeSound } from '../sound/wav.ts'
 import type { Sound } from '../sound/wav.ts'
@@ -44,7 +52,9 @@ export function beatsAfter(map: readonly CurvePoint[], from: number, seconds: nu
 function exactFrom(exact: JobClipExact, at: number, span: number): JobClipExact {
   const params = exact.params.map((curve) => {
     const all = curve.points.map((point) => ({ ...point, beat: round6(point.beat - at) }))
-    const points = all.filter((_, i) => (all[i + 1]?.beat ?? 0) >= 0 && (all[i - 1]?.beat ?? 0) <= span)
+    const points = all.filter(
+      (_, i) => (all[i + 1]?.beat ?? 0) >= 0 && (all[i - 1]?.beat ?? 0) <= span,
+    )
     return { ...curve, points }
   })
   return { ...exact, grid: exact.grid + at, params }
@@ -68,11 +78,17 @@ export class PassageRenders {
     const { scope } = this
     const key = `${one.clip.id}|${step.deviceId}`
     const which = [...dry.keys()].sort((a, b) => a - b).join()
-    if (this.drySeen.get(key)?.which !== which) this.drySeen.set(key, { which, at: scope.ctx.clock.monotonic() })
+    if (this.drySeen.get(key)?.which !== which)
+      this.drySeen.set(key, { which, at: scope.ctx.clock.monotonic() })
     if (!scope.loop.reached(this.drySeen.get(key)!.at + this.settleMs)) return new Map()
     const made = storedPassages(one, step)
-    const isWanted = (k: number): boolean => !made.has(k) || (made.get(k)!.lead ?? 0) < leadFor(dry, k)
-    return new Map([...dry].filter(([k]) => isWanted(k) && scope.mayTry(failureKey(passageSig(one, step, k), k))))
+    const isWanted = (k: number): boolean =>
+      !made.has(k) || (made.get(k)!.lead ?? 0) < leadFor(dry, k)
+    return new Map(
+      [...dry].filter(
+        ([k]) => isWanted(k) && scope.mayTry(failureKey(passageSig(one, step, k), k)),
+      ),
+    )
   }
 
   async make(work: PassageWork): Promise<void> {
@@ -97,7 +113,12 @@ export class PassageRenders {
     }
   }
 
-  private async makeRun(work: PassageWork, ks: number[], source: string, out: string): Promise<void> {
+  private async makeRun(
+    work: PassageWork,
+    ks: number[],
+    source: string,
+    out: string,
+  ): Promise<void> {
     const { ctx, model, loop } = this.scope
     const { one, dry, exact } = work
     const k0 = ks[0]!
@@ -109,7 +130,10 @@ export class PassageRenders {
     const [begins, seconds] = [refs[0]!.at, secondsOf(joined)]
     const startBeat = (arrangementStart(one.clip) ?? 0) + begins
     const { tempoMap } = model.songTimeOf(ctx.client.doc)
-    const length = tempoMap && !exact?.steady ? beatsAfter(tempoMap, startBeat, seconds) : (seconds * work.tempo) / 60
+    const length =
+      tempoMap && !exact?.steady
+        ? beatsAfter(tempoMap, startBeat, seconds)
+        : (seconds * work.tempo) / 60
     const clip = {
       id: `${one.clip.id}-${k0}`,
       startBeat,
@@ -128,7 +152,8 @@ export class PassageRenders {
     for (const [i, k] of ks.entries()) {
       const passage = passages[k]
       const end = passage?.last ? made.frames.length : at + sizes[runIn + i]!
-      if (!passage || end > made.frames.length || end <= at) throw new Error('the sound made is shorter than the recording')
+      if (!passage || end > made.frames.length || end <= at)
+        throw new Error('the sound made is shorter than the recording')
       const sound = { rate: made.rate, frames: made.frames.subarray(at, end) }
       await this.share(work, passage, sound, Math.min(LEAD_IN_PASSAGES, runIn + i))
       at = end
@@ -140,14 +165,23 @@ export class PassageRenders {
     for (const ref of refs) {
       const part = await readSound(await this.scope.local(ref))
       if (!part) throw new Error('a recorded passage is not a sound file this reads')
-      if (part.rate !== (parts[0] ?? part).rate) throw new Error('the recorded passages are of two rates')
+      if (part.rate !== (parts[0] ?? part).rate)
+        throw new Error('the recorded passages are of two rates')
       parts.push(part)
     }
     const frames = parts.map((part) => part.frames)
-    return { joined: { rate: parts[0]!.rate, frames: joinFrames(frames) }, sizes: frames.map(({ length }) => length) }
+    return {
+      joined: { rate: parts[0]!.rate, frames: joinFrames(frames) },
+      sizes: frames.map(({ length }) => length),
+    }
   }
 
-  private async share(work: PassageWork, passage: Passage, sound: Sound, lead: number): Promise<void> {
+  private async share(
+    work: PassageWork,
+    passage: Passage,
+    sound: Sound,
+    lead: number,
+  ): Promise<void> {
     const { scope } = this
     const { trackId, deviceId, tempo } = work
     const [{ id }, { k }] = [work.one.clip, passage]

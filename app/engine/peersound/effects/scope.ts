@@ -87,14 +87,17 @@ export class EffectScope {
   async renders(plugin: ChainPlugin): Promise<'now' | 'soon' | undefined> {
     const { deps } = this
     const now = deps.rendersHere(plugin.deviceId)
-    if (!(now || deps.rendersSoon(plugin.deviceId)) || !(await deps.fileFor(plugin))) return undefined
+    if (!(now || deps.rendersSoon(plugin.deviceId)) || !(await deps.fileFor(plugin)))
+      return undefined
     return now ? 'now' : 'soon'
   }
 
   /** Of all who can render a unit, the first by client id does. */
   isElected(deviceId: string): boolean {
     const me = this.ctx.client.clientId ?? ''
-    return peersListing(otherEditors(this.ctx), 'can', deviceId).every(({ clientId }) => me < clientId)
+    return peersListing(otherEditors(this.ctx), 'can', deviceId).every(
+      ({ clientId }) => me < clientId,
+    )
   }
 
   /** When it only has to wait, a pass is scheduled for then. */
@@ -113,7 +116,9 @@ export class EffectScope {
   failed({ sig, deviceId }: Work, from: string, error: unknown): void {
     const n = this.countFailure(sig)
     const left = n >= MAX_TRIES ? ': left until the clip or the plug-in changes' : ''
-    this.event(`${this.where(deviceId)}: its sound could not be made from ${from} (${messageOf(error)})${left}`)
+    this.event(
+      `${this.where(deviceId)}: its sound could not be made from ${from} (${messageOf(error)})${left}`,
+    )
     if (!left) this.loop.schedule(this.retryMs * n)
   }
 

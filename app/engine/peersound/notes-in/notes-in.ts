@@ -6,7 +6,13 @@ import { messageOf } from '@vantoro/core'
 import type { Cancel, Doc } from '@vantoro/core'
 import { announce } from '../../capture/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import { arrangementStart, clipHasGroove, keptCapture, stepOf, withTempo } from '../../render/index.ts'
+import {
+  arrangementStart,
+  clipHasGroove,
+  keptCapture,
+  stepOf,
+  withTempo,
+} from '../../render/index.ts'
 import type { ExactNote, OkLiveChain, RenderModel } from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import { PassLoop } from '../passes/pass-loop.ts'
@@ -60,7 +66,8 @@ export class NotesIn {
       clock: ctx.clock,
       delayMs: AFTER_CHANGE_MS,
       pass: async () => deps.players().forEach((player) => this.look(player)),
-      failed: (error) => ctx.log.warn('the notes that came in could not be looked at', { error: messageOf(error) }),
+      failed: (error) =>
+        ctx.log.warn('the notes that came in could not be looked at', { error: messageOf(error) }),
     })
   }
 
@@ -96,7 +103,8 @@ export class NotesIn {
     const { heldMs = HELD_MS } = this.options
     const now = this.ctx.clock.now()
     const { chain, clips, timing } = this.deps.model.liveRendersOf(doc, trackId)
-    if (chain.kind !== 'ok' || chain.audio || chain.units[chain.first]?.deviceId !== instrumentId) return
+    if (chain.kind !== 'ok' || chain.audio || chain.units[chain.first]?.deviceId !== instrumentId)
+      return
     if (!this.playsClean(doc, chain)) this.cleanSince.delete(trackId)
     else if (!this.cleanSince.has(trackId)) this.cleanSince.set(trackId, now)
     const cleanSince = this.cleanSince.get(trackId)
@@ -105,7 +113,8 @@ export class NotesIn {
     for (const one of clips) {
       const { clip } = one
       const start = arrangementStart(clip)
-      if (start === undefined || isMuted(clip) || (chain.first === 0 && !clipHasGroove(clip))) continue
+      if (start === undefined || isMuted(clip) || (chain.first === 0 && !clipHasGroove(clip)))
+        continue
       const { key, sig } = arrivalOf(chain, one, clips)
       if (this.arrivals.get(clip.id)?.sig !== sig) this.arrivals.set(clip.id, { sig, since: now })
       const isDone = stepOf(one, instrumentId)?.current || keptCapture(clip, key)?.sig === sig
@@ -114,7 +123,8 @@ export class NotesIn {
       const end = start + one.playback.length
       runs ??= this.runsOf(link).toReversed()
       for (const run of runs) {
-        const isSteady = (wallAt(run, start) ?? -Infinity) >= since && (wallAt(run, end) ?? now) <= now - heldMs
+        const isSteady =
+          (wallAt(run, start) ?? -Infinity) >= since && (wallAt(run, end) ?? now) <= now - heldMs
         const notes = isSteady && notesOfSpan(run, start, end)
         if (!notes) continue
         void this.share(trackId, clip.id, sig, notes, timing.tempo)
@@ -133,7 +143,10 @@ export class NotesIn {
     const inLive = shadow.orders.get(`devices:${track.id}`) ?? []
     return units
       .slice(0, first)
-      .every(({ deviceId }, i) => inLive[i] === ids.toLive(deviceId) && shadow.get(inLive[i])?.props._pmissing !== true)
+      .every(
+        ({ deviceId }, i) =>
+          inLive[i] === ids.toLive(deviceId) && shadow.get(inLive[i])?.props._pmissing !== true,
+      )
   }
 
   private runsOf(link: number): NotesRun[] {
@@ -152,7 +165,13 @@ export class NotesIn {
     }
   }
 
-  private async share(trackId: string, clipId: string, sig: string, notes: ExactNote[], tempo: number): Promise<void> {
+  private async share(
+    trackId: string,
+    clipId: string,
+    sig: string,
+    notes: ExactNote[],
+    tempo: number,
+  ): Promise<void> {
     const { ctx, loop } = this
     const { files, model, dir } = this.deps
     if (!files) return
@@ -168,7 +187,11 @@ export class NotesIn {
     const arrival = one && chain.kind === 'ok' ? arrivalOf(chain, one, clips) : undefined
     if (!ref || arrival?.sig !== sig) return void this.shared.delete(mark)
     setCapture(ctx, clipId, arrival.key, withTempo(ref, tempo), sig)
-    ctx.log.info('the notes that came in shared', { clip: clipId, notes: notes.length, sig: shortSig(sig) })
+    ctx.log.info('the notes that came in shared', {
+      clip: clipId,
+      notes: notes.length,
+      sig: shortSig(sig),
+    })
   }
 
   private async write(path: string, notes: ExactNote[]): Promise<boolean> {
@@ -179,7 +202,8 @@ export class NotesIn {
       return true
     } catch (cause) {
       const [error, at] = [messageOf(cause), clock.monotonic()]
-      if (this.lastFailure?.error === error && at - this.lastFailure.at < SAME_FAILURE_MS) return false
+      if (this.lastFailure?.error === error && at - this.lastFailure.at < SAME_FAILURE_MS)
+        return false
       this.lastFailure = { error, at }
       log.warn('could not write the notes that came in', { error })
       return false

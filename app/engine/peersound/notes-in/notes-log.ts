@@ -1,6 +1,14 @@
 // The notes that really reached an instrument Player: its log, and the file that holds one clip's.
 import { isPlainObject, parseJson } from '@vantoro/core'
-import { LIVE_RELEASE, arrangementStart, isFiniteNumber, isTake, liveStepSig, round6, shortDigest } from '../../render/index.ts'
+import {
+  LIVE_RELEASE,
+  arrangementStart,
+  isFiniteNumber,
+  isTake,
+  liveStepSig,
+  round6,
+  shortDigest,
+} from '../../render/index.ts'
 import type { ExactNote, LiveClipRenders, OkLiveChain } from '../../render/index.ts'
 import { isMuted } from '../sound/clip-captures.ts'
 import { fieldLines, fieldNumber } from '../taps/tap-index.ts'
@@ -34,15 +42,25 @@ export function parseNotesLog(text: string): { id: string; runs: NotesRun[] } | 
   if (head?.[0] !== 'ktnotes' || head[1] !== '1') return null
   const runs: NotesRun[] = []
   for (const [kind, ...fields] of lines) {
-    const [beat = NaN, second = NaN, third = NaN, channel = NaN, wall = NaN] = fields.map((field) => fieldNumber(field))
+    const [beat = NaN, second = NaN, third = NaN, channel = NaN, wall = NaN] = fields.map((field) =>
+      fieldNumber(field),
+    )
     const run = runs.at(-1)?.ended === false ? runs.at(-1) : undefined
     if (kind === 'run' && Number.isFinite(beat + third)) {
       if (run) run.ended = true
-      runs.push({ from: beat, to: beat, marks: [[beat, third]], events: [], lost: false, ended: false })
+      runs.push({
+        from: beat,
+        to: beat,
+        marks: [[beat, third]],
+        events: [],
+        lost: false,
+        ended: false,
+      })
     } else if (!run) continue
     else if (kind === 'lost') run.lost = true
     else if (kind === 'on' || kind === 'off') {
-      if (!Number.isFinite(beat + third + channel + wall) || !(second >= 0 && second <= 127)) continue
+      if (!Number.isFinite(beat + third + channel + wall) || !(second >= 0 && second <= 127))
+        continue
       run.events.push({ on: kind === 'on', beat, pitch: second, velocity: third, channel })
       run.marks.push([beat, wall])
     } else if ((kind === 'at' || kind === 'stop') && Number.isFinite(beat + second)) {
@@ -58,7 +76,11 @@ export function parseNotesLog(text: string): { id: string; runs: NotesRun[] } | 
 export function notesOfSpan(run: NotesRun, from: number, to: number): ExactNote[] | null {
   if (run.lost || run.from > from + TOL || run.to < to - TOL) return null
   const inSpan = ({ beat }: NoteEvent): boolean => beat >= from - TOL && beat < to - TOL
-  const noteOf = ({ beat, pitch, velocity, channel }: NoteEvent, end: number, release: number): ExactNote => ({
+  const noteOf = (
+    { beat, pitch, velocity, channel }: NoteEvent,
+    end: number,
+    release: number,
+  ): ExactNote => ({
     pitch,
     start: round6(beat - from),
     duration: round6(Math.max(NO_LENGTH_HEARD, end - beat)),
@@ -73,7 +95,9 @@ export function notesOfSpan(run: NotesRun, from: number, to: number): ExactNote[
       held.push(event)
       continue
     }
-    const at = held.findIndex(({ pitch, channel }) => pitch === event.pitch && channel === event.channel)
+    const at = held.findIndex(
+      ({ pitch, channel }) => pitch === event.pitch && channel === event.channel,
+    )
     const [on] = at < 0 ? [] : held.splice(at, 1)
     if (on && inSpan(on)) notes.push(noteOf(on, event.beat, event.velocity))
   }
@@ -98,7 +122,14 @@ export function arrivalOf(
   let before: [part: string, start: number, length: number] | null = null
   for (const { clip, playback, parts } of clips) {
     const at = arrangementStart(clip)
-    if (start === undefined || at === undefined || clip.id === one.clip.id || isMuted(clip) || isTake(clip)) continue
+    if (
+      start === undefined ||
+      at === undefined ||
+      clip.id === one.clip.id ||
+      isMuted(clip) ||
+      isTake(clip)
+    )
+      continue
     const end = at + playback.length
     const latest: number = before ? before[1] + before[2] : start - NEIGHBOUR_BEATS
     if (end <= start + TOL && end > latest) before = [parts.clip, at, playback.length]
@@ -125,7 +156,14 @@ export function readNotesIn(text: string): ExactNote[] | null {
   const file = parseJson(text)
   const rows: unknown = isPlainObject(file) && file.ktnotesin === NOTES_IN_VERSION && file.notes
   if (!Array.isArray(rows) || !rows.every(isNoteRow)) return null
-  return rows.map(([pitch, start, duration, velocity, channel, release]) => ({ pitch, start, duration, velocity, channel, release }))
+  return rows.map(([pitch, start, duration, velocity, channel, release]) => ({
+    pitch,
+    start,
+    duration,
+    velocity,
+    channel,
+    release,
+  }))
 }
 
 /** `plays`: the render program can play a note without length. */

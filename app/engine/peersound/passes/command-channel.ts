@@ -22,11 +22,19 @@ export class CommandChannel {
   }
 
   /** Never rejects: undefined when Live gave no answer, which is logged as `failure`. */
-  send(command: LiveCommand, failure = NOT_SENT, timeoutMs?: number): Promise<CommandResult | undefined> {
+  send(
+    command: LiveCommand,
+    failure = NOT_SENT,
+    timeoutMs?: number,
+  ): Promise<CommandResult | undefined> {
     return this.queue.run(() => this.apply(command, failure, timeoutMs))
   }
 
-  private async apply(command: LiveCommand, failure: string, timeoutMs?: number): Promise<CommandResult | undefined> {
+  private async apply(
+    command: LiveCommand,
+    failure: string,
+    timeoutMs?: number,
+  ): Promise<CommandResult | undefined> {
     const { bridge, log } = this.ctx
     if (!bridge.connected) return undefined
     try {

@@ -39,7 +39,9 @@ export function rackPlace(
   if (place === 0) return { switch: true }
   const isNamed = place < names.length
   if (isNamed ? names[place] === SELECTOR : place === MACROS + 1) return { selector: true }
-  const macro = isNamed ? names.slice(1, place).filter((name) => name !== SELECTOR).length : place - 1
+  const macro = isNamed
+    ? names.slice(1, place).filter((name) => name !== SELECTOR).length
+    : place - 1
   return macro >= 0 && macro < MACROS ? { macro } : undefined
 }
 
@@ -73,29 +75,37 @@ function macroHits(place: InnerPlace, rackPath: string, index: number): Hit[] {
   for (const path of racksAround(place.path)) {
     if (rackPath && !path.startsWith(`${rackPath}.`)) continue
     if (!racks) {
-      return [`a macro of a rack around the one ${name} stands in is drawn, and the rack's file does not say which macros it moves`]
+      return [
+        `a macro of a rack around the one ${name} stands in is drawn, and the rack's file does not say which macros it moves`,
+      ]
     }
     const moved = (racks.get(path) ?? []).filter(({ outer }) => reached.has(outer))
     if (!moved.every(isKnown)) {
-      return [`the rack's file does not say how far a drawn macro moves a macro of a rack ${name} is in`]
+      return [
+        `the rack's file does not say how far a drawn macro moves a macro of a rack ${name} is in`,
+      ]
     }
     reached = new Map(moved.map((one) => [one.index, through(one, reached.get(one.outer)!)]))
   }
-  if (power !== undefined && reached.has(power)) return [`a macro that switches ${name} on and off is drawn`]
+  if (power !== undefined && reached.has(power))
+    return [`a macro that switches ${name} on and off is drawn`]
   return knobs.flatMap(({ id, type, macro }, i): Hit[] => {
     const range = macro && reached.get(macro.index)
     if (!range) return []
-    if (!isKnown(macro)) return [`the rack's file does not say how far a drawn macro moves a knob of ${name}`]
+    if (!isKnown(macro))
+      return [`the rack's file does not say how far a drawn macro moves a knob of ${name}`]
     const steps = stepsOf(place, i + 1)
     if (typeof steps === 'string') return [steps]
-    if (steps > 0 || type !== 'f') return [`a macro that moves a knob of ${name} that takes steps is drawn`]
+    if (steps > 0 || type !== 'f')
+      return [`a macro that moves a knob of ${name} that takes steps is drawn`]
     return [{ id, kind: 'f', max: 1, from: through(macro, range) }]
   })
 }
 
 function rackHits(place: InnerPlace, rackPath: string, at: number): Hit[] {
   const found = rackPlace(at, rackPath ? undefined : place.rackNames)
-  if (!found) return [`a knob of the rack ${place.name} is inside of that this app can't place is drawn`]
+  if (!found)
+    return [`a knob of the rack ${place.name} is inside of that this app can't place is drawn`]
   if ('macro' in found) return macroHits(place, rackPath, found.macro)
   // Notes that select by the outer rack's ranges follow the selector themselves.
   const isLost = 'selector' in found && place.notes && !(place.selects && !rackPath)
@@ -104,7 +114,8 @@ function rackHits(place: InnerPlace, rackPath: string, at: number): Hit[] {
 
 function ownKnobHit(place: InnerPlace, at: number, powerCurves: boolean): Hit {
   const { name, knobs } = place
-  if (at === 0) return powerCurves ? { id: 0, kind: 'b', max: 1, on: true } : `${name}'s Device On is automated`
+  if (at === 0)
+    return powerCurves ? { id: 0, kind: 'b', max: 1, on: true } : `${name}'s Device On is automated`
   if (!knobs) return noKnobs(name)
   const knob = knobs[at - 1]
   if (!knob) return `what is drawn for ${name} names a knob the rack's file does not list`
@@ -112,7 +123,8 @@ function ownKnobHit(place: InnerPlace, at: number, powerCurves: boolean): Hit {
   const steps = stepsOf(place, at)
   if (typeof steps === 'string') return steps
   if (steps > 0) return { id: knob.id, kind: steps > 1 ? 'e' : 'b', max: steps }
-  if (knob.type === 'e') return `a knob of ${name} that takes steps is drawn, and Live does not step through it`
+  if (knob.type === 'e')
+    return `a knob of ${name} that takes steps is drawn, and Live does not step through it`
   return { id: knob.id, kind: knob.type, max: 1 }
 }
 
@@ -121,7 +133,8 @@ function hitsOf(place: InnerPlace, target: string, powerCurves: boolean): Hit[] 
   if (/^\d+$/.test(rest)) return rackHits(place, '', Number(rest))
   if (chainTarget(target)) return []
   const parts = nestedTarget(target)?.key.split(':')
-  if (!parts) return [`something drawn for the rack ${place.name} is inside of is nothing this app can place`]
+  if (!parts)
+    return [`something drawn for the rack ${place.name} is inside of is nothing this app can place`]
   const [, sig, path = ''] = parts
   const at = Number(parts.at(-1))
   if (sig !== place.sig) return ['what is drawn for the rack names it as it was made before']
@@ -130,7 +143,10 @@ function hitsOf(place: InnerPlace, target: string, powerCurves: boolean): Hit[] 
 }
 
 /** `powerCurves`: the render program can switch a plug-in along a curve. */
-export const innerTargets = (places: readonly InnerPlace[], powerCurves: boolean): InnerTargets => ({
+export const innerTargets = (
+  places: readonly InnerPlace[],
+  powerCurves: boolean,
+): InnerTargets => ({
   of(target) {
     const inRack = places.filter(({ rackId }) => target.startsWith(`${rackId}:`))
     if (inRack.length === 0) return undefined

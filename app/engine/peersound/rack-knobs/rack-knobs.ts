@@ -55,9 +55,20 @@ interface ReadKnob extends MacroRange {
 
 const numberIn = (attrs: string, name = 'Value'): number => fieldNumber(attr(attrs, name) ?? '')
 const isIndex = (value: number): boolean => Number.isInteger(value) && value >= 0
-const below = (path: string, part: string | number): string => (path ? `${path}.${part}` : `${part}`)
-const newKnob = (visual = NaN, id = NaN): ReadKnob => ({ visual, id, type: 'f', macro: -1, min: NaN, max: NaN })
-const rangeIn = (attrs: string): MacroRange => ({ min: numberIn(attrs, 'Min'), max: numberIn(attrs, 'Max') })
+const below = (path: string, part: string | number): string =>
+  path ? `${path}.${part}` : `${part}`
+const newKnob = (visual = NaN, id = NaN): ReadKnob => ({
+  visual,
+  id,
+  type: 'f',
+  macro: -1,
+  min: NaN,
+  max: NaN,
+})
+const rangeIn = (attrs: string): MacroRange => ({
+  min: numberIn(attrs, 'Min'),
+  max: numberIn(attrs, 'Max'),
+})
 
 const rangeFrame = (range: MacroRange): Frame => ({
   child(name, attrs) {
@@ -85,11 +96,18 @@ function macroFrame(index: number, macros: MacroMapping[]): Frame {
   const key = new Map<string, string>()
   const keyFrame: Frame = { child: (name, attrs) => void key.set(name, attr(attrs, 'Value') ?? '') }
   return {
-    child: (name) => (name === 'KeyMidi' ? keyFrame : name === 'MidiControllerRange' ? rangeFrame(range) : undefined),
+    child: (name) =>
+      name === 'KeyMidi'
+        ? keyFrame
+        : name === 'MidiControllerRange'
+          ? rangeFrame(range)
+          : undefined,
     end() {
       const outer = fieldNumber(key.get('NoteOrController'))
-      const isMacro = fieldNumber(key.get('Channel')) === MACRO_CHANNEL && key.get('IsNote') !== 'true'
-      if (isMacro && !key.get('PersistentKeyString') && isIndex(outer)) macros.push({ index, outer, ...range })
+      const isMacro =
+        fieldNumber(key.get('Channel')) === MACRO_CHANNEL && key.get('IsNote') !== 'true'
+      if (isMacro && !key.get('PersistentKeyString') && isIndex(outer))
+        macros.push({ index, outer, ...range })
     },
   }
 }
@@ -103,7 +121,9 @@ class RackReader {
         if (name === 'Device') return this.wrapper(path)
         const prefix = name === 'BranchPresets' ? '' : name === 'ReturnBranchPresets' ? 'r' : null
         let chains = 0
-        return prefix === null ? undefined : { child: () => this.chain(below(path, `${prefix}${chains++}`)) }
+        return prefix === null
+          ? undefined
+          : { child: () => this.chain(below(path, `${prefix}${chains++}`)) }
       },
     }
   }
@@ -114,7 +134,9 @@ class RackReader {
       child: (name) => {
         if (name === 'AbletonDevicePreset') return this.entry(name, below(path, own++))
         let devices = 0
-        return name === 'DevicePresets' ? { child: (kind) => this.entry(kind, below(path, devices++)) } : undefined
+        return name === 'DevicePresets'
+          ? { child: (kind) => this.entry(kind, below(path, devices++)) }
+          : undefined
       },
     }
   }
@@ -137,7 +159,9 @@ class RackReader {
 
   private wrapper(path: string): Frame {
     let children = 0
-    return { child: (name, attrs) => (children++ === 0 ? this.device(name, attrs, path) : undefined) }
+    return {
+      child: (name, attrs) => (children++ === 0 ? this.device(name, attrs, path) : undefined),
+    }
   }
 
   private device(kind: string, attrs: string, path: string): Frame {
@@ -150,7 +174,9 @@ class RackReader {
       ...own,
       child: (name, inner) => {
         if (name === 'Chain') return this.chain(below(path, chains++))
-        return name === 'ReturnChain' ? this.chain(below(path, `r${returns++}`)) : own.child?.(name, inner)
+        return name === 'ReturnChain'
+          ? this.chain(below(path, `r${returns++}`))
+          : own.child?.(name, inner)
       },
     }
   }
@@ -161,7 +187,8 @@ class RackReader {
       child(name, attrs) {
         const named = name === 'Param' && /^Macro (\d+)$/.exec(attr(attrs, 'Name') ?? '')
         const outer = named ? numberIn(attrs, 'Macro') : NaN
-        if (named && Number.isInteger(outer)) macros.push({ index: Number(named[1]) - 1, outer, ...rangeIn(attrs) })
+        if (named && Number.isInteger(outer))
+          macros.push({ index: Number(named[1]) - 1, outer, ...rangeIn(attrs) })
         const control = /^MacroControls\.(\d+)$/.exec(name)
         return control ? macroFrame(Number(control[1]), macros) : undefined
       },
@@ -189,7 +216,11 @@ class RackReader {
     const knobs = read
       .filter(({ id, visual }) => Number.isInteger(id) && Number.isFinite(visual))
       .sort((a, b) => a.visual - b.visual)
-      .map(({ id, type, macro, min, max }) => ({ id, type, ...(isIndex(macro) && { macro: { index: macro, min, max } }) }))
+      .map(({ id, type, macro, min, max }) => ({
+        id,
+        type,
+        ...(isIndex(macro) && { macro: { index: macro, min, max } }),
+      }))
     this.map.set(path, { knobs, ...(isIndex(power) && { power }) })
   }
 }
@@ -198,7 +229,8 @@ class RackReader {
 export function rackKnobs(xml: string): RackKnobMap {
   const reader = new RackReader()
   const outside = (depth: number): Frame => ({
-    child: (name) => (name === 'GroupDevicePreset' ? reader.rack('') : depth < 2 ? outside(depth + 1) : undefined),
+    child: (name) =>
+      name === 'GroupDevicePreset' ? reader.rack('') : depth < 2 ? outside(depth + 1) : undefined,
   })
   const stack = [outside(0)]
   scanXml(xml, {

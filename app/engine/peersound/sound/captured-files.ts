@@ -11,7 +11,10 @@ const FOLDERS = [
   [/^notesin-[0-9a-f]+\.json$/, '../notesin'],
 ] as const
 
-export const capturedFiles = ({ props }: DocNode, renderDir: string): [ref: FileRef, made: string | null][] =>
+export const capturedFiles = (
+  { props }: DocNode,
+  renderDir: string,
+): [ref: FileRef, made: string | null][] =>
   Object.entries(props).flatMap(([key, ref]): [FileRef, string | null][] => {
     if (!(key.startsWith(CAP_FILE) || key.startsWith(PASSAGE_PREFIX)) || !isFileRef(ref)) return []
     const folder = FOLDERS.find(([name]) => name.test(ref.name))?.[1]

@@ -18,7 +18,13 @@ export interface Passage {
 }
 
 /** `lead` counts the passages that ran in before it; a plain recording has none. */
-export type PassageRef = FileRef & { sig: string; at: number; len: number; tempo: number; lead?: number }
+export type PassageRef = FileRef & {
+  sig: string
+  at: number
+  len: number
+  tempo: number
+  lead?: number
+}
 
 type Sigs = string | ((k: number) => string)
 
@@ -50,7 +56,8 @@ const isPassageRef = (value: unknown): value is PassageRef =>
 export function passageRefs({ props }: DocNode, node: string, sig: Sigs): Map<number, PassageRef> {
   const refs = new Map<number, PassageRef>()
   for (const [key, value] of Object.entries(props)) {
-    const parsed = key.startsWith(PASSAGE_PREFIX) && parsePassageSuffix(key.slice(PASSAGE_PREFIX.length))
+    const parsed =
+      key.startsWith(PASSAGE_PREFIX) && parsePassageSuffix(key.slice(PASSAGE_PREFIX.length))
     if (!parsed || parsed.node !== node || !isPassageRef(value)) continue
     if (value.sig === (typeof sig === 'string' ? sig : sig(parsed.k))) refs.set(parsed.k, value)
   }

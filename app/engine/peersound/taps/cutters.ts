@@ -1,7 +1,15 @@
 // Cuts one clip's sound out of a run, as Live played it. Each cutter says why a run doesn't hold the clip.
 import { EPS } from '../../render/index.ts'
 import type { Sound } from '../sound/wav.ts'
-import { beatAfter, beatAtWall, beatOfFrame, frameOfBeat, framesOf, heardSpan, wallAtBeat } from './run-maps.ts'
+import {
+  beatAfter,
+  beatAtWall,
+  beatOfFrame,
+  frameOfBeat,
+  framesOf,
+  heardSpan,
+  wallAtBeat,
+} from './run-maps.ts'
 import type { ChunkReader, SessionLaunch } from './tap-index.ts'
 import type { TapRun } from './tap-runs.ts'
 
@@ -32,7 +40,12 @@ type Why = (reason: string) => void
 
 export const beatText = (beat: number): string => String(Math.round(beat * 1000) / 1000)
 
-export function silentAfter(frames: Float32Array, from: number, floor: number, hold: number): number {
+export function silentAfter(
+  frames: Float32Array,
+  from: number,
+  floor: number,
+  hold: number,
+): number {
   const count = frames.length / 2
   for (let i = Math.max(0, from), quiet = 0; i < count; i++) {
     quiet = Math.abs(frames[2 * i]!) < floor && Math.abs(frames[2 * i + 1]!) < floor ? quiet + 1 : 0
@@ -82,7 +95,13 @@ function cut(run: TapRun, span: Span, read: ChunkReader, why?: Why): CutSound | 
   const wall0 = wallAtBeat(run, beatOfFrame(run, first))
   const wall1 = wallAtBeat(run, beatOfFrame(run, first + kept))
   if (wall0 !== null && wall1 !== null) {
-    return { frames: all.subarray(0, kept * 2), rate, wall0, wall1, tailCut: short && kept * 2 === all.length }
+    return {
+      frames: all.subarray(0, kept * 2),
+      rate,
+      wall0,
+      wall1,
+      tailCut: short && kept * 2 === all.length,
+    }
   }
   const heard = heardSpan(run)
   const last = beatOfFrame(run, first + kept - latency)
@@ -93,32 +112,52 @@ function cut(run: TapRun, span: Span, read: ChunkReader, why?: Why): CutSound | 
   )
 }
 
-export function arrangementSound(run: TapRun, clip: ClipSlice, read: ChunkReader, why?: Why): CutSound | null {
+export function arrangementSound(
+  run: TapRun,
+  clip: ClipSlice,
+  read: ChunkReader,
+  why?: Why,
+): CutSound | null {
   if (!('arr' in clip.where)) return null
   const [from, next] = [clip.where.arr, clip.next ?? Infinity]
   const [end, heard] = [from + clip.length, heardSpan(run)]
   if (heard.to <= from || heard.from >= end) return null
   if (next < end - EPS) {
-    return refuse(why, `the next clip starts at beat ${beatText(next)}, before its end at beat ${beatText(end)}`)
+    return refuse(
+      why,
+      `the next clip starts at beat ${beatText(next)}, before its end at beat ${beatText(end)}`,
+    )
   }
   if (heard.to < end - EPS) {
-    return refuse(why, `the tap heard it until beat ${beatText(heard.to)} only, not to its end at beat ${beatText(end)}`)
+    return refuse(
+      why,
+      `the tap heard it until beat ${beatText(heard.to)} only, not to its end at beat ${beatText(end)}`,
+    )
   }
   const full = Math.min(next, ringEnd(run, end))
   const to = Math.min(heard.to, full)
   const span = { from, to, tailFrom: to >= next - EPS ? undefined : end, short: to < full - EPS }
   const isLate = heard.from > from + 1e-6
-  return cut(run, span, read, (reason) => why?.(reason === UNREADABLE && isLate ? lateStart(heard.from, from) : reason))
+  return cut(run, span, read, (reason) =>
+    why?.(reason === UNREADABLE && isLate ? lateStart(heard.from, from) : reason),
+  )
 }
 
 /** A looping clip is cut from its second round, into which the first one rings. */
-function launchedSpan(run: TapRun, clip: ClipSlice, start: number, playEnd: number, stopped: boolean): Span | string {
+function launchedSpan(
+  run: TapRun,
+  clip: ClipSlice,
+  start: number,
+  playEnd: number,
+  stopped: boolean,
+): Span | string {
   const heard = heardSpan(run)
   const end = start + clip.length
   const played = `it played from beat ${beatText(start)}`
   if (clip.loop) {
     const to = end + clip.length
-    if (playEnd < to - 0.05) return `${played} until beat ${beatText(playEnd)}: not two rounds (its second is cut)`
+    if (playEnd < to - 0.05)
+      return `${played} until beat ${beatText(playEnd)}: not two rounds (its second is cut)`
     if (heard.to < to - EPS) {
       return `the tap heard it until beat ${beatText(heard.to)} only, not to the end of its second round at beat ${beatText(to)}`
     }
@@ -128,7 +167,8 @@ function launchedSpan(run: TapRun, clip: ClipSlice, start: number, playEnd: numb
     return { from: end, to, tailFrom: undefined }
   }
   const stop = Math.min(heard.to, stopped ? ringEnd(run, playEnd) : playEnd)
-  if (stop < end - EPS) return `${played} and was cut at beat ${beatText(stop)}, before its end at beat ${beatText(end)}`
+  if (stop < end - EPS)
+    return `${played} and was cut at beat ${beatText(stop)}, before its end at beat ${beatText(end)}`
   if (heard.from > start + EPS) return lateStart(heard.from, start)
   return { from: start, to: Math.min(ringEnd(run, end), stop), tailFrom: end }
 }
@@ -158,15 +198,24 @@ export function sessionSound(
 }
 
 /** The beats that Live's offline render plays of a Session clip. */
-export const sessionRenderLength = ({ length, loop }: ClipSlice): number => (loop ? 2 * length : length)
+export const sessionRenderLength = ({ length, loop }: ClipSlice): number =>
+  loop ? 2 * length : length
 
-export function renderedSessionSound(run: TapRun, clip: ClipSlice, read: ChunkReader, why?: Why): CutSound | null {
+export function renderedSessionSound(
+  run: TapRun,
+  clip: ClipSlice,
+  read: ChunkReader,
+  why?: Why,
+): CutSound | null {
   const { from } = run
   const [heard, length] = [heardSpan(run), sessionRenderLength(clip)]
   const end = from + length
   if (heard.to < end - EPS) {
     const what = clip.loop ? 'its two rounds' : 'its length'
-    return refuse(why, `the render's pass has ${beatText(heard.to - from)} beats of it, not ${what} (${beatText(length)})`)
+    return refuse(
+      why,
+      `the render's pass has ${beatText(heard.to - from)} beats of it, not ${what} (${beatText(length)})`,
+    )
   }
   const span = clip.loop
     ? { from: from + clip.length, to: end, tailFrom: undefined }

@@ -55,14 +55,16 @@ function rendersIn(runs: readonly TapRun[], names: readonly string[]): TapRun[][
   for (const [i, run] of runs.entries()) {
     if (run.mode !== 'offline') continue
     const previous = runs[i - 1]
-    if (previous?.mode !== 'offline' || !followsInRender(previous, run, names)) renders.push([[run]])
+    if (previous?.mode !== 'offline' || !followsInRender(previous, run, names))
+      renders.push([[run]])
     else if (run.held) renders.at(-1)!.push([run])
     else renders.at(-1)!.at(-1)!.push(run)
   }
   return renders
 }
 
-const listBeats = (beats: number[]): string => beats.map((one) => Math.round(one * 100) / 100).join(', ')
+const listBeats = (beats: number[]): string =>
+  beats.map((one) => Math.round(one * 100) / 100).join(', ')
 
 /** Whose sound each offline run is: the Arrangement's, or the Session clip's of that id. */
 export function renderRoles(
@@ -76,13 +78,19 @@ export function renderRoles(
   const roles = new Map<TapRun, string>()
   for (const passes of rendersIn(runs, names)) {
     const firstRun = passes[0]![0]!
-    if (clips.length < slices.length) for (const run of passes.shift()!) roles.set(run, ARRANGEMENT_ROLE)
+    if (clips.length < slices.length)
+      for (const run of passes.shift()!) roles.set(run, ARRANGEMENT_ROLE)
     const run = passes[0]?.[0]
     if (!run) continue
     const { tempo } = run.pieces[0]!
     const lengths = passes.map((pass) => pass[0]!.to - pass[0]!.from)
     const tail = (SLICE.maxTailSeconds * tempo) / 60
-    const found = sessionPassClips(lengths, clips, tail, SLACK + beatsOf(run.latency, tempo, run.rate))
+    const found = sessionPassClips(
+      lengths,
+      clips,
+      tail,
+      SLACK + beatsOf(run.latency, tempo, run.rate),
+    )
     found?.order.forEach(({ id }, i) => passes[i]!.forEach((one) => roles.set(one, id)))
     if (found?.byLength === false) continue
     const said = `${passes.length} pass${passes.length === 1 ? '' : 'es'} after the Arrangement's (${listBeats(lengths)} beats), and the track has ${clips.length} Session clip${clips.length === 1 ? '' : 's'} (${listBeats(clips.map(sessionRenderLength))} beats as Live renders them, and their ring, in their slots' order)`

@@ -4,12 +4,14 @@ import type { ChunkReader } from './tap-index.ts'
 import { beatsOf, endBeat, lengthOf, msOf } from './tap-runs.ts'
 import type { TapRun } from './tap-runs.ts'
 
-const runFrames = ({ pieces }: TapRun): number => pieces.reduce((sum, piece) => sum + lengthOf(piece), 0)
+const runFrames = ({ pieces }: TapRun): number =>
+  pieces.reduce((sum, piece) => sum + lengthOf(piece), 0)
 
 export function frameOfBeat({ pieces, rate }: TapRun, beat: number): number {
   let before = 0
   for (const [i, piece] of pieces.entries()) {
-    if (beat < (pieces[i + 1]?.beat ?? Infinity)) return before + ((beat - piece.beat) * 60 * rate) / piece.tempo
+    if (beat < (pieces[i + 1]?.beat ?? Infinity))
+      return before + ((beat - piece.beat) * 60 * rate) / piece.tempo
     before += lengthOf(piece)
   }
   return 0
@@ -18,7 +20,8 @@ export function frameOfBeat({ pieces, rate }: TapRun, beat: number): number {
 export function beatOfFrame({ pieces, rate, from }: TapRun, frame: number): number {
   let left = frame
   for (const piece of pieces) {
-    if (left < lengthOf(piece) || piece === pieces.at(-1)) return piece.beat + beatsOf(left, piece.tempo, rate)
+    if (left < lengthOf(piece) || piece === pieces.at(-1))
+      return piece.beat + beatsOf(left, piece.tempo, rate)
     left -= lengthOf(piece)
   }
   return from
@@ -29,7 +32,8 @@ export function wallAtBeat({ pieces, rate, mode }: TapRun, beat: number): number
     const [slack, end] = [beatsOf(1, piece.tempo, rate) + EPS, endBeat(piece, rate)]
     if (beat < piece.beat - slack || beat > end + slack) continue
     const { wall, wallEnd } = piece
-    if (mode === 'realtime' || wallEnd === undefined) return wall + ((beat - piece.beat) * 60_000) / piece.tempo
+    if (mode === 'realtime' || wallEnd === undefined)
+      return wall + ((beat - piece.beat) * 60_000) / piece.tempo
     const share = end > piece.beat ? clamp((beat - piece.beat) / (end - piece.beat), 0, 1) : 0
     return wall + share * (wallEnd - wall)
   }
@@ -37,7 +41,9 @@ export function wallAtBeat({ pieces, rate, mode }: TapRun, beat: number): number
 }
 
 export function beatAtWall({ pieces, rate }: TapRun, time: number): number | null {
-  const piece = pieces.find((one) => time >= one.wall - 1 && time <= one.wall + msOf(lengthOf(one), rate) + 1)
+  const piece = pieces.find(
+    (one) => time >= one.wall - 1 && time <= one.wall + msOf(lengthOf(one), rate) + 1,
+  )
   return piece ? piece.beat + ((time - piece.wall) / 60_000) * piece.tempo : null
 }
 
@@ -51,7 +57,12 @@ export const beatAfter = (run: TapRun, beat: number, seconds: number): number =>
   beatOfFrame(run, frameOfBeat(run, beat) + seconds * run.rate)
 
 /** Reads only the frames of these beats. */
-export function framesOf(run: TapRun, b0: number, b1: number, read: ChunkReader): Float32Array | null {
+export function framesOf(
+  run: TapRun,
+  b0: number,
+  b1: number,
+  read: ChunkReader,
+): Float32Array | null {
   const [x0, x1] = [frameOfBeat(run, b0) + run.latency, frameOfBeat(run, b1) + run.latency]
   if (!(b1 > b0) || x0 < -0.5 || x1 > runFrames(run) + 0.5) return null
   const [want, start] = [Math.round(x1 - x0), Math.max(0, Math.round(x0))]

@@ -53,7 +53,15 @@ function markOf(kind: string | undefined, numbers: number[]): TapMark | undefine
 export function parseTapIndex(text: string): TapIndex | null {
   const [head, ...lines] = fieldLines(text)
   if (head?.[0] !== 'kttap' || head[1] !== '1') return null
-  const index: TapIndex = { link: 0, rate: 0, mode: 'realtime', latency: 0, marks: [], frames: -1, endWall: 0 }
+  const index: TapIndex = {
+    link: 0,
+    rate: 0,
+    mode: 'realtime',
+    latency: 0,
+    marks: [],
+    frames: -1,
+    endWall: 0,
+  }
   for (const [kind, ...fields] of lines) {
     const numbers = fields.map((field) => fieldNumber(field))
     const [first = NaN, second = NaN] = numbers
@@ -68,7 +76,8 @@ export function parseTapIndex(text: string): TapIndex | null {
     }
   }
   const { rate, frames, latency, marks } = index
-  if (!(rate >= 1000 && rate <= 768_000 && frames >= 0 && latency >= 0 && latency < Infinity)) return null
+  if (!(rate >= 1000 && rate <= 768_000 && frames >= 0 && latency >= 0 && latency < Infinity))
+    return null
   let reached = 0
   for (const [i, mark] of marks.entries()) {
     if (mark.kind === 'gap') continue
@@ -126,7 +135,9 @@ export function arrangementOff(
   wall1: number,
 ): { why: string | undefined; known: boolean } {
   const before = log.findLast(({ wall }) => wall <= wall0)
-  const lines = log.filter((line) => line === before || (line.wall > wall0 && line.wall <= wall1 + LOG_LATE_MS))
+  const lines = log.filter(
+    (line) => line === before || (line.wall > wall0 && line.wall <= wall1 + LOG_LATE_MS),
+  )
   const known = lines.length > 0 && lines.every(({ arrangement }) => arrangement !== undefined)
   const off = lines.find(({ playing, arrangement }) => playing >= 0 || arrangement === false)
   if (!off) return { why: undefined, known }

@@ -29,13 +29,18 @@ export interface TapRun extends Pick<TapIndex, 'rate' | 'latency' | 'mode'> {
 }
 
 export const lengthOf = ({ f0, f1, zeros = 0 }: TapPiece): number => f1 - f0 + zeros
-export const beatsOf = (frames: number, tempo: number, rate: number): number => (frames * tempo) / 60 / rate
+export const beatsOf = (frames: number, tempo: number, rate: number): number =>
+  (frames * tempo) / 60 / rate
 export const endBeat = (piece: TapPiece, rate: number): number =>
   piece.beat + beatsOf(lengthOf(piece), piece.tempo, rate)
 export const msOf = (frames: number, rate: number): number => (frames / rate) * 1000
 
 /** Where on the grid the tempo changed between two pieces, and how many frames of the first lie after it. */
-function reanchored(last: TapPiece, next: TapPiece, rate: number): { beat: number; after: number } | undefined {
+function reanchored(
+  last: TapPiece,
+  next: TapPiece,
+  rate: number,
+): { beat: number; after: number } | undefined {
   const beat = Math.floor(next.beat / TEMPO_GRID + EPS) * TEMPO_GRID
   const exact = ((next.beat - beat) * 60 * rate) / next.tempo
   const after = Math.round(exact)
@@ -67,7 +72,10 @@ class RunJoiner {
     const { rate, frames, endWall } = index
     let anchor: TapPosition | undefined
     let cursor = 0
-    const positionAfter = ({ beat, tempo, wall }: TapPosition, count: number): Omit<TapPosition, 'frame'> => ({
+    const positionAfter = (
+      { beat, tempo, wall }: TapPosition,
+      count: number,
+    ): Omit<TapPosition, 'frame'> => ({
       beat: beat + beatsOf(count, tempo, rate),
       tempo,
       wall: wall + msOf(count, rate),
@@ -75,7 +83,10 @@ class RunJoiner {
     const take = (frame: number): void => {
       const end = Math.min(frame, frames)
       if (anchor && end > cursor) {
-        this.add({ chunk, f0: cursor, f1: end, ...positionAfter(anchor, cursor - anchor.frame) }, index)
+        this.add(
+          { chunk, f0: cursor, f1: end, ...positionAfter(anchor, cursor - anchor.frame) },
+          index,
+        )
       }
       cursor = Math.max(cursor, end)
     }
@@ -97,7 +108,10 @@ class RunJoiner {
       if (stood || mark.kind === 'hold') this.broken = this.held = true
       if (mark.kind === 'pos') anchor = mark
       if (mark.kind === 'rest') {
-        this.add({ chunk, f0: cursor, f1: cursor, zeros: mark.frames, ...positionAfter(mark, 0) }, index)
+        this.add(
+          { chunk, f0: cursor, f1: cursor, zeros: mark.frames, ...positionAfter(mark, 0) },
+          index,
+        )
         anchor = { frame: cursor, ...positionAfter(mark, mark.frames) }
       }
     }
@@ -125,12 +139,17 @@ class RunJoiner {
 
   private goesOn(run: TapRun, piece: TapPiece, { rate, latency, mode }: TapIndex): boolean {
     const last = run.pieces.at(-1)!
-    if (this.broken || run.rate !== rate || run.latency !== latency || run.mode !== mode) return false
+    if (this.broken || run.rate !== rate || run.latency !== latency || run.mode !== mode)
+      return false
     if (piece.f0 !== (last.chunk === piece.chunk ? last.f1 : 0)) return false
     const change = last.tempo === piece.tempo ? undefined : reanchored(last, piece, rate)
     if (!change) return Math.abs(endBeat(last, rate) - piece.beat) <= halfFrame(rate, piece.tempo)
     if (change.after > 0) {
-      const tail = { ...splitPiece(last, change.after, rate), beat: change.beat, tempo: piece.tempo }
+      const tail = {
+        ...splitPiece(last, change.after, rate),
+        beat: change.beat,
+        tempo: piece.tempo,
+      }
       run.pieces.push(tail)
       this.open = this.open.map((open) => (open === last ? tail : open))
     }

@@ -4,7 +4,12 @@ import type { PluginStatesOptions, PresetsOptions } from '../../capture/index.ts
 import type { ContentAsk, ContentReport, PluginContentOptions } from '../../content/index.ts'
 import type { Problem, SwitchesView } from '../../context/index.ts'
 import type { Computer, ParamRenames } from '../../live/index.ts'
-import type { DeviceCaptureOptions, EffectRendersOptions, NotesInOptions, PluginRenderOptions } from '../../peersound/index.ts'
+import type {
+  DeviceCaptureOptions,
+  EffectRendersOptions,
+  NotesInOptions,
+  PluginRenderOptions,
+} from '../../peersound/index.ts'
 import type {
   Activity,
   AppliedStats,

@@ -14,7 +14,13 @@ import {
 import { PluginContent } from '../../content/index.ts'
 import { fileHash } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import { DeviceCapture, EffectRenders, NotesIn, PluginRender, renderWords } from '../../peersound/index.ts'
+import {
+  DeviceCapture,
+  EffectRenders,
+  NotesIn,
+  PluginRender,
+  renderWords,
+} from '../../peersound/index.ts'
 import { BuildGuard, Reconciler } from '../../reconcile/index.ts'
 import { RenderModel } from '../../render/index.ts'
 import { SetResync } from '../../sets/index.ts'
@@ -254,10 +260,18 @@ export class Workers {
     const { ctx, samples, model, render, presets, options } = this
     const rackLoaded = (id: string): boolean => {
       const loaded = presets.records.loadedOf(id)
-      return loaded === undefined || loaded === (fileHash(ctx.client.doc.get(id)?.props.preset) ?? null)
+      return (
+        loaded === undefined || loaded === (fileHash(ctx.client.doc.get(id)?.props.preset) ?? null)
+      )
     }
     const deps = { ...render.effectDeps(), files: options.files, samples, model, rackLoaded }
-    return new EffectRenders(ctx, dir, deps, { advertise: () => this.capture.advertise() }, options.effects)
+    return new EffectRenders(
+      ctx,
+      dir,
+      deps,
+      { advertise: () => this.capture.advertise() },
+      options.effects,
+    )
   }
 
   private buildContent(dir: string): PluginContent {
@@ -333,7 +347,13 @@ export class Workers {
         wakeGrooves: () => this.reconciler.wakeGrooves(),
         wakeEnvelopes: (liveIds) => this.reconciler.wakeEnvelopes(liveIds),
       },
-      () => renderWords(this.render.words(), this.devices.words(), this.effects.words(), this.effects.soon()),
+      () =>
+        renderWords(
+          this.render.words(),
+          this.devices.words(),
+          this.effects.words(),
+          this.effects.soon(),
+        ),
       {
         firstReadMs,
         cameLatelyMs,

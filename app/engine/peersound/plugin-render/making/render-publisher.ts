@@ -186,7 +186,10 @@ export class RenderPublisher {
     const renders = clips.flatMap((clip) => [...renderPool(clip)])
     return [
       // A signature in the document is another peer's text.
-      ...renders.map(([sig, ref]): [FileRef, string | null] => [ref, /^[0-9a-f]{32}$/.test(sig) ? this.pathOf(sig) : null]),
+      ...renders.map(([sig, ref]): [FileRef, string | null] => [
+        ref,
+        /^[0-9a-f]{32}$/.test(sig) ? this.pathOf(sig) : null,
+      ]),
       ...[...clips, ...deviceOwners(doc)].flatMap((node) => capturedFiles(node, this.scope.dir)),
     ]
   }
