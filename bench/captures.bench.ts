@@ -2,11 +2,14 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { wavFile } from '../app/engine/peersound/sound/wav.ts'
-import { arrangementSound } from '../app/engine/peersound/taps/cutters.ts'
-import { sessionPassClips } from '../app/engine/peersound/taps/render-passes.ts'
-import { chunkReader, parseTapIndex } from '../app/engine/peersound/taps/tap-index.ts'
-import { runsOf } from '../app/engine/peersound/taps/tap-runs.ts'
+import {
+  arrangementSound,
+  chunkReader,
+  parseTapIndex,
+  runsOf,
+  sessionPassClips,
+  wavFile,
+} from '../app/engine/peersound/index.ts'
 
 const RATE = 48_000
 const CHUNKS = 90
