@@ -26,7 +26,8 @@ export interface FailedShare extends ShareAbout {
 export interface FolderEntry extends FailedShare {
   /** The session's values at the first failure: the base of a later merge. */
   basis?: Props
-  at: number
+  /** When the share failed, or the owed file was announced. */
+  at?: number
   /** The Live run, the open Set's file and the session mark it carried at the failure. */
   instance?: string
   set?: string

@@ -109,6 +109,7 @@ export class StorageFlow implements Flow {
   private folderBack(): void {
     // So that the window loads the pictures again.
     this.ctx.state.pictures++
+    this.ctx.current?.session.folderBack()
     this.tell('folderBack')
   }
 

@@ -17,6 +17,7 @@ export function createContext(
   client: SyncClient,
   options: LiveSyncOptions,
   notices: Notices,
+  folder: SyncContext['folder'] & {},
   workers: () => Workers,
 ): SyncContext {
   const { computer, logger: log = noopLogger, lanesLive } = options
@@ -41,6 +42,7 @@ export function createContext(
     ids,
     renames,
     log,
+    folder,
     switches: new SharedSwitches(),
     ...(lanesLive && { lanesLive }),
 

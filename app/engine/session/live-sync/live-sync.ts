@@ -5,7 +5,9 @@ import type { ApplyResult, Cancel, DocOp, Json, SyncClient, SyncSwitchName } fro
 import type { SyncContext } from '../../context/index.ts'
 import type { IdMap, LiveBridge, Shadow } from '../../live/index.ts'
 import type { SetResync } from '../../sets/index.ts'
-import type { Conflicts, KeptView, Returning } from '../../return/index.ts'
+import { FolderLedger } from '../../return/index.ts'
+import type { Conflicts, FolderPassCounts, KeptView, Returning } from '../../return/index.ts'
+import { FolderRuntime } from '../folder/index.ts'
 import { PairedSet, Pairing, Questions } from '../pairing/index.ts'
 import { compareSetApart, setFileWorker } from '../set-comparison/index.ts'
 import { Resumer, unsharedObjects } from '../resume/index.ts'
@@ -34,6 +36,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   private readonly run: Run
   private readonly notices: Notices
   private readonly workers: Workers
+  private readonly folder: FolderRuntime
   private readonly set: PairedSet
   private readonly questions: Questions
   private readonly pairing: Pairing
@@ -46,7 +49,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     super()
     const { computer, logger: log = noopLogger, store, take = false } = options
     this.options = options
+    const { clock, platform } = computer
+    const ledger = new FolderLedger({ clock, platform, log, watch: options.files?.folder, outlet: () => this.folder }, store)
     const run: Run = (this.run = {
+      folder: ledger,
       emit: (event, ...args) => this.emit(event, ...args),
       started: () => this.started,
       setPath: () => set.path,
@@ -66,10 +72,12 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       client,
       options,
       this.notices,
+      ledger,
       () => this.workers,
     ))
     const set = (this.set = new PairedSet(ctx, options.marker))
     const workers = (this.workers = new Workers(ctx, options, run))
+    this.folder = new FolderRuntime({ ctx, ledger, files: options.files, workers, started: () => this.started }, set)
     const questions = (this.questions = new Questions(ctx, {
       ...options,
       running: () => this.resyncing > 0,
@@ -95,6 +103,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       stalledMs: options.returnStalledMs,
       workers,
       persistence: this.persistence,
+      leavesAlone: () => this.folder.leavesAlone(),
       waiting: () => hooks.returning('returning'),
     }))
     this.pairing = new Pairing(ctx, { set, questions, hooks, store, take, resumer })
@@ -109,6 +118,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       ctx.bridge.on('set', () => followSetPath(set, this.run)),
       ctx.bridge.on('disconnected', (reason) => this.liveLost(reason)),
       this.on('ready', () => this.persistence?.start()),
+      // Before the workers: they ask the ledger about the change that they hear.
+      ...this.folder.subscribe(this),
       ...subscribeWorkers(ctx, workers, this.run),
       ...followSetName(ctx, workers.setName, (listener) => this.on('ready', listener)),
     ]
@@ -116,6 +127,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     workers.resync.onPeers(ctx.client.peers)
     set.takeOpenSet()
     const choices = await this.options.store?.loadPrefs()
+    await this.run.folder.owed.load()
     if (this.started) workers.conflicts.start(choices)
     await this.pairing.initialize({ mode: this.options.mode ?? 'join', starting: true })
     if (!this.started) return
@@ -138,6 +150,12 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   async flush(): Promise<void> {
     await this.workers.conflicts.flush()
     await this.persistence?.flush()
+    await this.run.folder.owed.flush()
+  }
+
+  /** The storage folder can be reached again. Undefined when its pass has to wait for Live. */
+  folderBack(): FolderPassCounts | undefined {
+    return this.folder.folderBack()
   }
 
   /** Before `stop`, while Live is still reached. Waits no longer than `ms`. */
@@ -150,6 +168,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   stop(): void {
     for (const unsubscribe of this.subscriptions.splice(0)) unsubscribe()
     this.workers.stop()
+    this.folder.stop()
     this.ctx.renames.flush()
     this.notices.stop()
     this.questions.stop()
@@ -308,6 +327,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     const release = this.hold()
     const resumeLanes = this.options.pauseLanes?.()
     this.ctx.status.ready = false
+    this.run.folder.liveLost()
     let resumed: Promise<void> | undefined
     const resume = async (): Promise<void> => {
       release()
@@ -330,6 +350,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   private liveLost(reason: string): void {
     this.persistence?.liveLost()
     this.ctx.status.ready = false
+    this.run.folder.liveLost()
     this.workers.build.stop()
     this.emit('live', 'disconnected', reason)
   }

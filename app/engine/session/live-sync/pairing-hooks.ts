@@ -16,8 +16,11 @@ export function pairingHooks(
   const { client, shadow, ids } = ctx
   const { samples, plugins, capture, reconciler, presence } = workers
   return {
-    unpaired: () => {},
-    liveSeen: () => {},
+    unpaired: () => run.folder.liveLost(),
+    liveSeen() {
+      const { instance, set: open } = ctx.bridge.welcome ?? {}
+      run.folder.liveSeen({ ...(instance && { instance }), ...(open?.path && { set: open.path }), ...(open?.room && { mark: open.room }) })
+    },
     returning: (stage) => run.emit('returning', { stage }),
     upload: () => capture.uploadAll(),
     adopted: () => workers.beginBuild(),
@@ -47,7 +50,10 @@ export function pairingHooks(
       followSetPath(set, run)
       reconciler.soon(0)
     },
-    paused: (change) => run.emit('setChanged', change),
+    paused(change) {
+run.folder.clear()
+run.emit('setChanged', change)
+},
     reloaded(path) {
       workers.reset()
       run.emit('reloaded', path === undefined ? {} : { path })

@@ -4,7 +4,7 @@ import { messageOf, valuesEqual } from '@vantoro/core'
 import type { ApplyResult, DocChange, DocOp, OpKind } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { BuildGuard, Reconciler } from '../../reconcile/index.ts'
-import type { Conflicts, Returning } from '../../return/index.ts'
+import type { Conflicts, FolderLedger, Returning } from '../../return/index.ts'
 import { idOfChange } from '../undo/index.ts'
 
 /** Long enough for Live's burst of echoes to end before the session's value is written again. */
@@ -20,7 +20,7 @@ export interface SubmitGateOptions {
   /** A return is reading Live or has not merged yet. */
   returnPending: () => boolean
   conflicts: Pick<Conflicts, 'ownPart' | 'editsContents' | 'beforeLocalEdit'>
-  folder?: { heldAtSubmit(docId: string, keys: string[]): string[] }
+  folder: Pick<FolderLedger, 'heldAtSubmit'>
 }
 
 type Context = Pick<
@@ -73,7 +73,7 @@ export class SubmitGate {
       if (this.own === 0) op = this.pastBuildGuard(op, making, theirs)
       op &&= this.pastKeptValues(op, kind)
       if (op && kind === 'edit' && this.own === 0) op = conflicts.ownPart(op)
-      if (op?.op === 'set' && folder) op = without(op, folder.heldAtSubmit(op.id, keysOf(op)))
+      if (op?.op === 'set') op = without(op, folder.heldAtSubmit(op.id, keysOf(op)))
     }
     if (!op) return
     if (kind === 'edit') this.noteEdit(op, inside)

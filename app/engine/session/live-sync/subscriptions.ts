@@ -9,7 +9,8 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
   const { samples, presets, capture, build, reconciler, presence, owedLoops } = workers
   const { conflicts, returning } = workers
   let peerCount = 0
-  client.setUnshared(() => ({ versions: conflicts.unplayed(), objects: [] }))
+  client.setUnshared(() => ({
+ versions: conflicts.unplayed(), objects: run.folder.unshared().map((target) => ({ target, record: conflicts.recordFor(target) })) }))
   return [
     () => client.setUnshared(null),
     client.on('change', (change) => forgetDeletedDevices(change, workers)),

@@ -25,7 +25,7 @@ import { BuildGuard, Reconciler } from '../../reconcile/index.ts'
 import { RenderModel } from '../../render/index.ts'
 import { SetResync } from '../../sets/index.ts'
 import { Conflicts, Returning } from '../../return/index.ts'
-import type { Me, ReturnWait, WaitHandle } from '../../return/index.ts'
+import type { FolderLedger, Me, ReturnWait, WaitHandle } from '../../return/index.ts'
 import { Presence } from '../presence/index.ts'
 import { setNameFollower } from '../set-name/index.ts'
 import type { SetNameFollower } from '../set-name/index.ts'
@@ -36,6 +36,7 @@ import { REWRITE_DELAY_MS, SubmitGate } from './submit-gate.ts'
 
 /** What the workers know of the run that they belong to. */
 export interface Run extends Pick<Emitter<LiveSyncEvents>, 'emit'> {
+  folder: FolderLedger
   started(): boolean
   setPath(): string | undefined
   /** Stops syncing until the returned function has paired Live again. */
@@ -139,6 +140,7 @@ export class Workers {
       reconciler,
       conflicts,
       kept: returning.kept,
+      folder: run.folder,
       returnPending: run.returnPending,
     })
     this.setName = setNameFollower(

@@ -198,6 +198,17 @@ export class Session extends Emitter<SessionEvents> {
     return this.reconnector.pairAgain()
   }
 
+  /** The storage folder can be reached again. */
+  folderBack(): void {
+    if (this.stopped || this.refusedFor !== null) return
+    this.files?.retryNow()
+    const waits = this.sync.isReady
+      ? "for the session to be wholly in Live (the end of the join's build)"
+      : 'for Live to be paired with the session'
+    const fields = this.sync.folderBack() ?? { waits }
+    this.log.info("Vantoro's files can be reached again during the session", fields)
+  }
+
   private buildClient(): SyncClient {
     const { computer, link, identity, peer, peerWord, appVersion, owner, account } = this.opts
     const { platform } = computer

@@ -1,0 +1,336 @@
+// Remembers the shares and writes that failed while the storage folder was out of reach, keeps the
+// person's edits and the collaborators' apart meanwhile, and sorts everything out when it is back.
+import type { Cancel, SyncChange } from '@vantoro/core'
+import type {
+  FailedShare,
+  FolderApply,
+  FolderEntry,
+  FolderLedgerPort,
+  Problem,
+  ShareAbout,
+  ShareKind,
+} from '../../context/index.ts'
+import { FailureTriage } from './failure-triage.ts'
+import { LiveRestarts } from './live-restarts.ts'
+import { runOf } from './options.ts'
+import type { LedgerDeps, LiveRun, OwedEntry } from './options.ts'
+import { OwedFiles } from './owed-files.ts'
+import type { OwedStore } from './owed-files.ts'
+import { PendingWork, entryKey, isContested, knobOver, watches } from './pending-work.ts'
+import type { Reshare, SlotName } from './pending-work.ts'
+import { runPass } from './return-pass.ts'
+import type { FolderPassCounts, FolderPassHooks } from './return-pass.ts'
+
+const AGAIN_FIRST_MS = 5000
+const AGAIN_MAX_MS = 60_000
+
+const HELD_CONTESTED =
+  'a share of what a collaborator wrote while the folder was out, at its submit: held back, merged by the pass'
+const HELD_KNOB = "a knob of a sound held for the folder of Vantoro's files: held with it"
+const CUT = "a share the folder's pass started was cut by Live's pairing: sorted out again"
+const TURNED =
+  "a share the folder's pass started of what a collaborator wrote meanwhile: merged by the next pass"
+
+function noteNewEdit(reshare: Reshare): void {
+  if (reshare.merging) reshare.newer++
+  else reshare.turned = true
+}
+
+export class FolderLedger implements FolderLedgerPort {
+  readonly owed: OwedFiles
+
+  private readonly deps: LedgerDeps
+  private readonly work: PendingWork
+  private readonly triage: FailureTriage
+  private readonly restarts: LiveRestarts
+  /** Owed files that the relay said it lacks. */
+  private readonly lacked = new Set<string>()
+  private cancelRetry: Cancel | undefined
+  private retryMs = AGAIN_FIRST_MS
+
+  constructor(deps: LedgerDeps, store?: OwedStore) {
+    this.deps = deps
+    this.owed = new OwedFiles(deps, store)
+    this.work = new PendingWork(deps)
+    this.triage = new FailureTriage(deps, this.work)
+    this.restarts = new LiveRestarts(deps, this.work, this.owed)
+  }
+
+  out(): boolean {
+    return this.deps.watch?.out() ?? false
+  }
+
+  // ---- failures ----
+
+  shareFailed(share: FailedShare, error: unknown, problem: Problem | null): void {
+    const outlet = this.deps.outlet()
+    const { kind, docId, liveId, slot, base, sig, was } = share
+    const [basis, goneAt] = [outlet.basis(share), this.restarts.lostAt]
+    this.work.endGiving(share)
+    this.triage.failed(error, problem, {
+      kind,
+      docId,
+      liveId,
+      base,
+      words: '',
+      at: this.deps.clock.now(),
+      ...runOf(outlet.live()),
+      ...(slot !== undefined && { slot }),
+      ...(sig !== undefined && { sig }),
+      ...(was !== undefined && { was }),
+      ...(basis && { basis }),
+      ...(goneAt !== undefined && { goneAt }),
+    })
+  }
+
+  uploadFailed(error: unknown, problem: Problem): void {
+    this.triage.failed(error, problem)
+  }
+
+  applyFailed(change: FolderApply, paths: readonly string[]): 'no' | 'out' | 'candidate' {
+    return this.triage.applyFailed(change, paths)
+  }
+
+  decide(change: FolderApply, problems: readonly Problem[]): void {
+    this.triage.decide(change, problems)
+  }
+
+  // ---- meanwhile ----
+
+  onDocChange(event: SyncChange): void {
+    this.work.onDocChange(event)
+  }
+
+  /** Those of an edit's keys that would overwrite a collaborator's change, or split a sound from its knobs. */
+  heldAtSubmit(docId: string, keys: string[]): string[] {
+    const { sent, reshares } = this.work
+    if (sent.size === 0 && reshares.size === 0) return []
+    const held = new Set<string>()
+    let contested = false
+    const hits = (entry: FolderEntry): boolean => {
+      if (entry.docId !== docId || entry.owed) return false
+      const own = keys.filter((key) => knobOver(entry, key) || (entry.theirs && watches(entry, key)))
+      for (const key of own) held.add(key)
+      contested ||= own.length > 0 && isContested(entry)
+      return own.length > 0
+    }
+    const remembered = [...sent.values()].filter(hits)
+    for (const reshare of reshares.values())
+      if (isContested(reshare.entry) && hits(reshare.entry)) noteNewEdit(reshare)
+    if (held.size === 0) return []
+    this.deps.log.info(contested ? HELD_CONTESTED : HELD_KNOB, { node: docId, keys: [...held] })
+    if (remembered.length > 0 && !this.out()) this.passSoon()
+    return [...held]
+  }
+
+  mergesInstead(docId: string, kind: ShareKind, slot?: string): boolean {
+    const key = entryKey({ kind, docId, ...(slot !== undefined && { slot }) })
+    const [reshare, entry] = [this.work.reshares.get(key), this.work.sent.get(key)]
+    if (reshare && isContested(reshare.entry)) noteNewEdit(reshare)
+    else if (entry && isContested(entry) && !this.out()) this.deps.outlet().pass()
+    else return false
+    return true
+  }
+
+  keeps(docId: string, kind: ShareKind, slot: string | undefined, building: boolean): boolean {
+    const name = { kind, docId, ...(slot !== undefined && { slot }) }
+    if (this.work.withdrawals.has(entryKey(name))) return true
+    const entry = this.work.entryOf(name)
+    if (!entry || (entry.theirs && entry.owed)) return false
+    const found = this.work.sent.has(entryKey(name))
+      ? this.restarts.reopen(entry)
+      : (entry.reopened ?? 'same')
+    if (found === 'same') return entry.theirs ?? building
+    return found === 'mine' || found === 'unknown'
+  }
+
+  liveLost(): void {
+    this.restarts.liveLost()
+  }
+
+  liveSeen(run: LiveRun): void {
+    this.restarts.liveSeen(run)
+  }
+
+  /** The nodes with a change of the person's that nobody else has. */
+  unshared(): string[] {
+    const waiting = this.work.sent.values().filter(({ owed }) => !owed)
+    return [...new Set(waiting.map(({ docId }) => docId))]
+  }
+
+  entries(): { sent: FolderEntry[]; applied: FolderApply[] } {
+    return { sent: [...this.work.sent.values()], applied: [...this.work.applied.values()] }
+  }
+
+  inHand(slot: SlotName): boolean {
+    return this.work.entryOf(slot) !== undefined || this.work.giving.has(entryKey(slot))
+  }
+
+  // ---- the pass ----
+
+  back(hooks: FolderPassHooks): FolderPassCounts {
+    const { work, owed, restarts } = this
+    const counts = runPass(this.deps, { work, owed, restarts }, hooks)
+    if (counts.waiting === 0 || this.out()) this.againDone()
+    work.replan()
+    return counts
+  }
+
+  reshareEnded(slot: SlotName): void {
+    const { sent, reshares } = this.work
+    const key = entryKey(slot)
+    const reshare = reshares.get(key)
+    reshares.delete(key)
+    if (!reshare) return this.work.endGiving(slot)
+    const { entry, turned } = reshare
+    const cut = reshare.pairing !== this.restarts.pairings
+    if (cut || turned) {
+      const { theirs, by } = entry
+      sent.set(key, Object.assign(sent.get(key) ?? entry, theirs && { theirs }, by && { by }))
+      this.deps.log.info(cut ? CUT : TURNED, { kind: entry.kind, node: entry.docId })
+    }
+    this.work.endGiving(slot)
+    if (cut) this.deps.outlet().pass()
+    else if (turned) this.passSoon()
+    else if (entry.owed && entry.reopened === 'lost') this.deps.outlet().sharedInstead(entry)
+  }
+
+  conflictEnded(entry: FolderEntry, made: boolean): void {
+    const { sent, reshares } = this.work
+    const key = entryKey(entry)
+    // Without a record, the node was deleted or the ledger cleared.
+    if (reshares.delete(key) && !made && !sent.has(key)) sent.set(key, entry)
+  }
+
+  newerOf(slot: SlotName): number {
+    return this.work.reshares.get(entryKey(slot))?.newer ?? 0
+  }
+
+  inConflict(slot: SlotName): boolean {
+    return this.work.reshares.get(entryKey(slot))?.entry.theirs === true
+  }
+
+  /** Runs it later, and each time later than the last. */
+  again(run: () => void): void {
+    if (this.cancelRetry) return
+    const retry = (): void => {
+      this.cancelRetry = undefined
+      run()
+    }
+    this.cancelRetry = this.deps.clock.after(this.retryMs, retry, true)
+    this.retryMs = Math.min(2 * this.retryMs, AGAIN_MAX_MS)
+  }
+
+  againDone(): void {
+    this.cancelRetry?.()
+    this.cancelRetry = undefined
+    this.retryMs = AGAIN_FIRST_MS
+  }
+
+  // ---- owed files ----
+
+  owe(sha256: string, path: string, about: ShareAbout): Promise<void> {
+    const written = this.owed.owe(sha256, path, about)
+    this.ungive(sha256)
+    return written
+  }
+
+  paid(sha256: string): void {
+    this.lacked.delete(sha256)
+    this.owed.paid(sha256)
+    this.ungive(sha256)
+  }
+
+  failed(sha256: string): void {
+    this.owed.failed(sha256)
+  }
+
+  lacks(sha256: string): boolean {
+    return this.lacked.has(sha256)
+  }
+
+  holdFetch(sha256: string, docId: string): boolean {
+    return this.work.holdFetch(sha256, docId)
+  }
+
+  /** Has the next pass read the file from Live again; false when its key is remembered already. */
+  noteOwed(share: OwedEntry): boolean {
+    const key = entryKey(share)
+    if (this.work.sent.has(key)) return false
+    const entry: FolderEntry = { ...share, owed: true, words: '' }
+    const [record, run] = [this.owed.recordOn(share), this.deps.outlet().live()]
+    const otherRun = record?.instance && run.instance && record.instance !== run.instance
+    if (record && entryKey(record) === key && (otherRun || record.liveId !== share.liveId)) {
+      const { liveId, sig, at } = record
+      delete entry.sig
+      Object.assign(entry, { liveId, at }, sig && { sig }, runOf(record))
+      this.deps.log.info(
+        'a file this computer owes, announced in another run of Live: judged by what Live holds now',
+        { kind: entry.kind, node: entry.docId },
+      )
+    } else if (record) Object.assign(entry, { at: record.at }, runOf(run))
+    this.work.sent.set(key, entry)
+    return true
+  }
+
+  /** The relay has said which of the owed files it lacks. */
+  owedAnswered(lacking: ReadonlySet<string>): void {
+    for (const sha256 of lacking) this.lacked.add(sha256)
+    const delivered = this.forgetOwed((sha256) => !lacking.has(sha256))
+    this.owed.settle(delivered)
+  }
+
+  owedUnanswered(): void {
+    this.forgetOwed(() => true)
+  }
+
+  give(entry: OwedEntry): void {
+    this.work.give(entry)
+  }
+
+  ungive(sha256: string): void {
+    this.work.ungive(sha256)
+  }
+
+  withdrawStarted(entry: FolderEntry): void {
+    if (entry.base !== null) this.work.withdrawals.set(entryKey(entry), entry)
+  }
+
+  withdrawEnded(entry: FolderEntry): void {
+    this.work.withdrawals.delete(entryKey(entry))
+    this.work.replan([entry.docId])
+  }
+
+  withdrawing(sha256: string): boolean {
+    return this.work.withdrawals.values().some(({ base }) => base === sha256)
+  }
+
+  /** There is nothing to go back to: the next pass shares what Live holds. */
+  noEarlier(entry: FolderEntry): void {
+    this.owed.dropEarlier(entry)
+    if (!this.work.sent.has(entryKey(entry))) this.work.sent.set(entryKey(entry), entry)
+  }
+
+  /** The owed files stay. */
+  clear(): void {
+    for (const part of [this.work, this.triage, this.restarts, this.lacked]) part.clear()
+    this.againDone()
+  }
+
+  /** Gives the files of the forgotten entries. */
+  private forgetOwed(which: (sha256: string) => boolean): string[] {
+    const [files, nodes]: [string[], string[]] = [[], []]
+    for (const [key, { owed, base, docId }] of this.work.sent) {
+      if (!owed || base === null || !which(base)) continue
+      this.work.sent.delete(key)
+      files.push(base)
+      nodes.push(docId)
+    }
+    this.work.replan(nodes)
+    return files
+  }
+
+  private passSoon(): void {
+    queueMicrotask(() => this.deps.outlet().pass())
+  }
+}

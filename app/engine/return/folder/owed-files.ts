@@ -1,0 +1,210 @@
+// The files that this computer has named in the document and not yet uploaded: where a copy of each lies
+// and what it was announced for. They are kept on disk, so that a later run can still deliver them.
+import { isFileRef, messageOf, parseNestedSoundKey } from '@vantoro/core'
+import type { Cancel, NodeType } from '@vantoro/core'
+import type { FailedShare, FolderEntry, ShareAbout } from '../../context/index.ts'
+import type { OwedLedger, OwedRecord } from '../../session/index.ts'
+import { runOf } from './options.ts'
+import type { LedgerDeps } from './options.ts'
+import { entryKey } from './pending-work.ts'
+
+const OWED_KEPT = 2000
+const OWED_WRITE_MS = 1000
+const DEVICE_KEYS = new Map<string, OwedRecord['kind']>([
+  ['pluginState', 'sound'],
+  ['blob', 'blob'],
+  ['loop', 'loop'],
+  ['preset', 'preset'],
+])
+
+export interface OwedStore {
+  loadOwed(): Promise<OwedLedger>
+  saveOwed(ledger: OwedLedger): Promise<void>
+}
+
+interface Debt {
+  path: string | undefined
+  record: OwedRecord | undefined
+}
+
+/** Undefined for a key whose file is never owed. */
+export function owedKind(
+  type: NodeType,
+  key: string,
+): Pick<FailedShare, 'kind' | 'slot'> | undefined {
+  if (type === 'groove' && key === 'file') return { kind: 'groove' }
+  if (type !== 'device') return undefined
+  const inner = parseNestedSoundKey(key)
+  if (inner?.what === 's') return { kind: 'sound', slot: inner.path }
+  const kind = DEVICE_KEYS.get(key)
+  return kind && { kind }
+}
+
+export class OwedFiles {
+  private readonly deps: LedgerDeps
+  private readonly store: OwedStore | undefined
+  /** By SHA-256, the oldest first. */
+  private debts = new Map<string, Debt>()
+  private readonly uploads = new Map<string, number>()
+  private written: string | undefined = JSON.stringify(this.stored())
+  private writing = Promise.resolve()
+  private cancelWrite: Cancel | undefined
+
+  constructor(deps: LedgerDeps, store: OwedStore | undefined) {
+    this.deps = deps
+    this.store = store
+  }
+
+  owing(): string[] {
+    return [...this.debts.keys()]
+  }
+
+  owedOf(sha256: string): OwedRecord | undefined {
+    return this.debts.get(sha256)?.record
+  }
+
+  records(): OwedRecord[] {
+    return [...this.debts.values()].flatMap(({ record }) => record ?? [])
+  }
+
+  /** What the entry's file was announced for, if that was on the entry's node. */
+  recordOn({ base, docId }: Pick<FolderEntry, 'base' | 'docId'>): OwedRecord | undefined {
+    const record = base === null ? undefined : this.owedOf(base)
+    return record?.docId === docId ? record : undefined
+  }
+
+  owedCopy(sha256: string): string | null {
+    const path = this.debts.get(sha256)?.path
+    return path !== undefined && (this.deps.watch?.holds(path) ?? true) ? path : null
+  }
+
+  /** Settles once the debt is on disk. */
+  owe(sha256: string, path: string, about: ShareAbout): Promise<void> {
+    this.uploadStarted(sha256)
+    const before = this.debts.get(sha256)
+    const record = before?.record ?? this.record(sha256, about)
+    this.debts.set(sha256, { path, record })
+    this.trim()
+    return before?.path === path && before.record === record ? this.writing : this.flush()
+  }
+
+  uploadStarted(sha256: string): void {
+    this.uploads.set(sha256, (this.uploads.get(sha256) ?? 0) + 1)
+  }
+
+  uploading(sha256: string): boolean {
+    return this.uploads.has(sha256)
+  }
+
+  failed(sha256: string): void {
+    const running = (this.uploads.get(sha256) ?? 0) - 1
+    if (running > 0) this.uploads.set(sha256, running)
+    else this.uploads.delete(sha256)
+  }
+
+  paid(sha256: string): void {
+    this.uploads.delete(sha256)
+    this.settle([sha256])
+  }
+
+  settle(sha256s: Iterable<string>): void {
+    for (const sha256 of sha256s) if (this.debts.delete(sha256)) this.writeSoon()
+  }
+
+  /** From now on the entry's file counts as its key's first value. */
+  dropEarlier(entry: FolderEntry): void {
+    const record = this.recordOn(entry)
+    if (!record) return
+    delete record.prev
+    delete record.also
+    this.writeSoon()
+  }
+
+  async load(): Promise<void> {
+    try {
+      const stored = await this.store?.loadOwed()
+      if (!stored) return
+      const meanwhile = this.debts
+      this.debts = new Map(
+        stored.owed.map((sha256) => [
+          sha256,
+          { path: stored.at[sha256], record: stored.of?.[sha256] },
+        ]),
+      )
+      // A write made meanwhile has replaced what was read.
+      this.written = meanwhile.size > 0 ? undefined : JSON.stringify(this.stored())
+      for (const [sha256, debt] of meanwhile) this.debts.set(sha256, debt)
+      this.trim()
+      if (meanwhile.size > 0) this.writeSoon()
+    } catch (error) {
+      const fields = { error: messageOf(error) }
+      this.deps.log.warn("the files this computer owes the session couldn't be read", fields)
+    }
+  }
+
+  flush(): Promise<void> {
+    this.cancelWrite?.()
+    this.cancelWrite = undefined
+    const text = JSON.stringify(this.stored())
+    if (!this.store || text === this.written) return this.writing
+    this.written = text
+    return (this.writing = this.store.saveOwed(this.stored()).catch((error: unknown) => {
+      const fields = { error: messageOf(error) }
+      this.deps.log.warn("the files this computer owes the session couldn't be written", fields)
+      if (this.written === text) this.written = undefined
+    }))
+  }
+
+  private writeSoon(): void {
+    this.cancelWrite ??= this.deps.clock.after(OWED_WRITE_MS, () => void this.flush(), true)
+  }
+
+  private trim(): void {
+    for (const oldest of this.debts.keys()) {
+      if (this.debts.size <= OWED_KEPT) return
+      this.debts.delete(oldest)
+    }
+  }
+
+  private stored(): OwedLedger {
+    const at: OwedLedger['at'] = {}
+    const of: OwedLedger['of'] = {}
+    for (const [sha256, { path, record }] of this.debts) {
+      if (path !== undefined) at[sha256] = path
+      if (record) of[sha256] = { ...record }
+    }
+    return { owed: this.owing(), at, ...(Object.keys(of).length > 0 && { of }) }
+  }
+
+  private record(sha256: string, about: ShareAbout): OwedRecord | undefined {
+    const { kind, liveId, slot } = about
+    if (kind === 'sample') return undefined
+    const outlet = this.deps.outlet()
+    try {
+      const announced = outlet.announced(about, sha256)
+      if (!announced) return undefined
+      const { docId, sig } = announced
+      const key = entryKey({ ...about, docId })
+      // An earlier value that is itself owed is nothing to go back to.
+      const replaced = Object.values(announced.prev ?? {})
+        .map((value) => (isFileRef(value) ? this.owedOf(value.sha256) : undefined))
+        .find((record) => record && entryKey(record) === key)
+      const { prev, also } = replaced ?? announced
+      return {
+        kind,
+        docId,
+        ...(slot !== undefined && { slot }),
+        liveId,
+        ...(sig !== undefined && { sig }),
+        at: this.deps.clock.now(),
+        ...runOf(outlet.live()),
+        ...(prev && { prev }),
+        ...(also && { also }),
+      }
+    } catch (error) {
+      const fields = { error: messageOf(error) }
+      this.deps.log.warn("what a file owed is announced for couldn't be told", fields)
+      return undefined
+    }
+  }
+}

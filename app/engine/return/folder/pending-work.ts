@@ -1,0 +1,185 @@
+// What waits for the storage folder, and how the document's changes bear on it: failed shares, shares
+// that a pass has started again, changes that Live couldn't take, and owed files being handed over.
+import { isPluginKnobKey, parseNestedSoundKey, valuesEqual } from '@vantoro/core'
+import type { DocChange, SyncChange } from '@vantoro/core'
+import type { FailedShare, FolderApply, FolderEntry, ShareKind } from '../../context/index.ts'
+import type { LedgerDeps } from './options.ts'
+
+export type SlotName = Pick<FailedShare, 'kind' | 'docId' | 'slot'>
+
+export interface Reshare {
+  entry: FolderEntry
+  /** The count of pairings when it started. */
+  pairing: number
+  merging: boolean
+  /** Local writes of its keys during the merge. */
+  newer: number
+  /** A collaborator's write met it after it had started as a plain share. */
+  turned: boolean
+}
+
+const WATCHED: Record<ShareKind, readonly string[]> = {
+  sound: ['pluginState', 'pluginSig', 'pluginBase'],
+  blob: ['blob', 'blobSig'],
+  loop: ['loop', 'loopSig'],
+  preset: ['preset'],
+  groove: ['file'],
+  sample: ['file'],
+}
+const NOT_ANSWERING = "the folder with Vantoro's files wasn't answering"
+const NOT_THERE = "the folder with Vantoro's files wasn't there"
+
+export const entryKey = ({ kind, docId, slot = '' }: SlotName): string => `${kind}:${docId}:${slot}`
+
+export function watches({ kind, slot }: SlotName, key: string): boolean {
+  if (kind !== 'sound' || slot === undefined) return WATCHED[kind].includes(key)
+  const inner = parseNestedSoundKey(key)
+  return inner?.path === slot && (inner.what === 's' || inner.what === 'v')
+}
+
+/** A plug-in's knobs travel with its sound. */
+export const knobOver = ({ kind, slot }: SlotName, key: string): boolean =>
+  kind === 'sound' && slot === undefined && isPluginKnobKey(key)
+
+/** Both sides changed the slot, and the person's side is still to be merged. */
+export const isContested = ({ theirs, owed }: FolderEntry): boolean => theirs === true && !owed
+
+export class PendingWork {
+  /** These four by `entryKey`; `sent` in the order first remembered. */
+  readonly sent = new Map<string, FolderEntry>()
+  readonly reshares = new Map<string, Reshare>()
+  readonly giving = new Map<string, FailedShare>()
+  readonly withdrawals = new Map<string, FailedShare>()
+  readonly applied = new Map<string, FolderApply>()
+
+  private readonly deps: LedgerDeps
+  /** By SHA-256: the nodes that wait to fetch a file which only this computer can bring. */
+  private readonly heldFetches = new Map<string, Set<string>>()
+
+  constructor(deps: LedgerDeps) {
+    this.deps = deps
+  }
+
+  entryOf(slot: SlotName): FolderEntry | undefined {
+    const key = entryKey(slot)
+    return this.sent.get(key) ?? this.reshares.get(key)?.entry
+  }
+
+  /** What a later merge needs stays that of the first failure. */
+  noteSent(failure: FolderEntry, held = false): void {
+    const earlier = this.entryOf(failure)
+    const words = this.deps.watch?.words() ?? (held ? NOT_ANSWERING : earlier?.words || NOT_THERE)
+    const { held: _, ...entry } = { ...failure, words }
+    if (earlier) {
+      const { base, basis, was, theirs, by } = earlier
+      delete entry.basis
+      delete entry.was
+      Object.assign(entry, { base }, basis && { basis }, was !== undefined && { was })
+      Object.assign(entry, theirs && { theirs }, by !== undefined && { by })
+    }
+    this.sent.set(entryKey(entry), held ? { ...entry, held } : entry)
+  }
+
+  noteApplied(change: FolderApply): void {
+    const key = `${change.docId}:${change.kind}:${change.slot ?? ''}`
+    this.applied.set(key, { ...this.applied.get(key), ...change })
+  }
+
+  give(share: FailedShare): void {
+    if (share.base !== null) this.giving.set(entryKey(share), share)
+  }
+
+  ungive(sha256: string): void {
+    const ended = [...this.giving].filter(([, { base }]) => base === sha256)
+    for (const [key] of ended) this.giving.delete(key)
+    this.replan(ended.map(([, { docId }]) => docId))
+  }
+
+  endGiving(slot: SlotName): void {
+    if (this.giving.delete(entryKey(slot))) this.replan([slot.docId])
+  }
+
+  holdFetch(sha256: string, docId: string): boolean {
+    if (!this.isPending(sha256)) return false
+    this.heldFetches.set(sha256, (this.heldFetches.get(sha256) ?? new Set<string>()).add(docId))
+    return true
+  }
+
+  /** Plans these nodes again, and those whose fetch needn't wait any more. */
+  replan(docIds: string[] = []): void {
+    const nodes = new Set(docIds)
+    for (const [sha256, waiting] of this.heldFetches) {
+      if (this.isPending(sha256)) continue
+      this.heldFetches.delete(sha256)
+      for (const docId of waiting) nodes.add(docId)
+    }
+    if (nodes.size > 0) this.deps.outlet().replan([...nodes])
+  }
+
+  onDocChange(event: SyncChange): void {
+    if (this.heldFetches.size === 0 && this.tables.every(({ size }) => size === 0)) return
+    const freed: string[] = []
+    for (const change of event.changes) {
+      if (change.kind === 'delete') this.forget(change.node.id)
+      if (change.kind !== 'set') continue
+      if (event.origin === 'local') this.wroteHere(change.id, change.key)
+      else this.wroteThere(change, event.origin === 'remote' ? event.batch.actor.name : undefined)
+      for (const [key, given] of this.giving) {
+        if (given.docId !== change.id || !watches(given, change.key)) continue
+        this.giving.delete(key)
+        freed.push(given.docId)
+      }
+    }
+    this.replan(freed)
+  }
+
+  clear(): void {
+    for (const table of [...this.tables, this.heldFetches]) table.clear()
+  }
+
+  private get tables(): Map<string, unknown>[] {
+    return [this.sent, this.reshares, this.giving, this.withdrawals, this.applied]
+  }
+
+  private isPending(sha256: string): boolean {
+    const owed = this.sent.values().filter(({ owed }) => owed)
+    return [...owed, ...this.giving.values(), ...this.withdrawals.values()].some(
+      ({ base }) => base === sha256,
+    )
+  }
+
+  private wroteHere(docId: string, docKey: string): void {
+    for (const [key, entry] of this.sent)
+      if (entry.docId === docId && watches(entry, docKey)) this.sent.delete(key)
+    for (const [key, reshare] of this.reshares) {
+      const { entry } = reshare
+      if (entry.docId !== docId) continue
+      const watched = watches(entry, docKey)
+      if (reshare.merging) {
+        if (watched || knobOver(entry, docKey)) reshare.newer++
+      } else if (watched) {
+        this.reshares.delete(key)
+        // The share's end will find no record, so the person must be told here.
+        if (entry.owed && entry.reopened === 'lost') this.deps.outlet().sharedInstead(entry)
+      }
+    }
+  }
+
+  private wroteThere({ id, key, value, prev }: DocChange & { kind: 'set' }, by?: string): void {
+    const reshared = this.reshares.values().map(({ entry }) => entry)
+    for (const entry of [...this.sent.values(), ...reshared]) {
+      if (entry.docId !== id || !(watches(entry, key) || knobOver(entry, key))) continue
+      if (valuesEqual(value, prev)) continue
+      entry.theirs = true
+      if (by) entry.by = by
+    }
+  }
+
+  private forget(docId: string): void {
+    for (const table of [this.sent, this.giving, this.withdrawals, this.applied])
+      for (const [key, record] of table) if (record.docId === docId) table.delete(key)
+    for (const [key, { entry }] of this.reshares)
+      if (entry.docId === docId) this.reshares.delete(key)
+    for (const waiting of this.heldFetches.values()) waiting.delete(docId)
+  }
+}

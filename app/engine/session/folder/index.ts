@@ -1,0 +1,2 @@
+// Connects the folder ledger to the running session.
+export { FolderRuntime } from './folder-runtime.ts'

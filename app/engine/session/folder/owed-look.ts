@@ -1,0 +1,158 @@
+// Delivers the files that this computer named in the document and never uploaded: from a copy where
+// there is one, and else through a pass, which reads them from Live again.
+import { isFileRef, messageOf } from '@vantoro/core'
+import type { FileRef } from '@vantoro/core'
+import { owedKind } from '../../return/index.ts'
+import type { OwedEntry } from '../../return/index.ts'
+import type { FileSync } from '../../storage/index.ts'
+import type { FolderScope } from './scope.ts'
+
+interface Naming {
+  ref: FileRef
+  entry: OwedEntry
+}
+
+interface Copy {
+  ref: FileRef
+  path: string
+  entries: OwedEntry[]
+}
+
+export class OwedLook {
+  private readonly scope: FolderScope
+  private readonly pass: () => void
+  private looking = false
+  private again = false
+
+  constructor(scope: FolderScope, pass: () => void) {
+    this.scope = scope
+    this.pass = pass
+  }
+
+  check(): void {
+    const { ctx, ledger, started } = this.scope
+    if (ledger.owed.owing().every((sha256) => ledger.owed.uploading(sha256))) return
+    this.again = this.looking
+    if (this.looking) return
+    this.looking = true
+    void this.look()
+      .catch((error: unknown) => {
+        const fields = { error: messageOf(error) }
+        ctx.log.warn("the files this computer owes the session couldn't be looked at", fields)
+      })
+      .finally(() => {
+        this.looking = false
+        if (this.again && started()) this.check()
+      })
+  }
+
+  /** Takes everything in hand before its first wait, so that the Reconciler fetches none of these files. */
+  private async look(): Promise<void> {
+    const { ctx, ledger, files, started } = this.scope
+    const { owed } = ledger
+    if (!files || ctx.client.role === 'viewer' || !ctx.status.ready || ledger.out()) return
+    const idle = new Set(owed.owing().filter((sha) => !owed.uploading(sha) && !ledger.withdrawing(sha)))
+    const namings = this.namingsOf(idle)
+    owed.settle(idle.difference(new Set(namings.map(({ ref }) => ref.sha256))))
+    const { copies, due } = this.takeInHand(namings, files)
+    const asked = new Set([...due, ...copies.keys()])
+    if (asked.size === 0) return
+
+    let lacking: Set<string>
+    try {
+      lacking = new Set(await files.missing([...asked]))
+    } catch (error) {
+      ledger.owedUnanswered()
+      for (const sha256 of copies.keys()) ledger.ungive(sha256)
+      const fields = { error: messageOf(error) }
+      return ctx.log.warn("couldn't ask the session's server for the files this computer owes it", fields)
+    }
+    if (!started()) return
+    // An entry that still waits from an earlier look wasn't asked about, so the relay hasn't got its file.
+    const unasked = idle.difference(asked).values().filter((sha256) => ledger.lacks(sha256))
+    ledger.owedAnswered(new Set([...lacking, ...unasked]))
+    for (const [sha256, copy] of copies) {
+      if (lacking.has(sha256)) void this.upload(copy, files)
+      else {
+        owed.settle([sha256])
+        ledger.ungive(sha256)
+      }
+    }
+    const fromFolder = lacking.intersection(copies).size
+    const fromLive = due.filter((sha256) => lacking.has(sha256)).length
+    if (copies.size + fromLive === 0) return
+    const message = 'files this computer announced and never uploaded, which nobody has'
+    ctx.log.info(message, { fromFolder, fromLive })
+    if (fromLive > 0) this.pass()
+  }
+
+  /** By SHA-256: the files that have a copy, and those that only Live has. */
+  private takeInHand(namings: Naming[], files: FileSync) {
+    const { ledger, workers } = this.scope
+    const copies = new Map<string, Copy>()
+    const due: string[] = []
+    for (const { ref, entry } of namings) {
+      if (!this.stillHolds(entry) || ledger.inHand(entry)) continue
+      if (entry.kind === 'sound' && workers.capture.soundRetrying(entry.liveId, entry.slot)) continue
+      const path = files.localPath(ref) ?? ledger.owed.owedCopy(ref.sha256)
+      if (path === null) {
+        ledger.noteOwed(entry)
+        due.push(ref.sha256)
+      } else {
+        ledger.give(entry)
+        const entries = [...(copies.get(ref.sha256)?.entries ?? []), entry]
+        copies.set(ref.sha256, { ref, path, entries })
+      }
+    }
+    return { copies, due }
+  }
+
+  private async upload({ ref, path, entries }: Copy, files: FileSync): Promise<void> {
+    const { ctx, ledger, started } = this.scope
+    const { sha256, name } = ref
+    const holders = (): OwedEntry[] => entries.filter((entry) => this.stillHolds(entry))
+    if (holders().length === 0) {
+      ledger.ungive(sha256)
+      if (this.namingsOf(new Set([sha256])).length === 0) ledger.owed.settle([sha256])
+      return
+    }
+    ledger.owed.uploadStarted(sha256)
+    const uploaded = await files.provide(ref, path).catch((error: unknown) => {
+      const message = "a file this computer owes the session couldn't be uploaded from its folder"
+      ctx.log.warn(message, { name, error: messageOf(error) })
+    })
+    if (uploaded) {
+      ledger.paid(sha256)
+      return ctx.log.info('uploaded a file this computer owed the session, from its folder', { name })
+    }
+    ledger.failed(sha256)
+    const copyIsGone = uploaded === false && started() && ctx.status.ready && !ledger.out()
+    // Before the giving ends, or the Reconciler would start to fetch the file.
+    const noted = copyIsGone ? holders().filter((entry) => ledger.noteOwed(entry)) : []
+    ledger.ungive(sha256)
+    if (noted.length > 0) this.pass()
+  }
+
+  private stillHolds(entry: OwedEntry): boolean {
+    return this.scope.workers.capture.folderValueOf(entry) === entry.base
+  }
+
+  private namingsOf(sha256s: ReadonlySet<string>): Naming[] {
+    const { ctx, workers } = this.scope
+    const namings: Naming[] = []
+    for (const { id: docId, type, props } of ctx.client.doc.all()) {
+      if (type !== 'device' && type !== 'groove') continue
+      for (const [key, value] of Object.entries(props)) {
+        if (!isFileRef(value) || !sha256s.has(value.sha256)) continue
+        const owed = owedKind(type, key)
+        if (!owed || (owed.kind === 'blob' && 'data' in value)) continue
+        const { sha256, name, size } = value
+        const liveId = ctx.ids.toLive(docId)
+        const sig = workers.capture.folderWord(owed, ctx.shadow.get(liveId))
+        const entry = { ...owed, docId, liveId, base: sha256, ...(sig !== undefined && { sig }) }
+        namings.push({ ref: { sha256, name, size }, entry })
+      }
+    }
+    return namings
+  }
+}
