@@ -33,7 +33,7 @@ interface Candidate {
 
 function causesOf(error: unknown): Cause[] {
   const chain: Cause[] = []
-  for (let next = error; typeof next === 'object' && next && chain.length < MAX_CAUSES; ) {
+  for (let next = error; typeof next === 'object' && next && chain.length < MAX_CAUSES;) {
     chain.push(next)
     next = (next as Cause).cause
   }
@@ -41,7 +41,8 @@ function causesOf(error: unknown): Cause[] {
 }
 
 const isRefusal = (cause: Cause): boolean => errorCode(cause) === 'EPLACEGONE'
-const placeUnusable = (error: unknown): boolean => causesOf(error).find(isRefusal)?.unusable === true
+const placeUnusable = (error: unknown): boolean =>
+  causesOf(error).find(isRefusal)?.unusable === true
 
 export function isFolderOutError(error: unknown, holds: (path: string) => boolean): boolean {
   return causesOf(error).some(

@@ -109,7 +109,9 @@ export class FolderLedger implements FolderLedgerPort {
     let contested = false
     const hits = (entry: FolderEntry): boolean => {
       if (entry.docId !== docId || entry.owed) return false
-      const own = keys.filter((key) => knobOver(entry, key) || (entry.theirs && watches(entry, key)))
+      const own = keys.filter(
+        (key) => knobOver(entry, key) || (entry.theirs && watches(entry, key)),
+      )
       for (const key of own) held.add(key)
       contested ||= own.length > 0 && isContested(entry)
       return own.length > 0

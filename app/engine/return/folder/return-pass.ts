@@ -57,7 +57,10 @@ export function runPass(deps: LedgerDeps, parts: Parts, hooks: FolderPassHooks):
     } catch (error) {
       endReshare(entry, work)
       const fields = { kind: entry.kind, node: entry.docId, error: messageOf(error) }
-      log.warn("a share remembered for the folder of Vantoro's files couldn't be sorted out", fields)
+      log.warn(
+        "a share remembered for the folder of Vantoro's files couldn't be sorted out",
+        fields,
+      )
     }
   }
   for (const [key, change] of work.applied) {

@@ -5,7 +5,12 @@ import { isPluginKnobKey } from '@vantoro/core'
 import type { Cancel, Emitter, Props, SyncChange } from '@vantoro/core'
 import type { FailedShare, FolderEntry, Problem, ShareAbout } from '../../context/index.ts'
 import { shareFileOf } from '../../return/index.ts'
-import type { FolderOutlet, FolderPassCounts, FolderPassHooks, LiveRun } from '../../return/index.ts'
+import type {
+  FolderOutlet,
+  FolderPassCounts,
+  FolderPassHooks,
+  LiveRun,
+} from '../../return/index.ts'
 import type { LiveSyncEvents } from '../live-sync/index.ts'
 import type { PairedSet } from '../pairing/index.ts'
 import { OwedLook } from './owed-look.ts'
@@ -114,7 +119,9 @@ export class FolderRuntime implements FolderOutlet {
     if (!node || !live || !file) return undefined
     const { props } = node
     const hasKnobs = kind === 'sound' && slot === undefined
-    const knobs = Object.keys(props).filter((key) => hasKnobs && isPluginKnobKey(key) && props[key] !== null)
+    const knobs = Object.keys(props).filter(
+      (key) => hasKnobs && isPluginKnobKey(key) && props[key] !== null,
+    )
     return Object.fromEntries(
       [...file.keys, ...knobs].map((key) => [key, structuredClone(props[key] ?? null)]),
     )

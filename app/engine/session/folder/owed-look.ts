@@ -51,7 +51,9 @@ export class OwedLook {
     const { ctx, ledger, files, started } = this.scope
     const { owed } = ledger
     if (!files || ctx.client.role === 'viewer' || !ctx.status.ready || ledger.out()) return
-    const idle = new Set(owed.owing().filter((sha) => !owed.uploading(sha) && !ledger.withdrawing(sha)))
+    const idle = new Set(
+      owed.owing().filter((sha) => !owed.uploading(sha) && !ledger.withdrawing(sha)),
+    )
     const namings = this.namingsOf(idle)
     owed.settle(idle.difference(new Set(namings.map(({ ref }) => ref.sha256))))
     const { copies, due } = this.takeInHand(namings, files)
@@ -65,11 +67,17 @@ export class OwedLook {
       ledger.owedUnanswered()
       for (const sha256 of copies.keys()) ledger.ungive(sha256)
       const fields = { error: messageOf(error) }
-      return ctx.log.warn("couldn't ask the session's server for the files this computer owes it", fields)
+      return ctx.log.warn(
+        "couldn't ask the session's server for the files this computer owes it",
+        fields,
+      )
     }
     if (!started()) return
     // An entry that still waits from an earlier look wasn't asked about, so the relay hasn't got its file.
-    const unasked = idle.difference(asked).values().filter((sha256) => ledger.lacks(sha256))
+    const unasked = idle
+      .difference(asked)
+      .values()
+      .filter((sha256) => ledger.lacks(sha256))
     ledger.owedAnswered(new Set([...lacking, ...unasked]))
     for (const [sha256, copy] of copies) {
       if (lacking.has(sha256)) void this.upload(copy, files)
@@ -93,7 +101,8 @@ export class OwedLook {
     const due: string[] = []
     for (const { ref, entry } of namings) {
       if (!this.stillHolds(entry) || ledger.inHand(entry)) continue
-      if (entry.kind === 'sound' && workers.capture.soundRetrying(entry.liveId, entry.slot)) continue
+      if (entry.kind === 'sound' && workers.capture.soundRetrying(entry.liveId, entry.slot))
+        continue
       const path = files.localPath(ref) ?? ledger.owed.owedCopy(ref.sha256)
       if (path === null) {
         ledger.noteOwed(entry)
@@ -123,7 +132,9 @@ export class OwedLook {
     })
     if (uploaded) {
       ledger.paid(sha256)
-      return ctx.log.info('uploaded a file this computer owed the session, from its folder', { name })
+      return ctx.log.info('uploaded a file this computer owed the session, from its folder', {
+        name,
+      })
     }
     ledger.failed(sha256)
     const copyIsGone = uploaded === false && started() && ctx.status.ready && !ledger.out()

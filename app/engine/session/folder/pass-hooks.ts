@@ -7,7 +7,11 @@ import { tellLost } from './scope.ts'
 import type { FolderScope } from './scope.ts'
 import type { Withdrawals } from './withdrawals.ts'
 
-export function passHooks(scope: FolderScope, withdrawals: Withdrawals, retry: () => void): FolderPassHooks {
+export function passHooks(
+  scope: FolderScope,
+  withdrawals: Withdrawals,
+  retry: () => void,
+): FolderPassHooks {
   const { ctx, workers } = scope
   const { client, status } = ctx
   const { capture, samples, reconciler } = workers
@@ -23,7 +27,9 @@ export function passHooks(scope: FolderScope, withdrawals: Withdrawals, retry: (
     exists: (entry) => capture.folderValueOf(entry) !== undefined,
     reshare(entry) {
       if (!status.ready || onlyPreviewed(entry.docId)) return false
-      return entry.kind === 'sample' ? samples.shareAgain(entry.docId) : capture.folderReshare(entry)
+      return entry.kind === 'sample'
+        ? samples.shareAgain(entry.docId)
+        : capture.folderReshare(entry)
     },
     conflict: (entry) => mergeHeld(scope, entry, retry),
     theirs(entry, by = 'a collaborator') {
@@ -38,7 +44,10 @@ export function passHooks(scope: FolderScope, withdrawals: Withdrawals, retry: (
     },
     withdraw(entry, prev, also) {
       withdrawals.withdraw(entry, prev, also).catch((error: unknown) => {
-        ctx.log.warn("a change couldn't be withdrawn", { node: entry.docId, error: messageOf(error) })
+        ctx.log.warn("a change couldn't be withdrawn", {
+          node: entry.docId,
+          error: messageOf(error),
+        })
       })
     },
     replan(change) {
@@ -75,12 +84,18 @@ function mergeHeld(scope: FolderScope, entry: FolderEntry, retry: () => void): b
     .then(
       (result) => {
         const fields = { kind, node, ...(slot !== undefined && { slot }), result }
-        ctx.log.info('a change held while the folder was out, which a collaborator changed too', fields)
+        ctx.log.info(
+          'a change held while the folder was out, which a collaborator changed too',
+          fields,
+        )
         ended(result === 'merged' || result === 'agreed')
       },
       (error: unknown) => {
         const fields = { node, error: messageOf(error) }
-        ctx.log.warn("a change held while the folder was out couldn't be read from Live yet", fields)
+        ctx.log.warn(
+          "a change held while the folder was out couldn't be read from Live yet",
+          fields,
+        )
         ended(false)
       },
     )

@@ -1,5 +1,5 @@
 // What the parts of the folder's runtime share.
-import { describePath } from '@vantoro/core'
+import { nodePath } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { FolderLedger } from '../../return/index.ts'
 import type { FileSync } from '../../storage/index.ts'
@@ -18,7 +18,7 @@ export interface FolderScope {
 
 export function tellLost(ctx: SyncContext, nodeId: string, why: string): void {
   const { doc } = ctx.client
-  const place = doc.has(nodeId) ? describePath(doc, nodeId) : 'A device'
+  const place = doc.has(nodeId) ? nodePath(doc, nodeId) : 'A device'
   const message = `Your change to ${place} wasn't shared: ${why}`
   ctx.problem({ nodeId, code: 'folder_change_lost', message })
 }

@@ -32,7 +32,8 @@ export class Withdrawals {
     const mayWrite = ctx.status.ready && ctx.client.role !== 'viewer'
     if (!lacking || !mayWrite || workers.capture.folderValueOf(entry) !== base)
       return ledger.ungive(base)
-    if (lacking.length === 0) return this.putBack(entry, base, workers.capture.folderWithdrawal(entry, prev, also))
+    if (lacking.length === 0)
+      return this.putBack(entry, base, workers.capture.folderWithdrawal(entry, prev, also))
     ctx.log.info(
       "a change of this computer's is withdrawn, but the session's server hasn't got the version before it: what this Live holds is read and shared",
       { kind, node, lacking },
@@ -60,7 +61,8 @@ export class Withdrawals {
     ledger.withdrawStarted(entry)
     workers.conflicts.beforeLocalEdit(op)
     const [result] = ctx.client.submit([op])
-    const changes = result?.status === 'applied' && (await this.relayTook(node, props)) && result.changes
+    const changes =
+      result?.status === 'applied' && (await this.relayTook(node, props)) && result.changes
     if (!started()) return
     if (changes) {
       workers.capture.folderLost(entry)

@@ -50,7 +50,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     const { computer, logger: log = noopLogger, store, take = false } = options
     this.options = options
     const { clock, platform } = computer
-    const ledger = new FolderLedger({ clock, platform, log, watch: options.files?.folder, outlet: () => this.folder }, store)
+    const ledger = new FolderLedger(
+      { clock, platform, log, watch: options.files?.folder, outlet: () => this.folder },
+      store,
+    )
     const run: Run = (this.run = {
       folder: ledger,
       emit: (event, ...args) => this.emit(event, ...args),
@@ -77,7 +80,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     ))
     const set = (this.set = new PairedSet(ctx, options.marker))
     const workers = (this.workers = new Workers(ctx, options, run))
-    this.folder = new FolderRuntime({ ctx, ledger, files: options.files, workers, started: () => this.started }, set)
+    this.folder = new FolderRuntime(
+      { ctx, ledger, files: options.files, workers, started: () => this.started },
+      set,
+    )
     const questions = (this.questions = new Questions(ctx, {
       ...options,
       running: () => this.resyncing > 0,

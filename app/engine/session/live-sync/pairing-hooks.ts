@@ -19,7 +19,11 @@ export function pairingHooks(
     unpaired: () => run.folder.liveLost(),
     liveSeen() {
       const { instance, set: open } = ctx.bridge.welcome ?? {}
-      run.folder.liveSeen({ ...(instance && { instance }), ...(open?.path && { set: open.path }), ...(open?.room && { mark: open.room }) })
+      run.folder.liveSeen({
+        ...(instance && { instance }),
+        ...(open?.path && { set: open.path }),
+        ...(open?.room && { mark: open.room }),
+      })
     },
     returning: (stage) => run.emit('returning', { stage }),
     upload: () => capture.uploadAll(),
@@ -51,9 +55,9 @@ export function pairingHooks(
       reconciler.soon(0)
     },
     paused(change) {
-run.folder.clear()
-run.emit('setChanged', change)
-},
+      run.folder.clear()
+      run.emit('setChanged', change)
+    },
     reloaded(path) {
       workers.reset()
       run.emit('reloaded', path === undefined ? {} : { path })

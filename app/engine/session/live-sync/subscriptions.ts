@@ -10,7 +10,11 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
   const { conflicts, returning } = workers
   let peerCount = 0
   client.setUnshared(() => ({
- versions: conflicts.unplayed(), objects: run.folder.unshared().map((target) => ({ target, record: conflicts.recordFor(target) })) }))
+    versions: conflicts.unplayed(),
+    objects: run.folder
+      .unshared()
+      .map((target) => ({ target, record: conflicts.recordFor(target) })),
+  }))
   return [
     () => client.setUnshared(null),
     client.on('change', (change) => forgetDeletedDevices(change, workers)),

@@ -1,0 +1,84 @@
+// The app is killed after it has named a file in the document, and before the relay has the file.
+import { deepEqual, equal, match, ok } from 'node:assert/strict'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import { fileHash } from '../../app/engine/context/index.ts'
+import type { OwedLedger } from '../../app/engine/session/index.ts'
+import { assertSameSets } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+import { duo } from './contents.testing.ts'
+
+const lost = ({ problems }: Musician): string[] =>
+  problems.filter(({ code }) => code === 'folder_change_lost').map(({ message }) => message)
+
+async function killedDuringUpload(t: TestContext) {
+  const { ann, ben, settle, clock, track, room } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle()
+  await ann.do.pickSound({ id, sound: 'saved' })
+  await settle()
+  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+  await ann.do.pickSound({ id, sound: 'shared' })
+  await settle()
+
+  const named = () => fileHash(ben.session.client.doc.get(id)?.props.pluginState)
+  const owedFile = join(ann.computer.dataDir, 'sessions', room.room, 'owed.json')
+  const owed = () => JSON.parse(readFileSync(owedFile, 'utf8')) as OwedLedger
+  const earlier = named()
+  let owedAtSubmit: string[] = []
+  ann.session.client.on('change', () => (owedAtSubmit = owed().owed))
+  ann.computer.network.bytesPerSecond = 20_000
+  await ann.do.pickSound({ id, sound: `bells${ann.computer.randomBytes(200_000).toString('hex')}` })
+  await clock.until(() => named() !== earlier)
+  const sha256 = named()!
+  const copy = owed().at[sha256]!
+  const bytes = readFileSync(copy)
+  await clock.finish(ann.kill())
+  await clock.runAsync('1 s')
+  // The simulated kill lets the share tidy up, which a real one doesn't.
+  mkdirSync(dirname(copy), { recursive: true })
+  writeFileSync(copy, bytes)
+  ok(owedAtSubmit.includes(sha256))
+  deepEqual(await clock.finish(ben.session.files!.missing([sha256])), [sha256])
+  ann.computer.network.bytesPerSecond = Infinity
+  return {
+    ann,
+    ben,
+    named,
+    earlier,
+    loseCopy: () => rmSync(copy),
+    sound: ({ live }: Musician) =>
+      Buffer.from(
+        [...live.set.tree.all()].find(({ props }) => props.name === 'Glass')!.inside!.sound!,
+      ).toString('latin1'),
+    comeBack: async () => {
+      await clock.finish(ann.join())
+      await settle(90)
+      assertSameSets(ann, ben)
+      deepEqual(owed().owed, [])
+    },
+  }
+}
+
+for (const from of ['its copy', 'Live']) {
+  test(`an owed file is uploaded from ${from}`, async (t) => {
+    const { ann, ben, loseCopy, comeBack, sound } = await killedDuringUpload(t)
+    if (from === 'Live') loseCopy()
+    else await ann.restartLive()
+    await comeBack()
+    ok(sound(ben).includes('bells'))
+    deepEqual(lost(ann), [])
+  })
+}
+
+test('an owed file that exists nowhere is withdrawn, and the person is told', async (t) => {
+  const { ann, named, earlier, loseCopy, comeBack, sound } = await killedDuringUpload(t)
+  loseCopy()
+  await ann.restartLive()
+  await comeBack()
+  equal(named(), earlier)
+  match(sound(ann), /shared/)
+  match(lost(ann).join(), /the session's earlier version is back, in your Live too/)
+})
