@@ -26,3 +26,9 @@ for (const seed of [3, 8, 58]) {
   test(`people who go away, are killed and come back lose nothing (seed ${seed})`, () =>
     runRandomBand({ seed, actions: 16, only: PLAIN, away: true }))
 }
+
+// `npm run soak -- --only drives` runs more.
+for (const seed of [1, 2, 3]) {
+  test(`people whose drives come and go end with equal Sets and every file (seed ${seed})`, () =>
+    runRandomBand({ seed, actions: 16, only: ['contents', 'clips'], drives: true }))
+}

@@ -209,3 +209,18 @@ test('renumbered track names travel as "sync"', async (t) => {
   deepEqual([...kinds], ['sync'])
   assertSameSets(ann, ben)
 })
+
+test("a setting that the person moves before a device's first read becomes a conflict, not an overwrite", async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: {}, ben: { live: { habits: { firstRead: 3000 } } } },
+  })
+  const id = await ann.do.load({ track: ann.live.set.tree.order('tracks')[0]!, device: 'Simpler' })
+  const onBen = () => ben.session.sync.ids.toLive(id)
+  await clock.until(() => ben.live.set.tree.has(onBen()))
+  await ben.do.set({ id: onBen(), props: { 'x:voices': 9 } })
+  await settle()
+  const voices = [ann.live.set.get(id), ben.live.set.get(onBen())].map(
+    ({ props }) => props['x:voices'],
+  )
+  deepEqual([voices, ben.session.sync.conflicts.list().length], [[5, 9], 1])
+})

@@ -15,6 +15,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   merge: checkMerge,
   planner: followRandomSet,
   absences: (seed) => runRandomBand({ seed, away: true }),
+  drives: (seed) => runRandomBand({ seed, drives: true, only: ['contents', 'clips'] }),
   evening: (seed) => runRandomBand({ seed }),
 }
 

@@ -5,6 +5,7 @@ import type { TestContext } from 'node:test'
 import { Doc, SCHEMA, keyBetween, noopLogger } from '@vantoro/core'
 import type { DocOp, FileRef, Focus, NodeType, OpKind, Props, SyncClient } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
+import { steadyFolder } from '../context/folder-ledger.testing.ts'
 import { SharedSwitches, createSharedState } from '../context/index.ts'
 import type { FolderLedgerPort, Problem, SyncContext, UploadHooks } from '../context/index.ts'
 import { IdMap, ParamRenames, SCRIPT_FEATURES, Shadow } from '../live/index.ts'
@@ -114,7 +115,7 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
     renames,
     log: noopLogger,
     switches: new SharedSwitches(),
-    ...(folder && { folder: { mergesInstead: () => false, ...folder } as FolderLedgerPort }),
+    folder: { ...steadyFolder((problem) => ctx.problem(problem)), ...folder },
     submit(op, kind = 'edit', making, theirs, inside) {
       submitted.push({ op: structuredClone(op), kind, making, theirs, inside })
       const result = doc.apply(op)

@@ -77,7 +77,7 @@ export interface SyncContext extends SharedState {
   readonly renames: ParamRenames
   readonly log: Logger
   readonly switches: SharedSwitches
-  readonly folder?: FolderLedgerPort
+  readonly folder: FolderLedgerPort
 
   /**
    * The only way for a worker's operation into the session. `making`: keys that Live may have set by

@@ -4,6 +4,7 @@ import assert from 'node:assert/strict'
 import type { TestContext } from 'node:test'
 import { Doc, SCHEMA, SONG_ID, keyBetween } from '@vantoro/core'
 import type { DocOp, NodeType, Props, SyncClient } from '@vantoro/core'
+import { steadyFolder } from '../context/folder-ledger.testing.ts'
 import type { LiveOptions } from '../../../stand-ins/live/index.ts'
 import { simulation } from '../../../test/world/index.ts'
 import { BlobStates, LoopStates, PluginStates, Presets, Samples } from '../capture/index.ts'
@@ -63,6 +64,7 @@ export async function rig(
   const notices: string[] = []
   const ctx: SyncContext = {
     ...createSharedState(),
+    folder: steadyFolder((problem) => ctx.problem(problem)),
     computer,
     clock,
     bridge,

@@ -41,6 +41,8 @@ export async function band<const Names extends string = 'ann' | 'ben'>(
   const add = async (name: string, own: MusicianOptions = {}): Promise<Musician> => {
     const musician = new Musician(await sim.addComputer(name, own), room, own)
     musicians.push(musician)
+    sim.defer(() => musician.drive?.storage.stop())
+    if (musician.drive) await clock.finish(musician.drive.start())
     sim.defer(() => musician.leave())
     return musician
   }

@@ -6,9 +6,12 @@ import { Session, SessionStore } from '../../../app/engine/session/index.ts'
 import type { ReplaceAsk, SessionOptions } from '../../../app/engine/session/index.ts'
 import type { Live, LiveOptions } from '../../../stand-ins/live/index.ts'
 import type { SimComputer, SimComputerOptions, SimSession } from '../simulation/index.ts'
+import { Drive } from './drive.ts'
 
 export interface MusicianOptions extends SimComputerOptions {
   role?: 'host' | 'editor' | 'viewer'
+  /** Their storage folder lies on a drive that can be unplugged. */
+  drive?: boolean
   session?: Partial<SessionOptions>
 }
 
@@ -41,6 +44,7 @@ export class Musician {
   readonly keptCopies: string[] = []
   /** Their answer when the session's version is to replace their Set. */
   agreesToReplace = true
+  readonly drive: Drive | undefined
 
   private readonly room: SimSession
   private readonly options: MusicianOptions
@@ -53,6 +57,7 @@ export class Musician {
     this.room = room
     this.role = options.role ?? 'editor'
     this.options = options
+    if (options.drive) this.drive = new Drive(computer, () => this.current?.folderBack())
   }
 
   get live(): Live {
@@ -97,6 +102,7 @@ export class Musician {
       },
       replacing: ({ copy }) =>
         copy && this.keptCopies.push(gunzipSync(readFileSync(copy)).toString()),
+      ...(this.drive && { transfers: this.drive.storage.transfers() }),
       ...this.options.session,
       ...options,
     })

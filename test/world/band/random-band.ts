@@ -1,7 +1,7 @@
 // An evening of several people who edit one Set at random and at the same time, while connections break
 // and Lives hang. When all hands are off, the Sets must be equal, quiet, and hold everyone's own work.
 import { deepEqual } from 'node:assert/strict'
-import { pause } from '@vantoro/core'
+import { isFileRef, pause } from '@vantoro/core'
 import { Refusal } from '../../../stand-ins/live/index.ts'
 import type { LiveOptions } from '../../../stand-ins/live/index.ts'
 import { Absences, namesIn } from './absences.ts'
@@ -25,6 +25,8 @@ export interface EveningOptions {
   only?: readonly string[]
   /** People also go away and come back, and decide the conflicts of that. */
   away?: boolean
+  /** The drives with people's storage folders come and go. */
+  drives?: boolean
 }
 
 /** A track that nobody else touches: every clip drawn on it must reach every Set. */
@@ -66,13 +68,14 @@ export async function runRandomBand({
   actions = 30,
   only,
   away,
+  drives = false,
 }: EveningOptions): Promise<void> {
   const names = NAMES.slice(0, 2 + (seed % 3))
   // Mostly a small Set: it is quicker, and people get in each other's way more often.
   const song = seed % 10 === 0 ? { demo: true } : { fill: { tracks: 3, clips: 6, notes: 18 } }
   const people = names.map((name, place) => [
     name,
-    { live: { ...(place === 0 && song), habits: HABITS } },
+    { live: { ...(place === 0 && song), habits: HABITS }, drive: drives },
   ])
   const group = await band(null, { seed, people: Object.fromEntries(people) })
   const { clock, musicians, logged } = group
@@ -95,8 +98,10 @@ export async function runRandomBand({
     // A start that was followed late leaves a Live playing, and a playing Live freezes no track.
     await clock.runAsync('10 s')
     for (const musician of musicians) await musician.do.stop()
+    for (const { drive } of musicians) drive?.setPlugged(true)
     await group.settle(60)
     await decideConflicts(group)
+    await assertFilesDelivered(group)
     assertSameSets(musicians[0]!, ...musicians.slice(1))
     const present = namesIn(musicians[0]!)
     deepEqual(
@@ -117,6 +122,17 @@ export async function runRandomBand({
     absences?.stop()
     await group.close()
   }
+}
+
+/** The relay has every file that the document names, or somebody was told about its node. */
+async function assertFilesDelivered({ musicians, clock }: Band): Promise<void> {
+  const { client, files } = musicians[0]!.session
+  const told = new Set(musicians.flatMap(({ problems }) => problems.map(({ nodeId }) => nodeId)))
+  const named = [...client.doc.all()]
+    .filter(({ id }) => !told.has(id))
+    .flatMap(({ props }) => Object.values(props).flat())
+    .flatMap((value) => (isFileRef(value) && !('data' in value) ? [value.sha256] : []))
+  deepEqual(await clock.finish(files!.missing(named)), [], 'the relay lacks files')
 }
 
 /** Until nobody hears a version of their own. */
@@ -156,6 +172,7 @@ async function work(
   }
   for (let done = 0; done < count; done++) {
     await pause(clock, random.pick([0, 30, 300, 3000]))
+    if (musician.drive && random.chance(0.2)) musician.drive.setPlugged(!musician.drive.plugged)
     if (absences && random.chance(0.25)) await absences.happen(musician, act, any)
     else await act()
   }

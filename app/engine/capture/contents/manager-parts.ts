@@ -63,6 +63,5 @@ export const shortFileName = (name: string, length = 60): string =>
 /** The folder ledger keeps the notice back when a missing drive is the cause. */
 export function reportUploadFailure(ctx: ManagerContext, error: unknown, message: string): void {
   const problem = { nodeId: '', code: 'file', message }
-  if (ctx.folder) ctx.folder.uploadFailed(error, problem)
-  else ctx.problem(problem)
+  ctx.folder.uploadFailed(error, problem)
 }

@@ -7,6 +7,7 @@ import type { TestContext } from 'node:test'
 import { noopLogger } from '@vantoro/core'
 import type { DocNode, FileRef, Props } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
+import { steadyFolder } from '../../context/folder-ledger.testing.ts'
 import type { Problem } from '../../context/index.ts'
 import { IdMap, thisComputer } from '../../live/index.ts'
 import type { LiveBridge, LiveNode, Welcome } from '../../live/index.ts'
@@ -95,6 +96,7 @@ export class TestPeer {
       client: this.client as unknown as ManagerContext['client'],
       ids: new IdMap(),
       log: noopLogger,
+      folder: steadyFolder((problem) => this.ctx.problem(problem)),
       problem: (problem) => this.problems.push(problem),
     }
   }

@@ -9,7 +9,6 @@ import type { FailedShare, SyncContext } from '../../context/index.ts'
 import { fileToShare, transferTrouble } from '../../storage/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import { textOf } from '../scope.ts'
-import { reportFailedShare } from '../sharing/failed-share.ts'
 import { SampleDownloads, troubleSentence } from './sample-downloads.ts'
 
 const OFFLINE_SETTLE_MS = 4000
@@ -51,10 +50,10 @@ export class Samples {
   share(docId: string, path: string, byPass = false): void {
     const { ctx, files } = this
     const ended = (): void => {
-      if (byPass) ctx.folder?.reshareEnded({ kind: 'sample', docId })
+      if (byPass) ctx.folder.reshareEnded({ kind: 'sample', docId })
     }
     if (!files || ctx.client.role === 'viewer') return ended()
-    if (!byPass && ctx.folder?.mergesInstead(docId, 'sample')) return
+    if (!byPass && ctx.folder.mergesInstead(docId, 'sample')) return
     const wanted = (): boolean =>
       this.hooks.active() && ctx.client.doc.has(docId) && this.livePath(docId) === path
     // Called as soon as the file is hashed, so that peers can ask for it while it uploads.
@@ -207,7 +206,7 @@ export class Samples {
     const base = this.sessionFile(docId)
     const share: FailedShare = { kind: 'sample', docId, liveId, base, sig: path }
     const problem = trouble.kind === 'network' ? null : { nodeId: docId, code: 'file', message }
-    reportFailedShare(ctx, share, error, problem)
+    ctx.folder.shareFailed(share, error, problem)
   }
 
   private async hashFor(files: FileSync, path: string, askers: Set<string>): Promise<void> {

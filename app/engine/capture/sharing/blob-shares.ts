@@ -119,7 +119,7 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     if (word === undefined || !this.blobs.wants(target.live)) return false
     if (word === EMPTY_BLOB_SIG) {
       this.settleEmptied(target)
-      this.scope.ctx.folder?.reshareEnded(entry)
+      this.scope.ctx.folder.reshareEnded(entry)
     } else this.flow.start(target, word, entry)
     return true
   }

@@ -27,7 +27,6 @@ import type { Creates } from '../intake/creates.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { ContentsSettling } from './contents-settling.ts'
 import { healReturnNames, unsharedNotice } from './device-notices.ts'
-import { reportFailedShare } from './failed-share.ts'
 import type { RackPlugins } from './rack-plugins.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { ExportResult, FlowDescription, Target } from './share-flow.ts'
@@ -250,7 +249,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
       base: null,
       ...(sig && { sig }),
     } as const
-    reportFailedShare(scope.ctx, share, result.error, unsharedNotice(scope, live, why))
+    scope.ctx.folder.shareFailed(share, result.error, unsharedNotice(scope, live, why))
     this.retryLater(live, result.error)
   }
 

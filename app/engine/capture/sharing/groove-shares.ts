@@ -6,7 +6,6 @@ import type { LiveNode } from '../../live/index.ts'
 import type { Creates } from '../intake/creates.ts'
 import { pairGroove } from '../intake/pairing.ts'
 import type { CaptureScope } from '../scope.ts'
-import { reportFailedShare } from './failed-share.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { FlowDescription, Target } from './share-flow.ts'
 
@@ -85,6 +84,6 @@ export class GrooveShares implements FlowDescription<Base, { ref: PackFileRef }>
     const docId = scope.docIdOf(live)
     const message = `The groove “${textProp(live, 'name') ?? ''}” reaches the others by its name only (Live's browser of theirs has it, or it doesn't): Live couldn't write it to a file here (${why})`
     const share: FailedShare = { kind: 'groove', docId, liveId: live.id, base: null }
-    reportFailedShare(scope.ctx, share, error, { nodeId: docId, code: 'groove_file', message })
+    scope.ctx.folder.shareFailed(share, error, { nodeId: docId, code: 'groove_file', message })
   }
 }

@@ -8,7 +8,6 @@ import type { FailedShare, Problem, ShareKind, UploadHooks, Wanted } from '../..
 import type { LiveNode } from '../../live/index.ts'
 import { DEVICE_GONE, GROOVE_GONE } from '../contents/index.ts'
 import type { CaptureScope } from '../scope.ts'
-import { reportFailedShare } from './failed-share.ts'
 import { shareKeys, shareWord } from './share-keys.ts'
 
 /** A share whose upload failed is made again so many times in a row. */
@@ -127,7 +126,7 @@ export class ShareFlow<Start, Prepared> {
 
   /** A collaborator wrote the slot while the storage folder was out: the ledger merges the two. */
   mergedInstead({ node, path }: Target): boolean {
-    return this.scope.ctx.folder?.mergesInstead(node.id, this.description.kind, path) === true
+    return this.scope.ctx.folder.mergesInstead(node.id, this.description.kind, path)
   }
 
   /** `entry`: the folder ledger asked for this share, and is told when it has ended. */
@@ -142,7 +141,7 @@ export class ShareFlow<Start, Prepared> {
       target,
       (wanted) => this.description.prepare(target, start, wanted, upload),
       (result) => this.end(target, start, result),
-    ).finally(() => entry && this.scope.ctx.folder?.reshareEnded(entry))
+    ).finally(() => entry && this.scope.ctx.folder.reshareEnded(entry))
   }
 
   /** Exports an object that the document lacks; `create` gets it as it is afterwards. */
@@ -253,7 +252,7 @@ export class ShareFlow<Start, Prepared> {
       ...(sig !== undefined && { sig }),
       ...(was !== undefined && { was }),
     }
-    reportFailedShare(ctx, share, error, problem)
+    ctx.folder.shareFailed(share, error, problem)
   }
 
   /** The node already names the file, and the relay lacks it. */

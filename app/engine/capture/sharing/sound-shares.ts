@@ -135,7 +135,7 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
     const sameSound =
       current !== null &&
       props.pluginSig === value &&
-      (current === state.sha256 || !this.scope.ctx.folder?.lacks(current))
+      (current === state.sha256 || !this.scope.ctx.folder.lacks(current))
     const saved = { at: start.at - KNOB_SAVE_MARGIN_MS }
     if (current !== null && (sameSound || current === state.sha256)) {
       this.knobsBack(id, saved)

@@ -24,7 +24,7 @@ export function withFolderHold<T>(
   const { cmd, docId, kind, result } = outcome
   const preset = warningOn(result, 'preset') !== undefined
   const lacksFile = !result.ok || preset || warningOn(result, 'sample') !== undefined
-  if (!folder || !lacksFile) return handle(outcome)
+  if (!lacksFile) return handle(outcome)
 
   const apply: FolderApply = { docId, kind, ...(preset && { preset }) }
   if (cmd.c === 'pstate') apply.slot = slotOf(docId, cmd)

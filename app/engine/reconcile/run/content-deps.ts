@@ -15,7 +15,7 @@ export function contentDeps(
   sounds: Pick<PluginSounds, 'plan' | 'isResoundDue'>,
 ): ContentDeps {
   const keeps = (docId: string, kind: ShareKind, slot?: string): boolean =>
-    ctx.folder?.keeps(docId, kind, slot, ctx.building()) ?? false
+    ctx.folder.keeps(docId, kind, slot, ctx.building())
 
   const deps: ContentDeps = {
     filePath: (ref) => samples.localPath(ref),

@@ -147,7 +147,7 @@ export class Planning {
 
   private fetchFiles({ needFiles }: PlanResult): void {
     for (const { docId, ref, cache } of needFiles) {
-      if (this.ctx.folder?.holdFetch(ref.sha256, docId)) continue
+      if (this.ctx.folder.holdFetch(ref.sha256, docId)) continue
       this.parts.managers.samples.fetch(docId, ref, !cache)
     }
   }

@@ -72,17 +72,17 @@ function rig() {
     saved,
     world,
     ledger,
-    write(origin: 'local' | 'resync', key = 'pluginState') {
+    write: (origin: 'local' | 'resync', key = 'pluginState') => {
       const changes: SyncChange['changes'] = [{ kind: 'set', id: 'synth', key, value: 1 }]
       ledger.onDocChange({ origin, kind: 'edit', changes } as SyncChange)
     },
-    async restart() {
+    restart: async () => {
       ledger.liveLost()
       world.instance = 'second'
       ledger.liveSeen(live())
       await clock.runAsync('1 s')
     },
-    back(): string[] {
+    back: (): string[] => {
       world.out = false
       const counts = Object.entries(ledger.back(hooks))
       return counts.filter(([name, count]) => count > 0 && name !== 'left').map(([name]) => name)

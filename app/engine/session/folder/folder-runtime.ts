@@ -3,6 +3,7 @@
 import { stat } from 'node:fs/promises'
 import { isPluginKnobKey } from '@vantoro/core'
 import type { Cancel, Emitter, Props, SyncChange } from '@vantoro/core'
+import { fileHash } from '../../context/index.ts'
 import type { FailedShare, FolderEntry, Problem, ShareAbout } from '../../context/index.ts'
 import { shareFileOf } from '../../return/index.ts'
 import type {
@@ -63,8 +64,16 @@ export class FolderRuntime implements FolderOutlet {
 
   /** The files that a return must not read, because the ledger has them in its care. */
   leavesAlone(): (docId: string, kind: string) => boolean {
-    const { ledger } = this.scope
-    const own = [...ledger.owed.records(), ...ledger.entries().sent]
+    const { ctx, ledger } = this.scope
+    // An announcement that never reached the session is offline work like any other.
+    const owed = ledger.owed.owing().flatMap((sha256) => {
+      const record = ledger.owed.owedOf(sha256)
+      const props = (record && ctx.client.doc.get(record.docId)?.props) ?? {}
+      return record && Object.values(props).some((value) => fileHash(value) === sha256)
+        ? [record]
+        : []
+    })
+    const own = [...owed, ...ledger.entries().sent]
     return (docId, kind) => own.some((entry) => entry.docId === docId && entry.kind === kind)
   }
 

@@ -17,7 +17,7 @@ export function createContext(
   client: SyncClient,
   options: LiveSyncOptions,
   notices: Notices,
-  folder: SyncContext['folder'] & {},
+  folder: SyncContext['folder'],
   workers: () => Workers,
 ): SyncContext {
   const { computer, logger: log = noopLogger, lanesLive } = options

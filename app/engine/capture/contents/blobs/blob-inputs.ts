@@ -60,7 +60,7 @@ export class BlobInputs {
       computer.folders.assertFolderKnownIn(this.folder)
       return write(join(this.folder, 'empty', EMPTY_NAME), '')
     } catch (error) {
-      if (errorCode(error) !== 'EPLACEGONE' && !ledger?.out()) return null
+      if (errorCode(error) !== 'EPLACEGONE' && !ledger.out()) return null
     }
     try {
       return write(join(computer.tempDir, 'Vantoro', EMPTY_NAME), '')

@@ -49,7 +49,7 @@ export class WarmKeeper {
       gate: (deviceId, sha256) => neighbours.content?.allows(deviceId, sha256) !== false,
       dir: dirname(dir),
       log: ctx.log,
-      folderOut: () => ctx.folder?.out() ?? false,
+      folderOut: () => ctx.folder.out(),
     })
   }
 
