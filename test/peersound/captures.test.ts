@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict'
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, globSync, readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { gunzipSync, gzipSync } from 'node:zlib'
 import { readSound } from '../../app/engine/peersound/index.ts'
-import { FileSync } from '../../app/engine/storage/index.ts'
+import { FileSync, sha256File } from '../../app/engine/storage/index.ts'
 import { TAP_RATE, TAP_RING_S, tapSound } from '../../stand-ins/player/index.ts'
+import { peakOf, readWav } from '../../stand-ins/render/index.ts'
 import { band } from '../world/index.ts'
 import type { Musician, MusicianOptions } from '../world/index.ts'
 import {
@@ -129,6 +131,25 @@ test('recording pauses while the disk has no room', async (t) => {
   assert.equal(isArmed(ann, link), true)
 })
 
+test('a capture whose upload gave up is offered again', async (t) => {
+  const { ann, ben, track, clip, clock, play } = await behindEffect(t, player('Nova'))
+  const hashOnly: FileSync['share'] = async (path, _wanted, ready) => {
+    ready?.({
+      sha256: await sha256File(path),
+      name: basename(path),
+      size: readFileSync(path).length,
+    })
+    throw new Error('gave up')
+  }
+  const share = t.mock.method(FileSync.prototype, 'share', hashOnly)
+  await play(ann, 3000)
+  share.mock.restore()
+  assert.match(JSON.stringify(propsOf(ben, clip)), /"cap-[0-9a-f]{32}\.wav"/)
+  assert.equal(scoreOn(ben, track)[0]?.state, 'stale')
+  await clock.runAsync('2 min')
+  assert.equal(scoreOn(ben, track)[0]?.state, 'current')
+})
+
 test('Render now captures Arrangement and Session clips with nobody playing', async (t) => {
   const { ann, ben, track, clock } = await behindEffect(t, player('Nova'))
   const { devices } = ann.session.sync
@@ -178,6 +199,44 @@ test('an instrument inside a rack is rendered with nobody playing', async (t) =>
   await addClip(ann, track, 0, 73)
   await clock.runAsync('30 s')
   assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [73])
+})
+
+const MAPPED_KNOB = `<ParameterSettings><PluginParameterSettings Id="0"><Index Value="0"/><VisualIndex Value="0"/>
+<ParameterId Value="1"/><Type Value="PluginFloatParameter"/><MacroControlIndex Value="0"/><MidiControllerRange>
+<MidiControllerRange Id="0"><Min Value="0"/><Max Value="1"/></MidiControllerRange></MidiControllerRange>
+</PluginParameterSettings></ParameterSettings>`
+
+test("a drawn macro moves the plug-in's knob inside the rack", async (t) => {
+  const { ann, ben, clock } = await song(t, { ann: owner('Nova') })
+  const chains = [
+    { name: 'A', devices: [{ className: 'PluginDevice', name: 'Nova', kind: 'instrument' }] },
+  ]
+  await ann.do.load({ track: await ann.do.addTracks({}), device: 'Instrument Rack', chains })
+  await clock.runAsync('10 s')
+  const [saved] = globSync(join(ann.computer.dataDir, '**/*.adg'))
+  const xml = gunzipSync(readFileSync(saved!))
+    .toString()
+    .replace(/<ParameterSettings ?\/>/, MAPPED_KNOB)
+  const track = await ann.do.addTracks({})
+  const rack = await ann.do.loadPreset({
+    track,
+    path: ann.computer.writeFile('Mapped.adg', gzipSync(xml)),
+  })
+  for (const start of [0, 8]) await addClip(ann, track, start, 69)
+  await ann.do.draw({
+    id: track,
+    target: `${rack}:1`,
+    points: [
+      [0, 127],
+      [4, 127],
+      [6, 0],
+    ],
+  })
+  await clock.runAsync('30 s')
+  const lines = scoreOn(ben, track).sort((a, b) => a.at - b.at)
+  const [open, closed] = lines.map(({ file }) => peakOf(readWav(file!).samples))
+  // The stand-in's knob at 0 leaves a quarter of the level.
+  assert.equal((closed! / open!).toFixed(2), '0.25')
 })
 
 /** Ben lacks an effect behind one of Live's own instruments. */

@@ -70,6 +70,8 @@ export function pluginsInside(chains: readonly Chain[], { plugins }: Rig): Props
       e: editor === true,
       ...(missing ? { m: true } : sound && { v: stateDigest(pluginId(name), sound) }),
       ...(held && { h: true }),
+      // No knob of a virtual plug-in takes steps.
+      ...(!missing && { q: {} }),
       // Zones and MIDI effects aren't played here: only the plainest route is told.
       ...(!missing && kind === 'instrument' && /^\d+\.0$/.test(path) && { r: 'p' }),
     }
