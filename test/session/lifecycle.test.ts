@@ -147,7 +147,7 @@ test('a stop at any moment of the start ends it at once, and leaves no timer or 
   }
 })
 
-test('solo, starts and launches travel only while their switch is on', async (t) => {
+test('solo and starts travel only while their switch is on', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const heard = () => [ben.live.set.get(firstTrack(ben)).props.solo, ben.live.set.ui.playing]
   await ann.do.set({ id: firstTrack(ann), props: { solo: true } })
@@ -167,6 +167,43 @@ test('solo, starts and launches travel only while their switch is on', async (t)
   ben.session.setSwitch('solo', false)
   await settle()
   deepEqual(ann.session.sync.switches.view(), ben.session.sync.switches.view())
+})
+
+test('launches and recordings follow their switch, and two close launches end alike', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const scenes = ({ live }: Musician) => live.set.tree.order('scenes')
+  const spies = [ann, ben].map(({ live }) => t.mock.method(live.set.ui, 'launch'))
+  const lastFired = () =>
+    [ann, ben].map((who, i) => scenes(who).indexOf(spies[i]!.mock.calls.at(-1)?.arguments[1] ?? ''))
+  const launch = (who: Musician, scene: number) =>
+    who.do.launch({ what: 'scene', id: scenes(who)[scene]! })
+  const recordingIsFollowed = async (): Promise<boolean> => {
+    const clip = await ann.do.record({ track: await ann.do.addTracks({ kind: 'audio' }) })
+    await clock.runAsync('2 s')
+    const { recording } = ben.live.set.ui
+    await ann.do.finishTake({ clip, seconds: 2 })
+    await ann.do.stop()
+    await settle()
+    return recording
+  }
+
+  await launch(ann, 0)
+  equal(await recordingIsFollowed(), false)
+  deepEqual(lastFired(), [0, -1])
+
+  for (const name of ['launch', 'record'] as const) ann.session.setSwitch(name, true)
+  await settle()
+  equal(await recordingIsFollowed(), true)
+  equal(ben.live.set.ui.recording, false)
+
+  for (const gapMs of [0, 5, 30, 120]) {
+    await launch(ben, 1)
+    await clock.runAsync(gapMs)
+    await launch(ann, 0)
+    await clock.runAsync('6 s')
+    const [hers, his] = lastFired()
+    equal(hers, his, `${gapMs} ms apart`)
+  }
 })
 
 test('undo takes back own steps only, and brings back a track of 6,000 notes', async (t) => {

@@ -109,6 +109,21 @@ for (const [mover, makerLeaves] of [
   })
 }
 
+test("a clip that a collaborator stretches over its maker's new one leaves both standing", async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const draw = (start: number) =>
+    ann.do.addClips({ track: firstTrack(ann), props: { view: 'arrangement', start, length: 4 } })
+  await draw(0)
+  await settle()
+  const [first] = onFirstTrack(ben, 'clip')
+  ben.computer.network.latency = [400, 400]
+  await draw(8)
+  await ben.do.set({ id: first!.id, props: { length: 16 } })
+  await settle(30)
+  assertSameSets(ann, ben)
+  assert.equal(onFirstTrack(ann, 'clip').length, 2)
+})
+
 test('a track that is deleted while someone records goes when they stop', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const track = await ben.do.addTracks({ kind: 'audio' })

@@ -53,6 +53,10 @@ export class DocChanges {
       for (const change of changes) {
         inFlight.noteLocalChange('node' in change ? change.node.id : change.id)
       }
+      // Except for a track's place: in or out of a group, its order key can put it somewhere else.
+      const regrouped = changes.filter((change) => change.kind === 'set' && change.key === 'group')
+      this.mark(regrouped)
+      woke ||= regrouped.length > 0
     } else this.mark(changes)
     if (woke || origin !== 'local') dirty.soon()
   }

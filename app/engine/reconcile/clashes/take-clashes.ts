@@ -37,6 +37,8 @@ export class TakeClashes {
   private readonly placements: Placements
   /** By clip: the collaborator whose batch created it. */
   private readonly makers = new Map<string, string>()
+  /** Clips whose place a collaborator set last, whoever made them. */
+  private readonly placedByOthers = new Set<string>()
 
   constructor(ctx: Context, options: Options) {
     this.ctx = ctx
@@ -83,11 +85,14 @@ export class TakeClashes {
     if (!inside && change.kind === 'delete') {
       this.placements.forget(clip.id)
       this.makers.delete(clip.id)
+      this.placedByOthers.delete(clip.id)
       return true
     }
     const created = !inside && change.kind === 'create'
     const placed = created || (!inside && change.kind === 'set' && isPlaceKey(change.key))
     this.placements.noteChanged(clip.id, placed && event.origin === 'local')
+    if (placed && event.origin === 'remote') this.placedByOthers.add(clip.id)
+    if (placed && event.origin === 'local') this.placedByOthers.delete(clip.id)
     if (created && event.origin === 'remote') this.makers.set(clip.id, event.batch.actor.name)
     return true
   }
@@ -109,9 +114,10 @@ export class TakeClashes {
       const track = doc.get(take.parent!)!
       const winners = laneWinners(doc, take, losers)
       const mine = clipsMadeHere.has(id)
-      // The person laid their own clips over each other, and their Live cuts them.
-      if (mine && winners.every((winner) => clipsMadeHere.has(winner.id))) continue
       const clash = [take, ...winners]
+      // The person laid their own clips over each other, and their Live cuts them.
+      if (clash.every((clip) => clipsMadeHere.has(clip.id) && !this.placedByOthers.has(clip.id)))
+        continue
       const complete = clash.every((clip) => this.isComplete(clip))
       if (!this.placements.isDue(clash, mine, complete)) continue
       const maker = mine ? this.options.name().trim() : this.makers.get(id)
