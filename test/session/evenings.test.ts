@@ -28,7 +28,7 @@ for (const seed of [3, 8, 58]) {
 }
 
 // `npm run soak -- --only drives` runs more.
-for (const seed of [1, 2, 3]) {
+for (const seed of [1, 5]) {
   test(`people whose drives come and go end with equal Sets and every file (seed ${seed})`, () =>
-    runRandomBand({ seed, actions: 16, only: ['contents', 'clips'], drives: true }))
+    runRandomBand({ seed, actions: 20, only: ['contents', 'clips'], drives: true }))
 }

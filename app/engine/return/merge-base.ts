@@ -74,6 +74,12 @@ function byItsHash(value: Json): Json {
     : value
 }
 
+/** Null stands for "absent" where the key can't hold it. */
+function isAbsence(type: NodeType, key: string, value: Json): boolean {
+  const spec = specFor(type, key)
+  return value === null && spec !== undefined && validateValue(spec, null) !== null
+}
+
 /** Writes base values; `NOT_KNOWN` becomes one that none of `sides` holds. True when all were taken. */
 export function setBase(
   base: Doc,
@@ -101,7 +107,7 @@ export function setBase(
   for (const [key, given] of Object.entries(props)) {
     const value = given === NOT_KNOWN ? neither(key) : byItsHash(given)
     // Of a switch the two sides hold both values, and only its absence is neither's.
-    if (value === undefined) base.unset(id, [key])
+    if (value === undefined || isAbsence(type, key, value)) base.unset(id, [key])
     else wanted.push([key, value])
   }
   base.apply({ op: 'set', id, props: Object.fromEntries(wanted) })

@@ -37,7 +37,8 @@ function contents({
     blob: digest(blob),
     loop: digest(loop),
     // A chain's name is among its rack's props.
-    chains: chains?.map(({ devices }) => ({
+    // A rack inserted by name has no list of chains, and one loaded from an empty preset an empty one.
+    chains: (chains?.length ? chains : undefined)?.map(({ devices }) => ({
       devices: devices.map((one) => ({
         is: one.className,
         file: fileDigest(one.path),
