@@ -77,7 +77,7 @@ function byItsHash(value: Json): Json {
 /** Null stands for "absent" where the key can't hold it. */
 function isAbsence(type: NodeType, key: string, value: Json): boolean {
   const spec = specFor(type, key)
-  return value === null && spec !== undefined && validateValue(spec, null) !== null
+  return value === null && spec != null && validateValue(spec, null) !== null
 }
 
 /** Writes base values; `NOT_KNOWN` becomes one that none of `sides` holds. True when all were taken. */
