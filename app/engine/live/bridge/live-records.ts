@@ -20,7 +20,23 @@ export interface LiveUpsert extends LiveNode {
 }
 
 /** The person's place in Live: selection, transport, playhead. Passed on as sent. */
-export type LiveFocus = Record<string, Json>
+export interface LiveFocus {
+  trackId?: string | null
+  sceneId?: string | null
+  clipId?: string | null
+  playing?: boolean
+  recording?: boolean
+  view?: 'arrangement' | 'session'
+  cursor?: number
+  // The records below carry Live's ids and local times; `Presence` checks and translates them.
+  playhead?: Json
+  range?: Json
+  drag?: Json
+  jump?: Json
+  go?: Json
+  rec?: Json
+  launch?: Json
+}
 
 export interface LiveChanges {
   upserts: LiveUpsert[]
