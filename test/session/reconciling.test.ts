@@ -124,6 +124,23 @@ test("a clip that a collaborator stretches over its maker's new one leaves both 
   assert.equal(onFirstTrack(ann, 'clip').length, 2)
 })
 
+test('a track that is deleted and brought back while its removal waits still follows edits', async (t) => {
+  const people = { ann: { live: { tracks: 2 } }, ben: {} }
+  const { ann, ben, clock, settle } = await band(t, { people })
+  const scene = ann.live.set.tree.order('scenes')[0]!
+  await ann.do.addClips({ track: firstTrack(ann), props: { view: 'session', scene, length: 4 } })
+  await settle()
+  await ben.do.rename({ id: tracksOf(ben)[1]!, name: 'At work' })
+  await clock.runAsync('300 ms')
+  await ann.do.erase({ id: firstTrack(ann) })
+  await clock.runAsync('300 ms')
+  await ann.do.undo()
+  await settle()
+  await ann.do.rename({ id: onFirstTrack(ann, 'clip')[0]!.id, name: 'Back' })
+  await settle()
+  assertSameSets(ann, ben)
+})
+
 test('a track that is deleted while someone records goes when they stop', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const track = await ben.do.addTracks({ kind: 'audio' })

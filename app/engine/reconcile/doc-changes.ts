@@ -93,12 +93,12 @@ export class DocChanges {
 
   /**
    * What is in a deleted track or scene gets no delete of its own. When the person drags it out before
-   * that goes, it needs one after all.
+   * that goes, it needs one after all; and all of it does once something deleted `cameBack` without it.
    */
-  reviewDeletes(): void {
+  reviewDeletes(cameBack = false): void {
     for (const [docId, entry] of this.sessionDeletes) {
       const live = this.deletedBySession(docId) ? this.ctx.shadow.get(entry.liveId) : undefined
-      if (!live || placeOf(live) === entry.place) continue
+      if (!live || (!cameBack && placeOf(live) === entry.place)) continue
       entry.place = placeOf(live)
       this.parts.dirty.mark(docId, removalOf(this.ctx, live))
     }
@@ -158,10 +158,11 @@ export class DocChanges {
     const { doc } = this.ctx.client
     const { dirty } = this.parts
     const freedLanes = new Map<string, DocNode>()
+    let cameBack = false
     for (const change of changes) {
       if (change.kind === 'create') {
         dirty.markCreated(change.node.id)
-        this.sessionDeletes.delete(change.node.id)
+        cameBack = this.sessionDeletes.delete(change.node.id) || cameBack
       } else if (change.kind === 'delete') {
         const { node } = change
         this.markDeleted(node)
@@ -175,6 +176,7 @@ export class DocChanges {
         dirty.markEach(doc.children(change.parent, 'device'))
       }
     }
+    if (cameBack) this.reviewDeletes(true)
     // The clips that Live cut for a deleted one get their length back.
     for (const gone of freedLanes.values()) {
       const clips = doc.children(gone.parent!, 'clip').filter(isArrangementClip)
