@@ -1,5 +1,6 @@
 // What belongs to the engine's process as a whole: its log, its crashes, its command line and its end.
 import { Emitter, messageOf, pause } from '@vantoro/core'
+import { FlEngine } from '../../fl/index.ts'
 import { appLog, thisComputer } from '../../live/index.ts'
 import { startVirtualLive } from '../../setup/index.ts'
 import type { ServiceOptions } from '../base/index.ts'
@@ -8,6 +9,8 @@ import { removeFromLive } from '../setup/remove-from-live.ts'
 import type { RemovalResult } from '../setup/remove-from-live.ts'
 import { Engine, stackOf } from './engine.ts'
 import { parentPortOf } from './parent-port.ts'
+
+declare const __KESTRIN_FLAVOR__: unknown
 
 /** `overrides` are for programs that host the engine with options of their own. */
 export async function runEngineProcess(
@@ -58,11 +61,16 @@ export async function runEngineProcess(
     : undefined
   if (virtual) log.info('using a virtual Live', { port: virtual.endpoint.port })
 
+  const { env, dataDir: home } = computer
+  const flavor = typeof __KESTRIN_FLAVOR__ === 'string' ? __KESTRIN_FLAVOR__ : env.KESTRIN_FLAVOR
+  const scriptDir = env.KESTRIN_FL_SCRIPT_DIR
+
   const engine = new Engine({
     computer,
     port,
     logFile,
     virtual,
+    flavour: flavor === 'fl-test' ? new FlEngine({ computer, home, scriptDir, log }) : undefined,
     service: overrides,
     exit: (code) => process.exit(code),
   })

@@ -1,0 +1,137 @@
+// A channel's sample and plug-in state: FL holds paths, the session holds references, and the
+// bytes travel through the relay's file store.
+import { createHash } from 'node:crypto'
+import { mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { messageOf } from '@vantoro/core'
+import type { Json, JsonObject } from '@vantoro/core'
+import { SHA } from '../relay/messages.ts'
+import { isRecord, listOf, same, textOf } from '../values.ts'
+import type { Value } from '../values.ts'
+import type { Channels } from './channels.ts'
+import type { BridgeContext } from './context.ts'
+import type { Place } from './key-model.ts'
+import type { Writer } from './writer.ts'
+
+const FACTORY = '%FLStudioFactoryData%'
+
+type SampleRef = { factory: string } | { sha: string; name: string; size: number }
+
+export function fileName(path: string): string {
+  const name = (path.split(/[\\/]/).at(-1) ?? '').replace(/[^\w @.()&+,=#!-]/g, '_').slice(0, 120)
+  return /^\.*$/.test(name) ? 'sample' : name
+}
+
+/** Any other path from a peer could be a private file here, or a server that Windows signs in to. */
+function isFactoryPath(path: Value): path is string {
+  const [first, ...rest] = typeof path === 'string' ? path.split(/[\\/]/) : []
+  return first === FACTORY && rest.length > 0 && !rest.some((part) => part.trim() === '..')
+}
+
+const sha256 = (bytes: Buffer): string => createHash('sha256').update(bytes).digest('hex')
+const fileOf = (value: Value): string => textOf(listOf(value)[1]) || textOf(listOf(value)[0])
+
+export class ChannelFiles {
+  private readonly ctx: BridgeContext
+  private readonly channels: Channels
+  private readonly writer: Writer
+  private readonly samplesDir: string
+  private readonly hashes = new Map<string, { size: number; mtimeMs: number; sha: string }>()
+  /** The newest share under way for each property: only it may submit. */
+  private readonly sharing = new Map<string, symbol>()
+  private readonly fetching = new Map<string, Promise<void>>()
+
+  constructor(ctx: BridgeContext, channels: Channels, writer: Writer, samplesDir: string) {
+    this.ctx = ctx
+    this.channels = channels
+    this.writer = writer
+    this.samplesDir = samplesDir
+  }
+
+  shareSample(id: string, value: Json, share: boolean, prop: string): void {
+    const { relay, timers, log } = this.ctx
+    const [slot, turn] = [`${id} ${prop}`, Symbol()]
+    this.sharing.set(slot, turn)
+    const endTurn = (): boolean => this.sharing.get(slot) === turn && this.sharing.delete(slot)
+    this.upload(value).then(
+      (ref) => {
+        if (!endTurn() || timers.stopped || !this.channels.exists(id)) return
+        if (relay.inFlight(id, prop) || !same(relay.doc.prop(id, prop), ref))
+          relay.submit([{ op: 'set', id, props: { [prop]: ref } }], { share })
+      },
+      (error: unknown) => {
+        endTurn()
+        log(`a channel's sample could not be shared: ${messageOf(error)}`)
+      },
+    )
+  }
+
+  /** Brings the file that the session names for the key into FL. */
+  loadSample(key: string, place: Place): void {
+    const ref = this.ctx.mirror.sessionValue(key)
+    if (!isRecord(ref)) return
+    this.load(key, place, ref).catch((error: unknown) =>
+      this.ctx.log(`a channel's sample could not be loaded: ${messageOf(error)}`),
+    )
+  }
+
+  private async load(key: string, { id, prop }: Place, ref: JsonObject): Promise<void> {
+    const { mirror, relay } = this.ctx
+    const value = mirror.local.get(key)
+    const here = await this.sampleRef(value).catch(() => null)
+    if (same(here, ref) && !this.writer.isDirty(key) && same(value, mirror.local.get(key))) return
+    const path = await this.pathFor(ref)
+    // Meanwhile the session may have moved on, or the person may have chosen another file.
+    const overtaken =
+      !same(mirror.sessionValue(key), ref) ||
+      this.sharing.has(`${id} ${prop}`) ||
+      relay.inFlight(id, prop)
+    if (path && !overtaken) this.writer.queueWrite(key, [path])
+  }
+
+  private async pathFor({ factory, sha, name }: JsonObject): Promise<string | undefined> {
+    if (isFactoryPath(factory)) return factory
+    if (factory !== undefined) throw new Error("its path is outside FL Studio's factory data")
+    if (typeof sha !== 'string' || !SHA.test(sha)) return undefined
+    const path = join(this.samplesDir, sha, fileName(textOf(name ?? 'sample.wav')))
+    // Two channels with one sample must not write the same part file at once.
+    const fetched =
+      this.fetching.get(path) ?? this.fetch(sha, path).finally(() => this.fetching.delete(path))
+    this.fetching.set(path, fetched)
+    await fetched
+    return path
+  }
+
+  private async fetch(sha: string, path: string): Promise<void> {
+    if (await stat(path).catch(() => false)) return
+    const bytes = await this.ctx.relay.getFile(sha)
+    if (sha256(bytes) !== sha) throw new Error("the room's file is not the one its hash says")
+    await mkdir(dirname(path), { recursive: true })
+    await writeFile(`${path}.part`, bytes)
+    await rename(`${path}.part`, path)
+  }
+
+  private async upload(value: Json): Promise<SampleRef | null> {
+    const ref = await this.sampleRef(value)
+    if (ref && 'sha' in ref) await this.ctx.relay.putFile(ref.sha, await readFile(fileOf(value)))
+    return ref
+  }
+
+  private async sampleRef(value: Value): Promise<SampleRef | null> {
+    const path = textOf(listOf(value)[0])
+    if (path.startsWith(FACTORY)) return { factory: path }
+    const file = fileOf(value)
+    if (!file) return null
+    const { sha, size } = await this.hashOf(file)
+    return { sha, name: fileName(file), size }
+  }
+
+  private async hashOf(path: string): Promise<{ sha: string; size: number }> {
+    const { size, mtimeMs } = await stat(path)
+    const known = this.hashes.get(path)
+    if (known?.size === size && known.mtimeMs === mtimeMs) return known
+    const hashed = { size, mtimeMs, sha: sha256(await readFile(path)) }
+    this.hashes.set(path, hashed)
+    return hashed
+  }
+}

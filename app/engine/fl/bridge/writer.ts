@@ -1,0 +1,112 @@
+// Writes into FL, one request at a time. A key is dirty until FL has answered its newest write, so
+// that FL's report of that write is not taken for the person's edit.
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { messageOf } from '@vantoro/core'
+import type { Json, JsonObject } from '@vantoro/core'
+import { textOf } from '../values.ts'
+import type { BridgeContext } from './context.ts'
+import { guardOf } from './key-model.ts'
+import { isGroupKey } from './mirror.ts'
+
+const ERRORS_LOGGED = 3
+const SLOT = /^mx\.(\d+)\.fx\d+$/
+const isOfSlot = (key: string, slot: string): boolean =>
+  key.startsWith(slot) && /^(mix|on|name|color|icon|p\d+)$/.test(key.slice(slot.length))
+
+export class Writer {
+  /** Until nothing is queued or under way. */
+  flushing: Promise<void> | undefined
+  private readonly ctx: BridgeContext
+  private pending = new Map<string, Json>()
+  private underWay = new Map<string, Json>()
+
+  constructor(ctx: BridgeContext) {
+    this.ctx = ctx
+  }
+
+  isDirty(key: string): boolean {
+    return this.pending.has(key) || this.underWay.has(key)
+  }
+
+  queueWrite(key: string, value: Json): void {
+    if (!this.ctx.running()) return
+    this.pending.set(key, value)
+    this.flushing ??= this.flush()
+  }
+
+  /** Makes FL hold the session's value of the key, where it has one that may be written. */
+  follow(key: string): void {
+    const { mirror } = this.ctx
+    const value = mirror.sessionValue(key)
+    if (value === undefined || !mirror.writable(key)) return
+    if (this.isDirty(key) || !mirror.hasRoom(key, value))
+      this.queueWrite(key, mirror.toFl(key, value))
+  }
+
+  regroup(): void {
+    const { keys, mirror, relay } = this.ctx
+    for (const [token, id] of keys.pairs()) {
+      const key = `ch.${token}.group`
+      if (mirror.local.has(key) && !this.isDirty(key) && !relay.inFlight(id, 'group'))
+        this.follow(key)
+    }
+  }
+
+  private async flush(): Promise<void> {
+    const { fl, mirror, log, running } = this.ctx
+    await nextTurn()
+    while (this.pending.size > 0 && running()) {
+      const batch = (this.underWay = this.pending)
+      this.pending = new Map()
+      await fl
+        .write(Object.fromEntries(batch), this.expected(batch.keys()), ({ s, errors }) => {
+          mirror.take(s)
+          this.underWay = new Map()
+          this.written([...batch.keys()])
+          this.logErrors(errors)
+        })
+        .catch((error: unknown) => log(`writing: ${messageOf(error)}`))
+    }
+    this.pending.clear()
+    this.flushing = undefined
+  }
+
+  private expected(keys: Iterable<string>): JsonObject {
+    const expect: JsonObject = {}
+    for (const key of keys) {
+      const guard = guardOf(key)
+      const plugin = guard && this.ctx.mirror.sessionValue(guard)
+      if (guard && plugin !== undefined) expect[guard] = plugin
+    }
+    return expect
+  }
+
+  private written(keys: string[]): void {
+    const { local } = this.ctx.mirror
+    if (keys.some((key) => key === 'groups' || isGroupKey(key))) this.regroup()
+    for (const slot of keys) {
+      const track = SLOT.exec(slot)?.[1]
+      if (track === undefined) continue
+      if (local.get(slot)) this.writeSlot(track, slot)
+      else for (const key of local.keys()) if (isOfSlot(key, slot)) local.delete(key)
+    }
+  }
+
+  /** A slot's knobs can be written only once FL has its plug-in. */
+  private writeSlot(track: string, slot: string): void {
+    const { relay } = this.ctx
+    const id = `mx${track}`
+    for (const prop of Object.keys(relay.doc.get(id)?.props ?? {})) {
+      const key = `mx.${track}.${prop}`
+      if (isOfSlot(key, slot) && !relay.inFlight(id, prop)) this.follow(key)
+    }
+  }
+
+  private logErrors(errors: JsonObject): void {
+    const all = Object.entries(errors)
+    for (const [key, reason] of all.slice(0, ERRORS_LOGGED))
+      this.ctx.log(`writing ${key}: ${textOf(reason)}`)
+    if (all.length > ERRORS_LOGGED)
+      this.ctx.log(`... and ${all.length - ERRORS_LOGGED} more keys not written`)
+  }
+}

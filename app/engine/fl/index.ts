@@ -1,0 +1,11 @@
+// The FL Studio flavour: a document, a relay and a bridge of its own, under one engine.
+export { FlDoc } from './document.ts'
+export type { FlOp } from './document.ts'
+export { FlEngine } from './engine.ts'
+export type { FlEngineOptions } from './engine.ts'
+export { parseFlInvite } from './invite.ts'
+export { RelayClient } from './relay/client.ts'
+export { startFlRelay } from './relay/relay.ts'
+export { listenForFl } from './script-link.ts'
+export type { FlConnection } from './script-link.ts'
+export { FlSession } from './session.ts'

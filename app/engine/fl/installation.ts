@@ -1,0 +1,71 @@
+// FL Studio on this computer: whether it runs, and our script in its hardware settings folder.
+import { existsSync } from 'node:fs'
+import { copyFile, mkdir, readFile, rename } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Computer } from '../live/index.ts'
+
+const SCRIPT_FILES = ['device_Vantoro.py', 'vantoro_native.pyd'] as const
+const SHELL_FOLDERS =
+  'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders'
+const COMMAND_MS = 5000
+
+type System = Pick<Computer, 'platform' | 'run' | 'env' | 'homeDir'>
+export type ScriptState = 'unknown' | 'missing' | 'current' | 'outdated'
+
+/** Empty when the command fails, and on other systems than Windows. */
+async function windowsOutput(computer: System, program: string, args: string[]): Promise<string> {
+  if (computer.platform !== 'win32') return ''
+  const outcome = await computer.run(program, args, COMMAND_MS)
+  return outcome.code === 0 ? outcome.stdout : ''
+}
+
+export const isFlRunning = async (computer: System): Promise<boolean> =>
+  /"FL64\.exe"/i.test(
+    await windowsOutput(computer, 'tasklist', [
+      '/FI',
+      'IMAGENAME eq FL64.exe',
+      '/NH',
+      '/FO',
+      'CSV',
+    ]),
+  )
+
+export async function documentsFolder(computer: System): Promise<string> {
+  const output = await windowsOutput(computer, 'reg', ['query', SHELL_FOLDERS, '/v', 'Personal'])
+  const folder = /Personal\s+REG_(?:EXPAND_)?SZ\s+(.+)/
+    .exec(output)?.[1]
+    ?.trim()
+    .replace(/%([^%]+)%/g, (whole, name: string) => computer.env[name] ?? whole)
+  return folder && existsSync(folder) ? folder : join(computer.homeDir, 'Documents')
+}
+
+export const scriptTargetIn = (documents: string): string =>
+  join(documents, 'Image-Line', 'FL Studio', 'Settings', 'Hardware', 'Vantoro')
+
+export const hasScript = (folder: string): boolean =>
+  SCRIPT_FILES.every((file) => existsSync(join(folder, file)))
+
+export async function checkScript(
+  source: string | undefined,
+  target: string,
+): Promise<ScriptState> {
+  if (!existsSync(join(target, SCRIPT_FILES[0]))) return 'missing'
+  if (!source) return 'unknown'
+  try {
+    for (const file of SCRIPT_FILES)
+      if (!(await readFile(join(source, file))).equals(await readFile(join(target, file))))
+        return 'outdated'
+    return 'current'
+  } catch {
+    return 'outdated'
+  }
+}
+
+export async function installScript(source: string, target: string): Promise<void> {
+  await mkdir(target, { recursive: true })
+  for (const file of SCRIPT_FILES) {
+    const path = join(target, file)
+    await copyFile(join(source, file), `${path}.part`)
+    await rename(`${path}.part`, path)
+  }
+}

@@ -1,0 +1,54 @@
+// The relay's files, streamed to and from the disk and named by their SHA-256.
+import { createHash, randomUUID } from 'node:crypto'
+import { createReadStream, createWriteStream } from 'node:fs'
+import { mkdir, rename, rm, stat } from 'node:fs/promises'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { basename, dirname } from 'node:path'
+import { finished, pipeline } from 'node:stream/promises'
+
+const MAX_FILE = 2 * 1024 ** 3
+
+/** A failure leaves nothing under the file's name; the caller cuts the connection. */
+export async function serveFile(
+  path: string,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
+  const stored = await stat(path).catch(() => undefined)
+  if (request.method === 'GET') {
+    if (!stored) return void response.writeHead(404).end()
+    response.writeHead(200, {
+      'content-length': stored.size,
+      'content-type': 'application/octet-stream',
+    })
+    await pipeline(createReadStream(path), response)
+  } else if (request.method !== 'PUT') response.writeHead(405).end()
+  else if (stored) {
+    await finished(request.resume())
+    response.writeHead(200).end()
+  } else if (await store(path, request)) response.writeHead(201).end()
+  else response.writeHead(400).end('the file is not the one its name says')
+}
+
+async function store(path: string, body: IncomingMessage): Promise<boolean> {
+  const part = `${path}.${randomUUID()}.part`
+  const hash = createHash('sha256')
+  async function* measured(chunks: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
+    let size = 0
+    for await (const chunk of chunks) {
+      size += chunk.length
+      if (size > MAX_FILE) throw new Error('the file is too large')
+      hash.update(chunk)
+      yield chunk
+    }
+  }
+  await mkdir(dirname(path), { recursive: true })
+  try {
+    await pipeline(body, measured, createWriteStream(part))
+    if (hash.digest('hex') !== basename(path)) return false
+    await rename(part, path)
+    return true
+  } finally {
+    await rm(part, { force: true })
+  }
+}

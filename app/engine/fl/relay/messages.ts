@@ -1,0 +1,38 @@
+// What an FL session's relay and its peers send each other, one JSON object per WebSocket message.
+import type { RawData } from 'ws'
+import { parseJson } from '@vantoro/core'
+import type { JsonObject } from '@vantoro/core'
+import type { FlNode, FlOp } from '../document.ts'
+import type { Value } from '../values.ts'
+
+export const RELAY_PORT = 47390
+export const SHA = /^[0-9a-f]{64}$/
+export const NO_SUCH_SESSION = 'no such session'
+
+export type FlPeer = { id: string; name: string; color: string }
+export type Refusal = { why: string; id: string; props?: string[]; by?: string }
+export type Welcome = {
+  me: string
+  seq: number
+  nodes: FlNode[]
+  peers: FlPeer[]
+  presences: { from: string; p: JsonObject }[]
+}
+
+export type PeerMessage =
+  | { t: 'hello'; room: string; name: string; color?: string | undefined }
+  | { t: 'ops'; ops: FlOp[]; share?: true; ref?: number }
+  | { t: 'presence'; p: JsonObject }
+  | { t: 'ping'; c: number }
+
+export type FlRelayMessage =
+  | ({ t: 'welcome' } & Welcome)
+  | { t: 'peers'; peers: FlPeer[] }
+  | { t: 'ops'; seq: number; from: string; ops: FlOp[]; ref?: Value }
+  | ({ t: 'refused'; ref?: Value } & Refusal)
+  | { t: 'presence'; from: string; p: JsonObject }
+  | { t: 'pong'; c: number; s: number }
+
+/** Undefined when the frame is not JSON. */
+export const parseFrame = (data: RawData): unknown =>
+  Buffer.isBuffer(data) ? parseJson(data.toString()) : undefined

@@ -1,0 +1,146 @@
+// One session on the relay: its document, members, presences and holds.
+import { randomUUID } from 'node:crypto'
+import { PEER_COLORS } from '@vantoro/core'
+import type { Clock, Json, JsonObject } from '@vantoro/core'
+import { FlDoc, isFlOp, SESSION_ID } from '../document.ts'
+import type { FlOp, FlSet } from '../document.ts'
+import { isRecord, recordOf, textOf } from '../values.ts'
+import type { Value } from '../values.ts'
+import type { FlPeer, FlRelayMessage, Refusal } from './messages.ts'
+
+const MAX_PRESENCE = 4096
+const MAX_NAME = 80
+const COLOR = /^#[0-9a-f]{6}$/
+
+type Connection = { send(text: string): void }
+
+const unheld = (id: string, key: string): boolean => id === SESSION_ID && key.startsWith('sw.')
+
+const isPresence = (p: Value): p is JsonObject =>
+  isRecord(p) &&
+  typeof p.playing === 'boolean' &&
+  Number.isFinite(p.pos) &&
+  Number.isFinite(p.speed) &&
+  Number.isInteger(p.arr) &&
+  JSON.stringify(p).length <= MAX_PRESENCE
+
+export const send = (to: Connection, message: FlRelayMessage): void =>
+  to.send(JSON.stringify(message))
+
+export class Room {
+  readonly doc = FlDoc.empty()
+  emptySince: number | undefined
+  private seq = 0
+  private readonly members = new Map<Connection, FlPeer>()
+  private readonly holds = new Map<string, { peer: FlPeer; until: number }>()
+  private readonly presences = new Map<string, JsonObject>()
+  private readonly clock: Clock
+  private readonly holdMs: number
+
+  constructor(clock: Clock, holdMs: number) {
+    this.clock = clock
+    this.holdMs = holdMs
+  }
+
+  get peers(): FlPeer[] {
+    return [...this.members.values()]
+  }
+
+  admit(connection: Connection, hello: JsonObject): void {
+    const taken = new Set(this.peers.map((peer) => peer.color))
+    const wanted = textOf(hello.color).toLowerCase()
+    const color =
+      [wanted, ...PEER_COLORS].find((c) => COLOR.test(c) && !taken.has(c)) ?? PEER_COLORS[0]
+    const peer = {
+      id: randomUUID(),
+      name: textOf(hello.name).slice(0, MAX_NAME) || 'Somebody',
+      color,
+    }
+    this.members.set(connection, peer)
+    this.emptySince = undefined
+    const { seq, peers } = this
+    const presences = Array.from(this.presences, ([from, p]) => ({ from, p }))
+    send(connection, { t: 'welcome', me: peer.id, seq, nodes: this.doc.all(), peers, presences })
+    this.broadcast({ t: 'peers', peers })
+  }
+
+  leave(connection: Connection): void {
+    this.presences.delete(this.members.get(connection)?.id ?? '')
+    this.members.delete(connection)
+    this.broadcast({ t: 'peers', peers: this.peers })
+    if (this.members.size === 0) this.emptySince = this.clock.now()
+  }
+
+  receive(connection: Connection, { t, ops, share, ref, p }: JsonObject): void {
+    const peer = this.members.get(connection)
+    if (!peer) return
+    if (t === 'ops' && Array.isArray(ops)) {
+      const refuse = (refusal: Refusal): void => send(connection, { t: 'refused', ref, ...refusal })
+      const applied = this.order(ops, peer, share !== true && this.holdMs > 0, refuse)
+      if (applied.length > 0)
+        this.broadcast({ t, seq: ++this.seq, from: peer.id, ops: applied, ref })
+    } else if (t === 'presence' && isPresence(p)) {
+      this.presences.set(peer.id, p)
+      this.broadcast({ t, from: peer.id, p }, connection)
+    }
+  }
+
+  dropExpiredHolds(): void {
+    for (const [key, hold] of this.holds) if (hold.until <= this.clock.now()) this.holds.delete(key)
+  }
+
+  private order(
+    ops: Json[],
+    peer: FlPeer,
+    withHolds: boolean,
+    refuse: (refusal: Refusal) => void,
+  ): FlOp[] {
+    const now = this.clock.now()
+    const applied: FlOp[] = []
+    for (const sent of ops as unknown[]) {
+      let op = isFlOp(sent) ? sent : undefined
+      if (op?.op === 'set' && withHolds) {
+        op = this.withoutHeld(op, peer, now, refuse)
+        if (!op) continue
+      }
+      if (!op || !this.doc.apply(op)) {
+        const { op: kind, id } = recordOf(sent)
+        refuse({ why: `${textOf(kind)} ${textOf(id)}`, id: textOf(id) })
+        continue
+      }
+      applied.push(op)
+      if (op.op !== 'set' || !withHolds) continue
+      for (const key of Object.keys(op.props))
+        if (!unheld(op.id, key))
+          this.holds.set(`${op.id} ${key}`, { peer, until: now + this.holdMs })
+    }
+    return applied
+  }
+
+  /** Undefined when holds left nothing of the operation. */
+  private withoutHeld(
+    op: FlSet,
+    peer: FlPeer,
+    now: number,
+    refuse: (refusal: Refusal) => void,
+  ): FlSet | undefined {
+    const props = { ...op.props }
+    const held: string[] = []
+    let by = ''
+    for (const key of Object.keys(props)) {
+      const hold = this.holds.get(`${op.id} ${key}`)
+      if (!hold || hold.peer.id === peer.id || hold.until <= now) continue
+      delete props[key]
+      held.push(key)
+      by = hold.peer.name
+    }
+    if (held.length === 0) return op
+    refuse({ why: `held by ${by}`, id: op.id, props: held, by })
+    return Object.keys(props).length > 0 || op.order !== undefined ? { ...op, props } : undefined
+  }
+
+  private broadcast(message: FlRelayMessage, except?: Connection): void {
+    const text = JSON.stringify(message)
+    for (const connection of this.members.keys()) if (connection !== except) connection.send(text)
+  }
+}

@@ -1,0 +1,183 @@
+import { deepEqual, equal, notEqual, ok } from 'node:assert/strict'
+import { once } from 'node:events'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import { WebSocket } from 'ws'
+import type { JsonObject } from '@vantoro/core'
+import { becomes, eventually, Studio } from './studio.ts'
+
+function studioFor(t: TestContext): Studio {
+  const studio = new Studio()
+  t.after(() => studio.close())
+  return studio
+}
+
+async function duo(t: TestContext) {
+  const studio = studioFor(t)
+  const sample = join(studio.folder, 'Kick [1].wav')
+  writeFileSync(sample, 'boom')
+  const ann = await studio.enter('Ann', (fl) => {
+    const [kick, lead] = [fl.addChannel('Kick'), fl.addChannel('Lead', 'Nova', 2)]
+    fl.set(`ch.${kick}.sample`, [sample, ''])
+    fl.set(`nt.1.${lead}`, [[0, 60]])
+    fl.set('cl.0.t1', [[0, kick, 96]])
+    fl.set('mx.1.fx0', 'Echo')
+    fl.set('mx.1.fx0p3', 0.25)
+  })
+  const ben = await studio.enter('Ben', (fl) => fl.addChannel('Old', 'Other', 2))
+  const [kick, lead] = ben.fl.project.rack
+  await eventually(() => ok(ben.fl.get(`ch.${kick}.sample`)))
+  await studio.settle()
+  return {
+    studio,
+    ann,
+    ben,
+    kick: kick!,
+    lead: lead!,
+    sampleAtBen: () => (ben.fl.get(`ch.${kick}.sample`) as string[])[0]!,
+  }
+}
+
+test("the guest's project becomes the host's, and rack edits cross without an echo", async (t) => {
+  const { studio, ann, ben, kick, lead, sampleAtBen } = await duo(t)
+  deepEqual(ben.fl.channels(), ['Kick', 'Lead'])
+  deepEqual(
+    [`nt.1.${lead}`, 'cl.0.t1', 'mx.1.fx0p3'].map((key) => ben.fl.get(key)),
+    [[[0, 60]], [[0, kick, 96]], 0.25],
+  )
+  deepEqual(
+    [basename(sampleAtBen()), readFileSync(sampleAtBen(), 'utf8')],
+    ['Kick _1_.wav', 'boom'],
+  )
+
+  const { seq } = ann.session.client
+  const { writes } = ben.fl
+  ben.fl.moveChannel(ben.fl.addChannel('Hat'), 0)
+  ben.fl.deleteChannel(kick)
+  await studio.settle()
+  deepEqual(
+    [ann.fl.channels(), ann.session.client.seq - seq, ben.fl.writes],
+    [['Hat', 'Lead'], 3, writes],
+  )
+  ann.fl.moveChannel('Ann2', 0)
+  await becomes(() => ben.fl.channels(), ['Lead', 'Hat'])
+})
+
+test('a held knob snaps back, and a quick return to the old value stays', async (t) => {
+  const { studio, ann, ben, kick } = await duo(t)
+  ann.fl.set('ch.Ann1.vol', 0.1)
+  ann.fl.set('ch.Ann1.vol', 0.78)
+  await studio.settle()
+  await eventually(() =>
+    ok(ben.session.info().activity.some(({ text }) => text === "changed Kick's volume")),
+  )
+  ben.fl.set(`ch.${kick}.vol`, 0.9)
+  await studio.settle()
+  deepEqual([ann.fl.channels('vol')[0], ben.fl.channels('vol')[0]], [0.78, 0.78])
+  ok(ben.fl.notices.includes("Ann is changing Kick's volume: yours was undone"))
+})
+
+test('people are shown, a switch decides what travels, another project pauses', async (t) => {
+  const { studio, ann, ben, lead } = await duo(t)
+  ann.fl.select('Ann2')
+  await becomes(() => ben.fl.heads.map(({ name, chtok }) => [name, chtok]), [['Ann', lead]])
+  deepEqual(ann.fl.people, [{ name: 'Ben', color: 0xffa94d }])
+  ann.fl.set('metro', 1)
+  await studio.settle()
+  equal(ben.fl.get('metro'), undefined)
+  ben.session.setSwitch('metronome', true)
+  await studio.settle()
+  equal(ann.session.info().activity[0]?.text, 'turned the metronome for everyone on')
+  ann.fl.set('metro', 0)
+  await becomes(() => ben.fl.get('metro'), 0)
+
+  ben.fl.openProject('Other')
+  await studio.settle()
+  ann.fl.set('tempo', 99)
+  await studio.settle()
+  deepEqual(
+    [ben.session.info().fl, ben.fl.get('tempo'), ann.fl.channels()],
+    ['paused', 140, ['Kick', 'Lead']],
+  )
+})
+
+test("edits into a dying connection arrive, unless another's came first", async (t) => {
+  const { studio, ann, ben } = await duo(t)
+  const { client } = ben.session
+  client.drop()
+  client.submit([{ op: 'set', id: 'session', props: { tempo: 90, swing: 5 } }])
+  ann.session.client.submit([{ op: 'set', id: 'session', props: { tempo: 100 } }])
+  await studio.settle()
+  for (const { fl } of [ann, ben]) deepEqual([fl.get('tempo'), fl.get('swing')], [100, 5])
+  ok(
+    ben.fl.notices.includes(
+      'Back in the session: the tempo was changed by somebody else meanwhile, theirs stays',
+    ),
+  )
+})
+
+test("the host's project survives FL quitting before the upload, and FL rejoins later", async (t) => {
+  const studio = studioFor(t)
+  const ann = await studio.enter('Ann', (fl) => {
+    fl.addChannel('Kick')
+    fl.crashesAt = 'read'
+  })
+  ok(ann.session.info().activity[0]?.text.startsWith("FL Studio couldn't take"))
+  ann.fl.crashesAt = undefined
+  await ann.open()
+  const ben = await studio.enter('Ben')
+  ann.fl.close()
+  ben.fl.addChannel('Bass')
+  await ann.open()
+  await becomes(() => ann.fl.channels(), ['Kick', 'Bass'])
+})
+
+test('hostile files, paths, operations and frames do no harm', async (t) => {
+  const { studio, ann, ben, sampleAtBen } = await duo(t)
+  const { address, room, client } = ann.session
+  const put = await fetch(`http://${address}/rooms/${room}/files/${'0'.repeat(64)}`, {
+    method: 'PUT',
+    body: 'x',
+  })
+  equal(put.status, 400)
+  await becomes(() => readdirSync(join(studio.folder, 'files', room)).length, 1)
+
+  const { id, props } = structuredClone(client.doc.children('session', 'channel')[0]!)
+  const socket = new WebSocket(`ws://${address}`)
+  await once(socket, 'open')
+  const send = (...ops: unknown[]): void =>
+    socket.send(JSON.stringify({ t: 'ops', ops, share: true }))
+  socket.send(JSON.stringify({ t: 'hello', room, name: { toString: 1 } }))
+  send(
+    null,
+    7,
+    { op: 'set', id, props: 3 },
+    { op: 'delete', id: 'session' },
+    { op: 'set', id, props: {}, order: '!' },
+  )
+  socket.send(
+    `{"t":"ops","ops":[{"op":"set","id":"session","props":{"tempo":${'['.repeat(9e3)}${']'.repeat(9e3)}}}]}`,
+  )
+  const path = sampleAtBen()
+  for (const [swing, factory] of [
+    '\\\\server\\share',
+    '%FLStudioFactoryData%/../secret',
+  ].entries()) {
+    send(
+      { op: 'set', id, props: { sample: { factory } } },
+      { op: 'set', id: 'session', props: { swing } },
+    )
+    await becomes(() => ben.fl.get('swing'), swing)
+    await studio.settle()
+    equal(sampleAtBen(), path)
+  }
+  send({ op: 'set', id, props: { sample: { ...(props.sample as JsonObject), name: '..' } } })
+  await eventually(() => notEqual(sampleAtBen(), path))
+  equal(basename(sampleAtBen()), 'sample')
+  socket.send('{')
+  equal((await once(socket, 'close'))[0], 1003)
+  ben.fl.moveChannel(ben.fl.addChannel('Hat'), 1)
+  await becomes(() => [ann.fl.get('tempo'), ann.fl.channels()], [140, ['Kick', 'Hat', 'Lead']])
+})
