@@ -15,3 +15,9 @@ export function doorToken(hash: Uint8Array, passageId: string): string {
 
 /** The `Authorization` header that carries the token. */
 export const doorHeader = (token: string): string => `${DOOR_SCHEME} ${token}`
+
+/** What the passage service keeps in place of a token; null for a text that is no token. */
+export const doorOf = (token: string): string | null =>
+  /^[\w-]{43}$/.test(token)
+    ? createHash('sha256').update(Buffer.from(token, 'base64url')).digest('base64url')
+    : null

@@ -1,6 +1,15 @@
-// Private sessions: where one is reached, and why it can't be.
+// Private sessions: guests reach the host's own relay through a passage of a public one, in sealed
+// streams that the public relay can't read.
 export { doorHeader, doorToken, keyHash } from './door-token.ts'
-export { isPrivateAddress, parsePassageAddress } from './passage-address.ts'
+export { PrivateSocket } from './guest/private-socket.ts'
+export { StreamPool } from './guest/stream-pool.ts'
+export { PassageHost } from './host/passage-host.ts'
+export type { PassageHostOptions, PassageState } from './host/passage-host.ts'
+export { isPrivateAddress, parsePassageAddress, passageAddress } from './passage-address.ts'
 export type { Passage } from './passage-address.ts'
 export { PrivateStreamError, privateFailureOf } from './private-stream-error.ts'
 export type { PrivateFailure } from './private-stream-error.ts'
+export type { PassageComputer } from './wire/data-socket.ts'
+export { newSessionKeyPair } from './wire/handshake.ts'
+export type { SessionKeyPair } from './wire/handshake.ts'
+export type { RequestHead } from './wire/http-heads.ts'

@@ -1,6 +1,8 @@
 // A privately hosted session is reached through a passage of a public relay. Its address names the
 // relay and, by the session's public key, the passage.
 
+import { withoutTrailingSlashes } from '../../live/index.ts'
+
 export interface Passage {
   relay: string
   id: string
@@ -18,3 +20,6 @@ export function parsePassageAddress(server: string): Passage | null {
 }
 
 export const isPrivateAddress = (server: string): boolean => parsePassageAddress(server) !== null
+
+export const passageAddress = (relay: string, id: string): string =>
+  `${withoutTrailingSlashes(relay)}/p/${id}`

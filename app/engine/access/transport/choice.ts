@@ -1,23 +1,26 @@
 // Chooses the transport for a relay's address.
+import { thisComputer, withoutTrailingSlashes } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
-import { PrivateStreamError, isPrivateAddress } from '../passage/index.ts'
+import { isPrivateAddress } from '../passage/index.ts'
 import { plainTransport } from './plain-transport.ts'
+import { PrivateTransport } from './private-transport.ts'
 import type { RelayTransport } from './relay-transport.ts'
 
-export const transportFor = (server: string, computer?: Computer): RelayTransport =>
-  isPrivateAddress(server) ? tooOldForPrivate : plainTransport(computer)
+/** Kept by computer, so that engines in one process share nothing. */
+const transports = new WeakMap<Computer, Map<string, PrivateTransport>>()
 
-/** This version has no sealed transport yet, and fails like any version too old for a session. */
-const tooOldForPrivate: RelayTransport = {
-  private: true,
-  fetch: async () => refuse(),
-  upload: async () => refuse(),
-  socket: () => refuse(),
+export const transportFor = (server: string, computer = thisComputer()): RelayTransport =>
+  isPrivateAddress(server) ? privateTransport(server, computer) : plainTransport(computer)
+
+/** One for each session: all its relay clients share its streams and its last failure. */
+export function privateTransport(server: string, computer: Computer): PrivateTransport {
+  const address = withoutTrailingSlashes(server)
+  const known = transports.get(computer) ?? new Map<string, PrivateTransport>()
+  const transport = known.get(address) ?? new PrivateTransport(address, computer)
+  transports.set(computer, known.set(address, transport))
+  return transport
 }
 
-function refuse(): never {
-  throw new PrivateStreamError(
-    'This Vantoro is too old for this session: update it (Settings › Updates), then join again.',
-    'update',
-  )
+export function closePrivateTransports(computer: Computer): void {
+  for (const transport of transports.get(computer)?.values() ?? []) transport.close()
 }

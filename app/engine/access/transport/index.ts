@@ -1,5 +1,5 @@
 // The transports to a relay, and the choice between them.
 export { ApiError } from './api-error.ts'
-export { transportFor } from './choice.ts'
+export { closePrivateTransports, privateTransport, transportFor } from './choice.ts'
 export { plainTransport } from './plain-transport.ts'
 export type { FetchHooks, RelayTransport, UploadAnswer, UploadRequest } from './relay-transport.ts'

@@ -5,7 +5,8 @@ import { request as httpsRequest } from 'node:https'
 import { text } from 'node:stream/consumers'
 import type { UploadAnswer, UploadRequest } from './relay-transport.ts'
 
-const CANCELLED = 'the upload was cancelled'
+export const CANCELLED = 'the upload was cancelled'
+export const STALLED = 'upload stalled'
 
 export async function plainUpload(
   url: string,
@@ -20,7 +21,7 @@ export async function plainUpload(
     const open = /^https:/i.test(url) ? httpsRequest : httpRequest
     request = open(url, { method, headers: { ...headers, 'Content-Length': size }, timeout, agent })
     signal?.addEventListener('abort', cancel)
-    request.on('timeout', () => request?.destroy(new Error('upload stalled')))
+    request.on('timeout', () => request?.destroy(new Error(STALLED)))
     send(upload, request)
     return await answerOf(request)
   } finally {

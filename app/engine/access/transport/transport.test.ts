@@ -115,6 +115,6 @@ test('closing a connection that never opened is harmless', async (t) => {
 test("a private session's address isn't taken for a relay's", async () => {
   const transport = transportFor(`https://relay.example/p/${'a'.repeat(43)}`)
   assert.equal(transport.private, true)
-  await assert.rejects(transport.fetch(''), { failure: 'update' })
+  await assert.rejects(transport.fetch(''), /isn't this private session's/)
   assert.equal(transportFor('https://relay.example').private, false)
 })

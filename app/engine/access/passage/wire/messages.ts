@@ -1,0 +1,63 @@
+// Sync messages of any size, cut into records and joined again.
+import { PASSAGE_CLOSE } from './close-codes.ts'
+import { REC, RecordError, recordPieces } from './records.ts'
+import type { SecureStream } from './secure-stream.ts'
+
+const MSG_BINARY = 1
+const MSG_LAST = 2
+
+export const NO_ACCESS = "This session doesn't exist, or its link is wrong."
+/** What a relay tells a sync client whose key it refuses. */
+export const UNAUTHORIZED = JSON.stringify({ t: 'error', code: 'unauthorized', message: NO_ACCESS, fatal: true })
+
+export function messageRecords(data: string | Uint8Array): Buffer[] {
+  const kind = typeof data === 'string' ? 0 : MSG_BINARY
+  const pieces = [...recordPieces(typeof data === 'string' ? Buffer.from(data) : data)]
+  if (pieces.length === 0) return [Buffer.of(kind | MSG_LAST)]
+  return pieces.map((piece, i) => Buffer.concat([Buffer.of(i === pieces.length - 1 ? kind | MSG_LAST : kind), piece]))
+}
+
+export function sendMessage(stream: SecureStream, data: string | Uint8Array): void {
+  for (const payload of messageRecords(data)) stream.send(REC.MSG, payload)
+}
+
+export class MessageAssembler {
+  max: number
+  private parts: Buffer[] = []
+  private size = 0
+  private binary: boolean | undefined
+
+  constructor(max: number) {
+    this.max = max
+  }
+
+  /** The whole message, at its last piece. */
+  add(payload: Buffer): string | Buffer | undefined {
+    const flags = payload[0]
+    if (flags === undefined) throw new RecordError('a message record without its flags')
+    const binary = (flags & MSG_BINARY) !== 0
+    if (binary !== (this.binary ??= binary)) throw new RecordError("a message whose pieces aren't of one kind")
+    this.size += payload.length - 1
+    if (this.size > this.max) throw new RecordError('a message larger than this end takes')
+    // Empty pieces count against no limit, so they must not pile up.
+    if (payload.length > 1) this.parts.push(payload.subarray(1))
+    if (!(flags & MSG_LAST)) return undefined
+    const whole = Buffer.concat(this.parts)
+    this.parts = []
+    this.size = 0
+    this.binary = undefined
+    return binary ? whole : whole.toString()
+  }
+
+  /** Takes a record of a sync stream, which it closes for one that doesn't belong there. */
+  take(stream: SecureStream, type: number, payload: Buffer): string | Buffer | undefined {
+    if (type !== REC.MSG) return void stream.close(PASSAGE_CLOSE.protocol, 'not a message')
+    try {
+      const message = this.add(payload)
+      stream.consumed(payload.length)
+      return message
+    } catch {
+      return void stream.close(PASSAGE_CLOSE.tooLarge, 'message too large')
+    }
+  }
+}
