@@ -5,18 +5,23 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { messageOf } from '@vantoro/core'
+import { PassageService } from './passages/passage-service.ts'
 import { ProblemReports } from './problem-reports.ts'
 import { refusal } from './route.ts'
 import type { CloudResponse, CloudService } from './route.ts'
 
 export class Cloud {
+  readonly passages = new PassageService()
   readonly problemReports = new ProblemReports()
   /** Listens after `listen`; a simulation hands it its connections instead. */
-  readonly server = createServer((request, response) => void this.serve(request, response))
+  readonly server = createServer((request, response) => void this.serve(request, response)).on(
+    'upgrade',
+    this.passages.upgrade,
+  )
   /** While set, every request is answered with this status. */
   failWith: number | undefined
 
-  private readonly services: readonly CloudService[] = [this.problemReports]
+  private readonly services: readonly CloudService[] = [this.passages, this.problemReports]
 
   /** On the loopback address; gives the cloud's address. */
   async listen(port = 0): Promise<string> {
@@ -25,6 +30,7 @@ export class Cloud {
   }
 
   async close(): Promise<void> {
+    this.passages.cut()
     if (!this.server.listening) return
     const closed = once(this.server.close(), 'close')
     this.server.closeAllConnections()

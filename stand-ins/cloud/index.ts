@@ -2,3 +2,4 @@
 export { Cloud } from './cloud.ts'
 export type { ReceivedReport } from './problem-reports.ts'
 export { HostedRelay } from './hosted-relay/hosted-relay.ts'
+export type { PassingFrame } from './passages/passage-service.ts'

@@ -57,7 +57,8 @@ async function transfer({ method, url, key, size }: TransferJob): Promise<Transf
   }
 }
 
-process.on('message', async (job: TransferJob) => {
-  process.send!(await transfer(job))
-  process.disconnect()
-})
+if (import.meta.main)
+  process.on('message', async (job: TransferJob) => {
+    process.send!(await transfer(job))
+    process.disconnect()
+  })

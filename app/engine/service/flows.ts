@@ -35,6 +35,7 @@ import { HostFlow } from './starting/host-flow.ts'
 import { HostingPlace } from './starting/hosting-place.ts'
 import { JoinFlow } from './starting/join-flow.ts'
 import { LinkCheck } from './starting/link-check.ts'
+import { PrivateSessions } from './starting/private-hosting.ts'
 import { StartGuards } from './starting/start-guards.ts'
 import { onlineStorageCalls } from './storage/online-storage-calls.ts'
 import { StorageFlow } from './storage/storage-flow.ts'
@@ -78,6 +79,7 @@ export function buildFlows(ctx: ServiceContext) {
   add(new SetNameFlow(ctx))
 
   const guards = new StartGuards(ctx, { lives, script })
+  add(new PrivateSessions(ctx))
   const place = add(new HostingPlace(ctx))
   const links = add(new LinkCheck(ctx, { guards, lives, recent, watcher }))
   const hosting = add(new HostFlow(ctx, { guards, place, openSet, watcher, runner }))

@@ -29,21 +29,30 @@ export interface PassingFrame {
   from: 'guest' | 'host'
   /** Counts this direction of this stream from 0, which is the handshake. */
   index: number
-  forward(frame: Buffer): void
-  sendBack(frame: Buffer): void
+  forward: (frame: Buffer) => void
+  sendBack: (frame: Buffer) => void
 }
 
 export class PassageService implements CloudService {
   readonly routes: Route[] = [
-    { method: 'GET', path: /^\/p\/([\w-]{43})\/status$/, answer: (request) => this.status(request) },
+    {
+      method: 'GET',
+      path: /^\/p\/([\w-]{43})\/status$/,
+      answer: (request) => this.status(request),
+    },
     {
       method: 'GET',
       path: /^\/api\/info$/,
-      answer: () => ({ status: 200, json: { name: 'passages', version: '1', protocol: PROTOCOL_VERSION, private: { v: 1 } } }),
+      answer: () => ({
+        status: 200,
+        json: { name: 'passages', version: '1', protocol: PROTOCOL_VERSION, private: { v: 1 } },
+      }),
     },
   ]
   clock: Clock = systemClock
   maxStreams = 400
+  /** Off: hosts never hear of their guests. */
+  announces = true
   /** Guests of these versions must update. */
   readonly outdated = new Set<string>()
   /** While set, hosts must show it. */
@@ -57,7 +66,7 @@ export class PassageService implements CloudService {
   private readonly passages = new Map<string, Passage>()
   private readonly usedNonces = new Set<string>()
 
-  upgrade(request: IncomingMessage, connection: Duplex, head: Buffer): void {
+  readonly upgrade = (request: IncomingMessage, connection: Duplex, head: Buffer): void => {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://relay')
     const [, id, endpoint] = ENDPOINT.exec(pathname) ?? []
     if (!id) return void connection.end('HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n')
@@ -66,8 +75,10 @@ export class PassageService implements CloudService {
       socket.on('error', () => {})
       socket.on('message', (data: Buffer) => this.seen?.push(data))
       socket.on('close', (_, reason) => this.seen?.push(reason))
-      if (endpoint === 'host') return this.register(id, socket, request.headers['x-vantoro-register-token'])
-      if (endpoint === 's') return this.admit(id, socket, request.headers.authorization, searchParams.get('v') ?? '')
+      if (endpoint === 'host')
+        return this.register(id, socket, request.headers['x-vantoro-register-token'])
+      if (endpoint === 's')
+        return this.admit(id, socket, request.headers.authorization, searchParams.get('v') ?? '')
       const pair = this.passages.get(id)?.unanswered.get(searchParams.get('s') ?? '')
       if (pair) pair(socket)
       else socket.close(4400, 'no such stream')
@@ -81,22 +92,39 @@ export class PassageService implements CloudService {
 
   private status({ params: [id = ''], headers }: CloudRequest): CloudResponse {
     const passage = this.passages.get(id)
-    if (passage?.control && !opensDoor(headers.authorization, passage.doors)) return refusal(403, 'This link opens no door.')
+    if (passage?.control && !opensDoor(headers.authorization, passage.doors))
+      return refusal(403, 'This link opens no door.')
     return { status: 200, json: { host: !!passage?.control } }
   }
 
   private register(id: string, socket: WebSocket, header: unknown): void {
     const registration = readRegistration(id, header)
     const now = this.clock.now()
-    if (!registration) return dismiss(socket, 4401, 'bad_key', "The registration isn't this passage's.")
-    if (Math.abs(registration.time - now) > CLOCK_TOLERANCE_MS) return dismiss(socket, 4425, 'stale', "This computer's clock is off.", now)
-    if (this.usedNonces.has(registration.nonce) || (this.createToken && registration.token !== this.createToken))
+    if (!registration)
+      return dismiss(socket, 4401, 'bad_key', "The registration isn't this passage's.")
+    if (Math.abs(registration.time - now) > CLOCK_TOLERANCE_MS)
+      return dismiss(socket, 4425, 'stale', "This computer's clock is off.", now)
+    if (
+      this.usedNonces.has(registration.nonce) ||
+      (this.createToken && registration.token !== this.createToken)
+    )
       return dismiss(socket, 4403, 'refused', "This server doesn't take the session.")
     this.usedNonces.add(registration.nonce)
 
-    const passage: Passage = this.passages.get(id) ?? { control: undefined, doors: [], guests: new Set(), unanswered: new Map() }
+    const passage: Passage = this.passages.get(id) ?? {
+      control: undefined,
+      doors: [],
+      guests: new Set(),
+      unanswered: new Map(),
+    }
     this.passages.set(id, passage)
-    if (passage.control) dismiss(passage.control, 4409, 'replaced', 'This session is hosted from another computer now.')
+    if (passage.control)
+      dismiss(
+        passage.control,
+        4409,
+        'replaced',
+        'This session is hosted from another computer now.',
+      )
     passage.control = socket
     passage.doors = registration.doors
     socket.on('close', () => {
@@ -111,7 +139,12 @@ export class PassageService implements CloudService {
     socket.send(JSON.stringify({ t: 'ready', streams: passage.guests.size }))
   }
 
-  private admit(id: string, guest: WebSocket, authorization: string | undefined, version: string): void {
+  private admit(
+    id: string,
+    guest: WebSocket,
+    authorization: string | undefined,
+    version: string,
+  ): void {
     const passage = this.passages.get(id)
     if (this.outdated.has(version)) return notify(guest, 4426, 'update required')
     if (!passage?.control) return guest.close(4503, 'host away')
@@ -137,12 +170,20 @@ export class PassageService implements CloudService {
       this.pipe('host', host, guest, [])
       this.pipe('guest', guest, host, early)
     })
-    passage.control.send(JSON.stringify({ t: 'open', s: stream }))
+    if (this.announces) passage.control.send(JSON.stringify({ t: 'open', s: stream }))
   }
 
-  private pipe(from: PassingFrame['from'], source: WebSocket, target: WebSocket, early: Buffer[]): void {
+  private pipe(
+    from: PassingFrame['from'],
+    source: WebSocket,
+    target: WebSocket,
+    early: Buffer[],
+  ): void {
     let index = 0
-    const [forward, sendBack] = [(frame: Buffer) => target.send(frame), (frame: Buffer) => source.send(frame)]
+    const [forward, sendBack] = [
+      (frame: Buffer) => target.send(frame),
+      (frame: Buffer) => source.send(frame),
+    ]
     const pass = (frame: Buffer): void => {
       if (this.intercept) this.intercept({ frame, from, index, forward, sendBack })
       else forward(frame)
@@ -150,11 +191,19 @@ export class PassageService implements CloudService {
     }
     early.forEach(pass)
     source.on('message', pass)
-    source.on('close', (code, reason) => (code === 1000 || code >= 3000 ? target.close(code, reason) : target.close(1001)))
+    source.on('close', (code, reason) =>
+      code === 1000 || code >= 3000 ? target.close(code, reason) : target.close(1001),
+    )
   }
 }
 
-function dismiss(control: WebSocket, close: number, code: string, message: string, now?: number): void {
+function dismiss(
+  control: WebSocket,
+  close: number,
+  code: string,
+  message: string,
+  now?: number,
+): void {
   control.send(JSON.stringify({ t: 'error', code, message, close, now }))
   control.close(close, code)
 }

@@ -21,7 +21,7 @@ export class PrivateStreamError extends Error {
   readonly failure: PrivateFailure
   readonly closeCode: number
 
-  constructor(message: string, failure: PrivateFailure, closeCode : number = PASSAGE_CLOSE.cut) {
+  constructor(message: string, failure: PrivateFailure, closeCode: number = PASSAGE_CLOSE.cut) {
     super(message)
     this.failure = failure
     this.closeCode = closeCode
@@ -49,7 +49,8 @@ const SENTENCES: Record<Exclude<PrivateFailure, 'unreachable'>, string> = {
   'no-answer': "The host's computer didn't answer in time.",
   door: "This link doesn't open the session right now: the host may have made new invite links. If it goes on, ask the host for the link again.",
   busy: 'This session has as many connections as it takes right now. Try again in a moment.',
-  update: 'This Vantoro is too old for this session: update it (Settings › Updates), then join again.',
+  update:
+    'This Vantoro is too old for this session: update it (Settings › Updates), then join again.',
   refused:
     "This invite link doesn't open a session (its key isn't one of the session's: the host may have made new links). Ask the host for the link again.",
   'wrong-key':
@@ -66,7 +67,11 @@ const REFUSALS = new Map<number, keyof typeof SENTENCES>([
 ])
 
 export const streamError = (failure: keyof typeof SENTENCES): PrivateStreamError =>
-  new PrivateStreamError(SENTENCES[failure], failure, failure === 'refused' ? PASSAGE_CLOSE.badKey : PASSAGE_CLOSE.cut)
+  new PrivateStreamError(
+    SENTENCES[failure],
+    failure,
+    failure === 'refused' ? PASSAGE_CLOSE.badKey : PASSAGE_CLOSE.cut,
+  )
 
 const unreachable = (what: string, reason: string): PrivateStreamError =>
   new PrivateStreamError(`${what}${reason && ` (${reason})`}.`, 'unreachable')
@@ -84,4 +89,5 @@ export const endedOf = (code: number, reason: string, clean: boolean): PrivateSt
     : unreachable('The connection to the host was lost', reason)
 
 /** As the platform's `fetch` fails. */
-export const networkFailure = (cause: unknown): TypeError => new TypeError('fetch failed', { cause })
+export const networkFailure = (cause: unknown): TypeError =>
+  new TypeError('fetch failed', { cause })

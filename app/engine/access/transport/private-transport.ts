@@ -3,7 +3,15 @@
 import { timeoutSignal } from '@vantoro/core'
 import type { Cancel, ClientSocket } from '@vantoro/core'
 import { withoutTrailingSlashes } from '../../live/index.ts'
-import { PrivateSocket, StreamPool, doorHeader, doorToken, keyHash, parsePassageAddress, privateFailureOf } from '../passage/index.ts'
+import {
+  PrivateSocket,
+  StreamPool,
+  doorHeader,
+  doorToken,
+  keyHash,
+  parsePassageAddress,
+  privateFailureOf,
+} from '../passage/index.ts'
 import type { Passage, PassageComputer, PrivateStreamError, RequestHead } from '../passage/index.ts'
 import { CANCELLED, STALLED } from './plain-upload.ts'
 import type { FetchHooks, RelayTransport, UploadAnswer, UploadRequest } from './relay-transport.ts'
@@ -44,7 +52,8 @@ export class PrivateTransport implements RelayTransport {
     const stream = await this.acquire(head, init.signal ?? undefined, hooks.key)
     hooks.started?.()
     const ends = init.signal ? [init.signal] : []
-    if (hooks.timeoutMs !== undefined) ends.push(timeoutSignal(this.guest.computer.clock, hooks.timeoutMs))
+    if (hooks.timeoutMs !== undefined)
+      ends.push(timeoutSignal(this.guest.computer.clock, hooks.timeoutMs))
     const request = { head, body: bytes ? [bytes] : [], signal: AbortSignal.any(ends) }
     try {
       return await stream.request(request)
@@ -95,7 +104,11 @@ export class PrivateTransport implements RelayTransport {
   }
 
   socket(_url: string, key?: string): ClientSocket {
-    return new PrivateSocket(this.guest, this.keyFor(undefined, key), (failure) => (this.liveFailure = failure))
+    return new PrivateSocket(
+      this.guest,
+      this.keyFor(undefined, key),
+      (failure) => (this.liveFailure = failure),
+    )
   }
 
   /** Whether a host holds the passage; null when the public relay doesn't say. */
@@ -127,12 +140,19 @@ export class PrivateTransport implements RelayTransport {
 
   private headOf(url: string, method: string, headers: RequestInit['headers']): RequestHead {
     if (!url.startsWith(`${this.address}/`)) throw new Error(`${url} isn't this private session's`)
-    return { m: method.toUpperCase(), p: url.slice(this.address.length), h: Object.fromEntries(new Headers(headers)) }
+    return {
+      m: method.toUpperCase(),
+      p: url.slice(this.address.length),
+      h: Object.fromEntries(new Headers(headers)),
+    }
   }
 
   private acquire({ p, h }: RequestHead, signal: AbortSignal | undefined, callerKey?: string) {
     const own = /^Bearer (.*)$/.exec(h.authorization ?? '')?.[1]?.trim()
-    return (FILE_PATH.test(p) ? this.files : this.calls).acquire(signal, this.keyFor(own, callerKey))
+    return (FILE_PATH.test(p) ? this.files : this.calls).acquire(
+      signal,
+      this.keyFor(own, callerKey),
+    )
   }
 }
 

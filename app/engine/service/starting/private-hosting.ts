@@ -1,18 +1,31 @@
 // Private sessions in the service: the passage of one that is hosted here, and the end of a guest's
 // streams when the service stops.
-import { PassageHost, closePrivateTransports, newSessionKeyPair, passageAddress } from '../../access/index.ts'
+import {
+  PassageHost,
+  closePrivateTransports,
+  newSessionKeyPair,
+  passageAddress,
+  privateTransport,
+} from '../../access/index.ts'
 import { roomKeyHashes } from '../../storage/index.ts'
 import type { RelayStart } from '../../storage/index.ts'
-import type { Flow, Passage, PrivateHosting, PrivateHostingHook, ServiceContext } from '../base/index.ts'
+import type {
+  Flow,
+  Passage,
+  PrivateHosting,
+  PrivateHostingHook,
+  ServiceContext,
+} from '../base/index.ts'
 
 export class PrivateSessions implements Flow, PrivateHostingHook {
-  readonly onStop = { STAGE: () => closePrivateTransports(this.ctx.computer) }
+  readonly onStop = { storage: () => closePrivateTransports(this.ctx.computer) }
 
   private readonly ctx: ServiceContext
 
   constructor(ctx: ServiceContext) {
     this.ctx = ctx
     ctx.hooks.privateHosting = this
+    ctx.hooks.hostThere = ({ server, key }) => privateTransport(server, ctx.computer).hostThere(key)
   }
 
   create(relay: string): PrivateHosting {
@@ -20,7 +33,11 @@ export class PrivateSessions implements Flow, PrivateHostingHook {
     return { relay, key, address: passageAddress(relay, key.x) }
   }
 
-  openPassage({ address, key }: PrivateHosting, room: string, { url, embedded }: RelayStart): Passage {
+  openPassage(
+    { address, key }: PrivateHosting,
+    room: string,
+    { url, embedded }: RelayStart,
+  ): Passage {
     if (!embedded) throw new Error("a private session runs in this app's own session server")
     const { computer, log } = this.ctx
     const passage = new PassageHost({

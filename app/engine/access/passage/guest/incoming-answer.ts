@@ -49,8 +49,11 @@ export class IncomingAnswer {
 
   end(trailer: Buffer): void {
     const error = errorIn(trailer)
-    if (!this.begun) return this.fail(networkFailure(new Error(error ?? 'the answer ended before it began')))
-    const why = error ?? (this.received < this.declared ? `${this.received} of ${this.declared} bytes` : undefined)
+    if (!this.begun)
+      return this.fail(networkFailure(new Error(error ?? 'the answer ended before it began')))
+    const why =
+      error ??
+      (this.received < this.declared ? `${this.received} of ${this.declared} bytes` : undefined)
     if (why !== undefined) return this.fail(new TypeError(`the answer broke off (${why})`))
     // The stream serves the next request now, whose window a reader that is slow here must not hold.
     while (this.queue.length > 0) this.handOver()

@@ -34,7 +34,12 @@ export interface OpenHandlers extends StreamHandlers {
 }
 
 /** Calls `opened` or `failed`, never before it has returned. Gives a function that gives up opening. */
-export function openStream(guest: GuestContext, kind: StreamKind, key: string | null, handlers: OpenHandlers): () => void {
+export function openStream(
+  guest: GuestContext,
+  kind: StreamKind,
+  key: string | null,
+  handlers: OpenHandlers,
+): () => void {
   const { passage, computer } = guest
   let socket: WebSocket | undefined
   let stream: SecureStream | undefined
@@ -45,7 +50,10 @@ export function openStream(guest: GuestContext, kind: StreamKind, key: string | 
     if (settled) return
     settled = true
     stopTimer()
-    socket?.close(error.failure === 'wrong-key' ? PASSAGE_CLOSE.badKey : PASSAGE_CLOSE.done, 'giving up')
+    socket?.close(
+      error.failure === 'wrong-key' ? PASSAGE_CLOSE.badKey : PASSAGE_CLOSE.done,
+      'giving up',
+    )
     queueMicrotask(() => handlers.failed(error))
   }
 
@@ -53,7 +61,10 @@ export function openStream(guest: GuestContext, kind: StreamKind, key: string | 
     const { hello, finish } = guestHello(passage.id)
     const hash = keyHash(key)
     const os = releaseOs(computer)
-    const url = endpointOf(passage, `s?v=${encodeURIComponent(APP_VERSION)}${os ? `&os=${os}` : ''}`)
+    const url = endpointOf(
+      passage,
+      `s?v=${encodeURIComponent(APP_VERSION)}${os ? `&os=${os}` : ''}`,
+    )
     const headers = { Authorization: doorHeader(doorToken(hash, passage.id)) }
     const link = (socket = connectSocket(url, computer, { headers }))
 
@@ -62,7 +73,11 @@ export function openStream(guest: GuestContext, kind: StreamKind, key: string | 
       try {
         keys = finish(answer)
       } catch (error) {
-        return fail(error instanceof HandshakeError ? streamError('wrong-key') : new PrivateStreamError(messageOf(error), 'unreachable'))
+        return fail(
+          error instanceof HandshakeError
+            ? streamError('wrong-key')
+            : new PrivateStreamError(messageOf(error), 'unreachable'),
+        )
       }
       settled = true
       stopTimer()
@@ -91,7 +106,8 @@ export function openStream(guest: GuestContext, kind: StreamKind, key: string | 
         link.close(PASSAGE_CLOSE.protocol, 'not a frame')
         stream.linkClosed(PASSAGE_CLOSE.cut, 'not a frame')
       },
-      ended: (code, reason) => (stream ? stream.linkClosed(PASSAGE_CLOSE.cut, reason) : fail(failureOf(code, reason))),
+      ended: (code, reason) =>
+        stream ? stream.linkClosed(PASSAGE_CLOSE.cut, reason) : fail(failureOf(code, reason)),
     })
   }
 

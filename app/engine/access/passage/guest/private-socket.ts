@@ -29,7 +29,11 @@ export class PrivateSocket implements ClientSocket {
   private stream: SecureStream | undefined
 
   /** `told` hears what prevented or ended the connection, and null when it opens. */
-  constructor(guest: GuestContext, key: string | null, told: (failure: PrivateStreamError | null) => void) {
+  constructor(
+    guest: GuestContext,
+    key: string | null,
+    told: (failure: PrivateStreamError | null) => void,
+  ) {
     this.told = told
     this.giveUp = openStream(guest, 'sync', key, {
       opened: (stream) => this.opened(stream),
@@ -75,7 +79,9 @@ export class PrivateSocket implements ClientSocket {
     this.bytesReceived += payload.length
     const message = this.assembler.take(this.stream!, type, payload)
     if (message === undefined || this.readyState !== OPEN) return
-    this.onmessage?.({ data: typeof message === 'string' ? message : new Uint8Array(message).buffer })
+    this.onmessage?.({
+      data: typeof message === 'string' ? message : new Uint8Array(message).buffer,
+    })
   }
 
   private ended(code: number, reason: string, clean: boolean): void {

@@ -129,7 +129,8 @@ export class RequestStream {
           if (!wanted()) break
           this.stream.send(REC.BODY, piece)
           this.activeAt = this.clock.monotonic()
-          if (this.stream.buffered >= STREAM_WINDOW_BYTES) await new Promise<void>((wake) => (this.wakeSender = wake))
+          if (this.stream.buffered >= STREAM_WINDOW_BYTES)
+            await new Promise<void>((wake) => (this.wakeSender = wake))
         }
         if (!wanted()) break
         onSent?.((sent += block.length))
@@ -152,7 +153,12 @@ export class RequestStream {
     this.stream.consumed(payload.length)
     if (type === REC.HEAD) {
       const head = answer.begun ? null : parseResponseHead(payload)
-      if (!head) this.end(PASSAGE_CLOSE.protocol, 'an answer of the wrong shape', "the host's answer wasn't one")
+      if (!head)
+        this.end(
+          PASSAGE_CLOSE.protocol,
+          'an answer of the wrong shape',
+          "the host's answer wasn't one",
+        )
       else answer.head(head)
       // A response that has failed already has no reader.
       if (exchange.aborted) answer.fail(undefined)
@@ -178,7 +184,12 @@ export class RequestStream {
   private watchQuiet(): void {
     const left = this.activeAt + QUIET_MS - this.clock.monotonic()
     if (left > 0) this.stopQuiet = this.clock.after(left, () => this.watchQuiet())
-    else this.end(PASSAGE_CLOSE.timeout, 'nothing came or went', 'nothing came or went for two minutes')
+    else
+      this.end(
+        PASSAGE_CLOSE.timeout,
+        'nothing came or went',
+        'nothing came or went for two minutes',
+      )
   }
 
   private freeIfOver(exchange: Exchange): void {

@@ -74,7 +74,11 @@ export class StreamPool {
     if (!stream.dead) this.idle.push(stream)
     if (wasBusy) this.serveWaiting()
     if (this.idle.length > 0) {
-      this.stopSweep ??= this.guest.computer.clock.every(SWEEP_MS, () => this.closeOlderThan(IDLE_MS), true)
+      this.stopSweep ??= this.guest.computer.clock.every(
+        SWEEP_MS,
+        () => this.closeOlderThan(IDLE_MS),
+        true,
+      )
     } else {
       this.stopSweep?.()
       this.stopSweep = undefined

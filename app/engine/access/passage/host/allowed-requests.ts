@@ -13,8 +13,24 @@ const ROOM_ROUTES: readonly [path: RegExp, methods: readonly string[]][] = [
 ]
 
 export const INFO_PATH = '/api/info'
-export const REQUEST_HEADERS = ['authorization', 'x-kestrin-key', 'content-type', 'content-length', 'range', 'x-kestrin-wait', 'if-none-match', 'if-range']
-export const RESPONSE_HEADERS = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'cache-control']
+export const REQUEST_HEADERS = [
+  'authorization',
+  'x-kestrin-key',
+  'content-type',
+  'content-length',
+  'range',
+  'x-kestrin-wait',
+  'if-none-match',
+  'if-range',
+]
+export const RESPONSE_HEADERS = [
+  'content-type',
+  'content-length',
+  'content-range',
+  'accept-ranges',
+  'etag',
+  'cache-control',
+]
 
 /** The path to pass on, or null. It is compared as written: nothing is decoded or resolved. */
 export function allowedRequest(method: string, path: string, room: string): string | null {
@@ -23,10 +39,15 @@ export function allowedRequest(method: string, path: string, room: string): stri
   const own = `/api/rooms/${room}`
   if (!bare.startsWith(own)) return null
   const below = bare.slice(own.length)
-  return ROOM_ROUTES.some(([route, methods]) => route.test(below) && methods.includes(method)) ? bare : null
+  return ROOM_ROUTES.some(([route, methods]) => route.test(below) && methods.includes(method))
+    ? bare
+    : null
 }
 
-export function pickHeaders(headers: IncomingHttpHeaders, names: readonly string[]): Record<string, string> {
+export function pickHeaders(
+  headers: IncomingHttpHeaders,
+  names: readonly string[],
+): Record<string, string> {
   return Object.fromEntries(
     names.flatMap((name) => {
       const value = headers[name]

@@ -20,10 +20,15 @@ export interface Registration {
 }
 
 /** The header value with which a host claims its passage. */
-export function makeRegistration(pair: SessionKeyPair, { now, nonce, doors, token, app, os }: Registration): string {
+export function makeRegistration(
+  pair: SessionKeyPair,
+  { now, nonce, doors, token, app, os }: Registration,
+): string {
   const [t, r] = [Math.round(now), nonce.toString('base64url')]
   const fields = JSON.stringify([t, r, doors, null, token ?? null, app, os ?? null])
-  const sig = signAs(pair, Buffer.from([REGISTER_LABEL, pair.x, fields].join('\n'))).toString('base64url')
+  const sig = signAs(pair, Buffer.from([REGISTER_LABEL, pair.x, fields].join('\n'))).toString(
+    'base64url',
+  )
   return jsonPayload({ v: PRIVATE_VERSION, sig, t, r, doors, token, app, os }).toString('base64url')
 }
 

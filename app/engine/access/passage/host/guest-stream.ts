@@ -78,7 +78,8 @@ export class GuestStream {
     this.socket.send(answer)
     const stream = (this.stream = new SecureStream(this.socket, keys, 'host', computer.clock))
     stream.handlers = {
-      record: (type, payload) => this.proxy ? this.proxy.record(type, payload) : this.admit(stream, keys.th, type, payload),
+      record: (type, payload) =>
+        this.proxy ? this.proxy.record(type, payload) : this.admit(stream, keys.th, type, payload),
       drain: () => this.proxy?.drain?.(),
       closed: (code, reason, clean) => {
         this.leave()
@@ -107,7 +108,9 @@ export class GuestStream {
       if (hashes.length > 0 && hashes.every(({ length }) => length === HASH_BYTES)) return hashes
       logger.warn("the session's keys weren't there for a guest's admission")
     } catch (error) {
-      logger.warn("the session's keys couldn't be read for a guest's admission", { error: messageOf(error) })
+      logger.warn("the session's keys couldn't be read for a guest's admission", {
+        error: messageOf(error),
+      })
     }
     return null
   }

@@ -10,7 +10,13 @@ import type { RequestHead } from '../wire/http-heads.ts'
 import { NO_ACCESS } from '../wire/messages.ts'
 import { REC, jsonPayload, recordPieces } from '../wire/records.ts'
 import type { SecureStream, StreamHandlers } from '../wire/secure-stream.ts'
-import { INFO_PATH, REQUEST_HEADERS, RESPONSE_HEADERS, allowedRequest, pickHeaders } from './allowed-requests.ts'
+import {
+  INFO_PATH,
+  REQUEST_HEADERS,
+  RESPONSE_HEADERS,
+  allowedRequest,
+  pickHeaders,
+} from './allowed-requests.ts'
 import type { ProxyTarget } from './sync-proxy.ts'
 
 const REQUEST_IDLE_MS = 75_000
@@ -65,13 +71,22 @@ export class HttpProxy implements StreamHandlers {
   }
 
   private takeHead(payload: Buffer): void {
-    if (this.exchange?.receiving || this.exchange?.answering) return this.end(PASSAGE_CLOSE.protocol, 'one request at a time')
-    const exchange: Exchange = { receiving: true, answering: true, declared: 0, written: 0, uncredited: 0 }
+    if (this.exchange?.receiving || this.exchange?.answering)
+      return this.end(PASSAGE_CLOSE.protocol, 'one request at a time')
+    const exchange: Exchange = {
+      receiving: true,
+      answering: true,
+      declared: 0,
+      written: 0,
+      uncredited: 0,
+    }
     this.exchange = exchange
     const head = parseRequestHead(payload)
     const path = head && allowedRequest(head.m, head.p, this.target.room)
     if (head && path) return this.start(exchange, head, path)
-    this.target.logger.warn("a guest asked for something private sessions don't pass on: refused", { method: head?.m })
+    this.target.logger.warn("a guest asked for something private sessions don't pass on: refused", {
+      method: head?.m,
+    })
     if (/^\/api\/rooms\/./s.test(head?.p ?? '')) this.refuse(exchange, 401, NO_ACCESS)
     else this.refuse(exchange, 404, 'not found')
   }
@@ -80,11 +95,19 @@ export class HttpProxy implements StreamHandlers {
     const { relayUrl, computer } = this.target
     const headers = pickHeaders(h, REQUEST_HEADERS)
     const declared = lengthIn(headers['content-length'] ?? '0')
-    if (declared === undefined || !Object.values(headers).every((value) => HEADER_VALUE.test(value)))
+    if (
+      declared === undefined ||
+      !Object.values(headers).every((value) => HEADER_VALUE.test(value))
+    )
       return this.refuse(exchange, 400, "a header of the request isn't one HTTP takes")
     exchange.declared = declared
     try {
-      exchange.request = httpRequest(relayUrl, { method, path, headers, agent: computer.httpAgent(relayUrl) })
+      exchange.request = httpRequest(relayUrl, {
+        method,
+        path,
+        headers,
+        agent: computer.httpAgent(relayUrl),
+      })
     } catch {
       return this.refuse(exchange, 400, "the request isn't one HTTP takes")
     }
@@ -100,7 +123,8 @@ export class HttpProxy implements StreamHandlers {
     if (!exchange?.receiving) return this.end(PASSAGE_CLOSE.protocol, 'a body without its request')
     if (!exchange.request || piece.length === 0) return this.stream.consumed(piece.length)
     exchange.written += piece.length
-    if (exchange.written > exchange.declared) return this.end(PASSAGE_CLOSE.protocol, 'a body longer than it said')
+    if (exchange.written > exchange.declared)
+      return this.end(PASSAGE_CLOSE.protocol, 'a body longer than it said')
     exchange.uncredited += piece.length
     exchange.request.write(piece, () => this.credit(exchange, piece.length))
   }
@@ -109,7 +133,8 @@ export class HttpProxy implements StreamHandlers {
     const { exchange } = this
     if (!exchange?.receiving) return this.end(PASSAGE_CLOSE.protocol, 'an end without its request')
     exchange.receiving = false
-    if (exchange.written < exchange.declared) exchange.request?.destroy(new Error('the body ended short'))
+    if (exchange.written < exchange.declared)
+      exchange.request?.destroy(new Error('the body ended short'))
     else exchange.request?.end()
   }
 
@@ -167,9 +192,17 @@ export class HttpProxy implements StreamHandlers {
     this.answer(exchange, status, { 'content-type': 'application/json' }, jsonPayload({ error }))
   }
 
-  private answer(exchange: Exchange, status: number, headers: Record<string, string>, body: Buffer): void {
+  private answer(
+    exchange: Exchange,
+    status: number,
+    headers: Record<string, string>,
+    body: Buffer,
+  ): void {
     if (!exchange.answering) return
-    this.stream.send(REC.HEAD, jsonPayload({ s: status, h: { ...headers, 'content-length': String(body.length) } }))
+    this.stream.send(
+      REC.HEAD,
+      jsonPayload({ s: status, h: { ...headers, 'content-length': String(body.length) } }),
+    )
     for (const piece of recordPieces(body)) this.stream.send(REC.BODY, piece)
     this.endAnswer(exchange)
   }
@@ -177,7 +210,8 @@ export class HttpProxy implements StreamHandlers {
   private endAnswer(exchange: Exchange, error?: string): void {
     if (!exchange.answering) return
     exchange.answering = false
-    if (!this.over) this.stream.send(REC.END, error === undefined ? undefined : jsonPayload({ error }))
+    if (!this.over)
+      this.stream.send(REC.END, error === undefined ? undefined : jsonPayload({ error }))
     this.holdWhileBlocked()
   }
 

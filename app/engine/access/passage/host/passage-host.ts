@@ -22,7 +22,12 @@ const MAX_STREAMS = 400
 /** Two computers that host the same session would take the passage from each other for ever. */
 const REPLACED_TIMES = 3
 const REPLACED_WINDOW_MS = 600_000
-const REFUSALS = new Set<number>([PASSAGE_CLOSE.refused, PASSAGE_CLOSE.updateRequired, PASSAGE_CLOSE.badKey, PASSAGE_CLOSE.stale])
+const REFUSALS = new Set<number>([
+  PASSAGE_CLOSE.refused,
+  PASSAGE_CLOSE.updateRequired,
+  PASSAGE_CLOSE.badKey,
+  PASSAGE_CLOSE.stale,
+])
 
 export interface PassageHostOptions extends HostedSession {
   address: string
@@ -120,10 +125,21 @@ export class PassageHost extends Emitter<{ state: [state: PassageState] }> {
     let socket: WebSocket
     try {
       const now = computer.clock.now() + this.clockDiff
-      registration = makeRegistration(key, { now, nonce: computer.randomBytes(16), doors, token, app: APP_VERSION, os: releaseOs(computer) })
-      socket = connectSocket(endpointOf(this.passage, 'host'), computer, { headers: { [REGISTER_HEADER]: registration } })
+      registration = makeRegistration(key, {
+        now,
+        nonce: computer.randomBytes(16),
+        doors,
+        token,
+        app: APP_VERSION,
+        os: releaseOs(computer),
+      })
+      socket = connectSocket(endpointOf(this.passage, 'host'), computer, {
+        headers: { [REGISTER_HEADER]: registration },
+      })
     } catch (error) {
-      return this.dropped(`couldn't ${registration ? 'connect' : 'make its registration'} (${nameOf(error)})`)
+      return this.dropped(
+        `couldn't ${registration ? 'connect' : 'make its registration'} (${nameOf(error)})`,
+      )
     }
     this.control = socket
     this.doorsGiven = doors.join()
@@ -134,7 +150,8 @@ export class PassageHost extends Emitter<{ state: [state: PassageState] }> {
       if (message) this.handle(message)
     })
     socket.on('close', (code) => {
-      if (socket === this.control) this.dropped(`${this.online ? 'closed' : "couldn't register"} (${code})`)
+      if (socket === this.control)
+        this.dropped(`${this.online ? 'closed' : "couldn't register"} (${code})`)
     })
   }
 
@@ -179,7 +196,9 @@ export class PassageHost extends Emitter<{ state: [state: PassageState] }> {
     if (close === PASSAGE_CLOSE.stale && now !== undefined && !this.clockTried) {
       this.clockTried = true
       this.clockDiff = now - computer.clock.now()
-      logger.info("this computer's clock differs from the relay's: registering again", { seconds: Math.round(this.clockDiff / 1000) })
+      logger.info("this computer's clock differs from the relay's: registering again", {
+        seconds: Math.round(this.clockDiff / 1000),
+      })
       this.dial()
     } else if (REFUSALS.has(close) || (close === PASSAGE_CLOSE.replaced && this.noteReplaced())) {
       this.retryAfter(REFUSED_RETRY_MS)
@@ -217,9 +236,12 @@ export class PassageHost extends Emitter<{ state: [state: PassageState] }> {
 
   private serve(id: string): void {
     const { logger, computer } = this.options
-    if (this.streams.size >= MAX_STREAMS) return logger.warn('too many streams of the private session: one not answered')
+    if (this.streams.size >= MAX_STREAMS)
+      return logger.warn('too many streams of the private session: one not answered')
     const socket = connectSocket(endpointOf(this.passage, `data?s=${id}`), computer)
-    const stream: GuestStream = new GuestStream(socket, this.options, () => this.streams.delete(stream))
+    const stream: GuestStream = new GuestStream(socket, this.options, () =>
+      this.streams.delete(stream),
+    )
     this.streams.add(stream)
   }
 
@@ -227,7 +249,9 @@ export class PassageHost extends Emitter<{ state: [state: PassageState] }> {
     try {
       return this.options.keyHashes()
     } catch (error) {
-      this.options.logger.warn("the session's keys couldn't be read for its doors", { error: messageOf(error) })
+      this.options.logger.warn("the session's keys couldn't be read for its doors", {
+        error: messageOf(error),
+      })
       return null
     }
   }

@@ -71,14 +71,18 @@ export class SyncProxy implements StreamHandlers {
     const { relayUrl, room, computer } = this.target
     this.assembler.max = MAX_GUEST_MESSAGE
     // No limit: a whole Set arrives as one message, from this app's own relay.
-    const loopback = connectSocket(`${relayUrl}/ws?room=${encodeURIComponent(room)}`, computer, { maxPayload: 0 })
+    const loopback = connectSocket(`${relayUrl}/ws?room=${encodeURIComponent(room)}`, computer, {
+      maxPayload: 0,
+    })
     this.loopback = loopback
     loopback.on('open', () => {
       for (const message of this.waiting ?? []) loopback.send(message)
       this.waiting = undefined
     })
     loopback.on('message', (data: Buffer, isBinary) => this.toGuest(data, isBinary))
-    loopback.on('close', (code, reason) => this.end(socketCode(code, PASSAGE_CLOSE.relayFailed), reason.toString()))
+    loopback.on('close', (code, reason) =>
+      this.end(socketCode(code, PASSAGE_CLOSE.relayFailed), reason.toString()),
+    )
   }
 
   private toGuest(data: Buffer, isBinary: boolean): void {

@@ -4,7 +4,10 @@ import type { Computer } from '../../../live/index.ts'
 import type { Passage } from '../passage-address.ts'
 import { PASSAGE_CLOSE } from './close-codes.ts'
 
-export type PassageComputer = Pick<Computer, 'clock' | 'random' | 'randomBytes' | 'platform' | 'httpAgent' | 'fetch'>
+export type PassageComputer = Pick<
+  Computer,
+  'clock' | 'random' | 'randomBytes' | 'platform' | 'httpAgent' | 'fetch'
+>
 
 const PASSAGE_NOTICE = 0
 /** Far above any frame: it only bounds what a hostile relay can make this end hold. */
@@ -13,15 +16,24 @@ const MAX_SOCKET_MESSAGE = 1024 * 1024
 export function connectSocket(
   httpUrl: string,
   computer: Pick<Computer, 'httpAgent'>,
-  { headers = {}, maxPayload = MAX_SOCKET_MESSAGE }: { headers?: Record<string, string>; maxPayload?: number } = {},
+  {
+    headers = {},
+    maxPayload = MAX_SOCKET_MESSAGE,
+  }: { headers?: Record<string, string>; maxPayload?: number } = {},
 ): WebSocket {
   const url = httpUrl.replace(/^http/i, 'ws')
-  const socket = new WebSocket(url, { headers, maxPayload, perMessageDeflate: false, agent: computer.httpAgent(url) })
+  const socket = new WebSocket(url, {
+    headers,
+    maxPayload,
+    perMessageDeflate: false,
+    agent: computer.httpAgent(url),
+  })
   // Every error is followed by a close.
   return socket.on('error', () => {})
 }
 
-export const endpointOf = ({ relay, id }: Passage, path: string): string => `${relay}/p/${id}/${path}`
+export const endpointOf = ({ relay, id }: Passage, path: string): string =>
+  `${relay}/p/${id}/${path}`
 
 /** The passage service hears of the two systems that have releases. */
 export const releaseOs = ({ platform }: Pick<Computer, 'platform'>): string | undefined =>
@@ -39,7 +51,8 @@ export function readFrames(socket: WebSocket, handlers: FrameHandlers): void {
   socket.on('close', (code, reason) => handlers.ended(code, reason.toString()))
   socket.on('message', (frame: Buffer, isBinary) => {
     if (!isBinary) return handlers.text()
-    if (frame[0] !== PASSAGE_NOTICE || frame.length < 3 || frame.length > 512) return handlers.frame(frame)
+    if (frame[0] !== PASSAGE_NOTICE || frame.length < 3 || frame.length > 512)
+      return handlers.frame(frame)
     socket.close(PASSAGE_CLOSE.done, 'closed')
     handlers.ended(frame.readUInt16BE(1), frame.subarray(3).toString())
   })

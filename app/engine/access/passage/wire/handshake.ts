@@ -1,6 +1,15 @@
 // The two messages that open every stream: they prove the host to the guest, by the key that the link
 // names, and agree keys that serve this stream alone.
-import { createHash, createPrivateKey, createPublicKey, diffieHellman, hkdfSync, randomBytes, sign, verify } from 'node:crypto'
+import {
+  createHash,
+  createPrivateKey,
+  createPublicKey,
+  diffieHellman,
+  hkdfSync,
+  randomBytes,
+  sign,
+  verify,
+} from 'node:crypto'
 import type { KeyObject } from 'node:crypto'
 import { HANDSHAKE_LABEL } from '../../labels.ts'
 
@@ -96,7 +105,9 @@ function deriveKeys(secret: Buffer, transcript: Buffer, signature: Buffer, role:
   const bytes = Buffer.from(hkdfSync('sha256', secret, th, KEY_LABEL, 88))
   const toHost = { key: bytes.subarray(0, 32), iv: bytes.subarray(32, 44) }
   const toGuest = { key: bytes.subarray(44, 76), iv: bytes.subarray(76, 88) }
-  return role === 'guest' ? { seal: toHost, open: toGuest, th } : { seal: toGuest, open: toHost, th }
+  return role === 'guest'
+    ? { seal: toHost, open: toGuest, th }
+    : { seal: toGuest, open: toHost, th }
 }
 
 function isSignedBy(id: Buffer, data: Buffer, signature: Buffer): boolean {
@@ -108,7 +119,10 @@ function isSignedBy(id: Buffer, data: Buffer, signature: Buffer): boolean {
 }
 
 function sharedSecret(own: SessionKeyPair, otherHead: Buffer): Buffer {
-  const keys = { privateKey: privateKey('X25519', own), publicKey: publicKey('X25519', otherHead.subarray(2)) }
+  const keys = {
+    privateKey: privateKey('X25519', own),
+    publicKey: publicKey('X25519', otherHead.subarray(2)),
+  }
   try {
     const secret = diffieHellman(keys)
     if (secret.some((byte) => byte !== 0)) return secret

@@ -31,7 +31,9 @@ export function parseResponseHead(payload: Buffer): ResponseHead | null {
   const { s, h } = objectIn(payload)
   const headers = parseHeaders(h)
   if (!headers || typeof s !== 'number' || !Number.isInteger(s) || s < 200 || s > 599) return null
-  const valid = Object.entries(headers).every(([name, value]) => HEADER_NAME.test(name) && HEADER_VALUE.test(value))
+  const valid = Object.entries(headers).every(
+    ([name, value]) => HEADER_NAME.test(name) && HEADER_VALUE.test(value),
+  )
   return valid ? { s, h: headers } : null
 }
 
@@ -49,4 +51,5 @@ function parseHeaders(value: unknown): Record<string, string> | null {
   return headers.length > 64 ? null : Object.fromEntries(headers)
 }
 
-const isText = (value: unknown, most: number): value is string => typeof value === 'string' && value.length <= most
+const isText = (value: unknown, most: number): value is string =>
+  typeof value === 'string' && value.length <= most

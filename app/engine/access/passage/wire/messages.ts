@@ -8,13 +8,20 @@ const MSG_LAST = 2
 
 export const NO_ACCESS = "This session doesn't exist, or its link is wrong."
 /** What a relay tells a sync client whose key it refuses. */
-export const UNAUTHORIZED = JSON.stringify({ t: 'error', code: 'unauthorized', message: NO_ACCESS, fatal: true })
+export const UNAUTHORIZED = JSON.stringify({
+  t: 'error',
+  code: 'unauthorized',
+  message: NO_ACCESS,
+  fatal: true,
+})
 
 export function messageRecords(data: string | Uint8Array): Buffer[] {
   const kind = typeof data === 'string' ? 0 : MSG_BINARY
   const pieces = [...recordPieces(typeof data === 'string' ? Buffer.from(data) : data)]
   if (pieces.length === 0) return [Buffer.of(kind | MSG_LAST)]
-  return pieces.map((piece, i) => Buffer.concat([Buffer.of(i === pieces.length - 1 ? kind | MSG_LAST : kind), piece]))
+  return pieces.map((piece, i) =>
+    Buffer.concat([Buffer.of(i === pieces.length - 1 ? kind | MSG_LAST : kind), piece]),
+  )
 }
 
 export function sendMessage(stream: SecureStream, data: string | Uint8Array): void {
@@ -36,7 +43,8 @@ export class MessageAssembler {
     const flags = payload[0]
     if (flags === undefined) throw new RecordError('a message record without its flags')
     const binary = (flags & MSG_BINARY) !== 0
-    if (binary !== (this.binary ??= binary)) throw new RecordError("a message whose pieces aren't of one kind")
+    if (binary !== (this.binary ??= binary))
+      throw new RecordError("a message whose pieces aren't of one kind")
     this.size += payload.length - 1
     if (this.size > this.max) throw new RecordError('a message larger than this end takes')
     // Empty pieces count against no limit, so they must not pile up.

@@ -5,7 +5,17 @@ import { createCipheriv, createDecipheriv } from 'node:crypto'
 import { isPlainObject, parseJson } from '@vantoro/core'
 import type { DirectionKeys, Role } from './handshake.ts'
 
-export const REC = { OPEN: 16, MSG: 32, HEAD: 48, BODY: 49, END: 50, ABORT: 51, CREDIT: 64, CLOSE: 65, PING: 66 } as const
+export const REC = {
+  OPEN: 16,
+  MSG: 32,
+  HEAD: 48,
+  BODY: 49,
+  END: 50,
+  ABORT: 51,
+  CREDIT: 64,
+  CLOSE: 65,
+  PING: 66,
+} as const
 
 export const MAX_RECORD_BYTES = 64 * 1024
 /** One more, for the flags of a message's piece. */
@@ -17,7 +27,10 @@ export const RECORD_OVERHEAD = 2 + TAG_BYTES
 const MAX_RECORDS = 2 ** 40
 const SEALED = 3
 const FRAME_START = Buffer.of(SEALED)
-const ASSOCIATED: Record<Role, Buffer> = { guest: Buffer.of(SEALED, 0x67), host: Buffer.of(SEALED, 0x68) }
+const ASSOCIATED: Record<Role, Buffer> = {
+  guest: Buffer.of(SEALED, 0x67),
+  host: Buffer.of(SEALED, 0x68),
+}
 
 export interface StreamRecord {
   type: number
@@ -36,7 +49,8 @@ export function checkPayload(payload: Uint8Array): void {
 
 /** The bytes in pieces that each fit a record; none for no bytes. */
 export function* recordPieces(bytes: Uint8Array): Generator<Uint8Array> {
-  for (let at = 0; at < bytes.length; at += MAX_RECORD_BYTES) yield bytes.subarray(at, at + MAX_RECORD_BYTES)
+  for (let at = 0; at < bytes.length; at += MAX_RECORD_BYTES)
+    yield bytes.subarray(at, at + MAX_RECORD_BYTES)
 }
 
 export const jsonPayload = (value: unknown): Buffer => Buffer.from(JSON.stringify(value))
@@ -65,8 +79,13 @@ export class RecordSealer {
 
   seal(type: number, payload: Uint8Array): Buffer {
     checkPayload(payload)
-    if (this.sealed >= MAX_RECORDS) throw new RecordError('this stream sealed all the records it may')
-    const cipher = createCipheriv('aes-256-gcm', this.keys.key, nonceOf(this.keys.iv, this.sealed++))
+    if (this.sealed >= MAX_RECORDS)
+      throw new RecordError('this stream sealed all the records it may')
+    const cipher = createCipheriv(
+      'aes-256-gcm',
+      this.keys.key,
+      nonceOf(this.keys.iv, this.sealed++),
+    )
     cipher.setAAD(ASSOCIATED[this.sender])
     const text = [cipher.update(Buffer.of(type)), cipher.update(payload), cipher.final()]
     return Buffer.concat([FRAME_START, ...text, cipher.getAuthTag()])
@@ -86,8 +105,13 @@ export class RecordOpener {
   open(frame: Buffer): StreamRecord {
     if (frame.length < RECORD_OVERHEAD || frame.length > MAX_FRAME_BYTES || frame[0] !== SEALED)
       throw new RecordError("a frame that isn't a sealed record")
-    if (this.opened >= MAX_RECORDS) throw new RecordError('this stream opened all the records it may')
-    const decipher = createDecipheriv('aes-256-gcm', this.keys.key, nonceOf(this.keys.iv, this.opened++))
+    if (this.opened >= MAX_RECORDS)
+      throw new RecordError('this stream opened all the records it may')
+    const decipher = createDecipheriv(
+      'aes-256-gcm',
+      this.keys.key,
+      nonceOf(this.keys.iv, this.opened++),
+    )
     decipher.setAAD(ASSOCIATED[this.sender]).setAuthTag(frame.subarray(-TAG_BYTES))
     const text = decipher.update(frame.subarray(1, -TAG_BYTES))
     try {

@@ -4,7 +4,14 @@ import { messageOf } from '@vantoro/core'
 import type { Cancel, Clock } from '@vantoro/core'
 import { MAX_REASON_BYTES, PASSAGE_CLOSE, cutReason, socketCode } from './close-codes.ts'
 import type { Role, StreamKeys } from './handshake.ts'
-import { REC, RECORD_OVERHEAD, RecordOpener, RecordSealer, checkPayload, recordCost } from './records.ts'
+import {
+  REC,
+  RECORD_OVERHEAD,
+  RecordOpener,
+  RecordSealer,
+  checkPayload,
+  recordCost,
+} from './records.ts'
 import type { StreamRecord } from './records.ts'
 
 export const STREAM_WINDOW_BYTES = 2 * 1024 * 1024
@@ -59,7 +66,13 @@ export class SecureStream {
   private heardAt = 0
   private stopKeepAlive: Cancel | undefined
 
-  constructor(link: StreamLink, keys: StreamKeys, role: Role, clock: Clock, window = STREAM_WINDOW_BYTES) {
+  constructor(
+    link: StreamLink,
+    keys: StreamKeys,
+    role: Role,
+    clock: Clock,
+    window = STREAM_WINDOW_BYTES,
+  ) {
     this.link = link
     this.clock = clock
     this.sealer = new RecordSealer(keys.seal, role)
@@ -87,7 +100,8 @@ export class SecureStream {
     checkPayload(payload)
     if (type === REC.CREDIT) throw new Error("credit is the stream's own to send")
     const cost = recordCost(payload)
-    if (cost > this.window - this.grantStep) throw new Error("a record larger than the stream's window lets go")
+    if (cost > this.window - this.grantStep)
+      throw new Error("a record larger than the stream's window lets go")
     if (this.ended || this.closing) return false
     if (this.blocked || cost > this.credit) {
       this.waiting.push({ type, payload: Buffer.from(payload) })
@@ -219,7 +233,10 @@ export class SecureStream {
   }
 
   private endWithClose(code: number, reason: string, clean: boolean): void {
-    this.write(REC.CLOSE, Buffer.concat([Buffer.of(code >> 8, code & 0xff), Buffer.from(cutReason(reason))]))
+    this.write(
+      REC.CLOSE,
+      Buffer.concat([Buffer.of(code >> 8, code & 0xff), Buffer.from(cutReason(reason))]),
+    )
     this.end(code, reason, clean)
   }
 

@@ -1,0 +1,271 @@
+import assert from 'node:assert/strict'
+import { createHash } from 'node:crypto'
+import { Readable } from 'node:stream'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import { TimerScope } from '@vantoro/core'
+import {
+  PassageHost,
+  newSessionKeyPair,
+  passageAddress,
+  privateFailureOf,
+  privateTransport,
+} from '../../app/engine/access/index.ts'
+import { hostAnswer } from '../../app/engine/access/passage/wire/handshake.ts'
+import { APP_VERSION } from '../../app/engine/live/index.ts'
+import { roomKeyHashes, startPrivateRelay } from '../../app/engine/storage/index.ts'
+import { Cloud } from '../../stand-ins/cloud/index.ts'
+import type { PassingFrame } from '../../stand-ins/cloud/index.ts'
+import { simulation } from '../world/index.ts'
+
+async function privateSession(t: TestContext, cloudAheadMs = 0) {
+  const sim = await simulation(t, {
+    computers: { ann: { live: false }, ben: { live: false }, net: { live: false } },
+  })
+  const { clock, ann, ben, net } = sim
+  const cloud = new Cloud()
+  const { passages } = cloud
+  passages.clock = Object.assign(new TimerScope(clock), { now: () => clock.now() + cloudAheadMs })
+  const key = newSessionKeyPair()
+  const address = passageAddress(net.serve(cloud.server), key.x)
+  const { url: relayUrl, embedded } = await clock.finish(startPrivateRelay({}, ann))
+  const { record, editorKey } = embedded.rooms.create('Song')
+  const room = record.id
+  const keys = { hashes: () => roomKeyHashes(embedded, room) }
+  const newHost = (): PassageHost => {
+    const host = new PassageHost({
+      address,
+      key,
+      room,
+      relayUrl,
+      keyHashes: () => keys.hashes(),
+      logger: ann.log,
+      computer: ann,
+    })
+    sim.defer(() => host.stop())
+    host.start()
+    return host
+  }
+  const transport = privateTransport(address, ben)
+  sim.defer(() => (transport.close(), embedded.close()))
+  const host = newHost()
+  await clock.until(() => host.state.status === 'online')
+
+  const headers = { authorization: `Bearer ${editorKey}` }
+  const own = `/api/rooms/${room}`
+  const fetch = (path: string, init: RequestInit = {}) =>
+    transport.fetch(address + path, { headers, ...init })
+  const ask = (path: string, init?: RequestInit) =>
+    clock.finish(
+      fetch(path, init).then(async (answer) => ({
+        status: answer.status,
+        text: await answer.text(),
+      })),
+    )
+  async function store(bytes: Buffer, key = editorKey) {
+    const path = `${own}/blobs/${createHash('sha256').update(bytes).digest('hex')}`
+    const upload = {
+      headers: { authorization: `Bearer ${key}` },
+      size: bytes.length,
+      body: Readable.from([bytes]),
+      stallMs: 60_000,
+    }
+    return { path, ...(await clock.finish(transport.upload(address + path, upload))) }
+  }
+  return {
+    clock,
+    passages,
+    host,
+    newHost,
+    keys,
+    embedded,
+    record,
+    editorKey,
+    transport,
+    address,
+    own,
+    fetch,
+    ask,
+    store,
+  }
+}
+type Session = Awaited<ReturnType<typeof privateSession>>
+
+test('a guest reaches only the allowed requests of its own session', async (t) => {
+  const { ask, own, embedded } = await privateSession(t)
+  assert.equal((await ask(`${own}?since=5`)).status, 200)
+  const other = embedded.rooms.create('Other')
+  const headers = { authorization: `Bearer ${other.editorKey}` }
+  const cases: [method: string, path: string, status: number][] = [
+    ['GET', `/api/rooms/${other.record.id}`, 401],
+    ['GET', `${own}/../${other.record.id}`, 401],
+    ['GET', `${own}/%2e%2e/${other.record.id}`, 401],
+    ['GET', '/api/info/../../metrics', 404],
+    ['GET', '//api/info', 404],
+    ['POST', '/api/rooms', 404],
+  ]
+  for (const [method, path, status] of cases)
+    assert.equal((await ask(path, { method, headers })).status, status, path)
+  assert.equal((await ask(own, { method: 'DELETE' })).status, 401)
+  assert.equal((await ask(own, { headers: { 'content-length': '-1' } })).status, 400)
+  const { text } = await ask('/api/info')
+  assert.ok(text.includes('"version"') && !text.includes('"urls"'))
+})
+
+test('nothing is believed from the record on that a passage tampers with', async (t) => {
+  const { clock, passages, fetch, store } = await privateSession(t)
+  const file = Buffer.alloc(600_000, 'a private take')
+  const { path } = await store(file)
+  let kept: Buffer
+  const attacks: Record<string, (passing: PassingFrame, nth: number) => void> = {
+    change: ({ frame, forward }) => forward(Buffer.from(frame).fill(frame[9]! ^ 1, 9, 10)),
+    repeat: ({ frame, forward }) => [frame, frame].forEach(forward),
+    drop: ({ frame, forward }, nth) => void (nth > 0 && forward(frame)),
+    swap: ({ frame, forward }, nth) =>
+      nth === 0 ? void (kept = frame) : [frame, kept].forEach(forward),
+    reflect: ({ frame, sendBack }) => sendBack(frame),
+  }
+  for (const [name, attack] of Object.entries(attacks)) {
+    let fromHost = 0
+    passages.intercept = (passing) =>
+      passing.from === 'host' && ++fromHost > 3
+        ? attack(passing, fromHost - 4)
+        : passing.forward(passing.frame)
+    const pieces: Uint8Array[] = []
+    const read = async (): Promise<void> => {
+      for await (const piece of (await fetch(path)).body!) pieces.push(piece as Uint8Array)
+    }
+    await assert.rejects(
+      clock.finish(read()),
+      (error) => /doesn't open/.test(privateFailureOf(error)?.message ?? ''),
+      name,
+    )
+    const got = Buffer.concat(pieces)
+    assert.ok(got.length <= 3 * 65_536 && got.equals(file.subarray(0, got.length)), name)
+    await clock.runAsync('1 s')
+  }
+})
+
+test('each kind of failure has its sentence', async (t) => {
+  const cases: [failure: string, sentence: RegExp, arrange: (session: Session) => unknown][] = [
+    ['host-away', /isn't hosting/, ({ host }) => host.stop()],
+    ['no-answer', /didn't answer in time/, ({ passages }) => (passages.announces = false)],
+    [
+      'door',
+      /doesn't open the session right now/,
+      ({ embedded, record, host }) => (embedded.rooms.rekey(record), host.doorsChanged()),
+    ],
+    ['busy', /as many connections/, ({ passages }) => (passages.maxStreams = 0)],
+    ['update', /too old/, ({ passages }) => passages.outdated.add(APP_VERSION)],
+    [
+      'refused',
+      /isn't one of the session's/,
+      ({ embedded, record }) => embedded.rooms.rekey(record),
+    ],
+    [
+      'wrong-key',
+      /isn't this session's host/,
+      ({ passages }) =>
+        (passages.intercept = ({ frame, index, sendBack }) => {
+          assert.equal(index, 0, 'nothing follows the hello')
+          sendBack(hostAnswer(frame, newSessionKeyPair()).answer)
+        }),
+    ],
+    ['no-key', /holds no key/, (session) => (session.editorKey = '')],
+    [
+      'unreachable',
+      /can't be reached/,
+      ({ passages }) => (passages.intercept = () => passages.cut()),
+    ],
+  ]
+  for (const [failure, sentence, arrange] of cases) {
+    await t.test(failure, async (t) => {
+      const session = await privateSession(t)
+      const { clock, transport } = session
+      arrange(session)
+      await clock.runAsync('1 s')
+      const socket = transport.socket('', session.editorKey)
+      const heard: unknown[] = []
+      socket.onmessage = ({ data }) => heard.push(JSON.parse(data as string).code)
+      await clock.until(() => socket.readyState === 3)
+      assert.equal(transport.liveFailure?.failure, failure)
+      assert.match(transport.liveFailure.message, sentence)
+      assert.deepEqual(heard, failure === 'refused' ? ['unauthorized'] : [])
+    })
+  }
+})
+
+test('new links end the streams of the old keys, but keys that are missing for a moment end none', async (t) => {
+  const { clock, host, keys, embedded, record, transport, editorKey } = await privateSession(t)
+  const socket = transport.socket('', editorKey)
+  let closed: unknown
+  socket.onclose = (event) => (closed = event)
+  const { hashes } = keys
+  await clock.runAsync('1 s')
+  keys.hashes = () => []
+  await clock.runAsync('200 s')
+  assert.equal(socket.readyState, 1)
+  keys.hashes = hashes
+  const fresh = embedded.rooms.rekey(record)
+  host.doorsChanged()
+  await clock.runAsync('1 s')
+  assert.deepEqual(closed, { code: 4406, reason: 'new links' })
+  assert.equal(await clock.finish(transport.hostThere(fresh.editor)), true)
+  host.stop()
+  await clock.runAsync('1 s')
+  assert.equal(await clock.finish(transport.hostThere(fresh.editor)), false)
+})
+
+test('a host whose clock is an hour off gets its passage, and two hosts stop fighting for it', async (t) => {
+  const { clock, host, newHost, ask, own } = await privateSession(t, 3_600_000)
+  assert.equal((await ask(own)).status, 200)
+  const rival = newHost()
+  await clock.runAsync('60 s')
+  assert.deepEqual(
+    [host.state.status, host.state.code, rival.state.status],
+    ['refused', 'replaced', 'online'],
+  )
+})
+
+test('after a lost stream a GET is repeated once, and a POST is not', async (t) => {
+  const { passages, ask, own } = await privateSession(t)
+  let [losses, streams] = [0, 0]
+  passages.intercept = ({ frame, from, index, forward }) => {
+    if (from === 'host' && index === 0) streams++
+    forward(from === 'host' && index === 1 && losses-- > 0 ? Buffer.of(9) : frame)
+  }
+  losses = 1
+  await assert.rejects(ask(`${own}/blobs`, { method: 'POST', body: '{}' }))
+  assert.equal(streams, 1)
+  losses = 2
+  await assert.rejects(ask(own))
+  assert.equal(streams, 3)
+  losses = 1
+  assert.equal((await ask(own)).status, 200)
+  assert.equal(streams, 5)
+})
+
+test('downloads that nobody reads hold a window each and no call, and aborted streams serve again', async (t) => {
+  const { clock, passages, host, fetch, ask, own, store } = await privateSession(t)
+  const file = Buffer.alloc(5_000_000, 'take')
+  const { path } = await store(file)
+  assert.equal((await store(Buffer.alloc(5_000_000, 'x'), 'wrong')).status, 401)
+  let passed = 0
+  passages.intercept = ({ frame, from, forward }) => {
+    if (from === 'host') passed += frame.length
+    forward(frame)
+  }
+  const six = await clock.finish(Promise.all(Array.from({ length: 6 }, () => fetch(path))))
+  let seventh: Response | undefined
+  void fetch(path).then((answer) => (seventh = answer))
+  assert.equal((await ask(own)).status, 200)
+  await clock.runAsync('5 s')
+  assert.ok(!seventh && passed < 6 * 2.01 * 2 ** 20, `${passed} bytes passed`)
+  for (const answer of six) await answer.body!.cancel()
+  await clock.until(() => seventh !== undefined)
+  assert.ok(file.equals(Buffer.from(await clock.finish(seventh!.arrayBuffer()))))
+  await clock.runAsync('15 s')
+  assert.equal(host.state.streams, 7)
+  await clock.runAsync('70 s')
+  assert.equal(host.state.streams, 0)
+})
