@@ -120,7 +120,7 @@ test('nothing is believed from the record on that a passage tampers with', async
   const attacks: Record<string, (passing: PassingFrame, nth: number) => void> = {
     change: ({ frame, forward }) => forward(Buffer.from(frame).fill(frame[9]! ^ 1, 9, 10)),
     repeat: ({ frame, forward }) => [frame, frame].forEach(forward),
-    drop: ({ frame, forward }, nth) => void (nth > 0 && forward(frame)),
+    drop: ({ frame, forward }, nth) => (nth > 0 ? forward(frame) : undefined),
     swap: ({ frame, forward }, nth) =>
       nth === 0 ? void (kept = frame) : [frame, kept].forEach(forward),
     reflect: ({ frame, sendBack }) => sendBack(frame),

@@ -59,13 +59,17 @@ export class MessageAssembler {
 
   /** Takes a record of a sync stream, which it closes for one that doesn't belong there. */
   take(stream: SecureStream, type: number, payload: Buffer): string | Buffer | undefined {
-    if (type !== REC.MSG) return void stream.close(PASSAGE_CLOSE.protocol, 'not a message')
+    if (type !== REC.MSG) {
+      stream.close(PASSAGE_CLOSE.protocol, 'not a message')
+      return undefined
+    }
     try {
       const message = this.add(payload)
       stream.consumed(payload.length)
       return message
     } catch {
-      return void stream.close(PASSAGE_CLOSE.tooLarge, 'message too large')
+      stream.close(PASSAGE_CLOSE.tooLarge, 'message too large')
+      return undefined
     }
   }
 }
