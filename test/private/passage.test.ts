@@ -8,10 +8,10 @@ import {
   PassageHost,
   newSessionKeyPair,
   passageAddress,
+  hostAnswer,
   privateFailureOf,
   privateTransport,
 } from '../../app/engine/access/index.ts'
-import { hostAnswer } from '../../app/engine/access/passage/wire/handshake.ts'
 import { APP_VERSION } from '../../app/engine/live/index.ts'
 import { roomKeyHashes, startPrivateRelay } from '../../app/engine/storage/index.ts'
 import { Cloud } from '../../stand-ins/cloud/index.ts'
