@@ -1,0 +1,99 @@
+// Sends invites, sealed for each of the invitee's computers, and remembers whom they went to.
+import { messageOf } from '@vantoro/core'
+import type { AccountManager } from '../account/account-manager.ts'
+import type { RecentPerson } from '../account/cloud-answers.ts'
+import { AccountError, refusedWith } from '../account/errors.ts'
+import { accountToken } from '../people/index.ts'
+import { identityText } from './invite-inbox.ts'
+import type { InboxOptions } from './invite-inbox.ts'
+import { seal } from './sealed-invite.ts'
+
+const RECENT_MS = 60_000
+const KEPT_PER_ROOM = 100
+
+export interface InviteRequest {
+  email: string
+  access: 'edit' | 'view'
+  link: string
+  /** The session's name. */
+  session: string
+  /** The service mails the link itself, and so sees it. */
+  emailLink: boolean
+  room: string
+}
+
+export interface InviteSendResult {
+  status: 'sent' | 'emailed' | 'no-account' | 'no-devices'
+  name?: string
+}
+
+export class InviteSender {
+  private readonly account: AccountManager
+  private readonly options: InboxOptions
+  private readonly sent = new Map<string, { id: string; account: string }[]>()
+  private people: { identity: string; at: number; list: RecentPerson[] } | undefined
+
+  constructor(account: AccountManager, options: InboxOptions) {
+    this.account = account
+    this.options = options
+  }
+
+  async recent(): Promise<RecentPerson[]> {
+    const [identity, at] = [identityText(this.account), this.options.clock.now()]
+    if (!identity) return []
+    if (this.people?.identity === identity && at - this.people.at < RECENT_MS) return this.people.list
+    const people = await this.account.withCloud((api) => api.recentPeople())
+    this.people = { identity, at, list: people.map(({ account: _, ...person }) => person) }
+    return this.people.list
+  }
+
+  async send(request: InviteRequest): Promise<InviteSendResult> {
+    const { email, session: sessionName, access, link } = request
+    if (!this.account.signedIn) throw new AccountError('Sign in to Vantoro to invite people by email.', 'sign_in_required')
+    this.people = undefined
+    if (request.emailLink) {
+      await this.account.withCloud((api) => api.sendInvite({ email, sessionName, access, link }))
+      return { status: 'emailed' }
+    }
+    try {
+      return await this.sendSealed(request)
+    } catch (error) {
+      if (!refusedWith(error, 'stale_devices')) throw error
+      return this.sendSealed(request)
+    }
+  }
+
+  /** The invites to the room that went to the account with this token. Gives how many were withdrawn. */
+  async withdrawFor(room: string, token: string): Promise<number> {
+    const all = this.sent.get(room) ?? []
+    const theirs = all.filter(({ account }) => accountToken(room, account) === token)
+    this.sent.set(room, all.filter((invite) => !theirs.includes(invite)))
+    let withdrawn = 0
+    for (const { id } of theirs) {
+      try {
+        if (await this.account.withCloud((api) => api.withdrawInvite(id))) withdrawn++
+      } catch (error) {
+        this.options.log.info("an invite couldn't be withdrawn", { error: messageOf(error) })
+      }
+    }
+    return withdrawn
+  }
+
+  private async sendSealed({ email, session, access, link, room }: InviteRequest): Promise<InviteSendResult> {
+    const me = this.account.identity
+    const { account, user, devices } = await this.account.withCloud((api) => api.lookupInvitee(email))
+    if (!account || !user) return { status: 'no-account' }
+    const payload = JSON.stringify({ v: 1, link, session, host: me?.name, access, from: me?.userId, to: user.id })
+    const sealed = devices.flatMap(({ id, key }) => {
+      try {
+        return { device: id, ...seal(payload, key) }
+      } catch {
+        return []
+      }
+    })
+    if (sealed.length === 0) return { status: 'no-devices', name: user.name }
+    const { id } = await this.account.withCloud((api) => api.sendInvite({ email, sessionName: session, access, sealed }))
+    this.sent.set(room, [...(this.sent.get(room) ?? []), { id, account: user.id }].slice(-KEPT_PER_ROOM))
+    return { status: 'sent', name: user.name }
+  }
+}

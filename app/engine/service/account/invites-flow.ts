@@ -1,0 +1,104 @@
+// Invites by e-mail address: those that wait for this person, and those they send from a session.
+import { messageOf } from '@vantoro/core'
+import { InviteInbox, InviteSender, parseLink, refusedWith } from '../../access/index.ts'
+import type { AccountManager } from '../../access/index.ts'
+import { ServiceError, textParam } from '../base/index.ts'
+import type { CallTable, Flow, Params, ServiceContext } from '../base/index.ts'
+import type { OpenedLinks } from '../home/opened-links.ts'
+import type { LinkCheck } from '../starting/link-check.ts'
+import { inviteLink } from '../texts/session-texts.ts'
+import type { CallResult } from '../types/index.ts'
+import type { ProfilePictures } from './profile-pictures.ts'
+
+const ADDRESS = /^[^\s@<>]+@[^\s@<>]+\.[^\s@<>]{2,}$/
+const MAX_ADDRESS = 254
+const MAX_INVITED = 20
+const NOT_BY_MAIL =
+  "This session is hosted from this computer, so its link isn't sent through Vantoro's mail. Copy the link and send it yourself."
+
+export interface InvitesDeps {
+  account: AccountManager
+  links: Pick<LinkCheck, 'check'>
+  opened: Pick<OpenedLinks, 'show'>
+  pictures: Pick<ProfilePictures, 'fetchFromCloud'>
+}
+
+export class InvitesFlow implements Flow {
+  readonly sender: InviteSender
+  readonly calls: CallTable = {
+    'invites.send': (params) => this.send(params),
+    'invites.list': () => this.inbox.refresh().then(() => this.inbox.view()),
+    'invites.open': async ({ id }) => {
+      const { invite, link } = await this.inbox.open(textParam(id))
+      return { link, invite, preview: await this.deps.links.check(link) }
+    },
+    'invites.decline': ({ id }) => this.inbox.decline(textParam(id)),
+    'people.recent': () => this.sender.recent(),
+  }
+  readonly onStart = { account: () => this.inbox.start() }
+  readonly onStop = { timers: () => this.inbox.stop() }
+
+  private readonly ctx: ServiceContext
+  private readonly deps: InvitesDeps
+  private readonly inbox: InviteInbox
+
+  constructor(ctx: ServiceContext, deps: InvitesDeps) {
+    const { state, store, events, log } = ctx
+    const options = { clock: ctx.computer.clock, log, pollMs: ctx.options.invitePollMs }
+    this.ctx = ctx
+    this.deps = deps
+    this.inbox = new InviteInbox(deps.account, options)
+    this.sender = new InviteSender(deps.account, options)
+    this.inbox.on('change', () => {
+      state.invites = { incoming: this.inbox.view() }
+      store.changed()
+      for (const { from } of state.invites.incoming) if (from.picture) deps.pictures.fetchFromCloud(from.picture)
+    })
+    events.on('sessionStarted', ({ link }) => this.inbox.joined(link.room))
+    events.on('linkOpened', (opened) => {
+      if (opened.kind === 'invite') void this.openLink(opened.id, opened.invite)
+    })
+  }
+
+  /** Turns the opened link of an invite into that of its session, if the person still looks at it. */
+  private async openLink(opening: number, id: string): Promise<void> {
+    const { state, store } = this.ctx
+    try {
+      const { invite, link: text } = await this.inbox.open(id)
+      const link = parseLink(text)
+      if (link && state.opened?.id === opening)
+        this.deps.opened.show({ kind: 'session', link, name: invite.session, host: invite.from.name })
+    } catch (error) {
+      if (state.opened?.id !== opening) return
+      state.opened = null
+      store.notice({ level: 'warning', title: "Couldn't open the invite", body: messageOf(error) })
+    }
+  }
+
+  private async send(params: Params): Promise<CallResult<'invites.send'>> {
+    const { current: run, computer, store, log } = this.ctx
+    if (!run) throw new ServiceError("Start or join a session first: an invite is to the session you're in.")
+    const { view } = run
+    const email = textParam(params.email).trim().toLowerCase()
+    if (email.length > MAX_ADDRESS || !ADDRESS.test(email)) throw new ServiceError("That doesn't look like an email address.")
+    if (email === this.deps.account.identity?.email.toLowerCase()) throw new ServiceError("That's your own email address.")
+    const { link, access } = inviteLink(view, params.access === 'view' ? 'view' : 'edit')
+    const emailLink = params.emailLink === true
+    if (emailLink && view.relay.private) throw new ServiceError(NOT_BY_MAIL)
+
+    const result = await this.sender
+      .send({ email, access, link, session: view.name, emailLink, room: view.id })
+      .catch((error: unknown) => {
+        if (refusedWith(error, 'sign_in_required')) throw error
+        log.info("an invite wasn't sent", { error: messageOf(error) })
+        return { status: 'failed' as const, reason: messageOf(error) }
+      })
+    const { status } = result
+    if (run.isCurrent && status !== 'no-account' && status !== 'no-devices') {
+      const others = (view.invited ?? []).filter((entry) => entry.email !== email)
+      view.invited = [{ ...result, status, email, access, at: computer.clock.now() }, ...others].slice(0, MAX_INVITED)
+      store.changed()
+    }
+    return result
+  }
+}

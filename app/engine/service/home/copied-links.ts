@@ -1,0 +1,39 @@
+// The offer to join the session whose link the person copied.
+import { InviteOffers } from '../../access/index.ts'
+import { RelayApi, checkSession } from '../../storage/index.ts'
+import { textParam } from '../base/index.ts'
+import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
+
+export class CopiedLinks implements Flow {
+  readonly calls: CallTable = {
+    'clipboard.check': async ({ text }) => this.show(await this.offers.look(textParam(text), (room) => this.notOffered(room))),
+    'offer.dismiss': ({ room }) => this.show(this.offers.dismiss(textParam(room))),
+  }
+
+  private readonly ctx: ServiceContext
+  private readonly offers: InviteOffers
+
+  constructor(ctx: ServiceContext) {
+    const { computer, events } = ctx
+    this.ctx = ctx
+    this.offers = new InviteOffers((link) => checkSession(link, new RelayApi(link.server, { computer })))
+    events.on('linkOpened', (opened) => this.show(opened.kind === 'session' && this.offers.drop(opened.room)))
+    events.on('sessionChanged', (run) => this.show(run !== null && this.offers.drop(run.link.room)))
+  }
+
+  private notOffered(room: string): boolean {
+    const { session, pending, opened, recent } = this.ctx.state
+    return (
+      session?.id === room ||
+      pending !== null ||
+      (opened?.kind === 'session' && opened.room === room) ||
+      recent.some(({ id, role }) => id === room && role === 'host')
+    )
+  }
+
+  private show(changed: boolean): void {
+    if (!changed) return
+    this.ctx.state.offer = this.offers.current
+    this.ctx.store.changed()
+  }
+}

@@ -1,0 +1,92 @@
+// What only a session's host can do: remove and ban people, lift bans, and replace the invite links.
+import { messageOf } from '@vantoro/core'
+import type { ReplyMessage, SyncClient } from '@vantoro/core'
+import { banView } from '../../access/index.ts'
+import type { BanView, InviteSender } from '../../access/index.ts'
+import { ServiceError, textParam } from '../base/index.ts'
+import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
+import type { InviteLinks } from '../types/index.ts'
+import type { RunningSession } from './running-session.ts'
+
+type Request = Parameters<SyncClient['request']>[0]
+
+const OLD_SERVER = "The session's server is older than this app, so it can't do that. Update Vantoro where it runs."
+
+async function ask({ session }: RunningSession, request: Request): Promise<ReplyMessage> {
+  const reply = await session.client.request(request).catch((error: unknown) => {
+    throw new ServiceError(messageOf(error))
+  })
+  if (!reply.ok) throw new ServiceError(reply.message ?? "The session's server refused that.")
+  return reply
+}
+
+export class HostTools implements Flow {
+  readonly calls: CallTable = {
+    'session.remove': ({ peerId, ban }) => this.remove(textParam(peerId), ban === true),
+    'session.bans': () => this.keepBans({ t: 'bans' }),
+    'session.unban': ({ id }) => this.keepBans({ t: 'unban', id: textParam(id) }),
+    'session.rekey': () => this.rekey(),
+  }
+
+  private readonly ctx: ServiceContext
+  private readonly invites: Pick<InviteSender, 'withdrawFor'>
+
+  constructor(ctx: ServiceContext, invites: Pick<InviteSender, 'withdrawFor'>) {
+    this.ctx = ctx
+    this.invites = invites
+  }
+
+  private hosting(): RunningSession {
+    const run = this.ctx.current
+    if (!run) throw new ServiceError("You're not in a session.")
+    if (run.view.canRemove) return run
+    throw new ServiceError(run.hosting ? OLD_SERVER : "Only the session's host can do that.")
+  }
+
+  private async remove(clientId: string, ban: boolean): Promise<{ banned: boolean; text: string }> {
+    const run = this.hosting()
+    const peer = run.session.client.peers.find((other) => other.clientId === clientId)
+    if (!peer) throw new ServiceError("That person isn't in the session any more.")
+    if (peer.host) throw new ServiceError("The session's host can't be removed.")
+    run.people.removed.add(clientId)
+    const reply = await ask(run, { t: 'remove', clientId, ...(ban && { ban }) }).catch((error: unknown) => {
+      run.people.removed.delete(clientId)
+      throw error
+    })
+    if (ban) this.keepBans({ t: 'bans' }).catch(() => {})
+
+    const { name } = peer
+    if (!reply.banned) {
+      const text = ban
+        ? `${name} was removed, but their app gave nothing to ban them by: make new invite links to keep them out.`
+        : `${name} was removed. They can join again with the invite link.`
+      return { banned: false, text }
+    }
+    const withdrawn = reply.account && (await this.invites.withdrawFor(run.link.room, reply.account))
+    const invites = withdrawn ? ' The invite you sent them by email was withdrawn.' : ''
+    return { banned: true, text: `${name} was removed and banned. They can't join this session again.${invites}` }
+  }
+
+  private async keepBans(request: Request): Promise<BanView[]> {
+    const run = this.hosting()
+    const { bans = [] } = await ask(run, request)
+    run.view.bans = bans.map(banView)
+    this.ctx.store.changed()
+    return run.view.bans
+  }
+
+  private async rekey(): Promise<InviteLinks> {
+    const run = this.hosting()
+    const { keys } = await ask(run, { t: 'rekey' })
+    if (!keys || !run.hosting) throw new ServiceError("The session's server didn't give new keys.")
+    run.session.useKey(keys.editor)
+    run.link.key = keys.editor
+    Object.assign(run.hosting.record, { editorKey: keys.editor, viewerKey: keys.viewer })
+    run.hosting.passage?.doorsChanged()
+    await run.remember().catch((error: unknown) => this.ctx.log.warn("couldn't save the session's new keys", { error: messageOf(error) }))
+    run.refreshInvite()
+    run.tell("You made new invite links: the old ones don't work any more")
+    const { share, ...direct } = run.view.invite
+    return { ...direct, ...share }
+  }
+}
