@@ -1,5 +1,8 @@
 // Access to sessions: their links, this computer's identity in them, and the transports to their
 // relays.
+export * from './account/index.ts'
+export * from './invites/index.ts'
+export * from './pictures/index.ts'
 export * from './labels.ts'
 export * from './links/index.ts'
 export * from './passage/index.ts'

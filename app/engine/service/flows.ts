@@ -1,8 +1,13 @@
 // The flows of the service, each made with the few others that it calls. A new subject is a new file
 // and a line here.
+import { AccountFlow } from './account/account-flow.ts'
+import { InvitesFlow } from './account/invites-flow.ts'
+import { NameSync } from './account/name-sync.ts'
+import { ProfilePictures } from './account/profile-pictures.ts'
 import type { Flow, ServiceContext } from './base/index.ts'
 import { Diagnostics } from './diagnostics/diagnostics.ts'
 import { systemCalls } from './diagnostics/system-calls.ts'
+import { CopiedLinks } from './home/copied-links.ts'
 import { OpenSet } from './home/open-set.ts'
 import { OpenedLinks } from './home/opened-links.ts'
 import { RecentSessions } from './home/recent-sessions.ts'
@@ -16,6 +21,7 @@ import { ConflictList } from './running/conflict-list.ts'
 import { ConnectionEvents } from './running/connection-events.ts'
 import { ContentChecks } from './running/content-checks.ts'
 import { DeviceCaptures } from './running/device-captures.ts'
+import { HostTools } from './running/host-tools.ts'
 import { OwnUndo } from './running/own-undo.ts'
 import { PairingQuestions } from './running/pairing-questions.ts'
 import { PluginRenders } from './running/plugin-renders.ts'
@@ -63,7 +69,7 @@ export function buildFlows(ctx: ServiceContext) {
   const watcher = add(new LiveWatcher(ctx))
   const recent = add(new RecentSessions(ctx, lives))
   const openSet = add(new OpenSet(ctx, { lives, recent }))
-  add(new OpenedLinks(ctx))
+  const opened = add(new OpenedLinks(ctx))
 
   const runner = add(new SessionRunner(ctx, { watcher, recent, flows: () => all }))
   add(new ConnectionEvents(ctx, { runner, recent }))
@@ -85,6 +91,13 @@ export function buildFlows(ctx: ServiceContext) {
   const hosting = add(new HostFlow(ctx, { guards, place, openSet, watcher, runner }))
   const joining = add(new JoinFlow(ctx, { guards, links, openSet, watcher, runner }))
   add(new LiveAccess(ctx, { watcher, runner }))
+
+  const { account } = add(new AccountFlow(ctx))
+  add(new NameSync(ctx, account))
+  const pictures = add(new ProfilePictures(ctx, account))
+  const invites = add(new InvitesFlow(ctx, { account, links, opened, pictures }))
+  add(new CopiedLinks(ctx))
+  add(new HostTools(ctx, invites.sender))
 
   const setup = add(new SetupState(ctx))
   const scripts = add(new ScriptKeeper(ctx, { setup, script }))

@@ -69,7 +69,12 @@ export class AccountManager extends Emitter<{ change: [] }> {
     super()
     const { computer, client, cloudUrl: cloud, log } = options
     this.options = options
-    this.cache = new AccountCache({ path: join(computer.dataDir, `account-${client}.json`), cloud, computer, log })
+    this.cache = new AccountCache({
+      path: join(computer.dataDir, `account-${client}.json`),
+      cloud,
+      computer,
+      log,
+    })
     this.credentials = new Credentials({ ...options, ended: () => this.ended() })
     this.flows = new SignInFlows({
       ...options,
@@ -124,7 +129,8 @@ export class AccountManager extends Emitter<{ change: [] }> {
     const { support, checkedAt, google } = this.cache
     const signingIn = this.flows.view()
     const view: AccountView = {
-      status: Object.keys(signingIn).length > 0 ? 'signing-in' : record ? 'signed-in' : 'signed-out',
+      status:
+        Object.keys(signingIn).length > 0 ? 'signing-in' : record ? 'signed-in' : 'signed-out',
       ...signingIn,
       ...(support && { support }),
       ...(offline && { offline }),
@@ -146,7 +152,8 @@ export class AccountManager extends Emitter<{ change: [] }> {
 
   /** Never fails. Whoever asks while one runs shares the one after it. */
   refresh(): Promise<void> {
-    if (!this.refreshing) return (this.refreshing = this.refreshNow().finally(() => (this.refreshing = undefined)))
+    if (!this.refreshing)
+      return (this.refreshing = this.refreshNow().finally(() => (this.refreshing = undefined)))
     return (this.queued ??= this.refreshing.then(() => {
       this.queued = undefined
       return this.refresh()
@@ -180,7 +187,9 @@ export class AccountManager extends Emitter<{ change: [] }> {
   async acceptTerms(): Promise<void> {
     const legal = this.record?.legal
     if (!legal) throw signInFirst()
-    await this.update((api) => api.acceptTerms({ terms: legal.terms.version, privacy: legal.privacy.version }))
+    await this.update((api) =>
+      api.acceptTerms({ terms: legal.terms.version, privacy: legal.privacy.version }),
+    )
   }
 
   async exportData(): Promise<{ json: string; fileName: string }> {
@@ -197,7 +206,8 @@ export class AccountManager extends Emitter<{ change: [] }> {
   }
 
   async confirmEmailChange(code: string): Promise<void> {
-    if (!this.emailChange) throw new AccountError('Start changing your email again.', 'code_expired')
+    if (!this.emailChange)
+      throw new AccountError('Start changing your email again.', 'code_expired')
     await this.update((api) => api.confirmEmailChange(code))
     this.cancelEmailChange()
     this.options.log.info("the account's email address changed")
@@ -241,7 +251,8 @@ export class AccountManager extends Emitter<{ change: [] }> {
 
   async storagePass(fresh: boolean): Promise<string> {
     const { pass: held, accountId: account } = this
-    if (!fresh && held?.account === account && held.expiresAt - this.now() > EXPIRY_MARGIN_MS) return held.pass
+    if (!fresh && held?.account === account && held.expiresAt - this.now() > EXPIRY_MARGIN_MS)
+      return held.pass
     this.pass = { ...(await this.withCloud((api) => api.storagePass())), account }
     return this.pass.pass
   }
@@ -288,7 +299,8 @@ export class AccountManager extends Emitter<{ change: [] }> {
       this.offline = error instanceof CloudError && error.offline
       if (!refusedWith(error, 'signed_out')) {
         this.failures++
-        if (!this.offline) options.log.warn("couldn't check the account", { error: messageOf(error) })
+        if (!this.offline)
+          options.log.warn("couldn't check the account", { error: messageOf(error) })
       } else if (generation === credentials.generation) await this.ended()
     }
     await this.keep(cache.account)
@@ -315,7 +327,9 @@ export class AccountManager extends Emitter<{ change: [] }> {
       this.registeredKey = registration
     } catch (error) {
       if (refusedWith(error, 'signed_out')) throw error
-      this.options.log.debug("couldn't register this computer's invite key", { error: messageOf(error) })
+      this.options.log.debug("couldn't register this computer's invite key", {
+        error: messageOf(error),
+      })
     }
   }
 

@@ -38,7 +38,12 @@ function outcomePage(ok: boolean, reason: string | undefined): string {
 const refuse = (response: ServerResponse, status: number, text: string): void =>
   void response.writeHead(status, { 'Content-Type': 'text/plain' }).end(text)
 
-export async function startSignIn(cloudUrl: string, device: string, method: string | undefined, computer: Pick<Computer, 'clock' | 'randomBytes'>): Promise<BrowserSignIn> {
+export async function startSignIn(
+  cloudUrl: string,
+  device: string,
+  method: string | undefined,
+  computer: Pick<Computer, 'clock' | 'randomBytes'>,
+): Promise<BrowserSignIn> {
   const { clock } = computer
   const { verifier, challenge } = newPkce(computer)
   const state = computer.randomBytes(24).toString('base64url')
@@ -47,7 +52,11 @@ export async function startSignIn(cloudUrl: string, device: string, method: stri
   const redirectUri = `http://127.0.0.1:${(server.address() as AddressInfo).port}/callback`
   const result = Promise.withResolvers<SignInCallback>()
   let held: ServerResponse | undefined
-  let cancelTimer = clock.after(SIGN_IN_MS, () => fail('Signing in took too long. Try again.'), true)
+  let cancelTimer = clock.after(
+    SIGN_IN_MS,
+    () => fail('Signing in took too long. Try again.'),
+    true,
+  )
 
   function close(): void {
     server.close().closeAllConnections()

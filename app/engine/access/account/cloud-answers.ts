@@ -69,7 +69,9 @@ export interface RecentPerson {
   avatarUrl?: string
 }
 
-export function badAnswer(message = "Vantoro answered in a way this app doesn't understand."): never {
+export function badAnswer(
+  message = "Vantoro answered in a way this app doesn't understand.",
+): never {
   throw new CloudError(502, 'bad_answer', message)
 }
 

@@ -2,7 +2,18 @@
 import { isPlainObject, messageOf, parseJson, timeoutSignal } from '@vantoro/core'
 import type { Computer } from '../../live/index.ts'
 import type { SealedInvite } from '../invites/sealed-invite.ts'
-import { accountOf, badAnswer, codeTimesOf, hasTexts, inviteOf, numberOr, sessionOf, signInOf, textsOf, tokensOf } from './cloud-answers.ts'
+import {
+  accountOf,
+  badAnswer,
+  codeTimesOf,
+  hasTexts,
+  inviteOf,
+  numberOr,
+  sessionOf,
+  signInOf,
+  textsOf,
+  tokensOf,
+} from './cloud-answers.ts'
 import type { Answer } from './cloud-answers.ts'
 import { CloudError } from './errors.ts'
 
@@ -78,11 +89,15 @@ export class CloudApi {
     return this.request('GET', '/api/info')
   }
 
-  async exchange(json: FromDevice & Record<'code' | 'verifier' | 'redirectUri' | 'deviceKey', string>) {
+  async exchange(
+    json: FromDevice & Record<'code' | 'verifier' | 'redirectUri' | 'deviceKey', string>,
+  ) {
     return signInOf(await this.request('POST', '/api/auth/token', { json }))
   }
 
-  async emailStart(json: Record<'email' | 'challenge' | 'device' | 'deviceKey', string> & { proof: DeviceProof }) {
+  async emailStart(
+    json: Record<'email' | 'challenge' | 'device' | 'deviceKey', string> & { proof: DeviceProof },
+  ) {
     const answer = await this.request('POST', '/api/auth/email/start', { json })
     if (!hasTexts(answer, 'flow', 'email')) return badAnswer()
     return { flow: answer.flow, email: answer.email, ...codeTimesOf(answer) }
@@ -102,7 +117,9 @@ export class CloudApi {
   }
 
   async refresh(refreshToken: string, proof: DeviceProof) {
-    return tokensOf(await this.request('POST', '/api/auth/refresh', { json: { refreshToken, proof } }))
+    return tokensOf(
+      await this.request('POST', '/api/auth/refresh', { json: { refreshToken, proof } }),
+    )
   }
 
   async logout() {
@@ -135,7 +152,10 @@ export class CloudApi {
   }
 
   async startEmailChange(email: string) {
-    const answer = await this.request('POST', '/api/me/email', { json: { email }, stepUp: 'email-change' })
+    const answer = await this.request('POST', '/api/me/email', {
+      json: { email },
+      stepUp: 'email-change',
+    })
     return hasTexts(answer, 'email') ? { email: answer.email, ...codeTimesOf(answer) } : badAnswer()
   }
 
@@ -165,7 +185,9 @@ export class CloudApi {
 
   async storagePass() {
     const { pass, expiresAt } = await this.request('POST', '/api/storage/pass')
-    return typeof pass === 'string' && typeof expiresAt === 'number' ? { pass, expiresAt } : badAnswer()
+    return typeof pass === 'string' && typeof expiresAt === 'number'
+      ? { pass, expiresAt }
+      : badAnswer()
   }
 
   async setInviteKey(key: string) {
@@ -173,11 +195,15 @@ export class CloudApi {
   }
 
   async lookupInvitee(email: string) {
-    const { account, user, devices } = await this.request('POST', '/api/invites/lookup', { json: { email } })
+    const { account, user, devices } = await this.request('POST', '/api/invites/lookup', {
+      json: { email },
+    })
     if (typeof account !== 'boolean' || !Array.isArray(devices)) return badAnswer()
     return {
       account,
-      user: hasTexts(user, 'id', 'name') ? { id: user.id, name: user.name, ...textsOf(user, 'avatarUrl') } : undefined,
+      user: hasTexts(user, 'id', 'name')
+        ? { id: user.id, name: user.name, ...textsOf(user, 'avatarUrl') }
+        : undefined,
       devices: devices.filter((device: unknown) => hasTexts(device, 'id', 'key')),
     }
   }
@@ -205,14 +231,23 @@ export class CloudApi {
     const { people } = await this.request('GET', '/api/people/recent')
     return (Array.isArray(people) ? people : [])
       .filter((person: unknown) => hasTexts(person, 'email'))
-      .map((person) => ({ email: person.email, ...textsOf(person, 'name', 'avatarUrl'), account: person.account === true }))
+      .map((person) => ({
+        email: person.email,
+        ...textsOf(person, 'name', 'avatarUrl'),
+        account: person.account === true,
+      }))
   }
 
   private async request(method: string, path: string, exchange: Exchange = {}): Promise<Answer> {
     return objectIn(await this.send(method, path, exchange)) ?? badAnswer()
   }
 
-  private async send(method: string, path: string, exchange: Exchange, mayRenew = true): Promise<Uint8Array<ArrayBuffer>> {
+  private async send(
+    method: string,
+    path: string,
+    exchange: Exchange,
+    mayRenew = true,
+  ): Promise<Uint8Array<ArrayBuffer>> {
     const { tokens } = this
     const { json, raw, stepUp } = exchange
     const token = await tokens?.access()
@@ -232,7 +267,11 @@ export class CloudApi {
 
     const { status, headers } = response
     const detail = objectIn(body)
-    const { code = 'error', error = `Vantoro answered ${status}.` } = textsOf(detail ?? {}, 'code', 'error')
+    const { code = 'error', error = `Vantoro answered ${status}.` } = textsOf(
+      detail ?? {},
+      'code',
+      'error',
+    )
     const expired = code === 'token_expired'
     if (expired && status === 401 && token && mayRenew) {
       if (await tokens?.renewed(token)) return this.send(method, path, exchange, false)

@@ -81,7 +81,10 @@ export class Credentials implements TokenSource {
     this.generation++
     const keys = [...this.provisional]
     this.provisional.clear()
-    await Promise.all([this.keep(tokens), ...keys.map(([name, pair]) => this.storeKeys(name, pair))])
+    await Promise.all([
+      this.keep(tokens),
+      ...keys.map(([name, pair]) => this.storeKeys(name, pair)),
+    ])
   }
 
   async forget(): Promise<void> {
@@ -123,7 +126,10 @@ export class Credentials implements TokenSource {
     return this.withApi(use, this)
   }
 
-  private async withApi<Result>(use: (api: CloudApi) => Promise<Result>, tokens: TokenSource | undefined): Promise<Result> {
+  private async withApi<Result>(
+    use: (api: CloudApi) => Promise<Result>,
+    tokens: TokenSource | undefined,
+  ): Promise<Result> {
     const api = new CloudApi(this.options.cloudUrl, this.options.computer, tokens)
     try {
       return await use(api)
@@ -157,7 +163,11 @@ export class Credentials implements TokenSource {
     this.remembered = await this.write('refresh', refreshToken, warning)
   }
 
-  private async loadKeys(name: KeyName, make: () => KeyPair | Promise<KeyPair>, fits: (pair: KeyPair) => boolean): Promise<KeyPair> {
+  private async loadKeys(
+    name: KeyName,
+    make: () => KeyPair | Promise<KeyPair>,
+    fits: (pair: KeyPair) => boolean,
+  ): Promise<KeyPair> {
     const text = await this.read(`${name}-key`)
     const stored = parseJson(text ?? '')
     if (hasTexts(stored, 'publicKey', 'privateKey') && fits(stored)) return stored
@@ -177,7 +187,10 @@ export class Credentials implements TokenSource {
     try {
       return await secrets.get(`${client}-${word}`)
     } catch (error) {
-      log.warn("couldn't read a stored secret; signing in again fixes it", { secret: word, error: messageOf(error) })
+      log.warn("couldn't read a stored secret; signing in again fixes it", {
+        secret: word,
+        error: messageOf(error),
+      })
       return undefined
     }
   }

@@ -24,7 +24,10 @@ export interface SentCode {
 export interface SignInView {
   signInUrl?: string
   emailCode?: SentCode
-  signup?: Omit<SignupTicket, 'ticket' | 'expiresIn'> & { expiresAt: number; human?: { url: string } }
+  signup?: Omit<SignupTicket, 'ticket' | 'expiresIn'> & {
+    expiresAt: number
+    human?: { url: string }
+  }
 }
 
 interface PendingSignup {
@@ -43,8 +46,10 @@ export interface SignInDeps {
   refresh(): void
 }
 
-export const sentCode = (now: number, { email, resendIn, expiresIn }: { email: string; resendIn: number; expiresIn: number }): SentCode =>
-  ({ email, resendAt: now + resendIn, expiresAt: now + expiresIn })
+export const sentCode = (
+  now: number,
+  { email, resendIn, expiresIn }: { email: string; resendIn: number; expiresIn: number },
+): SentCode => ({ email, resendAt: now + resendIn, expiresAt: now + expiresIn })
 
 const startAgain = () => new AccountError('Start signing in again.', 'login_expired')
 
@@ -90,8 +95,17 @@ export class SignInFlows {
     this.browser?.cancel()
     this.browser = this.signup = undefined
     const { verifier, challenge } = newPkce(computer)
-    const proof = credentials.proof('signin-start', sha256Hex(`${email.trim().toLowerCase()}\n${challenge}`))
-    const body = { email, challenge, device: computer.hostName, deviceKey: credentials.deviceKey, proof }
+    const proof = credentials.proof(
+      'signin-start',
+      sha256Hex(`${email.trim().toLowerCase()}\n${challenge}`),
+    )
+    const body = {
+      email,
+      challenge,
+      device: computer.hostName,
+      deviceKey: credentials.deviceKey,
+      proof,
+    }
     try {
       const answer = await credentials.anonymous((api) => api.emailStart(body))
       const shown = sentCode(computer.clock.now(), answer)
@@ -111,7 +125,10 @@ export class SignInFlows {
     return this.inEmailFlow(async ({ flow, shown }) => {
       try {
         const { resendIn } = await credentials.anonymous((api) => api.emailResend(flow))
-        Object.assign(shown, sentCode(computer.clock.now(), { ...shown, resendIn, expiresIn: RESENT_CODE_MS }))
+        Object.assign(
+          shown,
+          sentCode(computer.clock.now(), { ...shown, resendIn, expiresIn: RESENT_CODE_MS }),
+        )
       } catch (error) {
         if (error instanceof CloudError && error.code === 'resend_too_soon' && error.retryAfterMs)
           shown.resendAt = computer.clock.now() + error.retryAfterMs
@@ -136,16 +153,25 @@ export class SignInFlows {
     const name = shown.existing ? '' : givenName.trim()
     const accept = { terms: shown.terms.version, privacy: shown.privacy.version }
     try {
-      const body = { ticket, ...(name && { name }), accept, ...(await this.fromDevice('signup', sha256Hex(ticket))) }
+      const body = {
+        ticket,
+        ...(name && { name }),
+        accept,
+        ...(await this.fromDevice('signup', sha256Hex(ticket))),
+      }
       const session = await this.deps.credentials.anonymous((api) => api.signup(body))
       if (this.signup === pending) await this.take({ kind: 'session', ...session }, 'sign-up')
     } catch (error) {
-      if (error instanceof CloudError && this.signup === pending) await this.signupRefused(pending, error)
+      if (error instanceof CloudError && this.signup === pending)
+        await this.signupRefused(pending, error)
       throw asAccountError(error)
     }
   }
 
-  private async signupRefused({ shown }: PendingSignup, { code, message, detail }: CloudError): Promise<void> {
+  private async signupRefused(
+    { shown }: PendingSignup,
+    { code, message, detail }: CloudError,
+  ): Promise<void> {
     const { credentials, cloudUrl } = this.deps
     if (code === 'terms_changed') {
       const info = await credentials.anonymous((api) => api.info()).catch(() => undefined)
@@ -153,20 +179,24 @@ export class SignInFlows {
     } else if (code === 'human_required') {
       const page = hasTexts(detail?.human, 'url') ? URL.parse(detail.human.url) : null
       const check = page?.pathname === '/human' ? page.searchParams.get('s') : null
-      if (!check || !/^[0-9a-f]{64}$/.test(check)) throw new AccountError(message, 'human_unavailable')
+      if (!check || !/^[0-9a-f]{64}$/.test(check))
+        throw new AccountError(message, 'human_unavailable')
       // On our own service, wherever the answer points.
       shown.human = { url: `${new URL(cloudUrl).origin}/human?s=${check}` }
     } else if (code === 'signup_expired' || code === 'account_disabled') this.signup = undefined
     this.deps.changed()
   }
 
-  private async inEmailFlow(step: (open: NonNullable<SignInFlows['email']>) => Promise<void>): Promise<void> {
+  private async inEmailFlow(
+    step: (open: NonNullable<SignInFlows['email']>) => Promise<void>,
+  ): Promise<void> {
     const open = this.email
     if (!open) throw startAgain()
     try {
       await step(open)
     } catch (error) {
-      if (this.email === open && refusedWith(error, 'login_expired', 'invalid_grant')) this.email = undefined
+      if (this.email === open && refusedWith(error, 'login_expired', 'invalid_grant'))
+        this.email = undefined
       throw asAccountError(error)
     } finally {
       this.deps.changed()
@@ -201,11 +231,21 @@ export class SignInFlows {
     if (!this.signup) deps.refresh()
   }
 
-  private async redeem(browser: BrowserSignIn, callback: SignInCallback, way: string): Promise<void> {
+  private async redeem(
+    browser: BrowserSignIn,
+    callback: SignInCallback,
+    way: string,
+  ): Promise<void> {
     const { credentials, log } = this.deps
     const { code, verifier, redirectUri } = callback
     try {
-      const body = { code, verifier, redirectUri, deviceKey: credentials.deviceKey, ...(await this.fromDevice('signin', sha256Hex(code))) }
+      const body = {
+        code,
+        verifier,
+        redirectUri,
+        deviceKey: credentials.deviceKey,
+        ...(await this.fromDevice('signin', sha256Hex(code))),
+      }
       const answer = await credentials.anonymous((api) => api.exchange(body))
       if (this.browser !== browser) return
       await this.take(answer, way)

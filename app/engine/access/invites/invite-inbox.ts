@@ -15,7 +15,8 @@ const MAX_SESSION_NAME = 120
 
 const SENT_BEFORE = 'It was sent to your other computers, before this one could receive invites.'
 const FOR_ANOTHER = "This computer can't open it (it was sealed for another of your computers)."
-const SIGN_IN = 'Sign in to Vantoro with the email address the invite was sent to, then open it again.'
+const SIGN_IN =
+  'Sign in to Vantoro with the email address the invite was sent to, then open it again.'
 const NOT_WAITING =
   "This invite isn't waiting for the account you're signed in with: it was answered, it expired, or it was sent to another email address."
 
@@ -116,7 +117,9 @@ export class InviteInbox extends Emitter<{ change: [] }> {
       this.forget(id)
       this.account
         .withCloud((api) => api.answerInvite(id, 'accept'))
-        .catch((error: unknown) => this.options.log.info("couldn't mark an invite accepted", { error: messageOf(error) }))
+        .catch((error: unknown) =>
+          this.options.log.info("couldn't mark an invite accepted", { error: messageOf(error) }),
+        )
     }
   }
 
@@ -143,7 +146,8 @@ export class InviteInbox extends Emitter<{ change: [] }> {
     const { clock, log } = this.options
     this.cancelPoll?.()
     if (!this.stopFollowing || !this.account.signedIn) return
-    const failed = (error: unknown) => log.debug("couldn't ask for invites", { error: messageOf(error) })
+    const failed = (error: unknown) =>
+      log.debug("couldn't ask for invites", { error: messageOf(error) })
     this.cancelPoll = clock.after(ms, () => void this.refresh().catch(failed), true)
   }
 
@@ -154,7 +158,10 @@ export class InviteInbox extends Emitter<{ change: [] }> {
       const invites = await this.account.withCloud((api) => api.invites())
       this.failures = 0
       if (!current()) return
-      const take = (invite: AccountInvite) => ({ ...(this.items.get(invite.id) ?? this.unseal(invite)), invite })
+      const take = (invite: AccountInvite) => ({
+        ...(this.items.get(invite.id) ?? this.unseal(invite)),
+        invite,
+      })
       this.items = new Map(invites.map((invite) => [invite.id, take(invite)]))
       this.publish()
     } catch (error) {
@@ -169,16 +176,23 @@ export class InviteInbox extends Emitter<{ change: [] }> {
 
   private unseal(invite: AccountInvite): Omit<InboxItem, 'invite'> {
     const { id, sealed, from, sessionName } = invite
-    const unavailable = (why: string) => ({ session: sessionName, problem: `${why} Ask ${from.name} to invite you again.` })
+    const unavailable = (why: string) => ({
+      session: sessionName,
+      problem: `${why} Ask ${from.name} to invite you again.`,
+    })
     if (!sealed) return unavailable(SENT_BEFORE)
     const payload = this.payloadOf(sealed, from.id)
-    if (typeof payload !== 'string') return { link: payload.link, session: payload.session || sessionName }
+    if (typeof payload !== 'string')
+      return { link: payload.link, session: payload.session || sessionName }
     this.options.log.info("an invite doesn't open on this computer", { invite: id, step: payload })
     return unavailable(FOR_ANOTHER)
   }
 
   /** Or the step that failed. */
-  private payloadOf(sealed: SealedInvite, sender: string): { link: string; session: string } | string {
+  private payloadOf(
+    sealed: SealedInvite,
+    sender: string,
+  ): { link: string; session: string } | string {
     const { inviteKeys, accountId } = this.account
     if (!inviteKeys) return 'no key'
     let payload: unknown
@@ -187,7 +201,8 @@ export class InviteInbox extends Emitter<{ change: [] }> {
     } catch {
       return "doesn't open with this computer's key"
     }
-    if (!hasTexts(payload, 'link') || payload.v !== 1 || !parseLink(payload.link)) return "isn't an invite"
+    if (!hasTexts(payload, 'link') || payload.v !== 1 || !parseLink(payload.link))
+      return "isn't an invite"
     if (payload.to !== accountId || payload.from !== sender) return 'is for another account'
     const { session = '' } = textsOf(payload, 'session')
     return { link: payload.link, session: cleanText(session).slice(0, MAX_SESSION_NAME) }

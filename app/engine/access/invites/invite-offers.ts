@@ -9,7 +9,9 @@ export interface InviteOffer {
   host?: string
 }
 
-type CheckLink = (link: LinkParts) => Promise<{ name: string; host?: string | undefined } | undefined>
+type CheckLink = (
+  link: LinkParts,
+) => Promise<{ name: string; host?: string | undefined } | undefined>
 
 export class InviteOffers {
   current: InviteOffer | null = null
@@ -39,7 +41,12 @@ export class InviteOffers {
     const { server, room, key } = link
     if (!found || unwanted(room)) return this.set(null)
     const host = found.host || invite?.host
-    return this.set({ room, link: formatLink(server, room, key), name: found.name, ...(host && { host }) })
+    return this.set({
+      room,
+      link: formatLink(server, room, key),
+      name: found.name,
+      ...(host && { host }),
+    })
   }
 
   /** For as long as the engine runs. */

@@ -41,7 +41,8 @@ export class InviteSender {
   async recent(): Promise<RecentPerson[]> {
     const [identity, at] = [identityText(this.account), this.options.clock.now()]
     if (!identity) return []
-    if (this.people?.identity === identity && at - this.people.at < RECENT_MS) return this.people.list
+    if (this.people?.identity === identity && at - this.people.at < RECENT_MS)
+      return this.people.list
     const people = await this.account.withCloud((api) => api.recentPeople())
     this.people = { identity, at, list: people.map(({ account: _, ...person }) => person) }
     return this.people.list
@@ -49,7 +50,8 @@ export class InviteSender {
 
   async send(request: InviteRequest): Promise<InviteSendResult> {
     const { email, session: sessionName, access, link } = request
-    if (!this.account.signedIn) throw new AccountError('Sign in to Vantoro to invite people by email.', 'sign_in_required')
+    if (!this.account.signedIn)
+      throw new AccountError('Sign in to Vantoro to invite people by email.', 'sign_in_required')
     this.people = undefined
     if (request.emailLink) {
       await this.account.withCloud((api) => api.sendInvite({ email, sessionName, access, link }))
@@ -67,7 +69,10 @@ export class InviteSender {
   async withdrawFor(room: string, token: string): Promise<number> {
     const all = this.sent.get(room) ?? []
     const theirs = all.filter(({ account }) => accountToken(room, account) === token)
-    this.sent.set(room, all.filter((invite) => !theirs.includes(invite)))
+    this.sent.set(
+      room,
+      all.filter((invite) => !theirs.includes(invite)),
+    )
     let withdrawn = 0
     for (const { id } of theirs) {
       try {
@@ -79,11 +84,27 @@ export class InviteSender {
     return withdrawn
   }
 
-  private async sendSealed({ email, session, access, link, room }: InviteRequest): Promise<InviteSendResult> {
+  private async sendSealed({
+    email,
+    session,
+    access,
+    link,
+    room,
+  }: InviteRequest): Promise<InviteSendResult> {
     const me = this.account.identity
-    const { account, user, devices } = await this.account.withCloud((api) => api.lookupInvitee(email))
+    const { account, user, devices } = await this.account.withCloud((api) =>
+      api.lookupInvitee(email),
+    )
     if (!account || !user) return { status: 'no-account' }
-    const payload = JSON.stringify({ v: 1, link, session, host: me?.name, access, from: me?.userId, to: user.id })
+    const payload = JSON.stringify({
+      v: 1,
+      link,
+      session,
+      host: me?.name,
+      access,
+      from: me?.userId,
+      to: user.id,
+    })
     const sealed = devices.flatMap(({ id, key }) => {
       try {
         return { device: id, ...seal(payload, key) }
@@ -92,8 +113,13 @@ export class InviteSender {
       }
     })
     if (sealed.length === 0) return { status: 'no-devices', name: user.name }
-    const { id } = await this.account.withCloud((api) => api.sendInvite({ email, sessionName: session, access, sealed }))
-    this.sent.set(room, [...(this.sent.get(room) ?? []), { id, account: user.id }].slice(-KEPT_PER_ROOM))
+    const { id } = await this.account.withCloud((api) =>
+      api.sendInvite({ email, sessionName: session, access, sealed }),
+    )
+    this.sent.set(
+      room,
+      [...(this.sent.get(room) ?? []), { id, account: user.id }].slice(-KEPT_PER_ROOM),
+    )
     return { status: 'sent', name: user.name }
   }
 }

@@ -1,5 +1,13 @@
 // A box that only one computer can open: X25519 with a one-time key, HKDF-SHA256 and AES-256-GCM.
-import { createCipheriv, createDecipheriv, createPrivateKey, createPublicKey, diffieHellman, hkdfSync, randomBytes } from 'node:crypto'
+import {
+  createCipheriv,
+  createDecipheriv,
+  createPrivateKey,
+  createPublicKey,
+  diffieHellman,
+  hkdfSync,
+  randomBytes,
+} from 'node:crypto'
 import type { KeyObject } from 'node:crypto'
 import { INVITE_SEAL_LABEL } from '../labels.ts'
 
@@ -23,9 +31,14 @@ export interface SealedInvite {
 const bytesOf = (text: string): Buffer => Buffer.from(text, 'base64url')
 
 const privateKeyOf = (text: string): KeyObject =>
-  createPrivateKey({ key: Buffer.concat([PKCS8_HEAD, bytesOf(text)]), format: 'der', type: 'pkcs8' })
+  createPrivateKey({
+    key: Buffer.concat([PKCS8_HEAD, bytesOf(text)]),
+    format: 'der',
+    type: 'pkcs8',
+  })
 
-const publicHalf = (privateKey: string): string => privateKeyOf(privateKey).export({ format: 'jwk' }).x!
+const publicHalf = (privateKey: string): string =>
+  privateKeyOf(privateKey).export({ format: 'jwk' }).x!
 
 export function newInviteKeys(): KeyPair {
   const privateKey = randomBytes(32).toString('base64url')
@@ -47,14 +60,27 @@ function sharedSecret(privateKey: string, x: string): Buffer {
 }
 
 const boxKey = (secret: Buffer, epk: string, recipient: string): Buffer =>
-  Buffer.from(hkdfSync('sha256', secret, Buffer.concat([bytesOf(epk), bytesOf(recipient)]), INVITE_SEAL_LABEL, 32))
+  Buffer.from(
+    hkdfSync(
+      'sha256',
+      secret,
+      Buffer.concat([bytesOf(epk), bytesOf(recipient)]),
+      INVITE_SEAL_LABEL,
+      32,
+    ),
+  )
 
-const associatedData = (recipient: string): Buffer => Buffer.from(`${INVITE_SEAL_LABEL}\n${recipient}`)
+const associatedData = (recipient: string): Buffer =>
+  Buffer.from(`${INVITE_SEAL_LABEL}\n${recipient}`)
 
 export function seal(plaintext: string | Uint8Array, recipient: string): SealedInvite {
   const { publicKey: epk, privateKey } = newInviteKeys()
   const nonce = randomBytes(NONCE_BYTES)
-  const cipher = createCipheriv('aes-256-gcm', boxKey(sharedSecret(privateKey, recipient), epk, recipient), nonce)
+  const cipher = createCipheriv(
+    'aes-256-gcm',
+    boxKey(sharedSecret(privateKey, recipient), epk, recipient),
+    nonce,
+  )
   cipher.setAAD(associatedData(recipient))
   const ct = Buffer.concat([cipher.update(plaintext), cipher.final(), cipher.getAuthTag()])
   return { epk, nonce: nonce.toString('base64url'), ct: ct.toString('base64url') }

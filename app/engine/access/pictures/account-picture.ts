@@ -17,7 +17,9 @@ export interface PictureSync {
 }
 
 /** `use` is the picture that this computer takes from the account; null for none. */
-export async function syncAccountPicture(sync: PictureSync): Promise<{ synced: boolean; use?: string | null }> {
+export async function syncAccountPicture(
+  sync: PictureSync,
+): Promise<{ synced: boolean; use?: string | null }> {
   const { local, remote, cache } = sync
   if (local === remote) return { synced: true }
   if (sync.dirty || (!remote && sync.syncedWith !== sync.account)) {
@@ -31,7 +33,8 @@ export async function syncAccountPicture(sync: PictureSync): Promise<{ synced: b
   }
   if (remote) {
     const { bytes, sha256 } = preparePicture((await cache.get(remote)) ?? (await sync.download()))
-    if (sha256 !== remote) throw new PictureError("The account's picture isn't the one it says it is.")
+    if (sha256 !== remote)
+      throw new PictureError("The account's picture isn't the one it says it is.")
     await cache.put(bytes, remote)
   }
   return { synced: true, use: remote }

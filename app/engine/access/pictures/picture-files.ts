@@ -1,7 +1,14 @@
 // Profile pictures on disk, by the hash of their bytes, and their pixels for the script in Live.
 import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { PICTURE_MIME, isPictureHash, pictureInfo, pictureMetadata, pictureProblem, stripPictureMetadata } from '@vantoro/core'
+import {
+  PICTURE_MIME,
+  isPictureHash,
+  pictureInfo,
+  pictureMetadata,
+  pictureProblem,
+  stripPictureMetadata,
+} from '@vantoro/core'
 import type { Computer } from '../../live/index.ts'
 import { sha256Hex } from '../account/credentials.ts'
 
@@ -36,7 +43,8 @@ class WholeFiles {
   }
 
   write(path: string, bytes: Uint8Array): Promise<void> {
-    const write = this.writing.get(path) ?? this.writeNow(path, bytes).finally(() => this.writing.delete(path))
+    const write =
+      this.writing.get(path) ?? this.writeNow(path, bytes).finally(() => this.writing.delete(path))
     this.writing.set(path, write)
     return write
   }
@@ -68,8 +76,10 @@ export class PictureCache {
 
   async put(bytes: Uint8Array, expected?: string): Promise<string> {
     const hash = sha256Hex(bytes)
-    if (expected !== undefined && hash !== expected) throw new PictureError("The picture didn't arrive whole.")
-    const problem = pictureProblem(bytes) ?? (pictureMetadata(bytes).length > 0 && 'it carries metadata')
+    if (expected !== undefined && hash !== expected)
+      throw new PictureError("The picture didn't arrive whole.")
+    const problem =
+      pictureProblem(bytes) ?? (pictureMetadata(bytes).length > 0 && 'it carries metadata')
     if (problem) throw new PictureError(`Not a profile picture: ${problem}.`)
     await this.files.write(this.path(hash), bytes)
     return hash
@@ -112,7 +122,12 @@ export class PicturePixels {
   }
 
   /** False when the file was there already. */
-  async put(hash: string, side: number, rgba: unknown, has: (hash: string) => Promise<boolean>): Promise<boolean> {
+  async put(
+    hash: string,
+    side: number,
+    rgba: unknown,
+    has: (hash: string) => Promise<boolean>,
+  ): Promise<boolean> {
     if (!isPictureHash(hash)) throw new PictureError("That isn't a picture.")
     const sideFits = Number.isInteger(side) && side >= MIN_PIXELS_SIDE && side <= MAX_PIXELS_SIDE
     if (!sideFits || !(rgba instanceof Uint8Array) || rgba.length !== side * side * 4)

@@ -58,7 +58,10 @@ export class SessionPictures extends Emitter<{ ready: [hash: string] }> {
         return true
       } catch (error) {
         if (isFinal(error)) {
-          log.info("the session's server didn't take the profile picture", { status: error.status, error: error.message })
+          log.info("the session's server didn't take the profile picture", {
+            status: error.status,
+            error: error.message,
+          })
           break
         }
         if (!this.stopped) await this.pauses.wait(pause)
@@ -97,13 +100,19 @@ export class SessionPictures extends Emitter<{ ready: [hash: string] }> {
     const { api, room, key, cache, clock, log } = this.options
     try {
       if (!(await cache.has(hash)))
-        await cache.put(await api.getPicture(room, key(), hash, WAIT_MS, this.requests.signal), hash)
+        await cache.put(
+          await api.getPicture(room, key(), hash, WAIT_MS, this.requests.signal),
+          hash,
+        )
       if (!this.stopped) this.emit('ready', hash)
     } catch (error) {
       if (this.stopped) return
       this.taken.delete(hash)
       this.failedAt.set(hash, clock.monotonic())
-      log.debug("a collaborator's picture couldn't be fetched", { sha: hash, error: messageOf(error) })
+      log.debug("a collaborator's picture couldn't be fetched", {
+        sha: hash,
+        error: messageOf(error),
+      })
     }
   }
 }

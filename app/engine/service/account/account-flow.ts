@@ -44,7 +44,10 @@ export class AccountFlow implements Flow {
     }))
     ctx.state.account = account.view()
     account.on('change', () => this.show())
-    hooks.storagePass = { signedIn: () => account.signedIn, pass: (fresh) => account.storagePass(fresh) }
+    hooks.storagePass = {
+      signedIn: () => account.signedIn,
+      pass: (fresh) => account.storagePass(fresh),
+    }
   }
 
   sessionOptions({ link }: RunningSession) {
@@ -53,7 +56,11 @@ export class AccountFlow implements Flow {
   }
 
   private async start(): Promise<void> {
-    await this.account.start().catch((error: unknown) => this.ctx.log.error("the account couldn't start", { error: messageOf(error) }))
+    await this.account
+      .start()
+      .catch((error: unknown) =>
+        this.ctx.log.error("the account couldn't start", { error: messageOf(error) }),
+      )
     this.show()
   }
 
@@ -63,7 +70,8 @@ export class AccountFlow implements Flow {
   }
 
   private signUp({ accept, name }: Params): Promise<void> {
-    if (accept !== true) throw new ServiceError('Accept the Terms of Service and the Privacy Policy to continue.')
+    if (accept !== true)
+      throw new ServiceError('Accept the Terms of Service and the Privacy Policy to continue.')
     return this.account.flows.completeSignup(textParam(name).trim() || this.ctx.state.profile.name)
   }
 }

@@ -52,7 +52,8 @@ export class InvitesFlow implements Flow {
     this.inbox.on('change', () => {
       state.invites = { incoming: this.inbox.view() }
       store.changed()
-      for (const { from } of state.invites.incoming) if (from.picture) deps.pictures.fetchFromCloud(from.picture)
+      for (const { from } of state.invites.incoming)
+        if (from.picture) deps.pictures.fetchFromCloud(from.picture)
     })
     events.on('sessionStarted', ({ link }) => this.inbox.joined(link.room))
     events.on('linkOpened', (opened) => {
@@ -67,7 +68,12 @@ export class InvitesFlow implements Flow {
       const { invite, link: text } = await this.inbox.open(id)
       const link = parseLink(text)
       if (link && state.opened?.id === opening)
-        this.deps.opened.show({ kind: 'session', link, name: invite.session, host: invite.from.name })
+        this.deps.opened.show({
+          kind: 'session',
+          link,
+          name: invite.session,
+          host: invite.from.name,
+        })
     } catch (error) {
       if (state.opened?.id !== opening) return
       state.opened = null
@@ -77,11 +83,16 @@ export class InvitesFlow implements Flow {
 
   private async send(params: Params): Promise<CallResult<'invites.send'>> {
     const { current: run, computer, store, log } = this.ctx
-    if (!run) throw new ServiceError("Start or join a session first: an invite is to the session you're in.")
+    if (!run)
+      throw new ServiceError(
+        "Start or join a session first: an invite is to the session you're in.",
+      )
     const { view } = run
     const email = textParam(params.email).trim().toLowerCase()
-    if (email.length > MAX_ADDRESS || !ADDRESS.test(email)) throw new ServiceError("That doesn't look like an email address.")
-    if (email === this.deps.account.identity?.email.toLowerCase()) throw new ServiceError("That's your own email address.")
+    if (email.length > MAX_ADDRESS || !ADDRESS.test(email))
+      throw new ServiceError("That doesn't look like an email address.")
+    if (email === this.deps.account.identity?.email.toLowerCase())
+      throw new ServiceError("That's your own email address.")
     const { link, access } = inviteLink(view, params.access === 'view' ? 'view' : 'edit')
     const emailLink = params.emailLink === true
     if (emailLink && view.relay.private) throw new ServiceError(NOT_BY_MAIL)
@@ -96,7 +107,10 @@ export class InvitesFlow implements Flow {
     const { status } = result
     if (run.isCurrent && status !== 'no-account' && status !== 'no-devices') {
       const others = (view.invited ?? []).filter((entry) => entry.email !== email)
-      view.invited = [{ ...result, status, email, access, at: computer.clock.now() }, ...others].slice(0, MAX_INVITED)
+      view.invited = [
+        { ...result, status, email, access, at: computer.clock.now() },
+        ...others,
+      ].slice(0, MAX_INVITED)
       store.changed()
     }
     return result

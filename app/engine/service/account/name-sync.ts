@@ -37,7 +37,9 @@ export class NameSync implements Flow {
     if (this.again) return
     void this.holding(() =>
       this.syncNow().catch((error: unknown) =>
-        this.ctx.log.info("the name couldn't be synced with the account", { error: messageOf(error) }),
+        this.ctx.log.info("the name couldn't be synced with the account", {
+          error: messageOf(error),
+        }),
       ),
     )
   }
@@ -67,13 +69,17 @@ export class NameSync implements Flow {
     const { nameDirty, nameAccount } = config.current
     const local = state.profile.name
     if (local.trim() !== remote.trim()) {
-      const push = nameAccount === userId ? nameDirty || this.changedHere : !nameAccount && this.atStart === userId
+      const push =
+        nameAccount === userId
+          ? nameDirty || this.changedHere
+          : !nameAccount && this.atStart === userId
       if (!push) return this.use(remote)
       await this.account.rename(local)
       if (state.profile.name !== local) return
     }
     this.changedHere = false
-    if (nameDirty !== false || nameAccount !== userId) await config.save({ nameDirty: false, nameAccount: userId })
+    if (nameDirty !== false || nameAccount !== userId)
+      await config.save({ nameDirty: false, nameAccount: userId })
   }
 
   private async use(accountName: string | undefined): Promise<void> {

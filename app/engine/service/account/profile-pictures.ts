@@ -1,7 +1,13 @@
 // The person's picture, in step with the account and the session, and other people's in the cache.
 import { join } from 'node:path'
 import { messageOf } from '@vantoro/core'
-import { PictureCache, PictureError, PicturePixels, preparePicture, syncAccountPicture } from '../../access/index.ts'
+import {
+  PictureCache,
+  PictureError,
+  PicturePixels,
+  preparePicture,
+  syncAccountPicture,
+} from '../../access/index.ts'
 import type { AccountManager, LinkParts } from '../../access/index.ts'
 import { RelayApi } from '../../storage/index.ts'
 import { ServiceError, textParam } from '../base/index.ts'
@@ -18,7 +24,8 @@ const refusal = (error: unknown, otherwise: string): ServiceError =>
 
 export class ProfilePictures implements Flow {
   readonly calls: CallTable = {
-    'profile.picture': async ({ data }) => this.use(data === null ? null : await this.keep(data), true),
+    'profile.picture': async ({ data }) =>
+      this.use(data === null ? null : await this.keep(data), true),
     'pictures.get': ({ sha256 }) => this.cache.url(textParam(sha256)),
     'pictures.raster': (params) => this.keepPixels(params),
   }
@@ -61,7 +68,8 @@ export class ProfilePictures implements Flow {
   }
 
   private fetchFromRelay({ server, room, key }: LinkParts, hash: string): void {
-    const download = () => new RelayApi(server, { computer: this.ctx.computer }).getPicture(room, key, hash, 0)
+    const download = () =>
+      new RelayApi(server, { computer: this.ctx.computer }).getPicture(room, key, hash, 0)
     this.fetchOnce(hash, download).catch(() => this.asked.delete(hash))
   }
 
@@ -100,7 +108,9 @@ export class ProfilePictures implements Flow {
 
   private async keepPixels({ sha256, side, rgba }: Params): Promise<void> {
     try {
-      await this.pixels.put(textParam(sha256), Number(side), bytesOf(rgba), (hash) => this.cache.has(hash))
+      await this.pixels.put(textParam(sha256), Number(side), bytesOf(rgba), (hash) =>
+        this.cache.has(hash),
+      )
     } catch (error) {
       throw refusal(error, "Those pixels couldn't be kept.")
     }
@@ -116,7 +126,11 @@ export class ProfilePictures implements Flow {
     run?.people.update()
     this.cacheChanged()
     if (differs)
-      run?.session.setPicture(picture).catch((error: unknown) => log.info("couldn't share the profile picture", { error: messageOf(error) }))
+      run?.session
+        .setPicture(picture)
+        .catch((error: unknown) =>
+          log.info("couldn't share the profile picture", { error: messageOf(error) }),
+        )
     const pictureAccount = !mine && this.account.accountId
     await config.save({ picture, pictureDirty: mine, ...(pictureAccount && { pictureAccount }) })
     if (mine) void this.sync()
@@ -127,7 +141,9 @@ export class ProfilePictures implements Flow {
     this.syncing = true
     const { choices } = this
     await this.syncNow(() => choices === this.choices).catch((error: unknown) =>
-      this.ctx.log.info("the profile picture couldn't be synced with the account", { error: messageOf(error) }),
+      this.ctx.log.info("the profile picture couldn't be synced with the account", {
+        error: messageOf(error),
+      }),
     )
     this.syncing = false
     if (choices !== this.choices) await this.sync()

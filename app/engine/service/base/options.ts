@@ -1,5 +1,6 @@
 // What a `CollabService` is made with.
 import type { Logger } from '@vantoro/core'
+import type { SecretStore } from '../../access/index.ts'
 import type { Computer, Endpoint } from '../../live/index.ts'
 import type { SessionOptions } from '../../session/index.ts'
 import type { openInLive } from '../../sets/index.ts'
@@ -7,11 +8,7 @@ import type { LiveProgram, closeLive } from '../../setup/index.ts'
 import type { StorageOverrides } from '../../storage/index.ts'
 import type { Profile } from '../types/index.ts'
 
-export interface SecretStore {
-  get(name: string): Promise<string | null>
-  set(name: string, value: string): Promise<void>
-  delete(name: string): Promise<void>
-}
+export type { SecretStore }
 
 export interface ServiceOptions extends Pick<
   SessionOptions,
@@ -41,6 +38,7 @@ export interface ServiceOptions extends Pick<
   /** In place of the stored one. */
   profile?: Pick<Profile, 'name' | 'color'>
   publishEveryMs?: number
+  invitePollMs?: number
   /** False: Live is watched without the app lock. */
   lock?: boolean
   /** False: the built-in relay listens to this computer only. */

@@ -6,7 +6,8 @@ import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 
 export class CopiedLinks implements Flow {
   readonly calls: CallTable = {
-    'clipboard.check': async ({ text }) => this.show(await this.offers.look(textParam(text), (room) => this.notOffered(room))),
+    'clipboard.check': async ({ text }) =>
+      this.show(await this.offers.look(textParam(text), (room) => this.notOffered(room))),
     'offer.dismiss': ({ room }) => this.show(this.offers.dismiss(textParam(room))),
   }
 
@@ -16,8 +17,12 @@ export class CopiedLinks implements Flow {
   constructor(ctx: ServiceContext) {
     const { computer, events } = ctx
     this.ctx = ctx
-    this.offers = new InviteOffers((link) => checkSession(link, new RelayApi(link.server, { computer })))
-    events.on('linkOpened', (opened) => this.show(opened.kind === 'session' && this.offers.drop(opened.room)))
+    this.offers = new InviteOffers((link) =>
+      checkSession(link, new RelayApi(link.server, { computer })),
+    )
+    events.on('linkOpened', (opened) =>
+      this.show(opened.kind === 'session' && this.offers.drop(opened.room)),
+    )
     events.on('sessionChanged', (run) => this.show(run !== null && this.offers.drop(run.link.room)))
   }
 

@@ -10,7 +10,8 @@ import type { RunningSession } from './running-session.ts'
 
 type Request = Parameters<SyncClient['request']>[0]
 
-const OLD_SERVER = "The session's server is older than this app, so it can't do that. Update Vantoro where it runs."
+const OLD_SERVER =
+  "The session's server is older than this app, so it can't do that. Update Vantoro where it runs."
 
 async function ask({ session }: RunningSession, request: Request): Promise<ReplyMessage> {
   const reply = await session.client.request(request).catch((error: unknown) => {
@@ -49,10 +50,12 @@ export class HostTools implements Flow {
     if (!peer) throw new ServiceError("That person isn't in the session any more.")
     if (peer.host) throw new ServiceError("The session's host can't be removed.")
     run.people.removed.add(clientId)
-    const reply = await ask(run, { t: 'remove', clientId, ...(ban && { ban }) }).catch((error: unknown) => {
-      run.people.removed.delete(clientId)
-      throw error
-    })
+    const reply = await ask(run, { t: 'remove', clientId, ...(ban && { ban }) }).catch(
+      (error: unknown) => {
+        run.people.removed.delete(clientId)
+        throw error
+      },
+    )
     if (ban) this.keepBans({ t: 'bans' }).catch(() => {})
 
     const { name } = peer
@@ -62,9 +65,13 @@ export class HostTools implements Flow {
         : `${name} was removed. They can join again with the invite link.`
       return { banned: false, text }
     }
-    const withdrawn = reply.account && (await this.invites.withdrawFor(run.link.room, reply.account))
+    const withdrawn =
+      reply.account && (await this.invites.withdrawFor(run.link.room, reply.account))
     const invites = withdrawn ? ' The invite you sent them by email was withdrawn.' : ''
-    return { banned: true, text: `${name} was removed and banned. They can't join this session again.${invites}` }
+    return {
+      banned: true,
+      text: `${name} was removed and banned. They can't join this session again.${invites}`,
+    }
   }
 
   private async keepBans(request: Request): Promise<BanView[]> {
@@ -83,7 +90,11 @@ export class HostTools implements Flow {
     run.link.key = keys.editor
     Object.assign(run.hosting.record, { editorKey: keys.editor, viewerKey: keys.viewer })
     run.hosting.passage?.doorsChanged()
-    await run.remember().catch((error: unknown) => this.ctx.log.warn("couldn't save the session's new keys", { error: messageOf(error) }))
+    await run
+      .remember()
+      .catch((error: unknown) =>
+        this.ctx.log.warn("couldn't save the session's new keys", { error: messageOf(error) }),
+      )
     run.refreshInvite()
     run.tell("You made new invite links: the old ones don't work any more")
     const { share, ...direct } = run.view.invite

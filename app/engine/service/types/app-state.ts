@@ -1,5 +1,6 @@
 // The state that the engine publishes. The window draws nothing else, and the main process turns its
 // changes into the tray and notifications.
+import type { AccountView, InviteView } from '../../access/index.ts'
 import type { LiveEdition as LiveProduct, SessionKind } from '@vantoro/core'
 import type { Hosting } from '../../live/index.ts'
 import type { StorageView } from '../../storage/index.ts'
@@ -205,21 +206,4 @@ export interface UpdateState {
   requirePlayer?: true
 }
 
-export interface AccountView {
-  status: 'signed-out' | 'signing-in' | 'signed-in'
-  user?: { id: string; name: string; email: string; avatarUrl?: string }
-  /** Sign-in pages are opened only on this address's origin. */
-  cloud: { url: string }
-}
-
-export interface InviteView {
-  id: string
-  from: { name: string; email: string; avatarUrl?: string; picture?: string }
-  /** The session's name. */
-  session: string
-  access: 'edit' | 'view'
-  at: number
-  expiresAt: number
-  /** Why it can't be opened here. */
-  unavailable?: string
-}
+export type { AccountView, InviteView }

@@ -158,18 +158,18 @@ export interface Calls {
 
   /** The main process opens the address. */
   'account.signIn': Call<{ method: string }, { url: string }>
-  'account.emailStart': Call<{ email: string }, { email: string }>
+  'account.emailStart': Call<{ email: string }, { email: string } | { url: string }>
   'account.emailResend': Call
   'account.emailVerify': Call<{ code: string }>
   'account.signUp': Call<{ accept: boolean; name?: string }>
   'account.cancelSignIn': Call
   'account.signOut': Call
-  'account.signOutOthers': Call<undefined, unknown>
+  'account.signOutOthers': Call<undefined, { signedOut: number }>
   'account.acceptTerms': Call
   /** The main process saves the JSON, empties it and adds `savedTo`. */
   'account.export': Call<undefined, { json: string; fileName: string; savedTo?: string }>
   'account.refresh': Call
-  'account.removeDevice': Call<ById, unknown>
+  'account.removeDevice': Call<ById>
   'account.rename': Call<{ name: string }>
   'account.changeEmail': Call<{ email: string }, { email: string }>
   'account.confirmEmail': Call<{ code: string }>

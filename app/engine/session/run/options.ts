@@ -7,6 +7,7 @@ import type {
   SyncEvents,
   SyncStatus,
 } from '@vantoro/core'
+import type { PictureCache } from '../../access/index.ts'
 import type { Computer, LiveBridgeOptions, ModalState, ParamRenames } from '../../live/index.ts'
 import type { FileSyncOptions } from '../../storage/index.ts'
 import type { LiveSyncEvents, WorkerOptions } from '../live-sync/index.ts'
@@ -46,6 +47,8 @@ export interface SessionOptions extends WorkerOptions {
   /** False: the session moves no files. */
   files?: false
   cacheDir?: string
+  /** With it, profile pictures are shared and fetched. */
+  pictures?: PictureCache
   transfers?: FileSyncOptions
   /** False: nothing is kept on disk. */
   state?: SessionStore | false

@@ -25,6 +25,7 @@ import { LiveFit } from './live-fit.ts'
 import { LiveReconnector } from './live-reconnector.ts'
 import { FORWARDED } from './options.ts'
 import type { LivePrefs, SessionEvents, SessionOptions } from './options.ts'
+import { PictureSharing } from './picture-sharing.ts'
 import { RelayWatch } from './relay-watch.ts'
 import type { OfflineInfo } from './relay-watch.ts'
 import { SessionReturnLanes } from './return-lanes.ts'
@@ -50,6 +51,7 @@ export class Session extends Emitter<SessionEvents> {
   readonly bridge: LiveBridge
   readonly client: SyncClient
   readonly files: FileSync | undefined
+  readonly pictures: PictureSharing | undefined
   readonly store: SessionStore | undefined
   readonly sync: LiveSync
   readonly undo: UndoHistory
@@ -80,6 +82,9 @@ export class Session extends Emitter<SessionEvents> {
     const client = (this.client = this.buildClient())
     const cacheDir = opts.cacheDir ?? join(computer.dataDir, 'cache')
     this.files = opts.files === false ? undefined : this.buildFiles(cacheDir)
+    this.pictures =
+      opts.pictures &&
+      new PictureSharing(client, { api, room: link.room, cache: opts.pictures, clock, log })
     const ownStore = peer === undefined ? undefined : SessionStore.forRoom(link.room, computer, log)
     this.store = (opts.state ?? ownStore) || undefined
     const sync = (this.sync = this.buildSync(cacheDir))
@@ -152,6 +157,7 @@ export class Session extends Emitter<SessionEvents> {
     const point = await this.store?.loadLatest()
     this.checkMayGoOn()
     if (point) this.restore(point)
+    this.pictures?.start()
     client.connect()
     this.netWatch.start()
     await client.whenSynced().catch(async (error: unknown) => {
@@ -180,6 +186,11 @@ export class Session extends Emitter<SessionEvents> {
     Object.assign(this.prefs, prefs)
     if (prefs.waitForPause !== undefined) this.sync.setPauseApply(prefs.waitForPause)
     this.bridge.prefs(this.prefs)
+  }
+
+  /** Null removes it. */
+  async setPicture(sha256: string | null): Promise<void> {
+    await this.pictures?.set(sha256)
   }
 
   useKey(key: string): void {
@@ -491,6 +502,7 @@ export class Session extends Emitter<SessionEvents> {
     const { reconnector, netWatch, busyWatch, relayWatch, undo, automation } = this
     for (const part of [reconnector, netWatch, busyWatch, relayWatch, undo, automation])
       part?.stop()
+    this.pictures?.stop()
     this.files?.leave()
     if (discard) this.files?.stop()
     else await this.sync.flush().catch(warn("could not save the session's state"))
