@@ -6,12 +6,14 @@ import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { messageOf } from '@vantoro/core'
 import { PassageService } from './passages/passage-service.ts'
+import { AccountService } from './accounts/account-service.ts'
 import { ProblemReports } from './problem-reports.ts'
 import { refusal } from './route.ts'
 import type { CloudResponse, CloudService } from './route.ts'
 
 export class Cloud {
   readonly passages = new PassageService()
+  readonly accounts = new AccountService()
   readonly problemReports = new ProblemReports()
   /** Listens after `listen`; a simulation hands it its connections instead. */
   readonly server = createServer((request, response) => void this.serve(request, response)).on(
@@ -21,7 +23,7 @@ export class Cloud {
   /** While set, every request is answered with this status. */
   failWith: number | undefined
 
-  private readonly services: readonly CloudService[] = [this.passages, this.problemReports]
+  private readonly services: readonly CloudService[] = [this.passages, this.accounts, this.problemReports]
 
   /** On the loopback address; gives the cloud's address. */
   async listen(port = 0): Promise<string> {
@@ -38,10 +40,19 @@ export class Cloud {
   }
 
   private async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { status, json = {} } = await this.answer(request).catch((error: unknown) =>
-      refusal(500, messageOf(error)),
-    )
-    response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(json))
+    const {
+      status,
+      json = {},
+      body,
+      headers,
+    } = await this.answer(request).catch((error: unknown) => refusal(500, messageOf(error)))
+    response
+      .writeHead(status, {
+        'Content-Type': 'application/json',
+        Date: new Date(this.accounts.now()).toUTCString(),
+        ...headers,
+      })
+      .end(body ?? JSON.stringify(json))
   }
 
   private async answer(request: IncomingMessage): Promise<CloudResponse> {

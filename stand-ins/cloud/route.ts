@@ -12,10 +12,13 @@ export interface CloudRequest {
 export interface CloudResponse {
   status: number
   json?: unknown
+  /** In place of `json`: a page or a picture. */
+  body?: string | Buffer
+  headers?: Record<string, string>
 }
 
 export interface Route {
-  method: 'GET' | 'POST' | 'PUT' | 'DELETE'
+  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   path: RegExp
   answer(request: CloudRequest): CloudResponse | Promise<CloudResponse>
 }

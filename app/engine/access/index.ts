@@ -1,6 +1,7 @@
 // Access to sessions: their links, this computer's identity in them, and the transports to their
 // relays.
-export * from './account/index.ts'
+export { AccountError, AccountManager, FileSecretStore, refusedWith } from './account/index.ts'
+export type { AccountView, SecretStore } from './account/index.ts'
 export * from './invites/index.ts'
 export * from './pictures/index.ts'
 export * from './labels.ts'

@@ -97,7 +97,7 @@ test('news is told once, and not at all when the window had the focus', async (t
 test('closing hides the window and hints at the tray once; the tray and a sign-in bring it back', async (t) => {
   const { engine, system, window, desktop, homeDir } = await startShell(t)
   const cloud = { url: 'https://cloud.example' }
-  engine.publish({ ...inSession(), account: { status: 'signing-in', cloud } })
+  engine.publish({ ...inSession(), account: { status: 'signing-in', devices: [], cloud } })
   const bounds = { x: 10, y: 20, width: 500, height: 600 }
   window.place(bounds)
   window.maximized = true
@@ -105,7 +105,7 @@ test('closing hides the window and hints at the tray once; the tray and a sign-i
 
   for (const bringBack of [
     system.tray!.click,
-    () => engine.publish({ account: { status: 'signed-in', cloud } }),
+    () => engine.publish({ account: { status: 'signed-in', devices: [], cloud } }),
   ]) {
     assert.deepEqual([window.close(), window.visible], [false, false])
     bringBack()

@@ -1,6 +1,6 @@
 // The records that the account service answers with, each checked on entry.
 import { isPlainObject } from '@vantoro/core'
-import type { SealedInvite } from '../invites/sealed-invite.ts'
+import type { SealedInvite } from './sealed-invite.ts'
 import { CloudError } from './errors.ts'
 
 export type Answer = Record<string, unknown>

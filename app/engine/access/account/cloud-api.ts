@@ -1,7 +1,7 @@
 // The client of the account service: its routes, one time limit, and one renewal of an expired token.
 import { isPlainObject, messageOf, parseJson, timeoutSignal } from '@vantoro/core'
 import type { Computer } from '../../live/index.ts'
-import type { SealedInvite } from '../invites/sealed-invite.ts'
+import type { SealedInvite } from './sealed-invite.ts'
 import {
   accountOf,
   badAnswer,

@@ -1,13 +1,9 @@
 // The invites that wait for this computer: polled from the account service, and unsealed here.
 import { Emitter, cleanText, isPictureHash, messageOf, parseJson } from '@vantoro/core'
 import type { Cancel, Clock, Logger } from '@vantoro/core'
-import type { AccountManager } from '../account/account-manager.ts'
-import { hasTexts, textsOf } from '../account/cloud-answers.ts'
-import type { AccountInvite, AccountUser } from '../account/cloud-answers.ts'
-import { AccountError, refusedWith } from '../account/errors.ts'
+import { AccountError, hasTexts, open, refusedWith, textsOf } from '../account/index.ts'
+import type { AccountInvite, AccountManager, AccountUser, SealedInvite } from '../account/index.ts'
 import { parseLink } from '../links/index.ts'
-import { open } from './sealed-invite.ts'
-import type { SealedInvite } from './sealed-invite.ts'
 
 const INVITE_POLL_MS = 20_000
 const MAX_POLL_MS = 300_000

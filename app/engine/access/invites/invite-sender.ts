@@ -1,12 +1,10 @@
 // Sends invites, sealed for each of the invitee's computers, and remembers whom they went to.
 import { messageOf } from '@vantoro/core'
-import type { AccountManager } from '../account/account-manager.ts'
-import type { RecentPerson } from '../account/cloud-answers.ts'
-import { AccountError, refusedWith } from '../account/errors.ts'
+import { AccountError, refusedWith, seal } from '../account/index.ts'
+import type { AccountManager, RecentPerson } from '../account/index.ts'
 import { accountToken } from '../people/index.ts'
 import { identityText } from './invite-inbox.ts'
 import type { InboxOptions } from './invite-inbox.ts'
-import { seal } from './sealed-invite.ts'
 
 const RECENT_MS = 60_000
 const KEPT_PER_ROOM = 100

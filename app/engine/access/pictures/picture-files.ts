@@ -10,7 +10,7 @@ import {
   stripPictureMetadata,
 } from '@vantoro/core'
 import type { Computer } from '../../live/index.ts'
-import { sha256Hex } from '../account/credentials.ts'
+import { sha256Hex } from '../account/index.ts'
 
 const MAX_URLS = 512
 const MIN_PIXELS_SIDE = 16

@@ -7,7 +7,12 @@ import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 export class CopiedLinks implements Flow {
   readonly calls: CallTable = {
     'clipboard.check': async ({ text }) =>
-      this.show(await this.offers.look(textParam(text), (room) => this.notOffered(room))),
+      this.show(
+        await this.offers.look(
+          textParam(text),
+          (room) => this.ctx.hooks.switcher?.notOffered(room) ?? false,
+        ),
+      ),
     'offer.dismiss': ({ room }) => this.show(this.offers.dismiss(textParam(room))),
   }
 
@@ -24,16 +29,6 @@ export class CopiedLinks implements Flow {
       this.show(opened.kind === 'session' && this.offers.drop(opened.room)),
     )
     events.on('sessionChanged', (run) => this.show(run !== null && this.offers.drop(run.link.room)))
-  }
-
-  private notOffered(room: string): boolean {
-    const { session, pending, opened, recent } = this.ctx.state
-    return (
-      session?.id === room ||
-      pending !== null ||
-      (opened?.kind === 'session' && opened.room === room) ||
-      recent.some(({ id, role }) => id === room && role === 'host')
-    )
   }
 
   private show(changed: boolean): void {

@@ -99,7 +99,9 @@ test("a sign-in page opens only on the account service's origin", async (t) => {
     return ok
   }
   assert.ok(!(await opens('account.signIn', 'https://cloud.example/in')), 'before the first state')
-  engine.publish({ account: { status: 'signed-out', cloud: { url: 'https://cloud.example/api' } } })
+  engine.publish({
+    account: { status: 'signed-out', devices: [], cloud: { url: 'https://cloud.example/api' } },
+  })
   assert.ok(await opens('account.signIn', 'https://cloud.example/in?x=1'))
   for (const url of [
     'https://cloud.example.evil.example/',
