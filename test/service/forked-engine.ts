@@ -51,7 +51,11 @@ export class ForkedEngine {
       },
     })
     this.process.on('message', (message) => {
-      this.messages.push(message as MessageFromEngine)
+      const received = message as MessageFromEngine
+      // As a main process with an empty store would answer.
+      if (received.t === 'secret')
+ return void this.process.send({ t: 'secret-result', id: received.id, ok: true }, () => {})
+      this.messages.push(received)
       for (const look of this.waits) look()
     })
     // The channel closes after its last message, which may be later than the exit.

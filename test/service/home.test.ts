@@ -188,6 +188,9 @@ test('opened links and the notice of a required update come and go', async (t) =
     /isn't a Vantoro invite link/,
   )
   await ann.call('link.open', { url: 'kestrin://join#i=abc&n=Jam' })
+  const { id, title } = ann.state.notices[0]!
+  equal(title, "Couldn't open the invite")
+  await ann.call('notice.dismiss', { id })
   await ann.call('link.open', { url: 'http://relay.test/r/room-1/?k=key' })
   await ann.call('link.dismiss', { id: 1 })
   deepEqual(ann.state.opened, {

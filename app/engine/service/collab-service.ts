@@ -3,6 +3,7 @@
 import { join } from 'node:path'
 import { Emitter, isPlainObject, noopLogger } from '@vantoro/core'
 import type { LogFields, Logger } from '@vantoro/core'
+import { AccountError } from '../access/index.ts'
 import { APP_VERSION, releaseBuild, thisComputer } from '../live/index.ts'
 import type { Computer, LiveBridge } from '../live/index.ts'
 import type { Session } from '../session/index.ts'
@@ -115,7 +116,11 @@ export class CollabService extends Emitter<ServiceEvents> {
     const handler = this.handlers.get(name)
     if (!handler) throw new ServiceError(`Unknown command: ${name}`)
     await this.settingsLoaded.promise
-    return handler(isPlainObject(params) ? params : {})
+    try {
+ return await handler(isPlainObject(params) ? params : {})
+} catch (error) {
+ throw error instanceof AccountError ? new ServiceError(error.message, error.code) : error
+}
   }
 
   setUpdate(update: UpdateState): void {

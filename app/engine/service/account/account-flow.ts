@@ -1,5 +1,6 @@
 // The account in the service: its start and stop, its place in the state, and the window's calls.
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { messageOf } from '@vantoro/core'
 import { AccountManager, FileSecretStore, accountToken } from '../../access/index.ts'
 import { cloudUrl } from '../../live/index.ts'
@@ -65,7 +66,9 @@ export class AccountFlow implements Flow {
   }
 
   private show(): void {
-    this.ctx.state.account = this.account.view()
+    const view = this.account.view()
+    if (isDeepStrictEqual(view, this.ctx.state.account)) return
+    this.ctx.state.account = view
     this.ctx.store.changed()
   }
 

@@ -17,8 +17,11 @@ test('after a failed start the engine still answers, and stops with code 0', asy
   const [answered, exited] = [Promise.withResolvers<unknown>(), Promise.withResolvers<number>()]
   let send = (_: unknown): void => {}
   const port: ParentPort = {
-    post: (message) =>
-      message.t === 'result' ? answered.resolve(message) : void posted.push(message),
+    post: (message) => {
+      if (message.t === 'secret') send({ t: 'secret-result', id: message.id, ok: true })
+      else if (message.t === 'result') answered.resolve(message)
+      else posted.push(message)
+    },
     postLast: async (message) => void posted.push(message),
     listen: (onMessage) => (send = onMessage),
   }
