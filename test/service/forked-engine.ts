@@ -54,7 +54,7 @@ export class ForkedEngine {
       const received = message as MessageFromEngine
       // As a main process with an empty store would answer.
       if (received.t === 'secret')
- return void this.process.send({ t: 'secret-result', id: received.id, ok: true }, () => {})
+        return void this.process.send({ t: 'secret-result', id: received.id, ok: true }, () => {})
       this.messages.push(received)
       for (const look of this.waits) look()
     })

@@ -117,10 +117,10 @@ export class CollabService extends Emitter<ServiceEvents> {
     if (!handler) throw new ServiceError(`Unknown command: ${name}`)
     await this.settingsLoaded.promise
     try {
- return await handler(isPlainObject(params) ? params : {})
-} catch (error) {
- throw error instanceof AccountError ? new ServiceError(error.message, error.code) : error
-}
+      return await handler(isPlainObject(params) ? params : {})
+    } catch (error) {
+      throw error instanceof AccountError ? new ServiceError(error.message, error.code) : error
+    }
   }
 
   setUpdate(update: UpdateState): void {
