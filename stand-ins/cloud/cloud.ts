@@ -23,7 +23,11 @@ export class Cloud {
   /** While set, every request is answered with this status. */
   failWith: number | undefined
 
-  private readonly services: readonly CloudService[] = [this.passages, this.accounts, this.problemReports]
+  private readonly services: readonly CloudService[] = [
+    this.passages,
+    this.accounts,
+    this.problemReports,
+  ]
 
   /** On the loopback address; gives the cloud's address. */
   async listen(port = 0): Promise<string> {
@@ -58,6 +62,9 @@ export class Cloud {
   private async answer(request: IncomingMessage): Promise<CloudResponse> {
     const [url, body] = [new URL(request.url ?? '/', 'http://cloud'), await buffer(request)]
     if (this.failWith) return refusal(this.failWith, 'The service is out of order.')
+    // The one route that the services share.
+    if (request.method === 'GET' && url.pathname === '/api/info')
+      return { status: 200, json: { ...this.passages.info, ...this.accounts.info } }
     for (const route of this.services.flatMap(({ routes }) => routes)) {
       const match = route.method === request.method && route.path.exec(url.pathname)
       if (match)

@@ -68,6 +68,10 @@ export class AccountService extends Directory implements CloudService {
     })),
   ]
 
+  get info() {
+    return { signIn: { google: false }, support: 'help@example.com', legal: this.legal }
+  }
+
   private change(device: Device, change: Partial<User>) {
     Object.assign(device.user, change)
     return this.recordFor(device)

@@ -51,11 +51,6 @@ export class SignIn {
         path: /^\/login\/failed$/,
         answer: () => page('<h1>Signing in failed</h1>Start again from the app.'),
       },
-      directory.anonymous('GET /api/info', () => ({
-        signIn: { google: false },
-        support: 'help@example.com',
-        legal: directory.legal,
-      })),
       directory.anonymous('POST /api/auth/token', (body) => this.exchange(body)),
       directory.anonymous('POST /api/auth/email/start', (body) => this.emailStart(body)),
       directory.anonymous('POST /api/auth/email/resend', (body) => this.emailResend(body)),

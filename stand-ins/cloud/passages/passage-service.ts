@@ -40,15 +40,8 @@ export class PassageService implements CloudService {
       path: /^\/p\/([\w-]{43})\/status$/,
       answer: (request) => this.status(request),
     },
-    {
-      method: 'GET',
-      path: /^\/api\/info$/,
-      answer: () => ({
-        status: 200,
-        json: { name: 'passages', version: '1', protocol: PROTOCOL_VERSION, private: { v: 1 } },
-      }),
-    },
   ]
+  readonly info = { name: 'passages', version: '1', protocol: PROTOCOL_VERSION, private: { v: 1 } }
   clock: Clock = systemClock
   maxStreams = 400
   /** Off: hosts never hear of their guests. */
