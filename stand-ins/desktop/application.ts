@@ -13,12 +13,14 @@ export interface ApplicationOptions {
   argv?: string[]
   /** Makes it an installed copy. */
   resourcesDir?: string
+  version?: string
 }
 
 export class StandInApplication implements Application {
   readonly events = new Emitter<ApplicationEvents>()
   readonly argv: string[]
   readonly execPath = process.execPath
+  readonly version: string
   readonly resourcesDir: string | null
   /** What the system was told about the app. */
   readonly registered: Record<string, unknown> = {}
@@ -34,6 +36,7 @@ export class StandInApplication implements Application {
     const inHome = (...steps: string[]): string => join(options.homeDir, ...steps)
     this.argv = [this.execPath, ...(options.argv ?? ['.'])]
     this.resourcesDir = options.resourcesDir ?? null
+    this.version = options.version ?? '1.0.0'
     this.site = site
     this.onEnd = onEnd
     this.folders = {

@@ -2,12 +2,18 @@
 // and the tray, notifications and dialogs are kept for tests. Several can live in one process.
 import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
-import type { Desktop, ForkOptions, UtilityProcess } from '../../app/main/shell/index.ts'
+import type {
+  Desktop,
+  ForkOptions,
+  UpdateDriverHooks,
+  UtilityProcess,
+} from '../../app/main/shell/index.ts'
 import { SECOND_START, StandInApplication } from './application.ts'
 import type { ApplicationOptions } from './application.ts'
 import { LoopbackSite } from './loopback-site.ts'
 import { StandInPages } from './pages.ts'
 import { StandInDialogs, StandInKeyStore, StandInSystem } from './system.ts'
+import { StandInUpdateClient } from './update-client.ts'
 import { forkUtility } from './utility-process.ts'
 import type { ForkedProcess } from './utility-process.ts'
 
@@ -16,6 +22,8 @@ export interface DesktopOptions extends ApplicationOptions {
   preloadScript?: string
   /** In place of real processes. */
   fork?: Desktop['fork']
+  /** Whose auto-update client is played; macOS's when not given. */
+  os?: 'win32' | 'darwin'
 }
 
 export class StandInDesktop implements Desktop {
@@ -26,6 +34,7 @@ export class StandInDesktop implements Desktop {
   readonly encryption: StandInKeyStore
   /** Every real process that was forked, oldest first. */
   readonly processes: ForkedProcess[] = []
+  updateClient: StandInUpdateClient | undefined
   private readonly end = Promise.withResolvers<void>()
   /** The program and all its processes have ended. */
   readonly ended = this.end.promise
@@ -66,11 +75,20 @@ export class StandInDesktop implements Desktop {
     return child
   }
 
+  updateDriver(hooks: UpdateDriverHooks): StandInUpdateClient {
+    return (this.updateClient = new StandInUpdateClient(
+      this.app,
+      hooks,
+      this.options.os === 'win32',
+    ))
+  }
+
   private async close(): Promise<void> {
     this.pages.window?.close()
     this.site.close()
     for (const child of this.processes) child.kill()
     await Promise.all(this.processes.map((child) => child.exited))
+    this.updateClient?.ended()
     this.end.resolve()
   }
 }

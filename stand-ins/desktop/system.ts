@@ -53,11 +53,14 @@ export class StandInSystem implements System {
   tray: StandInTray | undefined
   notifies = true
   clipboard = ''
+  /** Seconds without input. */
+  idle = 0
 
   createTray(icon: string, onClick: () => void): TrayIcon {
     return (this.tray = new StandInTray(icon, onClick))
   }
 
+  idleSeconds = (): number => this.idle
   canNotify = (): boolean => this.notifies
   notify = (notification: DesktopNotification): void => void this.notifications.push(notification)
   readClipboard = async (): Promise<string> => this.clipboard

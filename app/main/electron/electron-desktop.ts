@@ -10,6 +10,7 @@ import {
   clipboard,
   dialog,
   nativeImage,
+  powerMonitor,
   safeStorage,
   shell,
   utilityProcess,
@@ -25,12 +26,14 @@ import type {
   System,
 } from '../shell/index.ts'
 import { pages } from './electron-pages.ts'
+import { updateDriver } from './electron-update-driver.ts'
 
 export function electronDesktop(): Desktop {
   return {
     app: application(),
     pages,
     dialogs,
+    updateDriver,
     system: system(),
     encryption: {
       isAvailable: () => safeStorage.isEncryptionAvailable(),
@@ -61,6 +64,7 @@ function application(): Application {
   app.on('before-quit', (event) => events.emit('before-quit', () => event.preventDefault()))
   app.on('render-process-gone', (_event, _page, end) => events.emit('page-gone', end))
   app.on('child-process-gone', (_event, end) => events.emit('helper-gone', end))
+  void app.whenReady().then(() => powerMonitor.on('resume', () => events.emit('resume')))
   // Without a listener Electron quits with its last window.
   app.on('window-all-closed', () => {})
   process.on('uncaughtException', (error) => events.emit('exception', error))
@@ -72,6 +76,7 @@ function application(): Application {
     events,
     argv: process.argv,
     execPath: process.execPath,
+    version: app.getVersion(),
     resourcesDir: app.isPackaged ? process.resourcesPath : null,
     folder: (name) => app.getPath(name),
     setUserDataFolder(path) {
@@ -140,6 +145,7 @@ function system(): System {
         setMenu: (items) => tray.setContextMenu(Menu.buildFromTemplate(items.map(menuItem))),
       }
     },
+    idleSeconds: () => powerMonitor.getSystemIdleTime(),
     canNotify: () => Notification.isSupported(),
     notify({ onClick, ...content }) {
       const notification = new Notification(content)

@@ -1,7 +1,8 @@
 // All that the shell needs of a desktop platform. It holds no rule of the app: Electron implements it in
 // ../electron, and stand-ins/desktop does without Electron.
-import type { Emitter } from '@vantoro/core'
+import type { Emitter, Logger } from '@vantoro/core'
 import type { Environment } from '../../engine/live/index.ts'
+import type { UpdateState } from '../../engine/service/index.ts'
 import type { WindowPushes, WindowRequests } from '../bridge/index.ts'
 
 export interface Desktop {
@@ -12,6 +13,7 @@ export interface Desktop {
   readonly encryption: Encryption
   /** Starts a script as a process of its own, with a message port and this process's output. */
   fork(script: string, args: string[], options: ForkOptions): UtilityProcess
+  updateDriver(hooks: UpdateDriverHooks): UpdateDriver
 }
 
 export interface ApplicationEvents {
@@ -19,6 +21,8 @@ export interface ApplicationEvents {
   'open-url': [url: string]
   /** A click on the dock icon. */
   activate: []
+  /** The system woke from sleep. */
+  resume: []
   'before-quit': [hold: () => void]
   'page-gone': [end: ProcessEnd]
   'helper-gone': [end: ProcessEnd & { type: string }]
@@ -38,6 +42,7 @@ export interface Application {
   readonly events: Pick<Emitter<ApplicationEvents>, 'on'>
   readonly argv: readonly string[]
   readonly execPath: string
+  readonly version: string
   /** Where an installed copy keeps its resources; null in a run from the source tree. */
   readonly resourcesDir: string | null
   folder(name: FolderName): string
@@ -177,6 +182,8 @@ export interface Picture {
 
 export interface System {
   createTray(icon: string, onClick: () => void): TrayIcon
+  /** Since the last input to any program. */
+  idleSeconds(): number
   canNotify(): boolean
   notify(notification: DesktopNotification): void
   readClipboard(): Promise<string>
@@ -196,6 +203,30 @@ export interface Encryption {
   backend(): string
   encrypt(text: string): Buffer
   decrypt(bytes: Buffer): string
+}
+
+export type DownloadProgress = NonNullable<UpdateState['progress']>
+
+/** The platform's auto-update client. It downloads and installs nothing until it is told to. */
+export interface UpdateDriver {
+  configure(feed: { url: string; channel: string }): void
+  /** Null when this copy can't check. The manifest comes unchecked, also when nothing is offered. */
+  check(): Promise<{ available: boolean; manifest: unknown } | null>
+  /** The paths of the downloaded files. */
+  download(onProgress: (report: DownloadProgress) => void): Promise<string[]>
+  cancelDownload(): void
+  /** Counts also when the download has already ended. */
+  setInstallOnQuit(on: boolean): void
+  /** Quits and runs the installer silently. Fails when the installer doesn't start. */
+  install(relaunch: boolean): Promise<void>
+}
+
+export interface UpdateDriverHooks {
+  log: Logger
+  /** Asked on Windows before the publisher is checked; a text refuses the installer. */
+  verifyFile: (file: string) => Promise<string | null>
+  /** True lets an update past a staged rollout. */
+  required: (manifest: unknown) => boolean
 }
 
 export interface ForkOptions {

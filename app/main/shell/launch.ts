@@ -3,6 +3,7 @@
 import { join } from 'node:path'
 import { messageOf } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
+import { APPLICATION_ID } from '../../engine/access/index.ts'
 import type { AppFiles } from './app-files.ts'
 import type { Application } from './desktop.ts'
 import { PRODUCT, coreEnv, setUpRun, userDataName } from './run.ts'
@@ -11,7 +12,6 @@ import { Shell } from './shell.ts'
 import type { ShellOptions } from './shell.ts'
 import { PAGE_SCHEME } from './window/window-files.ts'
 
-const APPLICATION_ID = 'app.vantoro.desktop'
 const UNINSTALL = '--remove-from-live'
 const UNINSTALL_TIMEOUT_MS = 600_000
 

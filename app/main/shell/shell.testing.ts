@@ -11,6 +11,7 @@ import type { CallAnswer } from '../bridge/index.ts'
 import type { ForkOptions, UtilityProcess } from './desktop.ts'
 import { launch } from './launch.ts'
 import type { LaunchOptions } from './launch.ts'
+import type { SelfUpdates, UpdateHost } from './self-updates.ts'
 import { appState } from './states.testing.ts'
 
 export const OWN_PAGE = 'app://ui/index.html'
@@ -47,14 +48,16 @@ export class PlayedEngine implements UtilityProcess {
   kill = (): void => void (this.killed = true)
 }
 
-export interface Setting extends Partial<DesktopOptions>, Pick<LaunchOptions, 'files' | 'updates'> {
+export interface Setting extends Partial<DesktopOptions>, Pick<LaunchOptions, 'files'> {
+  /** For a second start, which comes after the first. */
+  clock?: ManualClock
+  updates?: (host: UpdateHost, desktop: StandInDesktop, computer: Computer) => SelfUpdates
   computer?: Partial<Computer>
   prepare?: (desktop: StandInDesktop) => void
 }
 
 export async function startShell(t: TestContext, setting: Setting = {}) {
-  const { homeDir = temporaryFolder(t) } = setting
-  const clock = new ManualClock()
+  const { homeDir = temporaryFolder(t), clock = new ManualClock() } = setting
   const engines: PlayedEngine[] = []
   const printed: string[] = []
   const print = (line: string): void => void printed.push(line)
@@ -65,10 +68,13 @@ export async function startShell(t: TestContext, setting: Setting = {}) {
   })
   t.after(() => desktop.app.exit(0))
   setting.prepare?.(desktop)
+  const { updates, ...options } = setting
+  const computer = thisComputer({ clock, homeDir, env: {}, platform: 'linux', ...setting.computer })
   const shell = await launch({
-    ...setting,
+    ...options,
+    ...(updates && { updates: (host: UpdateHost) => updates(host, desktop, computer) }),
     desktop,
-    computer: thisComputer({ clock, homeDir, env: {}, platform: 'linux', ...setting.computer }),
+    computer,
     terminal: { info: print, warn: print, error: print },
   })
   return {

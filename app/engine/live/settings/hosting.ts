@@ -60,6 +60,8 @@ export interface ReleaseBuild {
   relayUrl?: string
   siteUrl?: string
   cloudUrl?: string
+  updateUrl?: string
+  updateKeys?: string
 }
 
 declare const KESTRIN_RELEASE: ReleaseBuild | undefined

@@ -1,8 +1,7 @@
 // window.json in the user-data folder. Losing it costs nothing, so no failure is reported.
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { isPlainObject } from '@vantoro/core'
 import type { Bounds } from '../desktop.ts'
+import { readRecord, writeRecord } from '../small-files.ts'
 
 const FILE = 'window.json'
 
@@ -10,15 +9,6 @@ export interface WindowPrefs {
   bounds?: Bounds
   moveDeclined?: true
   trayHintShown?: true
-}
-
-function stored(folder: string): Record<string, unknown> {
-  try {
-    const json: unknown = JSON.parse(readFileSync(join(folder, FILE), 'utf8'))
-    return isPlainObject(json) ? json : {}
-  } catch {
-    return {}
-  }
 }
 
 function boundsOf(value: unknown): Bounds | undefined {
@@ -29,7 +19,7 @@ function boundsOf(value: unknown): Bounds | undefined {
 }
 
 export function loadPrefs(folder: string): WindowPrefs {
-  const prefs = stored(folder)
+  const prefs = readRecord(folder, FILE)
   const bounds = boundsOf(prefs.bounds)
   return {
     ...(bounds && { bounds }),
@@ -39,10 +29,5 @@ export function loadPrefs(folder: string): WindowPrefs {
 }
 
 export function savePrefs(folder: string, changed: WindowPrefs): void {
-  try {
-    mkdirSync(folder, { recursive: true })
-    writeFileSync(join(folder, FILE), JSON.stringify({ ...stored(folder), ...changed }))
-  } catch {
-    // The window opens at its default place next time.
-  }
+  writeRecord(folder, FILE, { ...readRecord(folder, FILE), ...changed })
 }

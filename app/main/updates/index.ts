@@ -1,0 +1,11 @@
+// Self-updates: the app keeps itself current and installs only what its makers signed.
+export * from './across-restarts.ts'
+export { describe } from './failures.ts'
+export { claimsRequired, parseManifest, plainText, secondOf } from './manifest.ts'
+export type { UpdateManifest } from './manifest.ts'
+export { IDLE_FOR_RESTART_S, ShellUpdates } from './shell-updates.ts'
+export * from './signatures.ts'
+export * from './update-setup.ts'
+export type { UpdatePreferences, UpdaterOptions } from './updater-options.ts'
+export { Updater } from './updater.ts'
+export { compareVersions, isVersion } from './versions.ts'
