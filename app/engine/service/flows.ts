@@ -22,6 +22,7 @@ import { ConnectionEvents } from './running/connection-events.ts'
 import { ContentChecks } from './running/content-checks.ts'
 import { DeviceCaptures } from './running/device-captures.ts'
 import { HostTools } from './running/host-tools.ts'
+import { SettingsWatch } from './running/settings-watch.ts'
 import { OwnUndo } from './running/own-undo.ts'
 import { PairingQuestions } from './running/pairing-questions.ts'
 import { PluginRenders } from './running/plugin-renders.ts'
@@ -79,6 +80,7 @@ export function buildFlows(ctx: ServiceContext) {
   add(new PairingQuestions(ctx))
   add(new OwnUndo(ctx))
   add(new PluginRenders(ctx))
+  add(new SettingsWatch(ctx))
   add(new DeviceCaptures(ctx))
   add(new ContentChecks(ctx, settings))
   add(new SetCopiesFlow(ctx))

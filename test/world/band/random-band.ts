@@ -25,6 +25,8 @@ export interface EveningOptions {
   only?: readonly string[]
   /** People also go away and come back, and decide the conflicts of that. */
   away?: boolean
+  /** Everyone runs the settings watchdog, and it gets the time for a pass over the Set. */
+  watchdog?: boolean
   /** The drives with people's storage folders come and go. */
   drives?: boolean
 }
@@ -68,6 +70,7 @@ export async function runRandomBand({
   actions = 30,
   only,
   away,
+  watchdog,
   drives = false,
 }: EveningOptions): Promise<void> {
   const names = NAMES.slice(0, 2 + (seed % 3))
@@ -99,6 +102,7 @@ export async function runRandomBand({
     await clock.runAsync('10 s')
     for (const musician of musicians) await musician.do.stop()
     for (const { drive } of musicians) drive?.setPlugged(true)
+    if (watchdog) await clock.runAsync('8 min')
     await group.settle(60)
     await decideConflicts(group)
     await assertFilesDelivered(group)

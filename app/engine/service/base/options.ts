@@ -31,6 +31,8 @@ export interface ServiceOptions extends Pick<
   findLives?: () => Promise<LiveProgram[]>
   cacheDir?: string
   storage?: StorageOverrides
+  /** By default there is one, unless Live is a virtual one. */
+  watchdog?: SessionOptions['watchdog'] | false
   /** The content checks; by default on, unless Live is a virtual one. */
   content?: SessionOptions['content'] | false
   /** Plug-in lending, in builds that aren't releases. */

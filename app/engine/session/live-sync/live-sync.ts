@@ -99,6 +99,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
         agreed: () => workers.returning.ledger(),
         unshared: () => unsharedObjects(ctx),
         lanes: () => this.agreedLanes(),
+        watch: () => workers.watchdog?.baselines(),
         told: (id) => bridge.notePoint(id),
       })
     const resumer = (this.resumer = new Resumer(ctx, {
@@ -110,6 +111,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       workers,
       persistence: this.persistence,
       leavesAlone: () => this.folder.leavesAlone(),
+      returned: ({ pointIds, baselines, at, made }) =>
+        workers.watchdog?.returnFrom(pointIds, baselines, at, made),
       waiting: () => hooks.returning('returning'),
     }))
     this.pairing = new Pairing(ctx, { set, questions, hooks, store, take, resumer })
@@ -130,6 +133,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       ...followSetName(ctx, workers.setName, (listener) => this.on('ready', listener)),
     ]
     workers.presence.onPeers(ctx.client.peers)
+    workers.watchdog?.onPeers(ctx.client.peers)
     workers.resync.onPeers(ctx.client.peers)
     set.takeOpenSet()
     const choices = await this.options.store?.loadPrefs()
@@ -225,6 +229,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   get notesIn(): Workers['notesIn'] {
     return this.workers.notesIn
+  }
+
+  get watchdog(): Workers['watchdog'] {
+    return this.workers.watchdog
   }
 
   get render(): Workers['render'] {

@@ -22,6 +22,7 @@ import type {
 import type { ResyncOptions, ResyncReport } from '../../sets/index.ts'
 import type { Me, ReturnProgress } from '../../return/index.ts'
 import type { FileSync } from '../../storage/index.ts'
+import type { WatchdogOptions, WatchReport } from '../../watchdog/index.ts'
 import type { QuestionOptions, SessionMark, SessionMode, SetChange } from '../pairing/index.ts'
 import type { SwitchFlip } from '../presence/index.ts'
 import type { SetNameEvent, SetNameOptions } from '../set-name/index.ts'
@@ -49,6 +50,8 @@ export interface WorkerOptions extends QuestionOptions {
   notesIn?: NotesInOptions
   /** Without them nothing is checked. */
   content?: PluginContentOptions
+  /** Without them there is no watchdog. */
+  watchdog?: WatchdogOptions
   pluginStates?: PluginStatesOptions
   packs?: PresetsOptions['packs']
   resync?: Partial<ResyncOptions>
@@ -78,6 +81,8 @@ export interface LiveSyncOptions extends WorkerOptions {
   paramRenames?: ParamRenames
   /** Arrangement automation works on Live's memory. */
   lanesLive?: () => boolean
+  /** Clips' envelopes are kept in step with Live in real time. */
+  clipEnvelopesKept?: () => boolean
   /** Stops automation while Live loads tracks; the returned function starts it again. */
   pauseLanes?: () => (() => Promise<void>) | undefined
 }
@@ -98,6 +103,7 @@ export interface LiveSyncEvents {
   setChanged: [change: SetChange]
   reloaded: [set: { path?: string }]
   setName: [event: SetNameEvent]
+  watchdog: [report: WatchReport]
   resync: [report: ResyncReport]
   returning: [progress: { stage: 'looking' | 'returning' } | ReturnProgress]
   /** The values that a return kept in Live changed. */

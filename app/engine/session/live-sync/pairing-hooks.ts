@@ -53,6 +53,7 @@ export function pairingHooks(
       run.emit('ready', { adopted, nodes: shadow.nodes.size })
       followSetPath(set, run)
       reconciler.soon(0)
+      workers.watchdog?.start()
     },
     paused(change) {
       run.folder.clear()

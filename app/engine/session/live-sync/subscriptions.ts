@@ -31,6 +31,8 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
 
     bridge.on('changes', (changes) => capture.onLiveChanges(changes)),
     bridge.on('changes', ({ focus }) => focus && presence.onOwnFocus()),
+    client.on('change', (change) => workers.watchdog?.onDocChange(change)),
+    bridge.on('changes', (changes) => workers.watchdog?.onLiveChanges(changes)),
     bridge.on('edition', () => reconciler.retryLimited()),
     bridge.on('input', () => reconciler.inputChanged()),
     bridge.on('input', () => build.notePerson()),
@@ -38,6 +40,7 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     bridge.on('disconnected', () => reconciler.inputChanged()),
 
     client.on('peers', (peers) => presence.onPeers(peers)),
+    client.on('peers', (peers) => workers.watchdog?.onPeers(peers)),
     client.on('peers', (peers) => workers.resync.onPeers(peers)),
     workers.render.attach(),
     workers.devices.attach(),

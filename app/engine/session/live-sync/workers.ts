@@ -26,9 +26,11 @@ import { RenderModel } from '../../render/index.ts'
 import { SetResync } from '../../sets/index.ts'
 import { Conflicts, Returning } from '../../return/index.ts'
 import type { FolderLedger, Me, ReturnWait, WaitHandle } from '../../return/index.ts'
+import type { Watchdog } from '../../watchdog/index.ts'
 import { Presence } from '../presence/index.ts'
 import { setNameFollower } from '../set-name/index.ts'
 import type { SetNameFollower } from '../set-name/index.ts'
+import { buildWatchdog } from './build-watchdog.ts'
 import { FirstReads } from './first-reads.ts'
 import type { LiveSyncEvents, LiveSyncOptions } from './options.ts'
 import { OwedLoops } from './owed-loops.ts'
@@ -60,6 +62,7 @@ export class Workers {
   readonly effects: EffectRenders
   readonly content: PluginContent
   readonly resync: SetResync
+  readonly watchdog: Watchdog | undefined
   readonly capture: Capture
   readonly build: BuildGuard
   readonly reconciler: Reconciler
@@ -83,7 +86,7 @@ export class Workers {
     this.ctx = ctx
     this.options = options
     this.run = run
-    const { files, presetsDir: dir = join(ctx.computer.dataDir, 'cache'), hold = [] } = options
+    const { files, presetsDir: dir = join(ctx.computer.dataDir, 'cache') } = options
     const timing = { retryMs: options.presetRetryMs, settleMs: options.presetSettleMs }
 
     const samples = (this.samples = this.buildSamples())
@@ -116,6 +119,12 @@ export class Workers {
     this.effects = this.buildEffects(dir)
     this.content = this.buildContent(dir)
 
+    this.watchdog = buildWatchdog(ctx, this, run, options)
+    const untracked = options.watchdog?.untracked ?? []
+    const hold = [
+      ...(options.hold ?? []),
+      ...untracked.flatMap(({ type = 'device', key }) => (key ? { type, key } : [])),
+    ]
     if (hold.length > 0) {
       ctx.switches.alsoHold((type, key) =>
         hold.some((held) => held.type === type && held.key === key),
@@ -193,6 +202,7 @@ export class Workers {
     }
     this.render.reset()
     this.content.reset()
+    this.watchdog?.reset()
   }
 
   /** Ends what takes a while to end: programs that were started, and what was put into Live. */
@@ -202,6 +212,7 @@ export class Workers {
 
   stop(): void {
     this.presence.stop()
+    this.watchdog?.stop()
     this.resync.stop()
     this.samples.stop()
     this.setName.stop()
@@ -364,6 +375,7 @@ export class Workers {
         loops,
         takes: () => take,
         contentWords: () => this.content.words(),
+        watchWords: () => this.watchdog?.words(),
         resyncWords: () => this.resync.words(),
       },
     )
@@ -426,6 +438,10 @@ export class Workers {
           run.emit('applied', stats)
           this.render.touched()
         },
+        presetHold: (node) => this.watchdog?.hold(node),
+        reloaded: (docId, sha) => this.watchdog?.reloaded(docId, sha),
+        clipCopy: (node) => this.watchdog?.clipCopy(node),
+        clipCopied: (...answer) => this.watchdog?.clipCopied(...answer),
         pauseWait: (count) => run.emit('pauseWait', count),
         takeMoved: (move) => run.emit('takeMoved', move),
       },

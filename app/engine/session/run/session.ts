@@ -263,6 +263,7 @@ export class Session extends Emitter<SessionEvents> {
       paramRenames: opts.paramRenames ?? new ParamRenames(renamesFile, log, computer.clock),
       pause: { ...opts.pause, on: this.prefs.waitForPause },
       pauseLanes: () => this.automation?.pause(),
+      clipEnvelopesKept: () => this.automation?.readsClips ?? false,
       lanesLive: () => this.automation?.isRealTime ?? false,
     })
   }

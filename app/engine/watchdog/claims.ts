@@ -1,0 +1,157 @@
+// Compares this Live's look with the peers', and shares its copy when that is the one that counts.
+import { messageOf } from '@vantoro/core'
+import type { DocNode } from '@vantoro/core'
+import { fileHash } from '../context/index.ts'
+import { compareLive } from '../setup/index.ts'
+import { noteOwnCopy, shareCopy } from './copies.ts'
+import { authorityOf, isHealable } from './peer-looks.ts'
+import type { PeerLook, PeerLooks } from './peer-looks.ts'
+import type { ReturnCare } from './return-care.ts'
+import type { WatchScope } from './scope.ts'
+import { claimKeys } from './signatures.ts'
+import { HourlyCap } from './watched.ts'
+import type { WatchLook } from './watched.ts'
+
+export class Claims {
+  /** The object whose claim is being submitted at this instant. */
+  submitting: string | undefined
+
+  private readonly claiming = new Set<string>()
+  private readonly cap: HourlyCap
+  private readonly scope: WatchScope
+  private readonly peers: PeerLooks
+  private readonly care: ReturnCare
+
+  constructor(scope: WatchScope, peers: PeerLooks, care: ReturnCare) {
+    this.scope = scope
+    this.peers = peers
+    this.care = care
+    this.cap = new HourlyCap(scope.settings.claimsPerHour)
+  }
+
+  compare(id: string, fromPeer: boolean): void {
+    const { scope, care } = this
+    const node = scope.node(id)
+    if (!node || scope.apart.has(id)) return
+    const watched = scope.of(id)
+    const { look } = watched
+    const theirs = this.peers.fresh(id)
+    const others = theirs.filter(({ dx }) => dx === look?.dx)
+    if (fromPeer && others.length < theirs.length) {
+      const current = scope.sigOf(node)
+      if (current !== look?.dx && theirs.some(({ dx }) => dx === current)) scope.urgent.add(id)
+    }
+    if (!look || others.length === 0 || !care.mayCompare(id)) return
+    const differing = others.filter(({ live }) => live !== look.live)
+    if (differing.length === 0) {
+      if (care.has(id)) care.settle(id, 'same', look)
+      else scope.agree(id, look)
+      delete watched.mismatch
+      if (!watched.stuck) return
+      delete watched.stuck
+      return scope.publish(id)
+    }
+    if (care.takesDifference(id, look, differing)) return
+
+    const me = {
+      clientId: scope.ctx.client.clientId ?? '',
+      edited: watched.edited ?? 0,
+      since: scope.since ?? Number.MAX_SAFE_INTEGER,
+      can: scope.canClaim,
+    }
+    if (authorityOf([me, ...others]) !== me || scope.hooks.recordOpen(id)) return
+    if (care.has(id)) care.settle(id, 'sent', look)
+    else if (!watched.edited && this.takesSessionsPreset(node)) return
+    const mine = scope.ctx.client.identity.live?.version
+    const healable = differing.filter(
+      (peer) =>
+        isHealable(peer) &&
+        (node.type !== 'clip' || (compareLive(peer.liveInfo?.version, mine) ?? 0) >= 0),
+    )
+    if (healable.length > 0 && this.isConfirmed(id, look, fromPeer)) {
+      void this.claim(
+        node,
+        healable,
+        healable.some(({ untracked }) => untracked !== look.untracked),
+      )
+    }
+  }
+
+  /**
+   * A device that was paired with the session's but never loaded from it may be an old save's. Sent,
+   * it would replace everybody's newer contents, so it takes the session's preset first.
+   */
+  private takesSessionsPreset(node: DocNode): boolean {
+    const { scope } = this
+    const { records, canReload } = scope.presets
+    if (node.type !== 'device' || fileHash(node.props.preset) === null) return false
+    if (records.loadedOf(node.id) !== undefined || !canReload || !scope.canHeal(node)) return false
+    records.noteLoaded(node.id, null)
+    scope.urgent.add(node.id)
+    scope.hooks.dirty(node.id)
+    return true
+  }
+
+  /** A difference counts once a later look of this Live's shows it too. */
+  private isConfirmed(id: string, { live, missing }: WatchLook, fromPeer: boolean): boolean {
+    const { scope } = this
+    const watched = scope.of(id)
+    if (watched.claimed === live) return false
+    if (missing?.size) {
+      if (watched.missingSaid !== live) {
+        scope.ctx.log.info(
+          "watchdog: this Live's copy of a device is missing samples (Live doesn't find them here): it isn't sent",
+          { node: id },
+        )
+      }
+      watched.missingSaid = live
+      return false
+    }
+    if (watched.mismatch?.live !== live) {
+      watched.mismatch = { live, seen: 1 }
+      scope.urgent.add(id)
+      return false
+    }
+    if (fromPeer && watched.mismatch.seen < 2) return false
+    watched.mismatch.seen++
+    return true
+  }
+
+  private async claim(node: DocNode, to: PeerLook[], untracked: boolean): Promise<void> {
+    const { scope } = this
+    const { log } = scope.ctx
+    const { id } = node
+    const [live, watched] = [scope.live(id), scope.of(id)]
+    if (this.claiming.has(id) || !live) return
+    if (!this.cap.take(id, scope.now)) {
+      return log.warn(
+        'watchdog: one differs elsewhere, and its copy was sent too often this hour',
+        { node: id },
+      )
+    }
+    const sharedFile = (): string | null => fileHash(scope.node(id)?.props[claimKeys(node)[0]])
+    const before = sharedFile()
+    this.claiming.add(id)
+    const copy = await shareCopy(scope, node, live).catch((error: unknown) =>
+      log.warn('watchdog: could not save a copy to send it', { node: id, error: messageOf(error) }),
+    )
+    this.claiming.delete(id)
+    if (!copy || !scope.running || scope.objects.get(id) !== watched) return
+    // Contents that were shared meanwhile are newer than this copy.
+    if (this.care.has(id) || scope.hooks.recordOpen(id) || sharedFile() !== before) return
+
+    noteOwnCopy(scope, id, copy)
+    this.submitting = id
+    try {
+      scope.ctx.submit({ op: 'set', id, props: copy.props }, 'sync')
+    } finally {
+      this.submitting = undefined
+    }
+    delete watched.mismatch
+    delete watched.returnEdit
+    if (watched.look?.live === copy.claim.live) scope.agree(id, watched.look)
+    const who = to.map(({ name }) => name).join(', ')
+    log.info("watchdog: sent this Live's copy", { node: id, to: who })
+    scope.report(id, { kind: 'sent', who, untracked })
+  }
+}

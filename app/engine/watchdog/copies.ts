@@ -1,0 +1,101 @@
+// Copies of devices and clips: reading Live's and the peers', and sharing this Live's.
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { DocNode, Props } from '@vantoro/core'
+import { takeFile } from '../capture/index.ts'
+import type { LiveNode } from '../live/index.ts'
+import { presetXml } from '../sets/index.ts'
+import { normalizeInSlices } from './normalize/index.ts'
+import type { WatchNorm } from './normalize/index.ts'
+import type { WatchScope } from './scope.ts'
+import { newClaim } from './signatures.ts'
+import type { WatchClaim } from './signatures.ts'
+
+const WATCH_DIR = 'kestrin-watch'
+
+export interface SharedCopy {
+  claim: WatchClaim
+  props: Props
+  /** Of a device. */
+  contentKey?: string
+}
+
+export const readCopy = async (path: string): Promise<string> => presetXml(await readFile(path))
+
+/** Deletes the file that Live wrote. */
+export const takeCopy = async (path: string): Promise<string> => presetXml(await takeFile(path))
+
+/** Null for a copy that can't be read. */
+export function normalize(
+  { settings }: WatchScope,
+  kind: string,
+  xml: string,
+): Promise<WatchNorm | null> {
+  const own = settings.untracked?.filter(({ type = 'device' }) => type === kind)
+  const untracked = new Set(own?.map(({ family }) => family))
+  return normalizeInSlices(kind, xml, { untracked }).catch(() => null)
+}
+
+export const shareCopy = (
+  scope: WatchScope,
+  node: DocNode,
+  live: LiveNode,
+): Promise<SharedCopy | undefined> =>
+  (node.type === 'clip' ? clipClaim : deviceClaim)(scope, node.id, live)
+
+/** The copy is going into the document: the Reconciler need not load it here. */
+export function noteOwnCopy(
+  scope: WatchScope,
+  id: string,
+  { claim, contentKey }: SharedCopy,
+): void {
+  const watched = scope.of(id)
+  watched.decided = { claim: claim.text, as: 'taken' }
+  watched.claimed = claim.live
+  if (contentKey === undefined) return
+  scope.presets.records.noteLoaded(id, claim.file.sha256)
+  scope.presets.records.noteKnown(id, { key: contentKey })
+}
+
+async function deviceClaim(
+  scope: WatchScope,
+  id: string,
+  live: LiveNode,
+): Promise<SharedCopy | undefined> {
+  const { ctx, presets } = scope
+  const wanted = (): boolean => scope.running && ctx.status.ready && ctx.client.doc.has(id)
+  const { preset, files, key, template } = await presets.prepare(live, wanted)
+  const norm = await normalize(scope, 'device', template)
+  const node = scope.node(id)
+  if (!norm || !node) return undefined
+  if (presets.contentHere(template).missing.size > 0) {
+    ctx.log.info(
+      "watchdog: this Live's copy of a device names samples nobody can find from it: it isn't sent",
+      { node: id },
+    )
+    return undefined
+  }
+  const claim = newClaim(preset, { ...norm, dx: scope.sigOf(node) })
+  return { claim, props: { preset, presetFiles: files, presetSig: claim.text }, contentKey: key }
+}
+
+async function clipClaim(
+  scope: WatchScope,
+  id: string,
+  live: LiveNode,
+): Promise<SharedCopy | undefined> {
+  const { ctx, hooks } = scope
+  if (!hooks.shareFile) return undefined
+  const xml = await takeCopy((await ctx.bridge.exportClip(live.id)).path)
+  const norm = await normalize(scope, 'clip', xml)
+  if (!norm || !scope.running || !scope.node(id)) return undefined
+  const folder = join(ctx.computer.tempDir, WATCH_DIR)
+  const path = join(folder, `claim-${id}-${norm.live}.xml`)
+  await mkdir(folder, { recursive: true })
+  await writeFile(path, xml)
+  const copy = await hooks.shareFile(path)
+  const node = scope.node(id)
+  if (!copy || !node) return undefined
+  const claim = newClaim(copy, { ...norm, dx: scope.sigOf(node) })
+  return { claim, props: { copy, copySig: claim.text } }
+}

@@ -1,0 +1,11 @@
+// Devices and clips whose contents drifted apart between the peers' Lives: found, decided and healed.
+export {
+  diffMembers,
+  normalizeClip,
+  normalizeDevice,
+  normalizeInSlices,
+} from './normalize/index.ts'
+export type { WatchDiff, WatchMember, WatchNorm } from './normalize/index.ts'
+export type { WatchdogHooks, WatchdogOptions, WatchReport } from './options.ts'
+export { watchLine } from './watch-line.ts'
+export { Watchdog } from './watchdog.ts'

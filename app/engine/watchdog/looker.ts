@@ -1,0 +1,130 @@
+// Has Live write a copy of one object at a time, while Live is quiet and within a share of its time.
+import { messageOf } from '@vantoro/core'
+import type { DocNode } from '@vantoro/core'
+import { textProp } from '../context/index.ts'
+import { DevicePresetError } from '../live/index.ts'
+import { normalize, takeCopy } from './copies.ts'
+import type { WatchScope } from './scope.ts'
+import type { WatchLook } from './watched.ts'
+
+const CANT_COPY = new Set(['no_target', 'unsupported', 'no_file', 'fault'])
+
+export class Looker {
+  readyAt = 0
+  /** When Live last reported a change. */
+  personAt = -Infinity
+  /** Live's id. */
+  selectedTrack: string | undefined
+  /** Changed since their last look, in the order of their first change. */
+  readonly changed = new Set<string>()
+
+  private inFlight = false
+  private nextAt = 0
+  private readonly scope: WatchScope
+  private readonly took: (node: DocNode, look: WatchLook) => void
+
+  constructor(scope: WatchScope, took: (node: DocNode, look: WatchLook) => void) {
+    this.scope = scope
+    this.took = took
+  }
+
+  tick(): void {
+    const { scope } = this
+    const { now, settings, transport } = scope
+    if (this.inFlight) return
+    scope.since ??= scope.relayTime(this.readyAt)
+    if (scope.since === undefined || now - this.readyAt < settings.startMs || now < this.nextAt)
+      return
+    if (transport.recording || now - this.personAt < settings.quietMs) return
+    if (!scope.hooks.idle() || scope.ctx.client.pendingOps > 0) return
+    const node = this.pick(transport.playing)
+    if (node) void this.look(node, transport.playing ? settings.playShare : settings.idleShare)
+    // Finding nothing walked the whole Set: that is worth a pause as well.
+    else this.nextAt = now + settings.gapMs
+  }
+
+  private qualifies(node: DocNode): boolean {
+    const { scope } = this
+    if (!scope.isWatched(node) || scope.ctx.failed.has(node.id)) return false
+    const live = scope.live(node.id)
+    if (!live || scope.hooks.sharing(live.id)) return false
+    const { changedAt = -Infinity, swappedAt = -Infinity } = scope.of(node.id)
+    return scope.now - Math.max(changedAt, swappedAt) >= scope.settings.settleMs
+  }
+
+  private pick(playing: boolean): DocNode | undefined {
+    const { scope } = this
+    const { now, settings, objects } = scope
+    const { doc } = scope.ctx.client
+    for (const queue of [scope.urgent, this.changed]) {
+      for (const id of queue) {
+        const node = doc.get(id)
+        if (node && !this.qualifies(node)) continue
+        if (!node || queue === scope.urgent) queue.delete(id)
+        if (node) return node
+      }
+    }
+    if (playing) return undefined
+
+    const lookedAt = ({ id }: DocNode): number => objects.get(id)?.look?.at ?? -Infinity
+    if (this.selectedTrack !== undefined && now - this.personAt < 4 * settings.focusMs) {
+      const track = scope.ctx.ids.toDoc(this.selectedTrack)
+      const shown = [...doc.children(track, 'device'), ...doc.children(track, 'clip')].find(
+        (node) => now - lookedAt(node) > settings.focusMs && this.qualifies(node),
+      )
+      if (shown) return shown
+    }
+
+    let oldest: DocNode | undefined
+    for (const node of doc.all()) {
+      if (node.type !== 'device' && node.type !== 'clip') continue
+      const isSlow = (objects.get(node.id)?.costMs ?? 0) > settings.slowMs
+      if (now - lookedAt(node) <= (isSlow ? settings.slowEveryMs : settings.passMs)) continue
+      if ((!oldest || lookedAt(node) < lookedAt(oldest)) && this.qualifies(node)) oldest = node
+    }
+    return oldest
+  }
+
+  private async look(node: DocNode, share: number): Promise<void> {
+    const { scope } = this
+    const { ctx, settings } = scope
+    const { id, type } = node
+    const [watched, liveId, askedAt, dx] = [
+      scope.of(id),
+      ctx.ids.toLive(id),
+      scope.now,
+      scope.sigOf(node),
+    ]
+    let costMs = settings.assumedCostMs
+    this.inFlight = true
+    try {
+      const name = textProp(node, 'name') || textProp(node, 'className') || 'device'
+      const { path, us } = await (type === 'clip'
+        ? ctx.bridge.exportClip(liveId, { watch: true })
+        : ctx.bridge.exportDevice(liveId, name, { watch: true }))
+      watched.costMs = costMs = us > 0 ? us / 1000 : costMs
+      const xml = await takeCopy(path)
+      const isTooLarge = xml.length > settings.maxXml
+      const norm = isTooLarge ? null : await normalize(scope, type, xml)
+      const current = scope.node(id)
+      if (!scope.running || !current || scope.objects.get(id) !== watched) return
+      const touchedAt = Math.max(watched.changedAt ?? -Infinity, watched.swappedAt ?? -Infinity)
+      if (touchedAt >= askedAt || scope.sigOf(current) !== dx) return
+      this.changed.delete(id)
+      if (isTooLarge) ctx.log.info(`watchdog: a ${type} too large to watch`, { node: id })
+      if (!norm) return void (watched.unwatched = true)
+      const { live, untracked, members } = norm
+      const files = type === 'device' ? scope.presets.contentHere(xml) : {}
+      this.took(current, { dx, live, untracked, members, at: scope.now, ...files })
+    } catch (error) {
+      const code = error instanceof DevicePresetError ? error.code : ''
+      if (CANT_COPY.has(code)) watched.unwatched = true
+      if (code === 'fault')
+        ctx.log.info(`watchdog: Live can't write a copy of a ${type}: not watched`, { node: id })
+      else ctx.log.debug('watchdog: a look failed', { node: id, error: messageOf(error) })
+    } finally {
+      this.inFlight = false
+      this.nextAt = scope.now + Math.max(settings.gapMs, costMs / share)
+    }
+  }
+}

@@ -1,0 +1,29 @@
+// Copies of devices and clips as comparable members. Pure: nothing here touches Live or a file.
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { clipSteps } from './clip.ts'
+import { deviceSteps } from './device.ts'
+import { atOnce } from './members.ts'
+import type { NormalizeOptions, WatchNorm } from './members.ts'
+
+export { copyForHere, envelopeCount } from './clip-copy.ts'
+export { normalizeClip } from './clip.ts'
+export { normalizeDevice } from './device.ts'
+export { diffMembers, normValue } from './members.ts'
+export type { WatchDiff, WatchMember, WatchNorm } from './members.ts'
+
+const SMALL_XML = 200_000
+
+/** Lets the event loop run while a large copy is read. */
+export async function normalizeInSlices(
+  type: string,
+  xml: string,
+  options: NormalizeOptions = {},
+): Promise<WatchNorm | null> {
+  const steps = (type === 'clip' ? clipSteps : deviceSteps)(xml, options)
+  if (xml.length < SMALL_XML) return atOnce(steps)
+  for (;;) {
+    const step = steps.next()
+    if (step.done) return step.value
+    await nextTurn()
+  }
+}

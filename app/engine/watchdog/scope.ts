@@ -1,0 +1,184 @@
+// What the watchdog's components share: what Live and the relay allow, the objects' records, and the
+// entries that this peer publishes.
+import { MAX_WATCH_LOOKS, WATCH_CANT_HEAL, WATCH_STUCK } from '@vantoro/core'
+import type { DocNode, WatchPresence } from '@vantoro/core'
+import type { Samples } from '../capture/index.ts'
+import { textProp } from '../context/index.ts'
+import type { PresetManager, SyncContext } from '../context/index.ts'
+import { hasFeature, liveDevicesReady } from '../live/index.ts'
+import type { LiveNode } from '../live/index.ts'
+import { DEFAULTS } from './options.ts'
+import type { WatchdogHooks, WatchdogOptions, WatchReport } from './options.ts'
+import { claimOf, clipDocSig, docSig, holds } from './signatures.ts'
+import type { Signatures, WatchClaim } from './signatures.ts'
+import { label } from './watch-line.ts'
+import type { Watched } from './watched.ts'
+
+type Entry = WatchPresence['d'][number]
+export type SampleCache = Pick<Samples, 'cachedPath'>
+
+const NOT_WATCHED = new Set(['PluginDevice', 'AuPluginDevice'])
+const HAND_SLACK_MS = 1500
+export const MOST_MEMBERS = 40
+
+export const isWatchedKind = (node: DocNode): boolean =>
+  node.type === 'clip' ||
+  (node.type === 'device' && !NOT_WATCHED.has(textProp(node, 'className') ?? ''))
+
+export class WatchScope {
+  readonly ctx: SyncContext
+  readonly presets: PresetManager
+  readonly samples: SampleCache
+  readonly hooks: WatchdogHooks
+  readonly settings: typeof DEFAULTS & WatchdogOptions
+  readonly objects = new Map<string, Watched>()
+  /** To be looked at first, in this order. */
+  readonly urgent = new Set<string>()
+  readonly apart = new Set<string>()
+  /** Oldest first. */
+  readonly published = new Map<string, Entry>()
+  running = false
+  /** Relay time at which this watchdog first became ready. */
+  since: number | undefined
+  transport = { playing: false, recording: false }
+  /** Rises whenever the baselines of a resume point change. */
+  baselineVersion = 0
+
+  constructor(
+    ctx: SyncContext,
+    presets: PresetManager,
+    samples: SampleCache,
+    hooks: WatchdogHooks,
+    options: WatchdogOptions,
+  ) {
+    this.ctx = ctx
+    this.presets = presets
+    this.samples = samples
+    this.hooks = hooks
+    this.settings = { ...DEFAULTS, ...options }
+  }
+
+  get now(): number {
+    return this.ctx.clock.now()
+  }
+
+  get rolling(): boolean {
+    return this.transport.playing || this.transport.recording
+  }
+
+  get canClaim(): boolean {
+    return (
+      this.ctx.client.role === 'editor' && (this.presets.available || 'shareFile' in this.hooks)
+    )
+  }
+
+  usable(type: string): boolean {
+    const { welcome } = this.ctx.bridge
+    if (!this.ctx.client.features.includes('device-watch')) return false
+    return type === 'clip'
+      ? hasFeature(welcome, 'clip-watch') && welcome?.devices?.clipWatch === true
+      : hasFeature(welcome, 'device-watch') && liveDevicesReady(welcome)
+  }
+
+  isWatched(node: DocNode): boolean {
+    const { id, type } = node
+    return (
+      isWatchedKind(node) &&
+      this.usable(type) &&
+      !this.objects.get(id)?.unwatched &&
+      !this.apart.has(id)
+    )
+  }
+
+  canHeal({ type, parent, props }: DocNode): boolean {
+    const [track, devices] = [this.node(parent ?? ''), this.ctx.bridge.welcome?.devices]
+    if (track?.type !== 'track') return false
+    if (type === 'device') return devices?.import === true
+    const flag = props.view === 'session' ? 'clipCopy' : 'clipCopyArrangement'
+    return devices?.[flag] === true && track.props.frozen !== true && 'fetchFile' in this.hooks
+  }
+
+  node(id: string): DocNode | undefined {
+    return this.ctx.client.doc.get(id)
+  }
+
+  live(id: string): LiveNode | undefined {
+    return this.ctx.shadow.get(this.ctx.ids.toLive(id))
+  }
+
+  of(id: string): Watched {
+    let watched = this.objects.get(id)
+    if (!watched) this.objects.set(id, (watched = {}))
+    return watched
+  }
+
+  sigOf(node: DocNode): string {
+    return node.type === 'clip' ? clipDocSig(this.ctx.client.doc, node) : docSig(node)
+  }
+
+  relayTime(localMs: number): number | undefined {
+    const time = this.ctx.client.toRelayTime(localMs)
+    return time === null ? undefined : Math.max(0, Math.round(time))
+  }
+
+  /** This Live holds the newest copy. */
+  markEdited(id: string): void {
+    const now = this.relayTime(this.now)
+    if (now !== undefined) this.of(id).edited = now
+  }
+
+  /** Undefined when Live doesn't report input. */
+  personSince(time: number): boolean | undefined {
+    const ago = this.ctx.personAgo() ?? this.ctx.handAgo()
+    return ago === null ? undefined : ago <= this.now - time + HAND_SLACK_MS
+  }
+
+  agree(id: string, look: Signatures): void {
+    const [watched, current] = [this.of(id), claimOf(this.node(id))]
+    const { dx, live, untracked } = look
+    const was = watched.agreed
+    const claim = current && holds(current, look) ? current.text : (was?.claim ?? '')
+    if (was?.dx === dx && was.live === live && was.untracked === untracked && was.claim === claim)
+      return
+    watched.agreed = { dx, live, untracked, claim }
+    this.baselineVersion++
+  }
+
+  /** The claim is dealt with, and its copy isn't loaded. */
+  takeAsItIs(node: DocNode, claim: WatchClaim): void {
+    const watched = this.of(node.id)
+    watched.decided = { claim: claim.text, as: 'taken' }
+    delete watched.pending
+    if (node.type !== 'device') return
+    this.presets.records.noteLoaded(node.id, claim.file.sha256)
+    this.hooks.dirty(node.id)
+  }
+
+  publish(id: string): void {
+    const [node, { look, edited = 0, stuck }] = [this.node(id), this.of(id)]
+    if (!node || !look) return
+    const flags = (this.canHeal(node) ? 0 : WATCH_CANT_HEAL) | (stuck ? WATCH_STUCK : 0)
+    this.publishEntry([id, look.dx, look.live, look.untracked, edited, flags])
+  }
+
+  publishEntry(entry: Entry): void {
+    const { published } = this
+    published.delete(entry[0])
+    published.set(entry[0], entry)
+    if (published.size > MAX_WATCH_LOOKS) published.delete(published.keys().next().value!)
+    this.hooks.advertise()
+  }
+
+  report(
+    docId: string,
+    {
+      members = [],
+      ...report
+    }: Pick<WatchReport, 'kind' | 'who' | 'untracked'> & Partial<WatchReport>,
+  ): void {
+    const node = this.node(docId)
+    if (!node) return
+    const names = label(this.ctx.client.doc, node)
+    this.hooks.report({ docId, ...names, ...report, members: members.slice(0, MOST_MEMBERS) })
+  }
+}

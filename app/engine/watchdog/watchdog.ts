@@ -1,0 +1,264 @@
+// Finds devices and clips that differ between the peers' Lives although every synced key agrees, and
+// has the one copy that counts loaded everywhere else.
+import { WATCH_APART } from '@vantoro/core'
+import type { Cancel, DocNode, PeerInfo, SyncChange, WatchPresence } from '@vantoro/core'
+import type { PresetManager, SyncContext } from '../context/index.ts'
+import type { LiveChanges } from '../live/index.ts'
+import { Claims } from './claims.ts'
+import { Heals } from './heals.ts'
+import { Looker } from './looker.ts'
+import { diffMembers } from './normalize/index.ts'
+import type { WatchdogHooks, WatchdogOptions } from './options.ts'
+import { PeerLooks } from './peer-looks.ts'
+import { ReturnCare } from './return-care.ts'
+import { WatchScope } from './scope.ts'
+import type { SampleCache } from './scope.ts'
+import { claimKeys } from './signatures.ts'
+import type { Watched, WatchLook } from './watched.ts'
+
+const EDITS_BEFORE_VOLATILE = 3
+const EDITS_WITHIN_MS = 10 * 60_000
+const APART_SIG = '0000000000000000'
+
+const isObject = (type: string): boolean => type === 'device' || type === 'clip'
+const isInClip = (type: string): boolean => type === 'note' || type === 'envelope'
+
+export class Watchdog {
+  private readonly scope: WatchScope
+  private readonly peers: PeerLooks
+  private readonly care: ReturnCare
+  private readonly claims: Claims
+  private readonly heals: Heals
+  private readonly looker: Looker
+  private stopTicks: Cancel | undefined
+
+  constructor(
+    ctx: SyncContext,
+    presets: PresetManager,
+    samples: SampleCache,
+    hooks: WatchdogHooks,
+    options: WatchdogOptions = {},
+  ) {
+    const scope = (this.scope = new WatchScope(ctx, presets, samples, hooks, options))
+    this.peers = new PeerLooks(scope)
+    this.care = new ReturnCare(scope, this.peers)
+    this.claims = new Claims(scope, this.peers, this.care)
+    this.heals = new Heals(scope, this.peers, this.care)
+    this.looker = new Looker(scope, (node, look) => this.took(node, look))
+  }
+
+  start(): void {
+    const { scope } = this
+    if (scope.running) return
+    scope.running = true
+    this.looker.readyAt = scope.now
+    this.stopTicks = scope.ctx.clock.every(scope.settings.tickMs, () => this.tick(), true)
+  }
+
+  stop(): void {
+    this.scope.running = false
+    this.stopTicks?.()
+    for (const id of this.scope.objects.keys()) this.heals.end(id)
+  }
+
+  /** Live was started again. */
+  reset(): void {
+    const { scope } = this
+    for (const id of scope.objects.keys()) if (!scope.apart.has(id)) this.forget(id)
+    this.care.reset()
+    this.looker.readyAt = scope.now
+  }
+
+  words(): WatchPresence | undefined {
+    const { running, since, published, canClaim } = this.scope
+    if (!running || since === undefined || published.size === 0) return undefined
+    return { since, can: canClaim, d: [...published.values()] }
+  }
+
+  onDocChange({ origin, changes }: SyncChange): void {
+    const { scope } = this
+    if (!scope.running) return
+    const isRemote = origin !== 'local'
+    for (const change of changes) {
+      const node = 'node' in change ? change.node : scope.node(change.id)
+      if (node && isInClip(node.type)) this.noteChanged(node.parent ?? '', isRemote)
+      if (!node || !isObject(node.type)) continue
+      const { id } = node
+      if (change.kind === 'delete') this.forget(id)
+      else this.noteChanged(id, isRemote)
+      if (change.kind === 'create' && !isRemote) scope.markEdited(id)
+      if (change.kind !== 'set' || change.key !== claimKeys(node)[1]) continue
+      const isDecision = scope.of(id).recorded && this.claims.submitting !== id
+      if (isRemote || isDecision) this.heals.claimArrived(id, false)
+    }
+  }
+
+  onLiveChanges({ focus, upserts, deletes }: LiveChanges): void {
+    const { scope, looker } = this
+    const wasRolling = scope.rolling
+    if (focus) {
+      scope.transport = { playing: focus.playing === true, recording: focus.recording === true }
+      looker.selectedTrack = focus.trackId ?? undefined
+    }
+    if (!scope.running) return
+    if (upserts.length + deletes.length > 0) looker.personAt = scope.now
+    for (const { id } of upserts) {
+      const live = scope.ctx.shadow.get(id)
+      const object = live && (isInClip(live.type) ? live.parent : isObject(live.type) && id)
+      if (object) this.noteChanged(scope.ctx.ids.toDoc(object), false)
+    }
+    if (wasRolling && !scope.rolling) this.heals.transportStopped()
+  }
+
+  onPeers(peers: readonly PeerInfo[]): void {
+    const touched = this.peers.update(peers)
+    if (this.scope.running) for (const id of touched) this.claims.compare(id, true)
+  }
+
+  /** Asked before a device is reloaded from the document's preset. */
+  hold(node: DocNode): 'heal' | 'wait' | undefined {
+    return this.heals.hold(node)
+  }
+
+  reloaded(docId: string, sha: string): void {
+    this.heals.reloaded(docId, sha)
+  }
+
+  clipCopy(node: DocNode): { path: string; sha: string } | null {
+    return this.heals.clipCopy(node)
+  }
+
+  clipCopied(docId: string, sha: string, ok: boolean, code?: string): void {
+    this.heals.clipCopied(docId, sha, ok, code)
+  }
+
+  baselines(): ReturnType<ReturnCare['baselines']> {
+    return this.care.baselines()
+  }
+
+  returnFrom(...args: Parameters<ReturnCare['begin']>): void {
+    this.care.begin(...args)
+  }
+
+  looked(id: string): WatchLook | null {
+    return this.scope.objects.get(id)?.look ?? null
+  }
+
+  status() {
+    const { scope } = this
+    const having = (key: keyof Watched): string[] =>
+      [...scope.objects].filter(([, watched]) => watched[key]).map(([id]) => id)
+    return {
+      running: scope.running,
+      usable: this.usable,
+      looked: having('look').length,
+      edited: having('edited').length,
+      stuck: having('stuck'),
+      heals: having('heal'),
+      peers: this.peers.withLooks,
+      returned: this.care.status(),
+    }
+  }
+
+  private get usable(): boolean {
+    return this.scope.usable('device') || this.scope.usable('clip')
+  }
+
+  private tick(): void {
+    this.syncApart()
+    if (!this.scope.ctx.status.ready || !this.usable) return
+    this.care.releaseHeld()
+    this.heals.healOverdue()
+    this.looker.tick()
+  }
+
+  private noteChanged(id: string, isRemote: boolean): void {
+    const { scope } = this
+    if (!scope.node(id)) return
+    const watched = scope.of(id)
+    watched.changedAt = scope.now
+    if (isRemote) watched.remoteAt = scope.now
+    this.looker.changed.add(id)
+  }
+
+  private took(node: DocNode, look: WatchLook): void {
+    const { scope, care } = this
+    const { id } = node
+    this.syncApart()
+    if (scope.apart.has(id)) return
+    const watched = scope.of(id)
+    if (care.awaitsFirstLook(id)) {
+      watched.look = look
+      care.readFirstLook(node, look)
+    } else if (!this.heals.checks(node, look)) {
+      this.readEdit(id, look)
+      watched.look = look
+      const { untracked } = watched.agreed ?? look
+      if (!care.has(id) && untracked === look.untracked) scope.agree(id, look)
+    }
+    scope.publish(id)
+    if (watched.pending) this.heals.claimArrived(id, true)
+    this.claims.compare(id, false)
+    care.afterLook(node, look)
+  }
+
+  /** Whether the person changed something since the last look that no key carried. */
+  private readEdit(id: string, look: WatchLook): void {
+    const { scope } = this
+    const { log } = scope.ctx
+    const watched = scope.of(id)
+    const { look: base, swappedAt = -Infinity, remoteAt = -Infinity, editTimes = [] } = watched
+    if (!base || swappedAt >= base.at || watched.volatile) return
+    const movedAlone = look.live !== base.live && look.dx === base.dx && remoteAt < base.at
+    if (look.untracked === base.untracked && !movedAlone) return
+    if (scope.personSince(base.at) === false) {
+      return log.debug(
+        "watchdog: one moved with nobody at Live's window: not taken for this person's change",
+        { node: id },
+      )
+    }
+    const fields = { node: id, members: diffMembers(base.members, look.members).slice(0, 10) }
+    watched.editTimes = [...editTimes.filter((at) => scope.now - at < EDITS_WITHIN_MS), scope.now]
+    if (watched.editTimes.length > EDITS_BEFORE_VOLATILE) {
+      watched.volatile = true
+      scope.baselineVersion++
+      return log.warn(
+        "watchdog: a device or clip changes in Live on its own; its changes are not taken for this person's",
+        fields,
+      )
+    }
+    scope.markEdited(id)
+    log.info("watchdog: a change that Kestrin didn't share", fields)
+  }
+
+  private syncApart(): void {
+    const { scope } = this
+    const { apart, hooks } = scope
+    const current = hooks.apart?.() ?? apart
+    for (const id of apart) {
+      if (current.has(id)) continue
+      apart.delete(id)
+      this.forget(id)
+      hooks.advertise()
+    }
+    for (const id of current) {
+      if (apart.has(id)) continue
+      apart.add(id)
+      this.forget(id)
+      scope.publishEntry([id, APART_SIG.slice(0, 8), APART_SIG, APART_SIG, 0, WATCH_APART])
+      scope.ctx.log.info(
+        'watchdog: a rack with a plug-in held silent inside it here is apart on purpose: not watched meanwhile',
+        { node: id },
+      )
+    }
+  }
+
+  private forget(id: string): void {
+    const { scope } = this
+    if (scope.objects.get(id)?.agreed || this.care.has(id)) scope.baselineVersion++
+    this.heals.end(id)
+    this.care.forget(id)
+    for (const kept of [scope.objects, scope.urgent, scope.published, this.looker.changed])
+      kept.delete(id)
+  }
+}
