@@ -78,7 +78,11 @@ export async function runRandomBand({
   const song = seed % 10 === 0 ? { demo: true } : { fill: { tracks: 3, clips: 6, notes: 18 } }
   const people = names.map((name, place) => [
     name,
-    { live: { ...(place === 0 && song), habits: HABITS }, drive: drives },
+    {
+      live: { ...(place === 0 && song), habits: HABITS },
+      ...(watchdog && { session: { watchdog: {} } }),
+      drive: drives,
+    },
   ])
   const group = await band(null, { seed, people: Object.fromEntries(people) })
   const { clock, musicians, logged } = group
