@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
-import { band } from '../world/band/index.ts'
-import type { Musician, MusicianOptions } from '../world/band/index.ts'
+import { band } from '../world/index.ts'
+import type { Musician, MusicianOptions } from '../world/index.ts'
 
 async function watched(t: TestContext, guests: string[], drift: boolean) {
   const session = { watchdog: {} }
