@@ -21,6 +21,12 @@ test('two engines work together privately, and the passage learns nothing', asyn
   assert.ok(link.includes('/p/'))
   await ben.call('session.join', { link })
   await settle()
+  await ann.do.addClips({
+    track: await ann.do.addTracks({ kind: 'audio' }),
+    props: { view: 'arrangement', start: 0, length: 4 },
+    path: ann.computer.writeFile('Samples/Vocal.wav', 'RIFF unreleased vocal'),
+  })
+  await settle()
   assert.deepEqual([ben.view.sync, ben.view.relay.private], ['in-sync', true])
   assertSameSets(ann, ben)
 
@@ -42,7 +48,8 @@ test('two engines work together privately, and the passage learns nothing', asyn
     'annabelle',
     'benedict',
     '/api/rooms',
-    'RIFF',
+    'unreleased vocal',
+    'Vocal.wav',
   ])
     assert.ok(!recorded.includes(secret), secret)
 
