@@ -3,4 +3,5 @@
 export * from './checks/index.ts'
 export * from './messages/index.ts'
 export * from './sandbox/index.ts'
+export * from './states/index.ts'
 export * from './vendors/index.ts'
