@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { noopLogger } from '@vantoro/core'
 import { loadConfig, startRelay } from '@vantoro/relay'
 import type { WebSocket } from 'ws'
-import { build } from '../../scripts/build.ts'
+import { buildPages } from '../../scripts/build-pages.ts'
 import { LoopbackSite, fileResponse } from '../desktop/index.ts'
 import { edit, viewOf } from './live-view.ts'
 import type { LiveEdit, LiveView } from './live-view.ts'
@@ -43,7 +43,7 @@ export interface Demo {
 export async function startDemo(folder: string): Promise<Demo> {
   const relayArguments = ['--host', '127.0.0.1', '--port', '0', '--data', join(folder, 'relay')]
   const [built, relay] = await Promise.all([
-    build(join(folder, 'built')),
+    buildPages(join(folder, 'built')),
     startRelay(loadConfig(relayArguments, {}), { logger: noopLogger }),
   ])
   const start = (name: string, color: string, hasSong: boolean): Promise<Musician> => {

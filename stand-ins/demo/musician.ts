@@ -5,7 +5,7 @@ import { homeFolder, saveAppConfig, thisComputer } from '../../app/engine/live/i
 import type { Environment } from '../../app/engine/live/index.ts'
 import { launch } from '../../app/main/shell/index.ts'
 import type { Shell } from '../../app/main/shell/index.ts'
-import type { Built } from '../../scripts/build.ts'
+import type { BuiltPages } from '../../scripts/build-pages.ts'
 import { StandInDesktop } from '../desktop/index.ts'
 import { startLive } from '../live/index.ts'
 import type { Live } from '../live/index.ts'
@@ -18,7 +18,7 @@ export interface MusicianOptions {
   hasSong: boolean
   homeDir: string
   relayUrl: string
-  built: Built
+  built: BuiltPages
 }
 
 export interface Musician {
@@ -31,7 +31,7 @@ export interface Musician {
 }
 
 /** Nothing in it leads to the person's own folders, or to their own Vantoro. */
-function environmentIn(homeDir: string): Environment {
+export function environmentIn(homeDir: string): Environment {
   const inherited = Object.entries(process.env).filter(([name]) => !/^(?:KESTRIN|XDG)_/.test(name))
   return {
     ...Object.fromEntries(inherited),

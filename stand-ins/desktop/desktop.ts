@@ -17,8 +17,11 @@ import { StandInUpdateClient } from './update-client.ts'
 import { forkUtility } from './utility-process.ts'
 import type { ForkedProcess } from './utility-process.ts'
 
+/** To be forked with the folder of a built app. */
+export const DESKTOP_PROGRAM = join(import.meta.dirname, 'main.ts')
+
 export interface DesktopOptions extends ApplicationOptions {
-  /** browser/preload.ts as scripts/build.ts makes it; needed to show the window in a browser. */
+  /** browser/preload.ts as scripts/build-pages.ts makes it; needed to show the window in a browser. */
   preloadScript?: string
   /** In place of real processes. */
   fork?: Desktop['fork']

@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
 import { appState } from '../../app/main/shell/states.testing.ts'
 import { launchChromium, skip } from '../../packages/relay/src/pages/chromium.testing.ts'
-import { build } from '../../scripts/build.ts'
+import { buildPages } from '../../scripts/build-pages.ts'
 import { WINDOW_STATES } from './window-states.ts'
 
 const SMALLEST = { width: 420, height: 560 }
@@ -30,7 +30,7 @@ test(
   'every state fits the smallest window, and its buttons work by keyboard',
   { skip },
   async (t) => {
-    const built = await build(temporaryFolder(t))
+    const built = await buildPages(temporaryFolder(t))
     await using browser = await launchChromium()
     const page = await browser.newPage({ viewport: SMALLEST })
     const errors: unknown[] = []

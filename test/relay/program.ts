@@ -20,10 +20,10 @@ export class RelayProgram {
   url = ''
   readonly ended: Promise<number | null>
 
-  private constructor(dataDir: string, args: string[]) {
+  private constructor(program: string, dataDir: string, args: string[]) {
     this.process = spawn(
       process.execPath,
-      [MAIN, '--host', '127.0.0.1', '--port', '0', '--data', dataDir, ...args],
+      [program, '--host', '127.0.0.1', '--port', '0', '--data', dataDir, ...args],
       { stdio: ['ignore', 'pipe', 'pipe'], env: { ...process.env, KESTRIN_LOG_FORMAT: 'json' } },
     )
     for (const stream of [this.process.stdout!, this.process.stderr!]) {
@@ -35,8 +35,13 @@ export class RelayProgram {
   }
 
   /** Resolves once it listens, or once it has ended without. */
-  static async start(dataDir: string, ...args: string[]): Promise<RelayProgram> {
-    const relay = new RelayProgram(dataDir, args)
+  static start(dataDir: string, ...args: string[]): Promise<RelayProgram> {
+    return RelayProgram.run(MAIN, dataDir, ...args)
+  }
+
+  /** The same for a built relay. */
+  static async run(program: string, dataDir: string, ...args: string[]): Promise<RelayProgram> {
+    const relay = new RelayProgram(program, dataDir, args)
     const listening = new Promise<void>((resolve) => {
       relay.process.stdout!.on('data', () => {
         const [, url] = /"msg":"relay listening","url":"([^"]+)"/.exec(relay.output) ?? []

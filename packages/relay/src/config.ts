@@ -2,10 +2,11 @@
 // the same record, with an environment of its own.
 import { parseArgs } from 'node:util'
 import { DEFAULT_RELAY_PORT } from '@vantoro/core'
+import manifest from '../../../package.json' with { type: 'json' }
 import { FORMATS, LEVEL_NAMES } from './logger.ts'
 import type { LogFormat, LogLevel } from './logger.ts'
 
-export const RELAY_VERSION = '1.0.3'
+export const RELAY_VERSION = manifest.version
 export const DEFAULT_SITE_URL = 'https://vantoro.example'
 
 const MIB = 1024 * 1024

@@ -1,5 +1,6 @@
 // How this person hosts sessions: on this computer, on a relay, or privately across one.
 import { DEFAULT_RELAY_PORT, isPlainObject } from '@vantoro/core'
+import manifest from '../../../../package.json' with { type: 'json' }
 import type { Environment } from './data-folder.ts'
 
 export type Hosting =
@@ -53,7 +54,7 @@ export function hostingOf(chosen: Hosting | null | undefined, env?: Environment)
   return url === null || chosen.mode === 'local' ? chosen : { mode: chosen.mode, url }
 }
 
-export const APP_VERSION = '1.0.3'
+export const APP_VERSION = manifest.version
 
 // What a release build carries inside; the build puts the record in the constant's place.
 export interface ReleaseBuild {

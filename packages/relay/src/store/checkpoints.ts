@@ -33,7 +33,8 @@ export class Checkpoints {
   }
 
   private start(): Worker {
-    const thread = new Worker(new URL('./checkpoint-thread.ts', import.meta.url), {
+    const thread = new Worker(`(${checkpointThread.toString()})()`, {
+      eval: true,
       workerData: { file: this.file, closed: this.closed },
     })
     thread.unref()
@@ -41,4 +42,25 @@ export class Checkpoints {
     thread.on('error', () => {}).on('exit', () => Atomics.store(this.closed, 0, 1))
     return thread
   }
+}
+
+/** Handed to the thread as text, so that a built relay is one file: it can use nothing around it. */
+function checkpointThread(): void {
+  const { DatabaseSync } = process.getBuiltinModule('node:sqlite')
+  const { parentPort, workerData } = process.getBuiltinModule('node:worker_threads')
+  const { file, closed } = workerData as { file: string; closed: Int32Array }
+  const db = new DatabaseSync(file)
+  // Passive: concurrent writers aren't blocked.
+  const checkpoint = db.prepare('PRAGMA wal_checkpoint(PASSIVE)')
+
+  parentPort!.on('message', (message: 'checkpoint' | 'close') => {
+    if (message === 'checkpoint') {
+      checkpoint.get()
+      return
+    }
+    db.close()
+    Atomics.store(closed, 0, 1)
+    Atomics.notify(closed, 0)
+    parentPort!.close()
+  })
 }
