@@ -171,3 +171,26 @@ test('two people who record at one place both keep their take', async (t) => {
   const takes = ann.live.set.tree.children(track, 'clip').map(({ props }) => props.length)
   assert.deepEqual(new Set(takes), new Set([8, 20]))
 })
+
+test('a clip drawn over one that a collaborator is moving stands beside it in every Set', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const draw = (start: number) =>
+    ann.do.addClips({ track: firstTrack(ann), props: { view: 'arrangement', start, length: 4 } })
+  await draw(0)
+  await settle()
+  await ben.do.set({ id: onFirstTrack(ben, 'clip')[0]!.id, props: { start: 9 } })
+  await clock.until(() => onFirstTrack(ann, 'clip')[0]!.props.start === 9)
+  // Her Live cuts the first clip, and his lease keeps its start.
+  await draw(8)
+  await settle(30)
+  assertSameSets(ann, ben)
+  assert.equal(onFirstTrack(ann, 'clip').length, 2)
+})
+
+test('two returns made at once have the same send switches in every Set', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  ben.computer.network.latency = [400, 400]
+  await clock.finish(Promise.all([ann, ben].map(({ live }) => live.do.add({ type: 'return' }))))
+  await settle()
+  assertSameSets(ann, ben)
+})

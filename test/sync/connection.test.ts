@@ -24,6 +24,16 @@ test('a relay that falls silent after a change was sent is found by a probe', ()
   close()
 })
 
+test('a hello that a stalled line delivered too late costs the connection, not the session', () => {
+  const { ann, clock, close } = world()
+  ann.hear(
+    JSON.stringify({ t: 'error', code: 'bad_request', message: 'expected hello', fatal: true }),
+  )
+  clock.run('5 s')
+  equal(ann.status, 'synced')
+  close()
+})
+
 test('a slow upload is no dead connection', () => {
   const { ann, ben, clock, relay, close } = world({ people: ['ann', 'ben'] })
   ann.conditions.bytesPerSecond = 20_000

@@ -1,7 +1,7 @@
 // Questions to the document, the mirror and the connection that several parts of the Reconciler ask.
-import { MASTER_ID, SONG_ID } from '@vantoro/core'
+import { MASTER_ID, SONG_ID, clipSpan } from '@vantoro/core'
 import type { Doc, DocNode, NodeType, Props } from '@vantoro/core'
-import { signature } from '../context/index.ts'
+import { sameValue, signature } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
 import { docIdOfLive, docProps } from '../live/index.ts'
 import type { LiveInput, LiveNode } from '../live/index.ts'
@@ -17,6 +17,14 @@ export const inputOf = ({ bridge }: Pick<SyncContext, 'bridge'>): LiveInput | un
 /** Not for envelopes, whose Live id follows from their clip and target. */
 export const liveOf = ({ shadow, ids }: Mirror, docId: string): LiveNode | undefined =>
   shadow.get(ids.toLive(docId))
+
+/** Whether Live has the Arrangement clip on the track and at the time that the document gives it. */
+export function standsInLive(mirror: Mirror, clip: DocNode): boolean {
+  const live = liveOf(mirror, clip.id)
+  return (
+    live?.parent === mirror.ids.toLive(clip.parent!) && sameValue(clipSpan(live), clipSpan(clip))
+  )
+}
 
 /** Live's values as the document would hold them, without those that can't be set. */
 export const valuesOf = ({ ids }: Mirror, { id, type, props }: LiveNode): Props =>

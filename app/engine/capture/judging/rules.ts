@@ -427,6 +427,9 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     {
       name: "the first read of an object's setting",
       when: ({ key }, { node, newKeys }) => newKeys.has(key) && isObjectSettingKey(node.type, key),
+      effect: (value, { node }) => {
+        if (isOwnSendSwitch(scope, value)) holds.holdSendSwitch(node.id, value.key)
+      },
       outcome: (value, { node }) =>
         firstRead(value.session, reads.inFirstRead(node.id) || isLiveDefault(scope, value)),
     },
@@ -488,6 +491,12 @@ const isLiveDefault = (scope: CaptureScope, { key, value }: ReportedValue): bool
   key.startsWith(SEND_SWITCH)
     ? scope.fromSession(key.slice(SEND_SWITCH.length))
     : value === null && NULL_BY_DEFAULT.has(key)
+
+/** The switch of a send to one of this Live's own returns, which the session has no value for. */
+const isOwnSendSwitch = (scope: CaptureScope, reported: ReportedValue): boolean =>
+  reported.key.startsWith(SEND_SWITCH) &&
+  reported.session === undefined &&
+  !isLiveDefault(scope, reported)
 
 function olderLoad(scope: CaptureScope, { id, props }: DocNode, reported: ReportedValue): boolean {
   const { presets } = scope.managers

@@ -7,6 +7,8 @@ const NAME_HOLD_MS = 800
 /** Two Lives that derive different names, as when one lacks a plug-in, would answer each other for ever. */
 const NAME_SHARES = 2
 const FREEZE_SHARE_MS = 2000
+/** Time enough for a track's maker to share its send switches. */
+const SEND_SWITCH_HOLD_MS = 5000
 const TOOK_ASK_MS = 2000
 /** The least time between two new writes of one key that Live doesn't take. */
 const TOOK_ASK_AGAIN_MS = 30_000
@@ -16,6 +18,7 @@ export class ValueHolds {
   private readonly scope: CaptureScope
   private readonly names: KeyedTimers
   private readonly freezes: KeyedTimers
+  private readonly sendSwitches: KeyedTimers
   private readonly asks: KeyedTimers
   private readonly namesShared = new Map<string, { name: string; times: number }>()
   private readonly notTaken = new Set<string>()
@@ -25,6 +28,7 @@ export class ValueHolds {
     this.scope = scope
     this.names = new KeyedTimers(scope.ctx.clock)
     this.freezes = new KeyedTimers(scope.ctx.clock)
+    this.sendSwitches = new KeyedTimers(scope.ctx.clock)
     this.asks = new KeyedTimers(scope.ctx.clock)
   }
 
@@ -60,6 +64,20 @@ export class ValueHolds {
     })
   }
 
+  /**
+   * Of two returns made at once, neither maker knows the other's send, and each Live switches it by the
+   * order in which it got them. The value of the Live that made the send's return counts.
+   */
+  holdSendSwitch(docId: string, key: string): void {
+    const { scope } = this
+    this.sendSwitches.set(`${docId}\n${key}`, SEND_SWITCH_HOLD_MS, () => {
+      const [live, node] = [scope.liveOf(docId), scope.doc.get(docId)]
+      if (!scope.mayShare || !live || !node || node.props[key] !== undefined) return
+      const value = scope.docProps(live)[key]
+      if (value !== undefined) scope.set(docId, { [key]: value }, 'sync')
+    })
+  }
+
   /** Live made another value of one that was written: it is written again, but not for ever. */
   noteNotTaken(docId: string, key: string): void {
     const { scope } = this
@@ -85,6 +103,7 @@ export class ValueHolds {
   stop(): void {
     this.names.clear()
     this.freezes.clear()
+    this.sendSwitches.clear()
     this.asks.clear()
     this.notTaken.clear()
   }

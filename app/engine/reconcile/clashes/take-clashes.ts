@@ -4,7 +4,7 @@ import { isArrangementClip, isFileRef, laneLosers, laneWinners, takeLaneMove } f
 import type { DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import { increment, liveOf } from '../lookups.ts'
+import { increment, liveOf, standsInLive } from '../lookups.ts'
 import { Placements } from './placements.ts'
 import type { ClashTiming } from './placements.ts'
 
@@ -37,8 +37,6 @@ export class TakeClashes {
   private readonly placements: Placements
   /** By clip: the collaborator whose batch created it. */
   private readonly makers = new Map<string, string>()
-  /** Clips whose place a collaborator set last, whoever made them. */
-  private readonly placedByOthers = new Set<string>()
 
   constructor(ctx: Context, options: Options) {
     this.ctx = ctx
@@ -85,14 +83,11 @@ export class TakeClashes {
     if (!inside && change.kind === 'delete') {
       this.placements.forget(clip.id)
       this.makers.delete(clip.id)
-      this.placedByOthers.delete(clip.id)
       return true
     }
     const created = !inside && change.kind === 'create'
     const placed = created || (!inside && change.kind === 'set' && isPlaceKey(change.key))
     this.placements.noteChanged(clip.id, placed && event.origin === 'local')
-    if (placed && event.origin === 'remote') this.placedByOthers.add(clip.id)
-    if (placed && event.origin === 'local') this.placedByOthers.delete(clip.id)
     if (created && event.origin === 'remote') this.makers.set(clip.id, event.batch.actor.name)
     return true
   }
@@ -115,8 +110,8 @@ export class TakeClashes {
       const winners = laneWinners(doc, take, losers)
       const mine = clipsMadeHere.has(id)
       const clash = [take, ...winners]
-      // The person laid their own clips over each other, and their Live cuts them.
-      if (clash.every((clip) => clipsMadeHere.has(clip.id) && !this.placedByOthers.has(clip.id)))
+      // The person laid their own clips over each other, and their Live has yet to cut them.
+      if (clash.every((clip) => clipsMadeHere.has(clip.id) && standsInLive(this.ctx, clip)))
         continue
       const complete = clash.every((clip) => this.isComplete(clip))
       if (!this.placements.isDue(clash, mine, complete)) continue

@@ -2,6 +2,7 @@
 import { clipSpan, isArrangementClip, laneOf, spansOverlap } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import type { LiveNode } from '../../live/index.ts'
+import { standsInLive } from '../lookups.ts'
 import { ClipContents, isLeftToModule } from './clip-contents.ts'
 import { newSample, planContentLoads } from './content-loads.ts'
 import { diffNode } from './diff-node.ts'
@@ -86,7 +87,7 @@ function visit(p: Planning, found: Findings, dn: DocNode): void {
     if (ln) found.smallDeletes.push({ docId: dn.id, ln })
     return
   }
-  if (isArrangementClip(dn) && waitsForLane(p, dn, ln)) return
+  if (isArrangementClip(dn) && waitsForLane(p, dn)) return
   if (ln) visitPresent(p, found, dn, ln)
   else found.creates.push(dn)
 }
@@ -112,11 +113,12 @@ function visitPresent(p: Planning, found: Findings, dn: DocNode, ln: LiveNode): 
 }
 
 /** Live plays one clip at a time in a lane, and a clip put over another would cut it. */
-function waitsForLane(p: Planning, clip: DocNode, ln: LiveNode | undefined): boolean {
+function waitsForLane(p: Planning, clip: DocNode): boolean {
   const losers = p.laneLosers(clip.parent!)
   if (losers.has(clip.id)) {
-    if (!ln) p.result.laneWaits.add(clip.id)
-    return !ln
+    if (standsInLive(p, clip)) return false
+    p.result.laneWaits.add(clip.id)
+    return true
   }
   for (const id of losers) {
     const loser = p.doc.get(id)!

@@ -130,11 +130,13 @@ export class Successes {
     switch (type) {
       case 'track':
         dependents.wakeGroup(props.group)
+        dependents.wakeRoutedTo(id)
         // It gets its place among the others in a second pass.
         if (typeof props.group === 'string' || props.kind === 'group') dirty.mark(id)
         break
       case 'return':
         dependents.wakeSends(id)
+        dependents.wakeRoutedTo(id)
         break
       case 'groove':
         dependents.wakeGrooveUsers(node)

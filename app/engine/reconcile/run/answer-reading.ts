@@ -76,33 +76,31 @@ function deviceChanged(shadow: Shadow, upsert: LiveNode): boolean {
 export function takenByLive(ctx: Context, answer: Answer): string[] {
   const { shadow, ids, client } = ctx
   const taken = [
-    ...coveredTakes(shadow, answer),
+    ...coveredClips(shadow, answer),
     ...lostWithDeletes(shadow, answer),
     ...refusedOnChangedChains(shadow, answer),
   ]
   return taken.map((id) => ids.toDoc(id)).filter((id) => client.doc.has(id))
 }
 
-/** Live makes an audio clip at its file's whole length first, over whatever lies in the take lane. */
-function coveredTakes(shadow: Shadow, { batch, state }: Answer): string[] {
-  const lanes = new Set<unknown>()
+/**
+ * Live cuts or deletes the Arrangement clips under one that it places, and it makes an audio clip at its
+ * file's whole length first.
+ */
+function coveredClips(shadow: Shadow, { batch, state }: Answer): string[] {
   const placed = new Set<string>()
   const deleted = new Set<string>()
   for (const { cmd } of batch) {
-    if (cmd.c === 'create' && cmd.type === 'clip' && cmd.props.kind === 'audio') {
-      const { view, take } = cmd.props
-      if (view === 'arrangement' && typeof take === 'string') lanes.add(take)
-    }
-    if (cmd.c === 'set' && ('start' in cmd.props || 'length' in cmd.props)) placed.add(cmd.id)
+    const setsPlace = cmd.c === 'set' && ('start' in cmd.props || 'length' in cmd.props)
+    if (setsPlace || cmd.c === 'move') placed.add(cmd.id)
     if (cmd.c === 'delete') deleted.add(cmd.id)
   }
-  if (lanes.size === 0) return []
   const trimmed = state.upserts
     .filter((upsert) => isChanged(shadow, upsert, 'start') || isChanged(shadow, upsert, 'length'))
     .map(({ id }) => id)
     .filter((id) => !placed.has(id))
   return [...state.deletes, ...trimmed].filter(
-    (id) => lanes.has(shadow.prop(id, 'take')) && !deleted.has(id),
+    (id) => shadow.prop(id, 'view') === 'arrangement' && !deleted.has(id),
   )
 }
 

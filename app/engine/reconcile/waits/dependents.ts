@@ -1,6 +1,6 @@
 // When an object comes into Live, the nodes that needed it are planned again. They stand in no waiting
 // set: the document says which they are.
-import { GROOVE_REFS } from '@vantoro/core'
+import { GROOVE_REFS, routingTarget } from '@vantoro/core'
 import type { Clock, Doc, DocNode } from '@vantoro/core'
 import { isInstrument } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
@@ -62,6 +62,15 @@ export class Dependents {
     const sends = ({ props }: DocNode): boolean =>
       `send:${returnId}` in props || `sendOn:${returnId}` in props
     this.dirty.markEach(stripsOf(this.doc).filter(sends))
+  }
+
+  /** A track that has come back is named by routings that haven't changed. */
+  wakeRoutedTo(trackId: string): void {
+    for (const { id, props } of stripsOf(this.doc)) {
+      if ([props.inType, props.outType].some((type) => routingTarget(type) === trackId)) {
+        this.dirty.replan(id)
+      }
+    }
   }
 
   wakeLaneClips(take: DocNode): void {

@@ -53,6 +53,7 @@ const READ_ONLY = 'This session link is read-only'
 const LEFT = 'You left the session.'
 const RELOADED_CLOSE = 1011
 const OLD_RELAY_RETRY_MS = 30_000
+const HELLO_OVERDUE = 'expected hello'
 const MOST_FAILURES = 3
 const FAILURE_WINDOW_MS = 60_000
 
@@ -538,6 +539,9 @@ export class SyncClient extends Emitter<SyncEvents> {
     const { code, message: text, removed } = message
     if (code === 'version_mismatch') {
       this.refuseRelay(message.relayVersion ?? PROTOCOL_VERSION - 1)
+    } else if (code === 'bad_request' && text === HELLO_OVERDUE) {
+      // Our hello is always the first message, so the line has stalled: the next one may do better.
+      this.link.drop('the relay got no hello in time')
     } else if (code === 'removed') {
       const by = typeof removed?.by === 'string' ? removed.by : 'The host'
       const dropped = this.documents.forgetUnsent()
