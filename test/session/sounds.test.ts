@@ -114,6 +114,26 @@ test('what a patch writes of the data it was given is never shared back', async 
   }
 })
 
+test('Max data that is drawn or cleared right after its device arrived ends alike everywhere', async (t) => {
+  const cases = [
+    { data: '{"curve":[1,3]}', hangs: true, ends: '{"curve":[1,3]}' },
+    // An empty slot is also what a patch that is still loading shows.
+    { data: '', hangs: false, ends: '{"curve":[1,2]}' },
+  ]
+  for (const { data, hangs, ends } of cases) {
+    const { ann, ben, clock, settle, close, track } = await duo(t)
+    const id = await ann.do.loadMax({ track, name: 'Shaper' })
+    await ann.do.drawData({ id, data: '{"curve":[1,2]}' })
+    await clock.runAsync('15 s')
+    if (hangs) void ben.do.hang({ ms: 3000 })
+    await ben.do.drawData({ id, data })
+    await settle(30)
+    assertSameSets(ann, ben)
+    equal(Buffer.from(ann.live.set.get(id).inside!.blob!).toString(), ends)
+    await close()
+  }
+})
+
 test('a groove arrives as its file', async (t) => {
   const { ann, ben, settle } = await duo(t)
   await ann.do.add({ type: 'groove', props: { name: 'My Swing' } })

@@ -5,6 +5,8 @@ import type { SyncContext } from '../../context/index.ts'
 const FIRST_READ_QUIET_MS = 8000
 /** How long "nobody is at work" stays true after Live went silent about input. */
 const SAID_HOLD_MS = 5000
+/** A change follows the input that made it within one of the Remote Script's ticks. */
+const REPORT_LAG_MS = 250
 
 type Deps = Pick<SyncContext, 'bridge' | 'clock' | 'personAgo'>
 
@@ -35,6 +37,14 @@ export class PersonActivity {
     if (!this.said?.nobody) return false
     const { silentSince } = this.said
     return silentSince === undefined || this.ctx.clock.now() - silentSince <= SAID_HOLD_MS
+  }
+
+  /**
+   * Whether the person may have made what Live reports now. After a hang or a dialog, their input and its
+   * end arrive in one go, ahead of the change.
+   */
+  justWorked(): boolean {
+    return (this.ctx.personAgo() ?? Infinity) <= REPORT_LAG_MS
   }
 
   /** Live has been left alone for a while. */

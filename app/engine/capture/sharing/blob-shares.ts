@@ -42,6 +42,8 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
   private readonly firstSeenAt = new Map<string, number>()
   private readonly given = new Map<string, { times: number; at: number }>()
   private readonly gives: KeyedTimers
+  /** Words that came while the person was at work. They may be judged much later, after an export. */
+  private readonly attended = new Map<string, string>()
 
   constructor(scope: CaptureScope, deps: Deps) {
     this.scope = scope
@@ -59,6 +61,7 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     const known = blobs.knownOf(id)
     if (word === known) return
     const file = fileHash(props.blob)
+    if (deps.person.justWorked()) this.attended.set(id, word)
 
     const own = blobs.takeOwnForm(id, word)
     if (own !== undefined && props.blobSig !== word) {
@@ -71,9 +74,8 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
       return scope.giveBack(id)
     }
     if (word === EMPTY_BLOB_SIG && file && scope.since(this.firstSeenAt.get(id)) < PATCH_LOAD_MS) {
-      blobs.noteKnown(id, word)
       const why = "a Max device's patch is loading (its slot says nothing for now): not shared"
-      return this.giveBack(id, why)
+      return this.restore(id, word, why)
     }
     if (known === undefined && scope.fromSession(id)) return blobs.noteKnown(id, word)
     if (props.blobSig === word) {
@@ -82,10 +84,10 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
       else if (isEmptiedBlob(props)) blobs.noteEmptied(id)
       return
     }
-    if (this.patchLoading(id)) {
+    if (this.patchLoading(id, word)) {
       // With the session's blob in it, only the data can say what the patch did to that.
       if (!file || !blobs.appliedOf(id)) return this.skip(id, word, WROTE_WHILE_LOADING)
-    } else if (deps.patches.routedLately(id) && deps.person.nobodyAtWork()) {
+    } else if (deps.patches.routedLately(id) && this.unattended(id, word)) {
       const why = "a Max device's patch wrote its blob after it routed itself: not shared"
       return this.skip(id, word, why)
     }
@@ -102,9 +104,9 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     const { id, props } = node
     if (wordOf(live) !== EMPTY_BLOB_SIG || blobs.knownOf(id) === EMPTY_BLOB_SIG) return
     if (isFileRef(props.blob) && (deps.person.nobody() || deps.reads.madeByBuild(id))) {
-      blobs.noteKnown(id, EMPTY_BLOB_SIG)
-      return this.giveBack(
+      return this.restore(
         id,
+        EMPTY_BLOB_SIG,
         "a Max device's slot says nothing and nobody is at work in Live: its patch's doing, not shared",
       )
     }
@@ -124,11 +126,11 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     return true
   }
 
-  prepare({ live, node }: Target, _: string, wanted: Wanted): Promise<PreparedBlob> {
+  prepare({ live, node }: Target, word: string, wanted: Wanted): Promise<PreparedBlob> {
     const { id, props } = node
     const session = isFileRef(props.blob) ? props.blob : null
     const loading = (): boolean =>
-      session !== null && this.blobs.appliedOf(id) === session.sha256 && this.patchLoading(id)
+      session !== null && this.blobs.appliedOf(id) === session.sha256 && this.patchLoading(id, word)
     return this.blobs.prepare(live, wanted, session, id, loading)
   }
 
@@ -162,6 +164,7 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     this.gives.cancel(docId)
     this.given.delete(docId)
     this.firstSeenAt.delete(docId)
+    this.attended.delete(docId)
   }
 
   stop(): void {
@@ -172,29 +175,53 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     if (!this.flow.settling(target)) this.flow.settle(target, EMPTIED_SETTLE_MS)
   }
 
+  private unattended(docId: string, word: string): boolean {
+    return this.attended.get(docId) !== word && this.deps.person.nobodyAtWork()
+  }
+
   /** The patch is loading, or takes in the blob that it was given again. */
-  private patchLoading(docId: string): boolean {
-    const { person, reads, patches } = this.deps
-    if (reads.madeByBuild(docId) || patches.loading(docId)) return true
-    return this.scope.since(this.given.get(docId)?.at) <= patches.loadMs && person.nobodyAtWork()
+  private patchLoading(docId: string, word: string): boolean {
+    const { reads, patches } = this.deps
+    if (reads.madeByBuild(docId)) return true
+    const givenLately = this.scope.since(this.given.get(docId)?.at) <= patches.loadMs
+    return (patches.loading(docId) || givenLately) && this.unattended(docId, word)
   }
 
   /** A loading patch wrote over the session's blob; `apart` values differ. */
   private loadWrote(docId: string, apart: number | null, word: string): void {
-    const { scope, blobs } = this
-    const isOwnData = apart !== null && apart > PATCH_OWN_VALUES
-    const times = this.given.get(docId)?.times ?? 0
-    const part = isOwnData && !this.gives.has(docId) ? BLOB_GIVE_AT[times] : undefined
-    if (part === undefined) {
-      this.skip(docId, word, isOwnData ? WROTE_OWN_DATA : WROTE_WHILE_LOADING, apart)
-      return scope.giveBack(docId)
+    // During the build a drawing looks the same, and must not stay in this Live alone.
+    const isOwnData = (apart ?? 0) > PATCH_OWN_VALUES || this.attended.get(docId) === word
+    if (isOwnData && this.giveAgainSoon(docId)) {
+      return this.skip(docId, word, `${WROTE_OWN_DATA}, the session's is given again`, apart)
     }
-    this.skip(docId, word, `${WROTE_OWN_DATA}, the session's is given again`, apart)
+    this.skip(docId, word, isOwnData ? WROTE_OWN_DATA : WROTE_WHILE_LOADING, apart)
+    this.scope.giveBack(docId)
+  }
+
+  /** The slot is empty, and that isn't shared. A plan alone leaves it so if the blob counts as applied. */
+  private restore(docId: string, word: string, why: string): void {
+    this.skip(docId, word, why)
+    this.scope.giveBack(docId)
+    if (!this.blobs.appliedOf(docId)) return
+    // Only a patch is ever given up on, not a person who clears the slot once more.
+    if (this.attended.get(docId) === word) this.given.delete(docId)
+    this.giveAgainSoon(docId)
+  }
+
+  /** False when a give is pending, or the patch has had its share of them. */
+  private giveAgainSoon(docId: string): boolean {
+    const { scope } = this
+    const times = this.given.get(docId)?.times ?? 0
+    const part = BLOB_GIVE_AT[times]
+    if (part === undefined || this.gives.has(docId)) return false
     this.gives.set(docId, part * this.deps.reads.firstReadMs, () => {
+      const [live, node] = [scope.liveOf(docId), scope.doc.get(docId)]
+      if (!live || wordOf(live) === node?.props.blobSig) return
       this.given.set(docId, { times: times + 1, at: scope.now() })
-      blobs.giveAgain(docId)
+      this.blobs.giveAgain(docId)
       scope.giveBack(docId)
     })
+    return true
   }
 
   private skip(docId: string, word: string, why: string, apart?: number | null): void {

@@ -1,5 +1,5 @@
 // For each kind of shared file: the document's keys that hold it, and Live's word for it.
-import { isNestedSoundKey, isPluginKnobKey, nestedSoundKey } from '@vantoro/core'
+import { fileCompanions, isNestedSoundKey, isPluginKnobKey, nestedSoundKey } from '@vantoro/core'
 import { CONTENTS, innerPlugins, textProp } from '../../context/index.ts'
 import type { InnerPlugin, ShareKind } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
@@ -8,24 +8,19 @@ export interface ShareKeys {
   /** Holds the `FileRef`. */
   file: string
   /** Travel with it. */
-  with: string[]
+  with: readonly string[]
   /** Further keys that a share clears, and that a withdrawal restores where the node has none. */
   also?: (key: string) => boolean
 }
 
-const KINDS: Record<ShareKind, ShareKeys & { word?: string }> = {
-  sound: {
-    file: 'pluginState',
-    with: ['pluginSig', 'pluginBase'],
-    also: isPluginKnobKey,
-    word: '_pstate',
-  },
-  blob: { file: 'blob', with: ['blobSig'], word: '_blobsig' },
+const KINDS: Record<ShareKind, Omit<ShareKeys, 'with'> & { word?: string }> = {
+  sound: { file: 'pluginState', also: isPluginKnobKey, word: '_pstate' },
+  blob: { file: 'blob', word: '_blobsig' },
   // A Looper's word counts recordings in one Live: it says nothing about the loop itself.
-  loop: { file: 'loop', with: ['loopSig'] },
-  preset: { file: 'preset', with: ['presetFiles'], also: isNestedSoundKey, word: CONTENTS },
-  groove: { file: 'file', with: [] },
-  sample: { file: 'file', with: [], word: '_path' },
+  loop: { file: 'loop' },
+  preset: { file: 'preset', also: isNestedSoundKey, word: CONTENTS },
+  groove: { file: 'file' },
+  sample: { file: 'file', word: '_path' },
 }
 
 /** The signature of a rack's inner layout; empty until Live has read it. */
@@ -39,9 +34,9 @@ export function shareKeys(
   path: string | undefined,
   live: LiveNode | undefined,
 ): ShareKeys {
-  if (kind !== 'sound' || path === undefined) return KINDS[kind]
-  const sig = rackSig(live)
-  return { file: nestedSoundKey(sig, path, 's'), with: [nestedSoundKey(sig, path, 'v')] }
+  const isInner = kind === 'sound' && path !== undefined
+  const keys = isInner ? { file: nestedSoundKey(rackSig(live), path, 's') } : KINDS[kind]
+  return { ...keys, with: fileCompanions(keys.file) }
 }
 
 export function shareWord(

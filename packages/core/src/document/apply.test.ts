@@ -231,6 +231,16 @@ test('a set applies the keys that fit and returns the effective operation', () =
   ])
 })
 
+test('of two crossing files of a device, the later one ends with its own list of files', () => {
+  const file = (n: number) => ({ sha256: `${n}`.repeat(64), name: `${n}`, size: 1 })
+  const [relay, ann, ben] = [smallSong(), smallSong(), smallSong()]
+  for (const song of [relay, ann, ben])
+    song.apply(set('filter', { preset: file(1), presetFiles: [file(2)] }))
+  relay.apply(applied(ann.apply(set('filter', { preset: file(3), presetFiles: [] }))).op)
+  relay.apply(applied(ben.apply(set('filter', { preset: file(4), presetFiles: [file(2)] }))).op)
+  assert.deepEqual(relay.doc.get('filter'), ben.doc.get('filter'))
+})
+
 test('a move keeps the order unless given one, and a move to the same place is a no-op', () => {
   const song = smallSong()
   assert.equal(song.apply(move('synth', SONG_ID)).status, 'noop')

@@ -2,7 +2,7 @@
 // become pointless, such as the send to a deleted return, is left out and the rest applies.
 import { isPlainObject, valuesEqual } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
-import { specFor, validateValue } from '../schema/index.ts'
+import { fileCompanions, specFor, validateValue } from '../schema/index.ts'
 import type { NodeStore } from './node-store.ts'
 import { GROOVE_REFS, isGroupTrack, isReturn, isScene, sendReturn } from './references.ts'
 import { drop, setChange } from './results.ts'
@@ -42,12 +42,25 @@ export function applySet(store: NodeStore, op: SetOp): ApplyResult {
     }
   }
 
+  if (node.type === 'device') addFileCompanions(node, applied)
+
   if (changes.length > 0) {
     return { status: 'applied', op: { op: 'set', id, props: applied }, changes }
   }
   return foundNoSlot(store, node, props['scene'])
     ? drop(op, ['slot_occupied', 'no free clip slot on this track'])
     : { status: 'noop', op }
+}
+
+/**
+ * A new file is sent with its companions even where they didn't change here: a collaborator's change
+ * may reach the relay first, and would leave its own beside this file.
+ */
+function addFileCompanions(device: DocNode, applied: Props): void {
+  for (const key of Object.keys(applied).flatMap(fileCompanions)) {
+    const value = device.props[key]
+    if (value !== undefined) applied[key] = value
+  }
 }
 
 /** Whether a clip stays where it is because every slot of its track is taken. */

@@ -1,6 +1,8 @@
-// Kinds of keys that the engine treats apart: sounds rendered for peers, copies of a clip's file, and
-// settings of Live's objects, which are only written to a Live that reports them.
+// Kinds of keys that the engine treats apart: sounds rendered for peers, copies of a clip's file, what
+// describes a device's file, and settings of Live's objects, which are only written to a Live that
+// reports them.
 import { FOLLOW_ACTION } from './clip-keys.ts'
+import { nestedSoundKey, parseNestedSoundKey } from './nested-sounds.ts'
 import { SEND_SWITCH_PREFIX } from './track-keys.ts'
 import type { NodeType } from './types.ts'
 
@@ -9,6 +11,20 @@ const RENDER_KEY = /^(?:render$|renderSig$|render@|renderSig@|cap@|capSig@|pas@)
 export const isRenderKey = (key: string): boolean => RENDER_KEY.test(key)
 
 export const isClipCopyKey = (key: string): boolean => key === 'copy' || key === 'copySig'
+
+const FILE_COMPANIONS: ReadonlyMap<string, readonly string[]> = new Map([
+  ['preset', ['presetFiles']],
+  ['pluginState', ['pluginSig', 'pluginBase']],
+  ['blob', ['blobSig']],
+  ['loop', ['loopSig']],
+])
+
+/** The keys of a device that describe the file in `key`, and are wrong beside any other file. */
+export function fileCompanions(key: string): readonly string[] {
+  const sound = parseNestedSoundKey(key)
+  if (sound?.what === 's') return [nestedSoundKey(sound.sig, sound.path, 'v')]
+  return FILE_COMPANIONS.get(key) ?? []
+}
 
 const followAction = Object.keys(FOLLOW_ACTION)
 
