@@ -91,7 +91,7 @@ export class Capture {
       edits: new NodeEdits(scope, { ...trackers, judge, params, shares }),
       heardFocus: (focus) => shares.song.heardFocus(focus),
       publishFocus: (focus) => this.presence.publish(focus),
-      forget: (liveId, docId) => this.forget(liveId, docId),
+      forget: (liveId, docId) => this.unwatch(liveId, docId),
     })
 
     ctx.structureApplied = () => trackers.holds.askNotTakenAgain()
@@ -148,7 +148,7 @@ export class Capture {
   }
 
   growParamsAll(): void {
-    this.params.growAll()
+    this.params.growParamsAll()
   }
 
   watchSounds(): void {
@@ -256,7 +256,7 @@ export class Capture {
     for (const part of [warps, patches, motions, holds, this.newObjects, this.shares]) part.stop()
   }
 
-  private forget(liveId: string, docId: string): void {
+  private unwatch(liveId: string, docId: string): void {
     const { reads, warps, patches } = this.trackers
     for (const part of [reads, warps, patches, this.judge]) part.forget(docId)
     this.creates.forget(liveId)

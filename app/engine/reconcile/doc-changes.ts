@@ -44,10 +44,10 @@ export class DocChanges {
 
   handle({ origin, changes }: SyncChange): void {
     const { dirty, notes, inFlight } = this.parts
-    this.followGrooveNames(changes)
+    this.grooveNamesFollow(changes)
     let woke = false
     for (const change of changes) woke = this.wakeFor(change) || woke
-    notes.markNeighbours(changes)
+    notes.noteNeighbours(changes)
     if (origin === 'local') {
       // A local change comes from Live, which therefore has it.
       for (const change of changes) {
@@ -104,7 +104,7 @@ export class DocChanges {
     }
   }
 
-  private followGrooveNames(changes: readonly DocChange[]): void {
+  private grooveNamesFollow(changes: readonly DocChange[]): void {
     const { ctx } = this
     const { doc } = ctx.client
     if (isViewer(ctx) || this.correcting) return

@@ -1,6 +1,6 @@
 // The relay refused operations of this peer: Live gets the session's state back, or keeps an object
 // that the session won't have, and the person is told.
-import type { Clock, DocChange, DocOp, DroppedOp, SetOp } from '@vantoro/core'
+import type { Clock, DocChange, DocNode, DocOp, DroppedOp, SetOp } from '@vantoro/core'
 import { sameValue, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
 import type { ValueRechecks } from './corrections/value-rechecks.ts'
@@ -12,6 +12,19 @@ const PARENT_LOOK_MS = 1500
 const PARENT_GONE_MS = 60_000
 
 type Context = Pick<SyncContext, 'client' | 'ids' | 'localOnly' | 'notify' | 'problem' | 'log'>
+
+type RefusalTest = (node: DocNode, op: SetOp, keys: readonly string[]) => boolean
+
+/** It asked for what the document holds anyway. */
+const saidTheSame: RefusalTest = (node, { props }, keys) =>
+  keys.every((key) => key in props && sameValue(props[key], node.props[key] ?? null))
+
+/** It asked only for a name that Live derived by itself. */
+const livesOwnName: RefusalTest = (node, { props }, keys) =>
+  isStrip(node.type) &&
+  !('nameOwn' in props) &&
+  textProp(node, 'nameOwn') !== undefined &&
+  keys.every((key) => key === 'name')
 
 export class DroppedOps {
   private readonly ctx: Context
@@ -80,15 +93,9 @@ export class DroppedOps {
     }
   }
 
-  /** It asked for what the document holds anyway, or only for a name that Live derived by itself. */
-  private isHarmless({ id, props }: SetOp, keys: readonly string[]): boolean {
-    const node = this.ctx.client.doc.get(id)
-    if (!node) return false
-    const isSame = (key: string): boolean =>
-      key in props && sameValue(props[key], node.props[key] ?? null)
-    const isDerivedName =
-      isStrip(node.type) && !('nameOwn' in props) && textProp(node, 'nameOwn') !== undefined
-    return keys.every(isSame) || (isDerivedName && keys.every((key) => key === 'name'))
+  private isHarmless(op: SetOp, keys: readonly string[]): boolean {
+    const node = this.ctx.client.doc.get(op.id)
+    return node !== undefined && (saidTheSame(node, op, keys) || livesOwnName(node, op, keys))
   }
 
   private goneLately(docId: string): boolean {

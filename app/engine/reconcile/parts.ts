@@ -18,7 +18,7 @@ import { Refusals } from './results/refusals.ts'
 import { Successes } from './results/successes.ts'
 import { BatchSender } from './run/batch-sender.ts'
 import { InFlight } from './run/batches.ts'
-import { Planning } from './run/planning.ts'
+import { RunPlanner } from './run/run-planner.ts'
 import { RunLoop } from './run/run-loop.ts'
 import { TrackSettling } from './run/track-settling.ts'
 import { WriteJournal } from './run/write-journal.ts'
@@ -85,7 +85,7 @@ export function buildParts(
     successes,
     deleteAnswered: (docId) => changes.forgetDelete(docId),
   })
-  const planning = new Planning(ctx, {
+  const planner = new RunPlanner(ctx, {
     ...shared,
     moreDeps: () => ({
       cutUntold: (docId) => waits.retries.cutUntold(docId),
@@ -95,7 +95,7 @@ export function buildParts(
   })
   const loop: RunLoop = new RunLoop(ctx, {
     ...shared,
-    planning,
+    planner,
     sender: new BatchSender(ctx, { ...shared, results }),
     applied: (stats) => events.applied(stats),
   })

@@ -141,7 +141,7 @@ export class Reconciler {
   }
 
   wakeRoutes(): void {
-    this.parts.routing.wakeDevices()
+    this.parts.routing.wakeRoutes()
   }
 
   wakeGrooves(): void {
@@ -159,7 +159,7 @@ export class Reconciler {
 
   /** Live's list of plug-ins grew. */
   retryWaitingPlugins(): void {
-    this.parts.missingPlugins.retry()
+    this.parts.missingPlugins.retryPlugins()
   }
 
   /** Live reported the person's input, or went away. */

@@ -35,7 +35,7 @@ export class Creates {
     scope.ctx.localOnly.delete(live.id)
     // An undone delete brings the id back: whatever the object holds now, the session hasn't got.
     scope.ctx.clipsFromSession.delete(op.id)
-    this.releaseEnvelopes(live.id)
+    this.shareWaitingEnvelopes(live.id)
     return true
   }
 
@@ -54,7 +54,7 @@ export class Creates {
     return true
   }
 
-  releaseEnvelopes(deviceLiveId: string): void {
+  shareWaitingEnvelopes(deviceLiveId: string): void {
     const { scope } = this
     const envelopes = this.waiting.get(deviceLiveId)
     if (!envelopes) return

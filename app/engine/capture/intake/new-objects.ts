@@ -32,7 +32,7 @@ export class NewObjects {
     if (live.type === 'song' || live.type === 'master') return
     if (scope.reconcile.deletedBySession(docId) || !scope.hasParentOf(live)) return
     if (live.type === 'device' && pairWithWaiting(scope, live)) {
-      this.creates.releaseEnvelopes(live.id)
+      this.creates.shareWaitingEnvelopes(live.id)
       return shares.wordsChanged(live)
     }
     const hasGrooveFile = grooves?.wants(live) === true

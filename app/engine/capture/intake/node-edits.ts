@@ -26,7 +26,7 @@ const HANDS_PREFIX = '_hands.'
 
 export interface NodeEditsDeps extends Trackers {
   judge: Pick<Judge, 'judge'>
-  params: Pick<ParamLists, 'grown' | 'tellUnlisted'>
+  params: Pick<ParamLists, 'paramsGrown' | 'paramsStayHere'>
   shares: Pick<Shares, 'deviceReported'>
 }
 
@@ -90,7 +90,7 @@ export class NodeEdits {
     const { ids } = scope.ctx
     const fromSession = scope.fromSession(node.id)
     const newKeys = docKeys(ids, live, facts.first.keys)
-    deps.reads.note(node, up, newKeys)
+    deps.reads.noteFirstRead(node, up, newKeys)
     const handsCount =
       node.type === 'device' && newKeys.size > 0 && fromSession && !scope.ctx.building()
     let previewed: boolean | undefined
@@ -113,8 +113,8 @@ export class NodeEdits {
   private noteLayout({ node, live, up }: Report, unlisted: string[]): Props | undefined {
     const { params, patches, reads } = this.deps
     const { params: list, _nsig: signature, _nlist: layoutReads } = up.props
-    const grown = params.grown(node, live)
-    if (unlisted.length > 0 && !grown && !list) params.tellUnlisted(node, live, unlisted)
+    const grown = params.paramsGrown(node, live)
+    if (unlisted.length > 0 && !grown && !list) params.paramsStayHere(node, live, unlisted)
     if (list && isMaxClass(node.props.className) && reads.madeByBuild(node.id)) {
       patches.noteListed(node.id)
     }

@@ -38,7 +38,7 @@ export class FirstReads {
   }
 
   /** `newKeys`: the document keys that this upsert reports for the first time. */
-  note({ id, type, props }: DocNode, up: LiveNode, newKeys: ReadonlySet<string>): void {
+  noteFirstRead({ id, type, props }: DocNode, up: LiveNode, newKeys: ReadonlySet<string>): void {
     if (this.readAt.has(id) || !this.scope.fromSession(id)) return
     const isMax = isMaxClass(props.className)
     const isRead =

@@ -37,7 +37,7 @@ export class Judge {
     for (const [key, value] of Object.entries(values)) {
       const isInside = node.type === 'device' && isInsideKey(key)
       // Before the rules: a sight counts even when one of them leaves the key out.
-      const firstInside = isInside && this.seeInside(node.id, key)
+      const firstInside = isInside && this.insideFirst(node.id, key)
       const reported = { key, value, session: node.props[key], firstInside }
       const outcome = this.decide(reported, report)
       if (outcome === 'share') {
@@ -57,7 +57,7 @@ export class Judge {
   noteWroteInside(writes: readonly LiveWrite[]): void {
     for (const { docId, keys, loads } of writes) {
       if (loads) continue
-      for (const key of keys) if (isInsideKey(key)) this.seeInside(docId, key)
+      for (const key of keys) if (isInsideKey(key)) this.insideFirst(docId, key)
     }
   }
 
@@ -77,7 +77,7 @@ export class Judge {
     return undefined
   }
 
-  private seeInside(docId: string, key: string): boolean {
+  private insideFirst(docId: string, key: string): boolean {
     const mark = this.scope.managers.presets.records.loadMarkOf(docId)
     let seen = this.insideSeen.get(docId)
     if (seen?.mark !== mark) this.insideSeen.set(docId, (seen = { mark, keys: new Set() }))

@@ -18,7 +18,7 @@ export class KnobMotions {
     this.scope = scope
   }
 
-  hold(docId: string, key: string, value: Json): void {
+  watchMotions(docId: string, key: string, value: Json): void {
     this.lastValues.set(knobOf(docId, key), value)
     if (!this.cancelCheck) this.checkLater()
   }

@@ -58,7 +58,7 @@ export class MaxPatches {
     this.patch(docId).listedAt = this.scope.now()
   }
 
-  loading(docId: string): boolean {
+  patchLoading(docId: string): boolean {
     if (!this.scope.fromSession(docId)) return false
     const building = this.scope.ctx.building()
     const listedAgo = this.scope.since(building ? this.patches.get(docId)?.listedAt : undefined)
@@ -67,8 +67,8 @@ export class MaxPatches {
   }
 
   /** Whether the patch set this value. `beforeFirst` runs before its first move of the key. */
-  moved(docId: string, key: string, value: Json, beforeFirst?: () => void): boolean {
-    if (this.loading(docId)) {
+  patchMoved(docId: string, key: string, value: Json, beforeFirst?: () => void): boolean {
+    if (this.patchLoading(docId)) {
       this.record(docId, key, value, beforeFirst)
       return true
     }
@@ -82,11 +82,11 @@ export class MaxPatches {
   }
 
   /** Whether the patch routed its device. Gives the session's routing back, a few times a burst. */
-  routed(docId: string, key: string, value: Json): boolean {
+  patchRouted(docId: string, key: string, value: Json): boolean {
     const { scope } = this
     const tookData = scope.managers.blobs.setLately(docId, PATCH_ROUTES_MS)
     if (tookData && this.person.nobodyAtWork()) this.record(docId, key, value)
-    else if (!this.moved(docId, key, value)) return false
+    else if (!this.patchMoved(docId, key, value)) return false
     const patch = this.patch(docId)
     if (!this.routedLately(docId)) patch.routings = 0
     patch.routedAt = scope.now()
@@ -99,7 +99,7 @@ export class MaxPatches {
   }
 
   /** The device's other mapping keys that hold this target, when the patch may have copied it. */
-  handedOn(
+  patchHandedOn(
     node: DocNode,
     live: LiveNode,
     key: string,

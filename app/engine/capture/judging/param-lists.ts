@@ -18,7 +18,7 @@ export class ParamLists {
   }
 
   /** The longer list with the values of its new parameters, as props of a `set`. */
-  grown(node: DocNode, live: LiveNode): Props | undefined {
+  paramsGrown(node: DocNode, live: LiveNode): Props | undefined {
     const { client, ids, renames } = this.scope.ctx
     const [session, here] = [node.props.params, live.props.params]
     // The id map remembers that two lists line up, so a knob's move doesn't compare them again.
@@ -40,18 +40,18 @@ export class ParamLists {
     return growth
   }
 
-  growAll(): void {
+  growParamsAll(): void {
     const { scope } = this
     if (scope.viewer) return
     for (const live of scope.ctx.shadow.nodes.values()) {
       if (live.type !== 'device' || scope.ctx.unpaired.has(live.id)) continue
       const node = scope.nodeOf(live)
-      if (node) scope.set(node.id, this.grown(node, live) ?? {})
+      if (node) scope.set(node.id, this.paramsGrown(node, live) ?? {})
     }
   }
 
   /** Tells, once for each class of device, that these keys have no place in the session. */
-  tellUnlisted(node: DocNode, live: LiveNode, keys: readonly string[]): void {
+  paramsStayHere(node: DocNode, live: LiveNode, keys: readonly string[]): void {
     const { className, insertName } = node.props
     if (this.toldClasses.has(className) || this.reads.justLoaded(node.id)) return
     const params = listOf(live.props.params)

@@ -132,7 +132,7 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
         isPlugin &&
         (isPluginKnobKey(key) || LISTED_KNOB.test(key)) &&
         plugins.motions.noteKnobMove(node.id, key, live.props._pedit === true),
-      effect: ({ key, value }, { node }) => motions.hold(node.id, key, value),
+      effect: ({ key, value }, { node }) => motions.watchMotions(node.id, key, value),
       outcome: 'omit',
     },
     {
@@ -171,7 +171,7 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     {
       name: 'a value that Live did not take',
       when: ({ key }, { notTaken }) => notTaken.has(key),
-      effect: ({ key }, { node }) => holds.noteNotTaken(node.id, key),
+      effect: ({ key }, { node }) => holds.askTakenSoon(node.id, key),
       log: [
         'debug',
         "Live made another value of one that was written to it: not shared, the session's stays",
@@ -272,7 +272,7 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
       name: "warp markers that wait for Live's analysis file",
       on: CLIP,
       when: ({ key }, { waitsForWarps }) => waitsForWarps && isWarpKey(key),
-      effect: (_, { node, live }) => warps.hold(node.id, live.id),
+      effect: (_, { node, live }) => warps.holdWarps(node.id, live.id),
       outcome: 'omit',
     },
     {
@@ -356,7 +356,7 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
       on: DEVICE,
       when: ({ key, value }, { node, live, first }) =>
         isMappingKey(key) &&
-        patches.handedOn(node, live, key, value, first.references || first.maps).length > 0,
+        patches.patchHandedOn(node, live, key, value, first.references || first.maps).length > 0,
       log: [
         'info',
         "a Max device's patch has one of the session's Map targets on a second reference: its own doing, not shared",
@@ -377,14 +377,14 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
         isMax(node) &&
         key.startsWith('p:') &&
         session !== undefined &&
-        patches.moved(node.id, key, value),
+        patches.patchMoved(node.id, key, value),
       outcome: 'omit',
     },
     {
       name: 'a routing that its Max patch set',
       on: DEVICE,
       when: ({ key, value }, { node }) =>
-        isMax(node) && isDeviceIoKey(key) && patches.routed(node.id, key, value),
+        isMax(node) && isDeviceIoKey(key) && patches.patchRouted(node.id, key, value),
       log: ['info', "a Max device's patch routed itself: not shared, the session's is given back"],
       outcome: 'omit',
     },
@@ -393,7 +393,7 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
       on: DEVICE,
       when: ({ key, value, session }, { node, up }) =>
         isNestedMaxKnobKey(key) &&
-        patches.moved(node.id, key, value, () => {
+        patches.patchMoved(node.id, key, value, () => {
           // Without a value in the session there would be nothing to give back.
           const base = baseValue(up, key)
           if (session !== undefined || typeof base !== 'number') return

@@ -79,7 +79,7 @@ export class ValueHolds {
   }
 
   /** Live made another value of one that was written: it is written again, but not for ever. */
-  noteNotTaken(docId: string, key: string): void {
+  askTakenSoon(docId: string, key: string): void {
     const { scope } = this
     const ask = `${docId}\n${key}`
     this.notTaken.add(docId)

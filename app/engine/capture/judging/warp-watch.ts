@@ -81,7 +81,7 @@ export class WarpWatch {
     this.ownWarps.set(docId, warps)
   }
 
-  hold(docId: string, liveId: string): void {
+  holdWarps(docId: string, liveId: string): void {
     if (this.scope.ctx.hand()) this.byHand.add(docId)
     if (this.holds.has(docId)) return
     this.holds.set(docId, ANALYSIS_COMING_MS, () => this.decide(docId, liveId))

@@ -184,7 +184,7 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     const { reads, patches } = this.deps
     if (reads.madeByBuild(docId)) return true
     const givenLately = this.scope.since(this.given.get(docId)?.at) <= patches.loadMs
-    return (patches.loading(docId) || givenLately) && this.unattended(docId, word)
+    return (patches.patchLoading(docId) || givenLately) && this.unattended(docId, word)
   }
 
   /** A loading patch wrote over the session's blob; `apart` values differ. */

@@ -35,7 +35,7 @@ export class NoteCorrections {
   }
 
   /** `deletedNotes`: those that the mirror had before the answer. */
-  follow({ batch, state }: Answer, deletedNotes: readonly LiveNode[]): void {
+  followLiveNotes({ batch, state }: Answer, deletedNotes: readonly LiveNode[]): void {
     const { ids } = this.ctx
     const commands = batch.flatMap(({ cmd }) => (cmd.c === 'notes' ? cmd : []))
     if (commands.length === 0 || isViewer(this.ctx)) return
@@ -59,7 +59,7 @@ export class NoteCorrections {
   }
 
   /** A change of one note may cut or free the others of its pitch. */
-  markNeighbours(changes: readonly DocChange[]): void {
+  noteNeighbours(changes: readonly DocChange[]): void {
     const { doc, changedPitches: pitches } = this
     const scheduled = pitches.size > 0
     for (const change of changes) {

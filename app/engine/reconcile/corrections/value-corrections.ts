@@ -100,7 +100,7 @@ export class ValueCorrections {
   }
 
   /** Live carried out a `set` of these values, given as the document's. */
-  check(id: string, values: Props, objectBefore: LiveNode | undefined): void {
+  checkNormalized(id: string, values: Props, objectBefore: LiveNode | undefined): void {
     const { ctx } = this
     const node = ctx.client.doc.get(id)
     const object = liveOf(ctx, id)

@@ -9,7 +9,7 @@ import { deviceFields } from './create-device.ts'
 import { waitsForGroove } from './grooves.ts'
 import { isPeersKey, isPlanned } from './planned-keys.ts'
 import type { Planning } from './planning.ts'
-import { deferReferences } from './routing.ts'
+import { deferRouting } from './routing.ts'
 import { liveGroupOf } from './track-tree.ts'
 
 /** In beats: what Live gives a clip that has no length. */
@@ -29,13 +29,13 @@ export function createCommand(p: Planning, dn: DocNode): CreateCommand | null {
   const base: Base = { c: 'create', id, props: p.liveProps(dn, (key) => isPeersKey(dn, key)) }
   switch (type) {
     case 'track':
-      deferReferences(p, dn, base.props)
+      deferRouting(p, dn, base.props)
       // It is frozen once its clips and devices are there.
       if (dn.props.frozen === true) p.defer(dn.id)
       if (dn.props.kind === 'group') return createGroup(p, dn, base)
       return { ...base, type, index: indexFor(p, dn) }
     case 'return':
-      deferReferences(p, dn, base.props)
+      deferRouting(p, dn, base.props)
       // Live appends it: it is moved before the others once it is there.
       if (indexFor(p, dn) < p.list('returns').length - 1) p.defer(dn.id)
       return { ...base, type }
@@ -72,21 +72,25 @@ function createGroup(p: Planning, dn: DocNode, base: Base): CreateCommand | null
     return null
   }
   if (!p.deps.structure) return refuse("Vantoro can't create group tracks in this Live")
-  const wanted = p.tracks.filter(({ props }) => props.group === dn.id)
-  if (wanted.length === 0)
+  if (!p.tracks.some(({ props }) => props.group === dn.id))
     return refuse('Live can only make a group track from tracks to put in it')
-  const present = wanted.map(({ id }) => p.ids.toLive(id)).filter((id) => p.shadow.has(id))
-  if (present.length === 0) {
+  const members = groupMembers(p, dn)
+  if (members.length === 0) {
     p.defer(dn.id)
     return null
   }
-  // Live groups only tracks of one level; the others are dragged in later.
-  const level = liveGroupOf(p.shadow, present[0]!)
-  const members = present.filter((id) => liveGroupOf(p.shadow, id) === level)
   const list = p.list('tracks')
   const first = list.findIndex((id) => members.includes(id))
   list.splice(Math.max(first, 0), 0, base.id)
   return { ...base, type: 'track', members }
+}
+
+/** Live groups only tracks of one level; the others are dragged in later. */
+function groupMembers(p: Planning, group: DocNode): string[] {
+  const present = p.tracks
+    .filter(({ id, props }) => props.group === group.id && p.inLive(id))
+    .map(({ id }) => p.ids.toLive(id))
+  return present.filter((id) => liveGroupOf(p.shadow, id) === liveGroupOf(p.shadow, present[0]!))
 }
 
 function createClip(p: Planning, dn: DocNode, cmd: CreateClipCommand): CreateCommand | null {

@@ -73,7 +73,7 @@ function diffKeys(d: NodeDiff): void {
     else p.deps.leftOut?.(dn.id, key, rule)
   }
   if (d.missingParams.length > 0) paramsNotHere(p, dn, d.missingParams)
-  d.writeOverrides()
+  d.planOverrides()
   switch (dn.type) {
     case 'device':
       return addRouteChannels(d)

@@ -85,7 +85,7 @@ export class NodeDiff {
   }
 
   /** An override goes with its value; one that the document lacks re-enables the automation. */
-  writeOverrides(): void {
+  planOverrides(): void {
     for (const key of this.automated) {
       if (key in this.changed && this.isForced(key)) this.changed[OVERRIDE_PREFIX + key] = true
     }

@@ -7,7 +7,7 @@ import { planned } from './plan-result.ts'
 import type { PlannedCommand } from './plan-result.ts'
 import { isPeersKey } from './planned-keys.ts'
 import type { Planning } from './planning.ts'
-import { deferReferences } from './routing.ts'
+import { deferRouting } from './routing.ts'
 
 const KIND_WORDS = { midi: 'a MIDI track', audio: 'an audio track' }
 const THING_WORDS = new Map([
@@ -67,7 +67,7 @@ export function planRetype(
     c: 'retype',
     id: ln.id,
     kind,
-    props: deferReferences(p, dn, props),
+    props: deferRouting(p, dn, props),
     keep: held.map(({ id }) => id),
   })
 }

@@ -42,18 +42,20 @@ function waitsForTarget(p: Planning, dn: DocNode, routing: Json | undefined): bo
 }
 
 /** Takes out of a new track's props what names a track or a scene that Live hasn't got. */
-export function deferReferences(p: Planning, dn: DocNode, props: Props): Props {
+export function deferRouting(p: Planning, dn: DocNode, props: Props): Props {
   for (const [typeKey, channelKey] of ROUTING_PAIRS) {
     if (!waitsForTarget(p, dn, dn.props[typeKey])) continue
     delete props[typeKey]
     delete props[channelKey]
     if (typeKey === 'inType') delete props.monitor
   }
-  const { noStop } = dn.props
-  const isComing = (id: Json): boolean => typeof id === 'string' && p.doc.has(id) && !p.inLive(id)
-  if (Array.isArray(noStop) && noStop.some(isComing)) {
+  if (waitsForScenes(p, dn.props.noStop)) {
     delete props.noStop
     p.defer(dn.id)
   }
   return props
 }
+
+const waitsForScenes = (p: Planning, noStop: Json | undefined): boolean =>
+  Array.isArray(noStop) &&
+  noStop.some((id) => typeof id === 'string' && p.doc.has(id) && !p.inLive(id))

@@ -61,7 +61,7 @@ export class TrackList {
       ...block,
       ...this.flat.slice(at).filter(stays),
     ]
-    if (!isNested(flat, (other) => (other === id ? group : this.groupOf(other)))) return false
+    if (!layoutValid(flat, (other) => (other === id ? group : this.groupOf(other)))) return false
     this.flat = flat
     this.groups.set(id, group)
     return true
@@ -69,7 +69,7 @@ export class TrackList {
 }
 
 /** Whether every track stands in the run that follows its group. */
-function isNested(flat: readonly string[], groupOf: (id: string) => string | null): boolean {
+function layoutValid(flat: readonly string[], groupOf: (id: string) => string | null): boolean {
   const open: string[] = []
   for (const id of flat) {
     const group = groupOf(id)

@@ -10,7 +10,7 @@ import type { PauseWaits } from '../waits/pause-waits.ts'
 import type { Retries } from '../waits/retries.ts'
 import type { WaitingSets } from '../waits/waiting-sets.ts'
 import type { ContentResults } from './content-results.ts'
-import { withFolderHold } from './folder-hold.ts'
+import { holdFolderProblems } from './folder-hold.ts'
 import { isOf } from './outcome.ts'
 import type { Outcome, OutcomeOf } from './outcome.ts'
 import type { PluginSounds } from './plugin-sounds.ts'
@@ -106,9 +106,9 @@ const RULES: readonly Rule[] = [
     if (!outcome.result.ok) refusals.link(outcome)
   }),
   ofKind('retype', (outcome, { successes, refusals }) =>
-    outcome.result.ok ? successes.retyped(outcome) : refusals.retype(outcome),
+    outcome.result.ok ? successes.afterRetype(outcome) : refusals.retype(outcome),
   ),
-  ofKind('pstate', (outcome, { sounds }) => sounds.afterState(outcome)),
+  ofKind('pstate', (outcome, { sounds }) => sounds.afterSound(outcome)),
   ofKind('clipcopy', (outcome, { contents }) => contents.afterClipCopy(outcome)),
   ofKind('loopset', (outcome, { contents }) => contents.afterLoop(outcome)),
   ofKind('blobset', (outcome, { contents }) => contents.afterBlob(outcome)),
@@ -156,7 +156,11 @@ export class CommandResults {
   }
 
   /** After the answer's state was folded into the mirror. Returns how many commands failed. */
-  handle({ batch, results }: Answer, targets: ReadonlyMap<string, LiveNode>, work: Work): number {
+  afterApply(
+    { batch, results }: Answer,
+    targets: ReadonlyMap<string, LiveNode>,
+    work: Work,
+  ): number {
     const { ctx, parts } = this
     const firstRule = (rules: readonly Rule[], outcome: Outcome): Rule | undefined =>
       rules.find((rule) => rule.decide(outcome, parts, ctx))
@@ -171,7 +175,7 @@ export class CommandResults {
       const outcome: Outcome = { ...planned, result, node, before, work, forFolder: false }
       const rule =
         firstRule(NOT_NOW, outcome) ??
-        withFolderHold(ctx, outcome, (held) => {
+        holdFolderProblems(ctx, outcome, (held) => {
           this.noteFinal(held)
           return firstRule(RULES, held)!
         })

@@ -15,7 +15,7 @@ function pathsIn(value: unknown, depth = 4): string[] {
   return Object.values(value).flatMap((inner) => pathsIn(inner, depth - 1))
 }
 
-export function withFolderHold<T>(
+export function holdFolderProblems<T>(
   ctx: Pick<SyncContext, 'folder' | 'problem'>,
   outcome: Outcome,
   handle: (outcome: Outcome) => T,

@@ -34,7 +34,7 @@ export class OrderChecks {
     this.dirty = dirty
   }
 
-  check({ batch, results }: Answer): void {
+  recheckOrders({ batch, results }: Answer): void {
     const moved = new Set<string | undefined>()
     for (const [index, { cmd }] of batch.entries()) {
       if (!results[index]?.ok) continue

@@ -89,7 +89,7 @@ export class PluginSounds {
     if (listed) plugins.knobs.noteKnobsAnswered(docId)
   }
 
-  afterState(outcome: OutcomeOf<'pstate'>): void {
+  afterSound(outcome: OutcomeOf<'pstate'>): void {
     const { ctx, plugins } = this
     const { cmd, docId, loads, node, result } = outcome
     if (loads === undefined) return

@@ -83,13 +83,13 @@ export class Refusals {
       const message = `${where}: the control it moves isn't in this Live (yet)`
       return this.tell(docId, 'automation_unplaced', message)
     }
-    if (kind === 'delete' && says("Couldn't delete track")) return this.tellDeleteLater(outcome)
+    if (kind === 'delete' && says("Couldn't delete track")) return this.refusedDeleteLater(outcome)
     const told = code === 'missing' && !says('Groove Pool') ? 'no_such_object' : code
     this.tell(docId, told, error ?? 'Live refused the change')
   }
 
   /** Live says this also of a track that goes a moment later, with its group. */
-  private tellDeleteLater({ docId, result: { code, error = '' } }: Outcome): void {
+  private refusedDeleteLater({ docId, result: { code, error = '' } }: Outcome): void {
     const { ctx } = this
     if (this.refusedDeletes.has(docId)) return
     ctx.log.info('Live would not delete a track: looked at again in a moment', {

@@ -82,7 +82,7 @@ export class Successes {
     const { translated, warnings = [], skipped = [] } = result
     if (node?.type === 'device') {
       if (translated) values.followMovedKnobs(node, translated)
-      routing.noteDevice(node, warnings.some(isDeviceRoutePending))
+      routing.routeAgain(node, warnings.some(isDeviceRoutePending))
     }
     if (warnings.length > 0) this.tellWarnings(outcome)
     this.ctx.failed.delete(docId)
@@ -95,12 +95,12 @@ export class Successes {
       const { id, props } = outcome.cmd
       const written = Object.entries(props).filter(([key]) => !skipped.includes(key))
       const asked = this.ctx.ids.props(node.type, Object.fromEntries(written), 'toDoc', id)
-      values.check(docId, asked, outcome.before)
+      values.checkNormalized(docId, asked, outcome.before)
     }
   }
 
   /** Live replaced the track by a new one of the other kind. */
-  retyped({ docId, node }: Outcome): void {
+  afterRetype({ docId, node }: Outcome): void {
     const { dirty, waiting, dependents, journal } = this.parts
     journal.noteReloaded(docId)
     for (const { id } of this.ctx.client.doc.children(docId, 'device')) journal.noteReloaded(id)
@@ -116,7 +116,7 @@ export class Successes {
       const words = warningOn(result, ...topics)
       if (words === undefined) continue
       const pending = code === 'routing' && words.endsWith(NOT_YET)
-      if (pending && !this.parts.routing.noteTrack(docId)) continue
+      if (pending && !this.parts.routing.routeLater(docId)) continue
       ctx.problem({ nodeId: docId, code, message: message(nodePath(ctx.client.doc, docId), words) })
     }
   }

@@ -110,10 +110,10 @@ export class BatchSender {
       inFlight.noteAnswered()
     }
     this.markVanishedClips(answer)
-    const failed = results.handle(answer, before, work)
+    const failed = results.afterApply(answer, before, work)
     for (const id of taken) dirty.wake(id)
-    orders.check(answer)
-    notes.follow(answer, deletedNotes)
+    orders.recheckOrders(answer)
+    notes.followLiveNotes(answer, deletedNotes)
     this.sortOutNewObjects(answer)
     return failed
   }

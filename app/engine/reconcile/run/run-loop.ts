@@ -14,7 +14,7 @@ import type { Arrivals } from './answer-reading.ts'
 import type { BatchSender } from './batch-sender.ts'
 import { chunk } from './batches.ts'
 import type { InFlight } from './batches.ts'
-import type { Planning } from './planning.ts'
+import type { RunPlanner } from './run-planner.ts'
 
 const DEFERRED_ONLY_MS = 300
 const BACKOFF_FIRST_MS = 250
@@ -28,7 +28,7 @@ type Context = Pick<SyncContext, 'bridge' | 'status' | 'log' | 'problem'>
 interface Parts {
   clock: TimerScope
   dirty: DirtySet
-  planning: Planning
+  planner: RunPlanner
   sender: BatchSender
   inFlight: InFlight
   waiting: WaitingSets
@@ -67,12 +67,12 @@ export class RunLoop {
   }
 
   run(): void {
-    const { dirty, planning } = this.parts
+    const { dirty, planner } = this.parts
     if (this.applying || this.holds > 0 || !this.mayWrite() || dirty.ids.size === 0) return
     const work = dirty.take()
     let plan: PlanResult
     try {
-      plan = planning.plan(work)
+      plan = planner.plan(work)
     } catch (error) {
       return this.planFailed(work, error)
     }
@@ -89,8 +89,8 @@ export class RunLoop {
 
   /** One odd node must not cost this Live the other changes of its run. */
   private planFailed(work: Work, error: unknown): void {
-    const { dirty, planning } = this.parts
-    const odd = planning.unplannable(work)
+    const { dirty, planner } = this.parts
+    const odd = planner.unplannable(work)
     dirty.putBack(work, work.ids.difference(odd))
     dirty.postpone(backoff(this.failedPlans++))
     this.tellInternal(error, [...odd])
@@ -141,7 +141,7 @@ export class RunLoop {
 
   private wakeFor({ tracks, grooves, devices, movedDevices }: Arrivals): void {
     const { dependents, routing } = this.parts
-    if (tracks) routing.wakeDevices()
+    if (tracks) routing.wakeRoutes()
     dependents.wakeEnvelopes([...devices, ...movedDevices])
     dependents.wakeOutputs(devices)
     if (grooves) dependents.wakeGrooves()

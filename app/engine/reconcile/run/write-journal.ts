@@ -44,9 +44,9 @@ export class WriteJournal {
   }
 
   beforeSending(batch: Batch): void {
-    for (const planned of batch) this.noteCommand(planned)
+    for (const planned of batch) this.madeFromSession(planned)
     for (const { cmd, docId, loads } of batch) {
-      if (cmd.c === 'set') this.noteKnobs(docId, cmd.props)
+      if (cmd.c === 'set') this.noteKnobsWritten(docId, cmd.props)
       if (loads === undefined || (cmd.c !== 'set' && cmd.c !== 'create')) continue
       this.reloading ||= cmd.c === 'set'
       if (this.typeOf(docId) !== 'device') continue
@@ -67,7 +67,7 @@ export class WriteJournal {
     this.loading.clear()
   }
 
-  private noteCommand({ cmd, docId, loads }: PlannedCommand): void {
+  private madeFromSession({ cmd, docId, loads }: PlannedCommand): void {
     const { clipsFromSession, clipPaths, shadow } = this.ctx
     const { plugins, blobs } = this.managers
     switch (cmd.c) {
@@ -88,7 +88,7 @@ export class WriteJournal {
     }
   }
 
-  private noteKnobs(docId: string, props: Props): void {
+  private noteKnobsWritten(docId: string, props: Props): void {
     const { knobs } = this.managers.plugins
     if (writesOwnKnobs(props)) knobs.noteKnobsSent(docId, props)
     const live = liveOf(this.ctx, docId)

@@ -54,7 +54,7 @@ export class MissingPlugins {
     const { pluginRetryMs = PLUGIN_RETRY_MS } = this.options
     noteFailed(this.ctx, docId)
     this.ctx.lackedPlugins.add(docId)
-    this.cancelInterval ??= this.clock.every(pluginRetryMs, () => this.retry())
+    this.cancelInterval ??= this.clock.every(pluginRetryMs, () => this.retryPlugins())
     const device = this.ctx.client.doc.get(docId)
     const name = textProp(device, 'insertName')
     if (!device || !name) return
@@ -72,7 +72,7 @@ export class MissingPlugins {
     }
   }
 
-  retry(): void {
+  retryPlugins(): void {
     this.markAll()
     if (this.ctx.lackedPlugins.size > 0) return this.dirty.soon(0)
     this.cancelInterval?.()

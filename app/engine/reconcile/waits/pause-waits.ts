@@ -60,7 +60,7 @@ export class PauseWaits {
     return { pause, pauseRemovals, silenced: this.silenced }
   }
 
-  notePlan(work: Work, held: ReadonlySet<string>): void {
+  notePause(work: Work, held: ReadonlySet<string>): void {
     const { pauseWaits, log } = this.ctx
     const waitedBefore = pauseWaits.size > 0
     this.own.clear()
@@ -76,7 +76,7 @@ export class PauseWaits {
     const nodes = pauseWaits.size
     this.gate.noteWaiting(nodes > 0)
     if (nodes === 0) return
-    this.armTimer()
+    this.armPause()
     if (waitedBefore) return
     log.info("collaborators' device or track changes wait for the person's pause in Live", {
       nodes,
@@ -89,13 +89,13 @@ export class PauseWaits {
 
   inputChanged(): void {
     if (this.ctx.pauseWaits.size === 0) return
-    if (this.gate.holds() || (this.onlyRemovals && this.gate.holdsRemoval())) this.armTimer()
-    else this.wake()
+    if (this.gate.holds() || (this.onlyRemovals && this.gate.holdsRemoval())) this.armPause()
+    else this.wakePause()
   }
 
   setOn(on: boolean): void {
     this.gate.on = on
-    if (!on) this.wake()
+    if (!on) this.wakePause()
   }
 
   /** Marks all that waits dirty, without starting a run; true when anything waited. */
@@ -109,11 +109,11 @@ export class PauseWaits {
     return any
   }
 
-  private wake(): void {
+  private wakePause(): void {
     if (this.release()) this.dirty.soon(0)
   }
 
-  private armTimer(): void {
+  private armPause(): void {
     this.cancelTimer?.()
     const ceiling = this.gate.nextCeiling()
     if (ceiling === null) return

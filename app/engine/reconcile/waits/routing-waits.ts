@@ -67,7 +67,7 @@ export class RoutingWaits {
   }
 
   /** Tracks came, went or moved, and a device names its source by a track's name or place. */
-  wakeDevices(): void {
+  wakeRoutes(): void {
     for (const device of devicesOf(this.ctx.client.doc)) {
       const live = liveOf(this.ctx, device.id)
       if (!live) continue
@@ -79,13 +79,13 @@ export class RoutingWaits {
   }
 
   /** Live answered a command of the device; `pending` when it couldn't make a routing yet. */
-  noteDevice(device: DocNode, pending: boolean): void {
+  routeAgain(device: DocNode, pending: boolean): void {
     if (!pending) this.repeats.reset(device.id)
     else if (this.repeats.spend(device)) this.replan(device.id)
   }
 
   /** Live couldn't make the track's routing yet; true when it is time to tell. */
-  noteTrack(docId: string): boolean {
+  routeLater(docId: string): boolean {
     if (this.due.delete(docId)) {
       this.looks.cancel(docId)
       return true

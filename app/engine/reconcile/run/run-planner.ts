@@ -41,7 +41,7 @@ interface Parts {
   moreDeps(): Partial<PlanDeps>
 }
 
-export class Planning {
+export class RunPlanner {
   private readonly ctx: SyncContext
   private readonly parts: Parts
   private readonly timers: KeyedTimers<'first save'>
@@ -62,7 +62,7 @@ export class Planning {
 
     missingPlugins.notePlan()
     sounds.notePlan(work, result.pauseWaits)
-    pause.notePlan(work, result.pauseWaits)
+    pause.notePause(work, result.pauseWaits)
     this.tell(result)
     this.fetchFiles(result)
     for (const id of result.emptied) this.removeEmptyGroup(id)
