@@ -1,10 +1,12 @@
-// Two musicians on one computer: a relay on loopback, their apps and their Lives, and one page that
-// shows them side by side.
+// Two musicians on one computer: a relay and the online services on loopback, their apps and their
+// Lives, and one page that shows them side by side.
 import { join } from 'node:path'
 import { noopLogger } from '@vantoro/core'
-import { loadConfig, startRelay } from '@vantoro/relay'
+import { listenOnTcp, loadConfig, startRelay } from '@vantoro/relay'
+import type { Listen } from '@vantoro/relay'
 import type { WebSocket } from 'ws'
 import { buildPages } from '../../scripts/build-pages.ts'
+import { Cloud, HostedRelay } from '../cloud/index.ts'
 import { LoopbackSite, fileResponse } from '../desktop/index.ts'
 import { edit, viewOf } from './live-view.ts'
 import type { LiveEdit, LiveView } from './live-view.ts'
@@ -24,6 +26,8 @@ export interface MusicianView {
   color: string
   windowUrl: string
   tray: string
+  /** The last e-mail to the address that is signing in. */
+  mail: string | undefined
   inSession: boolean
   /** Another person's edit has reached this app. */
   heardOthers: boolean
@@ -34,6 +38,7 @@ export type DemoEdit = LiveEdit & { musician: number }
 
 export interface Demo {
   readonly url: string
+  readonly cloud: Cloud
   readonly ann: Musician
   readonly ben: Musician
   stop(): Promise<void>
@@ -42,13 +47,21 @@ export interface Demo {
 /** Everything that it writes lies in `folder`. */
 export async function startDemo(folder: string): Promise<Demo> {
   const relayArguments = ['--host', '127.0.0.1', '--port', '0', '--data', join(folder, 'relay')]
-  const [built, relay] = await Promise.all([
+  const cloud = new Cloud()
+  const hosted: HostedRelay = new HostedRelay(() => relay)
+  cloud.accounts.issuePass = (account) => hosted.accounts.issuePass(account)
+  const listen: Listen = (server, at) => {
+    hosted.attach(server)
+    return listenOnTcp(server, at)
+  }
+  const [built, relay, cloudUrl] = await Promise.all([
     buildPages(join(folder, 'built')),
-    startRelay(loadConfig(relayArguments, {}), { logger: noopLogger }),
+    startRelay(loadConfig(relayArguments, {}), { logger: noopLogger, listen }),
+    cloud.listen(),
   ])
   const start = (name: string, color: string, hasSong: boolean): Promise<Musician> => {
     const homeDir = join(folder, name.toLowerCase())
-    return startMusician({ name, color, hasSong, homeDir, relayUrl: relay.url, built })
+    return startMusician({ name, color, hasSong, homeDir, relayUrl: relay.url, cloudUrl, built })
   }
   const musicians = await Promise.all([
     start('Ann', '#ffa94d', true),
@@ -61,28 +74,32 @@ export async function startDemo(folder: string): Promise<Demo> {
         ? fileResponse(join(built.demo, file))
         : new Response('Not found', { status: 404 })
     },
-    socket: (socket, fromOwnPage) => (fromOwnPage ? serve(socket, musicians) : socket.terminate()),
+    socket: (socket, fromOwnPage) =>
+      fromOwnPage ? serve(socket, musicians, cloud) : socket.terminate(),
   })
   await site.listen()
   return {
     url: site.url,
+    cloud,
     ann: musicians[0],
     ben: musicians[1],
     async stop() {
       site.close()
       await Promise.all(musicians.map((musician) => musician.stop()))
-      await relay.close()
+      hosted.passages.cut()
+      await Promise.all([relay.close(), cloud.close()])
     },
   }
 }
 
-function musicianView({ name, color, desktop, shell, live }: Musician): MusicianView {
-  const session = shell.engine.state?.session
+function musicianView({ name, color, desktop, shell, live }: Musician, cloud: Cloud): MusicianView {
+  const { session, account } = shell.engine.state ?? {}
   return {
     name,
     color,
     windowUrl: desktop.url,
     tray: desktop.system.tray?.labels[0] ?? '',
+    mail: cloud.accounts.mails.findLast(({ to }) => to === account?.emailCode?.email)?.text,
     inSession: Boolean(session && !session.joining),
     heardOthers:
       session?.activity.some(({ kind, actor }) => kind === 'edit' && !actor?.me) ?? false,
@@ -90,10 +107,10 @@ function musicianView({ name, color, desktop, shell, live }: Musician): Musician
   }
 }
 
-function serve(socket: WebSocket, musicians: Musician[]): void {
+function serve(socket: WebSocket, musicians: Musician[], cloud: Cloud): void {
   let sent = ''
   const look = (): void => {
-    const views = JSON.stringify(musicians.map(musicianView))
+    const views = JSON.stringify(musicians.map((musician) => musicianView(musician, cloud)))
     if (views !== sent) socket.send((sent = views))
   }
   const timer = setInterval(look, LOOK_EVERY_MS)

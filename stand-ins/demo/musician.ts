@@ -18,6 +18,7 @@ export interface MusicianOptions {
   hasSong: boolean
   homeDir: string
   relayUrl: string
+  cloudUrl: string
   built: BuiltPages
 }
 
@@ -44,9 +45,9 @@ export function environmentIn(homeDir: string): Environment {
 }
 
 export async function startMusician(options: MusicianOptions): Promise<Musician> {
-  const { name, color, hasSong, homeDir, relayUrl, built } = options
+  const { name, color, hasSong, homeDir, relayUrl, cloudUrl, built } = options
   const dataDir = homeFolder(homeDir)
-  const env = environmentIn(homeDir)
+  const env = { ...environmentIn(homeDir), KESTRIN_CLOUD_URL: cloudUrl }
   mkdirSync(dataDir, { recursive: true })
   // The built-in relay would listen on all interfaces.
   const hosting = { mode: 'server', url: relayUrl } as const

@@ -20,6 +20,7 @@ export interface Toast {
 export type LocalDialog =
   | { kind: 'profile' }
   | { kind: 'leave' }
+  | { kind: 'invite' }
   | { kind: 'remove'; peerId: string; name: string }
 
 export class Page {

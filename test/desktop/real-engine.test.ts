@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { WebSocket } from 'ws'
+import type { AccountView } from '../../app/engine/access/index.ts'
 import { startDemo } from '../../stand-ins/demo/demo.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vantoro-'))
@@ -44,10 +45,51 @@ test('a browser needs the secret for anything, and the own origin for calls', as
   assert.equal((await fetch(`${desktop.url}..%2fbridge.cjs`)).status, 404)
 })
 
+test('a sign-in outlasts its engine, and no file holds a token or a private key in the clear', async () => {
+  const { engine, run } = shell
+  const { accounts } = demo.cloud
+  const until = (holds: (account: AccountView) => unknown) =>
+    new Promise((resolve) => {
+      const look = () => engine.state?.account && holds(engine.state.account) && resolve(true)
+      engine.on('state', look)
+      look()
+    })
+  await until(({ support }) => support)
+  await engine.callCore('account.emailStart', { email: 'ann@example.com' })
+  await engine.callCore('account.emailVerify', { code: accounts.mails[0]!.text })
+  assert.ok((await engine.callCore('account.signUp', { accept: true })).ok)
+  await engine.callCore('account.refresh')
+  const device = [...accounts.devices][0]!
+  const tokens = [device.token, device.refreshToken]
+
+  const gone = new Promise((resolve) => engine.once('ready', resolve))
+  desktop.processes.at(-1)!.kill()
+  await gone
+  const killedAt = Date.now()
+  await until(({ checkedAt = 0 }) => checkedAt > killedAt)
+  assert.equal(engine.state!.account!.status, 'signed-in')
+  assert.notEqual(device.refreshToken, tokens[1], 'the stored key and token renewed it')
+
+  const [deviceKey, inviteKey, refresh] = ['device-key', 'invite-key', 'refresh'].map((name) =>
+    desktop.encryption.decrypt(readFileSync(join(run.dataDir, 'secrets', `desktop-${name}.bin`))),
+  )
+  assert.equal(refresh, device.refreshToken)
+  const keys = [deviceKey, inviteKey].map(
+    (pair) => (JSON.parse(pair!) as { privateKey: string }).privateKey,
+  )
+  const files = readdirSync(join(folder, 'ann'), { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && !entry.name.endsWith('.tmp'))
+    .map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1'))
+  const visible = files.join('') + JSON.stringify(engine.state)
+  assert.ok(visible.includes('signed in'), 'the log is among the files')
+  for (const secret of [...tokens, device.token, refresh, ...keys])
+    assert.ok(!visible.includes(secret))
+})
+
 test('a killed engine fails its calls and comes back; at the quit it ends by itself', async () => {
   await ready()
   const gone = new Promise((resolve) => shell.engine.once('ready', resolve))
-  desktop.processes[0]!.kill()
+  desktop.processes.at(-1)!.kill()
   assert.deepEqual(await shell.engine.callCore('session.host'), {
     ok: false,
     message: "Vantoro's engine stopped. It starts again by itself.",
@@ -65,7 +107,7 @@ test('a killed engine fails its calls and comes back; at the quit it ends by its
   const log = readdirSync(join(data, 'logs')).map((file) => readFileSync(join(data, 'logs', file)))
   assert.match(
     log.join(''),
-    new RegExp(`"pid":${desktop.processes[1]!.pid},.*main: a line through`),
+    new RegExp(`"pid":${desktop.processes.at(-1)!.pid},.*main: a line through`),
   )
   assert.ok(!readdirSync(data).includes('app.lock'), 'it released its lock')
 })

@@ -1,8 +1,10 @@
 import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { crc32 } from 'node:zlib'
-import { Cloud } from '../../stand-ins/cloud/index.ts'
+import { Cloud, HostedRelay } from '../../stand-ins/cloud/index.ts'
 import { apps } from './apps.ts'
 import type { App } from './apps.ts'
 
@@ -24,10 +26,12 @@ function png(shade: number, exif?: string): Buffer {
 
 /** Started apps that know one account service; each keeps its secrets in `vault`. */
 async function online<const Names extends string>(t: TestContext, ...names: Names[]) {
-  const made = await apps(t, {})
+  const hosted: HostedRelay = new HostedRelay(() => made.relay.running)
+  const made = await apps(t, {}, { relay: { onServer: hosted.attach } })
   const cloud = new Cloud()
   const { accounts } = cloud
   accounts.now = () => made.clock.now()
+  accounts.issuePass = (account) => hosted.accounts.issuePass(account)
   const vault = new Map<string, string>()
   const unreadable = new Set<string>()
   const people = {} as Record<Names, App>
@@ -50,8 +54,20 @@ async function online<const Names extends string>(t: TestContext, ...names: Name
     await made.clock.runAsync('2 s')
     equal(app.state.account?.status, 'signed-in')
   }
-  const { clock, settle, logged } = made
-  return { clock, settle, logged, cloud, accounts, vault, unreadable, signIn, ...people }
+  const { clock, settle, logged, relay } = made
+  return {
+    clock,
+    settle,
+    logged,
+    relay,
+    hosted,
+    cloud,
+    accounts,
+    vault,
+    unreadable,
+    signIn,
+    ...people,
+  }
 }
 
 test('a new person signs in by code, accepts the terms, and manages the account', async (t) => {
@@ -185,6 +201,17 @@ test('the last chosen picture reaches peer and account without EXIF, and a secon
       `data:image/png;base64,${png(2).toString('base64')}`,
     )
   deepEqual([laptop.state.profile.name, laptop.state.profile.picture], ['Annie', sha256])
+
+  const rgba = Buffer.alloc(16 * 16 * 4, 7)
+  await rejects(ben.call('pictures.raster', { sha256, side: 17, rgba }), /aren't a picture's/)
+  await ben.call('pictures.raster', { sha256, side: 16, rgba })
+  const pixels = readFileSync(join(ben.computer.dataDir, 'cache', 'avatars', `${sha256}.rgba`))
+  deepEqual(pixels, Buffer.concat([Buffer.from('KTAV\x01\0\0\0\x10\0\0\0\x10\0\0\0'), rgba]))
+
+  await laptop.call('profile.picture', { data: null })
+  await ann.call('account.refresh')
+  await settle()
+  equal(ben.view.peers.find(({ me }) => !me)!.picture, undefined)
 })
 
 test('a service that is down, slow or talks nonsense gives a sentence and ends nothing', async (t) => {
@@ -202,4 +229,78 @@ test('a service that is down, slow or talks nonsense gives a sentence and ends n
   accounts.delay = () => new Promise(() => {})
   await rejects(ann.call('account.export'), { code: 'offline' })
   deepEqual([ann.state.account?.status, ann.view.relay.status], ['signed-in', 'synced'])
+})
+
+test('a service that fails is asked again after 1, 2, 4 … 30 minutes', async (t) => {
+  const { ann, accounts, clock, signIn } = await online(t, 'ann')
+  await signIn(ann, 'ann@example.com')
+  const times: number[] = []
+  accounts.delay = async (route) => {
+    if (route !== 'GET /api/me') return
+    times.push(clock.now())
+    throw new Error('down')
+  }
+  await ann.call('account.refresh')
+  await clock.runAsync('62 min')
+  const waits = times.slice(1).map((at, i) => Math.round((at - times[i]!) / 60_000))
+  deepEqual(waits, [1, 2, 4, 8, 16, 30])
+})
+
+test('a human check is shown on the own service only, and the sign-up goes on after it', async (t) => {
+  const { ann, accounts } = await online(t, 'ann')
+  await ann.call('account.emailStart', { email: 'ann@example.com' })
+  await ann.call('account.emailVerify', { code: accounts.mails[0]!.text })
+  const signUp = () => ann.call('account.signUp', { accept: true })
+  accounts.humanCheck = 'https://elsewhere.example/human?s=abc'
+  await rejects(signUp(), { code: 'human_unavailable' })
+  const page = `/human?s=${'a'.repeat(64)}`
+  accounts.humanCheck = `https://elsewhere.example${page}`
+  await rejects(signUp(), { code: 'human_required' })
+  equal(ann.state.account?.signup?.human?.url, ann.state.account?.cloud.url + page)
+  accounts.humanCheck = undefined
+  await signUp()
+  equal(ann.state.account?.status, 'signed-in')
+})
+
+test('a declined invite is gone, and so are the invites of a computer that was removed', async (t) => {
+  const { ann, ben, laptop, accounts, signIn, clock } = await online(t, 'ann', 'ben', 'laptop')
+  await signIn(ann, 'ann@example.com')
+  for (const app of [ben, laptop]) await signIn(app, 'ben@example.com')
+  await ann.call('session.host')
+  for (const access of ['edit', 'view'] as const)
+    await ann.call('invites.send', { email: 'ben@example.com', access })
+  const [first, second] = await ben.call('invites.list')
+  await ben.call('invites.decline', { id: first!.id })
+  await laptop.call('invites.decline', { id: first!.id })
+  deepEqual([ben.state.invites.incoming, await laptop.call('invites.list')], [[second], [second]])
+
+  const [, own, other] = accounts.devices
+  await ben.call('account.removeDevice', { id: other!.id })
+  await clock.runAsync('21 s')
+  deepEqual([laptop.state.account?.status, laptop.state.invites.incoming], ['signed-out', []])
+  equal(ben.state.account?.devices.length, 1)
+  await ben.call('account.removeDevice', { id: own!.id })
+  equal(ben.state.account?.status, 'signed-out')
+})
+
+test("the storage pass opens the account's own storage, is used again, and is not the next account's", async (t) => {
+  const { ann, accounts, hosted, relay, signIn } = await online(t, 'ann')
+  await ann.call('settings.update', { hosting: { mode: 'server', url: relay.url } })
+  await signIn(ann, 'ann@example.com')
+  hosted.accounts.assign(relay.createSession().room, ann.state.account!.user!.id)
+  const look = async () => [
+    (await ann.call('storage.online')).count,
+    accounts.received.filter(({ route }) => route.endsWith('/pass')).length,
+  ]
+  deepEqual(
+    [await look(), await look()],
+    [
+      [1, 1],
+      [1, 1],
+    ],
+  )
+  hosted.accounts.expirePasses()
+  deepEqual(await look(), [1, 2])
+  await signIn(ann, 'other@example.com')
+  deepEqual(await look(), [0, 3])
 })

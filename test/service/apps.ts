@@ -19,7 +19,12 @@ import type {
 } from '../../app/engine/service/index.ts'
 import type { Live } from '../../stand-ins/live/index.ts'
 import { simulation } from '../world/index.ts'
-import type { SimComputer, SimComputerOptions, Simulation } from '../world/index.ts'
+import type {
+  SimComputer,
+  SimComputerOptions,
+  Simulation,
+  SimulationOptions,
+} from '../world/index.ts'
 
 export interface AppOptions extends SimComputerOptions {
   service?: ServiceOptions
@@ -118,9 +123,9 @@ export interface Apps extends Pick<Simulation, 'clock' | 'relay' | 'logged'> {
 export async function apps<const Names extends string = 'ann' | 'ben'>(
   test: Parameters<typeof simulation>[0],
   people?: Record<Names, AppOptions>,
-  { onDisk = false } = {},
+  options: Pick<SimulationOptions<never>, 'onDisk' | 'relay'> = {},
 ): Promise<Apps & Record<Names, App>> {
-  const sim = await simulation(test, { onDisk, computers: {} })
+  const sim = await simulation(test, { ...options, computers: {} })
   const { clock, relay, logged } = sim
   const add = async (name: string, options: AppOptions = {}): Promise<App> => {
     const app = new App(await sim.addComputer(name, options), options.service)

@@ -16,7 +16,13 @@ export { lanAddresses, primaryAddress, rankAddresses } from './lan-addresses.ts'
 export { createLogger, errorText } from './logger.ts'
 export { Metrics } from './metrics.ts'
 export { type ConnectionLimits, DEFAULT_CONNECTION_LIMITS, TokenBucket } from './rate-limits.ts'
-export { type Listen, type RelayOptions, type RunningRelay, startRelay } from './relay.ts'
+export {
+  type Listen,
+  type RelayOptions,
+  type RunningRelay,
+  listenOnTcp,
+  startRelay,
+} from './relay.ts'
 export {
   type CreatedRoom,
   DEFAULT_ROOM_OPTIONS,

@@ -193,7 +193,7 @@ async function filesDir(config: RelayConfig, started: AsyncDisposableStack): Pro
   return dir
 }
 
-const listenOnTcp: Listen = async (server, { host, port }) => {
+export const listenOnTcp: Listen = async (server, { host, port }) => {
   server.listen(port, host)
   await once(server, 'listening')
   return { port: (server.address() as AddressInfo).port, close: () => stopListening(server) }

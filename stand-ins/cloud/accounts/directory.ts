@@ -61,6 +61,8 @@ export class Directory {
   /** A simulation puts its own clock here. */
   now: () => number = Date.now
   termsVersion = '1'
+  /** While set, whoever signs up is sent to this page first. */
+  humanCheck: string | undefined
   /** Makes the pass to an account's online storage, as `HostedRelay` accepts it. */
   issuePass: (account: string) => string = newSecret
   readonly users = new Set<User>()

@@ -137,6 +137,11 @@ export class SignIn {
     if (!ticket || this.age(ticket) > SIGNUP_MS || directory.userAt(ticket.email))
       throw new Refused(400, 'signup_expired', 'Start signing in again.')
     directory.checkProof(ticket.key, body.proof, 'signup', sha256(text(body.ticket)))
+    if (directory.humanCheck) {
+      const refused = new Refused(403, 'human_required', 'Show that you are a person first.')
+      Object.assign(fields(refused.response.json), { human: { url: directory.humanCheck } })
+      throw refused
+    }
     const { email, key } = ticket
     const user = {
       id: newSecret(),

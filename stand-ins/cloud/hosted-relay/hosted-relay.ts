@@ -9,6 +9,7 @@ import { duplexPair } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import { messageOf, parseJson } from '@vantoro/core'
 import type { RunningRelay } from '@vantoro/relay'
+import { PassageService } from '../passages/passage-service.ts'
 import { refusal } from '../route.ts'
 import type { CloudResponse, Route } from '../route.ts'
 import { AccountStorage } from './account-storage.ts'
@@ -19,6 +20,7 @@ const MiB = 1024 * 1024
 const FILE = /^\/api\/rooms\/([^/]+)\/blobs\/([0-9a-f]{64})$/
 
 export class HostedRelay {
+  readonly passages = new PassageService()
   readonly uploads: PartUploads
   readonly accounts: AccountStorage
   /** What `/api/info` reports beyond our relay's own. */
@@ -36,9 +38,9 @@ export class HostedRelay {
     this.uploads = new PartUploads(relay, files, (path, key, bytes) =>
       this.askRelay('PUT', path, { authorization: `Bearer ${key}` }, bytes),
     )
-    this.info = { files, accounts: { storage: true } }
+    this.info = { files, accounts: { storage: true }, private: this.passages.info.private }
     const info: Route = { method: 'GET', path: /^\/api\/info$/, answer: () => this.describe() }
-    this.routes = [info, ...this.uploads.routes, ...this.accounts.routes]
+    this.routes = [info, ...this.uploads.routes, ...this.accounts.routes, ...this.passages.routes]
   }
 
   /** Takes the requests of a relay's server that doesn't listen yet. */
@@ -53,6 +55,12 @@ export class HostedRelay {
       const answer = this.inner.has(request.socket) ? null : this.answer(request, url, !!room)
       if (answer) void send(response, answer)
       else for (const listener of own) listener.call(server, request, response)
+    })
+    const ownUpgrades = server.listeners('upgrade')
+    server.removeAllListeners('upgrade')
+    server.on('upgrade', (request, socket, head) => {
+      if (request.url?.startsWith('/p/')) this.passages.upgrade(request, socket, head)
+      else for (const listener of ownUpgrades) listener.call(server, request, socket, head)
     })
   }
 

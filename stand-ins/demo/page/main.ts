@@ -34,7 +34,7 @@ function steps(): TemplateResult {
 }
 
 function computer(
-  { name, color, windowUrl, tray, live }: MusicianView,
+  { name, color, windowUrl, tray, mail, live }: MusicianView,
   musician: number,
 ): TemplateResult {
   const send = (edit: LiveEdit): void =>
@@ -46,6 +46,7 @@ function computer(
   >
     <header class="row">
       <h2 class="grow">${name}'s computer</h2>
+      ${mail ? html`<strong role="status">New e-mail: your code is ${mail}</strong>` : nothing}
       <span class="note clipped" title="What the tray icon says">${tray}</span>
     </header>
     <iframe title="${name}'s Vantoro" src=${windowUrl} allow="clipboard-write"></iframe>
@@ -65,7 +66,7 @@ function draw(): void {
               </p>`
             : steps()
         }
-        <p class="note">The apps and the relay are real. Live is simulated, and silent.</p>
+        <p class="note">The apps and the relay are real. Live and the accounts are simulated.</p>
       </header>
       <main ?inert=${ended}>${musicians.map(computer)}</main>`,
     document.body,

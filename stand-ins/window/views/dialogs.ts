@@ -1,7 +1,8 @@
-// The dialogs that the person opens: their profile, leaving, and removing somebody.
+// The dialogs that the person opens: their profile, leaving, and inviting or removing somebody.
 import { html, nothing } from 'lit-html'
 import type { AppState } from '../../../app/engine/service/index.ts'
 import type { Page } from '../page.ts'
+import { accountView, inviteView } from './account.ts'
 import { button, modal, note, tint } from './elements.ts'
 import type { View } from './elements.ts'
 
@@ -27,9 +28,13 @@ export function localDialog(page: Page, state: AppState): View {
 
   switch (dialog.kind) {
     case 'profile':
-      return show('How the others see you', profile(page, state), [
-        button('Done', close, 'primary'),
-      ])
+      return show(
+        'How the others see you',
+        [profile(page, state), accountView(page, state)],
+        [button('Done', close, 'primary')],
+      )
+    case 'invite':
+      return show('Invite people', inviteView(page, state), [button('Done', close)])
     case 'leave': {
       const { name, relay } = state.session ?? {}
       const others = relay?.local

@@ -14,6 +14,9 @@ import { avatar, iconButton, note, section, spinner } from './elements.ts'
 import type { View } from './elements.ts'
 import { icon } from './icons.ts'
 
+const PRIVATELY =
+  "The session stays on this computer. Vantoro's servers connect people, and can't read it."
+
 export const homeView = (page: Page, state: AppState, alerts: View): View =>
   html`<div class="home">
     ${alerts}
@@ -42,21 +45,27 @@ function hostPlan({ plan, set, session, other }: HostPreview): { text: string; l
   }
 }
 
-function hostCard(page: Page, { hostPreview, live: daw, pending }: AppState): View {
+function hostCard(page: Page, { hostPreview, live: daw, pending, settings }: AppState): View {
   const preview = hostPreview ?? { plan: 'start', ...(daw.set?.name && { set: daw.set.name }) }
   const { text, label } = hostPlan(preview)
   const { plan, session } = preview
   const blocked = daw.status !== 'connected' || Boolean(daw.unsupported) || pending !== null
-  const host = (form: HTMLFormElement, fresh: boolean): void => {
+  const host = (form: HTMLFormElement, how: string | null | undefined): void => {
+    const [fresh, privately] = [how === 'fresh', how === 'private']
     const name = form.querySelector('input')?.value.trim()
     page.closeToast()
     // A guest's session is not theirs to host: they join it again.
     if (session?.link && !fresh) void page.call('session.join', { link: session.link })
-    else void page.call('session.host', { ...(name && { name }), ...(fresh && { fresh }) })
+    else
+      void page.call('session.host', {
+        ...(name && { name }),
+        ...(fresh && { fresh }),
+        ...(privately && { private: true }),
+      })
   }
   const submit = (event: SubmitEvent): void => {
     event.preventDefault()
-    host(event.target as HTMLFormElement, event.submitter?.getAttribute('name') === 'fresh')
+    host(event.target as HTMLFormElement, event.submitter?.getAttribute('name'))
   }
   return html`<form class="card choice" aria-label="Host" @submit=${submit}>
     <h2>${icon('host')} Host</h2>
@@ -76,6 +85,13 @@ function hostCard(page: Page, { hostPreview, live: daw, pending }: AppState): Vi
         plan === 'start'
           ? nothing
           : html`<button name="fresh" ?disabled=${blocked}>Start a new one</button>`
+      }
+      ${
+        plan === 'start' && settings.privateSessions
+          ? html`<button name="private" title=${PRIVATELY} ?disabled=${blocked}>
+              Host privately
+            </button>`
+          : nothing
       }
     </div>
   </form>`

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { PeerView, SessionView } from '../../../app/engine/service/index.ts'
 import type { Page } from '../page.ts'
-import { avatar, iconButton, note, section } from './elements.ts'
+import { avatar, button, iconButton, note, section } from './elements.ts'
 import type { View } from './elements.ts'
 
 type SwitchName = keyof SessionView['switches']
@@ -47,6 +47,7 @@ export function people(page: Page, { peers, canRemove }: SessionView): View {
       ${repeat(peers, ({ id }) => id, row)}
       ${peers.length < 2 ? html`<li>${note('Nobody else yet. Send them the link.')}</li>` : nothing}
     </ul>`,
+    button('Invite…', () => page.open({ kind: 'invite' }), 'quiet'),
   )
 }
 

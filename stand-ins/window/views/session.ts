@@ -43,6 +43,7 @@ export function sessionView(page: Page, session: SessionView, alerts: View): Vie
         <h1 class="clipped">${session.name}</h1>
         <span class="phase ${tone}" role="status"><span class="dot ${tone}"></span>${label}</span>
         ${session.access === 'viewer' ? html`<span class="tag">View only</span>` : nothing}
+        ${session.relay.private ? html`<span class="tag">Private</span>` : nothing}
       </div>
       <div class="buttons">
         ${undoButtons(page, session)} ${button('Leave', () => page.open({ kind: 'leave' }))}

@@ -5,7 +5,7 @@ import type { Cancel, Logger } from '@vantoro/core'
 import type { Computer } from '../../live/index.ts'
 import type { KeyPair } from './sealed-invite.ts'
 import { AccountCache } from './account-cache.ts'
-import type { AccountRecord, AccountUser, NewSession } from './cloud-answers.ts'
+import type { AccountRecord, AccountUser, NewSession, StoragePass } from './cloud-answers.ts'
 import type { CloudApi } from './cloud-api.ts'
 import { Credentials, EXPIRY_MARGIN_MS } from './credentials.ts'
 import { AccountError, CloudError, asAccountError, refusedWith } from './errors.ts'
@@ -50,13 +50,12 @@ export interface AccountIdentity {
 const signInFirst = () => new AccountError('Sign in to Vantoro first.', 'sign_in_required')
 
 export class AccountManager extends Emitter<{ change: [] }> {
-  readonly flows: SignInFlows
-
   private readonly options: AccountOptions
+  private readonly flows: SignInFlows
   private readonly credentials: Credentials
   private readonly cache: AccountCache
   private emailChange: SentCode | undefined
-  private pass: { pass: string; expiresAt: number; account: string | null } | undefined
+  private pass: (StoragePass & { account: string | null }) | undefined
   private registeredKey: string | undefined
   private refreshing: Promise<void> | undefined
   private queued: Promise<void> | undefined
@@ -172,6 +171,32 @@ export class AccountManager extends Emitter<{ change: [] }> {
       if (generation === credentials.generation) await this.forget()
       throw new AccountError('You were signed out. Sign in again.', 'sign_in_required')
     }
+  }
+
+  /** In the browser. Gives the page to open. */
+  signIn(method?: string): Promise<{ url: string }> {
+    return this.flows.signIn(method)
+  }
+
+  /** Gives a page in place of the address where the service sends no codes. */
+  emailStart(email: string): Promise<{ email: string } | { url: string }> {
+    return this.flows.emailStart(email)
+  }
+
+  emailResend(): Promise<void> {
+    return this.flows.emailResend()
+  }
+
+  emailVerify(code: string): Promise<void> {
+    return this.flows.emailVerify(code)
+  }
+
+  completeSignup(name: string): Promise<void> {
+    return this.flows.completeSignup(name)
+  }
+
+  cancelSignIn(): void {
+    this.flows.cancel()
   }
 
   async signOut(): Promise<void> {

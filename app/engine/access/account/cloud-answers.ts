@@ -63,6 +63,18 @@ export interface AccountInvite {
   sealed?: SealedInvite
 }
 
+export interface InviteeLookup {
+  account: boolean
+  user: Pick<AccountUser, 'id' | 'name' | 'avatarUrl'> | undefined
+  /** Each with its invite key. */
+  devices: { id: string; key: string }[]
+}
+
+export interface StoragePass {
+  pass: string
+  expiresAt: number
+}
+
 export interface RecentPerson {
   email: string
   name?: string

@@ -14,7 +14,7 @@ import {
   textsOf,
   tokensOf,
 } from './cloud-answers.ts'
-import type { Answer } from './cloud-answers.ts'
+import type { Answer, InviteeLookup, StoragePass } from './cloud-answers.ts'
 import { CloudError } from './errors.ts'
 
 const EXCHANGE_MS = 20_000
@@ -183,7 +183,7 @@ export class CloudApi {
     return { account: answer.signedOut === true ? null : accountOf(answer) }
   }
 
-  async storagePass() {
+  async storagePass(): Promise<StoragePass> {
     const { pass, expiresAt } = await this.request('POST', '/api/storage/pass')
     return typeof pass === 'string' && typeof expiresAt === 'number'
       ? { pass, expiresAt }
@@ -194,7 +194,7 @@ export class CloudApi {
     await this.request('PUT', '/api/invites/key', { json: { key } })
   }
 
-  async lookupInvitee(email: string) {
+  async lookupInvitee(email: string): Promise<InviteeLookup> {
     const { account, user, devices } = await this.request('POST', '/api/invites/lookup', {
       json: { email },
     })

@@ -30,6 +30,12 @@ export interface SignInView {
   }
 }
 
+interface EmailFlow {
+  flow: string
+  verifier: string
+  shown: SentCode
+}
+
 interface PendingSignup {
   ticket: string
   shown: NonNullable<SignInView['signup']>
@@ -57,7 +63,7 @@ export class SignInFlows {
   private readonly deps: SignInDeps
   private browser: BrowserSignIn | undefined
   private opening: Promise<{ url: string }> | undefined
-  private email: { flow: string; verifier: string; shown: SentCode } | undefined
+  private email: EmailFlow | undefined
   private signup: PendingSignup | undefined
   private device: Promise<DeviceInfo> | undefined
   /** Grows whenever a flow that is only starting is no longer wanted. */
@@ -187,9 +193,7 @@ export class SignInFlows {
     this.deps.changed()
   }
 
-  private async inEmailFlow(
-    step: (open: NonNullable<SignInFlows['email']>) => Promise<void>,
-  ): Promise<void> {
+  private async inEmailFlow(step: (open: EmailFlow) => Promise<void>): Promise<void> {
     const open = this.email
     if (!open) throw startAgain()
     try {

@@ -25,10 +25,16 @@ export interface InviteSendResult {
   name?: string
 }
 
+interface SentInvite {
+  id: string
+  /** The invitee's user id. */
+  account: string
+}
+
 export class InviteSender {
   private readonly account: AccountManager
   private readonly options: InboxOptions
-  private readonly sent = new Map<string, { id: string; account: string }[]>()
+  private readonly sent = new Map<string, SentInvite[]>()
   private people: { identity: string; at: number; list: RecentPerson[] } | undefined
 
   constructor(account: AccountManager, options: InboxOptions) {

@@ -33,7 +33,7 @@ export function shareFragment(link: string, meta: LinkMeta = {}): string {
   return parameters.join('&')
 }
 
-export const formatShareLink = (link: string, meta?: LinkMeta, site = siteUrl()): string =>
+export const formatShareLink = (link: string, meta?: LinkMeta, site = siteUrl({})): string =>
   `${site}/join#${shareFragment(link, meta)}`
 
 export function parseInvite(text: unknown): ParsedInvite | null {
@@ -92,9 +92,9 @@ const BUILT_IN_SITE = 'https://vantoro.example'
 const SITE_ADDRESS = /^https?:\/\/[^\s/]/i
 
 /** The configured site; without one the app offers no links that lead through it. */
-export function shareSite(env: Environment = process.env): string | null {
+export function shareSite(env: Environment): string | null {
   const site = (releaseBuild()?.siteUrl ?? env.KESTRIN_SITE_URL ?? '').trim()
   return SITE_ADDRESS.test(site) ? withoutTrailingSlashes(site) : null
 }
 
-export const siteUrl = (env?: Environment): string => shareSite(env) ?? BUILT_IN_SITE
+export const siteUrl = (env: Environment): string => shareSite(env) ?? BUILT_IN_SITE

@@ -2,7 +2,7 @@
 // streams that the public relay can't read.
 export { doorHeader, doorToken, keyHash } from './door-token.ts'
 export { PrivateSocket } from './guest/private-socket.ts'
-export { StreamPool } from './guest/stream-pool.ts'
+export { Pool } from './guest/pool.ts'
 export { PassageHost } from './host/passage-host.ts'
 export type { PassageHostOptions, PassageState } from './host/passage-host.ts'
 export { isPrivateAddress, parsePassageAddress, passageAddress } from './passage-address.ts'

@@ -5,7 +5,7 @@ import type { Cancel, ClientSocket } from '@vantoro/core'
 import { withoutTrailingSlashes } from '../../live/index.ts'
 import {
   PrivateSocket,
-  StreamPool,
+  Pool,
   doorHeader,
   doorToken,
   keyHash,
@@ -28,8 +28,8 @@ export class PrivateTransport implements RelayTransport {
 
   private readonly address: string
   private readonly guest: { passage: Passage; computer: PassageComputer; took(key: string): void }
-  private readonly files: StreamPool
-  private readonly calls: StreamPool
+  private readonly files: Pool
+  private readonly calls: Pool
   /** The last key that the host let in. */
   private admitted: string | null = null
 
@@ -38,8 +38,8 @@ export class PrivateTransport implements RelayTransport {
     const passage = parsePassageAddress(this.address)
     if (!passage) throw new Error(`${address} isn't a private session's address`)
     this.guest = { passage, computer, took: (key) => (this.admitted = key) }
-    this.files = new StreamPool(this.guest, FILE_STREAMS)
-    this.calls = new StreamPool(this.guest, CALL_STREAMS)
+    this.files = new Pool(this.guest, FILE_STREAMS)
+    this.calls = new Pool(this.guest, CALL_STREAMS)
   }
 
   async fetch(url: string, init: RequestInit = {}, hooks: FetchHooks = {}): Promise<Response> {

@@ -11,12 +11,12 @@ import type { RunningSession } from '../running/running-session.ts'
 export class AccountFlow implements Flow {
   readonly account: AccountManager
   readonly calls: CallTable = {
-    'account.signIn': ({ method }) => this.account.flows.signIn(textParam(method)),
-    'account.emailStart': ({ email }) => this.account.flows.emailStart(textParam(email)),
-    'account.emailResend': () => this.account.flows.emailResend(),
-    'account.emailVerify': ({ code }) => this.account.flows.emailVerify(textParam(code)),
+    'account.signIn': ({ method }) => this.account.signIn(textParam(method)),
+    'account.emailStart': ({ email }) => this.account.emailStart(textParam(email)),
+    'account.emailResend': () => this.account.emailResend(),
+    'account.emailVerify': ({ code }) => this.account.emailVerify(textParam(code)),
     'account.signUp': (params) => this.signUp(params),
-    'account.cancelSignIn': () => this.account.flows.cancel(),
+    'account.cancelSignIn': () => this.account.cancelSignIn(),
     'account.signOut': () => this.account.signOut(),
     'account.signOutOthers': () => this.account.signOutOthers(),
     'account.acceptTerms': () => this.account.acceptTerms(),
@@ -75,6 +75,6 @@ export class AccountFlow implements Flow {
   private signUp({ accept, name }: Params): Promise<void> {
     if (accept !== true)
       throw new ServiceError('Accept the Terms of Service and the Privacy Policy to continue.')
-    return this.account.flows.completeSignup(textParam(name).trim() || this.ctx.state.profile.name)
+    return this.account.completeSignup(textParam(name).trim() || this.ctx.state.profile.name)
   }
 }

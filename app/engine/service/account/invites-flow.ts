@@ -20,13 +20,13 @@ export interface InvitesDeps {
   account: AccountManager
   links: Pick<LinkCheck, 'check'>
   opened: Pick<OpenedLinks, 'show'>
-  pictures: Pick<ProfilePictures, 'fetchFromCloud'>
+  pictures: Pick<ProfilePictures, 'fetchCloudPicture'>
 }
 
 export class InvitesFlow implements Flow {
   readonly sender: InviteSender
   readonly calls: CallTable = {
-    'invites.send': (params) => this.send(params),
+    'invites.send': (params) => this.sendInvite(params),
     'invites.list': () => this.inbox.refresh().then(() => this.inbox.view()),
     'invites.open': async ({ id }) => {
       const { invite, link } = await this.inbox.open(textParam(id))
@@ -53,7 +53,7 @@ export class InvitesFlow implements Flow {
       state.invites = { incoming: this.inbox.view() }
       store.changed()
       for (const { from } of state.invites.incoming)
-        if (from.picture) deps.pictures.fetchFromCloud(from.picture)
+        if (from.picture) deps.pictures.fetchCloudPicture(from.picture)
     })
     events.on('sessionStarted', ({ link }) => this.inbox.joined(link.room))
     events.on('linkOpened', (opened) => {
@@ -81,7 +81,7 @@ export class InvitesFlow implements Flow {
     }
   }
 
-  private async send(params: Params): Promise<CallResult<'invites.send'>> {
+  private async sendInvite(params: Params): Promise<CallResult<'invites.send'>> {
     const { current: run, computer, store, log } = this.ctx
     if (!run)
       throw new ServiceError(

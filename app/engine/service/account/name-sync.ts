@@ -10,7 +10,7 @@ export class NameSync implements Flow {
   readonly onStart = {
     account: () => {
       this.atStart = this.account.accountId
-      this.sync()
+      this.syncName()
     },
   }
 
@@ -26,17 +26,17 @@ export class NameSync implements Flow {
   constructor(ctx: ServiceContext, account: AccountManager) {
     this.ctx = ctx
     this.account = account
-    account.on('change', () => this.sync())
+    account.on('change', () => this.syncName())
     ctx.events.on('renaming', () => (this.changedHere = true))
-    ctx.events.on('renamed', () => this.sync())
+    ctx.events.on('renamed', () => this.syncName())
   }
 
-  private sync(): void {
+  private syncName(): void {
     if (this.atStart === undefined || !this.account.signedIn || this.ctx.stopping) return
     this.again = this.busy > 0
     if (this.again) return
     void this.holding(() =>
-      this.syncNow().catch((error: unknown) =>
+      this.syncNameNow().catch((error: unknown) =>
         this.ctx.log.info("the name couldn't be synced with the account", {
           error: messageOf(error),
         }),
@@ -47,7 +47,7 @@ export class NameSync implements Flow {
   private rename(name: string): Promise<void> {
     return this.holding(async () => {
       await this.account.rename(name)
-      await this.use(this.account.identity?.name)
+      await this.useAccountName(this.account.identity?.name)
     })
   }
 
@@ -57,11 +57,11 @@ export class NameSync implements Flow {
       await work()
     } finally {
       this.busy--
-      if (this.again) this.sync()
+      if (this.again) this.syncName()
     }
   }
 
-  private async syncNow(): Promise<void> {
+  private async syncNameNow(): Promise<void> {
     const { state, config } = this.ctx
     const { identity } = this.account
     if (!identity) return
@@ -73,7 +73,7 @@ export class NameSync implements Flow {
         nameAccount === userId
           ? nameDirty || this.changedHere
           : !nameAccount && this.atStart === userId
-      if (!push) return this.use(remote)
+      if (!push) return this.useAccountName(remote)
       await this.account.rename(local)
       if (state.profile.name !== local) return
     }
@@ -82,7 +82,7 @@ export class NameSync implements Flow {
       await config.save({ nameDirty: false, nameAccount: userId })
   }
 
-  private async use(accountName: string | undefined): Promise<void> {
+  private async useAccountName(accountName: string | undefined): Promise<void> {
     const { state, store, config } = this.ctx
     const [name, nameAccount] = [profileName(accountName), this.account.accountId]
     if (!name) return

@@ -25,7 +25,7 @@ const refusal = (error: unknown, otherwise: string): ServiceError =>
 export class ProfilePictures implements Flow {
   readonly calls: CallTable = {
     'profile.picture': async ({ data }) =>
-      this.use(data === null ? null : await this.keep(data), true),
+      this.usePicture(data === null ? null : await this.keep(data), true),
     'pictures.get': ({ sha256 }) => this.cache.url(textParam(sha256)),
     'pictures.raster': (params) => this.keepPixels(params),
   }
@@ -45,10 +45,10 @@ export class ProfilePictures implements Flow {
     this.account = account
     this.cache = new PictureCache(join(ctx.cacheDir, 'pictures'), ctx.computer)
     this.pixels = new PicturePixels(join(ctx.cacheDir, 'avatars'), ctx.computer)
-    account.on('change', () => void this.sync())
+    account.on('change', () => void this.syncPicture())
     ctx.events.on('folderBack', () => void this.showSaved())
     ctx.events.on('linkChecked', (link, people) => {
-      for (const { picture } of people) if (picture) this.fetchFromRelay(link, picture)
+      for (const { picture } of people) if (picture) this.fetchSessionPicture(link, picture)
     })
   }
 
@@ -61,13 +61,13 @@ export class ProfilePictures implements Flow {
   }
 
   /** Of an invite's sender; tried once in a run. */
-  fetchFromCloud(hash: string): void {
+  fetchCloudPicture(hash: string): void {
     this.fetchOnce(hash, () => this.account.fetchPicture(hash)).catch((error: unknown) =>
       this.ctx.log.debug("an invite's picture couldn't be fetched", { error: messageOf(error) }),
     )
   }
 
-  private fetchFromRelay({ server, room, key }: LinkParts, hash: string): void {
+  private fetchSessionPicture({ server, room, key }: LinkParts, hash: string): void {
     const download = () =>
       new RelayApi(server, { computer: this.ctx.computer }).getPicture(room, key, hash, 0)
     this.fetchOnce(hash, download).catch(() => this.asked.delete(hash))
@@ -117,7 +117,7 @@ export class ProfilePictures implements Flow {
   }
 
   /** `mine`: chosen here, not taken from the account. */
-  private async use(picture: string | null, mine: boolean): Promise<void> {
+  private async usePicture(picture: string | null, mine: boolean): Promise<void> {
     const { state, config, current: run, log } = this.ctx
     const differs = picture !== (state.profile.picture ?? null)
     if (mine) this.choices++
@@ -133,24 +133,24 @@ export class ProfilePictures implements Flow {
         )
     const pictureAccount = !mine && this.account.accountId
     await config.save({ picture, pictureDirty: mine, ...(pictureAccount && { pictureAccount }) })
-    if (mine) void this.sync()
+    if (mine) void this.syncPicture()
   }
 
-  private async sync(): Promise<void> {
+  private async syncPicture(): Promise<void> {
     if (this.syncing || !this.account.signedIn || this.ctx.stopping) return
     this.syncing = true
     const { choices } = this
-    await this.syncNow(() => choices === this.choices).catch((error: unknown) =>
+    await this.syncPictureNow(() => choices === this.choices).catch((error: unknown) =>
       this.ctx.log.info("the profile picture couldn't be synced with the account", {
         error: messageOf(error),
       }),
     )
     this.syncing = false
-    if (choices !== this.choices) await this.sync()
+    if (choices !== this.choices) await this.syncPicture()
   }
 
   /** A result that is no longer `current` is dropped: the person has chosen again. */
-  private async syncNow(current: () => boolean): Promise<void> {
+  private async syncPictureNow(current: () => boolean): Promise<void> {
     const { account, cache } = this
     const { state, config } = this.ctx
     // A choice that was just made may not have its dirty mark yet.
@@ -171,7 +171,7 @@ export class ProfilePictures implements Flow {
       download: () => account.fetchPicture(),
     })
     if (!current() || account.accountId !== accountId) return
-    if (use !== undefined) await this.use(use, false)
+    if (use !== undefined) await this.usePicture(use, false)
     else if (synced && (pictureDirty !== false || pictureAccount !== accountId))
       await config.save({ pictureDirty: false, pictureAccount: accountId })
   }

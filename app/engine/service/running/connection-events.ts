@@ -146,7 +146,7 @@ export class ConnectionEvents implements Flow {
       session: { client },
     } = run
     if (removed || (code === 'banned' && phase.ready)) {
-      return void this.onRemoved(
+      return void this.removedFromSession(
         run,
         removed ?? { by: 'The host', ban: true, dropped: client.pendingOps },
       )
@@ -160,7 +160,7 @@ export class ConnectionEvents implements Flow {
     phase.update()
   }
 
-  private async onRemoved(
+  private async removedFromSession(
     run: RunningSession,
     { by, ban, dropped }: NonNullable<SyncError['removed']>,
   ) {

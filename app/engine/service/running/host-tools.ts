@@ -13,7 +13,7 @@ type Request = Parameters<SyncClient['request']>[0]
 const OLD_SERVER =
   "The session's server is older than this app, so it can't do that. Update Vantoro where it runs."
 
-async function ask({ session }: RunningSession, request: Request): Promise<ReplyMessage> {
+async function hostRequest({ session }: RunningSession, request: Request): Promise<ReplyMessage> {
   const reply = await session.client.request(request).catch((error: unknown) => {
     throw new ServiceError(messageOf(error))
   })
@@ -23,7 +23,7 @@ async function ask({ session }: RunningSession, request: Request): Promise<Reply
 
 export class HostTools implements Flow {
   readonly calls: CallTable = {
-    'session.remove': ({ peerId, ban }) => this.remove(textParam(peerId), ban === true),
+    'session.remove': ({ peerId, ban }) => this.removePeer(textParam(peerId), ban === true),
     'session.bans': () => this.keepBans({ t: 'bans' }),
     'session.unban': ({ id }) => this.keepBans({ t: 'unban', id: textParam(id) }),
     'session.rekey': () => this.rekey(),
@@ -44,13 +44,16 @@ export class HostTools implements Flow {
     throw new ServiceError(run.hosting ? OLD_SERVER : "Only the session's host can do that.")
   }
 
-  private async remove(clientId: string, ban: boolean): Promise<{ banned: boolean; text: string }> {
+  private async removePeer(
+    clientId: string,
+    ban: boolean,
+  ): Promise<{ banned: boolean; text: string }> {
     const run = this.hosting()
     const peer = run.session.client.peers.find((other) => other.clientId === clientId)
     if (!peer) throw new ServiceError("That person isn't in the session any more.")
     if (peer.host) throw new ServiceError("The session's host can't be removed.")
     run.people.removed.add(clientId)
-    const reply = await ask(run, { t: 'remove', clientId, ...(ban && { ban }) }).catch(
+    const reply = await hostRequest(run, { t: 'remove', clientId, ...(ban && { ban }) }).catch(
       (error: unknown) => {
         run.people.removed.delete(clientId)
         throw error
@@ -76,7 +79,7 @@ export class HostTools implements Flow {
 
   private async keepBans(request: Request): Promise<BanView[]> {
     const run = this.hosting()
-    const { bans = [] } = await ask(run, request)
+    const { bans = [] } = await hostRequest(run, request)
     run.view.bans = bans.map(banView)
     this.ctx.store.changed()
     return run.view.bans
@@ -84,7 +87,7 @@ export class HostTools implements Flow {
 
   private async rekey(): Promise<InviteLinks> {
     const run = this.hosting()
-    const { keys } = await ask(run, { t: 'rekey' })
+    const { keys } = await hostRequest(run, { t: 'rekey' })
     if (!keys || !run.hosting) throw new ServiceError("The session's server didn't give new keys.")
     run.session.useKey(keys.editor)
     run.link.key = keys.editor

@@ -9,7 +9,7 @@ import { PrivateStreamError, failureOf, streamError } from '../private-stream-er
 import { admissionProof, openRecord } from '../wire/admission.ts'
 import type { StreamKind } from '../wire/admission.ts'
 import { PASSAGE_CLOSE } from '../wire/close-codes.ts'
-import { connectSocket, endpointOf, readFrames, releaseOs } from '../wire/data-socket.ts'
+import { connectSocket, endpointOf, linkOver, readFrames, releaseOs } from '../wire/data-socket.ts'
 import type { PassageComputer } from '../wire/data-socket.ts'
 import { HandshakeError, guestHello } from '../wire/handshake.ts'
 import { REC } from '../wire/records.ts'
@@ -82,7 +82,7 @@ export function openStream(
       settled = true
       stopTimer()
       let admitted = false
-      stream = new SecureStream(link, keys, 'guest', computer.clock)
+      stream = new SecureStream(linkOver(link), keys, 'guest', computer.clock)
       stream.handlers = {
         ...handlers,
         record(type, payload) {

@@ -6,7 +6,6 @@ import { PASSAGE_CLOSE } from '../wire/close-codes.ts'
 import { parseResponseHead } from '../wire/http-heads.ts'
 import type { RequestHead } from '../wire/http-heads.ts'
 import { REC, jsonPayload, recordPieces } from '../wire/records.ts'
-import { STREAM_WINDOW_BYTES } from '../wire/secure-stream.ts'
 import type { SecureStream } from '../wire/secure-stream.ts'
 import { IncomingAnswer } from './incoming-answer.ts'
 import { openStream } from './open-stream.ts'
@@ -129,8 +128,8 @@ export class RequestStream {
           if (!wanted()) break
           this.stream.send(REC.BODY, piece)
           this.activeAt = this.clock.monotonic()
-          if (this.stream.buffered >= STREAM_WINDOW_BYTES)
-            await new Promise<void>((wake) => (this.wakeSender = wake))
+          // A record that has to wait is copied: reading further ahead would only copy them all.
+          if (this.stream.blocked) await new Promise<void>((wake) => (this.wakeSender = wake))
         }
         if (!wanted()) break
         onSent?.((sent += block.length))

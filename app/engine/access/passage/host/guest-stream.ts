@@ -5,7 +5,7 @@ import type { Cancel } from '@vantoro/core'
 import type { WebSocket } from 'ws'
 import { HASH_BYTES, admittedBy, parseOpen } from '../wire/admission.ts'
 import { PASSAGE_CLOSE, socketCode } from '../wire/close-codes.ts'
-import { readFrames } from '../wire/data-socket.ts'
+import { linkOver, readFrames } from '../wire/data-socket.ts'
 import { hostAnswer } from '../wire/handshake.ts'
 import type { SessionKeyPair } from '../wire/handshake.ts'
 import { REC } from '../wire/records.ts'
@@ -76,7 +76,12 @@ export class GuestStream {
     this.stopTimer()
     this.stopTimer = this.startTimer()
     this.socket.send(answer)
-    const stream = (this.stream = new SecureStream(this.socket, keys, 'host', computer.clock))
+    const stream = (this.stream = new SecureStream(
+      linkOver(this.socket),
+      keys,
+      'host',
+      computer.clock,
+    ))
     stream.handlers = {
       record: (type, payload) =>
         this.proxy ? this.proxy.record(type, payload) : this.admit(stream, keys.th, type, payload),

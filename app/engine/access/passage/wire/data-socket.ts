@@ -3,6 +3,7 @@ import { WebSocket } from 'ws'
 import type { Computer } from '../../../live/index.ts'
 import type { Passage } from '../passage-address.ts'
 import { PASSAGE_CLOSE } from './close-codes.ts'
+import type { StreamLink } from './secure-stream.ts'
 
 export type PassageComputer = Pick<
   Computer,
@@ -31,6 +32,12 @@ export function connectSocket(
   // Every error is followed by a close.
   return socket.on('error', () => {})
 }
+
+export const linkOver = (socket: WebSocket): StreamLink => ({
+  // The socket copies a `Buffer` to mask it, and masks any other view in place. Nobody reads a frame again.
+  send: ({ buffer, byteOffset, length }) => socket.send(new Uint8Array(buffer, byteOffset, length)),
+  close: (code, reason) => socket.close(code, reason),
+})
 
 export const endpointOf = ({ relay, id }: Passage, path: string): string =>
   `${relay}/p/${id}/${path}`

@@ -9,7 +9,7 @@ const REUSE_MS = 45_000
 const IDLE_MS = 60_000
 const SWEEP_MS = 15_000
 
-export class StreamPool {
+export class Pool {
   private readonly guest: GuestContext
   private readonly size: number
   /** The most recently freed one last. */

@@ -1,0 +1,91 @@
+import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
+import { existsSync, renameSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import { HostedRelay } from '../../stand-ins/cloud/index.ts'
+import { assertSameSets } from '../world/index.ts'
+import { apps } from './apps.ts'
+import type { App } from './apps.ts'
+
+/** Ann hosts on the maker's relay, or privately across it, and Ben has joined. */
+async function hosted(t: TestContext, privately: boolean) {
+  const maker: HostedRelay = new HostedRelay(() => made.relay.running)
+  const made = await apps(t, {}, { relay: { onServer: maker.attach } })
+  maker.passages.clock = made.clock
+  const env = { KESTRIN_RELAY_URL: made.relay.url }
+  const [ann, ben] = [await made.add('ann', { live: { demo: true }, env }), await made.add('ben')]
+  await ann.call('session.host', { private: privately })
+  await made.settle()
+  await ben.call('session.join', { link: ann.link })
+  await made.settle()
+  equal(ben.view.relay.private ?? false, privately)
+  return { ...made, ann, ben }
+}
+
+const guestOf = (host: App): string => host.view.peers.find(({ me }) => !me)!.id
+
+for (const privately of [false, true]) {
+  const where = privately ? 'in a private session' : 'on a relay'
+
+  test(`${where}, a removed guest reads why and keeps their copies, and only a ban keeps them out`, async (t) => {
+    const { ann, ben, clock, settle } = await hosted(t, privately)
+    const set = ben.computer.writeFile('Song Project/Song.als', '')
+    await ben.do.save({ path: set })
+    await settle()
+    await ben.call('session.leave')
+    const { dataDir } = ben.computer
+    await ben.restart(() => renameSync(join(dataDir, 'sessions'), join(dataDir, 'lost')))
+    await ben.do.addTracks({ name: 'Unshared' })
+    const joinReplacing = async () => {
+      const joining = ben.service.call('session.join', { link: ann.link })
+      await ben.until(({ session }) => session?.joining?.replace)
+      const { id, copy, backup } = ben.view.joining!.replace!
+      await ben.call('session.replace', { id, use: true })
+      await clock.finish(joining)
+      await settle()
+      return [copy!, backup!]
+    }
+    const kept = [set, ...(await joinReplacing())]
+
+    const { text } = await ann.call('session.remove', { peerId: guestOf(ann) })
+    equal(text, 'Ben was removed. They can join again with the invite link.')
+    await settle()
+    deepEqual([ben.state.session, ben.state.notices.map(({ level }) => level)], [null, ['warning']])
+    match(ben.state.notices[0]!.body, /keeps everything it has\. Every change .* join it again/)
+    ok(ann.activity.includes('Ann removed Ben from the session'))
+    assertSameSets(ann, ben)
+
+    await ben.do.addTracks({ name: 'Later' })
+    kept.push(...(await joinReplacing()))
+    await ann.call('session.remove', { peerId: guestOf(ann), ban: true })
+    await settle()
+    deepEqual([ben.state.session, ben.state.recent], [null, []])
+    await ben.restart()
+    await ben.call('storage.clean', { what: 'caches' })
+    deepEqual(
+      kept.filter((path) => !existsSync(path)),
+      [],
+    )
+    await rejects(ben.call('session.join', { link: ann.link }))
+  })
+
+  test(`${where}, new links keep those who are in and shut out the old link`, async (t) => {
+    const { ann, ben, add, settle } = await hosted(t, privately)
+    const old = ann.link
+    const { edit, view } = await ann.call('session.rekey')
+    for (const link of [edit!, view!]) equal(link.split('#')[0], old.split('#')[0])
+    await settle()
+    equal(ben.link, edit)
+    await ben.do.addClips({
+      track: await ben.do.addTracks({ kind: 'audio' }),
+      props: { view: 'arrangement', start: 0, length: 4 },
+      path: ben.computer.writeFile('Samples/Vocal.wav', 'RIFF vocal'),
+    })
+    const cy = await add('cy')
+    await rejects(cy.call('session.join', { link: old }), /doesn't open .* ask the host/i)
+    await cy.call('session.join', { link: view! })
+    await settle()
+    assertSameSets(ann, ben, cy)
+  })
+}
