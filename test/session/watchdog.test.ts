@@ -1,42 +1,212 @@
+// The settings watchdog in whole sessions: whose copy counts, and what a heal must leave alone.
 import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
-import type { TestContext } from 'node:test'
-import { band } from '../world/index.ts'
-import type { Musician, MusicianOptions } from '../world/index.ts'
+import { WATCH_STUCK } from '@vantoro/core'
+import { presetXml } from '../../app/engine/sets/index.ts'
+import { writeDeviceElement } from '../../stand-ins/live/file/devices.ts'
+import { assertSameSets } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+import { commands } from './contents.testing.ts'
+import { named } from './returning.testing.ts'
+import { docId, drift, hidden, watched } from './watchdog.testing.ts'
 
-async function watched(t: TestContext, guests: string[], drift: boolean) {
-  const session = { watchdog: {} }
-  const people: Record<string, MusicianOptions> = {
-    ann: { live: { fill: { tracks: 2, clips: 2, notes: 6 } }, session },
-  }
-  for (const name of guests) people[name] = { live: { habits: { drift } }, session }
-  const group = await band(t, { people })
-  const reports: string[] = []
-  const listen = ({ name, session: { sync } }: Musician) =>
-    sync.on('watchdog', ({ kind }) => reports.push(`${name} ${kind}`))
-  group.musicians.forEach(listen)
-  const ann = group.musicians[0]!
-  const device = await ann.do.load({
-    track: ann.live.set.tree.order('tracks')[0]!,
-    device: 'Reverb',
-  })
-  await group.clock.runAsync('3 min')
-  const id = ann.session.sync.ids.toDoc(device)
-  const signatures = () =>
-    new Set(group.musicians.map((one) => one.session.sync.watchdog!.looked(id)!.live))
-  return { reports, signatures }
-}
+const lookAt = (who: Musician, name: string) => who.session.sync.watchdog!.looked(docId(who, name))!
 
-for (const guests of [['ben'], ['ben', 'cat', 'dan']]) {
-  test(`a device that drifted in ${guests.length} Lives is sent once, and healed once in each`, async (t) => {
-    const { reports, signatures } = await watched(t, guests, true)
-    assert.deepEqual(reports.sort(), ['ann sent', ...guests.map((name) => `${name} healed`)])
-    assert.equal(signatures().size, 1)
+const REVERB = { className: 'Reverb', name: 'Inner' }
+
+for (const guests of [[], ['cat', 'dan']]) {
+  test(`a device that drifted in ${guests.length + 1} Lives is sent once, and healed once in each`, async (t) => {
+    const { musicians, told } = await watched(t, { guests, live: { habits: { drift: true } } })
+    assert.deepEqual(told(), ['ann sent', ...['ben', ...guests].map((name) => `${name} healed`)])
+    const signatures = musicians.map((one) => lookAt(one, 'Saturator').live)
+    assert.equal(new Set(signatures).size, 1)
   })
 }
 
-test('equal Lives are left alone', async (t) => {
-  const { reports, signatures } = await watched(t, ['ben'], false)
-  assert.deepEqual(reports, [])
-  assert.equal(signatures().size, 1)
+test('Lives that differ only in what is shown and in ids are left alone', async (t) => {
+  const { ann, ben, pass, told } = await watched(t)
+  const { set } = ben.live
+  const device = set.get(named(ben, 'Saturator'))
+  const saved = writeDeviceElement({ props: device.props, inside: {} }, set.options.rig.minor)
+  saved.put({ IsFolded: true, IsExpanded: false, LastSelectedTimeableIndex: 3, LomId: 77 })
+  set.edit('person', 'Fold', () => set.tree.fill(device, { saved }))
+  await pass()
+  assert.deepEqual(told(), [])
+  const [mine, theirs] = [ann, ben].map((who) => lookAt(who, 'Saturator').live)
+  assert.equal(mine, theirs)
 })
+
+for (const name of ['Saturator', 'Riff']) {
+  test(`the last person who changed ${name} wins, also with a value that they sent before`, async (t) => {
+    const { ann, ben, pass, told } = await watched(t)
+    const turns = [
+      [ben, ann, 1],
+      [ann, ben, 2],
+      [ben, ann, 1],
+    ] as const
+    for (const [who, other, value] of turns) {
+      await drift(who, name, value)
+      await pass()
+      assert.deepEqual(hidden(name, ann, ben), [value, value])
+      assert.deepEqual(told(), [`${who.name} sent`, `${other.name} healed`].sort())
+    }
+    assertSameSets(ann, ben)
+  })
+}
+
+test('an object that nobody touched for more than half an hour is still compared', async (t) => {
+  const { ann, ben, clock, pass } = await watched(t, { watchdog: { passMs: 360_000 } })
+  await clock.runAsync('35 min')
+  await drift(ben, 'Saturator', 1)
+  await clock.runAsync('6 min')
+  await pass()
+  assert.deepEqual(hidden('Saturator', ann, ben), [1, 1])
+})
+
+test("a clip's copy waits for the stop, and costs no note or envelope, old or new", async (t) => {
+  const { ann, ben, clock, pass, told } = await watched(t)
+  const id = named(ann, 'Riff')
+  await ann.do.draw({
+    id,
+    target: 'mixer:volume',
+    points: [
+      [0, 0.25],
+      [2, 0.5],
+    ],
+  })
+  await ann.do.draw({
+    id,
+    target: 'midi:1',
+    points: [
+      [0, 5],
+      [2, 90],
+    ],
+  })
+  await pass()
+  await ben.do.play({})
+  await drift(ann, 'Riff', 1)
+  await clock.runAsync('4 min')
+  const remove = ann.live.set.tree.children(id, 'note').map((note) => note.id)
+  await ann.do.notes({ clip: id, remove })
+  await ben.do.notes({ clip: named(ben, 'Riff'), add: [{ props: { pitch: 72 } }] })
+  await ben.do.set({ id: named(ben, 'Riff'), props: { color: 0xff0000 } })
+  await clock.runAsync('1 s')
+  assert.deepEqual([commands(ben, 'clipcopy'), told()], [[], ['ann sent']])
+
+  const checksum = ann.session.client.doc.checksum()
+  await ben.do.stop()
+  await pass()
+  assert.deepEqual([hidden('Riff', ben), told()], [[1], ['ben healed']])
+  assert.equal(ann.session.client.doc.checksum(), checksum)
+  assertSameSets(ann, ben)
+})
+
+test('a change made while a heal waits is sent instead', async (t) => {
+  const { ann, ben, clock, pass, told } = await watched(t)
+  await ben.do.play({})
+  await drift(ann, 'Riff', 1)
+  await pass()
+  await drift(ben, 'Riff', 2)
+  await ben.do.notes({ clip: named(ben, 'Riff'), add: [{ props: { pitch: 72 } }] })
+  await pass()
+  await ben.do.stop()
+  await clock.runAsync('4 min')
+  assert.deepEqual(hidden('Riff', ann, ben), [2, 2])
+  assert.deepEqual(told(), ['ann healed', 'ann sent', 'ben sent'])
+})
+
+test('a clip copy that Live refuses leaves the clip as it is', async (t) => {
+  const { ann, ben, pass, told } = await watched(t)
+  await ben.do.refuse({ kind: 'clipcopy', code: 'unreadable' })
+  await drift(ann, 'Riff', 1)
+  await pass()
+  assert.deepEqual(told(), ['ann sent', 'ben refused'])
+  assert.deepEqual(ben.session.sync.watchdog!.status().stuck, [docId(ben, 'Riff')])
+  await ann.do.notes({ clip: named(ann, 'Riff'), add: [{ props: { pitch: 72 } }] })
+  await pass()
+  assert.equal(ben.live.set.tree.children(named(ben, 'Riff'), 'note').length, 2)
+})
+
+test('whoever joins later gets the clip that was claimed before', async (t) => {
+  const { ann, add, pass, comeIn } = await watched(t)
+  await drift(ann, 'Riff', 1)
+  await pass()
+  const cat = await add('cat')
+  await comeIn(cat)
+  assert.deepEqual(hidden('Riff', cat), [1])
+})
+
+test('a fourth claim and a fourth heal within an hour are skipped', async (t) => {
+  const { ann, ben, musicians, clock, told } = await watched(t, { guests: ['cat'] })
+  const cat = musicians[2]!
+  for (const [value, who] of [ann, ann, ann, ann].entries()) {
+    await drift(who, 'Saturator', value)
+    await clock.runAsync('4 min')
+  }
+  assert.deepEqual(hidden('Saturator', ann, ben, cat), [3, 2, 2])
+  told()
+  await drift(cat, 'Saturator', 9)
+  await clock.runAsync('2 min')
+  assert.deepEqual(hidden('Saturator', ann, ben, cat), [9, 2, 9])
+  assert.deepEqual(told(), ['ann healed', 'cat sent'])
+})
+
+test('a copy that lacks a sample which this Live plays is refused, and the sender sees that', async (t) => {
+  const { ann, ben, track, pass, told } = await watched(t)
+  const path = ann.computer.writeFile('Samples/Kick.wav', 'kick')
+  const devices = [{ className: 'OriginalSimpler', name: 'Simpler', path }]
+  await ann.do.load({ track, device: 'Drum Rack', chains: [{ name: 'Kick', devices }] })
+  await pass()
+  // Both computers are one disk here: the copy is made to name a file that only Ann's would have.
+  const files = ben.session.files!
+  const fetch = files.fetch.bind(files)
+  t.mock.method(files, 'fetch', async (...args: Parameters<typeof fetch>) => {
+    const xml = presetXml(readFileSync(await fetch(...args)))
+    return ben.computer.writeFile('Copy.adg', xml.replace(/(?<=<Path Value=")[^"]+/g, '/Kick.wav'))
+  })
+  await drift(ann, 'Drum Rack', 1)
+  await pass()
+  assert.deepEqual(told(), ['ann sent', 'ben refused missing'])
+  assert.deepEqual(hidden('Drum Rack', ben), [undefined])
+  const { focus } = ann.session.client.peers.find(({ name }) => name === 'ben')!
+  assert.equal(focus!.watch!.d.find(([id]) => id === docId(ann, 'Drum Rack'))![5], WATCH_STUCK)
+})
+
+test("a rack whose new contents wait for the person's pause is not sent over them", async (t) => {
+  const { ann, ben, track, pass, told } = await watched(t)
+  await ann.do.load({ track, device: 'Audio Effect Rack', chains: [{ name: 'A', devices: [] }] })
+  await pass()
+  ann.live.inputTracker.hold()
+  const id = named(ben, 'Audio Effect Rack')
+  await ben.do.addInner({ id, at: '0.0', device: REVERB })
+  await pass()
+  ann.live.inputTracker.release()
+  await pass()
+  assert.equal(ben.live.set.get(id).inside!.chains![0]!.devices.length, 1)
+  assert.deepEqual(told(), [])
+  assertSameSets(ann, ben)
+})
+
+for (const [adopts, parent] of [
+  ['ann', 'tracks'],
+  ['ben', 'tracks'],
+  ['ben', 'returns'],
+] as const) {
+  test(`a rack on one of the ${parent} of ${adopts}'s old save takes the session's contents`, async (t) => {
+    const { ann, ben, pass, save } = await watched(t)
+    const [old, other] = adopts === 'ann' ? [ann, ben] : [ben, ann]
+    const track = ann.live.set.tree.order(parent).at(-1)!
+    await ann.do.load({ track, device: 'Audio Effect Rack', chains: [{ name: 'A', devices: [] }] })
+    await pass()
+    await save(old)
+    const id = named(other, 'Audio Effect Rack')
+    await other.do.addInner({ id, at: '0.0', device: REVERB })
+    await pass()
+    await old.restartLive()
+    await pass()
+    await pass()
+    assert.equal(other.live.set.get(id).inside!.chains![0]!.devices.length, 1)
+    assertSameSets(ann, ben)
+  })
+}

@@ -4,11 +4,12 @@ import type { DocNode } from '@vantoro/core'
 import { fileHash } from '../context/index.ts'
 import { compareLive } from '../setup/index.ts'
 import { noteOwnCopy, shareCopy } from './copies.ts'
+import type { Heals } from './heals.ts'
 import { authorityOf, isHealable } from './peer-looks.ts'
 import type { PeerLook, PeerLooks } from './peer-looks.ts'
 import type { ReturnCare } from './return-care.ts'
 import type { WatchScope } from './scope.ts'
-import { claimKeys } from './signatures.ts'
+import { claimKeys, claimOf, holds } from './signatures.ts'
 import { HourlyCap } from './watched.ts'
 import type { WatchLook } from './watched.ts'
 
@@ -21,8 +22,15 @@ export class Claims {
   private readonly scope: WatchScope
   private readonly peers: PeerLooks
   private readonly care: ReturnCare
+  private readonly heals: Pick<Heals, 'claimArrived'>
 
-  constructor(scope: WatchScope, peers: PeerLooks, care: ReturnCare) {
+  constructor(
+    scope: WatchScope,
+    peers: PeerLooks,
+    care: ReturnCare,
+    heals: Pick<Heals, 'claimArrived'>,
+  ) {
+    this.heals = heals
     this.scope = scope
     this.peers = peers
     this.care = care
@@ -59,9 +67,18 @@ export class Claims {
       since: scope.since ?? Number.MAX_SAFE_INTEGER,
       can: scope.canClaim,
     }
-    if (authorityOf([me, ...others]) !== me || scope.hooks.recordOpen(id)) return
+    if (scope.hooks.recordOpen(id)) return
+    const authority = authorityOf([me, ...others])
+    if ((authority === me || !scope.canHeal(node)) && this.takesSessionsPreset(node)) return
+    if (authority !== me) {
+      // A claim from before this computer came was never seen arriving, and is not made twice.
+      const claim = claimOf(node)
+      if (claim && differing.some((peer) => peer === authority && holds(claim, peer)))
+        this.heals.claimArrived(id, !fromPeer)
+      return
+    }
     if (care.has(id)) care.settle(id, 'sent', look)
-    else if (!watched.edited && this.takesSessionsPreset(node)) return
+    if (this.holdsLessThanSession(node)) return
     const mine = scope.ctx.client.identity.live?.version
     const healable = differing.filter(
       (peer) =>
@@ -85,11 +102,20 @@ export class Claims {
     const { scope } = this
     const { records, canReload } = scope.presets
     if (node.type !== 'device' || fileHash(node.props.preset) === null) return false
-    if (records.loadedOf(node.id) !== undefined || !canReload || !scope.canHeal(node)) return false
+    if (records.loadedOf(node.id) !== undefined || !canReload) return false
+    if (scope.of(node.id).edited || this.care.has(node.id)) return false
     records.noteLoaded(node.id, null)
     scope.urgent.add(node.id)
     scope.hooks.dirty(node.id)
     return true
+  }
+
+  /** The session's preset is still on its way here, or this Live couldn't load all of it. */
+  private holdsLessThanSession({ id, props }: DocNode): boolean {
+    const { records } = this.scope.presets
+    const [sha, loaded] = [fileHash(props.preset), records.loadedOf(id)]
+    if (sha === null || loaded === undefined) return false
+    return loaded !== sha || records.newerOf(id) || records.partialOf(id)?.sha === sha
   }
 
   /** A difference counts once a later look of this Live's shows it too. */

@@ -116,11 +116,17 @@ export class Heals {
   }
 
   /** True when the look was the check of a heal, and so tells nothing of the person's edits. */
-  checks({ id, type }: DocNode, look: WatchLook): boolean {
+  checks(node: DocNode, look: WatchLook): boolean {
     const { scope } = this
+    const { id, type } = node
     const watched = scope.of(id)
     const { heal } = watched
     if (!heal) return false
+    if (claimOf(node)?.text !== heal.claim.text) {
+      // Newer contents were shared since: differing from the older copy is no failure, and no edit.
+      this.end(id)
+      return false
+    }
     if (heal.appliedAt === undefined) {
       const isOverdue = look.at - heal.decidedAt > scope.settings.healWaitMs
       if (isOverdue && !(type === 'clip' && scope.rolling)) heal.appliedAt = look.at
@@ -179,6 +185,8 @@ export class Heals {
     if (!differs || why) return scope.takeAsItIs(node, claim)
     const watched = scope.of(id)
     delete watched.pending
+    // The copy that was last sent from here is replaced: the person may come back to it.
+    delete watched.claimed
     const heal = {
       claim,
       before: watched.look,

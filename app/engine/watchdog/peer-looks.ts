@@ -11,6 +11,7 @@ const PEER_LOOK_MS = 30 * 60_000
 interface Seen extends Signatures {
   edited: number
   flags: number
+  /** When the peer's presence last listed it. */
   seenAt: number
 }
 interface Candidate {
@@ -57,16 +58,13 @@ export class PeerLooks {
       this.peers.set(info.clientId, { info, looks })
       for (const [id, dx, live, untracked, edited, flags] of info.focus?.watch?.d ?? []) {
         const was = looks.get(id)
-        if (flags & WATCH_APART) looks.delete(id)
-        else if (
-          was?.dx !== dx ||
-          was.live !== live ||
-          was.edited !== edited ||
-          was.flags !== flags
-        ) {
-          looks.set(id, { dx, live, untracked, edited, flags, seenAt: this.scope.now })
-          touched.add(id)
+        if (flags & WATCH_APART) {
+          looks.delete(id)
+          continue
         }
+        looks.set(id, { dx, live, untracked, edited, flags, seenAt: this.scope.now })
+        if (was?.dx !== dx || was.live !== live || was.edited !== edited || was.flags !== flags)
+          touched.add(id)
       }
     }
     return touched
@@ -78,7 +76,12 @@ export class PeerLooks {
       if (!seen) return []
       const { clientId, name, role, joinedAt, focus, live: liveInfo } = info
       const can = focus?.watch?.can === true && role === 'editor'
-      return { ...seen, clientId, name, liveInfo, can, since: focus?.watch?.since ?? joinedAt }
+      const since = focus?.watch?.since ?? joinedAt
+      // A presence that doesn't change isn't sent again.
+      const seenAt = focus?.watch?.d.some(([listed]) => listed === id)
+        ? this.scope.now
+        : seen.seenAt
+      return { ...seen, seenAt, clientId, name, liveInfo, can, since }
     })
   }
 

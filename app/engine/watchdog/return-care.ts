@@ -26,7 +26,7 @@ export class ReturnCare {
   private readonly noBaseOpen = new Set<string>()
   private readonly heldBack = new Set<string>()
   private base: ReadonlyMap<string, WatchBaseline> = new Map()
-  /** Relay time. */
+  /** Local time: a return often begins before the relay's clock is known. */
   private pointAt = 0
   private returnedAt = 0
   private releasedAt = 0
@@ -49,7 +49,7 @@ export class ReturnCare {
     const { scope, states } = this
     this.reset()
     this.base = base
-    this.pointAt = scope.relayTime(at) ?? 0
+    this.pointAt = at
     this.returnedAt = scope.now
     for (const id of objects) {
       const node = scope.node(id)
@@ -222,9 +222,8 @@ export class ReturnCare {
   }
 
   private movedSince(looks: PeerLook[], mine: WatchLook): boolean {
-    return looks.some(
-      ({ edited, untracked }) => edited > this.pointAt && untracked !== mine.untracked,
-    )
+    const since = this.scope.relayTime(this.pointAt) ?? 0
+    return looks.some(({ edited, untracked }) => edited > since && untracked !== mine.untracked)
   }
 
   /** Whoever differs has said already that they can't take another copy. */

@@ -42,8 +42,8 @@ export class Watchdog {
     const scope = (this.scope = new WatchScope(ctx, presets, samples, hooks, options))
     this.peers = new PeerLooks(scope)
     this.care = new ReturnCare(scope, this.peers)
-    this.claims = new Claims(scope, this.peers, this.care)
     this.heals = new Heals(scope, this.peers, this.care)
+    this.claims = new Claims(scope, this.peers, this.care, this.heals)
     this.looker = new Looker(scope, (node, look) => this.took(node, look))
   }
 

@@ -9,6 +9,7 @@ import type { Tree } from '../set/tree.ts'
 import { curveAttributes, curveOf, withFirstEvent } from './envelopes.ts'
 import { readFields, writeFields } from './fields.ts'
 import { referTo } from './file-refs.ts'
+import { readHidden, writeHidden } from './hidden-setting.ts'
 import { groovePool, sorted } from './ids.ts'
 import { AUDIO_CLIP, FORMER, MIDI_CLIP } from './members.ts'
 import { floatText } from './parameters.ts'
@@ -64,6 +65,7 @@ export function clipElement(tree: Tree, clip: LiveObject, minor: number): XmlEle
   })
   if (midi) writeNotes(element.make('Notes'), tree.children(clip.id, 'note'), minor)
   else writeAudio(element, clip)
+  writeHidden(element, clip.inside)
   return element
 }
 
@@ -163,15 +165,17 @@ export function readClipElement(element: XmlElement, place: Props): ReadClip {
     startMarker: loop('LoopStart') + (looping ? loop('StartRelative') : 0),
     endMarker: loop(looping ? 'OutMarker' : 'LoopEnd'),
   }
-  if (midi) return { props, notes: readNotes(element) }
+  const hidden = readHidden(element)
+  if (midi) return { props, notes: readNotes(element), ...(hidden && { inside: hidden }) }
 
   const saved = element.at('SampleRef')
   const path = saved?.valueAt('FileRef/Path') ?? ''
   const lost = !existsSync(path)
+  const inside = saved && lost ? { lost: path, saved, ...hidden } : hidden
   return {
     props: { ...props, ...readAudio(element), _path: lost ? '' : path },
     notes: [],
-    ...(saved && lost && { inside: { lost: path, saved } }),
+    ...(inside && { inside }),
   }
 }
 

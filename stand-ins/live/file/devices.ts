@@ -9,6 +9,7 @@ import { word, type Inside, type Props } from '../set/objects.ts'
 import { protectionNumber } from './document.ts'
 import { scalarOf } from './fields.ts'
 import { FROM, referTo } from './file-refs.ts'
+import { readHidden, writeHidden } from './hidden-setting.ts'
 import { settingPaths } from './knob-paths.ts'
 import { isMaxClass, knobValue, knobsOf, listKnobs, putKnob } from './knobs.ts'
 import { deviceElement } from './parameters.ts'
@@ -85,6 +86,7 @@ export function readDeviceElement(saved: XmlElement, minor: number): Device {
     props: deviceProps(saved, minor),
     inside: {
       saved,
+      ...readHidden(saved),
       ...(isPluginClass(saved.tag) && { sound: stateOf(saved) }),
       ...(blob.length > 0 && { blob }),
       ...(loop.length > 0 && { loop }),
@@ -157,6 +159,7 @@ export function writeDeviceElement({ props, inside }: Device, minor: number): Xm
     if (value !== undefined) device.put({ [path]: value as Scalar })
   }
   if (word(props._path)) writeFile(device, word(props._path))
+  writeHidden(device, inside)
   if (sound) putState(device, sound)
   if (loop) device.putBytes(LOOP, loop)
   if (blob) {

@@ -1,9 +1,9 @@
 // Files that hold one object of a Set: a device, a clip or a groove.
 import { writeFileSync } from 'node:fs'
 import { gzipSync } from 'node:zlib'
-import type { LiveObject, Props } from '../set/objects.ts'
+import type { LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
-import { clipElement, clipEnvelopes, isClip, readClipElement } from './clips.ts'
+import { clipElement, clipEnvelopes, isClip, readClipElement, type ReadClip } from './clips.ts'
 import { isRackClass, type Device } from './devices.ts'
 import { printDocument, readDocument, type SaveOptions } from './document.ts'
 import { envelopeElement } from './envelopes.ts'
@@ -37,12 +37,12 @@ export function readDevice(set: OpenSet, path: string, warnings: string[] = []):
 }
 
 /** Without its groove, which the file names by its number in another Set. */
-export function readClip(path: string): { props: Props; notes: Props[] } | null {
+export function readClip(path: string): ReadClip | null {
   const element = elementOf(path)
   if (!element || !isClip(element)) return null
-  const { props, notes } = readClipElement(element, {})
+  const { props, ...rest } = readClipElement(element, {})
   const { groove: _, grooveId: __, ...own } = props
-  return { props: own, notes }
+  return { props: own, ...rest }
 }
 
 export function readGroove(path: string): ReadGroove | null {

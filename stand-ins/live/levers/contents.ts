@@ -98,6 +98,13 @@ export const recordLoop = (live: Live, { id, audio }: One & { audio?: string }):
     giveLoop(live.set, live.set.get(id, 'device'), loop)
   })
 
+/** Changes a setting of a device or clip that only its files tell of. */
+export const drift = (live: Live, { id, value }: One & { value: number }): void =>
+  byHand(live, 'Change Setting', () => {
+    const object = live.set.get(id)
+    live.set.tree.fill(object, { ...object.inside, hidden: value })
+  })
+
 /** Drops a preset file on a track. */
 export const loadPreset = (live: Live, { track, path }: { track: string; path: string }): string =>
   byHand(live, 'Load Preset', () => {

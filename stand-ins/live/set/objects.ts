@@ -29,6 +29,8 @@ export interface Inside {
   lost?: string
   /** The eight numbers of an envelope's own loop. */
   turns?: number[]
+  /** A setting of a device or clip that Live's interface doesn't have. */
+  hidden?: number
   /** The chains of a rack; its return chains come last. */
   chains?: Chain[]
   /** What the keys of a rack's former layouts began with, and what they begin with now. */

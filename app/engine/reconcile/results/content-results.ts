@@ -47,7 +47,12 @@ export class ContentResults {
 
   afterClipCopy({ docId, loads, result }: OutcomeOf<'clipcopy'>): void {
     const { ok, code, warnings } = result
-    if (ok) this.parts.journal.noteReloaded(docId)
+    if (ok) {
+      this.parts.journal.noteReloaded(docId)
+      // The copy has no envelopes, and may be older than the session's notes and settings.
+      this.parts.dirty.mark(docId)
+      this.parts.dirty.markEach(this.ctx.client.doc.children(docId))
+    }
     if (ok && warnings?.length) {
       this.ctx.log.info("Live didn't take all of a change", { node: docId, warnings })
     }

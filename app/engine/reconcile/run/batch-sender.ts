@@ -127,13 +127,15 @@ export class BatchSender {
     }
   }
 
-  /** New objects that no command asked for: Live's defaults in what the batch made, or the person's. */
+  /** New objects that no command asked for: Live's in what the batch made or loaded, or the person's. */
   private sortOutNewObjects({ batch, state }: Answer): void {
     const { ctx } = this
     const { shadow, ids, client, localOnly, log } = ctx
     const made = new Set(
       batch.flatMap((planned) =>
-        planned.kind === 'retype' ? planned.docId : nodesMade(ids, planned),
+        planned.kind === 'retype' || planned.cmd.c === 'clipcopy'
+          ? planned.docId
+          : nodesMade(ids, planned),
       ),
     )
     const insideMade = ({ parent }: LiveNode): boolean => {

@@ -14,6 +14,10 @@ export function clipcopy({ set }: Live, command: Command): Result {
   const { view: _, kind: __, scene: ___, start: ____, take: _____, ...props } = copy.props
   set.ask({ do: 'set', object: clip, props })
   set.put(clip, props)
+  set.tree.fill(clip, copy.inside)
+  // A copy names its envelopes' targets by the numbers of another Set, so it comes without them.
+  for (const { id } of set.tree.children(clip.id, 'envelope')) set.tree.remove(id)
+  for (const lane of set.tree.lanesOf(clip.id)) set.tree.dropLane(lane)
   if (clip.props.kind === 'midi') {
     const remove = set.tree.children(clip.id, 'note').map(({ id }) => id)
     changeNotes(set, clip, { remove, add: copy.notes.map((note) => ({ props: note })) })
