@@ -173,19 +173,22 @@ test('a copy that lacks a sample which this Live plays is refused, and the sende
   assert.equal(focus!.watch!.d.find(([id]) => id === docId(ann, 'Drum Rack'))![5], WATCH_STUCK)
 })
 
-test("a rack whose new contents wait for the person's pause is not sent over them", async (t) => {
-  const { ann, ben, track, pass, told } = await watched(t)
-  await ann.do.load({ track, device: 'Audio Effect Rack', chains: [{ name: 'A', devices: [] }] })
+test('a rack that was loaded without its Max device is never sent over the whole one', async (t) => {
+  const { ann, ben, track, pass, told } = await watched(t, { live: { lacks: ['max-racks'] } })
+  const path = ann.computer.writeFile('Patches/Shaper.amxd', 'patch')
+  const devices = [REVERB, { className: 'MxDeviceAudioEffect', name: 'Shaper', path }]
+  const id = await ann.do.load({
+    track,
+    device: 'Audio Effect Rack',
+    chains: [{ name: 'A', devices }],
+  })
   await pass()
-  ann.live.inputTracker.hold()
-  const id = named(ben, 'Audio Effect Rack')
-  await ben.do.addInner({ id, at: '0.0', device: REVERB })
   await pass()
-  ann.live.inputTracker.release()
+  told()
+  await drift(ben, 'Audio Effect Rack', 1)
   await pass()
-  assert.equal(ben.live.set.get(id).inside!.chains![0]!.devices.length, 1)
   assert.deepEqual(told(), [])
-  assertSameSets(ann, ben)
+  assert.equal(ann.live.set.get(id).inside!.chains![0]!.devices.length, 2)
 })
 
 for (const [adopts, parent] of [

@@ -179,6 +179,14 @@ export const ACTIONS: Record<string, [weight: number, actions: Record<string, Ac
   trouble: [1, TROUBLE],
 }
 
+/** Only the watchdog carries this, and it loads no device outside a track. */
+export const drift: Action = ({ musician: { live }, hand, any, random }) => {
+  const { tree } = live.set
+  const id = any(random.pick(['device', 'clip']))
+  const isOnTrack = tree.get(tree.get(id)?.parent ?? NOTHING)?.type === 'track'
+  return isOnTrack && hand.drift({ id, value: random.int(1000) })
+}
+
 /** `reserved`: tracks that are left alone, with all that is in them. */
 export function picker(
   live: Live,

@@ -5,7 +5,7 @@ import { isFileRef, pause } from '@vantoro/core'
 import { Refusal } from '../../../stand-ins/live/index.ts'
 import type { LiveOptions } from '../../../stand-ins/live/index.ts'
 import { Absences, namesIn } from './absences.ts'
-import { ACTIONS, picker } from './actions.ts'
+import { ACTIONS, drift, picker } from './actions.ts'
 import type { Action, Turn } from './actions.ts'
 import { band } from './band.ts'
 import type { Band } from './band.ts'
@@ -25,7 +25,7 @@ export interface EveningOptions {
   only?: readonly string[]
   /** People also go away and come back, and decide the conflicts of that. */
   away?: boolean
-  /** Everyone runs the settings watchdog, and it gets the time for a pass over the Set. */
+  /** Everyone runs the settings watchdog, and also changes settings that no key carries. */
   watchdog?: boolean
   /** The drives with people's storage folders come and go. */
   drives?: boolean
@@ -91,7 +91,8 @@ export async function runRandomBand({
     const own = musicians.map((musician) => new OwnWork(musician))
     for (const work of own) await work.begin()
     await absences?.begin()
-    const chosen = Object.entries(ACTIONS).flatMap(([theme, [weight, rows]]) => {
+    const themes: typeof ACTIONS = watchdog ? { ...ACTIONS, drift: [1, { drift }] } : ACTIONS
+    const chosen = Object.entries(themes).flatMap(([theme, [weight, rows]]) => {
       const wanted = Object.entries(rows).filter(
         ([name]) => !only || only.includes(theme) || only.includes(name),
       )

@@ -124,6 +124,7 @@ export function describeSet(live: Live): Map<string, unknown> {
       put(place, key, value)
     }
     put(place, 'file', fileDigest(props._path))
+    put(place, 'hidden setting', inside?.hidden)
     put(place, 'own loop', inside?.turns)
     for (const [key, value] of Object.entries(contents(inside ?? {})))
       put(place, `inside ${key}`, value)
