@@ -30,7 +30,11 @@ for (const name of ['Saturator', 'Riff']) {
         await away(() => Promise.all([drift(ann, name, 1), drift(ben, name, 2)]).then(pass))
         await pass()
         assert.deepEqual([hidden(name, ann, ben), statuses(ben)], [[1, 2], ['open']])
+        // A clip's heal waits for the stop, and the copy that lost is not sent again meanwhile.
+        await ann.do.play({})
         conflictsOf(ben).keep(side, 'all')
+        await pass()
+        await ann.do.stop()
         await pass()
         assert.deepEqual(hidden(name, ann, ben), [value, value])
         assertSameSets(ann, ben)

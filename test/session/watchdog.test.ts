@@ -4,7 +4,6 @@ import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { WATCH_STUCK } from '@vantoro/core'
 import { presetXml } from '../../app/engine/sets/index.ts'
-import { writeDeviceElement } from '../../stand-ins/live/file/devices.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { commands } from './contents.testing.ts'
@@ -26,11 +25,11 @@ for (const guests of [[], ['cat', 'dan']]) {
 
 test('Lives that differ only in what is shown and in ids are left alone', async (t) => {
   const { ann, ben, pass, told } = await watched(t)
-  const { set } = ben.live
-  const device = set.get(named(ben, 'Saturator'))
-  const saved = writeDeviceElement({ props: device.props, inside: {} }, set.options.rig.minor)
-  saved.put({ IsFolded: true, IsExpanded: false, LastSelectedTimeableIndex: 3, LomId: 77 })
-  set.edit('person', 'Fold', () => set.tree.fill(device, { saved }))
+  // A device that was read from a file keeps its element.
+  await ben.restartLive()
+  await pass()
+  const { saved } = ben.live.set.get(named(ben, 'Saturator')).inside!
+  saved!.put({ IsFolded: true, IsExpanded: false, LastSelectedTimeableIndex: 3, LomId: 77 })
   await pass()
   assert.deepEqual(told(), [])
   const [mine, theirs] = [ann, ben].map((who) => lookAt(who, 'Saturator').live)
@@ -100,6 +99,18 @@ test("a clip's copy waits for the stop, and costs no note or envelope, old or ne
   assert.deepEqual([hidden('Riff', ben), told()], [[1], ['ben healed']])
   assert.equal(ann.session.client.doc.checksum(), checksum)
   assertSameSets(ann, ben)
+})
+
+test('a song that played before the app came holds a heal back as well', async (t) => {
+  const { ann, ben, away, pass } = await watched(t)
+  await away(() => ben.do.play({}))
+  await drift(ann, 'Riff', 1)
+  await ann.do.notes({ clip: named(ann, 'Riff'), add: [{ props: { pitch: 72 } }] })
+  await pass()
+  assert.deepEqual(hidden('Riff', ben), [undefined])
+  await ben.do.stop()
+  await pass()
+  assert.deepEqual(hidden('Riff', ben), [1])
 })
 
 test('a change made while a heal waits is sent instead', async (t) => {

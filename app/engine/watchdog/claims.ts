@@ -67,7 +67,8 @@ export class Claims {
       since: scope.since ?? Number.MAX_SAFE_INTEGER,
       can: scope.canClaim,
     }
-    if (scope.hooks.recordOpen(id)) return
+    // What a heal is about to replace must not be sent, unless the person has changed it since.
+    if (scope.hooks.recordOpen(id) || (watched.heal && !watched.edited)) return
     const authority = authorityOf([me, ...others])
     if ((authority === me || !scope.canHeal(node)) && this.takesSessionsPreset(node)) return
     if (authority !== me) {

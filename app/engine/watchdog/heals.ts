@@ -185,7 +185,8 @@ export class Heals {
     if (!differs || why) return scope.takeAsItIs(node, claim)
     const watched = scope.of(id)
     delete watched.pending
-    // The copy that was last sent from here is replaced: the person may come back to it.
+    // This Live's copy is being replaced. It is no longer the newest, and the person may come back to it.
+    delete watched.edited
     delete watched.claimed
     const heal = {
       claim,

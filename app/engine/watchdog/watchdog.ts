@@ -3,7 +3,7 @@
 import { WATCH_APART } from '@vantoro/core'
 import type { Cancel, DocNode, PeerInfo, SyncChange, WatchPresence } from '@vantoro/core'
 import type { PresetManager, SyncContext } from '../context/index.ts'
-import type { LiveChanges } from '../live/index.ts'
+import type { LiveChanges, LiveFocus } from '../live/index.ts'
 import { Claims } from './claims.ts'
 import { Heals } from './heals.ts'
 import { Looker } from './looker.ts'
@@ -95,11 +95,7 @@ export class Watchdog {
 
   onLiveChanges({ focus, upserts, deletes }: LiveChanges): void {
     const { scope, looker } = this
-    const wasRolling = scope.rolling
-    if (focus) {
-      scope.transport = { playing: focus.playing === true, recording: focus.recording === true }
-      looker.selectedTrack = focus.trackId ?? undefined
-    }
+    if (focus) this.onFocus(focus)
     if (!scope.running) return
     if (upserts.length + deletes.length > 0) looker.personAt = scope.now
     for (const { id } of upserts) {
@@ -107,6 +103,13 @@ export class Watchdog {
       const object = live && (isInClip(live.type) ? live.parent : isObject(live.type) && id)
       if (object) this.noteChanged(scope.ctx.ids.toDoc(object), false)
     }
+  }
+
+  onFocus({ playing, recording, trackId }: LiveFocus): void {
+    const { scope } = this
+    const wasRolling = scope.rolling
+    scope.transport = { playing: playing === true, recording: recording === true }
+    this.looker.selectedTrack = trackId ?? undefined
     if (wasRolling && !scope.rolling) this.heals.transportStopped()
   }
 

@@ -26,6 +26,7 @@ export function pairingHooks(
       })
     },
     returning: (stage) => run.emit('returning', { stage }),
+    focusRead: (focus) => workers.watchdog?.onFocus(focus),
     upload: () => capture.uploadAll(),
     adopted: () => workers.beginBuild(),
     paired(shared) {

@@ -4,7 +4,7 @@ import { MASTER_ID, SONG_ID, isPlainObject, messageOf, pause } from '@vantoro/co
 import type { Props } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { docIdOfLive } from '../../live/index.ts'
-import type { LiveNode } from '../../live/index.ts'
+import type { LiveFocus, LiveNode } from '../../live/index.ts'
 import { RETURN_GIVEN_UP } from '../../return/index.ts'
 import type { Resumer } from '../resume/index.ts'
 import type { SessionStore } from '../store/index.ts'
@@ -41,6 +41,8 @@ export interface PairingHooks {
   /** A pairing is about to read Live. */
   liveSeen(): void
   returning(stage: 'looking' | 'returning'): void
+  /** Live reports its focus only when that changes: this is how it stands. */
+  focusRead(focus: LiveFocus): void
   upload(): void
   /** Live's objects were paired by likeness: the session is to be written over them. */
   adopted(): void
@@ -101,6 +103,7 @@ export class Pairing {
     const snapshot = await bridge.snapshot()
     checkWanted()
     shadow.reset(snapshot)
+    hooks.focusRead(snapshot.focus ?? {})
     unpaired.clear()
 
     const shared = (this.shared = !take && mode === 'host' && client.doc.size <= EMPTY_DOC_SIZE)
