@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto'
 import { Readable } from 'node:stream'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
-import { TimerScope } from '@vantoro/core'
+import { TimerScope, timeoutSignal } from '@vantoro/core'
 import {
   PassageHost,
   newSessionKeyPair,
@@ -13,7 +13,7 @@ import {
   privateTransport,
 } from '../../app/engine/access/index.ts'
 import { APP_VERSION } from '../../app/engine/live/index.ts'
-import { roomKeyHashes, startPrivateRelay } from '../../app/engine/storage/index.ts'
+import { RelayApi, roomKeyHashes, startPrivateRelay } from '../../app/engine/storage/index.ts'
 import { Cloud } from '../../stand-ins/cloud/index.ts'
 import type { PassingFrame } from '../../stand-ins/cloud/index.ts'
 import { simulation } from '../world/index.ts'
@@ -74,6 +74,8 @@ async function privateSession(t: TestContext, cloudAheadMs = 0) {
   }
   return {
     clock,
+    ann,
+    ben,
     passages,
     host,
     newHost,
@@ -268,4 +270,81 @@ test('downloads that nobody reads hold a window each and no call, and aborted st
   assert.equal(host.state.streams, 7)
   await clock.runAsync('70 s')
   assert.equal(host.state.streams, 0)
+})
+
+test('a guest gets the new key that is still on its way before its stream of the old one ends', async (t) => {
+  const { clock, ann, ben, host, embedded, record, address, editorKey } = await privateSession(t)
+  const api = new RelayApi(address, { computer: ben })
+  const client = api.syncClient({
+    room: record.id,
+    key: editorKey,
+    identity: { name: 'Ben', kind: 'live' },
+  })
+  client.on('key', (key) => api.useKey(key))
+  client.connect()
+  await clock.finish(client.whenSynced())
+  ann.loopback.latency = [5, 5]
+  const keys = embedded.rooms.rekey(record)
+  embedded.rooms.get(record.id)!.sendKeys(keys, 'the host')
+  host.doorsChanged()
+  await clock.runAsync('10 s')
+  assert.deepEqual([client.key, client.status, host.state.streams], [keys.editor, 'synced', 1])
+  client.close()
+})
+
+test("a sync stream that doesn't begin with a hello to this session is refused", async (t) => {
+  const { clock, transport, editorKey, embedded } = await privateSession(t)
+  const other = embedded.rooms.create('Other')
+  const cases: [first: object, code: number][] = [
+    [{ t: 'ping' }, 4400],
+    [{ t: 'hello', room: other.record.id, key: other.editorKey }, 4401],
+    [{ t: 'hello', name: 'x'.repeat(65_536) }, 1009],
+  ]
+  for (const [first, code] of cases) {
+    const socket = transport.socket('', editorKey)
+    socket.onopen = () => socket.send(JSON.stringify(first))
+    const closed = new Promise((resolve) => (socket.onclose = (event) => resolve(event.code)))
+    assert.equal(await clock.finish(closed), code)
+  }
+})
+
+test('a host whose passage has gone silent registers again', async (t) => {
+  const { clock, ann, host, ask, own } = await privateSession(t)
+  ann.network.freeze()
+  await clock.until(() => host.state.status === 'offline')
+  assert.equal(host.state.detail, 'the session server stopped answering')
+  ann.network.restore()
+  await clock.until(() => host.state.status === 'online')
+  assert.equal((await ask(own)).status, 200)
+})
+
+test('a transfer that is cancelled or stands still fails, and the next one works', async (t) => {
+  const { clock, passages, transport, address, own, editorKey, store, fetch } =
+    await privateSession(t)
+  const file = Buffer.alloc(5_000_000, 'take')
+  const upload = (signal?: AbortSignal) =>
+    clock.finish(
+      transport.upload(`${address}${own}/blobs/${'a'.repeat(64)}`, {
+        headers: { authorization: `Bearer ${editorKey}` },
+        size: file.length,
+        body: Readable.from([file]),
+        stallMs: 30_000,
+        ...(signal && { signal }),
+      }),
+    )
+  passages.intercept = ({ frame, index, forward }) => (index < 3 ? forward(frame) : undefined)
+  await assert.rejects(upload(timeoutSignal(clock, 1000)), /the upload was cancelled/)
+  await assert.rejects(upload(), /upload stalled/)
+  passages.intercept = undefined
+  const { path, status } = await store(file)
+  assert.ok(status < 300)
+
+  const { body } = await clock.finish(fetch(path))
+  passages.intercept = () => {}
+  await assert.rejects(
+    clock.finish(new Response(body).arrayBuffer()),
+    (error) => !!privateFailureOf(error),
+  )
+  passages.intercept = undefined
+  assert.equal((await clock.finish((await clock.finish(fetch(path))).bytes())).length, file.length)
 })

@@ -58,6 +58,13 @@ export class GuestStream {
     this.leave()
   }
 
+  /** Its key was replaced. The new one may still be on its way from the relay, and is the guest's only way back. */
+  endForNewLinks(): void {
+    this.admittedWith = undefined
+    if (this.proxy instanceof SyncProxy) this.proxy.finish(PASSAGE_CLOSE.door, 'new links')
+    else this.end(PASSAGE_CLOSE.door, 'new links')
+  }
+
   private startTimer(): Cancel {
     return this.session.computer.clock.after(ADMIT_MS, () => this.end(PASSAGE_CLOSE.timeout))
   }

@@ -106,7 +106,7 @@ export class PassageHost extends Emitter<{ state: [state: PassageState] }> {
       const { admittedWith } = stream
       if (!admittedWith || hashes.some((hash) => hash.equals(admittedWith))) continue
       this.options.logger.info('a stream let in with a key replaced by new links: ended')
-      stream.end(PASSAGE_CLOSE.door, 'new links')
+      stream.endForNewLinks()
     }
   }
 

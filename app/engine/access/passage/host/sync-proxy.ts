@@ -29,6 +29,8 @@ export class SyncProxy implements StreamHandlers {
   private loopback: WebSocket | undefined
   /** Until the loopback has opened. */
   private waiting: (string | Buffer)[] | undefined = []
+  /** How the stream ends once the loopback has closed. */
+  private ending: [code: number, reason: string] | undefined
   private over = false
 
   constructor(stream: SecureStream, target: ProxyTarget) {
@@ -38,7 +40,7 @@ export class SyncProxy implements StreamHandlers {
   }
 
   record(type: number, payload: Buffer): void {
-    if (this.over) return
+    if (this.over || this.ending) return
     const message = this.assembler.take(this.stream, type, payload)
     if (message === undefined || (!this.loopback && !this.greet(message))) return
     if (this.waiting) this.waiting.push(message)
@@ -51,6 +53,13 @@ export class SyncProxy implements StreamHandlers {
 
   close(): void {
     this.end(PASSAGE_CLOSE.hostLeft, 'the host left')
+  }
+
+  /** Takes no more from the guest, but passes on what the relay has sent it so far. */
+  finish(code: number, reason: string): void {
+    if (this.waiting) return this.end(code, reason)
+    this.ending = [code, reason]
+    this.loopback?.close(PASSAGE_CLOSE.done, 'closed')
   }
 
   private greet(message: string | Buffer): boolean {
@@ -80,9 +89,10 @@ export class SyncProxy implements StreamHandlers {
       this.waiting = undefined
     })
     loopback.on('message', (data: Buffer, isBinary) => this.toGuest(data, isBinary))
-    loopback.on('close', (code, reason) =>
-      this.end(socketCode(code, PASSAGE_CLOSE.relayFailed), reason.toString()),
-    )
+    loopback.on('close', (code, reason) => {
+      if (this.ending) this.end(...this.ending)
+      else this.end(socketCode(code, PASSAGE_CLOSE.relayFailed), reason.toString())
+    })
   }
 
   private toGuest(data: Buffer, isBinary: boolean): void {
