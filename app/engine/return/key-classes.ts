@@ -96,6 +96,11 @@ const SNAPSHOT: KeyTests = {
   take: keyList('name'),
 }
 
+const helperKey = (type: NodeType, key: string): boolean =>
+  isObjectSettingKey(type, key) || HELPER[type]?.(key) === true
+
+const snapshotKey = (type: NodeType, key: string): boolean => SNAPSHOT[type]?.(key) === true
+
 export function resumeKeyOf(type: NodeType, key: string): ResumeKey {
   if (type === 'conflict') return { class: 'record' }
   const nested = type === 'device' && parseNestedSoundKey(key)
@@ -114,8 +119,8 @@ export function resumeKeyOf(type: NodeType, key: string): ResumeKey {
   if (SWITCH_KEYS[type]?.(key)) return { class: 'switch' }
   if (type === 'lane' || (type === 'envelope' && (key === 'points' || key === 'loop')))
     return { class: 'lane' }
-  if (isObjectSettingKey(type, key) || HELPER[type]?.(key)) return { class: 'helper' }
-  return { class: SNAPSHOT[type]?.(key) ? 'snapshot' : 'unknown' }
+  if (helperKey(type, key)) return { class: 'helper' }
+  return { class: snapshotKey(type, key) ? 'snapshot' : 'unknown' }
 }
 
 /** What a key stands at once Live no longer reports it; undefined for a key that Live never omits so. */

@@ -12,6 +12,8 @@ const isTrack = ({ type }: LiveObject): boolean => type === 'track' || type === 
 export const names: Habit = {
   start: 100,
   derives: true,
+  /** The file may have been saved before the names had followed. */
+  opened: (set) => set.build(() => showAll(set)),
   /** What is typed is the track's own name; the one it shows follows from that. */
   wish: (_set, object, props) => {
     if (!isTrack(object)) return props
@@ -32,12 +34,13 @@ export const names: Habit = {
         others ||= change.what !== 'set' || change.key === 'name'
       }
     }
-    if (!others) return
-    set.later(Number(setting), () => {
-      for (const key of ['tracks', 'returns'])
-        for (const id of set.tree.order(key)) show(set, set.get(id))
-    })
+    if (others) set.later(Number(setting), () => showAll(set))
   },
+}
+
+function showAll(set: OpenSet): void {
+  for (const key of ['tracks', 'returns'])
+    for (const id of set.tree.order(key)) show(set, set.get(id))
 }
 
 function show(set: OpenSet, track: LiveObject): void {

@@ -58,8 +58,8 @@ export class AgreedLanes {
     const older = this.unknown ? this.presumedAgreed(read, pointDoc) : []
     // A lane that couldn't be read stays out of both sides, or it would look deleted.
     const agreed = [...this.agreed, ...older].filter(([id]) => !isUnread(read, id))
-    this.replaceLanes(base, read.owners, agreed)
-    this.replaceLanes(mine, read.owners, read.lanes)
+    this.replaceLanes(base, read, agreed)
+    this.replaceLanes(mine, read, read.lanes)
   }
 
   private presumedAgreed(read: LaneRead, pointDoc: Doc | null | undefined): [string, LaneRecord][] {
@@ -69,23 +69,18 @@ export class AgreedLanes {
 
   private replaceLanes(
     doc: Doc,
-    owners: ReadonlySet<string>,
+    { owners, lanes: inLive }: LaneRead,
     lanes: Iterable<[string, LaneRecord]>,
   ): void {
     for (const [id, lane] of lanesUnder(doc, owners)) if (!lane.api) doc.apply({ op: 'delete', id })
     for (const [id, lane] of lanes) {
       if (lane.api || !owners.has(lane.parent) || !doc.has(lane.parent) || doc.has(id)) continue
-      // Each Live has its own default point, which is nobody's edit.
+      // Each Live has its own default point, which is nobody's edit. A lane that the session lacks
+      // brings Live's, which says what plays before its first point.
       const confirmed = this.client.confirmedDoc.get(id)
-      const defaults = confirmed ? pointsOf(confirmed).filter(isDefaultPoint) : []
-      // A new lane brings its own, which says what plays before its first point.
-      const isNew = !confirmed && !this.unknown && !this.agreed.has(id)
-      doc.apply(
-        createLane(
-          id,
-          isNew ? lane : { ...lane, points: [...defaults, ...ownPoints(lane.points)] },
-        ),
-      )
+      const shared = confirmed ? pointsOf(confirmed) : (inLive.get(id) ?? lane).points
+      const points = [...shared.filter(isDefaultPoint), ...ownPoints(lane.points)]
+      doc.apply(createLane(id, { ...lane, points }))
     }
   }
 

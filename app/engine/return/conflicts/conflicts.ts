@@ -1,6 +1,6 @@
 // Gives conflict records their life on this computer: lists them, has Live play the person's version until
 // they decide, and answers each of their choices with one sentence.
-import { conflictId } from '@vantoro/core'
+import { conflictId, messageOf } from '@vantoro/core'
 import type { Cancel, DocOp, Json, KeptWork, SyncEvents } from '@vantoro/core'
 import type { LiveWrite, SyncContext } from '../../context/index.ts'
 import { Choices } from './choices.ts'
@@ -67,7 +67,13 @@ export class Conflicts {
   }
 
   onDecidedByEdit(listener: (notice: DecisionNotice) => void): Cancel {
-    return this.notices.on('decided', listener)
+    return this.notices.on('decided', (notice) => {
+      try {
+        listener(notice)
+      } catch (error) {
+        this.ctx.log.warn('a listener of a decision by an edit failed', { error: messageOf(error) })
+      }
+    })
   }
 
   // ---- the person's choices; `n` is a record's number in `list` ----

@@ -17,7 +17,7 @@ export interface DecisionNotice {
 
 const decisionOf = ({ status, resolvedAt }: ConflictRecord): string => `${status} ${resolvedAt}`
 
-function noticeText(
+function decidedByEditText(
   { what, author, other, resolvedBy }: ConflictRecord,
   byMe: boolean,
   me: string,
@@ -62,7 +62,7 @@ export class DecisionNotices extends Emitter<{ decided: [notice: DecisionNotice]
         id,
         what,
         byMe,
-        text: noticeText(record, byMe, shortName(this.records.me)),
+        text: decidedByEditText(record, byMe, shortName(this.records.me)),
       })
     }
   }

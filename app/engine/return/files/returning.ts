@@ -15,6 +15,7 @@ import { AgreedLedger } from './agreed-ledger.ts'
 import type { Ledger, StoredLedger } from './agreed-ledger.ts'
 import { FileReader } from './file-reader.ts'
 import { slotOf, valuesSetBy } from './file-slots.ts'
+import type { FileSlot } from './file-slots.ts'
 import { HelperWaits } from './helper-waits.ts'
 import { KeptValues } from './kept-values.ts'
 import { MERGE_READS } from './options.ts'
@@ -38,6 +39,10 @@ export interface HeldFile {
   /** Rises whenever the person changes the slot again. */
   newer?: () => number
 }
+
+/** Knobs that the session has turned since `agreed` are the other side's change. */
+const withKnobs = ({ slot }: FileSlot, agreed: Props, now: Props): Props =>
+  slot === 'sound' ? { ...valuesFor(knobKeysIn(now), null), ...agreed } : agreed
 
 export class Returning {
   readonly kept: KeptValues
@@ -163,9 +168,7 @@ export class Returning {
       if (!session || !shadow.has(liveId)) return 'gone'
       note?.()
       if (!values) return 'agreed'
-      // Knobs that the session has turned since are the other side's change.
-      const knobs = slot === 'sound' ? valuesFor(knobKeysIn(session.props), null) : {}
-      this.mergeRead(docId, values, { ...knobs, ...against }, by)
+      this.mergeRead(docId, values, withKnobs(file, against, session.props), by)
       log.info('a file held while the folder was out was read and merged', { node: docId, slot })
       return 'merged'
     }

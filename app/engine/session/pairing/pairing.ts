@@ -28,6 +28,8 @@ interface Occasion {
   mode: SessionMode
   /** The first pairing of the session. */
   starting?: boolean
+  /** Live came back, or opened a Set, while the session ran. */
+  again?: boolean
   /** The person already let the session's version replace this Set. */
   agreed?: boolean
   /** Live is the same run as at the last finished pairing. */
@@ -149,7 +151,7 @@ export class Pairing {
       set.takeOpenSet()
       if (instance !== undefined && !sameRun) hooks.reloaded(path)
       const sameLive = instance !== undefined && instance === set.pairedInstance
-      await this.initialize({ mode: 'join', agreed: isCopy, sameLive })
+      await this.initialize({ mode: 'join', again: true, agreed: isCopy, sameLive })
     } catch (error) {
       if (!(error instanceof ReplaceDeclined)) throw error
       const { why, copy } = error.ask
@@ -165,8 +167,8 @@ export class Pairing {
     returns: boolean,
   ): Promise<ResumePlan | null> {
     const { bridge, client, log } = this.ctx
-    const { set, hooks, take, resumer } = this.options
-    const { mode, starting, agreed, sameLive } = occasion
+    const { set, questions, hooks, take, resumer } = this.options
+    const { mode, starting, again, agreed, sameLive } = occasion
     const choice: ReturnChoice = returns
       ? await chooseReturn(store, bridge.welcome, () => this.look(store))
       : { plan: null }
@@ -200,8 +202,10 @@ export class Pairing {
       namedPoint(bridge.welcome) !== undefined ||
       set.isMarked ||
       (mode === 'host' && client.doc.size > EMPTY_DOC_SIZE)
-    if (returns && !agreed && !sameLive && mayHoldWork)
-      await this.protectWork(store, why, choice.look)
+    if (agreed) return null
+    if (returns && !sameLive && mayHoldWork) await this.protectWork(store, why, choice.look)
+    // The Set may hold what Live never reported: work saved while its script hung, or done before it was found.
+    else if (again && client.role !== 'viewer') await questions.keepReplaced(store, why)
     return null
   }
 

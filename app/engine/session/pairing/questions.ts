@@ -88,8 +88,17 @@ export class Questions {
     return { use: true, ask }
   }
 
+  /** The session's version replaces the Set without a question: the person is told where its copy is. */
+  async keepReplaced(store: SessionStore, detail: string): Promise<void> {
+    const { bridge, shadow } = this.ctx
+    const { copy } = await this.lookAtSet(store, { compare: false })
+    if (this.gone) throw new Error(PAIRING_GIVEN_UP)
+    if (copy !== null) this.options.replacing?.(this.askFor('unknown', detail, copy))
+    shadow.reset(await bridge.snapshot())
+  }
+
   /** Keeps a copy of the Set as Live has it and compares it with the Set's file. Never rejects. */
-  async lookAtSet(store: SessionStore): Promise<SetLook> {
+  async lookAtSet(store: SessionStore, { compare = true } = {}): Promise<SetLook> {
     const { bridge, clock, log } = this.ctx
     const file = await setFileOf(bridge.welcome)
     const look: SetLook = { copy: null, same: null, file, copyMs: 0, compareMs: 0 }
@@ -101,7 +110,8 @@ export class Questions {
       look.note = `no copy of the Set: ${messageOf(error)}`
     }
     look.copyMs = Math.round(clock.monotonic() - began)
-    if (look.copy !== null) Object.assign(look, await this.compare(look.copy, file?.path))
+    if (compare && look.copy !== null)
+      Object.assign(look, await this.compare(look.copy, file?.path))
     log.info("a return's copy of the Set, as Live has it", lookFields(look))
     return look
   }

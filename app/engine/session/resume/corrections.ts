@@ -29,6 +29,16 @@ export interface MergeDocs {
 
 const isMutable = ({ type }: DocNode, key: string): boolean => !specFor(type, key)?.immutable
 
+/** The keys in which Live's node differs from what it was made with, and that a person can change. */
+export const changedKeys = (node: DocNode, made: Props): string[] =>
+  Object.keys(made).filter(
+    (key) =>
+      key in node.props &&
+      !same(node.props[key], made[key]) &&
+      isMutable(node, key) &&
+      resumeKeyOf(node.type, key).class !== 'derived',
+  )
+
 /** Gives one key a value, or takes it away. One at a time: a bad value drops a whole `set`. */
 export function putValue(doc: Doc, id: string, key: string, value: Json | undefined): void {
   if (value === undefined) doc.unset(id, [key])
@@ -107,16 +117,7 @@ function baseOfLate(
   sent: DocNode,
   pending: readonly DocOp[],
 ): void {
-  const { id, type } = sent
-  const now = mine.get(id)!.props
-  const differing = Object.keys(sent.props).filter(
-    (key) =>
-      key in now &&
-      !same(now[key], sent.props[key]) &&
-      isMutable(sent, key) &&
-      resumeKeyOf(type, key).class !== 'derived',
-  )
-  base.unset(id, differing)
+  base.unset(sent.id, changedKeys(mine.get(sent.id)!, sent.props))
   for (const op of pending) mine.apply(cloneValue(op))
   revertOps(base, point, pending)
 }

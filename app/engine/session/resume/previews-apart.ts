@@ -1,10 +1,10 @@
 // Live plays the person's version of each open conflict, and that is no offline work. A preview that still
 // stands is taken out of their version; one that they edited over is merged with their edits.
-import { pointListsEqual, pointsOf, pointsWithin } from '@vantoro/core'
-import type { Doc, DocOp, Point, SetOp, SpliceOp } from '@vantoro/core'
+import { createOpOf, pointListsEqual, pointsOf, pointsWithin } from '@vantoro/core'
+import type { CreateOp, Doc, DocOp, Point, SetOp, SpliceOp } from '@vantoro/core'
 import { samePoint } from '../../reconcile/index.ts'
 import { resumeKeyOf } from '../../return/index.ts'
-import { putValue, revertOps, same } from './corrections.ts'
+import { changedKeys, putValue, revertOps, same } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
 
 export interface Preview {
@@ -80,6 +80,22 @@ function undoOn(mine: Doc, base: Doc, ops: readonly DocOp[]): void {
   )
 }
 
+/**
+ * Objects that the preview made in Live only after the point join the base as it made them. What the person
+ * did in them is then work in something that the session lacks, and opens the record anew with it.
+ */
+function lateIntoBase({ base, mine }: MergeDocs, ops: readonly DocOp[]): void {
+  const late = ops.filter((op) => op.op === 'create' && !base.has(op.id) && mine.has(op.id))
+  for (const { id, props: made } of late as CreateOp[]) {
+    const node = mine.get(id)!
+    base.apply(createOpOf(node))
+    for (const key of changedKeys(node, made)) putValue(base, id, key, made[key])
+  }
+  // What refers to them must stay as Live has it, or the new record would lack that.
+  const sets = ops.filter(({ op }) => op === 'set')
+  if (late.length > 0) revertOps(base, mine, sets)
+}
+
 /** The mirror has no files: those of a preview that becomes the person's work come from the preview. */
 function addPlayingFiles(mine: Doc, ops: readonly DocOp[], filePlays: FilePlays): void {
   for (const op of ops) {
@@ -105,6 +121,7 @@ export function previewsApart(
   for (const [id, preview] of previews) {
     const { ops, atPoint, recorded } = preview
     if (recorded && ops.every((op) => plays(docs, op, preview, filePlays))) {
+      lateIntoBase(docs, ops)
       undoOn(mine, base, ops)
       continue
     }

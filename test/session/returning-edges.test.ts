@@ -1,0 +1,187 @@
+// Returns that meet something unusual: a Set of unknown descent, an older point, a helper that reads late.
+import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Props } from '@vantoro/core'
+import type { ReplaceAsk } from '../../app/engine/session/index.ts'
+import { assertSameSets } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+import { change, conflictsOf, has, named, song, statuses, valueOf } from './returning.testing.ts'
+
+/** What the script says of a device beside its values. */
+function scriptSays({ live }: Musician, id: string, props: Props): void {
+  const { set } = live
+  set.build(() => {
+    for (const [key, value] of Object.entries(props)) set.tree.set(set.get(id), key, value)
+  })
+}
+
+test('work in a reopened Set that Live never reported stays in a copy that the person is told of', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  await ben.do.hang({ ms: 60_000 })
+  await ben.do.addTracks({ name: 'Unreported' })
+  await ben.do.save({})
+  await clock.finish(ben.restartLive())
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual([ben.asked, ben.keptCopies.map((xml) => xml.includes('"Unreported"'))], [[], [true]])
+})
+
+test('an edit in what a preview made after the last point goes into its record', async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  await away(async () => {
+    await change(ben, 'Lead', { volume: 0.25 })
+    await ann.do.erase({ id: named(ann, 'Lead') })
+  })
+  conflictsOf(ben).ab(1)
+  await settle()
+  const points = t.mock.method(ben.session.store!, 'saveLatest', async () => {})
+  ben.session.bridge.notePoint = async () => true
+  conflictsOf(ben).ab(1)
+  await settle()
+  await clock.finish(ben.kill())
+  points.mock.restore()
+  await ben.do.rename({ id: named(ben, 'Riff'), name: 'Hook' })
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([statuses(ben), has(ben, 'Hook'), has(ann, 'Hook')], [['open'], true, false])
+  conflictsOf(ben).keep('mine', 1)
+  await settle()
+  ok(has(ann, 'Hook'))
+  assertSameSets(ann, ben)
+})
+
+test('a track that comes back from a record has its lanes whole, and what was routed to it', async (t) => {
+  const { ann, ben, away, settle, track } = await song(t)
+  const feed = await ann.do.addTracks({ name: 'Feed' })
+  await ann.do.draw({ id: track, target: 'mixer:volume', points: [[8, 0.5]] })
+  await settle()
+  await away(async () => {
+    await ann.do.set({ id: feed, props: { outType: `t:${track}` } })
+    await ben.do.erase({ id: named(ben, 'Lead') })
+  })
+  conflictsOf(ben).keep('theirs', 1)
+  await settle()
+  assertSameSets(ann, ben)
+  await away(async () => {
+    await change(ben, 'Lead', { volume: 0.25 })
+    await ann.do.erase({ id: track })
+  })
+  conflictsOf(ben).keep('mine', 1)
+  await settle()
+  assertSameSets(ann, ben)
+})
+
+test('while automation plays the knobs of a plug-in, the return waits for the song to stop', async (t) => {
+  const { ann, ben, clock, settle, track } = await song(t)
+  await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle(30)
+  await clock.finish(ben.leave())
+  const id = named(ben, 'Glass')
+  await ben.do.pickSound({ id, sound: 'bells' })
+  scriptSays(ben, id, { _hwait: 'ps!' })
+  const told: unknown[] = []
+  const confirmWait = async ({ why, name }: ReplaceAsk): Promise<boolean> =>
+    told.push([why, name]) > 0
+  const joined = ben.join({ confirmWait })
+  await clock.runAsync('5 min')
+  deepEqual([told, ben.session.sync.isReady], [[['stop', 'Glass']], false])
+  ben.live.set.later(0, () => ben.live.set.tree.set(ben.live.set.get(id), '_hwait', ''))
+  await clock.finish(joined)
+  await settle()
+  match(Buffer.from(ann.live.set.get(named(ann, 'Glass')).inside!.sound!).toString(), /bells/)
+})
+
+test("a setting that the point lacks is judged by the helper's first read of it", async (t) => {
+  const key = 'x:record_length_index'
+  const cases: [first: Props, live: number, outcome: [ann: number, ben: number, open: number]][] = [
+    [{ [key]: 3 }, 3, [1, 1, 0]],
+    [{ [key]: 1 }, 3, [3, 3, 0]],
+    [{ [key]: 3, _hands: { [key]: true } }, 3, [1, 3, 1]],
+  ]
+  for (const [first, value, outcome] of cases) {
+    const { ann, ben, clock, settle, track, close } = await song(t)
+    await ann.do.load({ track, device: 'Looper' })
+    await settle()
+    await change(ann, 'Looper', { [key]: 1 })
+    await settle()
+    const store = ben.session.store!
+    await clock.finish(ben.leave())
+    const point = (await clock.finish(store.loadLatest()))!
+    for (const { props } of point.live.nodes) delete props[key]
+    await clock.finish(store.saveLatest(point))
+    scriptSays(ben, named(ben, 'Looper'), { [key]: value, _hfirst: first })
+    await clock.finish(ben.join())
+    await settle()
+    const values = [ann, ben].map((one) => valueOf(one, 'Looper', key))
+    deepEqual([...values, statuses(ben).length], outcome, JSON.stringify(first))
+    await close()
+  }
+})
+
+test('a setting that the person changes before its first read is a conflict with the session', async (t) => {
+  const key = 'x:record_length_index'
+  const { ann, ben, clock, settle, track } = await song(t, { ben: { habits: { firstRead: 9000 } } })
+  await ann.do.load({ track, device: 'Looper' })
+  await clock.runAsync('2 s')
+  await change(ann, 'Looper', { [key]: 1 })
+  await clock.runAsync('2 s')
+  await change(ben, 'Looper', { [key]: 3 })
+  await settle(30)
+  deepEqual(
+    [statuses(ben), ...[ann, ben].map((one) => valueOf(one, 'Looper', key))],
+    [['open'], 1, 3],
+  )
+})
+
+test('a point of an earlier version, with its previews among the pending work, keeps the conflict open', async (t) => {
+  for (const version of [1, 2] as const) {
+    const { ann, ben, away, clock, settle, close } = await song(t)
+    await away(async () => {
+      await change(ann, 'Lead', { volume: 0.5 })
+      await change(ben, 'Lead', { volume: 0.25 })
+    })
+    const store = ben.session.store!
+    await clock.finish(ben.leave())
+    const { previews, ...point } = (await clock.finish(store.loadLatest()))!
+    const pending = Object.values(previews!).flat()
+    await clock.finish(store.saveLatest({ ...point, version, pending }))
+    await change(ben, 'Lead', { mute: true })
+    await clock.finish(ben.join())
+    await settle()
+    deepEqual(
+      [statuses(ben), valueOf(ann, 'Lead', 'volume'), valueOf(ann, 'Lead', 'mute')],
+      [['open'], 0.5, true],
+    )
+    await close()
+  }
+})
+
+test('a newer file that names no point is merged when it is like the last save, else asked about', async (t) => {
+  const { ann, ben, clock, settle } = await song(t, { ben: { lacks: ['set-point'] } })
+  const reopenWith = async (work: () => Promise<unknown>): Promise<void> => {
+    await ben.do.save({})
+    await settle(3)
+    await clock.finish(ben.leave())
+    await work()
+    await ben.do.save({})
+    await clock.finish(ben.restartLive())
+  }
+  await reopenWith(() => change(ben, 'Lead', { volume: 0.25 }))
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([ben.asked, valueOf(ann, 'Lead', 'volume')], [[], 0.25])
+
+  await reopenWith(async () => {
+    const { tree } = ben.live.set
+    for (const list of ['tracks', 'scenes', 'returns'])
+      for (const id of tree.order(list).slice(1)) await ben.do.erase({ id })
+  })
+  ben.agreesToReplace = false
+  await rejects(clock.finish(ben.join()), /Your Set was left as it is/)
+  ben.agreesToReplace = true
+  await clock.finish(ben.join())
+  await settle()
+  equal(ben.asked.map(({ why }) => why).join(), 'poor,poor')
+  ok(has(ben, 'Lead'))
+  assertSameSets(ann, ben)
+})
