@@ -19,6 +19,8 @@ export interface RenderSettings {
   clipMs?: number
   /** Real folders for the paths that states and policies name, as `{ 'D:\\Samples': '/tmp/x' }`. */
   paths?: Record<string, string>
+  /** A file that was read through a mapped drive letter is reported at its real place. */
+  finalPaths?: boolean
 }
 
 export interface System {

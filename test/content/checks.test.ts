@@ -1,5 +1,5 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
-import { mkdirSync, readFileSync, renameSync, rmdirSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, rmSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { defaultWatch } from '../../app/engine/content/index.ts'
@@ -289,4 +289,95 @@ test("a patch that reads its author's own folders stays theirs, and in their Liv
     const { status, author, inLive: there } = contentOn(ann).diagnose(id)!
     deepEqual([status, author, there, toldOfContent(ann)], ['same', true, true, []])
   }
+})
+
+test('a state whose file goes away under its check is checked again', async (t) => {
+  const { ann, ben, settle, sound } = await checkingDuo(t)
+  const { computer } = ann
+  const { spawn } = computer
+  let removed = false
+  computer.spawn = ((program: string, args: string[]) => {
+    if (!removed && args[0] === 'content' && args[3] !== '-') rmSync(args[3]!)
+    removed ||= args[0] === 'content'
+    return spawn(program, args)
+  }) as typeof spawn
+  const { device } = await synthTrack(ann)
+  await ann.do.pickSound({ id: device, sound })
+  await settle(40)
+  const id = docId(ann, device)
+  deepEqual([removed, contentOn(ann).statusOf(id)], [true, 'same'])
+  ok(ben.session.client.doc.get(id)!.props.pcontent)
+})
+
+test('another version and a missing runtime each keep the plug-in out', async (t) => {
+  const { ann, ben, settle } = await checkingDuo(t)
+  const { device } = await synthTrack(ann)
+  await settle(30)
+  const id = docId(ann, device)
+  const cases = [
+    [
+      { version: '2.0' },
+      'different',
+      /your Nova is version 2.0, and this sound was made with version 1.0.0 \(ann's\)/,
+    ],
+    [
+      { dllsMissing: ['runtime.dll'] },
+      'cantLoad',
+      /Nova can't load here: a file it needs isn't on this computer/,
+    ],
+    [{}, 'same', /has what its sound needs here now: it plays/],
+  ] as const
+  for (const [spec, status, text] of cases) {
+    ben.computer.render.install({ name: 'Nova', ...structuredClone(spec as object) })
+    contentOn(ben).checkAgain()
+    await settle(40)
+    deepEqual([contentOn(ben).explain()[0]?.status, !!inLive(ben, id)], [status, status === 'same'])
+    match(toldOfContent(ben).at(-1)!, text)
+  }
+})
+
+test('a hold follows its plug-in through a rebuilt rack, until its sound needs nothing', async (t) => {
+  const { ann, ben, settle, kit, sound } = await checkingDuo(t)
+  contentOn(ben).setAllowed([kit])
+  const rack = await ann.do.load({ track: await ann.do.addTracks({}), ...RACK })
+  await ann.do.pickSound({ id: rack, inner: '0.0', sound })
+  await settle(40)
+  const id = docId(ann, rack)
+  const held = () => innerPlugins(inLive(ben, id)).map((plugin) => [plugin.path, !!plugin.held])
+  deepEqual(held(), [['0.0', true]])
+
+  const told = toldOfContent(ben).length
+  await ann.do.addInner({
+    id: rack,
+    at: '0.0',
+    device: { className: 'MidiArpeggiator', name: 'Arpeggiator' },
+  })
+  await settle(120)
+  deepEqual([held(), [...contentOn(ben).apartRacks()]], [[['0.1', true]], [id]])
+  ok(
+    !toldOfContent(ben)
+      .slice(told)
+      .some((text) => text.includes('yourself')),
+  )
+
+  ok(!innerPlugins(inLive(ann, id))[0]!.held, "it stays its author's own, and plays for her")
+
+  await ann.do.pickSound({ id: rack, inner: '0.1', sound: 'bells' })
+  await settle(120)
+  deepEqual([held(), [...contentOn(ben).apartRacks()]], [[['0.1', false]], []])
+})
+
+test('with the checks off, what an earlier run held is let go', async (t) => {
+  const { ann, clock, settle, sound } = await checkingDuo(t)
+  ann.computer.render.settings.paths = {}
+  const { device } = await synthTrack(ann)
+  await ann.do.pickSound({ id: device, sound })
+  await settle(40)
+  await clock.finish(ann.kill())
+  ann.computer.network.restore()
+  ann.computer.loopback.restore()
+  deepEqual([...ann.live.addOns.holds], [device])
+  await clock.finish(ann.join({ content: { enabled: false } }))
+  await settle()
+  deepEqual([...ann.live.addOns.holds], [])
 })

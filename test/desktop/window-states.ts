@@ -26,6 +26,14 @@ const opened = {
 const preview = { name: 'Dawn', peers: ['Cy', 'Ben'], who: [{ name: 'Cy', color: '#b197fc' }, BEN] }
 const file = { direction: 'down', bytes: 18e6, total: 48e6, at: now } as const
 
+const kit = {
+  name: 'Drums',
+  files: 12,
+  bytes: 48e6,
+  plugins: [],
+  who: [{ name: 'Ben', me: false, status: 'missing' as const }],
+}
+
 const band: Partial<SessionView> = {
   canRemove: true,
   invite: { edit: LINK, view: `${LINK}v` },
@@ -275,6 +283,31 @@ export const WINDOW_STATES: Record<string, WindowState> = {
       ],
     }),
     shows: '18.0 MB of 48.0 MB',
+  },
+  libraries: {
+    state: inSession({
+      ...band,
+      libraries: {
+        plugins: [],
+        libraries: [
+          { ...kit, share: { deviceId: 'd1', state: 'notShared' } },
+          {
+            ...kit,
+            name: 'Field recordings',
+            who: [{ name: 'Ann', me: true, status: 'missing' }],
+            share: {
+              deviceId: 'd2',
+              state: 'copying',
+              by: 'Ben',
+              progress: { files: 3, total: 12, bytes: 9e6, totalBytes: 48e6 },
+            },
+          },
+        ],
+      },
+    }),
+    shows: "Doesn't play for Ben",
+    press: ['Share'],
+    calls: ['content.share', { deviceId: 'd1' }],
   },
   conflicts: {
     state: inSession({

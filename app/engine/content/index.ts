@@ -2,6 +2,8 @@
 // other peers' plug-in states run.
 export * from './checks/index.ts'
 export * from './messages/index.ts'
+export * from './relocation/index.ts'
 export * from './sandbox/index.ts'
+export * from './shares/index.ts'
 export * from './states/index.ts'
 export * from './vendors/index.ts'

@@ -20,6 +20,7 @@ import { ActivityEvents } from './running/activity-events.ts'
 import { ConflictList } from './running/conflict-list.ts'
 import { ConnectionEvents } from './running/connection-events.ts'
 import { ContentChecks } from './running/content-checks.ts'
+import { SampleShares } from './running/sample-shares.ts'
 import { DeviceCaptures } from './running/device-captures.ts'
 import { HostTools } from './running/host-tools.ts'
 import { SettingsWatch } from './running/settings-watch.ts'
@@ -83,6 +84,7 @@ export function buildFlows(ctx: ServiceContext) {
   add(new SettingsWatch(ctx))
   add(new DeviceCaptures(ctx))
   add(new ContentChecks(ctx, settings))
+  add(new SampleShares(ctx, settings))
   add(new SetCopiesFlow(ctx))
   add(new SetNameFlow(ctx))
 

@@ -53,7 +53,9 @@ export class Files {
     try {
       const bytes = readFileSync(this.realPath(path))
       const fp = createHash('sha256').update(bytes).digest('hex').slice(0, 32)
-      return { path, outcome: 'read', size: bytes.length, fp }
+      const { finalPaths, paths } = this.settings
+      const final = finalPaths && paths?.[path.slice(0, 2)] ? this.realPath(path) : path
+      return { path: final, outcome: 'read', size: bytes.length, fp }
     } catch {
       return { path, outcome: 'absent' }
     }

@@ -8,6 +8,7 @@ import { conflicts } from './conflicts.ts'
 import { banner, button, note, progress } from './elements.ts'
 import type { View } from './elements.ts'
 import { icon } from './icons.ts'
+import { libraries } from './libraries.ts'
 import { people, switches } from './people.ts'
 
 const PHASES: Record<SyncPhase, { label: string; tone: 'good' | 'busy' | 'warning' | 'error' }> = {
@@ -52,7 +53,7 @@ export function sessionView(page: Page, session: SessionView, alerts: View): Vie
     ${phaseDetail(page, session)} ${joining(page, session)} ${alerts} ${keptInLive(session)}
     ${conflicts(page, session)} ${invite(page, session)}
     <div class="columns">
-      <div>${people(page, session)} ${switches(page, session)}</div>
+      <div>${people(page, session)} ${switches(page, session)} ${libraries(page, session)}</div>
       <div>${transfers(session)} ${activity(page, session)}</div>
     </div>
   </div>`

@@ -1,4 +1,5 @@
 // Runs the render program on one state, another peer's only inside the sandbox, and keeps the result.
+import { existsSync } from 'node:fs'
 import { messageOf } from '@vantoro/core'
 import { NO_PROGRAM, conclusive, contentOf } from '../../render/index.ts'
 import type {
@@ -99,6 +100,11 @@ export class Checker {
         : await this.runOwn(job, state)
     // A run that the stop ended says nothing about the state.
     if (!loop.started) return true
+    // The author's copy of a state goes once it is uploaded. The next try fetches it.
+    if (!outcome.content?.stateTaken && !existsSync(state)) {
+      entry.force ||= forced
+      return true
+    }
     this.keep(job, outcome)
     if (outcome.content) await this.summarize(job, outcome.content)
     return true

@@ -112,8 +112,9 @@ interface Parts extends Pick<PluginContentParts, 'plugins'> {
   cache: CheckCache
 }
 
-const ownKey = ({ slot, pluginId, state }: ContentUnit): string =>
-  [slot, pluginId, state.sha256].join('|')
+/** Without the path inside a rack, which changes whenever a device is put before the plug-in. */
+const ownKey = ({ nodeId, pluginId, state }: ContentUnit): string =>
+  [nodeId, pluginId, state.sha256].join('|')
 
 /** By unit id, in the order in which they were made. */
 export class Entries {

@@ -5,13 +5,14 @@ export type {
   ContentAsk,
   ContentReport,
   ContentSharesPort,
+  CopyProgress,
   LibraryShare,
   PluginContentHooks,
   PluginContentOptions,
 } from './options.ts'
 export { defaultWatch } from './folder-watches.ts'
 export * from './plugin-content.ts'
-export { devicesOf, pluginName, refOf, unitOf, unitsOf } from './units.ts'
+export { UNNAMED, devicesOf, pluginName, refOf, unitOf, unitsOf } from './units.ts'
 export type { ContentUnit } from './units.ts'
 export * from './view.ts'
 export { otherPeers, wordOf } from './words.ts'

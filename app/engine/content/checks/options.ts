@@ -97,12 +97,20 @@ export interface PluginContentHooks {
   ask?(ask: ContentAsk): void
 }
 
+export interface CopyProgress {
+  files: number
+  total: number
+  bytes: number
+  totalBytes: number
+}
+
 /** How far a library's files have been shared. */
 export interface LibraryShare {
   deviceId: string
   state: 'shared' | 'copying' | 'here' | 'cant' | 'sharing' | 'notShared'
   by?: string
   why?: string
+  progress?: CopyProgress
 }
 
 /** What the checks ask about shared sample files. */

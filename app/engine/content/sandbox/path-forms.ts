@@ -11,6 +11,13 @@ export const hasControlCharacter = (path: string): boolean => /[\p{Cc}\u2028\u20
 export const joinPath = (folder: string, ...names: string[]): string =>
   (isWinPath(folder) ? win32 : posix).join(folder, ...names)
 
+/** The path is the folder or lies below it, by Windows' rules whatever their spelling. */
+export function withinWin(path: string, folder: string): boolean {
+  const compared = (given: string): string =>
+    `${win32.normalize(given).replace(/\\+$/, '').toLowerCase()}\\`
+  return compared(path).startsWith(compared(folder))
+}
+
 /** "\\?\" and "\\.\" spell any folder a second way, which no rule about places would know. */
 const WHOLE_ON_WINDOWS = /^(?:[a-z]:\\|\\\\(?![?.]\\)[^\\]+\\[^\\])/
 const DRIVE_ON_WINDOWS = /^(?:[a-z]:\\?|\\\\[^\\]+(?:\\[^\\]*)?)$/

@@ -28,7 +28,7 @@ type Folders = Record<'containers' | 'bases' | 'personal' | 'system' | 'programs
 
 const PROGRAM_FILES = ['ProgramFiles', 'ProgramFiles(x86)', 'ProgramW6432']
 const COMMON_FILES = PROGRAM_FILES.map((name) => `Common${name}`)
-const PROGRAM_VARIABLES = [...PROGRAM_FILES, ...COMMON_FILES, 'SystemRoot', 'windir']
+export const PROGRAM_VARIABLES = [...PROGRAM_FILES, ...COMMON_FILES, 'SystemRoot', 'windir']
 const BASE_VARIABLES = ['OneDrive', 'OneDriveConsumer', 'OneDriveCommercial', 'PUBLIC']
 const DATA_VARIABLES = [
   'USERPROFILE',
@@ -113,11 +113,14 @@ const withSubfolders = (folders: string[], names: string[]): string[] =>
 export const windowsVariable = (env: Environment, name: string): string | undefined =>
   env[name] ?? Object.entries(env).find(([key]) => key.toLowerCase() === name.toLowerCase())?.[1]
 
+/** The values of those variables that hold a whole Windows path. */
+export const foldersNamed = (env: Environment, names: readonly string[]): string[] =>
+  names
+    .map((name) => windowsVariable(env, name) ?? '')
+    .filter((value) => /^(?:[a-z]:\\|\\\\)/i.test(value))
+
 function windowsFolders(env: Environment, home: string): Folders {
-  const named = (names: string[]): string[] =>
-    names
-      .map((name) => windowsVariable(env, name) ?? '')
-      .filter((value) => /^(?:[a-z]:\\|\\\\)/i.test(value))
+  const named = (names: string[]): string[] => foldersNamed(env, names)
   const bases = [home, ...named(BASE_VARIABLES)]
   return {
     containers: [

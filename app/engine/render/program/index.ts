@@ -30,7 +30,7 @@ export {
 
 export { authorHasNone, neededFiles } from './content/compare-libraries.ts'
 export type { LibraryVerdict } from './content/compare-libraries.ts'
-export { contentOf, libraryFingerprint, windowText } from './content/content-of.ts'
+export { comparedTitle, contentOf, libraryFingerprint, windowText } from './content/content-of.ts'
 export type { KnownLibrary } from './content/content-of.ts'
 export type { ContentArgs, ContentRunResult } from './content/content-run.ts'
 export * from './content/manifest.ts'

@@ -35,6 +35,7 @@ export interface ServiceOptions extends Pick<
   watchdog?: SessionOptions['watchdog'] | false
   /** The content checks; by default on, unless Live is a virtual one. */
   content?: SessionOptions['content'] | false
+  shares?: SessionOptions['shares']
   /** Plug-in lending, in builds that aren't releases. */
   lend?: boolean
   /** In place of the stored one. */

@@ -1,7 +1,7 @@
 // The storage folder in the service: its view, its calls, the gate that every session's transfers go
 // through, and what follows when the folder is back.
 import { messageOf } from '@vantoro/core'
-import { MoveError, StorageService, WHOLE_PATH } from '../../storage/index.ts'
+import { MoveError, StorageService, WHOLE_PATH, windowsSubst } from '../../storage/index.ts'
 import type { StorageHost, StorageSessionPhase } from '../../storage/index.ts'
 import { ServiceError, textParam } from '../base/index.ts'
 import type { CallTable, Flow, Params, ServiceContext } from '../base/index.ts'
@@ -35,7 +35,13 @@ export class StorageFlow implements Flow {
     this.ctx = ctx
     const { computer, cacheDir, options, hooks, events } = ctx
     const overrides = options.storage
-    const storage = new StorageService(this.host(), { computer, cacheDir, overrides })
+    const substitutions = () => windowsSubst(computer).list()
+    const storage = new StorageService(this.host(), {
+      computer,
+      cacheDir,
+      overrides,
+      substitutions,
+    })
     this.storage = hooks.storage = storage
     events.on('sessionChanged', () => storage.refreshPlaceNotice())
     events.on('settingsChanged', (changed) => {

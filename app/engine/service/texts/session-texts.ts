@@ -54,6 +54,8 @@ const PROBLEM_HEADINGS = new Map<string, Heading>([
   ['plugin_state', ['warning', "A plug-in's own sound"]],
   ['plugin_content', ['warning', "What a plug-in's sound needs"]],
   ['plugin_content_info', ['info', "What a plug-in's sound needs"]],
+  ['plugin_share', ['warning', "A patch's own samples"]],
+  ['plugin_share_info', ['info', "A patch's own samples"]],
   ['pack_samples', ['info', 'Samples from an Ableton pack']],
   ['pack_missing', ['warning', "Samples from a pack you don't have"]],
   ['track_limit', ['warning', 'Waiting for room in your Live']],

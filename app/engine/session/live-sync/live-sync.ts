@@ -215,6 +215,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.workers.setName
   }
 
+  get shares(): Workers['shares'] {
+    return this.workers.shares
+  }
+
   get content(): Workers['content'] {
     return this.workers.content
   }

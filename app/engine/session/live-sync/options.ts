@@ -1,7 +1,14 @@
 // What a `LiveSync` is made with, and what it tells.
 import type { Logger, NodeType } from '@vantoro/core'
 import type { PluginStatesOptions, PresetsOptions } from '../../capture/index.ts'
-import type { ContentAsk, ContentReport, PluginContentOptions } from '../../content/index.ts'
+import type {
+  ContentAsk,
+  ContentReport,
+  ContentSharesOptions,
+  PluginContentOptions,
+  ShareAsk,
+  ShareReport,
+} from '../../content/index.ts'
 import type { Problem, SwitchesView } from '../../context/index.ts'
 import type { Computer, ParamRenames } from '../../live/index.ts'
 import type {
@@ -50,6 +57,7 @@ export interface WorkerOptions extends QuestionOptions {
   notesIn?: NotesInOptions
   /** Without them nothing is checked. */
   content?: PluginContentOptions
+  shares?: ContentSharesOptions
   /** Without them there is no watchdog. */
   watchdog?: WatchdogOptions
   pluginStates?: PluginStatesOptions
@@ -113,5 +121,9 @@ export interface LiveSyncEvents {
   content: []
   contentReport: [report: ContentReport]
   contentAsk: [ask: ContentAsk]
+  shareAsk: [ask: ShareAsk]
+  shareReport: [report: ShareReport]
+  /** The person chose to share this folder's samples from now on. */
+  shareAlways: [folder: string]
   packReport: [report: { deviceId: string; text: string }]
 }

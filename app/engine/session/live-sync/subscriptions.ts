@@ -47,6 +47,7 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     workers.effects.attach(),
     workers.notesIn.attach(),
     workers.content.attach(),
+    workers.shares.attach(),
     client.on('status', (status) => presence.onStatus(status)),
     client.on('synced', () => {
       void samples.provideMissing()

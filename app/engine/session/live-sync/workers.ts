@@ -11,7 +11,7 @@ import {
   Presets,
   Samples,
 } from '../../capture/index.ts'
-import { PluginContent } from '../../content/index.ts'
+import { ContentShares, PluginContent } from '../../content/index.ts'
 import { fileHash } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import {
@@ -61,6 +61,7 @@ export class Workers {
   readonly notesIn: NotesIn
   readonly effects: EffectRenders
   readonly content: PluginContent
+  readonly shares: ContentShares
   readonly resync: SetResync
   readonly watchdog: Watchdog | undefined
   readonly capture: Capture
@@ -118,6 +119,7 @@ export class Workers {
     this.notesIn = this.buildNotesIn(join(dir, 'notesin'))
     this.effects = this.buildEffects(dir)
     this.content = this.buildContent(dir)
+    this.shares = this.buildShares(dir)
 
     this.watchdog = buildWatchdog(ctx, this, run, options)
     const untracked = options.watchdog?.untracked ?? []
@@ -297,8 +299,14 @@ export class Workers {
       {
         advertise: () => this.capture.advertise(),
         allowed: (docId) => this.replan(docId),
-        changed: () => render.touched(),
-        view: () => run.emit('content'),
+        changed: () => {
+          render.touched()
+          this.shares.touched()
+        },
+        view: () => {
+          run.emit('content')
+          this.shares.touched()
+        },
         liveChanges: (changes) => this.capture.onLiveChanges(changes),
         report: (report) => run.emit('contentReport', report),
         ask: (ask) => run.emit('contentAsk', ask),
@@ -320,6 +328,23 @@ export class Workers {
       })
     }
     return content
+  }
+
+  private buildShares(dir: string): ContentShares {
+    const { ctx, samples, plugins, content, run, options } = this
+    const { files, me = { name: '' } } = options
+    return new ContentShares(
+      ctx,
+      { files, samples, plugins, content, dir, me },
+      {
+        ask: (ask) => run.emit('shareAsk', ask),
+        report: (report) => run.emit('shareReport', report),
+        changed: () => run.emit('content'),
+        always: (folder) => run.emit('shareAlways', folder),
+        dirty: (docId) => this.replan(docId),
+      },
+      options.shares,
+    )
   }
 
   private buildResync(dir: string): SetResync {

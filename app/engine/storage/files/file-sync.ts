@@ -1,6 +1,7 @@
 // One session's files. What this computer shares is hashed and sent to the session's relay, each content
 // once; what others shared is fetched into the storage folder and, where a Set needs it, copied into its
 // project.
+import { basename, dirname } from 'node:path'
 import { Emitter, backoffDelay, noopLogger, Pauses } from '@vantoro/core'
 import type { FileRef, Logger } from '@vantoro/core'
 import type { Computer, TakeReader } from '../../live/index.ts'
@@ -288,6 +289,20 @@ export class FileSync extends Emitter<FileSyncEvents> {
   async hasRoom(path: string, bytes: number, hold?: string): Promise<boolean> {
     const { gate } = this.storage
     return !gate || gate.allows(path, bytes, hold === undefined ? undefined : { id: hold })
+  }
+
+  /** Runs the write of a file that a Set needs, once its folder is there and its disk has room. */
+  async withRoom(path: string, bytes: number, write: () => Promise<void>): Promise<void> {
+    const { gate, leaving: signal } = this.storage
+    const grant = await gate?.whenFits(dirname(path), bytes, 'set', {
+      signal,
+      name: basename(path),
+    })
+    try {
+      await write()
+    } finally {
+      grant?.release()
+    }
   }
 
   waitsForFolder(sha256: string): boolean {

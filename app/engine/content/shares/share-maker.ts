@@ -1,0 +1,260 @@
+// Makes one share: copies the files into the store, points the state at them, proves it, publishes all
+// of it and only then changes the document.
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { MAX_SHARE_LIBS } from '@vantoro/core'
+import type { DocNode, FileRef } from '@vantoro/core'
+import { announce } from '../../capture/index.ts'
+import { fileHash, textProp } from '../../context/index.ts'
+import { replaceFile, writeJsonAtomic } from '../../live/index.ts'
+import { lastPartOf } from '../../render/index.ts'
+import type { ContentLibrary, ContentResult, LibraryEntry } from '../../render/index.ts'
+import type { OwnCheck } from '../checks/index.ts'
+import {
+  belowBase,
+  chooseBase,
+  proveRelocation,
+  relocate,
+  searchableState,
+  shareToken,
+} from '../relocation/index.ts'
+import type { Move, MovedFolder, SearchableState } from '../relocation/index.ts'
+import { joinPath, withinWin } from '../sandbox/index.ts'
+import { stateSig, uidOf } from '../states/index.ts'
+import type { ShareFiles, ShareScope } from './options.ts'
+import { noLetterText } from './share-drive.ts'
+import {
+  LIST_KIND,
+  bytesOf,
+  copyInto,
+  faceKey,
+  sameSize,
+  shareOf,
+  sharesIn,
+  storePath,
+  topOf,
+} from './share-store.ts'
+import type { ContentShare, ListedFile, SharedFolder } from './share-store.ts'
+import type { UnprovenFolders } from './unproven-folders.ts'
+
+/** This patch can't be shared; the message says why. Any other error may pass. */
+export class NotShared extends Error {}
+
+export class PatchChanged extends NotShared {
+  constructor() {
+    super('the patch changed while its files were being shared: it is offered again')
+  }
+}
+
+export interface ShareJob {
+  id: string
+  own: OwnCheck
+  libraries: readonly ContentLibrary[]
+  files: ShareFiles
+  unproven: UnprovenFolders
+}
+
+type Group = Move & { files: LibraryEntry[] }
+
+const folderName = (base: string): string => lastPartOf(base).slice(0, 200) || 'files'
+
+export class ShareMaker {
+  private readonly scope: ShareScope
+  private readonly job: ShareJob
+  /** Where the relocated state and the lists are written. */
+  private readonly folder: string
+
+  constructor(scope: ShareScope, job: ShareJob) {
+    this.scope = scope
+    this.job = job
+    this.folder = join(scope.dir, 'render', 'content', 'shares')
+  }
+
+  /** Answers the share's drive letter. */
+  async make(): Promise<string> {
+    const { ctx, samples, plugins, content, index, hooks } = this.scope
+    const { id, own, files, unproven } = this.job
+    const oldFile = samples.cachedPath(own.state) ?? (await files.fetch(own.state))
+    const state = await searchableState(await readFile(oldFile))
+    const groups = await this.groupByBase(state)
+    const letter = await this.letter()
+    index.noteLetter(letter)
+    const relocated = await relocate(state, groups, letter)
+    if ('why' in relocated) throw new NotShared(relocated.why)
+
+    const moved = groups.map((group) => ({ ...group, face: relocated.faces.get(group.base)! }))
+    await unproven.claim(
+      id,
+      moved.map(({ face, base }) => ({ dir: face, name: folderName(base) })),
+    )
+    for (const folder of moved) await this.copy(folder)
+    const newFile = join(
+      this.folder,
+      `${groups[0]!.token.slice(0, 14)}-${own.sha.slice(0, 12)}.bin`,
+    )
+    await replaceFile(newFile, relocated.data, undefined, { clock: ctx.clock })
+    const proven = await this.prove(oldFile, newFile, moved, letter)
+
+    this.unchangedDevice()
+    const libs: SharedFolder[] = []
+    for (const folder of moved) libs.push(await this.publishFolder(folder))
+    const pluginState = await this.publish(newFile)
+
+    // Hashing may have taken minutes. Nothing is awaited from this look until the operation is made.
+    const device = this.unchangedDevice()
+    const pluginId = textProp(device, 'pluginId')
+    const props = {
+      pshare: this.shareProp(device, letter, libs),
+      pluginState,
+      ...(pluginId && { pluginId }),
+      pluginSig: stateSig(uidOf(device.props.pluginSig, pluginId), relocated.data),
+    }
+    plugins.noteAuthored(id, pluginState.sha256)
+    content.adopt(id, pluginState.sha256, proven)
+    ctx.submit({ op: 'set', id, props }, 'sync')
+    hooks.dirty?.(id)
+    await index.noteHeld(libs)
+    ctx.log.info("shared a patch's own files: the state points at Kestrin's drive", {
+      device: id,
+      letter,
+      faces: libs.map(({ dir }) => dir),
+      files: moved.flatMap((folder) => folder.files).length,
+      count: Object.fromEntries(relocated.count),
+    })
+    return letter
+  }
+
+  private async groupByBase(state: SearchableState): Promise<Group[]> {
+    const { me } = this.scope
+    const { own, libraries } = this.job
+    const others = own.content.libs
+      .filter((library) => !libraries.includes(library))
+      .flatMap(({ root, entries, missing }) => [
+        ...entries.map(({ path }) => path),
+        ...missing.map((rel) => joinPath(root, rel)),
+      ])
+    const groups = new Set<Omit<Group, 'token'>>()
+    for (const { entries } of libraries) {
+      const chosen = await chooseBase(
+        state,
+        entries.map(({ path }) => path),
+        others,
+      )
+      if ('why' in chosen) throw new NotShared(chosen.why)
+      groups.add({ base: chosen.base, files: [...entries] })
+    }
+    for (const inner of groups) {
+      const outer = groups
+        .values()
+        .find((group) => group !== inner && withinWin(inner.base, group.base))
+      if (!outer) continue
+      outer.files.push(...inner.files)
+      groups.delete(inner)
+    }
+    return Array.from(groups, ({ base, files }) => {
+      const lines = files.map(({ path, size, fp }) =>
+        [path.slice(base.length).toLowerCase(), size, fp].join('\t'),
+      )
+      return {
+        base,
+        files,
+        token: shareToken(me.peer || me.name, base.toLowerCase(), ...lines.sort()),
+      }
+    })
+  }
+
+  /** The letter of the session's first share binds all later ones. */
+  private async letter(): Promise<string> {
+    const { ctx, drive, letters } = this.scope
+    const sessionLetter = sharesIn(ctx.client.doc)[0]?.share.drive
+    if (sessionLetter === undefined) {
+      const chosen = await drive.chooseLetter(letters)
+      if ('tried' in chosen) throw new NotShared(noLetterText(chosen.tried))
+      return chosen.letter
+    }
+    const why = await drive.ensure(sessionLetter)
+    if (why) throw new NotShared(`the session's drive letter can't be made here (${why})`)
+    return sessionLetter
+  }
+
+  private placeOf({ base, face }: MovedFolder, path: string): string {
+    const place = storePath(this.scope.store, face, belowBase(base, path))
+    if (!place) throw new NotShared(`${path} can't be put in Vantoro's store`)
+    return place
+  }
+
+  private async copy(folder: MovedFolder): Promise<void> {
+    const { ctx, index, realPath } = this.scope
+    for (const { path, size } of folder.files) {
+      const place = this.placeOf(folder, path)
+      // A proven copy stays: Live may be playing it, and Windows wouldn't let it be replaced.
+      if (index.holdsUnder(topOf(folder.face)) && (await sameSize(place, size))) continue
+      if (!this.scope.loop.started) throw new Error('no longer wanted')
+      await this.job.files.withRoom(place, size, () =>
+        copyInto(realPath(path), place, size, ctx.computer),
+      )
+    }
+  }
+
+  /** Answers the check of the relocated state. */
+  private async prove(
+    oldFile: string,
+    newFile: string,
+    moved: readonly MovedFolder[],
+    letter: string,
+  ): Promise<ContentResult> {
+    const { content, store } = this.scope
+    const { id, own } = this.job
+    const before = own.content.sound
+      ? own.content
+      : ((await content.checkFile(id, oldFile)).content ?? own.content)
+    const { content: after, why } = await content.checkFile(id, newFile)
+    if (!after)
+      throw new NotShared(`the check of the patch pointed at Vantoro's drive couldn't run (${why})`)
+    const fault = proveRelocation(before, after, moved, store, letter)
+    if (fault)
+      throw new NotShared(`the patch pointed at Vantoro's drive didn't prove the same: ${fault}`)
+    return after
+  }
+
+  private unchangedDevice(): DocNode {
+    const { ctx, loop } = this.scope
+    const { id, own } = this.job
+    if (!loop.started) throw new Error('no longer wanted')
+    const device = ctx.client.doc.get(id)
+    if (!device || fileHash(device.props.pluginState) !== own.sha) throw new PatchChanged()
+    return device
+  }
+
+  private publish(path: string): Promise<FileRef> {
+    const { ctx, loop } = this.scope
+    const { id, files } = this.job
+    return announce(files, path, () => loop.started && ctx.client.doc.has(id)).announced
+  }
+
+  private async publishFolder(folder: MovedFolder): Promise<SharedFolder> {
+    const { base, face } = folder
+    const files: ListedFile[] = []
+    for (const { path } of folder.files) {
+      const { sha256, size, name } = await this.publish(this.placeOf(folder, path))
+      files.push({ rel: belowBase(base, path).replaceAll('\\', '/'), sha256, size, name })
+    }
+    const listFile = join(this.folder, `${topOf(face).slice(0, 20)} files.json`)
+    await writeJsonAtomic(listFile, { v: 1, kind: LIST_KIND, files }, this.scope.ctx.computer)
+    const list = await this.publish(listFile)
+    return { name: folderName(base), dir: face, files: files.length, bytes: bytesOf(files), list }
+  }
+
+  private shareProp(device: DocNode, drive: string, libs: SharedFolder[]): ContentShare {
+    const { peer, name } = this.scope.me
+    const faces = new Set(libs.map(({ dir }) => faceKey(dir)))
+    const earlier = shareOf(device)?.libs.filter(({ dir }) => !faces.has(faceKey(dir))) ?? []
+    return {
+      v: 1,
+      ...(peer && { by: peer.slice(0, 64) }),
+      ...(name && { name: name.slice(0, 64) }),
+      drive,
+      libs: [...earlier, ...libs].slice(-MAX_SHARE_LIBS),
+    }
+  }
+}

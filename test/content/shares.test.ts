@@ -1,0 +1,284 @@
+import { deepEqual, equal, match, ok } from 'node:assert/strict'
+import { createHash } from 'node:crypto'
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { SharedFolder } from '../../app/engine/content/index.ts'
+import { synthTrack } from '../peersound/peer-sound.testing.ts'
+import { apps } from '../service/apps.ts'
+import { assertSameSets } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+import { KIT, contentOn, inLive, install } from './checks.testing.ts'
+import {
+  DRUMS,
+  patchOf,
+  recordKit,
+  shareOn,
+  sharingDuo,
+  storeOf,
+  toldOfShares,
+  withLetters,
+} from './shares.testing.ts'
+
+const SHARED =
+  /^You shared the 2 files \(13 bytes\) your Nova patch on “Lead” uses: it reads them from Vantoro's drive W: now/
+const samplesOf = (person: Pick<Musician, 'computer'>): string[] =>
+  Object.values(storeOf(person)).sort()
+const propsOf = ({ session }: Musician, id: string) =>
+  structuredClone(session.client.doc.get(id)!.props)
+
+for (const finalPaths of [true, false]) {
+  test(`with the author's word the samples travel, and the patch plays from them (checks name ${finalPaths ? 'the store' : 'the letter'})`, async (t) => {
+    const { ann, ben, settle, asks, addPatch, share, bensSubst } = await sharingDuo(t, {
+      finalPaths,
+    })
+    const { id } = await addPatch()
+    await settle(60)
+    deepEqual(
+      asks.map(({ folders }) => folders),
+      [[DRUMS]],
+    )
+    match(
+      asks[0]!.text,
+      /^Share the 2 files \(13 bytes\) your Nova patch on “Lead” uses with this session \(ben doesn't have them\)\?/,
+    )
+    deepEqual([contentOn(ben).statusOf(id), shareOn(ben, id), storeOf(ann)], ['missing', null, {}])
+
+    const sharing = share(id)
+    equal(await ann.session.sync.shares.share(id), 'Its files are being shared already.')
+    match(await sharing, SHARED)
+    await settle(30)
+    deepEqual([samplesOf(ben), storeOf(ben)], [Object.values(KIT), storeOf(ann)])
+    deepEqual(
+      [contentOn(ben).statusOf(id), bensSubst.paths],
+      ['same', { 'W:': contentOn(ben).store }],
+    )
+    equal(
+      inLive(ann, id)!.props._pstate,
+      propsOf(ben, id).pluginSig,
+      "the author's Live reads the copies too",
+    )
+    assertSameSets(ann, ben)
+    deepEqual(toldOfShares(ben), [
+      "ann's samples for “Lead” (2 files, 13 bytes) are here: it plays live now",
+    ])
+    deepEqual(
+      [ann, ben].map((person) =>
+        contentOn(person)
+          .view()
+          .libraries.map((row) => `${row.name} ${row.share?.state}`),
+      ),
+      [['Drums shared'], ['Drums here']],
+    )
+    equal(asks.length, 1)
+  })
+}
+
+test("vendors' folders and other kinds of file are never offered, even under an always-shared folder", async (t) => {
+  const { ann, asks, addPatch, share } = await sharingDuo(t, {
+    anns: { folders: () => ['D:\\Samples'] },
+  })
+  install(ann.computer, 'Samples', {
+    'Toontrack/Kit/a.wav': 'a',
+    'Papers/a.wav': 'a',
+    'Papers/b.pdf': 'b',
+  })
+  const { id } = await addPatch(
+    patchOf('D:\\Samples', ['Toontrack\\Kit\\a.wav', 'Papers\\a.wav', 'Papers\\b.pdf']),
+  )
+  match(await share(id), /nothing of the patch is yours to share/)
+  deepEqual([asks, storeOf(ann)], [[], {}])
+})
+
+test('a failed proof changes nothing, and leaves no copy in the store', async (t) => {
+  const { ann, ben, settle, addPatch, share } = await sharingDuo(t)
+  // The window's title is a path, so it is another window once the patch is moved.
+  const { id } = await addPatch(`${patchOf(DRUMS)} window="${DRUMS}"`)
+  const before = propsOf(ann, id)
+  match(
+    await share(id),
+    /didn't prove the same: the plug-in showed a window it didn't before .* Nothing of your patch changed/,
+  )
+  await settle(30)
+  deepEqual([propsOf(ben, id), readdirSync(contentOn(ann).store)], [before, []])
+  match(contentOn(ann).view().libraries[0]!.share!.why!, /didn't prove the same/)
+})
+
+test('a sound that changes while its files are hashed is kept, and offered again', async (t) => {
+  const { ann, ben, clock, settle, asks, addPatch } = await sharingDuo(t)
+  const { id, device } = await addPatch()
+  const files = ann.session.files!
+  const [shareFile, hashing] = [files.share.bind(files), Promise.withResolvers<void>()]
+  let held = false
+  t.mock.method(files, 'share', async (...args: Parameters<typeof shareFile>) => {
+    if (args[0].endsWith('kick.wav')) await ((held = true), hashing.promise)
+    return shareFile(...args)
+  })
+  const answer = ann.session.sync.shares.share(id)
+  await clock.until(() => held)
+  await ann.do.pickSound({ id: device, sound: `louder ${patchOf(DRUMS)}` })
+  await settle(30)
+  const newer = propsOf(ann, id)
+  hashing.resolve()
+  match(await clock.finish(answer), /the patch changed while its files were being shared/)
+  await settle(30)
+  deepEqual(
+    [propsOf(ben, id), inLive(ann, id)!.props._pstate, storeOf(ann)],
+    [newer, newer.pluginSig, {}],
+  )
+  equal(asks.length, 2)
+})
+
+test('a share that fails leaves the folder of another with the same files; both devices get them', async (t) => {
+  const { ann, ben, clock, settle, addPatch, share } = await sharingDuo(t)
+  const failing = await addPatch(`${patchOf(DRUMS)} window="${DRUMS}"`)
+  const good = [await addPatch(), await addPatch(`other ${patchOf(DRUMS)}`)]
+  const answers = [failing, good[0]!].map(({ id }) => ann.session.sync.shares.share(id))
+  const [failed, shared] = await clock.finish(Promise.all(answers))
+  match(failed!, /didn't prove the same/)
+  match(shared!, SHARED)
+  match(await share(failing.id), /didn't prove the same/)
+  match(await share(good[1]!.id), SHARED)
+  await settle(30)
+  deepEqual(samplesOf(ann), Object.values(KIT))
+  deepEqual(
+    good.map(({ id }) => contentOn(ben).statusOf(id)),
+    ['same', 'same'],
+  )
+})
+
+test("a letter in use is never taken, and the first share's letter binds the later ones", async (t) => {
+  const { ann, ben, settle, addPatch, share, annsSubst, bensSubst } = await sharingDuo(t)
+  annsSubst.disks.add('W')
+  bensSubst.paths['V:'] = '/work'
+  const first = await addPatch()
+  match(await share(first.id), /drive V: now/)
+  await settle(30)
+  deepEqual([bensSubst.paths, storeOf(ben), toldOfShares(ben).length], [{ 'V:': '/work' }, {}, 1])
+  match(
+    toldOfShares(ben)[0]!,
+    /^Vantoro's drive V: can't be made on this computer \(V: is \/work on this computer\)/,
+  )
+
+  annsSubst.disks.delete('W')
+  const second = await addPatch(`other ${patchOf(DRUMS)}`)
+  match(await share(second.id), /drive V: now/)
+  delete bensSubst.paths['V:']
+  await settle(90)
+  deepEqual(
+    [first, second].map(({ id }) => contentOn(ben).statusOf(id)),
+    ['same', 'same'],
+  )
+  assertSameSets(ann, ben)
+})
+
+test('hostile shares are refused with their reasons, and write nothing', async (t) => {
+  const { ann, ben, clock, settle, addPatch } = await sharingDuo(t, {
+    bens: { limits: { shareBytes: 2 ** 20 } },
+  })
+  const { id } = await addPatch('plain')
+  const upload = async (bytes: string) => {
+    const name = createHash('sha1').update(bytes).digest('hex')
+    return (await clock.finish(ann.session.files!.share(ann.computer.writeFile(name, bytes))))!
+  }
+  const [small, large] = [await upload('a kick'), await upload('x'.repeat(600_000))]
+  const cases: [file: object, folders: number, declared: number, why: RegExp][] = [
+    [{ ...small, rel: '../../../app.json' }, 1, 6, /^a file of its list isn't one$/],
+    [{ ...small, rel: 'Kit/aux.wav' }, 1, 6, /^a file of its list isn't one$/],
+    [{ ...small, rel: 'a.wav' }, 1, 3 * 2 ** 30, /^it is more than a share may be \(3072 MB\)$/],
+    [{ ...large, rel: 'a.wav' }, 64, 0, /^it is more than a share may be \(37 MB\)$/],
+    [{ ...large, rel: 'a.wav', size: 0 }, 1, 0, /isn't the size it was$/],
+    [{ ...large, rel: 'a.wav', size: 6 }, 1, 6, /longer than it was said to be/],
+  ]
+  for (const [at, [file, folders, bytes, why]] of cases.entries()) {
+    const list = await upload(JSON.stringify({ v: 1, kind: 'kestrin-share', files: [file] }))
+    const libs = Array.from({ length: folders }, (_, n): SharedFolder => ({
+      name: 'Kit',
+      dir: `ktcase${at}\\${n}`,
+      files: 1,
+      bytes,
+      list,
+    }))
+    ann.session.client.submit([
+      { op: 'set', id, props: { pshare: { v: 1, by: 'somebody', drive: 'W', libs } } },
+    ])
+    await settle()
+    const refusal = () => ben.session.sync.shares.libShare(id, 'Kit')?.why
+    await clock.until(() => refusal() !== undefined)
+    match(refusal()!, why)
+    deepEqual(storeOf(ben), {})
+  }
+})
+
+test('files that are here from another share still get the new letter', async (t) => {
+  const { ann, ben, settle, addPatch, share, bensSubst } = await sharingDuo(t)
+  const { id } = await addPatch()
+  await share(id)
+  await settle(30)
+  ann.session.client.submit([
+    { op: 'set', id, props: { pshare: { ...shareOn(ann, id)!, drive: 'Q' } } },
+  ])
+  await settle()
+  equal(bensSubst.paths['Q:'], contentOn(ben).store)
+})
+
+test('in the window: the question, "always this folder", and the letter after a restart', async (t) => {
+  const disks = { ann: withLetters(), ben: withLetters() }
+  const person = ({ render, shares }: typeof disks.ann) => ({
+    render,
+    live: { plugins: ['Nova'] },
+    service: { shares },
+  })
+  const { ann, ben, clock, logged } = await apps(
+    t,
+    { ann: person(disks.ann), ben: person(disks.ben) },
+    { onDisk: true },
+  )
+  recordKit(ann.computer, disks.ann.subst)
+  install(ann.computer, 'Samples', {
+    'Drums/tom.wav': 'a tom',
+    'Keys/a.wav': 'a key',
+    'Private/a.wav': 'a secret',
+  })
+  equal(await ann.call('content.share', { deviceId: 'd' }), 'Files are shared in a session.')
+  await ann.call('session.host')
+  await ben.call('session.join', { link: ann.link })
+  const addPatch = async (sound: string) => {
+    await ann.do.pickSound({ id: (await synthTrack(ann)).device, sound })
+    await clock.runAsync('60 s')
+  }
+  const questions = () =>
+    ann.state.notices.filter(({ action }) => action?.command === 'content.share')
+
+  // The state names the folder above its libraries, which so becomes the base.
+  await addPatch(`${patchOf(DRUMS)} sample="D:\\Samples\\Keys\\a.wav" knob9="D:\\Samples"`)
+  const [{ title, alt } = {}] = questions()
+  deepEqual(
+    [title, alt?.label],
+    ['Share your samples for “Lead”?', 'Share, and always these folders'],
+  )
+  match(
+    await ann.call('content.share', alt!.params as { deviceId: string }),
+    /^You shared the 3 files/,
+  )
+  deepEqual([questions(), ann.stored('app.json').shareFolders], [[], [DRUMS, 'D:\\Samples\\Keys']])
+
+  await addPatch(patchOf(DRUMS, ['tom.wav']))
+  await addPatch(patchOf('D:\\Samples\\Private', ['a.wav']))
+  deepEqual([questions().length, samplesOf(ben)], [1, ['a key', 'a kick', 'a snare', 'a tom']])
+  ok(ben.state.notices.some((notice) => notice.title === "A patch's own samples"))
+  ok(ben.activity.some((line) => line.includes('copying 3 files (18 bytes) to this computer')))
+
+  const copies = () =>
+    logged.filter((line) => JSON.stringify(line).includes("copied a share's files")).length
+  equal(copies(), 2)
+  await ben.call('session.leave')
+  await ben.restart(() => delete disks.ben.subst.paths['W:'])
+  equal(disks.ben.subst.paths['W:'], join(ben.computer.dataDir, 'cache', 'shared'))
+  await ben.call('session.join', { link: ann.link })
+  await clock.runAsync('60 s')
+  deepEqual(
+    [copies(), ben.view.libraries?.libraries.map((row) => row.share?.state)],
+    [2, ['here', 'here', undefined]],
+  )
+})
