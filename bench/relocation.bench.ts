@@ -37,7 +37,7 @@ export default async function relocation(): Promise<void> {
   const delay = monitorEventLoopDelay({ resolution: 1 })
   delay.enable()
   await sleep(5)
-  const start = performance.now()
+  const [start, cpuBefore] = [performance.now(), process.cpuUsage()]
   const state = await searchableState(data)
   const chosen = await chooseBase(state, FILES, [])
   const made =
@@ -45,11 +45,12 @@ export default async function relocation(): Promise<void> {
       ? chosen
       : await relocate(state, [{ ...chosen, token: shareToken('bench') }], 'W')
   const ms = performance.now() - start
+  const { user, system } = process.cpuUsage(cpuBefore)
   await sleep(5)
   delay.disable()
   if ('why' in made || made.blocks !== 1)
     throw new Error('why' in made ? made.why : 'the block was missed')
   console.log(
-    `  a state of 16 MiB: ${ms.toFixed(0)} ms (goal 2,000), longest pause ${(delay.max / 1e6).toFixed(0)} ms  (one copy and one search: ${plain.toFixed(0)} ms)`,
+    `  a state of 16 MiB: ${ms.toFixed(0)} ms (goal 2,000), ${((user + system) / 1000).toFixed(0)} ms of processor time, longest pause ${(delay.max / 1e6).toFixed(0)} ms  (one copy and one search: ${plain.toFixed(0)} ms)`,
   )
 }

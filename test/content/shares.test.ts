@@ -1,7 +1,7 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { createHash } from 'node:crypto'
-import { readdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { readFileSync, readdirSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import type { SharedFolder } from '../../app/engine/content/index.ts'
 import { synthTrack } from '../peersound/peer-sound.testing.ts'
@@ -170,6 +170,31 @@ test("a letter in use is never taken, and the first share's letter binds the lat
     ['same', 'same'],
   )
   assertSameSets(ann, ben)
+})
+
+test('files whose upload ended with the app are sent when their author is back', async (t) => {
+  const { ann, ben, clock, settle, addPatch, share } = await sharingDuo(t)
+  const { id } = await addPatch()
+  const files = ann.session.files!
+  const shareFile = files.share.bind(files)
+  t.mock.method(files, 'provide', async () => false)
+  t.mock.method(files, 'share', async (...[path, wanted, ready]: Parameters<typeof shareFile>) => {
+    if (!/(kick.wav|files.json)$/.test(path)) return shareFile(path, wanted, ready)
+    const bytes = readFileSync(path)
+    ready?.({
+      sha256: createHash('sha256').update(bytes).digest('hex'),
+      size: bytes.length,
+      name: basename(path),
+    })
+    return null
+  })
+  match(await share(id), SHARED)
+  await settle(30)
+  deepEqual(storeOf(ben), {})
+  await clock.finish(ann.leave())
+  await clock.finish(ann.join())
+  await settle(90)
+  deepEqual([samplesOf(ben), contentOn(ben).statusOf(id)], [Object.values(KIT), 'same'])
 })
 
 test('hostile shares are refused with their reasons, and write nothing', async (t) => {

@@ -72,8 +72,13 @@ function inflated(
   })
 }
 
+/** Most chance zlib headers ask for a dictionary, or go on with the reserved block type: no inflater needed. */
+const mayInflate = (state: Buffer, at: number): boolean =>
+  (state[at + 1]! & 0x20) === 0 && (state[at + 2]! & 6) !== 6
+
 async function blockAt(state: Buffer, start: number): Promise<CompressedBlock | null> {
   const header = gzipHeader(state, start)
+  if (!header && !mayInflate(state, start)) return null
   const stream = await inflated(header ? inflateRaw : inflate, state.subarray(start + header))
   if (!stream || stream.data.length < SHORTEST_BLOCK) return null
   const { data, taken } = stream

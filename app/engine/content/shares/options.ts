@@ -26,7 +26,7 @@ export interface ContentSharesOptions {
   realPath?: (path: string) => string
 }
 
-export type ShareFiles = Pick<FileSync, 'fetch' | 'share' | 'withRoom'>
+export type ShareFiles = Pick<FileSync, 'fetch' | 'share' | 'provide' | 'missing' | 'withRoom'>
 
 export interface ContentSharesParts {
   files: ShareFiles | undefined

@@ -23,6 +23,7 @@ import {
   storePath,
 } from './share-store.ts'
 import type { ContentShare, ListedFile, SharedFolder } from './share-store.ts'
+import { ShareUploads } from './share-uploads.ts'
 
 const PARALLEL_FILES = 3
 const EMPTY_SHA256 = hash('sha256', '')
@@ -41,6 +42,7 @@ const notBegun = ({ files, bytes }: SharedFolder): CopyProgress => ({
 
 export class ReceivedShares {
   private readonly scope: ShareScope
+  private readonly uploads: ShareUploads
   /** Both by `faceKey`. */
   private readonly copying = new Map<string, CopyProgress>()
   private readonly failed = new Map<string, { at: number; why: string }>()
@@ -49,11 +51,13 @@ export class ReceivedShares {
 
   constructor(scope: ShareScope) {
     this.scope = scope
+    this.uploads = new ShareUploads(scope)
   }
 
   receive(id: string, share: ContentShare): void {
     const { ctx, content, drive, index, limits, notices, files } = this.scope
     const { libs } = share
+    if (this.isMine(share)) for (const lib of libs) void this.uploads.complete(lib)
     if (!content.isChecked(id)) return
     if (this.isMine(share)) return void drive.ensure(share.drive)
     const bytes = sum(libs.map((lib) => lib.bytes))

@@ -28,8 +28,10 @@ import {
   bytesOf,
   copyInto,
   faceKey,
+  listFile,
   sameSize,
   shareOf,
+  sharesFolder,
   sharesIn,
   storePath,
   topOf,
@@ -61,13 +63,10 @@ const folderName = (base: string): string => lastPartOf(base).slice(0, 200) || '
 export class ShareMaker {
   private readonly scope: ShareScope
   private readonly job: ShareJob
-  /** Where the relocated state and the lists are written. */
-  private readonly folder: string
 
   constructor(scope: ShareScope, job: ShareJob) {
     this.scope = scope
     this.job = job
-    this.folder = join(scope.dir, 'render', 'content', 'shares')
   }
 
   /** Answers the share's drive letter. */
@@ -89,7 +88,7 @@ export class ShareMaker {
     )
     for (const folder of moved) await this.copy(folder)
     const newFile = join(
-      this.folder,
+      sharesFolder(this.scope.dir),
       `${groups[0]!.token.slice(0, 14)}-${own.sha.slice(0, 12)}.bin`,
     )
     await replaceFile(newFile, relocated.data, undefined, { clock: ctx.clock })
@@ -239,9 +238,9 @@ export class ShareMaker {
       const { sha256, size, name } = await this.publish(this.placeOf(folder, path))
       files.push({ rel: belowBase(base, path).replaceAll('\\', '/'), sha256, size, name })
     }
-    const listFile = join(this.folder, `${topOf(face).slice(0, 20)} files.json`)
-    await writeJsonAtomic(listFile, { v: 1, kind: LIST_KIND, files }, this.scope.ctx.computer)
-    const list = await this.publish(listFile)
+    const file = listFile(this.scope.dir, face)
+    await writeJsonAtomic(file, { v: 1, kind: LIST_KIND, files }, this.scope.ctx.computer)
+    const list = await this.publish(file)
     return { name: folderName(base), dir: face, files: files.length, bytes: bytesOf(files), list }
   }
 

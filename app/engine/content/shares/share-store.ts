@@ -3,7 +3,7 @@
 // that replaced the author's in the state.
 import { constants } from 'node:fs'
 import { copyFile, mkdir, rm, stat } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import {
   SHA256_RE,
   checkContentShare,
@@ -68,6 +68,12 @@ export const faceKey = (face: string): string => segmentsOf(face).join('\\').toL
 
 /** The folder directly in the store that holds the face. */
 export const topOf = (face: string): string => segmentsOf(faceKey(face))[0]!
+
+/** Where the author writes relocated states and lists, in the storage folder. */
+export const sharesFolder = (dir: string): string => join(dir, 'render', 'content', 'shares')
+
+export const listFile = (dir: string, face: string): string =>
+  join(sharesFolder(dir), `${topOf(face).slice(0, 20)} files.json`)
 
 export const bytesOf = (files: readonly { size: number }[]): number =>
   files.reduce((sum, { size }) => sum + size, 0)
