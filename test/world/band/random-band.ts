@@ -104,8 +104,11 @@ export async function runRandomBand({
     )
     await clock.until(() => musicians.every(({ session }) => session.client.status === 'synced'))
     // A start that was followed late leaves a Live playing, and a playing Live freezes no track.
-    await clock.runAsync('10 s')
-    for (const musician of musicians) await musician.do.stop()
+    do {
+      await clock.runAsync('10 s')
+      for (const musician of musicians) await musician.do.stop()
+      await clock.runAsync('2 s')
+    } while (musicians.some(({ live }) => live.set.ui.playing))
     for (const { drive } of musicians) drive?.setPlugged(true)
     if (watchdog) await clock.runAsync('8 min')
     await group.settle(60)

@@ -106,7 +106,7 @@ export function describeSet(live: Live): Map<string, unknown> {
     if (value != null)
       values.set(`${place} ${withPlaces(key)}`, JSON.parse(withPlaces(JSON.stringify(value))))
   }
-  for (const { id, type, props, inside } of objects) {
+  for (const { id, type, parent, props, inside } of objects) {
     const place = places.get(id)!
     put(place, 'exists', true)
     for (const [key, value] of Object.entries(props)) {
@@ -124,7 +124,9 @@ export function describeSet(live: Live): Map<string, unknown> {
       put(place, key, value)
     }
     put(place, 'file', fileDigest(props._path))
-    put(place, 'hidden setting', inside?.hidden)
+    // Live loads no copy into a clip of a frozen track.
+    if (type !== 'clip' || !tree.get(parent!)?.props.frozen)
+      put(place, 'hidden setting', inside?.hidden)
     put(place, 'own loop', inside?.turns)
     for (const [key, value] of Object.entries(contents(inside ?? {})))
       put(place, `inside ${key}`, value)

@@ -6,6 +6,6 @@ export {
   readAls,
   UnzipsTooLarge,
 } from './gunzip.ts'
-export { scanXml, skipTo } from './scan-xml.ts'
+export { scanXml, scanXmlPart, skipTo } from './scan-xml.ts'
 export type { XmlHandler } from './scan-xml.ts'
 export { attr, attrNumber, escapeXml, fmtNumber, unescapeXml } from './xml-text.ts'

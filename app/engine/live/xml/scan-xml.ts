@@ -28,8 +28,18 @@ export function skipTo(text: string, token: string, from: number): number {
 
 /** Throws for a tag or section without an end. Closing names are not checked against opening ones. */
 export function scanXml(text: string, handler: XmlHandler): void {
-  let position = 0
+  scanXmlPart(text, handler, 0, text.length)
+}
+
+/** Scans the tags that begin from `position` and before `until`, and answers where to go on. */
+export function scanXmlPart(
+  text: string,
+  handler: XmlHandler,
+  position: number,
+  until: number,
+): number {
   for (let start; (start = text.indexOf('<', position)) >= 0;) {
+    if (start >= until) return start
     const next = text.charCodeAt(start + 1)
     if (next === QUESTION) {
       position = skipTo(text, '?>', start)
@@ -50,6 +60,7 @@ export function scanXml(text: string, handler: XmlHandler): void {
       if (selfClosing) handler.close(name, position, position)
     }
   }
+  return text.length
 }
 
 function declarationEnd(text: string, start: number): string {

@@ -45,8 +45,10 @@ export interface ClipRoot {
   minor: string | null
 }
 
-export function clipRoot(xml: string): ClipRoot | null {
-  const root = parseXmlTree(xml).child('Ableton')
+export const clipRoot = (xml: string): ClipRoot | null => rootOf(atOnce(parseXmlTree(xml)))
+
+function rootOf(document: WatchElement): ClipRoot | null {
+  const root = document.child('Ableton')
   const clip = root?.child(...CLIP_TAGS)
   if (!root || !clip) return null
   const { attrs } = root
@@ -66,9 +68,8 @@ function judge(cls: string, shape: string, untracked?: ReadonlySet<string>): Ver
 }
 
 export function* clipSteps(xml: string, { untracked }: NormalizeOptions): Steps<WatchNorm | null> {
-  const clip = clipRoot(xml)?.clip
+  const clip = rootOf(yield* parseXmlTree(xml))?.clip
   if (!clip) return null
-  yield
   yield* canonicalize(clip)
   const members: WatchMember[] = []
   let visited = 0

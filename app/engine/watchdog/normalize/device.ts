@@ -115,8 +115,7 @@ function withoutLivesOwn(members: WatchMember[]): WatchMember[] {
 }
 
 export function* deviceSteps(xml: string, options: NormalizeOptions): Steps<WatchNorm | null> {
-  const document = parseXmlTree(xml)
-  yield
+  const document = yield* parseXmlTree(xml)
   const [first] = (document.child('Ableton') ?? document).kids
   const device = first && (isDevice(first) ? first : first.child('Device')?.kids.find(isDevice))
   if (!device) return null

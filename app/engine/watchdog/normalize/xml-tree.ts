@@ -1,6 +1,9 @@
 // A copy that Live wrote, as a tree. Live's format carries every value in attributes.
-import { scanXml, unescapeXml } from '../../live/index.ts'
+import { scanXmlPart, unescapeXml } from '../../live/index.ts'
+import type { XmlHandler } from '../../live/index.ts'
+import type { Steps } from './members.ts'
 
+const SLICE_CHARACTERS = 200_000
 const ATTRIBUTE = /([A-Za-z_][\w.:-]*)\s*=\s*(?:"([^"]*)"|'([^']*)')/g
 
 function attrsOf(text: string): Map<string, string> {
@@ -38,10 +41,10 @@ export class WatchElement {
   }
 }
 
-export function parseXmlTree(xml: string): WatchElement {
+export function* parseXmlTree(xml: string): Steps<WatchElement> {
   const document = new WatchElement('#document')
   const stack = [document]
-  scanXml(xml, {
+  const handler: XmlHandler = {
     open(name, attrs) {
       const element = new WatchElement(name, attrs)
       stack.at(-1)!.kids.push(element)
@@ -50,6 +53,10 @@ export function parseXmlTree(xml: string): WatchElement {
     close(name) {
       if (stack.length > 1 && stack.at(-1)!.tag === name) stack.pop()
     },
-  })
+  }
+  for (let at = 0; at < xml.length;) {
+    at = scanXmlPart(xml, handler, at, at + SLICE_CHARACTERS)
+    yield
+  }
   return document
 }
