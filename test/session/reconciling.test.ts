@@ -194,3 +194,34 @@ test('two returns made at once have the same send switches in every Set', async 
   await settle()
   assertSameSets(ann, ben)
 })
+
+test('a clip that a collaborator moved out of a track outlives that track, deleted a moment later', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 2 } }, ben: {} },
+  })
+  const scene = ann.live.set.tree.order('scenes')[0]!
+  const clip = await ann.do.addClips({ track: firstTrack(ann), props: { view: 'session', scene } })
+  await settle()
+  const arrived = new Promise((resolve) => ben.session.client.on('change', resolve))
+  await ann.do.move({ id: clip, track: tracksOf(ann)[1]!, scene })
+  await clock.finish(arrived.then(() => ben.live.do.erase({ id: firstTrack(ben) })))
+  await settle()
+  assertSameSets(ann, ben)
+  assert.equal(onFirstTrack(ben, 'clip').length, 1)
+})
+
+test("a device's move that is undone brings its envelope back for everyone", async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: { live: { tracks: 2 } }, ben: {} } })
+  const track = firstTrack(ann)
+  const device = await ann.do.load({ track, device: 'Reverb' })
+  const scene = ann.live.set.tree.order('scenes')[0]!
+  const clip = await ann.do.addClips({ track, props: { view: 'session', scene } })
+  await ann.do.draw({ id: clip, target: `${device}:1`, points: [[0, 0.5]] })
+  await settle()
+  await ann.do.move({ id: device, track: tracksOf(ann)[1]! })
+  await settle()
+  await ann.do.undo()
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(codes(ann), [])
+})

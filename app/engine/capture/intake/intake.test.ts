@@ -88,9 +88,9 @@ test('a new kind, envelope points and base values travel as operations of their 
     [
       ['edit', { kind: 'midi' }],
       ['edit', { pan: 1 }],
-      ['edit', { op: 'splice', id: envelope, from: 1, to: 1, points: [[1, 1]] }],
       ['sync', { 'c:abc123:0.0.0:volume': 0.5 }],
       ['edit', { 'c:abc123:0.0.0:volume': 1 }],
+      ['edit', { op: 'splice', id: envelope, from: 1, to: 1, points: [[1, 1]] }],
     ],
   )
 })

@@ -128,7 +128,9 @@ export class Intake {
     const { ctx, managers } = this.scope
     const { ids, shadow } = ctx
     // Live names only the top of what it deleted; the mirror knows what was inside.
-    for (const liveId of touched) if (!shadow.has(liveId)) this.forget(liveId)
+    const gone = [...touched].filter((liveId) => !shadow.has(liveId))
+    const goneNodes = gone.map((liveId) => ids.toDoc(liveId))
+    for (const liveId of gone) this.forget(liveId)
     for (const { liveId, docId, type } of deleted) {
       // A node that a reload paired with a new object outlives the object whose id it bears.
       const isTheNode = type === 'envelope' || ids.toLive(docId) === liveId
@@ -138,6 +140,10 @@ export class Intake {
       }
       if (isTheNode && this.scope.doc.has(docId)) ctx.submit({ op: 'delete', id: docId })
       ids.forgetLive(liveId)
+    }
+    // A collaborator had moved these out of what was deleted, and Live was yet to follow.
+    for (const docId of goneNodes) {
+      if (this.scope.doc.has(docId) && !this.scope.liveOf(docId)) this.scope.giveBack(docId)
     }
   }
 

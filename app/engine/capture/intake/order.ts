@@ -5,14 +5,20 @@ import type { LiveNode } from '../../live/index.ts'
 import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 
-/** Tracks that carry their kind come first: the document takes a clip only on a track of its kind. */
+/**
+ * The document takes a clip only on a track of its kind, and an envelope only on the track of its device:
+ * tracks that carry their kind come first, and envelopes last.
+ */
 export function inJudgingOrder<T extends { up: LiveNode }>(
   scope: CaptureScope,
   upserts: readonly T[],
 ): T[] {
-  const hasKind = ({ up }: T): boolean => up.type === 'track' && 'kind' in up.props
-  const others = upserts.filter((upsert) => !hasKind(upsert))
-  return slotsInOrder(scope, [...upserts.filter(hasKind), ...others])
+  const rank = ({ up }: T): number =>
+    up.type === 'track' && 'kind' in up.props ? 0 : up.type === 'envelope' ? 2 : 1
+  return slotsInOrder(
+    scope,
+    upserts.toSorted((a, b) => rank(a) - rank(b)),
+  )
 }
 
 interface SlotMove {

@@ -2,7 +2,16 @@
 // It works in cycles, one at a time: read Live's lanes, share what the person drew, write what
 // collaborators drew. An `AutomationIo` does the reading and writing.
 import { Emitter, messageOf, noopLogger } from '@vantoro/core'
-import type { ApplyResult, Cancel, Doc, DocOp, Logger, SyncChange, SyncClient } from '@vantoro/core'
+import type {
+  ApplyResult,
+  Cancel,
+  Doc,
+  DocChange,
+  DocOp,
+  Logger,
+  SyncChange,
+  SyncClient,
+} from '@vantoro/core'
 import type { Computer } from '../../live/index.ts'
 import type { AutomationIo, AutomationOutcome, LaneRecord } from '../../sets/index.ts'
 import { AgreedLanes } from './agreed-lanes.ts'
@@ -49,6 +58,11 @@ interface Run {
 
 export const saveKeys = (platform: NodeJS.Platform): string =>
   platform === 'darwin' ? 'Cmd+S' : 'Ctrl+S'
+
+const bringsDevice = (doc: Doc, change: DocChange): boolean =>
+  change.kind === 'create'
+    ? change.node.type === 'device'
+    : change.kind === 'move' && doc.get(change.id)?.type === 'device'
 
 export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private readonly client: SyncClient
@@ -350,8 +364,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     // A refused lane may have lacked this device; an awaited envelope can now get its loop.
     const endsWait = change.changes.some(
       (one) =>
-        one.kind === 'create' &&
-        (baseline.awaits(one.node.id) || (one.node.type === 'device' && baseline.refusedCount > 0)),
+        (one.kind === 'create' && baseline.awaits(one.node.id)) ||
+        (baseline.refusedCount > 0 && bringsDevice(this.client.doc, one)),
     )
     if (!isToWrite && !endsWait) return
     const { computer, writeDelayMs = 30 } = this.options

@@ -3,6 +3,7 @@
 export type { Abilities, ContentDeps, EditionDeps, PlanDeps } from './plan-deps.ts'
 export { emptyPlan, planned } from './plan-result.ts'
 export type * from './plan-result.ts'
+export { siblingsOf } from './child-order.ts'
 export { linkSignature } from './links.ts'
 export { expectedName } from './names.ts'
 export { plan } from './plan.ts'

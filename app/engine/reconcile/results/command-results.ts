@@ -130,6 +130,14 @@ const RULES: readonly Rule[] = [
   ),
   harmless(
     when(
+      'deleted here meanwhile',
+      ({ before, result }, { shadow }) =>
+        result.code === 'missing' && before !== undefined && !shadow.has(before.id),
+      ({ docId }, { dirty }) => dirty.mark(docId),
+    ),
+  ),
+  harmless(
+    when(
       'plug-in missing',
       ({ kind, result }) => kind === 'create' && result.code === 'not_installed',
       ({ docId }, { missingPlugins }) => missingPlugins.add(docId),

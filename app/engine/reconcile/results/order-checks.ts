@@ -1,12 +1,13 @@
-// Live may answer a drag as done and still put the object elsewhere. After drags its order is compared
-// with the session's, and planned again a few times.
-import { SONG_ID } from '@vantoro/core'
+// Live may answer a drag as done and still put the object elsewhere, and an index misses its place when
+// the person changed the list meanwhile. So Live's order is compared with the session's afterwards, and
+// planned again a few times.
 import type { DocNode } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
+import { Shadow } from '../../live/index.ts'
 import type { DirtySet } from '../dirty-set.ts'
 import { increment, liveOf } from '../lookups.ts'
-import { treeOrder } from '../planner/index.ts'
+import { siblingsOf, treeOrder } from '../planner/index.ts'
 import type { Answer } from '../run/answer-reading.ts'
 
 const MAX_REORDER_ROUNDS = 3
@@ -20,14 +21,13 @@ const GROUP_LOGS = {
   givenUp: "this Live's groups still aren't the session's after its drags; left as they are",
 }
 
-type Ordered = 'scene' | 'return' | 'track'
 type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids' | 'log'>
 
 export class OrderChecks {
   private readonly ctx: Context
   private readonly dirty: DirtySet
-  /** Passes in a row after which the order was still wrong. */
-  private readonly rounds = new Map<Ordered, number>()
+  /** By list of Live's: passes in a row after which the order was still wrong. */
+  private readonly rounds = new Map<string, number>()
 
   constructor(ctx: Context, dirty: DirtySet) {
     this.ctx = ctx
@@ -35,24 +35,26 @@ export class OrderChecks {
   }
 
   recheckOrders({ batch, results }: Answer): void {
-    const moved = new Set<string | undefined>()
-    for (const [index, { cmd }] of batch.entries()) {
-      if (!results[index]?.ok) continue
-      if (cmd.c === 'reorder') moved.add(this.ctx.shadow.get(cmd.id)?.type)
-      if (cmd.c === 'reorder' || (cmd.c === 'create' && cmd.type === 'track')) moved.add('track')
+    const { client, ids } = this.ctx
+    const lists = new Map<string, DocNode>()
+    for (const [index, { cmd, docId }] of batch.entries()) {
+      const places = cmd.c === 'reorder' || cmd.c === 'create' || cmd.c === 'move'
+      const node = places && results[index]?.ok ? client.doc.get(docId) : undefined
+      const key = node && Shadow.orderKey(node.type, ids.toLive(node.parent))
+      if (key) lists.set(key, node)
     }
-    for (const type of ['scene', 'return', 'track'] as const)
-      if (moved.has(type)) this.recheck(type)
+    for (const [key, member] of lists) this.recheck(key, member)
   }
 
-  private recheck(type: Ordered): void {
+  private recheck(list: string, member: DocNode): void {
     const { client, log } = this.ctx
-    const nodes = client.doc.children(SONG_ID, type)
-    if (type === 'track' ? this.tracksInPlace(nodes) : this.inOrder(type, nodes)) {
-      this.rounds.delete(type)
+    const { type } = member
+    const nodes = siblingsOf(client.doc, member)
+    if (type === 'track' ? this.tracksInPlace(nodes) : this.inOrder(list, nodes)) {
+      this.rounds.delete(list)
       return
     }
-    const round = increment(this.rounds, type)
+    const round = increment(this.rounds, list)
     const logs = type === 'track' ? GROUP_LOGS : ORDER_LOGS
     if (round === MAX_REORDER_ROUNDS + 1) log.warn(logs.givenUp, { type })
     if (round > MAX_REORDER_ROUNDS) return
@@ -61,11 +63,11 @@ export class OrderChecks {
   }
 
   /** Only what both sides have is compared. */
-  private inOrder(type: Ordered, nodes: readonly DocNode[]): boolean {
+  private inOrder(list: string, nodes: readonly DocNode[]): boolean {
     const { shadow, ids } = this.ctx
     const wanted = nodes.map(({ id }) => ids.toLive(id)).filter((id) => shadow.has(id))
     const known = new Set(wanted)
-    const present = shadow.orders.get(`${type}s`)?.filter((id) => known.has(id)) ?? []
+    const present = shadow.orders.get(list)?.filter((id) => known.has(id)) ?? []
     return wanted.every((id, index) => id === present[index])
   }
 
@@ -77,6 +79,6 @@ export class OrderChecks {
       return !live || group === undefined || textProp(live, 'group') === group?.id
     }
     const inTreeOrder = tree.map(([track]) => track)
-    return this.inOrder('track', inTreeOrder) && tree.every(inItsGroup)
+    return this.inOrder('tracks', inTreeOrder) && tree.every(inItsGroup)
   }
 }

@@ -59,11 +59,12 @@ export class BatchSender {
     }
   }
 
-  /** By Live id: the objects that the batch sets or deletes, as they are now. */
+  /** By Live id: the objects that the batch sets, moves or deletes, as they are now. */
   private targetsOf(batch: Batch): Map<string, LiveNode> {
     const targets = new Map<string, LiveNode>()
     for (const { cmd } of batch) {
-      const live = cmd.c === 'set' || cmd.c === 'delete' ? this.ctx.shadow.get(cmd.id) : undefined
+      const isTarget = cmd.c === 'set' || cmd.c === 'move' || cmd.c === 'delete'
+      const live = isTarget ? this.ctx.shadow.get(cmd.id) : undefined
       if (live) targets.set(live.id, { ...live, props: { ...live.props } })
     }
     return targets
