@@ -71,6 +71,55 @@ test('a track that comes back from a record has its lanes whole, and what was ro
   assertSameSets(ann, ben)
 })
 
+test('what the session got around the last point is recognised in the reopened Set, not doubled', async (t) => {
+  for (const pointFollows of [true, false]) {
+    const { ann, ben, clock, settle, close } = await song(t)
+    const arrange = (who: Musician, name: string, start: number) =>
+      who.do.addClips({
+        track: named(who, 'Lead'),
+        props: { view: 'arrangement', start, length: 4, name },
+        notes: [{ pitch: 50 }],
+      })
+    await arrange(ann, 'Hers', 8)
+    await ann.do.addTracks({ name: 'Her track' })
+    await arrange(ben, 'His', 0)
+    await ben.do.move({ id: named(ben, 'Riff'), scene: ben.live.set.tree.order('scenes')[1]! })
+    if (pointFollows) await clock.finish(ben.session.sync.flush())
+    await clock.until(() => has(ben, 'Her track') && ben.session.client.pendingOps === 0)
+    await clock.finish(ben.kill())
+    await ben.do.save({})
+    await clock.finish(ben.restartLive())
+    const { size } = ann.session.client.doc
+    await clock.finish(ben.join())
+    await settle(30)
+    deepEqual([ann.session.client.doc.size, statuses(ann), ben.asked], [size, [], []])
+    assertSameSets(ann, ben)
+    await close()
+  }
+})
+
+test('the host parts clips that were laid over each other while it was away', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  const arrange = (who: Musician, start: number) =>
+    who.do.addClips({
+      track: named(who, 'Lead'),
+      props: { view: 'arrangement', start, length: 4 },
+    })
+  await clock.finish(ben.leave())
+  await arrange(ann, 0)
+  await settle()
+  await clock.finish(ann.leave())
+  await arrange(ben, 2)
+  await clock.finish(ben.join())
+  await settle()
+  // The second time nothing in the document is news to the host.
+  await clock.finish(ann.join())
+  await clock.finish(ann.leave())
+  await clock.finish(ann.join())
+  await settle(30)
+  assertSameSets(ann, ben)
+})
+
 test('while automation plays the knobs of a plug-in, the return waits for the song to stop', async (t) => {
   const { ann, ben, clock, settle, track } = await song(t)
   await ann.do.load({ track, device: 'Glass', plugin: true })

@@ -70,6 +70,8 @@ export class Reconciler {
     const { ctx } = this
     const { doc } = ctx.client
     const { dirty, missingPlugins, waiting, pause } = this.parts
+    this.takes?.checkSoon()
+    this.instruments?.checkSoon()
     missingPlugins.markAll()
     waiting.wakeLimited()
     pause.release()

@@ -123,6 +123,13 @@ export async function runRandomBand({
       [],
       'own work is gone',
     )
+    const drawn = new Set<unknown>(own.flatMap(({ clips }) => clips))
+    const standing = [...musicians[0]!.live.set.tree.all()].map(({ props }) => props.name)
+    deepEqual(
+      standing.filter((name, at) => drawn.has(name) && standing.indexOf(name) < at),
+      [],
+      'own work is doubled',
+    )
     absences?.assertNothingLost()
     deepEqual(
       logged.filter(({ level }) => level === 'error'),

@@ -59,6 +59,11 @@ export class InstrumentClashes {
     if (any) this.placements.checkIn()
   }
 
+  /** For clashes that came about while this peer was away. */
+  checkSoon(): void {
+    this.placements.checkIn()
+  }
+
   check(): void {
     this.placements.check()
   }

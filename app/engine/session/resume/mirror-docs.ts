@@ -22,6 +22,14 @@ function frozen(held: HeldKeys): HeldKeys {
   }
 }
 
+/** What Live and the session agreed on. What Live held beyond that is the person's work still. */
+export function agreedBase(atPoint: Doc, point: ResumePoint, confirmed: Doc): Doc {
+  const base = atPoint.clone()
+  revertOps(base, confirmed, point.pending)
+  for (const id of point.unshared ?? []) if (!confirmed.has(id)) base.apply({ op: 'delete', id })
+  return base
+}
+
 export class MirrorDocs {
   private readonly ctx: Context
   private readonly options: LiveToDocOptions
@@ -31,18 +39,14 @@ export class MirrorDocs {
     this.options = { log: ctx.log, renames: ctx.renames, held: frozen(ctx.switches.held) }
   }
 
-  /** What Live and the session agreed on. What Live held beyond that is the person's work still. */
-  async agreedBase(point: ResumePoint, confirmed: Doc): Promise<Doc> {
+  async atPoint(point: ResumePoint, confirmed: Doc): Promise<Doc> {
     const steps = liveToDocSteps(
       Shadow.from(point.live),
       IdMap.from(point.ids),
       confirmed,
       this.options,
     )
-    const base = (await this.inSlices(steps))!
-    revertOps(base, confirmed, point.pending)
-    for (const id of point.unshared ?? []) if (!confirmed.has(id)) base.apply({ op: 'delete', id })
-    return base
+    return (await this.inSlices(steps))!
   }
 
   /** Null when Live changed meanwhile. */

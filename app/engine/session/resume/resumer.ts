@@ -6,7 +6,6 @@ import type { DocNode, Json, Props } from '@vantoro/core'
 import type { Capture } from '../../capture/index.ts'
 import { textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import { IdMap } from '../../live/index.ts'
 import { samePoint } from '../../reconcile/index.ts'
 import type { LaneRecord, Reconciler } from '../../reconcile/index.ts'
 import { RETURN_STALLED_MS, agreedOf, checkWanted } from '../../return/index.ts'
@@ -22,7 +21,6 @@ import type {
 import {
   MIN_CONFIDENCE,
   ReplaceDeclined,
-  adopt,
   lookFields,
   matchConfidence,
   untilConnected,
@@ -33,7 +31,8 @@ import type { Persistence, ResumePoint, WatchBaseline } from '../store/index.ts'
 import { same } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
 import { rewriteNamed, untilMerged } from './merged-point.ts'
-import { MirrorDocs } from './mirror-docs.ts'
+import { MirrorDocs, agreedBase } from './mirror-docs.ts'
+import { pairReopened } from './pair-reopened.ts'
 import { decidedIn, pointAsWritten, recordsAt } from './point-records.ts'
 import { prepareMerge } from './prepare-merge.ts'
 import type { MergeSources } from './prepare-merge.ts'
@@ -146,11 +145,12 @@ export class Resumer {
       await untilConnected(this.ctx, questions)
       const mirror = new MirrorDocs(this.ctx)
       const confirmed = Doc.fromSnapshot(point.doc)
-      const base = await mirror.agreedBase(point, confirmed)
+      const atPoint = await mirror.atPoint(point, confirmed)
+      const base = agreedBase(atPoint, point, confirmed)
       checkWanted(abort)
       ids.clear()
       for (const [liveId, docId] of point.ids) ids.bind(liveId, docId)
-      if (!plan.sameLive && !(await this.pairByLikeness(plan, base, confirmed))) return false
+      if (!plan.sameLive && !(await this.pairByLikeness(plan, atPoint, confirmed))) return false
 
       this.returnUnmerged = true
       const reads = await this.readLive({ ...plan, point }, confirmed, abort)
@@ -189,24 +189,16 @@ export class Resumer {
     this.returnUnmerged = false
   }
 
-  /** Another run of Live has given every object a new id. */
+  /** False when the Set is too unlike the point, and the person lets the session's version replace it. */
   private async pairByLikeness(
     { known, look }: ResumePlan,
-    base: Doc,
+    mirror: Doc,
     confirmed: Doc,
   ): Promise<boolean> {
-    const { shadow, ids, log } = this.ctx
+    const { client, shadow, ids, log } = this.ctx
     const { questions, canAsk } = this.options
-    adopt(base, shadow, ids, { keep: true })
-    // What was on its way into Live at the point would otherwise come back as the person's copy of it.
-    const late = IdMap.from(ids.pairs())
-    adopt(confirmed, shadow, late, { keep: true })
-    for (const [liveId, docId] of late.pairs()) {
-      const isFree = !base.has(docId) && !base.has(ids.toDoc(liveId))
-      const isInPlace = ids.toDoc(shadow.get(liveId)!.parent) === confirmed.get(docId)!.parent
-      if (isFree && isInPlace) ids.bind(liveId, docId)
-    }
-    const confidence = known ? 1 : matchConfidence(base, ids, shadow)
+    pairReopened(shadow, ids, { mirror, point: confirmed, session: client.confirmedDoc })
+    const confidence = known ? 1 : matchConfidence(mirror, ids, shadow)
     if (confidence >= MIN_CONFIDENCE) return true
     log.warn("the reopened Set doesn't match its last save well enough to merge", { confidence })
     const detail = `the reopened Set pairs with ${Math.round(confidence * 100)}% of its last save's tracks, returns and scenes, and nothing says it is that save's Set`

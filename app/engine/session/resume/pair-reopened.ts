@@ -1,0 +1,54 @@
+// Another run of Live has given every object a new id. An object that isn't recognised would be merged as
+// the person's new one, beside the node that it already is.
+import { NAME_OWN } from '@vantoro/core'
+import type { Doc, DocNode } from '@vantoro/core'
+import { IdMap } from '../../live/index.ts'
+import type { LiveNode, Shadow } from '../../live/index.ts'
+import { resumeKeyOf } from '../../return/index.ts'
+import { adopt } from '../pairing/index.ts'
+import { same } from './corrections.ts'
+
+export interface KnownDocs {
+  /** Live's mirror at the point, with the work that the relay had not confirmed. */
+  mirror: Doc
+  /** The confirmed document at the point, and now. */
+  point: Doc
+  session: Doc
+}
+
+/** `ids` holds the point's pairs, and is filled anew. */
+export function pairReopened(
+  shadow: Shadow,
+  ids: IdMap,
+  { mirror, point, session }: KnownDocs,
+): void {
+  adopt(mirror, shadow, ids, { keep: true })
+  const isUnknown = (docId: string): boolean => !mirror.has(docId) && !point.has(docId)
+  const pairRest = (doc: Doc, fits: (node: DocNode, live: LiveNode) => boolean): void => {
+    const trial = IdMap.from(ids.pairs())
+    adopt(doc, shadow, trial, { keep: true })
+    for (const [liveId, docId] of trial.pairs()) {
+      if (mirror.has(docId) || !isUnknown(ids.toDoc(liveId))) continue
+      const [node, live] = [doc.get(docId)!, shadow.get(liveId)!]
+      if (ids.toDoc(live.parent) === node.parent && fits(node, live)) ids.bind(liveId, docId)
+    }
+  }
+  // What was on its way into Live at the point.
+  pairRest(point, () => true)
+  // What was made, here or elsewhere, in the seconds between the point and the save or the app's end.
+  if (shadow.nodes.keys().some((liveId) => isUnknown(ids.toDoc(liveId))))
+    pairRest(session, (node, live) => isUnknown(node.id) && isTwin(ids, node, live))
+}
+
+/** Two people's new tracks or scenes look alike until they are named, and are two all the same. */
+function isTwin(ids: IdMap, { type, props }: DocNode, live: LiveNode): boolean {
+  const isStrip = type === 'track' || type === 'return'
+  if (isStrip ? !props[NAME_OWN] : type === 'scene' && !props.name) return false
+  return Object.entries(ids.props(type, live.props, 'toDoc')).every(
+    ([key, value]) =>
+      !(key in props) ||
+      (isStrip && key === 'name') ||
+      resumeKeyOf(type, key).class !== 'snapshot' ||
+      same(value, props[key]),
+  )
+}
