@@ -44,8 +44,8 @@ export interface Demo {
   stop(): Promise<void>
 }
 
-/** Everything that it writes lies in `folder`. */
-export async function startDemo(folder: string): Promise<Demo> {
+/** Everything that it writes lies in `folder`. With `lending` Ann has a plug-in that Ben can borrow. */
+export async function startDemo(folder: string, { lending = false } = {}): Promise<Demo> {
   const relayArguments = ['--host', '127.0.0.1', '--port', '0', '--data', join(folder, 'relay')]
   const cloud = new Cloud()
   const hosted: HostedRelay = new HostedRelay(() => relay)
@@ -61,7 +61,16 @@ export async function startDemo(folder: string): Promise<Demo> {
   ])
   const start = (name: string, color: string, hasSong: boolean): Promise<Musician> => {
     const homeDir = join(folder, name.toLowerCase())
-    return startMusician({ name, color, hasSong, homeDir, relayUrl: relay.url, cloudUrl, built })
+    return startMusician({
+      name,
+      color,
+      hasSong,
+      lending,
+      homeDir,
+      relayUrl: relay.url,
+      cloudUrl,
+      built,
+    })
   }
   const musicians = await Promise.all([
     start('Ann', '#ffa94d', true),

@@ -17,7 +17,7 @@ function freshFolder(): string {
   return join(runs, String(pid))
 }
 
-const starting = startDemo(freshFolder())
+const starting = startDemo(freshFolder(), { lending: process.env.KESTRIN_LEND === '1' })
 let stopping: Promise<void> | undefined
 
 // npm passes Ctrl+C on although the terminal has sent it here too, so it may arrive twice.

@@ -9,13 +9,18 @@ import type { BuiltPages } from '../../scripts/build-pages.ts'
 import { StandInDesktop } from '../desktop/index.ts'
 import { startLive } from '../live/index.ts'
 import type { Live } from '../live/index.ts'
+import { RENDER_STAND_IN, installPlugin } from '../render/index.ts'
 import { makeDemoSong } from './demo-set.ts'
+
+const PLUGIN = 'Nova'
 
 export interface MusicianOptions {
   name: string
   color: string
   /** With the demo Set; else with an empty one. */
   hasSong: boolean
+  /** Lending is switched on, and the song has a plug-in that only its owner has. */
+  lending?: boolean
   homeDir: string
   relayUrl: string
   cloudUrl: string
@@ -44,10 +49,22 @@ export function environmentIn(homeDir: string): Environment {
   }
 }
 
+/** Installs the plug-ins for the render program's stand-in, and gives the environment that finds both. */
+function setUpLending(homeDir: string, plugins: string[]): Environment {
+  const folder = join(homeDir, 'Plug-Ins')
+  for (const name of plugins) installPlugin(folder, { name })
+  return { KESTRIN_LEND: '1', KESTRIN_RENDER_EXE: RENDER_STAND_IN, KESTRIN_PLUGIN_DIRS: folder }
+}
+
 export async function startMusician(options: MusicianOptions): Promise<Musician> {
-  const { name, color, hasSong, homeDir, relayUrl, cloudUrl, built } = options
+  const { name, color, hasSong, lending = false, homeDir, relayUrl, cloudUrl, built } = options
   const dataDir = homeFolder(homeDir)
-  const env = { ...environmentIn(homeDir), KESTRIN_CLOUD_URL: cloudUrl }
+  const plugins = lending && hasSong ? [PLUGIN] : []
+  const env = {
+    ...environmentIn(homeDir),
+    ...(lending && setUpLending(homeDir, plugins)),
+    KESTRIN_CLOUD_URL: cloudUrl,
+  }
   mkdirSync(dataDir, { recursive: true })
   // The built-in relay would listen on all interfaces.
   const hosting = { mode: 'server', url: relayUrl } as const
@@ -55,6 +72,7 @@ export async function startMusician(options: MusicianOptions): Promise<Musician>
 
   const live = await startLive({
     demo: hasSong,
+    ...(lending && { plugins }),
     env,
     discoveryFile: join(dataDir, 'bridge.json'),
     installDir: join(homeDir, 'Applications'),
@@ -69,6 +87,10 @@ export async function startMusician(options: MusicianOptions): Promise<Musician>
     }),
     hasSong && makeDemoSong(live, homeDir),
   ])
+  for (const device of plugins) {
+    const track = await live.do.addTracks({ name: 'Lead' })
+    await live.do.load({ track, device, plugin: true, kind: 'instrument' })
+  }
   if (!shell) throw new Error(`${name}'s app didn't start`)
   return {
     name,

@@ -9,20 +9,27 @@ export type ToPage =
   | { t: 'push'; channel: string; value: unknown }
 
 const BYTES = '$bytes'
+const FLOATS = '$floats'
 
-/** JSON, and bytes as well: Electron's channels carry pictures. */
+/** JSON, and arrays as well: Electron's channels carry pictures and sound. */
 export function encode(message: ToDesktop | ToPage): string {
   return JSON.stringify(message, (_key, value: unknown) => {
     const view = value instanceof ArrayBuffer ? new Uint8Array(value) : value
     if (!ArrayBuffer.isView(view)) return value
     const bytes = new Uint8Array(view.buffer, view.byteOffset, view.byteLength)
-    return { [BYTES]: btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join('')) }
+    let text = ''
+    for (let at = 0; at < bytes.length; at += 8192)
+      text += Reflect.apply(String.fromCharCode, null, bytes.subarray(at, at + 8192))
+    return { [view instanceof Float32Array ? FLOATS : BYTES]: btoa(text) }
   })
 }
 
 export function decode<Message extends ToDesktop | ToPage>(text: string): Message {
   return JSON.parse(text, (_key, value: unknown) => {
-    const bytes = (value as Record<string, unknown> | null)?.[BYTES]
-    return typeof bytes === 'string' ? Uint8Array.from(atob(bytes), (c) => c.charCodeAt(0)) : value
+    const { [FLOATS]: floats, [BYTES]: coded = floats } = (value ?? {}) as Record<string, unknown>
+    if (typeof coded !== 'string') return value
+    const binary = atob(coded)
+    const bytes = new Uint8Array(binary.length).map((_, at) => binary.charCodeAt(at))
+    return floats === undefined ? bytes : new Float32Array(bytes.buffer)
   }) as Message
 }

@@ -14,6 +14,7 @@ document.body.dataset.platform = kestrin.platform
 document.body.classList.toggle('title-bar-overlay', kestrin.titleBarOverlay)
 page.draw()
 kestrin.onState((state) => page.receive(state))
+kestrin.onLend?.((event) => page.borrowed.receive(event))
 setInterval(page.draw, REDRAW_MS)
 
 addEventListener('error', ({ message, error }) => {

@@ -6,6 +6,7 @@ import type {
   CallResult,
 } from '../../app/engine/service/index.ts'
 import type { CallAnswer, WindowApi } from '../../app/main/bridge/index.ts'
+import { BorrowedWindows } from './borrowed-windows.ts'
 import { JoinForm } from './join-form.ts'
 
 const TOAST_MS = 5000
@@ -26,6 +27,7 @@ export type LocalDialog =
 export class Page {
   readonly draw: () => void
   readonly join = new JoinForm(this)
+  readonly borrowed = new BorrowedWindows(this)
   state: AppState | null = null
   toast: Toast | null = null
   dialog: LocalDialog | null = null

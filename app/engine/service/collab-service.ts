@@ -4,6 +4,8 @@ import { join } from 'node:path'
 import { Emitter, isPlainObject, noopLogger } from '@vantoro/core'
 import type { LogFields, Logger } from '@vantoro/core'
 import { AccountError } from '../access/index.ts'
+import { lendSwitchOn } from '../content/index.ts'
+import type { LendViewEvent } from '../content/index.ts'
 import { APP_VERSION, releaseBuild, thisComputer } from '../live/index.ts'
 import type { Computer, LiveBridge } from '../live/index.ts'
 import type { Session } from '../session/index.ts'
@@ -26,7 +28,7 @@ import type { AppState, CallArguments, CallName, CallResult, UpdateState } from 
 
 export interface ServiceEvents {
   state: [state: AppState]
-  lend: [event: unknown]
+  lend: [event: LendViewEvent]
 }
 
 export class CollabService extends Emitter<ServiceEvents> {
@@ -171,7 +173,7 @@ function initialState(computer: Computer, options: ServiceOptions): AppState {
     rev: 0,
     version: APP_VERSION,
     platform: platform === 'darwin' || platform === 'win32' ? platform : 'linux',
-    features: { lend: !releaseBuild() && (options.lend ?? env.KESTRIN_LEND === '1') },
+    features: { lend: !releaseBuild() && (options.lend ?? lendSwitchOn(env)) },
     profile: { name: defaultName(computer), color: DEFAULT_COLOR, ...options.profile },
     settings: defaultSettings(),
     setup: { done: false, installs: [], player: 'unavailable' },

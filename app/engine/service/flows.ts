@@ -26,6 +26,7 @@ import { HostTools } from './running/host-tools.ts'
 import { SettingsWatch } from './running/settings-watch.ts'
 import { OwnUndo } from './running/own-undo.ts'
 import { PairingQuestions } from './running/pairing-questions.ts'
+import { PluginLending } from './running/plugin-lending.ts'
 import { PluginRenders } from './running/plugin-renders.ts'
 import { SessionControls } from './running/session-controls.ts'
 import { SessionRunner } from './running/session-runner.ts'
@@ -85,6 +86,7 @@ export function buildFlows(ctx: ServiceContext) {
   add(new DeviceCaptures(ctx))
   add(new ContentChecks(ctx, settings))
   add(new SampleShares(ctx, settings))
+  add(new PluginLending(ctx))
   add(new SetCopiesFlow(ctx))
   add(new SetNameFlow(ctx))
 

@@ -1,5 +1,5 @@
 // `kestrin`, the one object through which a sandboxed page reaches the app.
-import type { AppState } from '../../engine/service/index.ts'
+import type { AppState, LendViewEvent } from '../../engine/service/index.ts'
 
 export const LEND_ARGUMENT = '--kestrin-lend'
 
@@ -18,7 +18,7 @@ export interface WindowRequests {
 /** What the main process sends unasked. */
 export interface WindowPushes {
   state: AppState
-  lend: unknown
+  lend: LendViewEvent
 }
 
 export type WindowChannel = keyof WindowRequests | keyof WindowPushes
@@ -34,7 +34,7 @@ export interface WindowApi {
   /** The system draws its window buttons over the top 43 px of the page. */
   readonly titleBarOverlay: boolean
   onState(listener: (state: AppState) => void): () => void
-  onLend?(listener: (event: unknown) => void): () => void
+  onLend?(listener: (event: LendViewEvent) => void): () => void
   fileIcon(kind: string): Promise<string | null>
   call(name: string, params?: unknown): Promise<CallAnswer>
 }
@@ -83,7 +83,7 @@ export function createBridge(channels: PageChannels, { platform, argv }: PagePro
 }
 
 function lendEvents(channels: PageChannels): NonNullable<WindowApi['onLend']> {
-  const listeners = new Set<(event: unknown) => void>()
+  const listeners = new Set<(event: LendViewEvent) => void>()
   channels.on('lend', (event) => {
     for (const listener of Array.from(listeners)) listener(event)
   })

@@ -1,7 +1,12 @@
 // The engine as the main process sees it: started, started again when it ends, asked, and stopped.
 import { Emitter, isPlainObject } from '@vantoro/core'
 import type { Cancel, Clock } from '@vantoro/core'
-import type { AppState, MessageToEngine, UpdateState } from '../../engine/service/index.ts'
+import type {
+  AppState,
+  LendViewEvent,
+  MessageToEngine,
+  UpdateState,
+} from '../../engine/service/index.ts'
 import type { CallAnswer } from '../bridge/index.ts'
 import type { UtilityProcess } from './desktop.ts'
 import type { Terminal } from './main-log.ts'
@@ -21,7 +26,7 @@ interface EngineEvents {
   state: [state: AppState, previous: AppState | null]
   /** True after the current engine's first state, false at its exit. */
   ready: [ready: boolean]
-  lend: [event: unknown]
+  lend: [event: LendViewEvent]
   front: [pid: number]
 }
 
@@ -114,7 +119,7 @@ export class EngineProcess extends Emitter<EngineEvents> {
         this.calls.delete(id)
         break
       case 'lend':
-        if (message.e) this.emit('lend', message.e)
+        if (message.e) this.emit('lend', message.e as LendViewEvent)
         break
       case 'live.front':
         if (typeof message.pid === 'number') this.emit('front', message.pid)

@@ -15,7 +15,8 @@ export { SECURITY_HEADERS, clientAddress, refuseUpgrade } from './http/index.ts'
 export { lanAddresses, primaryAddress, rankAddresses } from './lan-addresses.ts'
 export { createLogger, errorText } from './logger.ts'
 export { Metrics } from './metrics.ts'
-export { type ConnectionLimits, DEFAULT_CONNECTION_LIMITS, TokenBucket } from './rate-limits.ts'
+export { type ConnectionLimits, DEFAULT_CONNECTION_LIMITS } from './rate-limits.ts'
+export { TokenBucket } from '@vantoro/core'
 export {
   type Listen,
   type RelayOptions,

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { ManualClock } from '@vantoro/core/testing'
-import { PictureLimits, TokenBucket } from './rate-limits.ts'
+import { TokenBucket } from '@vantoro/core'
+import { PictureLimits } from './rate-limits.ts'
 
 test('a bucket grants its burst at once and then its rate', () => {
   const clock = new ManualClock()

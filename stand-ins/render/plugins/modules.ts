@@ -18,6 +18,8 @@ export interface PluginSpec {
   reads?: string[]
   /** The titles of the windows that it opens whatever its state. */
   windows?: string[]
+  /** So many rows of its editor show noise, which is new in every picture and doesn't compress. */
+  noisyRows?: number
   /** Libraries of code that it needs and this system lacks: it doesn't load. */
   dllsMissing?: string[]
   faults?: Fault[]

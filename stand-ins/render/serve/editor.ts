@@ -1,5 +1,6 @@
 // A plug-in's window: a slider for knob 1 across the top, on a ground whose colour follows the state.
 // The mouse drags it anywhere in the window.
+import { createHash } from 'node:crypto'
 import type { Cancel, Clock } from '@vantoro/core'
 import type { Plugin } from '../plugins/plugin.ts'
 
@@ -10,6 +11,7 @@ export class Editor {
   size = { w: 320, h: 200 }
   private readonly plugin: Plugin
   private dragging = false
+  private drawn = 0
   private cancelCapture: Cancel | undefined
 
   constructor(plugin: Plugin) {
@@ -23,6 +25,9 @@ export class Editor {
       w * rows * 4,
       Buffer.from([Math.floor(this.plugin.timbre * 256), 48, 32, 255]),
     )
+    const noisy = Math.max(0, Math.min(rows - SLIDER_HEIGHT, this.plugin.spec.noisyRows ?? 0))
+    const noise = createHash('shake128', { outputLength: w * noisy * 4 })
+    if (noisy > 0) pixels.set(noise.update(`${++this.drawn}`).digest(), w * SLIDER_HEIGHT * 4)
     const filled = Math.round(w * this.value)
     for (let row = 0; row < Math.min(rows, SLIDER_HEIGHT); row++)
       pixels.fill(255, row * w * 4, (row * w + filled) * 4)
@@ -38,7 +43,7 @@ export class Editor {
       const { w, h } = this.size
       const now = { ground: `${w} ${h} ${this.plugin.timbre}`, value: this.value }
       const slider = now.value === sent?.value ? 0 : Math.min(h, SLIDER_HEIGHT)
-      const rows = now.ground === sent?.ground ? slider : h
+      const rows = now.ground === sent?.ground && !this.plugin.spec.noisyRows ? slider : h
       sent = now
       if (rows > 0) send({ W: w, H: h, x: 0, y: 0, w, h: rows }, this.picture(rows))
     })

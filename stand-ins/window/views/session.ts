@@ -8,6 +8,7 @@ import { conflicts } from './conflicts.ts'
 import { banner, button, note, progress } from './elements.ts'
 import type { View } from './elements.ts'
 import { icon } from './icons.ts'
+import { lending } from './lending.ts'
 import { libraries } from './libraries.ts'
 import { people, switches } from './people.ts'
 
@@ -51,7 +52,7 @@ export function sessionView(page: Page, session: SessionView, alerts: View): Vie
       </div>
     </header>
     ${phaseDetail(page, session)} ${joining(page, session)} ${alerts} ${keptInLive(session)}
-    ${conflicts(page, session)} ${invite(page, session)}
+    ${conflicts(page, session)} ${invite(page, session)} ${lending(page, session)}
     <div class="columns">
       <div>${people(page, session)} ${switches(page, session)} ${libraries(page, session)}</div>
       <div>${transfers(session)} ${activity(page, session)}</div>

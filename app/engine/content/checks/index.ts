@@ -12,7 +12,7 @@ export type {
 } from './options.ts'
 export { defaultWatch } from './folder-watches.ts'
 export * from './plugin-content.ts'
-export { UNNAMED, devicesOf, pluginName, refOf, unitOf, unitsOf } from './units.ts'
+export { UNNAMED, devicesOf, pluginName, refOf, summaryOn, unitOf, unitsOf } from './units.ts'
 export type { ContentUnit } from './units.ts'
 export * from './view.ts'
 export { otherPeers, wordOf } from './words.ts'

@@ -98,7 +98,9 @@ export const soundOf = ({ sig, state }: ContentUnit): string =>
   sig ? `sig:${sig}` : `sha:${state.sha256}`
 
 /** The author's summary, of whichever state. */
-export const summaryOn = ({ pcontent }: ContentUnit): ContentSummary | undefined =>
+export const summaryOn = ({
+  pcontent,
+}: Pick<ContentUnit, 'pcontent'>): ContentSummary | undefined =>
   pcontent && checkContentSummary(pcontent) === null ? (pcontent as ContentSummary) : undefined
 
 /** The summary of this state, or of another one with the same sound. */

@@ -1,6 +1,7 @@
 // What all flows of the service share.
 import type { Emitter, Logger } from '@vantoro/core'
 import type { LinkParts } from '../../access/index.ts'
+import type { LendViewEvent } from '../../content/index.ts'
 import { appLog } from '../../live/index.ts'
 import type { Computer, Welcome } from '../../live/index.ts'
 import type { PresentPerson } from '../../storage/index.ts'
@@ -52,7 +53,7 @@ export interface FlowEvents {
   /** The process is about to end: whatever must be kept is saved synchronously. */
   crash: []
   /** For the window, from a borrowed plug-in. */
-  lend: [event: unknown]
+  lend: [event: LendViewEvent]
 }
 
 export interface ServiceContext {

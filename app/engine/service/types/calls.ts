@@ -1,6 +1,7 @@
 // Every call that the window or the main process may make: what it takes and what it answers.
 import type { Role, SessionKind, SyncSwitchName } from '@vantoro/core'
 import type { BanView } from '../../access/index.ts'
+import type { LendPicture } from '../../content/index.ts'
 import type { OnlineStorageView, PresentPerson, StorageUsage } from '../../storage/index.ts'
 import type { HostPreview, InviteView, Settings } from './app-state.ts'
 import type { InviteLinks } from './session-view.ts'
@@ -126,7 +127,7 @@ export interface Calls {
   'lend.input': Call<ByDevice & { events: unknown[] }>
   'lend.notes': Call<ByDevice & { events: unknown[] }>
   'lend.play': Call<ByDevice & { on: boolean; output?: string }>
-  'lend.picture': Call<ByDevice, unknown>
+  'lend.picture': Call<ByDevice, LendPicture | null>
 
   'storage.online': Call<undefined, OnlineStorageView>
   'storage.onlineRemove': Call<ById, Sentence>

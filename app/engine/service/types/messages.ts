@@ -1,5 +1,6 @@
 // The messages between the main process and the engine.
 import type { LogFields, Logger } from '@vantoro/core'
+import type { LendViewEvent } from '../../content/index.ts'
 import type { AppState, UpdateState } from './app-state.ts'
 import type { CallAnswer } from './calls.ts'
 
@@ -14,7 +15,7 @@ export type MessageFromEngine =
   | { t: 'state'; state: AppState }
   | ({ t: 'result'; id: number } & CallAnswer)
   /** A frame, a box, a note or audio of a borrowed plug-in. */
-  | { t: 'lend'; e: unknown }
+  | { t: 'lend'; e: LendViewEvent }
   | { t: 'live.front'; pid: number }
   | { t: 'secret'; id: number; op: 'get' | 'set' | 'delete'; name: string; value?: string }
   | { t: 'stopped' }

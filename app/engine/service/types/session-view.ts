@@ -1,7 +1,13 @@
 // The running session as it is published. Optional keys are absent, never null.
 import type { ClientKind, Role } from '@vantoro/core'
 import type { BanView } from '../../access/index.ts'
-import type { ContentView } from '../../content/index.ts'
+import type {
+  Borrow,
+  BorrowablePlugin,
+  ContentView,
+  LendAsk,
+  LendUse,
+} from '../../content/index.ts'
 import type { CaptureItem, CapturesView } from '../../peersound/index.ts'
 import type { SwitchesView } from '../../context/index.ts'
 import type { ConflictView as ListedConflict } from '../../return/index.ts'
@@ -65,8 +71,22 @@ export interface SessionView {
   captures?: Omit<CapturesView, 'items'> & { items: Omit<CaptureItem, 'deviceId'>[] }
   /** What the plug-ins' sounds need, and who has it. */
   libraries?: ContentView
+  lend?: LendView
   bans?: BanView[]
   invited?: InvitedPerson[]
+}
+
+export interface LendView {
+  /** This person lends their plug-ins. */
+  on: boolean
+  /** How many of their devices can be lent. */
+  lendable: number
+  lending: Omit<LendUse, 'byId'>[]
+  asks: Omit<LendAsk, 'at'>[]
+  /** What this person borrows, or could. */
+  plugins: (Omit<BorrowablePlugin, 'borrow'> & {
+    borrow?: Omit<Borrow, 'dev' | 'n' | 'name'> & { lenderName: string }
+  })[]
 }
 
 export interface RelayView {

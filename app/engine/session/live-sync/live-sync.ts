@@ -223,6 +223,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.workers.content
   }
 
+  get lend(): Workers['lend'] {
+    return this.workers.lend
+  }
+
   get devices(): Workers['devices'] {
     return this.workers.devices
   }

@@ -5,7 +5,10 @@ import type {
   ContentAsk,
   ContentReport,
   ContentSharesOptions,
+  LendAsk,
+  LendViewEvent,
   PluginContentOptions,
+  PluginLendOptions,
   ShareAsk,
   ShareReport,
 } from '../../content/index.ts'
@@ -58,6 +61,7 @@ export interface WorkerOptions extends QuestionOptions {
   /** Without them nothing is checked. */
   content?: PluginContentOptions
   shares?: ContentSharesOptions
+  lend?: PluginLendOptions
   /** Without them there is no watchdog. */
   watchdog?: WatchdogOptions
   pluginStates?: PluginStatesOptions
@@ -125,5 +129,9 @@ export interface LiveSyncEvents {
   shareReport: [report: ShareReport]
   /** The person chose to share this folder's samples from now on. */
   shareAlways: [folder: string]
+  /** The view of lent and borrowed plug-ins changed. */
+  lend: []
+  lendView: [event: LendViewEvent]
+  lendAsk: [ask: LendAsk]
   packReport: [report: { deviceId: string; text: string }]
 }

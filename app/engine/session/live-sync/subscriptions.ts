@@ -48,6 +48,7 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     workers.notesIn.attach(),
     workers.content.attach(),
     workers.shares.attach(),
+    workers.lend.attach(),
     client.on('status', (status) => presence.onStatus(status)),
     client.on('synced', () => {
       void samples.provideMissing()

@@ -11,7 +11,7 @@ import {
   Presets,
   Samples,
 } from '../../capture/index.ts'
-import { ContentShares, PluginContent } from '../../content/index.ts'
+import { ContentShares, PluginContent, PluginLend } from '../../content/index.ts'
 import { fileHash } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import {
@@ -62,6 +62,7 @@ export class Workers {
   readonly effects: EffectRenders
   readonly content: PluginContent
   readonly shares: ContentShares
+  readonly lend: PluginLend
   readonly resync: SetResync
   readonly watchdog: Watchdog | undefined
   readonly capture: Capture
@@ -75,8 +76,6 @@ export class Workers {
   readonly presence: Presence
   readonly owedLoops: OwedLoops
   readonly setName: SetNameFollower
-  /** The sandbox lines of a device's lent instance, where plug-ins are lent. */
-  lentLines: ((deviceId: string) => readonly string[]) | undefined
 
   private readonly ctx: SyncContext
   private readonly options: LiveSyncOptions
@@ -109,7 +108,10 @@ export class Workers {
       ctx,
       { files, samples, model, dir },
       {
-        advertise: () => this.capture.advertise(),
+        advertise: () => {
+          this.capture.advertise()
+          this.lend.touched()
+        },
         liveChanges: (changes) => this.capture.onLiveChanges(changes),
         livePluginsAdded: () => this.reconciler.retryWaitingPlugins(),
       },
@@ -120,6 +122,7 @@ export class Workers {
     this.effects = this.buildEffects(dir)
     this.content = this.buildContent(dir)
     this.shares = this.buildShares(dir)
+    this.lend = this.buildLend(dir)
 
     this.watchdog = buildWatchdog(ctx, this, run, options)
     const untracked = options.watchdog?.untracked ?? []
@@ -209,7 +212,12 @@ export class Workers {
 
   /** Ends what takes a while to end: programs that were started, and what was put into Live. */
   async release(): Promise<void> {
-    await Promise.all([this.render.stop(), this.devices.stop(), this.content.release()])
+    await Promise.all([
+      this.render.stop(),
+      this.devices.stop(),
+      this.content.release(),
+      this.lend.stop(),
+    ])
   }
 
   stop(): void {
@@ -301,6 +309,7 @@ export class Workers {
         allowed: (docId) => this.replan(docId),
         changed: () => {
           render.touched()
+          this.lend.touched()
           this.shares.touched()
         },
         view: () => {
@@ -317,7 +326,7 @@ export class Workers {
     if (content.enabled) for (const worker of [render, this.devices]) worker.setContent(content)
 
     const moreLines = (deviceId: string, sha: string): readonly string[] =>
-      (plugins.lentOf(deviceId) === sha && this.lentLines?.(deviceId)) || []
+      plugins.lentOf(deviceId) === sha ? this.lend.sandbox.linesOf(deviceId) : []
     content.setMoreLines(moreLines)
     if (content.sandbox) {
       render.setSandbox({
@@ -344,6 +353,23 @@ export class Workers {
         dirty: (docId) => this.replan(docId),
       },
       options.shares,
+    )
+  }
+
+  private buildLend(dir: string): PluginLend {
+    const { ctx, samples, plugins, render, content, run, options } = this
+    const tool = options.render?.tool
+    return new PluginLend(
+      ctx,
+      { files: options.files, samples, plugins, render, content, dir },
+      {
+        advertise: () => this.capture.advertise(),
+        changed: () => run.emit('lend'),
+        view: (event) => run.emit('lendView', event),
+        ask: (ask) => run.emit('lendAsk', ask),
+        submitted: (docId) => this.replan(docId),
+      },
+      { ...(tool && { tool }), ...options.lend },
     )
   }
 
@@ -400,6 +426,7 @@ export class Workers {
         loops,
         takes: () => take,
         contentWords: () => this.content.words(),
+        lendWords: () => this.lend.words(),
         watchWords: () => this.watchdog?.words(),
         resyncWords: () => this.resync.words(),
       },

@@ -1,6 +1,6 @@
 // Rate limits for one peer, checked before its messages are parsed.
-import type { Clock } from '@vantoro/core'
-import { type ConnectionLimits, TokenBucket } from '../rate-limits.ts'
+import { type Clock, TokenBucket } from '@vantoro/core'
+import type { ConnectionLimits } from '../rate-limits.ts'
 
 export class Budgets {
   private readonly messages: TokenBucket

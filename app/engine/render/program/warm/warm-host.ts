@@ -98,6 +98,11 @@ export class WarmHost extends Emitter<WarmHostEvents> {
     return this.process.ready?.pid
   }
 
+  /** False once it was asked to quit. */
+  get running(): boolean {
+    return this.process.running
+  }
+
   get version(): number | undefined {
     return this.process.ready?.version
   }

@@ -51,6 +51,10 @@ export class WarmProcess {
     this.events = events
   }
 
+  get running(): boolean {
+    return this.run !== undefined && !this.quitAsked
+  }
+
   start(): Promise<WarmReady> {
     return (this.run ??= this.launch()).started.promise
   }

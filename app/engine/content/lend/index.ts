@@ -1,0 +1,13 @@
+// Lending a running plug-in to a peer who lacks it, in development builds.
+export * from './audio-coding.ts'
+export type { LendPicture } from './borrowed-picture.ts'
+export * from './borrower.ts'
+export * from './lend-sandbox.ts'
+export { cleanBoxText } from './lender/box-text.ts'
+export * from './lender/lender.ts'
+export { PictureSender } from './lender/picture-sender.ts'
+export type { LendablePlugin, LenderDeps } from './lender/types.ts'
+export * from './messages.ts'
+export * from './options.ts'
+export * from './picture-coding.ts'
+export * from './plugin-lend.ts'

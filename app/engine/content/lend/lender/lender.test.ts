@@ -1,0 +1,136 @@
+// The lender against a plug-in that the stand-in can't play: one that changes its state by itself, and
+// never says when a person changed it.
+import { deepEqual, equal } from 'node:assert/strict'
+import { createHash } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import { Emitter, noopLogger } from '@vantoro/core'
+import { ManualClock } from '@vantoro/core/testing'
+import type { WarmHost } from '../../../render/index.ts'
+import { temporaryFolder } from '../../../temporary-folder.testing.ts'
+import type { BorrowerBody, LenderMessage } from '../messages.ts'
+import { Lender } from './lender.ts'
+import { PictureSender } from './picture-sender.ts'
+
+const FILLING = Array.from({ length: 400 }, (_, i) => i * i).join()
+
+function lending(t: TestContext, on = true) {
+  const clock = new ManualClock()
+  const plugin = { knob: 100, reads: 0 }
+  const done = async () => {}
+  const host = Object.assign(new Emitter(), {
+    open: async () => ({ inst: 1 }),
+    openEditor: async () => ({ w: 16, h: 16 }),
+    getState: async () =>
+      Buffer.concat([Uint8Array.of(++plugin.reads), Buffer.from(`${FILLING} knob=${plugin.knob}`)]),
+    mouse: async (_inst: number, _plugin: number, _kind: string, x: number) => (plugin.knob = x),
+    capture: done,
+    closeEditor: done,
+    close: done,
+    quit: done,
+  })
+  const sent: LenderMessage[] = []
+  const asks: string[] = []
+  let heard = (): void => {}
+  const lender = new Lender({
+    send: (_to, head) => (sent.push(head), heard(), true),
+    buffered: () => 0,
+    plugin: async () => ({
+      format: 'vst2',
+      module: 'm',
+      name: 'Nova',
+      where: '',
+      pluginId: 'nova',
+    }),
+    peer: (name) => ({ name, role: 'editor' }),
+    on: () => on,
+    ask: (from) => void asks.push(from),
+    share: async (path) => {
+      const bytes = readFileSync(path)
+      const sha256 = createHash('sha256').update(bytes).digest('hex')
+      return { sha256, name: bytes.toString().slice(-8), size: bytes.length }
+    },
+    changed: () => {},
+    host: async () => host as unknown as WarmHost,
+    dir: temporaryFolder(t),
+    log: noopLogger,
+    clock,
+    pid: 1,
+  })
+  t.after(() => lender.stop())
+  const say = (body: BorrowerBody, n = 1) => lender.onMessage('ben', { ...body, dev: 'd001', n })
+  return {
+    clock,
+    lender,
+    sent,
+    asks,
+    say,
+    click: (x: number) => say({ k: 'in', e: [['m', 'up', x, 0, 'left', 0, 0]] }),
+    nextMessage: () => new Promise<void>((resolve) => (heard = resolve)),
+    states: () => sent.flatMap((head) => (head.k === 'state' ? [[head.n, head.ref.name]] : [])),
+  }
+}
+
+test('a change without a word is shared when the driver is quiet or goes; a counter never is', async (t) => {
+  const { clock, say, click, nextMessage, states } = lending(t)
+  say({ k: 'open', codecs: ['xd'] })
+  await nextMessage()
+  click(100)
+  await clock.runAsync('60 s')
+  click(200)
+  await clock.runAsync('29 s')
+  deepEqual(states(), [])
+  await Promise.all([nextMessage(), clock.runAsync('2 s')])
+
+  click(300)
+  await clock.runAsync('5 s')
+  say({ k: 'close' })
+  await nextMessage()
+  deepEqual(states(), [
+    [1, 'knob=200'],
+    [1, 'knob=300'],
+  ])
+})
+
+test('repeated asks reach the person once, and a flood is cut at the burst', (t) => {
+  const { clock, lender, sent, asks, say } = lending(t, false)
+  for (const [n, wait] of ['20 s', '20 s', '30 s', '5 s'].entries()) {
+    say({ k: 'ask' }, n)
+    equal(asks.length, n < 3 ? 1 : 2)
+    clock.run(wait as '5 s')
+  }
+  for (let i = 0; i < 1000; i++) lender.onMessage('ben', { k: 'ping', t: i })
+  equal(sent.length, 480)
+})
+
+test('pictures wait for a full socket, and start over after a failed send or a lost acknowledgement', () => {
+  const clock = new ManualClock()
+  const socket = { buffered: 3e6, works: true }
+  const keys: boolean[] = []
+  const sender = new PictureSender(
+    {
+      driver: { codec: 'xd', playing: false },
+      send: ({ key = false }) => socket.works && keys.push(key) > 0,
+      buffered: () => socket.buffered,
+      clock,
+    },
+    1,
+    1,
+  )
+  const show = () => sender.show({ W: 1, H: 1, x: 0, y: 0, w: 1, h: 1, bgra: new Uint8Array(4) })
+  show()
+  clock.run('100 ms')
+  deepEqual(keys, [])
+  socket.buffered = 0
+  clock.run('20 ms')
+  show()
+  socket.works = false
+  show()
+  socket.works = true
+  sender.beat()
+  deepEqual(keys.splice(0), [true, false, true])
+  clock.run('5 s')
+  sender.beat()
+  deepEqual(keys, [true])
+})
