@@ -140,6 +140,22 @@ test('a rack whose plug-in is missing is changed though Live faults on saving it
   assertSameSets(ann, ben)
 })
 
+test("a rack that settled after its load still follows a collaborator's change after a return", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t, { ben: { habits: { loadSettles: true } } })
+  const chains = [{ name: 'A', devices: [REVERB] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle()
+  await ann.do.addInner({ id, at: '0.1', device: REVERB })
+  await settle(30)
+  await clock.finish(ben.leave())
+  await ann.do.addInner({ id, at: '0.2', device: REVERB })
+  await clock.runAsync('10 s')
+  await clock.finish(ben.join())
+  await settle()
+  equal(inside(ben, id).length, 3)
+  assertSameSets(ann, ben)
+})
+
 test('the Player inside a rack never travels', async (t) => {
   const { ann, ben, settle, track } = await duo(t)
   const chains = [
@@ -173,16 +189,9 @@ const SEEDS = (process.env.CONTENT_SEEDS ?? '34 37 109').split(' ').map(Number)
 for (const seed of SEEDS) {
   test(`random work on sounds, racks, loops and samples ends equal and quiet, seed ${seed}`, async (t) => {
     const { ann, ben, settle, clock, random } = await duo(t, {}, seed)
-    const loadsSeen = new Map<Musician, number>()
     for (let round = 0; round < 5; round++) {
       for (let step = 0; step < 8; step++) {
-        const musician = random.pick([ann, ben])
-        const { live, computer } = musician
-        // A sound picked right after a load counts as the plug-in's answer to that load.
-        while (commands(musician, 'pstate').length !== loadsSeen.get(musician)) {
-          loadsSeen.set(musician, commands(musician, 'pstate').length)
-          await clock.runAsync(1600)
-        }
+        const { live, computer } = random.pick([ann, ben])
         await clock.finish(randomContentEdit(live, random, join(computer.homeDir, 'Samples')))
         await clock.runAsync(random.pick([50, 700, 2000, 9000]))
       }

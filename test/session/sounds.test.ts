@@ -1,5 +1,6 @@
 import { deepEqual, equal, ok } from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { assertSameSets } from '../world/index.ts'
 import { codes, commands, duo, settersOf } from './contents.testing.ts'
@@ -38,6 +39,20 @@ test('a sound that changes while the song plays is shared 10 s after the stop', 
   deepEqual(setters, ['ann'])
 })
 
+test("a sound that is picked just as a collaborator's was loaded is shared too", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle()
+  await ben.do.openWindow({ id })
+  await ann.do.pickSound({ id, sound: 'bells' })
+  await clock.until(() => commands(ben, 'pstate').length > 0)
+  await clock.runAsync(500)
+  await ben.do.pickSound({ id, sound: 'gongs' })
+  await settle(30)
+  assertSameSets(ann, ben)
+  ok(Buffer.from(ann.live.set.get(id).inside!.sound!).includes('gongs'))
+})
+
 test('plug-ins that rewrite what they are given fall quiet', async (t) => {
   for (const habit of ['soundRewrites', 'soundOther', 'soundNoise']) {
     const habits = { [habit]: true }
@@ -74,6 +89,21 @@ test('a plug-in inside a rack takes its sound along to another chain', async (t)
     assertSameSets(ann, ben)
   }
   ok(Buffer.from(ann.live.set.get(id).inside!.chains![1]!.devices[1]!.sound!).includes('gongs'))
+})
+
+test("a Live that is started again with an older save takes the session's sound inside a rack", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Glass' }] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle(30)
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await ann.do.pickSound({ id, inner: '0.0', sound: 'bells' })
+  await settle(30)
+  await clock.finish(ben.restartLive())
+  await clock.runAsync('90 s')
+  await settle()
+  assertSameSets(ann, ben)
+  ok(Buffer.from(ann.live.set.get(id).inside!.chains![0]!.devices[0]!.sound!).includes('bells'))
 })
 
 test("a Looper's recording and a Max device's curves arrive, and so does clearing them", async (t) => {

@@ -15,6 +15,7 @@ import { assertSameSets } from './same-sets.ts'
 const NAMES = ['ann', 'ben', 'cat', 'dan']
 const NEED_THE_APP = new Set(['undo', 'flip'])
 const OWN = 'Own '
+const PLUGINS = ['Glass', 'Smoke']
 const HABITS: LiveOptions['habits'] = { echo: 60, insertJoinsGroup: true, selects: true }
 
 export interface EveningOptions {
@@ -79,7 +80,7 @@ export async function runRandomBand({
   const people = names.map((name, place) => [
     name,
     {
-      live: { ...(place === 0 && song), habits: HABITS },
+      live: { ...(place === 0 && song), habits: HABITS, plugins: PLUGINS },
       ...(watchdog && { session: { watchdog: {} } }),
       drive: drives,
     },

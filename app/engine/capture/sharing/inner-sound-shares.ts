@@ -24,7 +24,7 @@ import { ShareFlow } from './share-flow.ts'
 import type { FlowDescription, Target } from './share-flow.ts'
 import { innerAt, rackSig } from './share-keys.ts'
 import type { SongWait } from './song-wait.ts'
-import { isSoundEdit } from './sound-verdict.ts'
+import type { SoundVerdicts } from './sound-verdict.ts'
 
 /** A sound that the session says nothing of is shared after this wait and this peer's turn. */
 const UNSAID_WAIT_MS = 4000
@@ -81,12 +81,14 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
   private readonly scope: CaptureScope
   private readonly plugins: PluginStateManager
   private readonly song: SongWait
+  private readonly verdicts: SoundVerdicts
   private readonly sharingContents: (liveId: string) => boolean
 
-  constructor(scope: CaptureScope, song: SongWait, sharingContents: (liveId: string) => boolean) {
+  constructor(scope: CaptureScope, song: SongWait, verdicts: SoundVerdicts, sharingContents: (liveId: string) => boolean) {
     this.scope = scope
     this.plugins = scope.managers.plugins
     this.song = song
+    this.verdicts = verdicts
     this.sharingContents = sharingContents
     this.flow = new ShareFlow(scope, this)
   }
@@ -125,8 +127,9 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
       word,
       attended: inner.editor,
       sharing: flow.busy(target),
+      shareAfterAll: () => flow.retry(target, 0),
     }
-    if (isRetry || isSoundEdit(scope, change)) flow.settle(target, plugins.shareDelay(slot))
+    if (isRetry || this.verdicts.isEdit(change)) flow.settle(target, plugins.shareDelay(slot))
   }
 
   settled(target: Target): void {

@@ -27,6 +27,8 @@ const LAYOUTS_KEPT = 6
 type Places = ReadonlyMap<string, string>
 
 interface Rack {
+  /** The run of Live and the object in it. */
+  object: string
   sig: string
   makeUp: string
   /** By signature, the oldest first. */
@@ -142,10 +144,15 @@ export class RackPlugins {
     const { inner } = this.plugins
     const sig = rackSig(live)
     const makeUp = `${sig}|${inners.map(({ path, object }) => `${path}=${object}`).join()}`
-    const was = this.racks.get(docId)
+    // In a Set that was opened again every plug-in is a new object. Taken for a rearrangement, that would
+    // put the saved sounds in the place of the session's.
+    const object = `${this.scope.ctx.bridge.welcome?.instance} ${live.id}`
+    const known = this.racks.get(docId)
+    const was = known?.object === object ? known : undefined
+    if (!was) this.remakes.cancel(live.id)
     const layouts = was?.layouts ?? new Map<string, Places>()
     if (sig) keepLatest(layouts, sig, placesOf(inners), LAYOUTS_KEPT)
-    this.racks.set(docId, { sig, makeUp, layouts })
+    this.racks.set(docId, { object, sig, makeUp, layouts })
     if (!was?.sig || was.makeUp === makeUp || inner.innerLoadedLately(docId)) return
     inner.noteInnerRemade(docId)
     this.sounds.flow.cancelInnerSettles(live.id)

@@ -64,7 +64,7 @@ export class ShareFlow<Start, Prepared> {
   /** A result counts only while its attempt is the stored one. */
   private readonly attempts = new Map<string, symbol>()
   private readonly uploadFailures = new Map<string, number>()
-  /** Slots that are shared again although their word is known, since their upload failed. */
+  /** Slots that are shared again although their word is known, as after a failed upload. */
   private readonly retries = new Set<string>()
   /** Live ids whose share fell due while Live wasn't paired. */
   private readonly waiting = new Set<string>()
@@ -105,6 +105,12 @@ export class ShareFlow<Start, Prepared> {
       if (target && run) run(target)
       else if (target) this.description.settled?.(target)
     })
+  }
+
+  /** Settles the slot for a share that goes ahead although its word is known. */
+  retry(slot: Slot, ms: number): void {
+    this.retries.add(keyOf(slot))
+    this.settle(slot, ms)
   }
 
   cancelSettle(slot: Slot): void {
@@ -262,8 +268,6 @@ export class ShareFlow<Start, Prepared> {
     const key = keyOf(slot)
     const failures = (this.uploadFailures.get(key) ?? 0) + 1
     this.uploadFailures.set(key, failures)
-    if (failures > UPLOAD_RETRIES) return
-    this.retries.add(key)
-    this.settle(slot, scope.managers.plugins.uploadRetryMs)
+    if (failures <= UPLOAD_RETRIES) this.retry(slot, scope.managers.plugins.uploadRetryMs)
   }
 }

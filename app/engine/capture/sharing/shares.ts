@@ -17,6 +17,7 @@ import { LoopShares } from './loop-shares.ts'
 import { RackPlugins } from './rack-plugins.ts'
 import { SongWait } from './song-wait.ts'
 import { SoundShares } from './sound-shares.ts'
+import { SoundVerdicts } from './sound-verdict.ts'
 
 export class Shares {
   readonly song: SongWait
@@ -26,6 +27,7 @@ export class Shares {
   readonly loops: LoopShares | undefined
   readonly grooves: GrooveShares | undefined
   private readonly scope: CaptureScope
+  private readonly verdicts: SoundVerdicts
   private readonly sounds: SoundShares
   private readonly innerSounds: InnerSoundShares
   private readonly blobs: BlobShares
@@ -35,8 +37,9 @@ export class Shares {
     const sharing = (liveId: string): boolean => this.sharing(liveId)
     this.scope = scope
     this.song = new SongWait(scope.ctx.clock)
-    this.sounds = new SoundShares(scope, this.song)
-    this.innerSounds = new InnerSoundShares(scope, this.song, sharing)
+    this.verdicts = new SoundVerdicts(scope, trackers.person)
+    this.sounds = new SoundShares(scope, this.song, this.verdicts)
+    this.innerSounds = new InnerSoundShares(scope, this.song, this.verdicts, sharing)
     this.racks = new RackPlugins(scope, this.innerSounds, sharing)
     this.blobs = new BlobShares(scope, trackers)
     this.loops = loops && new LoopShares(scope, loops)
@@ -130,7 +133,7 @@ export class Shares {
   }
 
   stop(): void {
-    for (const part of [...this.flows(), this.racks, this.contents, this.blobs]) part.stop()
+    for (const part of [...this.flows(), this.verdicts, this.racks, this.contents, this.blobs]) part.stop()
   }
 
   private soundFlow(path: string | undefined) {

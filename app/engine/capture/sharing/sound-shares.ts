@@ -23,7 +23,7 @@ import type { CaptureScope } from '../scope.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { FlowDescription, Target } from './share-flow.ts'
 import type { SongWait } from './song-wait.ts'
-import { isSoundEdit } from './sound-verdict.ts'
+import type { SoundVerdicts } from './sound-verdict.ts'
 
 /** A knob turned this shortly before an export may not be in it. */
 const KNOB_SAVE_MARGIN_MS = 500
@@ -43,11 +43,13 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
   private readonly scope: CaptureScope
   private readonly plugins: PluginStateManager
   private readonly song: SongWait
+  private readonly verdicts: SoundVerdicts
 
-  constructor(scope: CaptureScope, song: SongWait) {
+  constructor(scope: CaptureScope, song: SongWait, verdicts: SoundVerdicts) {
     this.scope = scope
     this.plugins = scope.managers.plugins
     this.song = song
+    this.verdicts = verdicts
     this.flow = new ShareFlow(scope, this)
   }
 
@@ -80,9 +82,9 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
       if (this.movedByAutomation(target) || scope.ctx.building()) return plugins.noteKnown(id, word)
       if (this.waitedForSong(target)) return
     }
-    if (isSoundEdit(scope, { docId: id, word, attended, sharing: flow.busy(target) })) {
-      flow.settle(target, plugins.shareDelay(id))
-    }
+    const shareAfterAll = (): void => flow.retry(target, 0)
+    const change = { docId: id, word, attended, sharing: flow.busy(target), shareAfterAll }
+    if (this.verdicts.isEdit(change)) flow.settle(target, plugins.shareDelay(id))
   }
 
   /** The plug-in came back, at that time, to the state that it had reported before. */

@@ -1,7 +1,11 @@
 // The last filter of a plug-in's new word, alike for a device and for a plug-in inside a rack.
-import { innerPluginPlace, innerSlot, soundLoopMessage } from '../../context/index.ts'
+import { KeyedTimers, innerPluginPlace, innerSlot, soundLoopMessage } from '../../context/index.ts'
 import type { InnerPlugin } from '../../context/index.ts'
+import type { PersonActivity } from '../judging/person-activity.ts'
 import type { CaptureScope } from '../scope.ts'
+
+/** Long enough for the sound to arrive that a collaborator's knob turns have made. */
+const SECOND_LOOK_MS = 8000
 
 export interface SoundChange {
   docId: string
@@ -11,18 +15,55 @@ export interface SoundChange {
   attended: boolean
   /** An earlier change of the slot is settling or being exported. */
   sharing: boolean
+  /** Shares the sound although its word is known. */
+  shareAfterAll: () => void
 }
 
-/** Whether the change is to be shared. One that is the plug-in's answer to the session becomes known. */
-export function isSoundEdit(scope: CaptureScope, change: SoundChange): boolean {
-  const { docId, inner, word, attended, sharing } = change
-  const { plugins } = scope.managers
-  const slot = inner ? innerSlot(docId, inner.path) : docId
-  const verdict = plugins.judge(slot, attended, word)
-  // Noting the word now would swallow the edit that waits.
-  if (verdict === 'edit' || (verdict === 'own' && sharing)) return true
-  if (verdict === 'own') plugins.noteKnown(slot, word)
-  else if (verdict === 'pause') {
+export class SoundVerdicts {
+  private readonly scope: CaptureScope
+  private readonly person: Pick<PersonActivity, 'justWorked'>
+  private readonly secondLooks: KeyedTimers
+
+  constructor(scope: CaptureScope, person: Pick<PersonActivity, 'justWorked'>) {
+    this.scope = scope
+    this.person = person
+    this.secondLooks = new KeyedTimers(scope.ctx.clock)
+  }
+
+  /** Whether the change is to be shared. One that is the plug-in's answer to the session becomes known. */
+  isEdit(change: SoundChange): boolean {
+    const { docId, inner, word, attended, sharing } = change
+    const { plugins } = this.scope.managers
+    const slot = inner ? innerSlot(docId, inner.path) : docId
+    const verdict = plugins.judge(slot, attended, word)
+    // Noting the word now would swallow the edit that waits.
+    if (verdict === 'edit' || (verdict === 'own' && sharing)) return true
+    if (verdict === 'pause') this.tellPaused(change)
+    if (verdict !== 'own') return false
+    plugins.noteKnown(slot, word)
+    if (attended && this.person.justWorked()) this.lookAgain(slot, change)
+    return false
+  }
+
+  stop(): void {
+    this.secondLooks.clear()
+  }
+
+  /**
+   * The person was at the plug-in when it answered, so the answer may be their pick. Unless another
+   * sound has come by then, it is shared: else it would stay in this Live alone, and nobody would know.
+   */
+  private lookAgain(slot: string, { word, shareAfterAll }: SoundChange): void {
+    const { plugins } = this.scope.managers
+    const applied = plugins.appliedOf(slot)
+    this.secondLooks.set(slot, SECOND_LOOK_MS, () => {
+      const stands = plugins.knownOf(slot) === word && plugins.appliedOf(slot) === applied
+      if (stands && plugins.appliedWordOf(slot) !== word) shareAfterAll()
+    })
+  }
+
+  private tellPaused({ docId, inner }: SoundChange): void {
+    const { scope } = this
     const plugin = inner ? 'a plug-in inside a rack' : 'a plug-in'
     scope.ctx.log.warn(`the sound of ${plugin} keeps changing by itself: not shared for a while`, {
       node: docId,
@@ -31,5 +72,4 @@ export function isSoundEdit(scope: CaptureScope, change: SoundChange): boolean {
     const where = inner ? innerPluginPlace(scope.pathOf(docId), inner.name) : scope.pathOf(docId)
     scope.ctx.problem({ nodeId: docId, code: 'plugin_state', message: soundLoopMessage(where) })
   }
-  return false
 }

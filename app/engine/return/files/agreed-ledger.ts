@@ -159,6 +159,10 @@ export class AgreedLedger {
       !this.merged.has(id) &&
       !isPending &&
       records.notMine(file, docId, word, session, was)
-    return isTheirs ? { ...entry, notMine: word } : entry
+    if (!isTheirs) return entry
+    // A rack's word moves on by itself after a load. A run that doesn't know which preset that was
+    // never loads a collaborator's newer one.
+    const loaded = file.kind === 'preset' && records.appliedFile(file, docId, word)
+    return { ...(loaded || entry), notMine: word }
   }
 }

@@ -79,8 +79,13 @@ export class SlotRecords {
 
   /** The file that was applied under this word, although the session has moved on. */
   heldFile(file: FileSlot, docId: string, word: string): AgreedEntry | undefined {
-    const { sha, word: appliedWord, key } = this.applied(file, docId)
-    if (sha === undefined || appliedWord !== word) return undefined
+    return this.applied(file, docId).word === word ? this.appliedFile(file, docId, word) : undefined
+  }
+
+  /** The file that was last applied, as an entry under this word. */
+  appliedFile(file: FileSlot, docId: string, word: string): AgreedEntry | undefined {
+    const { sha, key } = this.applied(file, docId)
+    if (sha === undefined) return undefined
     const props = {
       [file.keys[0]]: sha === null ? null : { sha256: sha },
       ...(file.kind === 'blob' && { blobSig: word }),
