@@ -5,7 +5,7 @@ import { realPresetPaths, withRealFiles } from '../../app/engine/sets/presets/pr
 import { randomContentEdit } from '../../stand-ins/live/index.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
-import { codes, commands, duo, settersOf } from './contents.testing.ts'
+import { codes, duo, settersOf } from './contents.testing.ts'
 
 const REVERB = { className: 'Reverb', name: 'Reverb' }
 const DRUMS = { id: 'drums', name: 'Drums', samples: { 'Hat.aif': 'a hat' } }
@@ -141,7 +141,9 @@ test('a rack whose plug-in is missing is changed though Live faults on saving it
 })
 
 test("a rack that settled after its load still follows a collaborator's change after a return", async (t) => {
-  const { ann, ben, settle, clock, track } = await duo(t, { ben: { habits: { loadSettles: true } } })
+  const { ann, ben, settle, clock, track } = await duo(t, {
+    ben: { habits: { loadSettles: true } },
+  })
   const chains = [{ name: 'A', devices: [REVERB] }]
   const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
   await settle()

@@ -84,7 +84,12 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
   private readonly verdicts: SoundVerdicts
   private readonly sharingContents: (liveId: string) => boolean
 
-  constructor(scope: CaptureScope, song: SongWait, verdicts: SoundVerdicts, sharingContents: (liveId: string) => boolean) {
+  constructor(
+    scope: CaptureScope,
+    song: SongWait,
+    verdicts: SoundVerdicts,
+    sharingContents: (liveId: string) => boolean,
+  ) {
     this.scope = scope
     this.plugins = scope.managers.plugins
     this.song = song

@@ -133,7 +133,8 @@ export class Shares {
   }
 
   stop(): void {
-    for (const part of [...this.flows(), this.verdicts, this.racks, this.contents, this.blobs]) part.stop()
+    for (const part of [...this.flows(), this.verdicts, this.racks, this.contents, this.blobs])
+      part.stop()
   }
 
   private soundFlow(path: string | undefined) {
