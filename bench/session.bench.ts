@@ -16,6 +16,8 @@ const HUGE = { tracks: 300, clips: 5000, notes: 200_000 }
 const MOVES = 200
 const EDITING_MS = 8000
 const IDLE_MS = 10_000
+/** V8 shrinks its heap once after work has ended, which is no cost of being idle. */
+const HEAP_SHRINK_MS = 25_000
 
 interface Peer {
   live: Live
@@ -23,6 +25,12 @@ interface Peer {
 }
 
 const ms = (value: number): string => `${value.toFixed(value < 100 ? 1 : 0)} ms`
+
+const pauseOf = (...usages: Awaited<ReturnType<Orders['usage']>>[]): string => {
+  const longest = (key: 'longestPauseMs' | 'longestWorkMs') =>
+    ms(Math.max(...usages.map((usage) => usage[key])))
+  return `${longest('longestPauseMs')}, in CPU time ${longest('longestWorkMs')}`
+}
 
 async function timed(work: () => unknown): Promise<number> {
   const from = performance.now()
@@ -120,17 +128,20 @@ export default async function session(): Promise<void> {
   for (const fill of [SMALL, HUGE]) {
     await withSession(async (add) => {
       const [ann, ben] = [await add({ fill }), await add()]
-      for (const order of ['start', 'quiet'] as const)
-        for (const peer of [ann, ben]) await peer.ask(order)
+      await ann.ask('start')
+      const upload = await ann.ask('usage')
+      await ben.ask('start')
+      for (const peer of [ann, ben]) await peer.ask('quiet')
       console.log(
         `    in ${fill.tracks} tracks and ${fill.notes} notes: ${await faderLatency(ann, ben)}`,
       )
       if (fill !== HUGE) return
+      console.log(`    reading and uploading that Set, longest pause: ${pauseOf(upload)}`)
       await ann.ask('quiet')
       await ann.ask('usage')
       await ann.ask('point')
       console.log(
-        `    a resume point of that Set, longest pause: ${ms((await ann.ask('usage')).longestPauseMs)}`,
+        `    a resume point of that Set, longest pause: ${pauseOf(await ann.ask('usage'))}`,
       )
     })
   }
@@ -150,13 +161,12 @@ export default async function session(): Promise<void> {
     for (const order of ['quiet', 'usage'] as const) for (const peer of peers) await peer.ask(order)
     await Promise.all(peers.map(editWithoutPause))
     const usages = await Promise.all(peers.map((peer) => peer.ask('usage')))
-    const longest = Math.max(...usages.map(({ longestPauseMs }) => longestPauseMs))
     console.log(
-      `    four people edit, with their resume points; longest pause (goal 50 ms): ${ms(longest)}`,
+      `    four people edit, with their resume points; longest pause (goal 50 ms): ${pauseOf(...usages)}`,
     )
 
     for (const order of ['quiet', 'unwatch'] as const) await ann.ask(order)
-    await pause(IDLE_MS / 2)
+    await pause(HEAP_SHRINK_MS)
     await ann.ask('usage')
     await pause(IDLE_MS)
     const { cpuMs } = await ann.ask('usage')

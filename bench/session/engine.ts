@@ -24,6 +24,15 @@ const delay = monitorEventLoopDelay({ resolution: 2 })
 delay.enable()
 let cpu = process.cpuUsage()
 
+// On a busy machine a pause is mostly the wait for a core, so the work in it is measured as well.
+const cpuMs = ({ user, system }: NodeJS.CpuUsage): number => (user + system) / 1000
+let [workedMs, longestWorkMs] = [cpuMs(process.threadCpuUsage()), 0]
+const workWatch = setInterval(() => {
+  const before = workedMs
+  workedMs = cpuMs(process.threadCpuUsage())
+  longestWorkMs = Math.max(longestWorkMs, workedMs - before)
+}, 2)
+
 const ORDERS = {
   async start() {
     await session.start()
@@ -37,14 +46,18 @@ const ORDERS = {
   point: () => session.sync.flush(),
   /** Since the last call. */
   async usage() {
-    const { user, system } = process.cpuUsage(cpu)
-    const usage = { longestPauseMs: delay.max / 1e6, cpuMs: (user + system) / 1000 }
+    const longestPauseMs = delay.max / 1e6
+    const usage = { longestPauseMs, longestWorkMs, cpuMs: cpuMs(process.cpuUsage(cpu)) }
     delay.reset()
+    longestWorkMs = 0
     cpu = process.cpuUsage()
     return usage
   },
-  /** The watch itself costs more than an idle session does. */
-  unwatch: async () => void delay.disable(),
+  /** The watches cost more than an idle session does. */
+  async unwatch() {
+    delay.disable()
+    clearInterval(workWatch)
+  },
 }
 export type Orders = typeof ORDERS
 

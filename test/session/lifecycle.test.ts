@@ -8,6 +8,7 @@ import type { Musician } from '../world/index.ts'
 const firstTrack = ({ live }: Musician): string => live.set.tree.order('tracks')[0]!
 const trackNames = ({ live }: Musician): unknown[] =>
   live.set.tree.order('tracks').map((id) => live.set.get(id).props.name)
+const setFileOf = ({ computer }: Musician): string => join(computer.homeDir, 'Song.als')
 const commandCount = ({ live }: Musician): number =>
   live.record.filter(({ what }) => what === 'command').length
 
@@ -25,7 +26,7 @@ test('a point follows an edit within 2 s, none is written while idle, and a save
   equal(point?.prev, idle?.id)
   ok(point?.live.nodes.some(({ props }) => props.name === 'Lead'))
 
-  const path = join(ann.computer.homeDir, 'Song.als')
+  const path = setFileOf(ann)
   await ann.do.save({ path })
   await clock.runAsync('2 s')
   equal((await clock.finish(store.loadSaved()))?.file?.path, path)
@@ -78,7 +79,7 @@ test('a Live of the wrong version or edition is refused in words, at the start a
 
 test('a marked Set without a point is asked about: no leaves it alone, yes keeps a copy', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
-  const path = join(ben.computer.homeDir, 'Song.als')
+  const path = setFileOf(ben)
   await ben.do.save({ path })
   await clock.finish(ben.leave({ discard: true }))
   await ben.do.addTracks({ name: 'Only here' })
@@ -105,7 +106,7 @@ test('a marked Set without a point is asked about: no leaves it alone, yes keeps
 
 test("Live restarted with the session's Set is paired again; another Set is left alone", async (t) => {
   const { ann, ben, clock, settle } = await band(t)
-  const setFile = join(ben.computer.homeDir, 'Song.als')
+  const setFile = setFileOf(ben)
   await ben.do.save({ path: setFile })
   await settle()
   await ben.do.quit({ save: false })
@@ -242,4 +243,42 @@ test("the devices and automation that the host's Set already held are nothing to
   await settle()
   equal(ann.live.set.tree.size, before)
   assertSameSets(ann, ben)
+})
+
+test('a save under a new name while the session stops does not start automation again', async (t) => {
+  const { ann, clock } = await band(t)
+  const { session } = ann
+  t.mock.method(session.sync, 'release', () => ann.live.do.save({ path: setFileOf(ann) }))
+  await clock.finish(ann.leave())
+  equal(session.automation?.lanes.current?.mode, undefined)
+})
+
+test('a failed pairing is tried again after 5, 10 and 20 s', async (t) => {
+  const { ben, clock } = await band(t)
+  const tries: number[] = []
+  const fail = async (): Promise<void> => {
+    tries.push(clock.monotonic())
+    throw new Error('no snapshot')
+  }
+  t.mock.method(ben.session.sync, 'resyncWithLive', fail, { times: 4 })
+  ben.computer.loopback.drop()
+  await clock.until(() => tries.length === 4 && ben.session.sync.isReady)
+  deepEqual(
+    tries.slice(1).map((at, i) => at - tries[i]!),
+    [5000, 10_000, 20_000],
+  )
+})
+
+test('an older script is told with what does not sync, and a join that hangs with why', async (t) => {
+  const { add, clock, relay } = await band(t)
+  const old = await add('old', { live: { lacks: ['fades', 'warps'] } })
+  await clock.finish(old.join())
+  match(
+    old.problems[0]!.message,
+    /until then, audio clips' warp .*; audio clips' fades don't sync\)$/,
+  )
+
+  const late = await add('late')
+  await clock.finish(relay.stop())
+  await rejects(clock.finish(late.join()), /^Error: Couldn't join the session: .* join again\.$/)
 })

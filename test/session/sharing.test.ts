@@ -22,3 +22,24 @@ test("the host's Set becomes the guest's, and edits of either stand in both", as
   deepEqual([...ann.problems, ...ben.problems], [])
   equal(logged.filter(({ level }) => level === 'error').length, 0)
 })
+
+test('a large Set is uploaded in slices, and what its host does meanwhile is shared', async (t) => {
+  const { add, clock, settle } = await band(t, { people: {} })
+  const fill = { tracks: 3, clips: 6, notes: 4500 }
+  const ann = await add('ann', { role: 'host', live: { fill } })
+  const { tree } = ann.live.set
+  const session = ann.newSession()
+  const started = session.start()
+  await clock.until(() => session.client.doc.size > 2)
+  ok(session.client.doc.size < fill.notes)
+
+  // One object that the session has already, and one whose notes are still to come.
+  const [first, , last] = tree.order('tracks')
+  const upserts = [{ ...tree.get(first!)!, props: { name: 'Meanwhile' } }]
+  session.bridge.emit('changes', { upserts, deletes: [last!], orders: {} })
+  await clock.finish(started)
+  await settle()
+  const { confirmedDoc } = session.client
+  deepEqual([confirmedDoc.get(first!)?.props.name, confirmedDoc.has(last!)], ['Meanwhile', false])
+  deepEqual(ann.problems, [])
+})

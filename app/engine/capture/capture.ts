@@ -57,6 +57,9 @@ export class Capture {
   private readonly folder: FolderHooks
   /** Objects of the uploaded Set whose creates wait for a file. */
   private lateUploads = new Set<string>()
+  /** Live's changes from the start of the upload until the context is ready: edits like any other. */
+  private duringUpload: LiveChanges[] | undefined
+  private stopped = false
 
   constructor(
     ctx: SyncContext,
@@ -109,7 +112,8 @@ export class Capture {
   // ---- Live's changes ----
 
   onLiveChanges(changes: LiveChanges): void {
-    this.intake.onLiveChanges(changes)
+    if (this.duringUpload) this.duringUpload.push(changes)
+    else this.intake.onLiveChanges(changes)
   }
 
   /** An object that appeared in Live during a batch of commands, and that no command made. */
@@ -132,10 +136,14 @@ export class Capture {
 
   // ---- pairing, in the order of the calls ----
 
-  uploadAll(): void {
-    uploadAll(this.scope, this.creates, this.shares)
+  /** From here until `shareWaiting` the mirror stands still. */
+  async uploadAll(): Promise<void> {
+    this.duringUpload = []
+    await uploadAll(this.scope, this.creates, this.shares, () => this.stopped)
     const { ctx, doc } = this.scope
-    this.lateUploads = new Set(ctx.shadow.nodes.keys().filter((id) => !doc.has(id)))
+    this.lateUploads = new Set(
+      ctx.shadow.exceptNotes().flatMap(({ id }) => (doc.has(id) ? [] : [id])),
+    )
   }
 
   /** True once, for the create that brings an object which the Set held when it was uploaded. */
@@ -155,9 +163,12 @@ export class Capture {
     this.shares.watchSounds()
   }
 
-  /** Once the context is ready: shares the Max data and the loops that waited for that. */
+  /** Once the context is ready: shares the Max data, loops and edits that waited for that. */
   shareWaiting(): void {
     this.shares.shareWaiting()
+    const batches = this.duringUpload ?? []
+    this.duringUpload = undefined
+    for (const changes of batches) this.intake.onLiveChanges(changes)
   }
 
   // ---- presence ----
@@ -252,6 +263,7 @@ export class Capture {
   }
 
   stop(): void {
+    this.stopped = true
     const { warps, patches, motions, holds } = this.trackers
     for (const part of [warps, patches, motions, holds, this.newObjects, this.shares]) part.stop()
   }

@@ -19,7 +19,10 @@ const LANE_KEYS = ['start', 'length', 'take']
 const placeOf = (live: LiveNode | undefined): string =>
   [live?.parent, textProp(live, 'scene'), textProp(live, 'take')].join('/')
 
-type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids' | 'failed' | 'submit' | 'log'>
+type Context = Pick<
+  SyncContext,
+  'client' | 'shadow' | 'ids' | 'failed' | 'status' | 'submit' | 'log'
+>
 
 interface Parts {
   managers: Pick<Managers, 'presets' | 'plugins'>
@@ -47,7 +50,8 @@ export class DocChanges {
     this.grooveNamesFollow(changes)
     let woke = false
     for (const change of changes) woke = this.wakeFor(change) || woke
-    notes.noteNeighbours(changes)
+    // The upload's notes stand in Live together already: planning them all would only hold the loop.
+    if (origin !== 'local' || this.ctx.status.ready) notes.noteNeighbours(changes)
     if (origin === 'local') {
       // A local change comes from Live, which therefore has it.
       for (const change of changes) {

@@ -200,7 +200,7 @@ test('the upload brings the Set whatever the order of the snapshot, and keeps wh
   put('wet1', 'return', 'song', {})
   put('scene', 'scene', 'song', {})
   rig.shadow.orders.set('tracks', ['audio', 'midi'])
-  rig.capture.uploadAll()
+  await rig.clock.finish(rig.capture.uploadAll())
   await rig.exports[0]?.end({ preset: fileRef(1), files: [], left: [], key: 'key' })
 
   assert.deepEqual(

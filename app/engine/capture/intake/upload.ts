@@ -1,6 +1,6 @@
-// Makes this Live's whole Set the start of an empty session: one batch for the structure and the values,
+// Makes this Live's whole Set the start of an empty session: first the structure and the values,
 // then the audio files, and the devices and grooves that are created once their files are ready.
-import { TYPE_RANK, keysBetween } from '@vantoro/core'
+import { TYPE_RANK, isNodeType, keysBetween, pause } from '@vantoro/core'
 import type { ApplyResult, CreateOp, DocOp, SetOp } from '@vantoro/core'
 import { externalKind, sharedItsOwnWay } from '../../live/index.ts'
 import { notCopiedSummary, unsharedSummary } from '../../context/index.ts'
@@ -12,35 +12,52 @@ import { noteUnshared, unsharedNotice } from '../sharing/device-notices.ts'
 import type { Shares } from '../sharing/shares.ts'
 import type { Creates } from './creates.ts'
 
+type Refused = Extract<ApplyResult, { status: 'dropped' }>
+
 const SEND_LEVEL = /^(?:ov:)?send:/
 
-/** The id pairs were cleared just before: every Live id is its document id. */
-export function uploadAll(scope: CaptureScope, creates: Creates, shares: Shares): void {
-  const { shadow, log } = scope.ctx
+/** About 20 ms of work. A smaller Set goes in one batch, without a wait. */
+const OPS_AT_ONCE = 2000
+
+/**
+ * The id pairs were cleared just before: every Live id is its document id. The mirror must not change
+ * until this resolves.
+ */
+export async function uploadAll(
+  scope: CaptureScope,
+  creates: Creates,
+  shares: Shares,
+  stopped: () => boolean,
+): Promise<void> {
+  const { shadow, clock, log } = scope.ctx
   const { samples, presets, grooves } = scope.managers
   const orders = freshOrderKeys(shadow)
-  const singletons: SetOp[] = []
-  const objects: CreateOp[] = []
+  const objects: LiveNode[] = []
   const withFile: LiveNode[] = []
-  for (const live of shadow.nodes.values()) {
-    if (live.type === 'song' || live.type === 'master') {
-      const props = scope.docProps(live)
-      if (Object.keys(props).length > 0) singletons.push({ op: 'set', id: live.id, props })
-    } else if (presets.wants(live) || grooves?.wants(live)) withFile.push(live)
+  for (const live of shadow.exceptNotes()) {
+    if (presets.wants(live) || grooves?.wants(live)) withFile.push(live)
     else if (creates.holdEnvelope(live, (device) => presets.wants(device)))
       creates.ofUpload.add(live.id)
-    else {
-      const op = creates.opFor(live, orders.get(live.id))
-      if (op) objects.push(op)
-    }
+    else objects.push(live)
   }
-  // Clips name scenes and envelopes name devices, wherever the snapshot lists them.
-  objects.sort((a, b) => TYPE_RANK[a.type] - TYPE_RANK[b.type])
-  const ops = [...singletons, ...objects, ...objects.flatMap(sendLevels)]
-  keepRefused(scope, submitAll(scope, ops))
+
+  const ops = opsOfSet(scope, objects, (live) => creates.opFor(live, orders.get(live.id)))
+  const refused: Refused[] = []
+  let count = 0
+  let slice: DocOp[] = []
+  for (const op of ops) {
+    count++
+    if (slice.push(op) < OPS_AT_ONCE) continue
+    refused.push(...submitSlice(scope, slice))
+    slice = []
+    await pause(clock, 0)
+    if (stopped()) return
+  }
+  refused.push(...submitSlice(scope, slice))
+  keepRefused(scope, refused)
 
   const devices: LiveNode[] = []
-  for (const live of shadow.nodes.values()) {
+  for (const live of shadow.exceptNotes()) {
     const path = fileToShare(live)
     if (path) samples.share(live.id, path)
     if (live.type === 'device' && scope.doc.has(live.id)) devices.push(live)
@@ -51,7 +68,33 @@ export function uploadAll(scope: CaptureScope, creates: Creates, shares: Shares)
     else shares.contents.shareNew(live, orders.get(live.id))
   }
   tellUnshared(scope, devices)
-  log.info('shared the Live Set with the session', { ops: ops.length })
+  log.info('shared the Live Set with the session', { ops: count })
+}
+
+/** Clips name scenes and envelopes name devices, wherever the snapshot lists them: so by type. */
+function* opsOfSet(
+  scope: CaptureScope,
+  objects: readonly LiveNode[],
+  createOf: (live: LiveNode) => CreateOp | null,
+): Generator<DocOp> {
+  const rank = ({ type }: LiveNode): number => (isNodeType(type) ? TYPE_RANK[type] : 0)
+  const sends: SetOp[] = []
+  for (const live of objects.toSorted((a, b) => rank(a) - rank(b))) {
+    if (live.type === 'song' || live.type === 'master') {
+      const props = scope.docProps(live)
+      if (Object.keys(props).length > 0) yield { op: 'set', id: live.id, props }
+      continue
+    }
+    const op = createOf(live)
+    if (!op) continue
+    sends.push(...sendLevels(op))
+    yield op
+  }
+  for (const live of scope.ctx.shadow.nodes.values()) {
+    const op = live.type === 'note' && createOf(live)
+    if (op) yield op
+  }
+  yield* sends
 }
 
 function freshOrderKeys(shadow: Shadow): Map<string, string> {
@@ -70,12 +113,14 @@ function sendLevels({ id, type, props }: CreateOp): SetOp[] {
   return sends.length > 0 ? [{ op: 'set', id, props: Object.fromEntries(sends) }] : []
 }
 
-function submitAll({ ctx }: CaptureScope, ops: DocOp[]): ApplyResult[] {
+function submitSlice({ ctx }: CaptureScope, ops: DocOp[]): Refused[] {
   try {
     const results = ctx.client.submit(ops, { sync: true })
     // Hashed now, while nobody works yet: otherwise the first crossing edit would pay for all of it.
     ctx.client.doc.checksum()
     return results
+      .filter((result) => result.status === 'dropped')
+      .filter(({ op, code }) => op.op === 'create' && code !== 'exists')
   } catch (error) {
     ctx.log.warn('could not share the Live Set', { error: String(error) })
     return []
@@ -83,10 +128,7 @@ function submitAll({ ctx }: CaptureScope, ops: DocOp[]): ApplyResult[] {
 }
 
 /** What the document refused is the person's work all the same: it stays in this Live. */
-function keepRefused({ ctx }: CaptureScope, results: readonly ApplyResult[]): void {
-  const refused = results
-    .filter((result) => result.status === 'dropped')
-    .filter(({ op, code }) => op.op === 'create' && code !== 'exists')
+function keepRefused({ ctx }: CaptureScope, refused: readonly Refused[]): void {
   for (const { op } of refused) ctx.localOnly.add(op.id)
   const [first] = refused
   if (!first) return

@@ -43,7 +43,7 @@ export class ParamLists {
   growParamsAll(): void {
     const { scope } = this
     if (scope.viewer) return
-    for (const live of scope.ctx.shadow.nodes.values()) {
+    for (const live of scope.ctx.shadow.exceptNotes()) {
       if (live.type !== 'device' || scope.ctx.unpaired.has(live.id)) continue
       const node = scope.nodeOf(live)
       if (node) scope.set(node.id, this.paramsGrown(node, live) ?? {})

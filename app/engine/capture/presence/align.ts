@@ -9,7 +9,7 @@ export function align(scope: CaptureScope, name: SyncSwitchName): void {
   const { ids, log, shadow, switches } = scope.ctx
   const types = SWITCH_NODES[name]
   if (scope.viewer || types.length === 0) return
-  for (const live of shadow.nodes.values()) {
+  for (const live of shadow.exceptNotes()) {
     const node = isNodeType(live.type) && types.includes(live.type) && scope.nodeOf(live)
     if (!node) continue
     const values = docProps(ids, node.type, live.props, true, { log, held: switches.only(name) })

@@ -238,7 +238,7 @@ export class Samples {
     const { client, ids, shadow, log } = this.ctx
     if (!this.hooks.active() || client.role === 'viewer') return
     const offline: string[] = []
-    for (const { id, type, props } of shadow.nodes.values()) {
+    for (const { id, type, props } of shadow.exceptNotes()) {
       if (type !== 'clip' || props.kind !== 'audio' || props._recording || props._path) continue
       const node = client.doc.get(ids.toDoc(id))
       if (node && !isFileRef(node.props.file)) offline.push(node.id)

@@ -149,6 +149,6 @@ export class Shares {
   }
 
   private devices(): IteratorObject<LiveNode> {
-    return this.scope.ctx.shadow.nodes.values().filter(({ type }) => type === 'device')
+    return this.scope.ctx.shadow.exceptNotes().filter(({ type }) => type === 'device')
   }
 }

@@ -108,4 +108,23 @@ test('a snapshot stays as it was while the mirror changes', () => {
   shadow.upsert({ ...track, props: { name: 'Lead' } })
   shadow.forgetProp('t001', 'pan')
   assert.deepEqual([taken.nodes, shadow.get('t001')?.props], [[track], { name: 'Lead' }])
+
+  // Each one builds on the one before, and is the mirror of its moment all the same.
+  const steps = [
+    changes({ upserts: [node('clip', 'C', 't001'), node('note', 'N', 'C', { pitch: 60 })] }),
+    changes({ upserts: [node('track', 'B', 'song'), node('clip', 'C', 'B')] }),
+    changes({ upserts: [node('note', 'N', 'C', { pitch: 61 })], deletes: ['t001'] }),
+    changes({ upserts: [node('note', 'N', 'C', { pitch: 62 })], deletes: ['N'] }),
+    changes({ deletes: ['C'] }),
+  ]
+  const moments = steps.map((step) => {
+    shadow.apply(step)
+    const nodes = structuredClone([...shadow.nodes.values()])
+    assert.deepEqual(
+      [...shadow.exceptNotes()],
+      nodes.filter(({ type }) => type !== 'note'),
+    )
+    return [shadow.snapshot().nodes, nodes]
+  })
+  for (const [snapshot, mirror] of moments) assert.deepEqual(snapshot, mirror)
 })

@@ -23,8 +23,9 @@ export class Shadow {
   private readonly kids = new Map<string, Set<string>>()
   /** What Live deleted and with which message, the oldest first. */
   private readonly removedAt = new Map<string, number>()
-  /** The objects whose props were copied since the last snapshot; null before the first. */
-  private copied: Set<string> | null = null
+  private readonly notNotes = new Map<string, LiveNode>()
+  /** The objects as the last snapshot had them, and those that came or changed since. */
+  private last: { nodes: Map<string, LiveNode>; changed: Set<LiveNode> } | null = null
 
   static from(snapshot: LiveSnapshot): Shadow {
     const shadow = new Shadow()
@@ -43,16 +44,28 @@ export class Shadow {
     this.orders.clear()
     this.kids.clear()
     this.removedAt.clear()
+    this.notNotes.clear()
+    this.last = null
     for (const [key, list] of Object.entries(orders)) this.orders.set(key, [...list])
     for (const node of nodes) this.upsert(node)
   }
 
-  /** For reading only. It shares the props with the mirror, which copies them before it changes any. */
+  /**
+   * For reading only. It shares unchanged objects with the snapshot before it, and their props with
+   * the mirror, which copies them before it changes any.
+   */
   snapshot(): LiveSnapshot {
     const orders: OrderLists = {}
     for (const [key, list] of this.orders) setOwn(orders, key, [...list])
-    this.copied = new Set()
-    return { nodes: Array.from(this.nodes.values(), (node) => ({ ...node })), orders }
+    const nodes = this.last?.nodes ?? new Map<string, LiveNode>()
+    for (const node of (this.last?.changed ?? this.nodes).values()) nodes.set(node.id, { ...node })
+    this.last = { nodes, changed: new Set() }
+    return { nodes: [...nodes.values()], orders }
+  }
+
+  /** Nearly all objects of a large Set are notes, and most searches aren't for them. */
+  exceptNotes(): MapIterator<LiveNode> {
+    return this.notNotes.values()
   }
 
   get(id: string): LiveNode | undefined {
@@ -98,7 +111,10 @@ export class Shadow {
   upsert({ id, type, parent, props }: LiveNode): void {
     const known = this.nodes.get(id)
     if (!known) {
-      this.nodes.set(id, { id, type, parent, props: { ...props } })
+      const node = { id, type, parent, props: { ...props } }
+      this.nodes.set(id, node)
+      if (type !== 'note') this.notNotes.set(id, node)
+      this.last?.changed.add(node)
       if (parent !== null) this.link(parent, id)
       return
     }
@@ -130,6 +146,9 @@ export class Shadow {
     const node = this.nodes.get(id)
     if (!node) return
     this.nodes.delete(id)
+    this.notNotes.delete(id)
+    this.last?.nodes.delete(id)
+    this.last?.changed.delete(node)
     for (const kid of this.kids.get(id) ?? []) this.remove(kid, touched, seq)
     this.kids.delete(id)
     if (node.parent !== null) this.kids.get(node.parent)?.delete(id)
@@ -186,8 +205,8 @@ export class Shadow {
   }
 
   private ownProps(node: LiveNode): Props {
-    if (!this.copied || this.copied.has(node.id)) return node.props
-    this.copied.add(node.id)
+    if (!this.last || this.last.changed.has(node)) return node.props
+    this.last.changed.add(node)
     return (node.props = { ...node.props })
   }
 

@@ -127,7 +127,7 @@ export class AgreedLedger {
 
   private *slots(): Generator<[docId: string, file: FileSlot]> {
     const { shadow, ids } = this.ctx
-    for (const live of shadow.nodes.values())
+    for (const live of shadow.exceptNotes())
       for (const file of filesOf(live)) yield [ids.toDoc(live.id), file]
   }
 

@@ -31,7 +31,7 @@ export function pairingHooks(
     adopted: () => workers.beginBuild(),
     paired(shared) {
       if (!shared) {
-        const unnamed = missingFiles(shadow.nodes.values(), client.doc, (node) =>
+        const unnamed = missingFiles(shadow.exceptNotes(), client.doc, (node) =>
           docIdOfLive(ids, node),
         )
         for (const [docId, path] of unnamed) samples.share(docId, path)

@@ -45,7 +45,7 @@ export interface PairingHooks {
   returning(stage: 'looking' | 'returning'): void
   /** Live reports its focus only when that changes: this is how it stands. */
   focusRead(focus: LiveFocus): void
-  upload(): void
+  upload(): Promise<void>
   /** Live's objects were paired by likeness: the session is to be written over them. */
   adopted(): void
   /** The outcome stands, and the context is about to become ready. */
@@ -117,7 +117,7 @@ export class Pairing {
     let adopted = 0
     if (shared) {
       ids.clear()
-      hooks.upload()
+      await hooks.upload()
     } else if (!plan || !(await resumer.resume(plan, starting, firstReads(snapshot.nodes)))) {
       if (plan) await set.clearNamedPoint(() => questions.gone)
       checkWanted()

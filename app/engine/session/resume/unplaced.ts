@@ -11,13 +11,13 @@ type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids' | 'localOnly' | 'pr
 /** For a resume point: those that the session refused, and those whose create still waits for a file. */
 export function unsharedObjects(ctx: SyncContext): string[] {
   const { client, shadow, ids, localOnly } = ctx
-  const unshared: string[] = []
-  for (const live of shadow.nodes.values()) {
-    const isWaiting = live.type !== 'note' && (ctx.awaitsCreate?.(live) || live.props._recording)
-    const id = (isWaiting || localOnly.has(live.id)) && docIdOfLive(ids, live)
-    if (id && !client.doc.has(id)) unshared.push(id)
-  }
-  return unshared
+  const refused = [...localOnly].flatMap((liveId) => shadow.get(liveId) ?? [])
+  const waiting = shadow
+    .exceptNotes()
+    .filter((live) => ctx.awaitsCreate?.(live) || live.props._recording)
+  return [...new Set([...refused, ...waiting])]
+    .map((live) => docIdOfLive(ids, live))
+    .filter((id) => !client.doc.has(id))
 }
 
 /** After a merge: what it found no place for stays in Live, and the person is told. */

@@ -369,7 +369,7 @@ export class Session extends Emitter<SessionEvents> {
   private onRelayError(error: SyncError): void {
     this.relayWatch.onError(error)
     if (error.fatal) this.halt(error.message)
-    if (error.removed) this.files?.stop()
+    if (error.removed) for (const part of [this.files, this.pictures]) part?.stop()
     this.emit('relayError', error)
   }
 
@@ -507,8 +507,10 @@ export class Session extends Emitter<SessionEvents> {
     this.files?.leave()
     if (discard) this.files?.stop()
     else await this.sync.flush().catch(warn("could not save the session's state"))
-    await this.sync.release().catch(warn('could not end all that the session had started'))
+    await this.sync.release().catch(warn('could not end the captures'))
     this.sync.stop()
+    // Live stayed paired during those waits: a start or a save may have started it again.
+    automation?.stop()
     if (discard) await this.store?.clear().catch(warn("could not forget the session's state"))
     else await this.client.whenIdle(LAST_BATCHES_MS).catch(() => {})
     this.client.close()

@@ -2,7 +2,7 @@
 // changed, and a saved one whenever Live saves the Set.
 import { stat } from 'node:fs/promises'
 import { errorCode, messageOf } from '@vantoro/core'
-import type { Cancel } from '@vantoro/core'
+import type { Cancel, DocOp } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { sameStamp } from '../../live/index.ts'
 import type { ResumePoint, SetFileStamp } from './resume-point.ts'
@@ -36,6 +36,9 @@ type Context = Pick<
 
 const hasEntries = (record: object | undefined): record is object =>
   record !== undefined && Object.keys(record).length > 0
+
+/** The outbox joins a later write into a queued `set`; no other operation ever changes. */
+const asItIsNow = (op: DocOp): DocOp => (op.op === 'set' ? { ...op, props: { ...op.props } } : op)
 
 const sameFile = (a: SetFileStamp, b: SetFileStamp | undefined): boolean =>
   a.path === b?.path && sameStamp(a, b)
@@ -109,7 +112,7 @@ export class Persistence {
     const { sources } = this
     const previews = client
       .holds()
-      .map((id) => [id, structuredClone(client.heldOps(id) ?? [])] as const)
+      .map((id) => [id, (client.heldOps(id) ?? []).map(asItIsNow)] as const)
       .filter(([, ops]) => ops.length > 0)
     const [instance, set] = [sources.instance(), sources.setPath()]
     const [agreed, lanes, watch] = [sources.agreed(), sources.lanes?.(), sources.watch?.()]
@@ -121,7 +124,7 @@ export class Persistence {
       at: clock.now(),
       seq: client.seq,
       doc: client.confirmedDoc.snapshotView(),
-      pending: structuredClone(client.unconfirmedEdits()),
+      pending: client.unconfirmedEdits().map(asItIsNow),
       ...(previews.length > 0 && { previews: Object.fromEntries(previews) }),
       live: shadow.snapshot(),
       ids: ids.pairs(),

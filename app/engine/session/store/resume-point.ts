@@ -1,7 +1,6 @@
 // A resume point: the session and Live at one moment, which a later return is merged against. This is
 // its stored form, its encoding and the lenient readers of its optional fields.
 import { Readable } from 'node:stream'
-import { buffer } from 'node:stream/consumers'
 import { createGzip } from 'node:zlib'
 import { isPlainObject } from '@vantoro/core'
 import type { DocOp, DocSnapshot } from '@vantoro/core'
@@ -72,20 +71,23 @@ function* listJson(list: readonly unknown[]): Generator<string> {
   yield ']'
 }
 
-function* pointJson({ doc, live, ids, ...rest }: ResumePoint): Generator<string> {
+function* pointJson({ doc, live, ids, pending, ...rest }: ResumePoint): Generator<string> {
   yield `${JSON.stringify(rest).slice(0, -1)},"doc":{"schema":${doc.schema},"nodes":`
   yield* listJson(doc.nodes)
   yield `},"live":{"orders":${JSON.stringify(live.orders)},"nodes":`
   yield* listJson(live.nodes)
   yield '},"ids":'
   yield* listJson(ids)
+  yield ',"pending":'
+  yield* listJson(pending)
   yield '}'
 }
 
 /** Serializes piece by piece, so that a large Set doesn't hold the event loop. */
-export function encodePoint(point: ResumePoint): Promise<Buffer> {
+export async function encodePoint(point: ResumePoint): Promise<Buffer> {
   // The fastest level: a point is written every two seconds while anyone works.
-  return buffer(Readable.from(pointJson(point)).compose(createGzip({ level: 1 })))
+  const zipped = Readable.from(pointJson(point)).compose(createGzip({ level: 1 }))
+  return Buffer.concat(await zipped.toArray())
 }
 
 export function isPoint(value: unknown): value is ResumePoint {

@@ -54,6 +54,8 @@ export class SessionStore {
   /** By file name: the last write queued. */
   private readonly writes = new Map<string, Promise<void>>()
   private readonly holds = new Set<{ path: string }>()
+  /** Of the latest point, once it was written from here: parsing a large one holds the event loop. */
+  private latestId: string | undefined
 
   constructor(dir: string, computer: Computer, log: Logger = noopLogger) {
     this.dir = dir
@@ -73,8 +75,9 @@ export class SessionStore {
     return this.loadPoint(SAVED)
   }
 
-  saveLatest(point: ResumePoint): Promise<void> {
-    return this.savePoint(LATEST, point)
+  async saveLatest(point: ResumePoint): Promise<void> {
+    await this.savePoint(LATEST, point)
+    this.latestId = point.id
   }
 
   saveSaved(point: ResumePoint): Promise<void> {
@@ -87,11 +90,13 @@ export class SessionStore {
 
   /** Keeps the latest point findable by its id after the next one has replaced it. */
   async keepLeft(): Promise<void> {
-    const latest = await this.loadLatest()
-    if (typeof latest?.id !== 'string' || !POINT_ID.test(latest.id)) return
-    // One that is there may have been marked as merged since.
-    const isKept = await stat(join(this.dir, leftFile(latest.id))).catch(ignore)
-    if (!isKept) await this.savePoint(leftFile(latest.id), latest)
+    const id = this.latestId ?? (await this.loadLatest())?.id
+    if (typeof id !== 'string' || !POINT_ID.test(id)) return
+    await this.queueWrite(leftFile(id), async (path) => {
+      // One that is there may have been marked as merged since.
+      if (await stat(path).catch(ignore)) return
+      await replaceFile(path, await readFile(join(this.dir, LATEST)), undefined, this.computer)
+    })
     const stale = (await newestFirst(this.dir, LEFT_FILE)).slice(LEFT_KEPT)
     await Promise.allSettled(stale.map(({ path }) => rm(path)))
   }
@@ -168,6 +173,7 @@ export class SessionStore {
   /** Forgets the session. The copies of the Set stay: they may be the only ones of unsaved work. */
   async clear(): Promise<void> {
     await Promise.allSettled(this.writes.values())
+    this.latestId = undefined
     for (const name of await namesIn(this.dir, /./)) {
       if (name !== RETURNS) await rm(join(this.dir, name), { recursive: true, force: true })
     }

@@ -1,0 +1,87 @@
+import { deepEqual, equal } from 'node:assert/strict'
+import { test } from 'node:test'
+import { Doc, keysBetween } from '@vantoro/core'
+import type { NodeType, Props } from '@vantoro/core'
+import { IdMap, Shadow } from '../../live/index.ts'
+import { adopt, matchConfidence } from './index.ts'
+
+type Row = [id: string, type: NodeType, parent: string, props: Props]
+
+const track = (id: string, name: string, kind = 'midi'): Row => [
+  id,
+  'track',
+  'song',
+  { name, kind },
+]
+const scene = (id: string): Row => [id, 'scene', 'song', {}]
+const clip = (id: string, parent: string, scene: string): Row => [
+  id,
+  'clip',
+  parent,
+  { kind: 'midi', view: 'session', scene, length: 4 },
+]
+const note = (id: string, parent: string, start: number): Row => [
+  id,
+  'note',
+  parent,
+  { pitch: 60, start, duration: 1, velocity: 100 },
+]
+
+function adopted(nodes: Row[], objects: Row[]) {
+  const doc = Doc.empty()
+  const keys = keysBetween(null, null, nodes.length)
+  for (const [place, [id, type, parent, props]] of nodes.entries()) {
+    const order = Shadow.orderKey(type, parent) ? keys[place]! : null
+    equal(doc.apply({ op: 'create', id, type, parent, order, props }).status, 'applied', id)
+  }
+  const shadow = new Shadow()
+  for (const [id, type, parent, props] of objects) {
+    shadow.upsert({ id, type, parent, props })
+    const key = Shadow.orderKey(type, parent)
+    if (key) shadow.orders.set(key, [...(shadow.orders.get(key) ?? []), id])
+  }
+  const ids = new IdMap()
+  adopt(doc, shadow, ids)
+  return [Object.fromEntries(ids.pairs()), matchConfidence(doc, ids, shadow)]
+}
+
+const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confidence: number][] = [
+  [
+    'a name that occurs once wins over the order',
+    [track('keys', 'Keys'), track('bass', 'Bass')],
+    [track('one', 'Bass'), track('two', 'Keys')],
+    { one: 'bass', two: 'keys' },
+    1,
+  ],
+  [
+    'tracks of one name pair in order, never across kinds and never backwards',
+    [track('keys', 'A'), track('drum', 'A', 'audio')],
+    [track('one', 'A', 'audio'), track('two', 'A')],
+    { two: 'keys' },
+    0.5,
+  ],
+  [
+    'equal ids pair whatever their names',
+    [track('keys', 'Keys')],
+    [track('one', 'Keys'), track('keys', 'Renamed')],
+    {},
+    1,
+  ],
+  [
+    'a clip pairs within its scene, and its notes after rounding',
+    [track('keys', 'K'), scene('sce1'), scene('sce2'), clip('clip', 'keys', 'sce2')].concat([
+      note('not1', 'clip', 1),
+      note('not2', 'clip', 2),
+    ]),
+    [track('keys', 'K'), scene('s1'), scene('s2'), clip('c1', 'keys', 's1')].concat([
+      clip('c2', 'keys', 's2'),
+      note('n1', 'c2', 2.0000001),
+      note('n2', 'c2', 1.001),
+    ]),
+    { s1: 'sce1', s2: 'sce2', c2: 'clip', n1: 'not2' },
+    1,
+  ],
+]
+
+for (const [name, nodes, objects, pairs, confidence] of CASES)
+  test(name, () => deepEqual(adopted(nodes, objects), [pairs, confidence]))

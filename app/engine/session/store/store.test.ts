@@ -1,0 +1,153 @@
+import { deepEqual, equal, ok } from 'node:assert/strict'
+import { existsSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import { gzipSync } from 'node:zlib'
+import { Doc, noopLogger } from '@vantoro/core'
+import type { DocOp, SyncClient } from '@vantoro/core'
+import { ManualClock } from '@vantoro/core/testing'
+import { IdMap, Shadow, thisComputer } from '../../live/index.ts'
+import { Persistence, SessionStore } from './index.ts'
+import type { ResumePoint } from './index.ts'
+
+const DAY = 24 * 3600_000
+
+const point = (id: string, prev?: string): ResumePoint => ({
+  version: 3,
+  id,
+  ...(prev && { prev }),
+  at: 1,
+  seq: 1,
+  doc: Doc.empty().snapshotView(),
+  pending: [{ op: 'delete', id: 'gone' }],
+  live: { nodes: [], orders: {} },
+  ids: [['live', '__proto__']],
+})
+
+function room(t: TestContext) {
+  const dir = mkdtempSync(join(tmpdir(), 'vantoro-store-'))
+  t.after(() => rmSync(dir, { recursive: true, force: true }))
+  const clock = new ManualClock(Date.now())
+  const computer = thisComputer({ clock, homeDir: dir, env: {} })
+  const warnings: string[] = []
+  const log = { ...noopLogger, warn: (message: string) => void warnings.push(message) }
+  const open = () => new SessionStore(dir, computer, log)
+  return { dir, clock, computer, log, warnings, open, store: open() }
+}
+
+/** A writer whose Set's file exists, and whose first point is written. */
+async function writer(t: TestContext) {
+  const all = room(t)
+  const { dir, clock, computer, log, store } = all
+  const setFile = join(dir, 'Song.als')
+  writeFileSync(setFile, 'first')
+  const unsent: DocOp[] = []
+  const client = { seq: 1, confirmedDoc: Doc.empty(), holds: () => [] }
+  const status = { ready: true, changedAt: 0 }
+  const problems: string[] = []
+  const persistence = new Persistence(
+    {
+      computer,
+      clock,
+      log,
+      status,
+      client: { ...client, unconfirmedEdits: () => unsent } as unknown as SyncClient,
+      shadow: new Shadow(),
+      ids: new IdMap(),
+      problem: ({ code }) => problems.push(code),
+    },
+    store,
+    { instance: () => 'run', setPath: () => setFile, agreed: () => ({}), unshared: () => [] },
+  )
+  persistence.start()
+  t.after(() => persistence.stop())
+  await clock.runAsync('1 s')
+  return { ...all, setFile, unsent, status, problems, persistence }
+}
+
+test('a point that was kept apart is found by its id, and only the newest four stay', async (t) => {
+  const { dir, store, open } = room(t)
+  for (let n = 1; n <= 5; n++) {
+    await store.saveLatest(point(`p${n}`, `before${n}`))
+    // By the store that wrote it, and by that of a later run.
+    await (n % 2 ? store : open()).keepLeft()
+    utimesSync(join(dir, `left-p${n}.json.gz`), n, n)
+  }
+  await store.saveLatest(point('a/b', 'last'))
+  await store.keepLeft()
+  deepEqual(await store.loadById('p2'), point('p2', 'before2'))
+  const found = ['p1', 'p5', 'before3', 'last', 'a/b'].map((id) => store.loadById(id))
+  deepEqual(
+    (await Promise.all(found)).map((one) => one?.id),
+    [undefined, 'p5', 'p3', 'a/b', undefined],
+  )
+})
+
+test('files that are missing, torn or of another format count as absent', async (t) => {
+  const { dir, store, warnings } = room(t)
+  deepEqual([await store.loadLatest(), await store.loadPaired(), warnings], [null, null, []])
+  writeFileSync(
+    join(dir, 'latest.json.gz'),
+    gzipSync(JSON.stringify({ ...point('p'), version: 4 })),
+  )
+  writeFileSync(join(dir, 'saved.json.gz'), 'torn')
+  const sha = 'a'.repeat(64)
+  const owed = { owed: [sha, sha.toUpperCase()], of: { [sha]: { kind: 'sample' } } }
+  writeFileSync(join(dir, 'owed.json'), JSON.stringify(owed))
+  deepEqual([await store.loadLatest(), await store.loadSaved()], [null, null])
+  deepEqual(await store.loadOwed(), { owed: [sha], at: {} })
+  equal(warnings.length, 2)
+})
+
+test('ten copies of the Set stay for a week, and one that is held stays longer', async (t) => {
+  const { dir, store } = room(t)
+  const source = join(dir, 'Song.als')
+  writeFileSync(source, 'set')
+  const held = await store.keepReturnCopy(source, 1000)
+  const release = store.holdReturnCopy(held)
+  equal(basename(await store.keepReturnCopy(source, 1000)), '1000-1.als')
+  for (let n = 0; n < 11; n++) await store.keepReturnCopy(source, DAY + n * 1000)
+  deepEqual([readdirSync(join(dir, 'returns')).length, existsSync(held)], [11, true])
+  release()
+  const last = await store.keepReturnCopy(source, 9 * DAY)
+  deepEqual(readdirSync(join(dir, 'returns')), [basename(last)])
+})
+
+for (const [what, isKept, change] of [
+  ["Live's save as it quit is kept with the last point", true, () => {}],
+  ['a file copied over the Set is not', false, (path: string) => utimesSync(path, 5, 5)],
+] as const) {
+  test(`after Live went, ${what}`, async (t) => {
+    const { clock, store, setFile, status, persistence } = await writer(t)
+    writeFileSync(setFile, 'saved at the end')
+    change(setFile)
+    clock.setWall(Date.now() + 1000)
+    status.ready = false
+    persistence.liveLost()
+    await clock.runAsync('31 s')
+    equal((await store.loadSaved())?.id, isKept ? (await store.loadLatest())!.id : undefined)
+  })
+}
+
+test('a full disk is told once for each change, and the next point is written', async (t) => {
+  const { clock, store, status, problems } = await writer(t)
+  const before = await store.loadLatest()
+  const full = Object.assign(new Error('no space'), { code: 'ENOSPC' })
+  t.mock.method(store, 'saveLatest', () => Promise.reject(full), { times: 1 })
+  for (const changedAt of [1, 2]) {
+    status.changedAt = changedAt
+    await clock.runAsync('10 s')
+  }
+  deepEqual([problems, (await store.loadLatest())?.prev], [['disk_full'], before?.id])
+})
+
+test('a point keeps a queued write as it was when a later one is joined into it', async (t) => {
+  const { unsent, persistence } = await writer(t)
+  const props = { volume: 0.1 }
+  unsent.push({ op: 'set', id: 'master', props })
+  const [taken] = persistence.point().pending
+  props.volume = 0.9
+  ok(taken?.op === 'set' && taken.props.volume === 0.1)
+})
