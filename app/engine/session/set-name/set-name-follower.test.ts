@@ -34,7 +34,7 @@ async function guest(t: TestContext, given: Partial<SetNameDeps>, refusals: stri
     working: () => false,
     base: async () => base,
     fallback: () => null,
-    report: (event) => void (event.kind === 'notice' && notices.push(event.body)),
+    report: (event) => event.kind === 'notice' && notices.push(event.body),
     ...given,
   })
   follower.start('guest')
