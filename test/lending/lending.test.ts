@@ -217,6 +217,40 @@ test('limits, refusals and the ends of a borrow', async (t) => {
   deepEqual([dees.borrow()!.code, lentPrograms()], ['left', []])
 })
 
+test('the window follows a resize, the sound rests between notes, and a lender can go away', async (t) => {
+  const { ann, ben, add, bens, clock, deviceId } = await lendingDuo(t)
+  const cy = await add('cy', OWNING)
+  await cy.call('session.join', { link: ann.link })
+  await cy.call('lend.set', { on: true })
+  await clock.runAsync('30 s')
+  const { lenders } = ben.view.lend!.plugins[0]!
+  deepEqual(
+    lenders.map(({ name }) => name),
+    ['Ann', 'Cy'],
+  )
+  await ben.call('lend.open', { deviceId, lenderId: lenders[1]!.id })
+  await clock.runAsync('6 s')
+
+  const { client, sync } = sessionOf(ben)
+  const { n } = sync.lend.borrower.get(deviceId)!
+  client.sendDirect(lenders[1]!.id, encodeBody({ k: 'size', dev: deviceId, n, w: 64, h: 32 }))
+  await ben.call('lend.play', { deviceId, on: true })
+  await clock.runAsync('35 s')
+  deepEqual([bens.borrow()!.W, await bens.slider()], [64, 64])
+  const sounds = async () => {
+    bens.events.length = 0
+    await clock.runAsync('1 s')
+    return bens.events.some(({ t: type }) => type === 'audio')
+  }
+  equal(await sounds(), false)
+  await ben.call('lend.notes', { deviceId, events: [['on', 60, 100, 0]] })
+  equal(await sounds(), true)
+
+  cy.computer.network.drop()
+  await clock.runAsync('20 s')
+  deepEqual([bens.borrow()!.code, cy.view.lend!.lending], ['left', []])
+})
+
 test('a borrow outlives a broken connection, and ends when nothing is done in it', async (t) => {
   const { ann, ben, bens, clock, deviceId } = await lendingDuo(t)
   // A close that overtakes the decision leaves nobody holding the plug-in.
@@ -236,7 +270,7 @@ test('a borrow outlives a broken connection, and ends when nothing is done in it
 })
 
 test('a killed program comes back with the last state; the second time in a minute it has crashed', async (t) => {
-  const { bens, clock, lentPrograms } = await lendingDuo(t)
+  const { ann, bens, clock, lentPrograms } = await lendingDuo(t)
   await bens.open()
   await bens.drag(80)
   await clock.runAsync('5 s')
@@ -248,6 +282,13 @@ test('a killed program comes back with the last state; the second time in a minu
   lentPrograms()[0]!.kill('SIGKILL')
   await clock.runAsync('5 s')
   equal(bens.status(), 'crashed: Nova stopped twice in a minute')
+
+  await bens.open()
+  ann.computer.render.blocked = true
+  lentPrograms()[0]!.kill('SIGKILL')
+  await clock.runAsync('5 s')
+  equal(bens.status(), "crashed: Nova stopped and couldn't be opened again")
+  deepEqual(sessionOf(ann).sync.lend.lender.devices(), [])
 })
 
 test("the lent instance reads the lender's own library, never what a peer's state names, and only runs sandboxed", async (t) => {

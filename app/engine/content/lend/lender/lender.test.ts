@@ -62,6 +62,7 @@ function lending(t: TestContext, on = true) {
   const say = (body: BorrowerBody, n = 1) => lender.onMessage('ben', { ...body, dev: 'd001', n })
   return {
     clock,
+    host,
     lender,
     sent,
     asks,
@@ -91,6 +92,23 @@ test('a change without a word is shared when the driver is quiet or goes; a coun
     [1, 'knob=200'],
     [1, 'knob=300'],
   ])
+})
+
+test('an open fails while lending is off, without a common codec, or without a window', async (t) => {
+  const [off, on] = [lending(t, false), lending(t)]
+  on.host.openEditor = () => Promise.reject(new Error('no editor'))
+  off.say({ k: 'open', codecs: ['xd'] })
+  on.say({ k: 'open', codecs: [] })
+  on.say({ k: 'open', codecs: ['xd'] })
+  await on.nextMessage()
+  deepEqual(
+    [...off.sent, ...on.sent].map((head) => 'why' in head && `${head.code}: ${head.why}`),
+    [
+      "off: they haven't said yes to lending their plug-ins",
+      "cant: your Vantoro can't show its pictures: update it",
+      "gone: Nova's window couldn't be opened (no editor)",
+    ],
+  )
 })
 
 test('repeated asks reach the person once, and a flood is cut at the burst', (t) => {
