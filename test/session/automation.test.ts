@@ -222,3 +222,20 @@ for (let seed = 1; seed <= Number(process.env.SEEDS ?? 2); seed++) {
     assert.ok(automationOf(ann.live).size > 10)
   })
 }
+
+test('a helper that is still starting is asked three more times before the Set file has to do', async (t) => {
+  const { add, clock } = await begin(t)
+  for (const [times, isRealTime] of [
+    [3, true],
+    [4, false],
+  ] as const) {
+    const cat = await add(`cat${times}`)
+    await cat.do.refuse({ kind: 'automation', times })
+    await clock.finish(cat.join())
+    await clock.runAsync('23 s')
+    assert.deepEqual([cat.session.automation?.isRealTime, messages(cat)], [false, []])
+    await clock.runAsync('3 s')
+    assert.equal(cat.session.automation?.isRealTime, isRealTime)
+    assert.equal(/has never been saved/.test(messages(cat).join()), !isRealTime)
+  }
+})

@@ -2,6 +2,7 @@ import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
 import { existsSync, readFileSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import type { ReplaceAsk } from '../../app/engine/session/index.ts'
 import { assertSameSets, band, differences } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 
@@ -281,4 +282,21 @@ test('an older script is told with what does not sync, and a join that hangs wit
   const late = await add('late')
   await clock.finish(relay.stop())
   await rejects(clock.finish(late.join()), /^Error: Couldn't join the session: .* join again\.$/)
+})
+
+test('a yes whose copy of the Set fails is asked for again, and a Live that goes ends the question', async (t) => {
+  const { ben, clock } = await band(t)
+  await ben.do.save({ path: setFileOf(ben) })
+  await clock.finish(ben.leave({ discard: true }))
+  const asks: ReplaceAsk[] = []
+  const session = ben.newSession({
+    async confirmReplace(ask) {
+      if (asks.push(ask) === 2) return new Promise(() => ben.computer.loopback.drop())
+      t.mock.method(session.bridge, 'saveSetCopy', () => Promise.reject(new Error('no room')))
+      return true
+    },
+  })
+  await rejects(clock.finish(session.start()), /The pairing with Live was given up/)
+  ok(asks[0]?.copy)
+  deepEqual(asks[1], { ...asks[0], again: true })
 })

@@ -55,8 +55,6 @@ export class Capture {
   private readonly intake: Intake
   private readonly presence: Presence
   private readonly folder: FolderHooks
-  /** Objects of the uploaded Set whose creates wait for a file. */
-  private lateUploads = new Set<string>()
   /** Live's changes from the start of the upload until the context is ready: edits like any other. */
   private duringUpload: LiveChanges[] | undefined
   private stopped = false
@@ -140,15 +138,6 @@ export class Capture {
   async uploadAll(): Promise<void> {
     this.duringUpload = []
     await uploadAll(this.scope, this.creates, this.shares, () => this.stopped)
-    const { ctx, doc } = this.scope
-    this.lateUploads = new Set(
-      ctx.shadow.exceptNotes().flatMap(({ id }) => (doc.has(id) ? [] : [id])),
-    )
-  }
-
-  /** True once, for the create that brings an object which the Set held when it was uploaded. */
-  takeLateUpload(docId: string): boolean {
-    return this.lateUploads.delete(docId)
   }
 
   watchContents(): void {

@@ -55,6 +55,7 @@ export async function uploadAll(
   }
   refused.push(...submitSlice(scope, slice))
   keepRefused(scope, refused)
+  for (const { op } of refused) creates.ofUpload.add(op.id)
 
   const devices: LiveNode[] = []
   for (const live of shadow.exceptNotes()) {

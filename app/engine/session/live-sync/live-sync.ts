@@ -336,10 +336,6 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.workers.reconciler.awaits(docIds)
   }
 
-  takeLateUpload(docId: string): boolean {
-    return this.workers.capture.takeLateUpload(docId)
-  }
-
   priorValue(docId: string, key: string): Json | undefined {
     return this.workers.capture.priorValue(docId, key)
   }

@@ -1,10 +1,10 @@
 // Draws the other peers in Live: their selection, playhead and ranges, under Live's ids.
+import { SHA256_RE } from '@vantoro/core'
 import type { BeatRange, Cancel, Focus, PeerInfo } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 
 /** A short drop of the connection doesn't make everyone vanish and come back. */
 const OFFLINE_PRESENCE_MS = 5000
-const SHA256_HEX = /^[0-9a-f]{64}$/
 
 type Context = Pick<SyncContext, 'bridge' | 'client' | 'ids' | 'status' | 'clock'>
 
@@ -62,7 +62,7 @@ export class DrawnPeers {
       id: clientId,
       name,
       color,
-      ...(picture && SHA256_HEX.test(picture) && { picture }),
+      ...(picture && SHA256_RE.test(picture) && { picture }),
       joinedAt,
       ...(Object.keys(inLive).length > 0 && { focus: inLive }),
     }

@@ -276,7 +276,6 @@ export class Session extends Emitter<SessionEvents> {
       apply: (ops) => sync.applyEdits(ops),
       passThrough: (which, serial) => bridge.undoLive(which, serial),
       awaitsLive: (ids) => sync.awaitsLive(ids),
-      takeLateUpload: (id) => sync.takeLateUpload(id),
       priorValue: (id, key) => sync.priorValue(id, key),
       clock: this.opts.computer.clock,
       logger: this.log,

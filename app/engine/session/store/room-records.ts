@@ -1,10 +1,9 @@
 // The stored forms of a room's conflict choices and of the files that this computer owes the session.
 // A bad entry is dropped alone.
-import { isPlainObject } from '@vantoro/core'
+import { SHA256_RE, isPlainObject } from '@vantoro/core'
 import type { DocOp, Props } from '@vantoro/core'
 import type { ConflictChoices } from '../../return/index.ts'
 
-const SHA256_HEX = /^[0-9a-f]{64}$/
 const OWED_KINDS = ['sound', 'blob', 'loop', 'preset', 'groove'] as const
 const DECIDED_HOW = ['app', 'edit', 'restore'] as const
 
@@ -86,10 +85,10 @@ function owedOf(value: unknown): OwedRecord | null {
 
 export function readOwed(stored: unknown): OwedLedger {
   const { owed, at, of } = propsOf(stored) ?? {}
-  const bySha = <T>(entries: [string, T][]) => entries.filter(([key]) => SHA256_HEX.test(key))
+  const bySha = <T>(entries: [string, T][]) => entries.filter(([key]) => SHA256_RE.test(key))
   const records = bySha(entriesOf(of, owedOf))
   return {
-    owed: Array.isArray(owed) ? owed.filter(isText).filter((sha) => SHA256_HEX.test(sha)) : [],
+    owed: Array.isArray(owed) ? owed.filter(isText).filter((sha) => SHA256_RE.test(sha)) : [],
     at: Object.fromEntries(bySha(entriesOf(at, (path) => (isText(path) ? path : null)))),
     ...(records.length > 0 && { of: Object.fromEntries(records) }),
   }

@@ -49,8 +49,6 @@ export interface UndoOptions {
   awaitsLive?(ids: string[]): boolean
   /** The key's value in Live before the person's latest change. */
   priorValue?(id: string, key: string): Json | undefined
-  /** Whether this create only completes the upload of the Set: undoing it would delete older work. */
-  takeLateUpload?(id: string): boolean
   quietMs?: number
   maxSteps?: number
   maxChanges?: number
@@ -225,12 +223,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       return
     }
     if (isFirstFile(event.changes)) return
-    const changes = event.changes
-      .filter(
-        (change) => change.kind !== 'create' || !this.options.takeLateUpload?.(change.node.id),
-      )
-      .map((change) => this.withPriorValue(change))
-    if (changes.length === 0 && event.changes.length > 0) return
+    const changes = event.changes.map((change) => this.withPriorValue(change))
     if (this.live) {
       if (!this.live.record(changes)) return
     } else {
