@@ -13,6 +13,7 @@ import type { BlobManager, FailedShare, PreparedBlob, Wanted } from '../../conte
 import type { LiveNode } from '../../live/index.ts'
 import type { Trackers } from '../judging/rules.ts'
 import type { CaptureScope } from '../scope.ts'
+import { changeLostNotice } from './device-notices.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { FlowDescription, Target } from './share-flow.ts'
 
@@ -149,6 +150,13 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
       blobs.noteApplied(id, ref.sha256, sig)
     }
     this.changed(live)
+  }
+
+  /** What a patch writes by itself is nothing that the person misses. */
+  describeFailure({ node: { id } }: Target, why: string, word: string) {
+    return {
+      problem: this.attended.get(id) === word ? changeLostNotice(this.scope, id, why) : null,
+    }
   }
 
   failed({ live, node }: Target, word: string): void {

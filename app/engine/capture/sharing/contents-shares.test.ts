@@ -153,11 +153,14 @@ function maxDevice(t: TestContext) {
 }
 
 test('Max data is exported one at a time, and the newest is shared even after a failure', async (t) => {
-  const { write, exports, sets } = maxDevice(t)
+  const { write, exports, sets, problems } = maxDevice(t)
   for (const n of [2, 3, 4]) write(sig(n))
   await exports[0]!.end(new Error('Live is busy'))
   await exports[1]!.end({ ref: fileRef(4), sig: sig(4) })
   assert.deepEqual([exports.length, sets()], [2, [{ blob: fileRef(4), blobSig: sig(4) }]])
+  write(sig(5))
+  await exports[2]!.end(new Error('Live is busy'))
+  assert.match(problems.at(-1)!.message, /the change couldn't be shared \(Live is busy\)/)
 })
 
 const EMPTIED: [name: string, after: string, away: boolean, isShared: boolean][] = [

@@ -5,7 +5,6 @@ import type { DocNode } from '@vantoro/core'
 import {
   CONTENTS,
   KeyedTimers,
-  changeLostMessage,
   innerPlugins,
   leftOutMessage,
   partialNotSharedMessage,
@@ -26,7 +25,7 @@ import { laterMayHelp } from '../contents/index.ts'
 import type { Creates } from '../intake/creates.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { ContentsSettling } from './contents-settling.ts'
-import { healReturnNames, unsharedNotice } from './device-notices.ts'
+import { changeLostNotice, healReturnNames, unsharedNotice } from './device-notices.ts'
 import type { RackPlugins } from './rack-plugins.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { ExportResult, FlowDescription, Target } from './share-flow.ts'
@@ -173,11 +172,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   }
 
   describeFailure({ live, node }: Target, why: string) {
-    const message = changeLostMessage(this.scope.pathOf(node.id), why)
     // Live's own impulse responses are everywhere: nothing is lost.
-    const problem = hybridLiveIr(live.props)
-      ? null
-      : { nodeId: node.id, code: 'unshared_contents', message }
+    const problem = hybridLiveIr(live.props) ? null : changeLostNotice(this.scope, node.id, why)
     return { problem, was: this.records.knownOf(node.id)?.digest }
   }
 

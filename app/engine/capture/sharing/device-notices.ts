@@ -1,5 +1,5 @@
 // What follows from a device's report besides its shares.
-import { unsharedMessage } from '../../context/index.ts'
+import { changeLostMessage, unsharedMessage } from '../../context/index.ts'
 import type { Problem } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { listOf } from '../scope.ts'
@@ -12,6 +12,12 @@ export function unsharedNotice(scope: CaptureScope, live: LiveNode, why?: string
   const { props } = live
   const message = unsharedMessage(scope.pathOf(nodeId), props, props._multisample === true, why)
   return message ? { nodeId, code: 'unshared_contents', message } : null
+}
+
+/** Says that a change inside the device stays on this computer. */
+export function changeLostNotice(scope: CaptureScope, nodeId: string, why: string): Problem {
+  const message = changeLostMessage(scope.pathOf(nodeId), why)
+  return { nodeId, code: 'unshared_contents', message }
 }
 
 export function noteUnshared(scope: CaptureScope, live: LiveNode): void {

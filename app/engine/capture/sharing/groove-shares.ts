@@ -14,7 +14,7 @@ type Base = string | null
 
 export class GrooveShares implements FlowDescription<Base, { ref: PackFileRef }> {
   readonly kind = 'groove'
-  readonly failureLog = "a groove of the session couldn't be written to a file"
+  readonly failureLog = "a groove's file couldn't be shared once the folder was back"
   readonly flow: ShareFlow<Base, { ref: PackFileRef }>
   private readonly scope: CaptureScope
   private readonly grooves: GrooveManager
@@ -52,10 +52,14 @@ export class GrooveShares implements FlowDescription<Base, { ref: PackFileRef }>
 
   /** Gives their files to grooves that the session has without one. */
   shareMade(docIds: Iterable<string>): void {
+    const { scope } = this
     for (const docId of docIds) {
-      const [live, node] = [this.scope.liveOf(docId), this.scope.doc.get(docId)]
-      if (live?.type !== 'groove' || !node || this.flow.inFlight({ live })) continue
-      this.flow.start({ live, node }, null)
+      const live = scope.liveOf(docId)
+      if (!live || this.flow.inFlight({ live })) continue
+      void this.fileOf(live.id, () => !scope.ready).then((file) => {
+        const node = scope.doc.get(docId)
+        if (file && node && scope.mayShare && !fileHash(node.props.file)) scope.set(docId, { file })
+      })
     }
   }
 

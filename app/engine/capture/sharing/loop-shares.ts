@@ -10,6 +10,7 @@ import {
 import type { FailedShare, LoopManager, PreparedLoop, Wanted } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
+import { changeLostNotice } from './device-notices.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { FlowDescription, Target } from './share-flow.ts'
 
@@ -83,6 +84,10 @@ export class LoopShares implements FlowDescription<string, PreparedLoop> {
       loops.noteApplied(id, ref.sha256, word)
     }
     this.changed(live)
+  }
+
+  describeFailure({ node }: Target, why: string) {
+    return { problem: changeLostNotice(this.scope, node.id, why) }
   }
 
   failed({ live, node }: Target, word: string): void {

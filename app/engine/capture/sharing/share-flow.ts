@@ -43,6 +43,7 @@ export interface FlowDescription<Start, Prepared> {
   describeFailure?(
     target: Target,
     why: string,
+    start: Start,
   ): { problem: Problem | null; was?: string | undefined }
   /** After the failure was reported. The word must become known here, or it is exported for ever. */
   failed?(target: Target, start: Start, error: unknown): void
@@ -235,19 +236,19 @@ export class ShareFlow<Start, Prepared> {
     if ('prepared' in result) description.shared(target, start, result.prepared)
     else if (isCancel(result.error)) description.cancelled?.(target)
     else {
-      this.reportFailure(target, result.error)
+      this.reportFailure(target, start, result.error)
       description.failed?.(target, start, result.error)
     }
   }
 
-  private reportFailure(target: Target, error: unknown): void {
+  private reportFailure(target: Target, start: Start, error: unknown): void {
     const { ctx } = this.scope
     const { description } = this
     const { kind } = description
     const { live, node, path } = target
     const why = messageOf(error)
     ctx.log.warn(description.failureLog, { node: node.id, path, error: why })
-    const { problem = null, was } = description.describeFailure?.(target, why) ?? {}
+    const { problem = null, was } = description.describeFailure?.(target, why, start) ?? {}
     const sig = shareWord(kind, path, live)
     const share: FailedShare = {
       kind,

@@ -6,6 +6,7 @@ import type { CaptureScope } from '../scope.ts'
 
 /** Long enough for the sound to arrive that a collaborator's knob turns have made. */
 const SECOND_LOOK_MS = 8000
+const PAUSE_LOOK_MS = 5000
 
 export interface SoundChange {
   docId: string
@@ -23,11 +24,13 @@ export class SoundVerdicts {
   private readonly scope: CaptureScope
   private readonly person: Pick<PersonActivity, 'justWorked'>
   private readonly secondLooks: KeyedTimers
+  private readonly pauseWaits: KeyedTimers
 
   constructor(scope: CaptureScope, person: Pick<PersonActivity, 'justWorked'>) {
     this.scope = scope
     this.person = person
     this.secondLooks = new KeyedTimers(scope.ctx.clock)
+    this.pauseWaits = new KeyedTimers(scope.ctx.clock)
   }
 
   /** Whether the change is to be shared. One that is the plug-in's answer to the session becomes known. */
@@ -39,14 +42,21 @@ export class SoundVerdicts {
     // Noting the word now would swallow the edit that waits.
     if (verdict === 'edit' || (verdict === 'own' && sharing)) return true
     if (verdict === 'pause') this.tellPaused(change)
-    if (verdict !== 'own') return false
-    plugins.noteKnown(slot, word)
-    if (attended && this.person.justWorked()) this.lookAgain(slot, change)
+    if (verdict === 'own') {
+      plugins.noteKnown(slot, word)
+      if (attended && this.person.justWorked()) this.lookAgain(slot, change)
+    } else if (attended) this.shareAfterPause(slot, change)
+    else if (!this.pauseWaits.has(slot)) {
+      // While its word is news, the plug-in would never be given a collaborator's sound again.
+      plugins.noteKnown(slot, word)
+      this.scope.giveBack(docId)
+    }
     return false
   }
 
   stop(): void {
     this.secondLooks.clear()
+    this.pauseWaits.clear()
   }
 
   /**
@@ -59,6 +69,14 @@ export class SoundVerdicts {
     this.secondLooks.set(slot, SECOND_LOOK_MS, () => {
       const stands = plugins.knownOf(slot) === word && plugins.appliedOf(slot) === applied
       if (stands && plugins.appliedWordOf(slot) !== word) shareAfterAll()
+    })
+  }
+
+  private shareAfterPause(slot: string, change: SoundChange): void {
+    const { plugins } = this.scope.managers
+    this.pauseWaits.set(slot, PAUSE_LOOK_MS, () => {
+      if (plugins.paused(slot)) this.shareAfterPause(slot, change)
+      else if (plugins.knownOf(slot) !== undefined) change.shareAfterAll()
     })
   }
 

@@ -101,7 +101,7 @@ export class ContentResults {
   noteContents({ cmd, docId, loads }: Outcome, device: DocNode): void {
     const { ctx } = this
     const { clock, managers, journal, events } = this.parts
-    const { presets, plugins } = managers
+    const { presets, plugins, blobs, loops } = managers
     if (cmd.c !== 'create' && cmd.c !== 'set') return
     const loaded = loads !== undefined
     // With a change of the person's waiting, the digest is that change's: noted, it would never be shared.
@@ -109,6 +109,9 @@ export class ContentResults {
       return
     const reloaded = loaded && cmd.c === 'set'
 
+    // The node may have had another object in this Live. Taken for changes of that one, the new
+    // object's empty contents would be shared over the session's.
+    if (cmd.c === 'create') for (const manager of [plugins, blobs, loops]) manager?.forget(docId)
     if (reloaded) ctx.contentsLoadedOver?.(docId, cmd.id, loads)
     if (loaded) plugins.inner.noteInnerLoaded(docId)
     if (loaded || cmd.c === 'create') {
