@@ -1,11 +1,13 @@
 // Cutting a clip out of minutes of taps, and telling the passes of an offline render apart.
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import {
   arrangementSound,
   chunkReader,
   parseTapIndex,
+  readSound,
   runsOf,
   sessionPassClips,
   wavFile,
@@ -22,7 +24,24 @@ function timed<T>(what: string, work: () => T): T {
   return result
 }
 
-export default function bench(): void {
+/** Work that is spread over turns of the event loop. */
+async function paced(what: string, work: () => Promise<unknown>): Promise<void> {
+  const start = performance.now()
+  let [last, longest] = [start, 0]
+  const look = (): void => {
+    longest = Math.max(longest, performance.now() - last)
+    last = performance.now()
+  }
+  const timer = setInterval(look, 1)
+  await work()
+  clearInterval(timer)
+  look()
+  console.log(
+    `  ${what}: ${(last - start).toFixed(1)} ms, longest pause ${longest.toFixed(1)} ms (goal 50)`,
+  )
+}
+
+export default async function bench(): Promise<void> {
   const dir = mkdtempSync(join(tmpdir(), 'taps-'))
   try {
     const sound = new Float32Array(CHUNK_FRAMES * 2).fill(0.25)
@@ -38,9 +57,13 @@ export default function bench(): void {
       const [run] = runsOf(texts.map((text) => parseTapIndex(text)!))
       return arrangementSound(run!, clip, chunkReader(paths))!
     })
-    timed(`its ${(frames.buffer.byteLength / 2 ** 20).toFixed(1)} MB as a WAV file`, () =>
-      wavFile(frames, RATE),
+    const out = join(dir, 'out.wav')
+    await paced(`its ${(frames.buffer.byteLength / 2 ** 20).toFixed(1)} MB as a WAV file`, () =>
+      writeFile(out, wavFile(frames, RATE)),
     )
+    const song = new Float32Array(CHUNKS * sound.length).fill(0.25)
+    await paced('all three minutes as a WAV file', () => writeFile(out, wavFile(song, RATE)))
+    await paced('read back', () => readSound(out))
     timed('for comparison, reading every chunk', () => paths.forEach((path) => readFileSync(path)))
     const clips = Array.from({ length: 12 }, (_, slot) => ({ ...clip, where: { slot } }))
     timed('12 passes of which the last fits no clip', () =>

@@ -1,15 +1,24 @@
 import assert from 'node:assert/strict'
-import { existsSync, globSync, readFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { globSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
-import type { TestContext } from 'node:test'
 import { gunzipSync, gzipSync } from 'node:zlib'
 import { readSound } from '../../app/engine/peersound/index.ts'
-import { FileSync, sha256File } from '../../app/engine/storage/index.ts'
+import { FileSync } from '../../app/engine/storage/index.ts'
 import { TAP_RATE, TAP_RING_S, tapSound } from '../../stand-ins/player/index.ts'
 import { peakOf, readWav } from '../../stand-ins/render/index.ts'
-import { band } from '../world/index.ts'
-import type { Musician, MusicianOptions } from '../world/index.ts'
+import {
+  behindEffect,
+  eventsOf,
+  isArmed,
+  longClip,
+  player,
+  propsOf,
+  quiet,
+  song,
+  tapsOn,
+} from './captures.testing.ts'
+import type { Musician } from '../world/index.ts'
 import {
   addClip,
   jobsOf,
@@ -18,45 +27,9 @@ import {
   pitchesIn,
   playersOn,
   scoreOn,
-  synthTrack,
   told,
+  uploadsGiveUp,
 } from './peer-sound.testing.ts'
-
-/** Somebody whose Live has the plug-ins, without the render program. */
-const player = (...plugins: string[]): MusicianOptions => ({ live: { plugins } })
-
-const tapsOn = (person: Musician, track: string) =>
-  playersOn(person, track).filter(({ kind }) => kind === 'tap')
-const isArmed = ({ live }: Musician, link: number): boolean =>
-  existsSync(join(live.playerFolder, 'taps', `${link}`, 'arm'))
-const propsOf = ({ session }: Musician, id: string) => session.client.doc.get(id)!.props
-const eventsOf = ({ session }: Musician): string => session.sync.devices.explain().events.join('\n')
-const unfollowable = { device: 'Echoes', max: { className: 'MxDeviceMidiEffect' } } as const
-
-/** Ben has no plug-ins. */
-async function song(
-  t: TestContext,
-  { ann, cy = {} }: { ann: MusicianOptions; cy?: MusicianOptions },
-) {
-  const hearsNothing = { session: { render: { hear: false } } }
-  const made = await band(t, { people: { ann, ben: {}, cy: { ...hearsNothing, ...cy } } })
-  const play = async (person: Musician, ms: number, at = 0): Promise<void> => {
-    await person.do.play({ at })
-    await made.clock.runAsync(ms)
-    await person.do.stop()
-    await made.clock.runAsync('8 s')
-  }
-  return { ...made, play }
-}
-
-/** Ben lacks an instrument behind a MIDI effect that only Live can play. */
-async function behindEffect(t: TestContext, first: MusicianOptions) {
-  const made = await song(t, { ann: first })
-  const parts = await synthTrack(made.ann)
-  await made.ann.do.load({ track: parts.track, ...unfollowable })
-  await made.clock.runAsync('20 s')
-  return { ...made, ...parts }
-}
 
 test('a clip that the owner plays reaches the other to the frame, and the tap goes with the need', async (t) => {
   const { ann, ben, track, clock, play } = await behindEffect(t, player('Nova'))
@@ -133,48 +106,13 @@ test('recording pauses while the disk has no room', async (t) => {
 
 test('a capture whose upload gave up is offered again', async (t) => {
   const { ann, ben, track, clip, clock, play } = await behindEffect(t, player('Nova'))
-  const hashOnly: FileSync['share'] = async (path, _wanted, ready) => {
-    ready?.({
-      sha256: await sha256File(path),
-      name: basename(path),
-      size: readFileSync(path).length,
-    })
-    throw new Error('gave up')
-  }
-  const share = t.mock.method(FileSync.prototype, 'share', hashOnly)
+  const share = uploadsGiveUp(t)
   await play(ann, 3000)
   share.mock.restore()
   assert.match(JSON.stringify(propsOf(ben, clip)), /"cap-[0-9a-f]{32}\.wav"/)
   assert.equal(scoreOn(ben, track)[0]?.state, 'stale')
   await clock.runAsync('2 min')
   assert.equal(scoreOn(ben, track)[0]?.state, 'current')
-})
-
-test('Render now captures Arrangement and Session clips with nobody playing', async (t) => {
-  const { ann, ben, track, clock } = await behindEffect(t, player('Nova'))
-  const { devices } = ann.session.sync
-  const [scene] = ann.live.set.tree.children('song', 'scene')
-  await ann.do.addClips({ track, props: { view: 'session', scene: scene!.id }, notes: [note(76)] })
-  await clock.runAsync('3 s')
-  const waiting = () =>
-    devices.view().items.map((item) => [item.who, item.arrangement, item.session])
-  assert.deepEqual(waiting(), [[['ben'], 1, 1]])
-  assert.match(await devices.renderNow('master'), /^Nobody here needs/)
-  await ann.do.play({ at: 64 })
-  await clock.runAsync('1 s')
-  assert.match(await devices.renderNow(track), /^Stop the song first/)
-  await ann.do.stop()
-  await clock.runAsync('1 s')
-  assert.match(
-    await clock.finish(devices.renderNow(track)),
-    /^Live rendered .*: its clips reach ben in a moment\.$/,
-  )
-  await clock.runAsync('10 s')
-  assert.deepEqual(waiting(), [[['ben'], 0, 0]], eventsOf(ann))
-  assert.deepEqual(
-    scoreOn(ben, track).map(({ state }) => state),
-    ['current', 'current'],
-  )
 })
 
 test('the notes that reached the Player are shared once they have held, and the owner renders them', async (t) => {
@@ -189,6 +127,19 @@ test('the notes that reached the Player are shared once they have held, and the 
   assert.deepEqual(jobsOf(ann), [1])
   assert.match(JSON.stringify(propsOf(ben, clip)), /"in-[0-9a-f]{32}\.wav"/)
   assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69])
+})
+
+test('notes that were shared once are shared again after an edit was taken back', async (t) => {
+  const { ann, ben, track, clip, clock, play } = await behindEffect(t, owner('Nova'))
+  const heardAfter = async (edit: Promise<unknown>): Promise<number[]> => {
+    await edit
+    await clock.runAsync('3 s')
+    await play(ben, 3000)
+    return pitchesIn(scoreOn(ben, track)[0]?.file)
+  }
+  await play(ben, 3000)
+  assert.deepEqual(await heardAfter(ann.do.notes({ clip, add: [{ props: note(72) }] })), [69, 72])
+  assert.deepEqual(await heardAfter(ann.do.undo()), [69])
 })
 
 test('an instrument inside a rack is rendered with nobody playing', async (t) => {
@@ -239,27 +190,6 @@ test("a drawn macro moves the plug-in's knob inside the rack", async (t) => {
   assert.equal((closed! / open!).toFixed(2), '0.25')
 })
 
-/** Ben lacks an effect behind one of Live's own instruments. */
-async function longClip(
-  t: TestContext,
-  people: { ann: MusicianOptions; cy?: MusicianOptions },
-  length: number,
-) {
-  const made = await song(t, people)
-  const track = await made.ann.do.addTracks({})
-  await made.ann.do.load({ track, device: 'Operator' })
-  const hall = await made.ann.do.load({ track, device: 'Hall', plugin: true })
-  const props = { view: 'arrangement', start: 0, length }
-  const clip = await made.ann.do.addClips({ track, props, notes: [note(69), note(72, length - 1)] })
-  await made.clock.runAsync('20 s')
-  return { ...made, track, hall, clip }
-}
-
-const quiet = (...plugins: string[]): MusicianOptions => ({
-  ...owner(...plugins),
-  session: { render: { warm: false }, capture: { capture: false } },
-})
-
 test('a long clip is recorded dry in passages, and comes back through the effect from one peer', async (t) => {
   const { ann, ben, cy, track, hall, clip, play } = await longClip(
     t,
@@ -281,17 +211,20 @@ test('a long clip is recorded dry in passages, and comes back through the effect
   assert.equal(isArmed(ben, playersOn(ben, track)[0]!.link), false)
 })
 
-test('three failures end the tries until the clip changes', async (t) => {
-  const { ann, ben, track, clip, clock, play } = await longClip(t, { ann: quiet('Hall') }, 4)
+test('three failures end the tries until the plug-in or the clip changes', async (t) => {
+  const { ann, ben, track, hall, clip, clock, play } = await longClip(t, { ann: quiet('Hall') }, 4)
   ann.computer.render.settings.faults = ['crash']
   await play(ben, 4000)
   await clock.runAsync('6 min')
   assert.deepEqual(jobsOf(ann), [3])
+  await ann.do.pickSound({ id: hall, sound: 'Cave' })
+  await clock.runAsync('6 min')
+  assert.deepEqual(jobsOf(ann), [6], 'the recording serves the changed plug-in too')
   ann.computer.render.settings.faults = []
   await ann.do.notes({ clip, add: [{ props: note(74, 2) }] })
   await clock.runAsync('5 s')
   await play(ben, 4000)
-  assert.deepEqual([jobsOf(ann), scoreOn(ben, track)[0]?.state], [[4], 'current'])
+  assert.deepEqual([jobsOf(ann), scoreOn(ben, track)[0]?.state], [[7], 'current'])
 })
 
 test("a bus's plug-in is captured in passages after 15 s without a maker", async (t) => {

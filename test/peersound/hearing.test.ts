@@ -5,6 +5,7 @@ import { scoreText } from '../../app/engine/peersound/index.ts'
 import { band } from '../world/index.ts'
 import type { MusicianOptions } from '../world/index.ts'
 import {
+  madeUpChecks,
   note,
   owner,
   pitchesIn,
@@ -220,4 +221,16 @@ test("a plug-in that Live holds but can't load gets the Player's effect behind i
   assert.equal(told(ben, 'so it plays for nobody').length, 0)
   await clock.runAsync('20 s')
   assert.equal(told(ben, 'so it plays for nobody').length, 1)
+})
+
+test('a peer who will render soon holds back the notice that nobody can, for two minutes', async (t) => {
+  const { ann, ben, clock } = await band(t, { people: { ann: owner('Nova'), ben: {} } })
+  ann.session.sync.render.setContent(
+    madeUpChecks({ rendersHere: () => false, rendersSoon: () => true }),
+  )
+  await synthTrack(ann)
+  await clock.runAsync('115 s')
+  assert.equal(told(ben, 'nobody in the session').length, 0)
+  await clock.runAsync('25 s')
+  assert.equal(told(ben, 'nobody in the session').length, 1)
 })

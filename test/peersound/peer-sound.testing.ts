@@ -1,7 +1,11 @@
 // Bands in which somebody lacks a plug-in, and what their Lives play in its place.
 import assert from 'node:assert/strict'
+import { statSync } from 'node:fs'
+import { basename } from 'node:path'
+import type { TestContext } from 'node:test'
 import type { Props } from '@vantoro/core'
 import type { ContentChecker } from '../../app/engine/peersound/index.ts'
+import { FileSync, sha256File } from '../../app/engine/storage/index.ts'
 import type { ScoredClip } from '../../stand-ins/player/index.ts'
 import { amplitudeAt, readWav } from '../../stand-ins/render/index.ts'
 import type { Musician, MusicianOptions } from '../world/index.ts'
@@ -73,6 +77,15 @@ export const told = ({ problems }: Musician, part: string): string[] =>
   problems
     .filter(({ code, message }) => code.startsWith('plugin_render') && message.includes(part))
     .map(({ message }) => message)
+
+/** Files are hashed and named, but none reaches the relay. */
+export function uploadsGiveUp(t: TestContext) {
+  const hashOnly: FileSync['share'] = async (path, _wanted, ready) => {
+    ready?.({ sha256: await sha256File(path), name: basename(path), size: statSync(path).size })
+    throw new Error('gave up')
+  }
+  return t.mock.method(FileSync.prototype, 'share', hashOnly)
+}
 
 export const madeUpChecks = (own: Partial<ContentChecker>): ContentChecker => ({
   lacks: () => false,

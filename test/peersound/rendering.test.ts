@@ -3,6 +3,7 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { FileSync } from '../../app/engine/storage/index.ts'
 import { readWav } from '../../stand-ins/render/index.ts'
 import { band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
@@ -16,6 +17,7 @@ import {
   scoreOn,
   synthTrack,
   told,
+  uploadsGiveUp,
 } from './peer-sound.testing.ts'
 
 const propsOf = ({ session }: Musician, id: string) => session.client.doc.get(id)!.props
@@ -219,4 +221,21 @@ test('a needed chain is opened ahead, and its renders come from that one instanc
   ann.session.sync.render.setRender(false)
   await clock.runAsync('5 s')
   assert.deepEqual([ann.computer.render.running, ann.session.sync.render.words()], [[], undefined])
+})
+
+test('a render waits for room on the disk, and one whose upload gave up is offered again', async (t) => {
+  const { ann, ben, clock } = await band(t, { people: { ann: owner('Nova'), ben: {} } })
+  const hasRoom = t.mock.method(FileSync.prototype, 'hasRoom', async () => false)
+  const { track } = await synthTrack(ann)
+  await clock.runAsync('20 s')
+  assert.deepEqual(jobsOf(ann), [0])
+  hasRoom.mock.restore()
+  const share = uploadsGiveUp(t)
+  await clock.until(() =>
+    ann.problems.some(({ message }) => message.startsWith('Could not share the render')),
+  )
+  share.mock.restore()
+  assert.equal(scoreOn(ben, track)[0]?.state, 'stale')
+  await clock.runAsync('2 min')
+  assert.deepEqual([jobsOf(ann), scoreOn(ben, track)[0]?.state], [[1], 'current'])
 })

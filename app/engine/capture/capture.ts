@@ -90,7 +90,10 @@ export class Capture {
       ...trackers,
       newObjects: this.newObjects,
       edits: new NodeEdits(scope, { ...trackers, judge, params, shares }),
-      heardFocus: (focus) => shares.song.heardFocus(focus),
+      heardFocus(focus) {
+        shares.song.heardFocus(focus)
+        options.onFocus?.(focus)
+      },
       publishFocus: (focus) => this.presence.publish(focus),
       forget: (liveId, docId) => this.unwatch(liveId, docId),
     })

@@ -6,6 +6,7 @@ import type {
   PluginStateManager,
   PresetManager,
 } from '../context/index.ts'
+import type { LiveFocus } from '../live/index.ts'
 import type { WorkerWords } from './presence/presence.ts'
 import type { Samples } from './samples/samples.ts'
 import type { SettlingOptions } from './sharing/contents-settling.ts'
@@ -52,6 +53,8 @@ export interface CaptureOptions extends SettlingOptions {
   loops?: LoopManager | undefined
   watchWords?: WordsOf<'watch'> | undefined
   resyncWords?: WordsOf<'resync'> | undefined
+  /** Gets every focus that Live reports, also one that came with a command's answer. */
+  onFocus?: (focus: LiveFocus) => void
   contentWords?: WordsOf<'content'> | undefined
   lendWords?: WordsOf<'lend'> | undefined
 }

@@ -1,7 +1,6 @@
 // How a peer who lacks a plug-in hears it all the same: rendered or captured by those who have it, and
 // played in its place by the Player.
 export * from './messages/index.ts'
-export { tidyOutputs } from './old-files.ts'
 export type * from './plugin-render/ports.ts'
 export { CommandChannel } from './passes/command-channel.ts'
 export { PassLoop } from './passes/pass-loop.ts'

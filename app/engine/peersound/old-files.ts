@@ -2,8 +2,8 @@
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 
-const OUTPUT_KEPT_MS = 7 * 24 * 3_600_000
-const PART_MS = 600_000
+const OUTPUT_KEEP_MS = 7 * 24 * 3_600_000
+const PART_KEEP_MS = 600_000
 
 export function namesIn(dir: string): string[] {
   try {
@@ -17,13 +17,13 @@ export function removeOlder(dir: string, now: number, keptMs: (name: string) => 
   for (const name of namesIn(dir)) {
     const path = join(dir, name)
     try {
-      if (now - statSync(path).mtimeMs > keptMs(name)) rmSync(path, { recursive: true })
+      if (now - statSync(path).mtimeMs > keptMs(name)) rmSync(path)
     } catch {
-      // In use or gone: the next run looks again.
+      // A folder stays. A file is in use or gone: the next run looks again.
     }
   }
 }
 
 /** For a folder of made sounds. */
 export const tidyOutputs = (dir: string, now: number): void =>
-  removeOlder(dir, now, (name) => (name.endsWith('.part') ? PART_MS : OUTPUT_KEPT_MS))
+  removeOlder(dir, now, (name) => (name.endsWith('.part') ? PART_KEEP_MS : OUTPUT_KEEP_MS))

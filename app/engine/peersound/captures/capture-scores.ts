@@ -1,6 +1,7 @@
 // The score of a stand-in that plays what others captured or made.
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { keptCapture } from '../../render/index.ts'
 import { RenderFiles } from '../plugin-render/hearing/render-files.ts'
@@ -18,6 +19,8 @@ import type { CaptureScope } from './scope.ts'
 
 /** A line's tempo map reaches so far past the clip's end. */
 const RING_SECONDS = 8
+/** A Player may still read a joined file so long after its score stopped naming it. */
+const JOINED_KEEP_MS = 60_000
 
 interface PassageHere {
   ref: PassageRef
@@ -27,6 +30,8 @@ interface PassageHere {
 export class CaptureScores {
   private readonly scope: CaptureScope
   private readonly files: RenderFiles
+  /** By unit: the joined files of its scores, and when each was last named. */
+  private readonly joined = new Map<string, Map<string, number>>()
 
   constructor(scope: CaptureScope) {
     this.scope = scope
@@ -79,6 +84,7 @@ export class CaptureScores {
         byPosition: followsPosition || old !== undefined,
       })
     }
+    await this.removeOldJoined(unitId, lines)
     const peers = otherEditors(ctx)
     const makers = new Set([
       ...peersListing(peers, 'live', unitId),
@@ -94,6 +100,21 @@ export class CaptureScores {
       makers: [...makers].map(({ name }) => name),
       waiting,
       frozen: doc.get(trackId)?.props.frozen === true,
+    }
+  }
+
+  /** Each passage that arrives makes a new file of all before it: one playing of a song would leave gigabytes. */
+  private async removeOldJoined(unitId: string, lines: readonly ScoreClip[]): Promise<void> {
+    const { ctx, dir } = this.scope
+    const now = ctx.clock.monotonic()
+    const named = this.joined.get(unitId) ?? new Map<string, number>()
+    this.joined.set(unitId, named)
+    for (const { file } of lines) if (file.startsWith(join(dir, 'run-'))) named.set(file, now)
+    for (const [path, at] of named) {
+      if (now - at < JOINED_KEEP_MS) continue
+      named.delete(path)
+      const isShared = [...this.joined.values()].some((others) => others.has(path))
+      if (!isShared) await rm(path, { force: true }).catch(() => {})
     }
   }
 

@@ -15,8 +15,7 @@ export function placeOf(
 ): ClipSlice['where'] | undefined {
   const arr = arrangementStart(clip)
   if (arr !== undefined) return { arr }
-  const slot =
-    shadow.orders.get('scenes')?.indexOf(ids.toLive(textProp(clip, 'scene') ?? '') ?? '') ?? -1
+  const slot = shadow.orders.get('scenes')?.indexOf(ids.toLive(textProp(clip, 'scene') ?? '')) ?? -1
   return slot < 0 ? undefined : { slot }
 }
 

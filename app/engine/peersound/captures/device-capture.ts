@@ -4,7 +4,16 @@ import { join } from 'node:path'
 import { messageOf } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
-import { liveCaptureReady, liveCaptureVst2Ready, livePlayerDryReady } from '../../live/index.ts'
+import {
+  liveCaptureBusesReady,
+  liveCaptureReady,
+  liveCaptureVst2Ready,
+  livePlayerAnywhereReady,
+  livePlayerBusesReady,
+  livePlayerDryReady,
+  livePlayerFxRecordsReady,
+} from '../../live/index.ts'
+import type { LiveFocus } from '../../live/index.ts'
 import { keptCapture, stepOf } from '../../render/index.ts'
 import { tidyOutputs } from '../old-files.ts'
 import { CommandChannel } from '../passes/command-channel.ts'
@@ -108,10 +117,7 @@ export class DeviceCapture implements LimitedAudio {
         loop.schedule()
       }),
       client.on('peers', () => loop.schedule()),
-      bridge.on('changes', ({ focus }) => {
-        if (focus) this.transportIs(focus.playing === true || focus.recording === true)
-        loop.schedule()
-      }),
+      bridge.on('changes', () => loop.schedule()),
       bridge.on('player', (update) => this.recorders.onPlayer(update)),
       bridge.on('connected', () => this.paired()),
       bridge.on('disconnected', () => loop.schedule(0)),
@@ -145,6 +151,14 @@ export class DeviceCapture implements LimitedAudio {
   setContent(content: Pick<ContentChecker, 'lacks'>): void {
     this.selection.content = content
     this.scope.loop.schedule(0)
+  }
+
+  /** Live tells its focus in pushed changes, in answers to commands and in the snapshot of a pairing. */
+  onFocus(focus: LiveFocus): void {
+    const playing = focus.playing === true || focus.recording === true
+    const soon = this.scope.ctx.clock.monotonic() + LAST_CHUNK_MS
+    this.rollsUntil = playing ? Infinity : Math.min(this.rollsUntil, soon)
+    this.waiting.setPlaying(playing)
   }
 
   words(): CaptureWords {
@@ -207,16 +221,6 @@ export class DeviceCapture implements LimitedAudio {
     this.scope.loop.schedule(0)
   }
 
-  private transportIs(playing: boolean): void {
-    const soon = this.scope.ctx.clock.monotonic() + LAST_CHUNK_MS
-    this.rollsUntil = playing ? Infinity : Math.min(this.rollsUntil, soon)
-    this.waiting.setPlaying(playing)
-  }
-
-  private offers(feature: string): boolean {
-    return this.scope.ctx.bridge.welcome?.features.includes(feature) === true
-  }
-
   private gates(paired: boolean): Gates {
     const {
       client,
@@ -230,9 +234,9 @@ export class DeviceCapture implements LimitedAudio {
       taps,
       vst2: taps && liveCaptureVst2Ready(welcome),
       dry: edits && livePlayerDryReady(welcome),
-      anywhere: this.offers('player-anywhere'),
-      buses: this.offers('player-buses'),
-      busTaps: taps && this.offers('capture-buses'),
+      anywhere: livePlayerAnywhereReady(welcome),
+      buses: livePlayerBusesReady(welcome),
+      busTaps: taps && liveCaptureBusesReady(welcome),
     }
   }
 
@@ -246,7 +250,7 @@ export class DeviceCapture implements LimitedAudio {
     const dry = this.dryPlaces(gates.dry ? hooks.dryPlaces() : [], selected)
     if (selected.wanted.size + dry.size > 0) await this.lookAtDisk()
     if (!loop.started) return
-    const ownRecorders = gates.dry && this.offers('fx-records')
+    const ownRecorders = gates.dry && livePlayerFxRecordsReady(ctx.bridge.welcome)
     await recorders.keepUp({
       taps: selected.wanted,
       dry,
@@ -306,7 +310,7 @@ export class DeviceCapture implements LimitedAudio {
       const { trackId } = tap
       if (!loop.started) return
       if (toCut.has(trackId)) {
-        await this.cutter.cut(tap, ctx.clock.monotonic() < this.rollsUntil)
+        await this.cutter.cutTap(tap, ctx.clock.monotonic() < this.rollsUntil)
         continue
       }
       let why = "its chain isn't one whose sound can be captured"

@@ -49,7 +49,7 @@ export class Recorders {
   private readonly statusSince = new Map<string, number>()
   private readonly scope: CaptureScope
   private readonly folders: TapFolders
-  private readonly selection: Pick<Selection, 'busReasons' | 'tellRefused'>
+  private readonly selection: Pick<Selection, 'busReasons' | 'tellUncapturable'>
   private putting = false
 
   constructor(scope: CaptureScope, folders: TapFolders, selection: Recorders['selection']) {
@@ -78,12 +78,15 @@ export class Recorders {
       (kind === 'dry' && (event === 'removed' || event === 'gone'))
     ) {
       // By link first: Live names a tap inside a rack only by the rack.
-      const byLink = [...this.kept.values()].find((tap) => tap.link === link && !tap.dry?.own)
+      const linked = this.holdersOf(link).filter(({ dry }) => !dry?.own)
+      const trackId = this.scope.ctx.ids.toDoc(id)
+      const byLink = linked.find((tap) => tap.trackId === trackId) ?? linked[0]
       const place = byLink ?? (isTap ? this.placeOf(id, after) : undefined)
       if (!place) return
       const key = tapKey(place)
-      this.folders.disarm(this.kept.get(key)?.link ?? link)
+      const had = this.kept.get(key)?.link ?? link
       this.kept.delete(key)
+      this.release(had)
       if (event === 'removed' && !undone) this.declined.add(key)
       if (isTap && !undone)
         this.scope.notices.info(`tap-deleted:${key}`, place.deviceId, deletedText)
@@ -133,15 +136,29 @@ export class Recorders {
     if (hasAny) await this.send({ op: 'droptaps' })
   }
 
-  private placeOf(trackInLive: string, afterInLive: string): TapPlace | undefined {
+  private placeOf(trackInLive: string, afterInLive: string): TapPlace {
     const { ids } = this.scope.ctx
-    const [trackId, deviceId] = [ids.toDoc(trackInLive), ids.toDoc(afterInLive)]
-    return trackId && deviceId ? { trackId, deviceId } : undefined
+    return { trackId: ids.toDoc(trackInLive), deviceId: ids.toDoc(afterInLive) }
+  }
+
+  /** More than one after Live copied a tap along with its track. */
+  private holdersOf(link: number): CaptureTap[] {
+    return [...this.kept.values()].filter((tap) => tap.link === link)
+  }
+
+  /** A tap that still has the link is put again, as Live may have removed it with its copy. */
+  private release(link: number): void {
+    this.folders.disarm(link)
+    for (const tap of this.holdersOf(link)) {
+      delete tap.needAt
+      tap.paused = true
+      this.scope.loop.schedule(0)
+    }
   }
 
   private found(track: string, after: string, link: number): void {
     const place = this.placeOf(track, after)
-    if (!place || [...this.kept.values()].some((tap) => tap.link === link)) return
+    if (this.holdersOf(link).some(({ trackId }) => trackId === place.trackId)) return
     const tap = this.kept.get(tapKey(place))
     if (tap) this.relink(tap, link)
     else this.kept.set(tapKey(place), { ...place, link })
@@ -169,7 +186,7 @@ export class Recorders {
     const { trackId, node: deviceId, after, last, fx } = place
     const before = this.kept.get(key)
     if (before && !before.dry) return
-    const own = ownRecorders && this.recordsItself(key, fx)
+    const own = ownRecorders && this.ownRecorder(key, fx)
     if (own === undefined) return
     if (before && before.dry?.own === own) return own ? this.relink(before, fx) : undefined
     if (before) await this.unplace(before)
@@ -178,7 +195,7 @@ export class Recorders {
     let link: number | undefined = fx
     if (!own) {
       if (!this.mayPut({ trackId, deviceId })) return
-      const spot = after === null ? { first: true as const } : this.spotAfter(after)
+      const spot = after === null ? { first: true as const } : playerPlace(ctx, after)
       const command = { kind: 'dry', ...sessionNames(ctx.client.doc, trackId), ...spot } as const
       link = await this.put({ trackId, deviceId }, command, undefined, (result) =>
         journal.event(
@@ -195,7 +212,7 @@ export class Recorders {
   }
 
   /** Undefined while the effect's status file is waited for. */
-  private recordsItself(key: string, link: number): boolean | undefined {
+  private ownRecorder(key: string, link: number): boolean | undefined {
     const { ctx, loop, timings } = this.scope
     const records = this.folders.fxRecords(link)
     if (records !== undefined) this.statusSince.delete(key)
@@ -211,12 +228,12 @@ export class Recorders {
     const key = tapKey(place)
     const link = await this.put(
       place,
-      { kind: 'tap', ...this.spotAfter(device) },
+      { kind: 'tap', ...playerPlace(ctx, device) },
       had,
       (result) => {
         journal.event(`${where(device)}: the helper didn't capture it: ${failureText(result)}`)
-        if (result?.code === 'unsupported') this.selection.tellRefused(device, 'format')
-        else if (result?.code === 'no_routine') this.selection.tellRefused(device, 'helper')
+        if (result?.code === 'unsupported') this.selection.tellUncapturable(device, 'format')
+        else if (result?.code === 'no_routine') this.selection.tellUncapturable(device, 'helper')
         else {
           const text =
             "the helper didn't capture a plug-in's sound: it is asked again later, or when the track changes"
@@ -225,19 +242,14 @@ export class Recorders {
       },
     )
     if (link === undefined) return
-    if (had && had !== link) this.folders.disarm(had)
     this.kept.set(key, { ...place, link, needAt: ctx.clock.monotonic() })
+    if (had && had !== link) this.release(had)
     ctx.log.info("the helper captures a plug-in's sound for the others", { track, device, link })
     journal.event(`${where(device)}: the helper captures it (link ${link})`)
     if (hooks.fromNotes(device)) return
     notices.info(`tap-for:${key}`, device, (at) =>
       tapText(at, needersOf(ctx, device), this.selection.busReasons.get(key)),
     )
-  }
-
-  private spotAfter(unitId: string): Pick<PlayerCommand, 'after' | 'inner' | 'key'> {
-    const { after = unitId, ...spot } = playerPlace(this.scope.ctx, unitId)
-    return { after, ...spot }
   }
 
   /** Returns the link that the Player really has. `failed` hears of the first failure in each state. */
@@ -250,7 +262,10 @@ export class Recorders {
     const { ctx, loop, timings } = this.scope
     const key = tapKey(place)
     const inUse = [...this.kept.values(), ...(ctx.bridge.welcome?.player?.players ?? [])]
-    const link = had || this.folders.newLink(new Set(inUse.map((player) => Number(player.link))))
+    const isOwn = had && this.holdersOf(had).length === 1
+    const link = isOwn
+      ? had
+      : this.folders.newLink(new Set(inUse.map((player) => Number(player.link))))
     const retry = this.retrying.delete(key) && { retry: true as const }
     this.putting = true
     const result = await this.send({
@@ -299,13 +314,13 @@ export class Recorders {
   }
 
   private liveId({ trackId }: TapPlace): string {
-    return this.scope.ctx.ids.toLive(trackId) ?? trackId
+    return this.scope.ctx.ids.toLive(trackId)
   }
 
   private async unplace(tap: CaptureTap): Promise<void> {
     const { link, dry } = tap
-    this.folders.disarm(link)
     this.kept.delete(tapKey(tap))
+    this.release(link)
     if (!dry?.own)
       await this.send({ op: 'remove', id: this.liveId(tap), kind: dry ? 'dry' : 'tap', link })
   }

@@ -90,7 +90,7 @@ export class RenderNow {
     this.rendering = true
     this.publish()
     const result = await this.recorders.send(
-      { op: 'render', id: ctx.ids.toLive(trackId) ?? trackId },
+      { op: 'render', id: ctx.ids.toLive(trackId) },
       RENDER_TIMEOUT_MS,
     )
     this.rendering = false

@@ -13,21 +13,29 @@ import { peersListing } from '../render-words.ts'
 const EVENTS_KEPT = 200
 const MOST_DECIDED = 4000
 
+/** How long a tap stays after the last pass that wanted it. */
+const KEEP_TAP_MS = 60_000
+/** How often an arm file is written again. */
+const ARM_MS = 30_000
+/** How long a collaborator's edit may take to be in this Live. */
+const STEADY_MS = 500
+const CHUNK_KEEP_MS = 180_000
+const PUT_RETRY_MS = 30_000
+/** How long nobody must make a bus plug-in's sound outside Live before it is captured. */
+const UNMADE_MS = 15_000
+/** The wait for the Player's effect to say whether it records. */
+const FX_WORD_MS = 15_000
+
 export const CAPTURE_TIMINGS = {
   evalMs: 300,
   beatMs: 2000,
-  /** How long a tap stays after the last pass that wanted it. */
-  keepMs: 60_000,
-  /** How often an arm file is written again. */
-  armMs: 30_000,
-  /** How long a collaborator's edit may take to be in this Live. */
-  steadyMs: 500,
-  chunkKeepMs: 180_000,
-  putRetryMs: 30_000,
-  /** How long nobody must make a bus plug-in's sound outside Live before it is captured. */
-  unmadeMs: 15_000,
-  /** The wait for the Player's effect to say whether it records. */
-  fxWordMs: 15_000,
+  keepMs: KEEP_TAP_MS,
+  armMs: ARM_MS,
+  steadyMs: STEADY_MS,
+  chunkKeepMs: CHUNK_KEEP_MS,
+  putRetryMs: PUT_RETRY_MS,
+  unmadeMs: UNMADE_MS,
+  fxWordMs: FX_WORD_MS,
 }
 
 export interface DeviceCaptureOptions extends Partial<typeof CAPTURE_TIMINGS> {

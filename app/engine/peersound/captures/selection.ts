@@ -72,7 +72,7 @@ export class Selection {
       if (bus ? (gates.dry && gates.buses) || gates.busTaps : gates.taps || gates.dry)
         selected.toCut.set(trackId, chain)
       if (!(bus ? gates.busTaps : gates.sharing)) continue
-      const units = bus ? this.onBus(chain, needed, gates) : this.onTrack(chain, needed, gates)
+      const units = bus ? this.wantOnBus(chain, needed, gates) : this.onTrack(chain, needed, gates)
       for (const { deviceId } of units) {
         selected.live.push(deviceId)
         if (needed.has(deviceId))
@@ -83,7 +83,7 @@ export class Selection {
     return selected
   }
 
-  tellRefused(unitId: string, why: Refusal): void {
+  tellUncapturable(unitId: string, why: Refusal): void {
     const { ctx, notices } = this.scope
     if (why === 'unknown') return
     notices.info(`capture-refused:${why}:${unitId}`, unitId, (where) =>
@@ -127,7 +127,7 @@ export class Selection {
     return this.playing(chain).filter(({ deviceId }, m) => {
       if (m < first) return false
       const isRendered =
-        render.pluginRenderable(chain, m, doc) && !this.isInexact(trackId, deviceId)
+        render.pluginRenderable(chain, m, doc) && !this.exactWants(trackId, deviceId)
       return (
         (!isRendered || this.forced?.(trackId, deviceId)) && this.accepts(deviceId, needed, gates)
       )
@@ -135,7 +135,7 @@ export class Selection {
   }
 
   /** Some clip renders inexactly at or before the plug-in. */
-  private isInexact(trackId: string, unitId: string): boolean {
+  private exactWants(trackId: string, unitId: string): boolean {
     const { chain, clips } = this.scope.model.rendersOf(this.scope.ctx.client.doc, trackId)
     const m =
       chain.kind === 'ok' ? chain.plugins.findIndex(({ deviceId }) => deviceId === unitId) : -1
@@ -143,12 +143,12 @@ export class Selection {
   }
 
   private accepts(unitId: string, needed: ReadonlySet<string>, gates: Gates): boolean {
-    const why = this.refusalOf(unitId, gates)
-    if (why && needed.has(unitId)) this.tellRefused(unitId, why)
+    const why = this.uncapturable(unitId, gates)
+    if (why && needed.has(unitId)) this.tellUncapturable(unitId, why)
     return !why
   }
 
-  private refusalOf(unitId: string, { taps, vst2 }: Gates): Refusal | undefined {
+  private uncapturable(unitId: string, { taps, vst2 }: Gates): Refusal | undefined {
     const { doc } = this.scope.ctx.client
     const [device, inner] = [doc.get(unitId), render.innerOf(doc, unitId)]
     if (device ? device.props.className !== render.PLUGIN_CLASS : inner?.arrives) return 'format'
@@ -158,7 +158,7 @@ export class Selection {
     return taps ? undefined : 'helper'
   }
 
-  private onBus(chain: OkLiveChain, needed: ReadonlySet<string>, gates: Gates): ChainUnit[] {
+  private wantOnBus(chain: OkLiveChain, needed: ReadonlySet<string>, gates: Gates): ChainUnit[] {
     const { journal, where } = this.scope
     const { trackId } = chain
     const chosen: ChainUnit[] = []

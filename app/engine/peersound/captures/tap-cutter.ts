@@ -106,7 +106,7 @@ export class TapCutter {
   }
 
   /** `rolling`: the song plays, or its last chunk may not be written yet. */
-  async cut(tap: CaptureTap, rolling: boolean): Promise<void> {
+  async cutTap(tap: CaptureTap, rolling: boolean): Promise<void> {
     const { ctx } = this.scope
     const key = tapKey(tap)
     this.sharer.adopt(tap)

@@ -31,6 +31,7 @@ export interface TapChunk {
 export class TapFolders {
   private readonly scope: CaptureScope
   private readonly scores: PlayerScores
+  private lastFolder: string | undefined
 
   constructor(scope: CaptureScope) {
     this.scope = scope
@@ -140,8 +141,6 @@ export class TapFolders {
     removeChunk(dir, name)
     return skip(`is damaged (${size} bytes, ${expected} written: a disk that filled up?): not used`)
   }
-
-  private lastFolder: string | undefined
 
   /** Kept while Live is away: its arm files must still be deleted. */
   private get folder(): string | undefined {

@@ -7,6 +7,7 @@ import { announce } from '../../capture/index.ts'
 import { WHOLE_JOB, arrangementStart, captureKeys, jobText, withTempo } from '../../render/index.ts'
 import type { JobPlugin, RenderClip, RenderResult } from '../../render/index.ts'
 import { wroteWhole } from '../../storage/index.ts'
+import { jobPlugin } from '../plugin-render/making/jobs.ts'
 import { counted, setCapture, shortSig, stepsAt } from '../sound/clip-captures.ts'
 import { wavRate } from '../sound/wav.ts'
 import { isWholeWav } from '../whole-wav.ts'
@@ -59,13 +60,7 @@ export class EffectJobs {
     for (const plugin of lead.used) {
       const found = await deps.fileFor(plugin)
       if (!found) throw new Error(`${plugin.name} isn't installed here`)
-      const statePath = await this.scope.local(plugin.state)
-      plugins.push({
-        format: plugin.format,
-        classId: found.classId,
-        module: found.module,
-        statePath,
-      })
+      plugins.push(jobPlugin(plugin, found, await this.scope.local(plugin.state)))
     }
     const { sigNum, sigDen, tempoMap, sigMap, loop = null } = model.songTimeOf(ctx.client.doc)
     const exact = lead.exact && { tempoMap, sigMap, loop }

@@ -176,7 +176,7 @@ export class EffectRenders {
     const jobKey = ({ deviceId, used, exact }: EffectWork): string =>
       [deviceId, used.map((plugin) => plugin.deviceId), Boolean(exact)].join('|')
     for (const group of grouped(plan.whole, jobKey)) if (loop.started) await this.jobs.make(group)
-    for (const work of plan.passages) await this.passages.make(work)
+    for (const work of plan.passages) await this.passages.makePassages(work)
     const notes = [...plan.notes.values()].flatMap((works) => works ?? [])
     for (const group of grouped(notes, ({ deviceId }) => deviceId)) await this.jobs.makeNotes(group)
   }
@@ -225,7 +225,7 @@ export class EffectRenders {
     if (when === 'soon') soon.push(deviceId)
     if (when !== 'now') return undefined
     if (!scope.isElected(deviceId)) return []
-    return way ? noteWorks.insideRack(chain, plugin, way) : noteWorks.heard(chain, plugin)
+    return way ? noteWorks.insideRack(chain, plugin, way) : noteWorks.notesInFor(chain, plugin)
   }
 
   /** The effects in a row up to unit `m` that can be rendered here, or are switched off. */

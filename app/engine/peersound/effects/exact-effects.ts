@@ -8,11 +8,11 @@ import type {
   EffectExact,
   InnerTargets,
   JobClipExact,
-  KnobCurve,
   LiveClipRenders,
   OkLiveChain,
 } from '../../render/index.ts'
 import { presetXml } from '../../sets/index.ts'
+import { jobParams } from '../plugin-render/making/jobs.ts'
 import { innerTargets } from '../rack-knobs/inner-targets.ts'
 import type { InnerPlace } from '../rack-knobs/inner-targets.ts'
 import { rackKnobs } from '../rack-knobs/rack-knobs.ts'
@@ -36,15 +36,6 @@ export const lostPlugin = (
       parts.drives[units.findIndex((unit) => unit.deviceId === deviceId)] &&
       !params.some((curve) => curve.deviceId === deviceId),
   )
-
-export const jobParams = (
-  params: readonly KnobCurve[],
-  used: readonly ChainPlugin[],
-): JobClipExact['params'] =>
-  params.flatMap(({ deviceId, ...curve }) => {
-    const plug = used.findIndex((plugin) => plugin.deviceId === deviceId)
-    return plug < 0 ? [] : [{ plug, ...curve }]
-  })
 
 export function parameterNames({ props: { params } }: DocNode): string[] | undefined {
   if (!Array.isArray(params)) return undefined

@@ -15,11 +15,12 @@ import type {
   OkLiveChain,
 } from '../../render/index.ts'
 import { arrivalOf, heardDuration, readNotesIn } from '../notes-in/notes-log.ts'
+import { jobParams } from '../plugin-render/making/jobs.ts'
 import { SELECTOR } from '../rack-knobs/inner-targets.ts'
 import { isWaiting, stepsAt } from '../sound/clip-captures.ts'
 import type { ClipStep } from '../sound/clip-captures.ts'
 import type { NoteWork } from './effect-jobs.ts'
-import { jobParams, parameterNames } from './exact-effects.ts'
+import { parameterNames } from './exact-effects.ts'
 import type { ExactEffects } from './exact-effects.ts'
 import type { EffectScope } from './scope.ts'
 
@@ -157,7 +158,7 @@ export class NoteWorks {
       })
   }
 
-  async heard(chain: OkLiveChain, plugin: ChainPlugin): Promise<NoteWork[]> {
+  async notesInFor(chain: OkLiveChain, plugin: ChainPlugin): Promise<NoteWork[]> {
     const { scope } = this
     const { ctx, model } = scope
     const [{ trackId }, { deviceId }] = [chain, plugin]

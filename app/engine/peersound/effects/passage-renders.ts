@@ -91,7 +91,7 @@ export class PassageRenders {
     )
   }
 
-  async make(work: PassageWork): Promise<void> {
+  async makePassages(work: PassageWork): Promise<void> {
     const { scope } = this
     const { one, deviceId, sig } = work
     for (const run of runsOfPassages(work.toMake).slice(0, MAX_JOB_CLIPS)) {
@@ -155,7 +155,7 @@ export class PassageRenders {
       if (!passage || end > made.frames.length || end <= at)
         throw new Error('the sound made is shorter than the recording')
       const sound = { rate: made.rate, frames: made.frames.subarray(at, end) }
-      await this.share(work, passage, sound, Math.min(LEAD_IN_PASSAGES, runIn + i))
+      await this.sharePassage(work, passage, sound, Math.min(LEAD_IN_PASSAGES, runIn + i))
       at = end
     }
   }
@@ -176,7 +176,7 @@ export class PassageRenders {
     }
   }
 
-  private async share(
+  private async sharePassage(
     work: PassageWork,
     passage: Passage,
     sound: Sound,

@@ -42,6 +42,14 @@ export interface NotesInDeps {
   players: () => readonly NotePlayer[]
 }
 
+/** A clip's arrival signature, as long as it holds: one that comes back after an undo is shared again. */
+interface Arrival {
+  sig: string
+  since: number
+  /** Its notes are shared, or being shared. */
+  shared: boolean
+}
+
 const notesInName = (sig: string): string => `notesin-${sig.slice(0, 24)}.json`
 
 export class NotesIn {
@@ -50,12 +58,10 @@ export class NotesIn {
   private readonly options: NotesInOptions
   private readonly loop: PassLoop
   /** By clip. */
-  private readonly arrivals = new Map<string, { sig: string; since: number }>()
+  private readonly arrivals = new Map<string, Arrival>()
   /** By track. */
   private readonly cleanSince = new Map<string, number>()
   private readonly logs = new Map<number, { stamp: string; runs: NotesRun[] }>()
-  /** Clips with the signature under which they are, or are being, shared. */
-  private readonly shared = new Set<string>()
   private lastFailure: { error: string; at: number } | undefined
 
   constructor(ctx: SyncContext, deps: NotesInDeps, options: NotesInOptions = {}) {
@@ -116,10 +122,12 @@ export class NotesIn {
       if (start === undefined || isMuted(clip) || (chain.first === 0 && !clipHasGroove(clip)))
         continue
       const { key, sig } = arrivalOf(chain, one, clips)
-      if (this.arrivals.get(clip.id)?.sig !== sig) this.arrivals.set(clip.id, { sig, since: now })
+      if (this.arrivals.get(clip.id)?.sig !== sig)
+        this.arrivals.set(clip.id, { sig, since: now, shared: false })
+      const arrival = this.arrivals.get(clip.id)!
       const isDone = stepOf(one, instrumentId)?.current || keptCapture(clip, key)?.sig === sig
-      if (isDone || this.shared.has(`${clip.id}|${sig}`) || cleanSince === undefined) continue
-      const since = Math.max(this.arrivals.get(clip.id)!.since, cleanSince) + heldMs
+      if (isDone || arrival.shared || cleanSince === undefined) continue
+      const since = Math.max(arrival.since, cleanSince) + heldMs
       const end = start + one.playback.length
       runs ??= this.runsOf(link).toReversed()
       for (const run of runs) {
@@ -127,7 +135,7 @@ export class NotesIn {
           (wallAt(run, start) ?? -Infinity) >= since && (wallAt(run, end) ?? now) <= now - heldMs
         const notes = isSteady && notesOfSpan(run, start, end)
         if (!notes) continue
-        void this.share(trackId, clip.id, sig, notes, timing.tempo)
+        void this.share(trackId, clip.id, arrival, notes, timing.tempo)
         break
       }
     }
@@ -168,25 +176,28 @@ export class NotesIn {
   private async share(
     trackId: string,
     clipId: string,
-    sig: string,
+    arrival: Arrival,
     notes: ExactNote[],
     tempo: number,
   ): Promise<void> {
     const { ctx, loop } = this
     const { files, model, dir } = this.deps
     if (!files) return
-    const mark = `${clipId}|${sig}`
+    const { sig } = arrival
     const path = join(dir, notesInName(sig))
-    this.shared.add(mark)
+    arrival.shared = true
     const ref =
       (await this.write(path, notes)) &&
       (await announce(files, path, () => loop.started).announced.catch(() => undefined))
     if (!loop.started) return
     const { chain, clips } = model.liveRendersOf(ctx.client.doc, trackId)
     const one = clips.find(({ clip }) => clip.id === clipId)
-    const arrival = one && chain.kind === 'ok' ? arrivalOf(chain, one, clips) : undefined
-    if (!ref || arrival?.sig !== sig) return void this.shared.delete(mark)
-    setCapture(ctx, clipId, arrival.key, withTempo(ref, tempo), sig)
+    const now = one && chain.kind === 'ok' ? arrivalOf(chain, one, clips) : undefined
+    if (!ref || now?.sig !== sig) {
+      arrival.shared = false
+      return
+    }
+    setCapture(ctx, clipId, now.key, withTempo(ref, tempo), sig)
     ctx.log.info('the notes that came in shared', {
       clip: clipId,
       notes: notes.length,

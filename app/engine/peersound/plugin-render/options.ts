@@ -2,6 +2,12 @@
 import type { PluginCatalog, RenderProgram, WarmSettings } from '../../render/index.ts'
 import type { LivePlugins } from '../../setup/index.ts'
 
+/** How long, for each rank, a backup leaves a step to those before it. */
+const FAILOVER_MS = 90_000
+/** The waits before the person is told to rescan, and that nobody gave a plug-in's sound. */
+const RESCAN_NOTICE_MS = 180_000
+const SOUNDLESS_GRACE_MS = 60_000
+
 export const TIMINGS = {
   /** How long a step's stale clips must stay the same before it is rendered. */
   settleMs: 2500,
@@ -10,12 +16,11 @@ export const TIMINGS = {
   beatMs: 5000,
   /** The first wait after a failed render. */
   retryMs: 30_000,
-  /** How long, for each rank, a backup leaves a step to those before it. */
-  failoverMs: 90_000,
-  /** The waits before the person is told to rescan, that nobody renders, that nobody gave a sound. */
-  rescanNoticeMs: 180_000,
+  failoverMs: FAILOVER_MS,
+  rescanNoticeMs: RESCAN_NOTICE_MS,
+  /** The wait before the person is told that nobody renders. */
   nobodyGraceMs: 8000,
-  soundlessGraceMs: 60_000,
+  soundlessGraceMs: SOUNDLESS_GRACE_MS,
 }
 
 export type Timings = typeof TIMINGS

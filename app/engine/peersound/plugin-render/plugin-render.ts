@@ -126,7 +126,7 @@ export class PluginRender {
   /** Live was paired with the document. */
   paired(): void {
     this.hearing.paired()
-    void this.list.tidy()
+    void this.list.tidyLive()
     this.loop.schedule(0)
   }
 

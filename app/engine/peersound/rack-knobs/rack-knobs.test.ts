@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { globSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import { presetXml } from '../../sets/index.ts'
 import { innerTargets } from './inner-targets.ts'
@@ -81,16 +81,29 @@ const REAL = process.env.LIVE_FILES ?? ''
 test(
   'the racks that real Lives saved are read',
   { skip: REAL === '' && 'LIVE_FILES names no folder' },
-  (t) => {
-    const files = globSync(join(REAL, '**/*.adg'))
-    const entries = files.flatMap((file) => [...rackKnobs(presetXml(readFileSync(file)))])
-    const mappings = entries.flatMap(([, { macros = [] }]) => macros)
-    t.diagnostic(
-      `${files.length} racks, ${entries.length} entries, ${mappings.length} macro mappings`,
-    )
-    assert.ok(entries.length > 0)
-    for (const [path] of entries) assert.match(path, /^r?\d+\.\d+(\.r?\d+\.\d+)*$/)
-    for (const { index, outer, min, max } of mappings)
-      assert.ok(index < 16 && outer < 16 && Number.isFinite(min + max))
+  () => {
+    const found = globSync(join(REAL, '**/*.adg'))
+      .sort()
+      .flatMap((file) =>
+        [...rackKnobs(presetXml(readFileSync(file)))].map(([path, { knobs, macros = [] }]) => {
+          const moves = macros.map(
+            ({ outer, index, min, max }) => `${outer}>${index}:${min}-${max}`,
+          )
+          const shown = knobs.length > 0 ? [knobs.length, knobs[0]!.id, knobs.at(-1)!.id] : []
+          return [basename(file, '.adg'), path, ...shown, ...moves].join(' ')
+        }),
+      )
+    // Read with an ordinary XML parser: how many knobs are shown, with the first and the last id.
+    assert.deepEqual(found, [
+      '11.3-four-vst3 0.0',
+      '11.3-four-vst3 0.1 38 48 1636',
+      '11.3-four-vst3 0.2 13 720135338 887087884',
+      '11.3-four-vst3 0.3 13 720135338 887087884',
+      '11.3-nested-effect-racks 0.0 0>0:0-127 1>1:0-127 2>2:0-127',
+      '11.3-nested-with-vst2-and-vst3 0.2.0.1 7 212399277 163560644',
+      '11.3-nested-with-vst2-and-vst3 0.2.0.6.0.0 37 0 36',
+      '11.3-vst2-vocoder-shifter 0.0 1 36 36',
+      '11.3-vst3-and-max-instrument 0.5 18 2004703496 783923006',
+    ])
   },
 )

@@ -2,8 +2,8 @@
 import { existsSync } from 'node:fs'
 import { mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Computer } from '../../live/index.ts'
-import { clamp } from '../../render/index.ts'
 import { wroteWhole } from '../../storage/index.ts'
 
 export const WAV_HEADER = 44
@@ -29,12 +29,18 @@ export function joinFrames(parts: readonly Float32Array[]): Float32Array {
   return joined
 }
 
-/** 24-bit integers, or floats when those would clip. */
-export function wavFile(frames: Float32Array, rate: number): Buffer {
-  const isFloat = frames.some((sample) => Math.abs(sample) > 1)
+/** Samples converted between two turns of the event loop. */
+const BLOCK = 2 ** 17
+
+function wouldClip(samples: Float32Array): boolean {
+  for (let i = 0; i < samples.length; i++) if (Math.abs(samples[i]!) > 1) return true
+  return false
+}
+
+function wavHeader(samples: number, rate: number, isFloat: boolean): Buffer {
   const width = isFloat ? 4 : 3
-  const size = frames.length * width
-  const bytes = Buffer.alloc(WAV_HEADER + size)
+  const size = samples * width
+  const bytes = Buffer.alloc(WAV_HEADER)
   bytes.write('RIFF')
   bytes.writeUInt32LE(36 + size, 4)
   bytes.write('WAVEfmt ', 8)
@@ -47,20 +53,38 @@ export function wavFile(frames: Float32Array, rate: number): Buffer {
   bytes.writeUInt16LE(8 * width, 34)
   bytes.write('data', 36)
   bytes.writeUInt32LE(size, 40)
-  for (let i = 0, at = WAV_HEADER; i < frames.length; i++, at += width) {
-    const sample = Number.isFinite(frames[i]) ? frames[i]! : 0
-    if (isFloat) bytes.writeFloatLE(sample, at)
+  return bytes
+}
+
+function encode(samples: Float32Array, isFloat: boolean): Buffer {
+  const bytes = Buffer.alloc(samples.length * (isFloat ? 4 : 3))
+  for (let i = 0; i < samples.length; i++) {
+    const sample = Number.isFinite(samples[i]) ? samples[i]! : 0
+    if (isFloat) bytes.writeFloatLE(sample, 4 * i)
     else {
-      const value = clamp(Math.round(sample * FULL_SCALE), -FULL_SCALE, FULL_SCALE)
-      bytes[at] = value
-      bytes[at + 1] = value >> 8
-      bytes[at + 2] = value >> 16
+      const value = Math.round(sample * FULL_SCALE)
+      bytes[3 * i] = value
+      bytes[3 * i + 1] = value >> 8
+      bytes[3 * i + 2] = value >> 16
     }
   }
   return bytes
 }
 
-function decode(format: Buffer, data: Buffer): Sound | undefined {
+/** The file's bytes, block by block: 24-bit integers, or floats when those would clip. */
+export async function* wavFile(frames: Float32Array, rate: number): AsyncGenerator<Buffer> {
+  const blocks: Float32Array[] = []
+  let isFloat = false
+  for (let at = 0; at < frames.length; at += BLOCK) {
+    blocks.push(frames.subarray(at, at + BLOCK))
+    isFloat ||= wouldClip(blocks.at(-1)!)
+    await nextTurn()
+  }
+  yield wavHeader(frames.length, rate, isFloat)
+  for (const block of blocks) yield encode(block, isFloat)
+}
+
+async function decode(format: Buffer, data: Buffer): Promise<Sound | undefined> {
   const [tag, channels] = [format.readUInt16LE(0), format.readUInt16LE(2)]
   const bits = format.readUInt16LE(14)
   const isFloat = tag === FLOAT && bits === 32
@@ -71,7 +95,13 @@ function decode(format: Buffer, data: Buffer): Sound | undefined {
   const sampleAt = (i: number): number =>
     isFloat ? data.readFloatLE(i * width) : data.readIntLE(i * width, width) / scale
   const frames = new Float32Array(2 * Math.floor(data.length / width / channels))
-  for (let i = 0; i < frames.length; i++) frames[i] = sampleAt(channels === 1 ? i >> 1 : i)
+  const fill = (from: number, to: number): void => {
+    for (let i = from; i < to; i++) frames[i] = sampleAt(channels === 1 ? i >> 1 : i)
+  }
+  for (let at = 0; at < frames.length; at += BLOCK) {
+    fill(at, Math.min(at + BLOCK, frames.length))
+    await nextTurn()
+  }
   return { rate: format.readUInt32LE(4), frames }
 }
 
@@ -107,7 +137,11 @@ export async function wavRate(path: string): Promise<number | undefined> {
 type Writer = Pick<Computer, 'pid' | 'clock' | 'folders'>
 
 /** Nobody ever sees half of the file under its name. */
-export async function writeWhole(path: string, data: Buffer | string, by: Writer): Promise<void> {
+export async function writeWhole(
+  path: string,
+  data: AsyncIterable<Buffer> | string,
+  by: Writer,
+): Promise<void> {
   by.folders.assertFolderKnownIn(dirname(path))
   const part = `${path}.${by.pid}.part`
   await mkdir(dirname(path), { recursive: true })

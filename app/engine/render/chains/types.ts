@@ -73,8 +73,8 @@ export interface InnerHere {
 }
 
 export interface PlayerPlace {
-  /** Live's id of the device or the rack; undefined while Live lacks it. */
-  after: string | undefined
+  /** Live's id of the device or the rack. */
+  after: string
   inner?: string
   key: string
 }

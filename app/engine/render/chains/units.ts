@@ -129,6 +129,6 @@ export function innerNameHere(ctx: Mirror, rackId: string, path: string): string
 /** Where the Player goes in Live for a unit. */
 export function playerPlace({ client, ids }: Mirror, id: string): PlayerPlace {
   const place = insideRack(client.doc, id)
-  const after = ids.toLive(place?.rack.id ?? id) ?? undefined
+  const after = ids.toLive(place?.rack.id ?? id)
   return { after, ...(place && { inner: place.path }), key: id }
 }

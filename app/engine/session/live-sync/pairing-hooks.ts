@@ -26,7 +26,10 @@ export function pairingHooks(
       })
     },
     returning: (stage) => run.emit('returning', { stage }),
-    focusRead: (focus) => workers.watchdog?.onFocus(focus),
+    focusRead(focus) {
+      workers.watchdog?.onFocus(focus)
+      workers.devices.onFocus(focus)
+    },
     upload: () => capture.uploadAll(),
     adopted: () => workers.beginBuild(),
     paired(shared) {

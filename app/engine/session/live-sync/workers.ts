@@ -425,6 +425,7 @@ export class Workers {
         grooves,
         loops,
         takes: () => take,
+        onFocus: (focus) => this.devices.onFocus(focus),
         contentWords: () => this.content.words(),
         lendWords: () => this.lend.words(),
         watchWords: () => this.watchdog?.words(),

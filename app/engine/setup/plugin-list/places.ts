@@ -9,7 +9,12 @@ import { appOfProgram, listedLives, macAppVersion } from '../lives/index.ts'
 import type { RunningLive } from '../lives/index.ts'
 
 const DATABASE = ['Ableton', 'Live Database', 'Live-plugins-1.db']
-const SCANNER = ['Extensions', 'PluginScanner']
+const DB_ENV = 'KESTRIN_LIVE_PLUGIN_DB'
+const SCANNER_ENV = 'KESTRIN_LIVE_PLUGIN_SCANNER'
+const SCANNER_REL = 'Resources/Extensions/PluginScanner/Ableton Plugin Scanner.exe'
+const SCANNER_REL_MAC = 'Contents/App-Resources/Extensions/PluginScanner/Ableton Plugin Scanner'
+const LIVE12_FOLDER = /^Live 12/i
+const LIVE12_APP = /^Ableton Live 12.*\.app$/i
 
 type Place = Pick<Computer, 'platform' | 'env' | 'homeDir' | 'run'>
 
@@ -27,7 +32,7 @@ interface Candidate {
 }
 
 export function liveDbPath({ platform, env, homeDir }: Omit<Place, 'run'>): string | undefined {
-  if (env.KESTRIN_LIVE_PLUGIN_DB) return env.KESTRIN_LIVE_PLUGIN_DB
+  if (env[DB_ENV]) return env[DB_ENV]
   const roots: Partial<Record<string, string | undefined>> = {
     darwin: join(env.HOME || homeDir, 'Library', 'Application Support'),
     win32: env.LOCALAPPDATA,
@@ -38,10 +43,8 @@ export function liveDbPath({ platform, env, homeDir }: Omit<Place, 'run'>): stri
 
 /** Undefined unless the folder is an install of Live 12 with a scanner. */
 async function candidateAt(home: string, mac: boolean): Promise<Candidate | undefined> {
-  if (!(mac ? /^Ableton Live 12.*\.app$/i : /^Live 12/i).test(basename(home))) return undefined
-  const file = mac
-    ? join(home, 'Contents', 'App-Resources', ...SCANNER, 'Ableton Plugin Scanner')
-    : join(home, 'Resources', ...SCANNER, 'Ableton Plugin Scanner.exe')
+  if (!(mac ? LIVE12_APP : LIVE12_FOLDER).test(basename(home))) return undefined
+  const file = join(home, mac ? SCANNER_REL_MAC : SCANNER_REL)
   const found = await stat(file).catch(() => undefined)
   const version = found && mac ? await macAppVersion(home) : undefined
   return found && { file, version, mtimeMs: found.mtimeMs }
@@ -81,7 +84,7 @@ export async function liveScannerPath(
   place: Place,
   { running, apps }: ScannerSearch = {},
 ): Promise<string | undefined> {
-  const given = place.env.KESTRIN_LIVE_PLUGIN_SCANNER
+  const given = place.env[SCANNER_ENV]
   if (given) return existsSync(given) ? given : undefined
   const mac = place.platform === 'darwin'
   if (!mac && place.platform !== 'win32') return undefined

@@ -1,14 +1,15 @@
 // Hears plug-ins of a render chain through their Player: its score names, for each clip, the best sound
 // that is on this computer.
-import { textProp } from '../../../context/index.ts'
 import {
   GROOVE_WHY,
   clipHasGroove,
   inexactWords,
+  isTake,
   keptCapture,
   midiFromOther,
 } from '../../../render/index.ts'
 import type { ClipRenders } from '../../../render/index.ts'
+import { placeOf } from '../../captures/clip-slices.ts'
 import {
   exactCapturedMessage,
   exactHeardMessage,
@@ -22,6 +23,7 @@ import {
 import { peersListing } from '../../render-words.ts'
 import { linesPlayedHere, localPlayOf, scoreText, slowestTempo } from '../../scores/score-text.ts'
 import type { ScoreClip } from '../../scores/score-text.ts'
+import { isMuted } from '../../sound/clip-captures.ts'
 import type { RenderScope } from '../scope.ts'
 import type { NobodyWatch } from './nobody-watch.ts'
 import type { Players } from './players.ts'
@@ -50,7 +52,7 @@ export class ChainHearing {
     this.peers = peers
   }
 
-  async hear(standIn: ChainStandIn): Promise<void> {
+  async hearWith(standIn: ChainStandIn): Promise<void> {
     const { ctx, model, here, notices } = this.scope
     const { players } = this.peers
     const { key, trackId, kind, devices, chain, from, to, plan, step } = standIn
@@ -83,7 +85,7 @@ export class ChainHearing {
         renders.clips.length > 0,
         lines.some(({ file }) => file),
       )
-    if ((await players.put(standIn)) && !forContent) {
+    if ((await players.putPlayer(standIn)) && !forContent) {
       const message = effect ? hearingEffectMessage : hearingWithPlayerMessage
       notices.done(`hear:${key}`, devices[0]!, (where) => message(where, who))
     }
@@ -95,8 +97,8 @@ export class ChainHearing {
     songTempo: number,
   ): Promise<ScoreClip | undefined> {
     const { clip, playback, exact, inexactFrom } = one
-    const where = this.placeOf(one)
-    if (!where || clip.props.muted === true) return undefined
+    const where = placeOf(this.scope.ctx, clip)
+    if (!where || isMuted(clip) || isTake(clip)) return undefined
     const captured = inexactFrom <= standIn.to ? await this.captureOf(standIn, one) : undefined
     const { file, tempo = songTempo, older } = captured ?? (await this.renderOf(standIn, one))
     const map = exact.anchors
@@ -111,18 +113,6 @@ export class ChainHearing {
         older || clipHasGroove(clip) || midiFromOther(this.scope.ctx.client.doc, standIn.trackId),
       map,
     }
-  }
-
-  private placeOf({ clip }: ClipRenders): ScoreClip['where'] | undefined {
-    const { shadow, ids } = this.scope.ctx
-    const { view, start, take } = clip.props
-    if (view === 'arrangement') {
-      // A clip in a take lane isn't played.
-      return typeof start === 'number' && !take ? { arr: start } : undefined
-    }
-    const slot =
-      shadow.orders.get('scenes')?.indexOf(ids.toLive(textProp(clip, 'scene') ?? '')) ?? -1
-    return slot < 0 ? undefined : { slot }
   }
 
   /** What a peer's Live played after the last of the plug-ins. */

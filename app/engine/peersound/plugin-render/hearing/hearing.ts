@@ -73,7 +73,7 @@ export class Hearing {
   /** At the start of a pass. */
   async settle(): Promise<void> {
     this.workedWith = this.scope.ctx.bridge.welcome
-    await this.deletions.settle()
+    await this.deletions.settleDeletions()
     this.players.freeTracks()
   }
 
@@ -125,7 +125,8 @@ export class Hearing {
       if (goesOn()) await shadows.play(chain)
     }
     for (const standIn of choice.standIns.values()) {
-      if (goesOn()) await (standIn.limited ? this.limited.hear(standIn) : this.chains.hear(standIn))
+      if (goesOn())
+        await (standIn.limited ? this.limited.hearLimited(standIn) : this.chains.hearWith(standIn))
     }
     for (const trackId of liveShadowReady(bridge.welcome) ? shadows.tracks() : []) {
       const stays = choice.keepsShadow.has(trackId) || refusals.isDeclined(trackId)
@@ -148,7 +149,7 @@ export class Hearing {
     if (!isStandInPlayer(update)) return
     if (event === 'found') {
       const key = players.keyOf(update)
-      deletions.found(key, link)
+      deletions.undoneDeletion(key, link)
       players.found(key, link)
     } else if (event === 'gone') players.left(update)
     else if (event === 'removed') {

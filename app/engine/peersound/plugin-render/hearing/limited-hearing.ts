@@ -61,7 +61,7 @@ export class LimitedHearing {
     this.innerHeardFrom.keepOnly(keys)
   }
 
-  async hear(standIn: LimitedStandIn): Promise<void> {
+  async hearLimited(standIn: LimitedStandIn): Promise<void> {
     const { players, nobody } = this
     const { neighbours, notices } = this.scope
     const { key, trackId, kind, devices, bus } = standIn
@@ -80,7 +80,7 @@ export class LimitedHearing {
     }
     const failureText = (where: string, why: string): string =>
       limitedFailedMessage(where, names, effect, why)
-    if ((await players.put(standIn, failureText)) && isMade) tellHow()
+    if ((await players.putPlayer(standIn, failureText)) && isMade) tellHow()
     if (players.placed(key) === undefined) return
     if (effect && !bus) players.tellArmed(standIn, listOfNames(names))
 

@@ -55,7 +55,7 @@ export class PlayerDeletions {
     return true
   }
 
-  async settle(): Promise<void> {
+  async settleDeletions(): Promise<void> {
     const { ctx, notices, loop } = this.scope
     for (const [key, deletion] of this.waiting) {
       if (!loop.reached(deletion.at + REPLACE_GRACE_MS)) continue
@@ -69,7 +69,7 @@ export class PlayerDeletions {
   }
 
   /** A Player appeared at the key, perhaps by Live's Undo. */
-  found(key: string, link: number): void {
+  undoneDeletion(key: string, link: number): void {
     const { client, clock, log, lackedPlugins } = this.scope.ctx
     if (this.waiting.delete(key)) {
       return log.info(

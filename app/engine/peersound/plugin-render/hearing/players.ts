@@ -1,9 +1,8 @@
 // The Players that stand in for plug-ins in this Live: their links and scores, where Live reports them,
 // and where it wouldn't have one.
-import { textProp } from '../../../context/index.ts'
 import type { CommandOf, CommandResult } from '../../../context/index.ts'
 import type { LivePlayer } from '../../../live/index.ts'
-import { playerPlace } from '../../../render/index.ts'
+import { playerPlace, sessionNames } from '../../../render/index.ts'
 import {
   playerFailedMessage,
   playerFxFailedMessage,
@@ -154,7 +153,7 @@ export class Players {
   }
 
   /** True when Live made a new Player. */
-  async put(standIn: StandIn, failureText?: FailureText): Promise<boolean> {
+  async putPlayer(standIn: StandIn, failureText?: FailureText): Promise<boolean> {
     const { channel, refusals } = this.peers
     const { key } = standIn
     const link = this.linkFor(key)
@@ -199,16 +198,11 @@ export class Players {
 
   private putCommand({ trackId, kind, after }: PlayerSpot): Put {
     const { ctx } = this.scope
-    const track = ctx.client.doc.get(trackId)
-    const command: Put = { c: 'player', op: 'put', id: ctx.ids.toLive(trackId) }
-    for (const name of ['name', 'nameOwn'] as const) {
-      const text = textProp(track, name)
-      if (typeof text === 'string') command[name] = text
-    }
+    const names = sessionNames(ctx.client.doc, trackId)
+    const command: Put = { c: 'player', op: 'put', id: ctx.ids.toLive(trackId), ...names }
     if (kind === 'instrument') return command
     if (after === undefined) return { ...command, kind, first: true }
-    const place = playerPlace(ctx, after)
-    return { ...command, kind, ...place, after: place.after ?? ctx.ids.toLive(after) }
+    return { ...command, kind, ...playerPlace(ctx, after) }
   }
 
   private refused(

@@ -30,23 +30,24 @@ export class RenderFiles {
   async pathOf(ref: FileRef, clipId?: string): Promise<string | undefined> {
     const { samples, notices } = this.scope
     const path = samples.cachedPath(ref)
-    if (path === null) void this.fetch(ref)
-    else if (this.whole.get(path) ?? (await this.check(path, ref))) return path
+    if (path === null) void this.fetchRender(ref)
+    else if (this.whole.get(path) || (await this.check(path, ref))) return path
     else if (clipId !== undefined)
       notices.warn(`damaged:${ref.sha256}`, clipId, damagedRenderMessage)
     return undefined
   }
 
+  /** A file that isn't whole is read again each time: its drive may only have been away. */
   private async check(path: string, { name }: FileRef): Promise<boolean> {
     const whole = await isWholeWav(path)
+    if (!whole && !this.whole.has(path))
+      this.scope.ctx.log.warn('a render is not a whole WAV file: it is not played', { name })
     if (this.whole.size >= MOST_KNOWN) this.whole.clear()
     this.whole.set(path, whole)
-    if (!whole)
-      this.scope.ctx.log.warn('a render is not a whole WAV file: it is not played', { name })
     return whole
   }
 
-  private async fetch(ref: FileRef): Promise<void> {
+  private async fetchRender(ref: FileRef): Promise<void> {
     const { ctx, files } = this.scope
     const now = ctx.clock.monotonic()
     if (!files || now - (this.fetching.get(ref.sha256) ?? -Infinity) < REFETCH_MS) return

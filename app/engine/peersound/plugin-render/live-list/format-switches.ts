@@ -27,7 +27,7 @@ export class FormatSwitches {
   constructor(ctx: Context, path: string) {
     this.ctx = ctx
     this.path = path
-    this.load()
+    this.loadSwitches()
   }
 
   /** Whether Live is to be asked to turn the format's switch on. */
@@ -38,17 +38,17 @@ export class FormatSwitches {
     if (!livePluginSwitchesReady(bridge.welcome)) return leave
     const gate = (await bridge.reloadLivePlugins({ peek: true })).gates?.[format]
     if (gate === undefined) return leave
-    this.load()
+    this.loadSwitches()
     if (gate) {
       const was = declined.get(format)
       declined.set(format, false)
-      if (was) await this.save()
+      if (was) await this.saveSwitches()
       return leave
     }
     if (on.get(format)) {
       on.set(format, false)
       declined.set(format, true)
-      await this.save()
+      await this.saveSwitches()
       log.info(
         "the person turned off a switch of Live's that Vantoro had turned on: it stays off",
         { format },
@@ -59,10 +59,10 @@ export class FormatSwitches {
 
   turnedOn(format: PluginFormat): Promise<void> {
     this.lists.on.set(format, true)
-    return this.save()
+    return this.saveSwitches()
   }
 
-  private load(): void {
+  private loadSwitches(): void {
     if (this.loaded) return
     const text = this.ctx.computer.folders.readIndexSync(this.path)
     if (text === undefined) return
@@ -77,14 +77,14 @@ export class FormatSwitches {
     }
   }
 
-  private save(): Promise<void> {
+  private saveSwitches(): Promise<void> {
     return this.saves.run(() => this.write())
   }
 
   /** A file that can't be read just now is not overwritten. */
   private async write(): Promise<void> {
     const { computer, log } = this.ctx
-    this.load()
+    this.loadSwitches()
     if (!this.loaded) return
     const [on, declined] = LISTS.map((name) =>
       FORMATS.filter((format) => this.lists[name].get(format)),

@@ -76,7 +76,7 @@ export class LiveList {
     return path ? this.add({ path, format: 'vst3', isPlayer: true }) : { state: 'off' }
   }
 
-  async tidy(): Promise<void> {
+  async tidyLive(): Promise<void> {
     const { bridge, log } = this.scope.ctx
     if (!livePluginListReady(bridge.welcome)) return
     try {
@@ -106,7 +106,7 @@ export class LiveList {
     const last = this.outcomes.get(key)
     if (last && ctx.clock.monotonic() - last.at < LIVE_ADD_AGAIN_MS) return last
     this.adding.add(key)
-    void this.addNow(livePlugins, module)
+    void this.addToLiveNow(livePlugins, module)
       .catch((error: unknown) => this.failure(messageOf(error)))
       .then((outcome) => {
         this.adding.delete(key)
@@ -121,7 +121,7 @@ export class LiveList {
     return { state: 'failed', at: this.scope.ctx.clock.monotonic(), reason }
   }
 
-  private async addNow(
+  private async addToLiveNow(
     list: NonNullable<Options['livePlugins']>,
     { path: module, format, isPlayer }: Module,
   ): Promise<LiveAdd> {
@@ -148,7 +148,7 @@ export class LiveList {
 
   private followUp(retry: boolean, scans: boolean): void {
     // Its scan may find the plug-in in a folder of its own, which makes the app's entry a double.
-    if (scans) this.timers.set('tidy', LIVE_TIDY_AFTER_SCAN_MS, () => void this.tidy())
+    if (scans) this.timers.set('tidy', LIVE_TIDY_AFTER_SCAN_MS, () => void this.tidyLive())
     if (!retry) return
     this.added()
     for (const ms of LIVE_RETRIES_MS) this.timers.set(`retry ${ms}`, ms, this.added)

@@ -3,7 +3,9 @@ import type {
   ChainPlugin,
   ClipRenders,
   FoundPlugin,
+  JobClipExact,
   JobPlugin,
+  KnobCurve,
   RenderClip,
   RenderJob,
   WarmRequest,
@@ -29,6 +31,16 @@ export const jobPlugin = (
   statePath: string,
 ): JobPlugin => ({ format, module, classId, statePath })
 
+/** The knob curves of the plug-ins that a job applies, each with its plug-in's place in the job. */
+export const jobParams = (
+  params: readonly KnobCurve[],
+  used: readonly ChainPlugin[],
+): JobClipExact['params'] =>
+  params.flatMap(({ deviceId, id, kind, points }) => {
+    const plug = used.findIndex((plugin) => plugin.deviceId === deviceId)
+    return plug < 0 ? [] : [{ plug, id, kind, points }]
+  })
+
 /** With a source, the plug-ins before the `used` ones have played the notes already. */
 export function jobClip(
   { clip, playback, exact }: ClipRenders,
@@ -36,11 +48,7 @@ export function jobClip(
   out: string,
   source: string | undefined,
 ): RenderClip {
-  const devices = deviceIds(used)
-  const params = exact.params.flatMap(({ deviceId, id, kind, points }) => {
-    const plug = devices.indexOf(deviceId)
-    return plug < 0 ? [] : [{ plug, id, kind, points }]
-  })
+  const params = jobParams(exact.params, used)
   const { startBeat, grid, steady, ctls, notes, mpe } = exact
   const played = source === undefined ? { ctls, notes, mpe } : { ctls: [], notes: [] }
   return {

@@ -34,7 +34,7 @@ export class RenderMaker {
 
   /** At the start of a pass, also on a computer that renders nothing. */
   prepare(chains: readonly OkChain[]): void {
-    this.warm.keep(chains)
+    this.warm.keepWarm(chains)
     this.publisher.settleProvisional()
   }
 

@@ -94,7 +94,7 @@ export class StepLeader {
     const unit = unitAt(chain, m)
     const rank = makers.findIndex(({ id }) => id === ctx.client.clientId)
     // Every peer keeps the time, since it may become a maker, or the maker of a backup's source.
-    this.staleSince(renders, m)
+    this.stuckSince(renders, m)
     if (rank < 0) return queue.disarm(unit)
     publisher.noteCurrent(clips, m)
     for (const one of clips) {
@@ -111,12 +111,12 @@ export class StepLeader {
   private hasTurn(renders: Renders, m: number, rank: number): boolean {
     const { loop, timings } = this.scope
     if (rank === 0) return true
-    const since = this.staleSince(renders, m)
+    const since = this.stuckSince(renders, m)
     return since !== undefined && loop.reached(since + rank * timings.failoverMs)
   }
 
   /** Any change of the stale clips, by an edit or by renders that came, starts the time anew. */
-  private staleSince(renders: Renders, m: number): number | undefined {
+  private stuckSince(renders: Renders, m: number): number | undefined {
     const unit = unitAt(renders.chain, m)
     const key = workKey(clipsToRender(renders, m), m)
     if (key === '') this.stale.delete(unit)

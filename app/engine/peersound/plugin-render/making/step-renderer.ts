@@ -84,10 +84,10 @@ export class StepRenderer {
     if (from === undefined || clips.length === 0) return undefined
     const used = chain.plugins.slice(from + 1, m + 1)
     const step = { unit, trackId, m, from, used, clips, song: songPart(this.scope) }
-    return { key: workKey(clips, m), render: () => this.render(step) }
+    return { key: workKey(clips, m), render: () => this.renderStep(step) }
   }
 
-  private async render(step: Step): Promise<StepOutcome> {
+  private async renderStep(step: Step): Promise<StepOutcome> {
     const { publisher } = this.peers
     const { clips, m, used, trackId } = step
     if (publisher.keepsComingBack(clips, m)) return { is: 'comingBack' }

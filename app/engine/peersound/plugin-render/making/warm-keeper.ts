@@ -53,7 +53,7 @@ export class WarmKeeper {
     })
   }
 
-  keep(chains: readonly OkChain[]): void {
+  keepWarm(chains: readonly OkChain[]): void {
     const { pool, scope } = this
     const { roles, runner } = this.peers
     if (!pool) return
@@ -75,11 +75,11 @@ export class WarmKeeper {
         (one) => roles.can.has(one.deviceId) && runner.isTrusted(one),
       )
       const needed = ours && chain.plugins.some(({ deviceId }) => roles.neededByOthers(deviceId))
-      if (needed) void this.prime(pool, chain)
+      if (needed) void this.primeWarm(pool, chain)
     }
   }
 
-  private async prime(pool: WarmRenders, { trackId, plugins: used }: OkChain): Promise<void> {
+  private async primeWarm(pool: WarmRenders, { trackId, plugins: used }: OkChain): Promise<void> {
     const { scope } = this
     const key = used.map(({ deviceId, state }) => `${deviceId}:${state.sha256}`).join(',')
     if (this.primed.get(trackId) === key) return

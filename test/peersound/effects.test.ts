@@ -1,0 +1,140 @@
+import assert from 'node:assert/strict'
+import { readdirSync } from 'node:fs'
+import { basename, dirname } from 'node:path'
+import { test } from 'node:test'
+import type { Props } from '@vantoro/core'
+import { readSound } from '../../app/engine/peersound/index.ts'
+import { longClip, propsOf, quiet, song } from './captures.testing.ts'
+import {
+  addClip,
+  jobsOf,
+  note,
+  pitchesIn,
+  scoreOn,
+  synthTrack,
+  told,
+} from './peer-sound.testing.ts'
+
+const inRack = (name: string, kind: string) => [
+  { name: 'A', devices: [{ className: 'PluginDevice', name, kind }] },
+]
+
+test('an effect on an audio track, and one inside a rack, come back over what arrives at them', async (t) => {
+  const { ann, ben, clock, play } = await song(t, { ann: quiet('Hall') })
+  const audio = await ann.do.addTracks({ kind: 'audio' })
+  await ann.do.load({ track: audio, device: 'Hall', plugin: true })
+  const path = ann.computer.writeFile('kick.wav', 'a kick')
+  await ann.do.addClips({ track: audio, props: { view: 'arrangement', start: 0, length: 4 }, path })
+  const midi = await ann.do.addTracks({})
+  await ann.do.load({ track: midi, device: 'Operator' })
+  await ann.do.load({
+    track: midi,
+    device: 'Audio Effect Rack',
+    chains: inRack('Hall', 'audio_effect'),
+  })
+  await addClip(ann, midi, 0, 73)
+  await clock.runAsync('20 s')
+  await play(ben, 4000)
+  assert.deepEqual([jobsOf(ann), scoreOn(ben, audio)[0]?.state], [[2], 'current'])
+  assert.deepEqual(pitchesIn(scoreOn(ben, midi)[0]?.file), [73])
+})
+
+test('passages after the twelfth lengthen the joined file, and its former versions are deleted', async (t) => {
+  const { ben, track, clock } = await longClip(t, { ann: quiet('Hall') }, 112)
+  await ben.do.play({ at: 0 })
+  await clock.until(
+    () => scoreOn(ben, track)[0]?.length === 112 && scoreOn(ben, track)[0]?.state === 'current',
+  )
+  await ben.do.stop()
+  const file = scoreOn(ben, track)[0]!.file!
+  const { frames, rate } = (await readSound(file))!
+  assert.ok(frames.length / 2 / rate >= 56)
+  await clock.runAsync('70 s')
+  assert.deepEqual(
+    readdirSync(dirname(file)).filter((name) => name.startsWith('run-')),
+    [basename(file)],
+  )
+})
+
+test('under a tempo map the passages are rendered, and their line carries the map', async (t) => {
+  const { ann, ben, track, clock, play } = await longClip(t, { ann: quiet('Hall') }, 20)
+  await ann.do.draw({
+    id: 'master',
+    target: 'mixer:Tempo',
+    points: [
+      [0, 120],
+      [24, 120],
+      [32, 90],
+    ],
+  })
+  await clock.runAsync('10 s')
+  await play(ben, 12_000)
+  const [line] = scoreOn(ben, track)
+  assert.deepEqual([line?.length, pitchesIn(line?.file)], [20, [69]])
+  assert.ok(line!.map.length > 1 && line!.tempo < 120)
+})
+
+test('a clip with a groove is rendered again from the notes that reached the Player', async (t) => {
+  const { ann, ben, clock, play } = await song(t, { ann: quiet('Nova') })
+  const { track, clip, device } = await synthTrack(ann)
+  await ann.do.add({ type: 'groove', props: { name: 'My Swing' } })
+  await ann.do.set({ id: clip, props: { groove: 'My Swing' } })
+  await clock.runAsync('20 s')
+  assert.deepEqual([jobsOf(ann), scoreOn(ben, track)[0]?.byPosition], [[1], true])
+  assert.equal(told(ben, 'some clips play with a groove').length, 1)
+  await play(ben, 4000)
+  assert.match(JSON.stringify(propsOf(ben, clip)[`cap@${device}`]), /"in-[0-9a-f]{32}\.wav"/)
+})
+
+for (const [what, route, heard] of [
+  ['a drum pad plays its own note at another pitch', 'd69>72', [[72], [72]]],
+  [
+    'a drawn chain selector lets notes through inside its zone only',
+    'p@s0,0-60,60',
+    [[69, 71], null],
+  ],
+  [
+    "a drawn chain selector in a zone's fade leaves the clip to Live",
+    'p@s0,10-60,60',
+    [null, null],
+  ],
+] as const) {
+  test(`inside a rack, ${what}`, async (t) => {
+    const { ann, ben, clock } = await song(t, { ann: quiet('Nova') })
+    const track = await ann.do.addTracks({})
+    const id = await ann.do.load({
+      track,
+      device: 'Instrument Rack',
+      chains: inRack('Nova', 'instrument'),
+    })
+    await clock.runAsync('10 s')
+    // The virtual Live has no zones: its report of the route is replaced.
+    const { set } = ann.live
+    const plugin = (set.get(id).props._np as Record<string, Props>)['0.0']
+    set.edit('person', 'Zones', () =>
+      set.tree.set(set.get(id), '_np', { '0.0': { ...plugin, r: route } }),
+    )
+    if (route.includes('@s'))
+      await ann.do.draw({
+        id: track,
+        target: `${id}:17`,
+        points: [
+          [0, 5],
+          [4, 5],
+          [6, 100],
+        ],
+      })
+    await ann.do.addClips({
+      track,
+      props: { view: 'arrangement', start: 0, length: 2 },
+      notes: [note(69), note(71)],
+    })
+    await addClip(ann, track, 8, 69)
+    await clock.runAsync('20 s')
+    const lines = scoreOn(ben, track).sort((a, b) => a.at - b.at)
+    assert.deepEqual(
+      lines.map(({ file }) => file && pitchesIn(file)),
+      heard,
+    )
+  })
+}
