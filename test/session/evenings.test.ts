@@ -32,3 +32,6 @@ for (const seed of [1, 5]) {
   test(`people whose drives come and go end with equal Sets and every file (seed ${seed})`, () =>
     runRandomBand({ seed, actions: 20, only: ['contents', 'clips'], drives: true }))
 }
+
+test('people who also change what no key carries end with equal, quiet Sets', () =>
+  runRandomBand({ seed: 3, actions: 20, only: ['drift', 'clips', 'contents'], watchdog: true }))

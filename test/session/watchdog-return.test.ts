@@ -42,3 +42,28 @@ for (const name of ['Saturator', 'Riff']) {
     }
   }
 }
+
+test('of objects without a baseline ten are asked about at once, and none is overwritten', async (t) => {
+  const { ann, ben, track, clock, comeIn, pass, told } = await watched(t)
+  const names = Array.from({ length: 12 }, (_, i) => `Take ${i}`)
+  for (const [i, name] of names.entries())
+    await ann.do.addClips({ track, props: { view: 'arrangement', start: 4 * i, length: 4, name } })
+  // Too short for a look.
+  await clock.runAsync('2 s')
+  await clock.finish(ben.leave())
+  for (const name of names) await drift(ben, name, 1)
+  await comeIn(ben)
+  await pass()
+  const open = (): number => statuses(ben).filter((status) => status === 'open').length
+  assert.equal(open(), 10)
+  assert.deepEqual(
+    told().filter((report) => report !== 'ann sent'),
+    ['ben held'],
+  )
+  for (const left of [2, 0]) {
+    conflictsOf(ben).keep('mine', 'all')
+    await pass()
+    assert.equal(open(), left)
+  }
+  assert.deepEqual(new Set(names.flatMap((name) => hidden(name, ann, ben))), new Set([1]))
+})

@@ -224,3 +224,27 @@ for (const [adopts, parent] of [
     assertSameSets(ann, ben)
   })
 }
+
+test("a device that keeps changing by itself stops counting as the person's work", async (t) => {
+  const { ann, ben, pass } = await watched(t, { watchdog: { claimsPerHour: 9, healsPerHour: 9 } })
+  for (const value of [1, 2, 3, 4]) {
+    await drift(ben, 'Saturator', value)
+    await pass()
+  }
+  await drift(ann, 'Saturator', 5)
+  await pass()
+  await drift(ben, 'Saturator', 6)
+  await pass()
+  assert.deepEqual(hidden('Saturator', ann), [5])
+})
+
+test('a change right after a heal wins over it', async (t) => {
+  const { ann, ben, clock, pass, told } = await watched(t)
+  await drift(ann, 'Saturator', 1)
+  await clock.until(() => hidden('Saturator', ben)[0] === 1)
+  await clock.runAsync('1 s')
+  await drift(ben, 'Saturator', 2)
+  await pass()
+  assert.deepEqual(hidden('Saturator', ann, ben), [2, 2])
+  assert.deepEqual(told(), ['ann healed', 'ann sent', 'ben healed', 'ben sent'])
+})

@@ -14,9 +14,10 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   'sync-without-merge': (seed) => runRandomSession({ seed, peer: { merge: false } }),
   merge: checkMerge,
   planner: followRandomSet,
-  absences: (seed) => runRandomBand({ seed, away: true }),
-  drives: (seed) => runRandomBand({ seed, drives: true, only: ['contents', 'clips'] }),
-  evening: (seed) => runRandomBand({ seed }),
+  absences: (seed) => runRandomBand({ seed, watchdog: true, away: true }),
+  drives: (seed) =>
+    runRandomBand({ seed, watchdog: true, drives: true, only: ['contents', 'clips'] }),
+  evening: (seed) => runRandomBand({ seed, watchdog: true }),
 }
 
 const { values } = parseArgs({

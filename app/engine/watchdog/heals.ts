@@ -116,7 +116,7 @@ export class Heals {
   }
 
   /** True when the look was the check of a heal, and so tells nothing of the person's edits. */
-  checks(node: DocNode, look: WatchLook): boolean {
+  checkHeal(node: DocNode, look: WatchLook): boolean {
     const { scope } = this
     const { id, type } = node
     const watched = scope.of(id)

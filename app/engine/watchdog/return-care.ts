@@ -120,7 +120,7 @@ export class ReturnCare {
     return this.cached.record
   }
 
-  readFirstLook(node: DocNode, look: WatchLook): void {
+  firstAfterReturn(node: DocNode, look: WatchLook): void {
     const { scope } = this
     const { id } = node
     const [watched, baseline, claim] = [scope.of(id), this.base.get(id), claimOf(node)]
@@ -130,7 +130,7 @@ export class ReturnCare {
       if (look.untracked === untracked) return this.settle(id, 'same', look)
       if (watched.volatile) return this.settle(id, 'volatile', look)
       if (look.missing?.size) return this.settle(id, 'missing')
-      if ((claim?.text ?? '') === agreed && !this.movedSince(this.peers.all(id), look)) {
+      if ((claim?.text ?? '') === agreed && !this.peerMoved(this.peers.all(id), look)) {
         scope.markEdited(id)
         watched.returnEdit = true
         if (claim) scope.takeAsItIs(node, claim)
@@ -156,7 +156,7 @@ export class ReturnCare {
     const { scope } = this
     const watched = scope.of(id)
     if (this.states.get(id) === 'unsure') this.enter(id, 'theirs')
-    if (!watched.returnEdit || !this.movedSince(differing, look)) return false
+    if (!watched.returnEdit || !this.peerMoved(differing, look)) return false
     delete watched.returnEdit
     delete watched.edited
     this.enter(id, 'theirs')
@@ -221,7 +221,7 @@ export class ReturnCare {
     this.scope.baselineVersion++
   }
 
-  private movedSince(looks: PeerLook[], mine: WatchLook): boolean {
+  private peerMoved(looks: PeerLook[], mine: WatchLook): boolean {
     const since = this.scope.relayTime(this.pointAt) ?? 0
     return looks.some(({ edited, untracked }) => edited > since && untracked !== mine.untracked)
   }

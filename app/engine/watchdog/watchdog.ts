@@ -64,7 +64,12 @@ export class Watchdog {
   /** Live was started again. */
   reset(): void {
     const { scope } = this
-    for (const id of scope.objects.keys()) if (!scope.apart.has(id)) this.forget(id)
+    for (const [id, { claimed }] of [...scope.objects]) {
+      if (scope.apart.has(id)) continue
+      this.forget(id)
+      // That claim still stands in the document.
+      if (claimed !== undefined) scope.of(id).claimed = claimed
+    }
     this.care.reset()
     this.looker.readyAt = scope.now
   }
@@ -192,8 +197,8 @@ export class Watchdog {
     const watched = scope.of(id)
     if (care.awaitsFirstLook(id)) {
       watched.look = look
-      care.readFirstLook(node, look)
-    } else if (!this.heals.checks(node, look)) {
+      care.firstAfterReturn(node, look)
+    } else if (!this.heals.checkHeal(node, look)) {
       this.readEdit(id, look)
       watched.look = look
       const { untracked } = watched.agreed ?? look

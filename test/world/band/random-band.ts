@@ -14,6 +14,7 @@ import { assertSameSets } from './same-sets.ts'
 
 const NAMES = ['ann', 'ben', 'cat', 'dan']
 const NEED_THE_APP = new Set(['undo', 'flip'])
+const LATE_ROUNDS = 4
 const OWN = 'Own '
 const PLUGINS = ['Glass', 'Smoke']
 const HABITS: LiveOptions['habits'] = { echo: 60, insertJoinsGroup: true, selects: true }
@@ -114,6 +115,7 @@ export async function runRandomBand({
     if (watchdog) await clock.runAsync('8 min')
     await group.settle(60)
     await decideConflicts(group)
+    if (watchdog) await decideLateConflicts(group)
     await assertFilesDelivered(group)
     assertSameSets(musicians[0]!, ...musicians.slice(1))
     const present = namesIn(musicians[0]!)
@@ -163,6 +165,16 @@ async function decideConflicts({ musicians, random, settle }: Band): Promise<voi
     await settle(3)
   }
   await settle(30)
+}
+
+/** A decision lets the watchdog compare what it had to leave alone, which may open further records. */
+async function decideLateConflicts(group: Band): Promise<void> {
+  const isOpen = ({ session }: Musician): boolean =>
+    session.sync.conflicts.list().some(({ status }) => status === 'open')
+  for (let round = 0; group.musicians.some(isOpen); round++) {
+    if (round === LATE_ROUNDS) throw new Error('conflict records keep opening')
+    await decideConflicts(group)
+  }
 }
 
 async function work(

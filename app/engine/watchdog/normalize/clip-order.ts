@@ -14,9 +14,6 @@ const NOTE_DEFAULTS = Object.entries({
 const numberOf = (text: string | undefined): number =>
   Number.isFinite(Number(text)) ? Number(text) : 0
 
-const byNumber = (a: WatchElement, b: WatchElement, name: string): number =>
-  numberOf(a.attrs.get(name)) - numberOf(b.attrs.get(name))
-
 /** Answers each note's key, made of pitch and time, by its id. */
 function* orderNotes(keyTracks: WatchElement[]): Steps<Map<string, string>> {
   const keys = new Map<string, string>()
@@ -25,13 +22,22 @@ function* orderNotes(keyTracks: WatchElement[]): Steps<Map<string, string>> {
   keyTracks.sort((a, b) => numberOf(a.value('MidiKey')) - numberOf(b.value('MidiKey')))
   for (const track of keyTracks) {
     const notes = track.child('Notes')?.kids ?? []
-    for (const { attrs } of notes) {
+    // The numbers are read once: the sort can't be paused.
+    const ranked = []
+    for (const note of notes) {
+      const { attrs } = note
       for (const [name, value] of NOTE_DEFAULTS) if (!attrs.has(name)) attrs.set(name, value)
+      const number = (name: string): number => numberOf(attrs.get(name))
+      ranked.push({
+        note,
+        time: number('Time'),
+        duration: number('Duration'),
+        velocity: number('Velocity'),
+      })
       if (++seen % SLICE === 0) yield
     }
-    notes.sort(
-      (a, b) => byNumber(a, b, 'Time') || byNumber(a, b, 'Duration') || byNumber(a, b, 'Velocity'),
-    )
+    ranked.sort((a, b) => a.time - b.time || a.duration - b.duration || a.velocity - b.velocity)
+    ranked.forEach(({ note }, i) => (notes[i] = note))
     const pitch = track.value('MidiKey') ?? '?'
     for (const { attrs } of notes) {
       const key = `${pitch}@${normValue(attrs.get('Time') ?? '0')}`
@@ -65,7 +71,8 @@ export function* canonicalize(clip: WatchElement): Steps<void> {
     if (id !== undefined) attrs.set('NoteId', keys.get(id) ?? '?')
   }
   const noteOf = ({ attrs }: WatchElement): string => attrs.get('NoteId') ?? ''
-  lists.sort((a, b) => compareText(noteOf(a), noteOf(b)) || byNumber(a, b, 'CC'))
+  const controllerOf = ({ attrs }: WatchElement): number => numberOf(attrs.get('CC'))
+  lists.sort((a, b) => compareText(noteOf(a), noteOf(b)) || controllerOf(a) - controllerOf(b))
 
   const envelopes = clip.child('Envelopes')?.child('Envelopes')?.kids ?? []
   const signatures = new Map<WatchElement, string>()

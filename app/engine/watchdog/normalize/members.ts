@@ -36,7 +36,7 @@ export interface NormalizeOptions {
 /** Long work that yields wherever it may be paused. */
 export type Steps<T> = Generator<void, T, void>
 /** How many elements or members are handled between two yields. */
-export const SLICE = 2000
+export const SLICE = 1000
 
 export function atOnce<T>(steps: Steps<T>): T {
   for (;;) {

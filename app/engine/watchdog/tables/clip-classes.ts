@@ -17,7 +17,7 @@ export const CLIP_CLASSES = tablesOf({
       FollowAction/FollowActionEnabled FollowAction/FollowChanceA FollowAction/FollowTime
       FollowAction/IsLinked FollowAction/JumpIndexA FollowAction/JumpIndexB
       FollowAction/LoopIterations GranularityTexture GranularityTones HiQ IsInKey
-      IsSongTempoLeader Onsets/HasUserOnsets Onsets/UserOnsets/OnsetEvent[]@Energy
+      IsSongTempo{Leader,Master} Onsets/HasUserOnsets Onsets/UserOnsets/OnsetEvent[]@Energy
       Onsets/UserOnsets/OnsetEvent[]@IsVolatile Onsets/UserOnsets/OnsetEvent[]@Time
       ScaleInformation/Name ScaleInformation/Root TransientEnvelope TransientLoopMode
       TransientResolution`,
