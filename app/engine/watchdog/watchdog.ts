@@ -64,7 +64,7 @@ export class Watchdog {
   /** Live was started again. */
   reset(): void {
     const { scope } = this
-    for (const [id, { claimed }] of [...scope.objects]) {
+    for (const [id, { claimed }] of new Map(scope.objects)) {
       if (scope.apart.has(id)) continue
       this.forget(id)
       // That claim still stands in the document.
