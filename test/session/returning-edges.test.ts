@@ -120,6 +120,17 @@ test('the host parts clips that were laid over each other while it was away', as
   assertSameSets(ann, ben)
 })
 
+test("a new return's send switches reach the session although the other return's maker has left", async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  const first = await ben.do.add({ type: 'return' })
+  await clock.runAsync('2 s')
+  const second = await ann.do.add({ type: 'return' })
+  await clock.runAsync('2 s')
+  await clock.finish(ben.kill())
+  await settle()
+  equal(ann.session.client.doc.get(second)!.props[`sendOn:${first}`], true)
+})
+
 test('while automation plays the knobs of a plug-in, the return waits for the song to stop', async (t) => {
   const { ann, ben, clock, settle, track } = await song(t)
   await ann.do.load({ track, device: 'Glass', plugin: true })

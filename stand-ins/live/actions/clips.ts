@@ -5,7 +5,7 @@ import type { LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { renameTarget } from '../set/references.ts'
 import { isNativeEnvelope } from '../set/targets.ts'
-import { clearLane, drawLane } from './automation.ts'
+import { clearLane, drawLane, dropEnvelopes } from './automation.ts'
 
 export const startOf = (clip: LiveObject): number => clip.props.start as number
 export const endOf = (clip: LiveObject): number => startOf(clip) + (clip.props.length as number)
@@ -117,7 +117,10 @@ export function moveClip(
   set.ask({ do: 'move', object: clip, to: track })
   // Another track's take lanes aren't its own: it comes into the main one.
   if (clip.parent !== track.id && clip.props.take) set.tree.set(clip, 'take', null)
+  const leftBehind = clip.parent === track.id ? [] : set.tree.order(`devices:${clip.parent}`)
   set.tree.move(clip, track.id)
+  // An envelope moves only controls of its clip's own track.
+  for (const device of leftBehind) dropEnvelopes(set, track.id, device)
   if (to.scene !== undefined && clip.props.scene !== to.scene) set.tree.set(clip, 'scene', to.scene)
   if (to.start !== undefined) set.put(clip, { start: to.start })
 }

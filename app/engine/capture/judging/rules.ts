@@ -430,8 +430,12 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
       effect: (value, { node }) => {
         if (isOwnSendSwitch(scope, value)) holds.holdSendSwitch(node.id, value.key)
       },
-      outcome: (value, { node }) =>
-        firstRead(value.session, reads.inFirstRead(node.id) || isLiveDefault(scope, value)),
+      outcome: (value, { node }) => {
+        // A return's sends start on or off by the order of arrival, so its maker says which.
+        const isOwnReturn = node.type === 'return' && !scope.fromSession(node.id)
+        const isDefault = !isOwnReturn && isLiveDefault(scope, value)
+        return firstRead(value.session, reads.inFirstRead(node.id) || isDefault)
+      },
     },
     {
       name: "the first read of the song's tools and default groove",
