@@ -28,6 +28,12 @@ export class VirtualFl extends Emitter<{ request: [kind: Request['t']] }> {
   /** How many writes and rack requests came. */
   writes = 0
   readonly missingPlugins = new Set<string>()
+  /** By plug-in, the one that FL makes in its place. */
+  readonly substitutes = new Map<string, string>()
+  /** Writes of these keys fail. */
+  readonly lockedKeys = new Set<string>()
+  /** Why the native module does not reach FL's insides. */
+  internalsOff: string | undefined
   /** FL quits instead of answering a request of this kind. */
   crashesAt: Request['t'] | undefined
   private readonly name: string
@@ -52,7 +58,7 @@ export class VirtualFl extends Emitter<{ request: [kind: Request['t']] }> {
       script: '1',
       title: this.name,
     })
-    this.send({ t: 'internals', on: true, why: '', gen: 1 })
+    this.send({ t: 'internals', on: !this.internalsOff, why: this.internalsOff ?? '', gen: 1 })
   }
 
   close(): void {
@@ -130,7 +136,7 @@ export class VirtualFl extends Emitter<{ request: [kind: Request['t']] }> {
     const answer = { s: {} as JsonObject, errors: {} as JsonObject }
     this.writes++
     for (const [key, value] of Object.entries(values)) {
-      const error = this.project.write(key, value, expect)
+      const error = this.lockedKeys.has(key) ? 'locked' : this.project.write(key, value, expect)
       if (error) answer.errors[key] = error
       else answer.s[key] = this.get(key) ?? null
     }
@@ -147,7 +153,7 @@ export class VirtualFl extends Emitter<{ request: [kind: Request['t']] }> {
       for (const token of del) project.deleteChannel(token)
       for (const { ref, plugin, kind, target } of add) {
         if (this.missingPlugins.has(plugin)) errors[ref] = `${plugin} is not installed`
-        else added[ref] = project.addChannel(plugin, plugin, kind)
+        else added[ref] = project.addChannel(plugin, this.substitutes.get(plugin) ?? plugin, kind)
         if (target && added[ref])
           project.write(
             `ch.${added[ref]}.target`,

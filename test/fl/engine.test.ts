@@ -5,6 +5,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { ManualClock } from '@vantoro/core/testing'
 import { FlEngine } from '../../app/engine/fl/index.ts'
 import type { FlEngineOptions } from '../../app/engine/fl/index.ts'
 import { thisComputer } from '../../app/engine/live/index.ts'
@@ -61,6 +62,68 @@ test('the script is put in place, and the chosen program is remembered', async (
   await call('fl.daw', { daw: 'live' })
   const { engine } = await started(t, { home })
   deepEqual([engine.handles('session.join'), engine.handles('fl.daw')], [false, true])
+})
+
+test('on Windows the script goes to the moved Documents folder, and the notices follow FL', async (t) => {
+  const [home, drive, scriptDir] = [temporaryFolder(t), temporaryFolder(t), temporaryFolder(t)]
+  const ship = (version: string): void => {
+    for (const file of ['device_Vantoro.py', 'vantoro_native.pyd'])
+      writeFileSync(join(scriptDir, file), version)
+  }
+  ship('1')
+  let running = true
+  const clock = new ManualClock()
+  const computer = thisComputer({
+    clock,
+    homeDir: home,
+    platform: 'win32',
+    env: { OneDrive: drive },
+    run: async (program) => ({
+      code: 0,
+      stderr: '',
+      stdout:
+        program === 'reg'
+          ? '\r\n    Personal    REG_EXPAND_SZ    %OneDrive%\r\n\r\n'
+          : running
+            ? '"FL64.exe","4242","Console"'
+            : 'INFO: No tasks are running',
+    }),
+  })
+  const { call, view, engine } = await started(t, { home, computer, scriptDir })
+  const shows = (...expected: string[]): Promise<void> => {
+    clock.run(4000)
+    return becomes(
+      () => view().notices.map(({ id, body, action }) => `${id}: ${action?.label ?? body}`),
+      expected,
+    )
+  }
+  await shows(
+    'fl-setup: Close FL Studio first, then add it: Vantoro works inside FL Studio through a script of its own.',
+  )
+  await rejects(call('fl.setup'), /Close FL Studio first/)
+  running = false
+  await shows('fl-setup: Add to FL Studio')
+  deepEqual(await call('fl.setup'), {
+    path: join(drive, 'Image-Line', 'FL Studio', 'Settings', 'Hardware', 'Vantoro'),
+  })
+  ship('2')
+  await shows('fl-update: Update it')
+  running = true
+  await shows(
+    'fl-update: FL Studio has an older Vantoro script. Close FL Studio, update it, then open FL Studio again.',
+  )
+  ship('1')
+  await shows(
+    "fl-midi: FL Studio runs Vantoro's script for a MIDI port named Vantoro: install loopMIDI (free), add a port named Vantoro in it, then close FL Studio and open it again.",
+  )
+  const fl = new VirtualFl('Song')
+  fl.internalsOff = 'an unknown build'
+  fl.open(engine.scriptPort)
+  await shows(
+    "fl-internals: Vantoro's helper doesn't reach this FL Studio's insides (an unknown build): names, levels and knobs sync, notes, clips and channels don't. It knows FL Studio 2026 (26.1.7, build 5654).",
+  )
+  await call('notice.dismiss', { id: 'fl-internals' })
+  await shows()
 })
 
 test('hosting, checking, joining and leaving; busy ports are named', async (t) => {

@@ -1,10 +1,13 @@
 // FL_SEEDS=500 runs more of them.
 import { deepEqual } from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
+import type { Json } from '@vantoro/core'
 import { seededRandom } from '@vantoro/core/testing'
-import { Studio } from './studio.ts'
-import type { Member } from './studio.ts'
+import { eventually, studioFor } from './studio.ts'
+import type { Member, Studio } from './studio.ts'
 
 const SHARED = ['tempo', 'mx.1.vol', 'mx.2.pan', 'pat.1.length']
 
@@ -12,8 +15,36 @@ const contents = ({ fl }: Member): unknown => ({
   song: SHARED.map((key) => fl.get(key)),
   names: fl.channels(),
   levels: fl.channels('vol'),
+  samples: fl.channels('sample').map((value) => value && basename((value as string[])[0]!)),
   notes: fl.project.rack.map((token) => fl.get(`nt.1.${token}`)),
 })
+
+/**
+ * Returns a setter for values that never repeat. Such an edit may be overwritten only after a hold
+ * refused it, or by another person's value that this FL had not held before.
+ */
+function watchedSetter({ fl, log }: Member, wronglyUndone: string[]) {
+  const known = new Set<string>()
+  const edits = new Map<string, { value: string; logLength: number }>()
+  const stamp = (key: string): string => `${key}=${JSON.stringify(fl.get(key))}`
+  fl.on('request', () => {
+    for (const [key, { value, logLength }] of edits) {
+      if (stamp(key) === value) continue
+      edits.delete(key)
+      const held = log
+        .slice(logLength)
+        .some((line) => line.includes('is changing that') && line.includes(key))
+      if (known.has(stamp(key)) && !held) wronglyUndone.push(`${value} became ${stamp(key)}`)
+    }
+    for (const key of fl.project.keys.keys()) known.add(stamp(key))
+  })
+  return (key: string, value: Json): void => {
+    if (fl.get(key) !== undefined) known.add(stamp(key))
+    fl.set(key, value)
+    known.add(stamp(key))
+    edits.set(key, { value: stamp(key), logLength: log.length })
+  }
+}
 
 async function play(studio: Studio, seed: number): Promise<void> {
   const random = seededRandom(seed)
@@ -21,14 +52,19 @@ async function play(studio: Studio, seed: number): Promise<void> {
   for (const name of ['Ann', 'Ben', 'Cy'].slice(seed % 2))
     await studio.enter(name, (fl) => fl.addChannel(name))
   const { members } = studio
+  const wronglyUndone: string[] = []
+  const setters = members.map((member) => watchedSetter(member, wronglyUndone))
+  const samples = ['kick', 'snare', 'hat'].map((name) => join(studio.folder, `${name}.wav`))
+  for (const path of samples) writeFileSync(path, path)
   // Only one person sets each of these keys, so nothing may undo it.
   const own = new Map<string, number>()
   for (let step = 0; step < 80; step++) {
     const who = below(members.length)
     const { fl, session } = members[who]!
+    const set = setters[who]!
     const token = fl.project.rack[below(fl.project.rack.length)]
     const edits = [
-      () => fl.set(SHARED[below(SHARED.length)]!, below(4)),
+      () => set(SHARED[below(SHARED.length)]!, step),
       () => {
         own.set(`pl.${who}.height`, below(3))
         fl.set(`pl.${who}.height`, own.get(`pl.${who}.height`)!)
@@ -37,7 +73,8 @@ async function play(studio: Studio, seed: number): Promise<void> {
       () => token && below(2) && fl.deleteChannel(token),
       () => token && fl.moveChannel(token, below(fl.project.rack.length)),
       () => token && fl.set(`ch.${token}.vol`, below(4)),
-      () => token && fl.set(`nt.1.${token}`, [[step, 60]]),
+      () => token && set(`nt.1.${token}`, [[step, 60]]),
+      () => token && fl.set(`ch.${token}.sample`, [samples[below(samples.length)]!, '']),
       () => below(2) && session.client.drop(),
     ]
     edits[below(edits.length)]!()
@@ -47,10 +84,13 @@ async function play(studio: Studio, seed: number): Promise<void> {
   }
   const passing = setInterval(() => (studio.time += 1000), 1)
   await studio.settle().finally(() => clearInterval(passing))
-  for (const member of members) {
-    deepEqual(contents(member), contents(members[0]!))
-    for (const [key, value] of own) deepEqual([key, member.fl.get(key)], [key, value])
-  }
+  // Files travel beside the batches, so they may still be under way.
+  await eventually(() => {
+    for (const member of members) deepEqual(contents(member), contents(members[0]!))
+  })
+  deepEqual(wronglyUndone, [])
+  for (const { fl } of members)
+    for (const [key, value] of own) deepEqual([key, fl.get(key)], [key, value])
   for (const [index, { fl }] of members.entries()) {
     studio.time += 1000
     for (const key of SHARED) fl.set(key, 100 + index)
@@ -61,8 +101,5 @@ async function play(studio: Studio, seed: number): Promise<void> {
 }
 
 for (let seed = 1; seed <= Number(process.env.FL_SEEDS ?? 10); seed++)
-  test(`random edits and cut connections end in equal projects, seed ${seed}`, async (t) => {
-    const studio = new Studio()
-    t.after(() => studio.close())
-    await play(studio, seed)
-  })
+  test(`random edits and cut connections end in equal projects, seed ${seed}`, (t) =>
+    play(studioFor(t), seed))

@@ -6,13 +6,7 @@ import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { WebSocket } from 'ws'
 import type { JsonObject } from '@vantoro/core'
-import { becomes, eventually, Studio } from './studio.ts'
-
-function studioFor(t: TestContext): Studio {
-  const studio = new Studio()
-  t.after(() => studio.close())
-  return studio
-}
+import { becomes, eventually, studioFor } from './studio.ts'
 
 async function duo(t: TestContext) {
   const studio = studioFor(t)

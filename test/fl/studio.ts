@@ -3,6 +3,7 @@ import { deepEqual } from 'node:assert/strict'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { TestContext } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { systemClock } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
@@ -12,15 +13,15 @@ import { thisComputer } from '../../app/engine/live/index.ts'
 import { VirtualFl } from '../../stand-ins/fl/index.ts'
 
 /** Waits for the assertions to hold, and fails with their last failure. */
-export async function eventually(check: () => void): Promise<void> {
+export async function eventually(check: () => void | Promise<void>): Promise<void> {
   for (const limit = Date.now() + 10_000; Date.now() < limit; await sleep(2)) {
     try {
-      return check()
+      return await check()
     } catch {
       // Not yet.
     }
   }
-  check()
+  await check()
 }
 
 export const becomes = (read: () => unknown, expected: unknown): Promise<void> =>
@@ -29,10 +30,21 @@ export const becomes = (read: () => unknown, expected: unknown): Promise<void> =
 export interface Member {
   fl: VirtualFl
   session: FlSession
+  log: string[]
+  /** While set, every download waits for it. */
+  downloadsWaitFor?: Promise<void> | undefined
+  /** While set, uploads and downloads fail. */
+  transfersFail?: boolean
   /** Opens FL, and waits until it has the session's project. */
   open(): Promise<void>
   /** Everything that FL sent so far has been read. */
   flushed(): Promise<unknown>
+}
+
+export function studioFor(t: TestContext): Studio {
+  const studio = new Studio()
+  t.after(() => studio.close())
+  return studio
 }
 
 export class Studio {
@@ -49,9 +61,18 @@ export class Studio {
   }
 
   /** The first to enter hosts. */
-  async enter(name: string, prepare?: (fl: VirtualFl) => void): Promise<Member> {
+  async enter(name: string, prepare?: (fl: VirtualFl) => void, clockAheadMs = 0): Promise<Member> {
+    const log: string[] = []
     const options = {
-      computer: thisComputer({ clock: this.clock }),
+      computer: thisComputer({
+        clock: { ...this.clock, now: () => this.time + clockAheadMs },
+        fetch: async (url, request) => {
+          if (member.transfersFail) throw new Error('fetch failed')
+          if (request?.method !== 'PUT') await member.downloadsWaitFor
+          return fetch(url, request)
+        },
+      }),
+      log: (line: string) => void log.push(line),
       name,
       samplesDir: join(this.folder, name),
     }
@@ -80,7 +101,7 @@ export class Studio {
       fl.open(listener.port)
       return attached.promise
     }
-    const member = { fl, session, open, flushed: async () => connection?.ping() }
+    const member: Member = { fl, session, log, open, flushed: async () => connection?.ping() }
     this.members.push(member)
     prepare?.(fl)
     await open()

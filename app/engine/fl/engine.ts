@@ -21,7 +21,7 @@ import {
   SESSION_GONE,
   unreachableMessage,
 } from './invite.ts'
-import { overlay, projectName, sessionName } from './overlay.ts'
+import { hostPreview, overlay, projectName, sessionName } from './overlay.ts'
 import type { FlStatus } from './overlay.ts'
 import { RELAY_PORT } from './relay/messages.ts'
 import { DEFAULT_PORT, listenForFl } from './script-link.ts'
@@ -61,10 +61,7 @@ export class FlEngine extends Emitter<{ changed: [] }> {
   private readonly calls = new Map<string, (params: JsonObject, base: AppState) => unknown>([
     ['fl.daw', ({ daw }, base) => this.choose(daw === 'live' ? 'live' : 'fl', base)],
     ['fl.setup', () => this.setUp()],
-    [
-      'session.hostPreview',
-      () => ({ ...(this.status.conn && { set: projectName(this.status.conn) }), plan: 'start' }),
-    ],
+    ['session.hostPreview', () => hostPreview(this.status.conn) ?? { plan: 'start' }],
     ['session.host', (_, base) => this.host(base)],
     ['session.check', ({ link }) => this.check(textOf(link))],
     ['session.join', ({ link }, base) => this.join(textOf(link), base)],

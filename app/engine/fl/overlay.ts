@@ -48,6 +48,9 @@ export const projectName = (conn: FlConnection | undefined): string => conn?.tit
 export const sessionName = (host: string | undefined): string =>
   host === undefined ? 'FL Studio session' : `${host}'s session`
 
+export const hostPreview = (conn: FlConnection | undefined): AppState['hostPreview'] =>
+  conn && { set: projectName(conn), plan: 'start' }
+
 export function overlay(
   base: AppState,
   fl: FlStatus,
@@ -59,6 +62,7 @@ export function overlay(
   const daw = { ...chosen, other: { id, name } }
   if (chosen === LIVE_DAW) return { ...base, rev, daw }
   const { opening: _opening, hostPreview: _hostPreview, ...rest } = base
+  const preview = session ? undefined : hostPreview(fl.conn)
   return {
     ...rest,
     rev,
@@ -69,7 +73,7 @@ export function overlay(
     opened: null,
     offer: null,
     recent: fl.settings.recent.map((entry) => ({ ...entry, role: 'guest' })),
-    ...(!session && fl.conn && { hostPreview: { set: projectName(fl.conn), plan: 'start' } }),
+    ...(preview && { hostPreview: preview }),
     notices: [
       ...[setupNotice(fl), internalsNotice(fl)].flatMap((notice) =>
         notice ? { ...notice, at: now } : [],

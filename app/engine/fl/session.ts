@@ -198,7 +198,7 @@ export class FlSession extends Emitter<{ changed: []; ended: [text: string] }> {
       computer,
       log,
       samplesDir,
-      together: this.together(),
+      ...this.together(),
       onNotice: (text, who) => this.noticed(text, who),
       onUploaded: () => (this.shared = true),
     })

@@ -27,9 +27,8 @@ import { Writer } from './writer.ts'
 const ANOTHER_PROJECT = 100
 const CONFIRMATION = { limitMs: 10_000, everyMs: 10 }
 
-export interface BridgeOptions {
+export interface BridgeOptions extends Together {
   computer: Pick<Computer, 'clock' | 'randomBytes' | 'tempDir'>
-  together?: Together
   samplesDir?: string | undefined
   log?: ((line: string) => void) | undefined
   onNotice?: NoticeListener
@@ -57,7 +56,7 @@ export class Bridge {
       log = () => {},
       samplesDir = join(computer.tempDir, 'vantoro-fl-samples'),
     } = options
-    const keys = new KeyModel(options.together ?? {})
+    const keys = new KeyModel(options)
     const timers = new TimerScope(computer.clock)
     const running = (): boolean => this.hasState && !this.isPaused && !timers.stopped && !fl.closed
     const ctx = { fl, relay, keys, mirror: new Mirror(keys, relay), timers, log, running }
@@ -160,6 +159,7 @@ export class Bridge {
     const { ops, lostKey } = this.missed
     this.missed = { ops: [] }
     this.incoming.remote({ ops, mine: false, from: '' })
+    this.parts.files.retry()
     this.notices.back(lostKey)
   }
 

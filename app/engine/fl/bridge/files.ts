@@ -40,6 +40,10 @@ export class ChannelFiles {
   /** The newest share under way for each property: only it may submit. */
   private readonly sharing = new Map<string, symbol>()
   private readonly fetching = new Map<string, Promise<void>>()
+  /** Channels whose state was exchanged with the session once: from then on a new one is an edit. */
+  private readonly stateSeen = new Set<string>()
+  /** By property and direction, what repeats a failed transfer. */
+  private readonly failed = new Map<string, () => void>()
 
   constructor(ctx: BridgeContext, channels: Channels, writer: Writer, samplesDir: string) {
     this.ctx = ctx
@@ -48,9 +52,29 @@ export class ChannelFiles {
     this.samplesDir = samplesDir
   }
 
+  /** FL reported another file for the key. */
+  reported(key: string, place: Place, value: Json): void {
+    const { id, prop } = place
+    if (prop !== 'state' || this.stateSeen.has(id) || !this.ctx.mirror.sessionValue(key))
+      return this.shareSample(id, value, false, prop)
+    // The session's sound wins over the one that FL opened with.
+    this.stateSeen.add(id)
+    this.loadSample(key, place)
+  }
+
+  /** The connection is back. Files cannot wait in the outbox as other changes do. */
+  retry(): void {
+    const retries = [...this.failed.values()]
+    this.failed.clear()
+    if (this.ctx.running()) for (const retry of retries) retry()
+  }
+
   shareSample(id: string, value: Json, share: boolean, prop: string): void {
     const { relay, timers, log } = this.ctx
     const [slot, turn] = [`${id} ${prop}`, Symbol()]
+    const replaced = relay.doc.prop(id, prop)
+    if (prop === 'state') this.stateSeen.add(id)
+    this.failed.delete(slot)
     this.sharing.set(slot, turn)
     const endTurn = (): boolean => this.sharing.get(slot) === turn && this.sharing.delete(slot)
     this.upload(value).then(
@@ -60,8 +84,12 @@ export class ChannelFiles {
           relay.submit([{ op: 'set', id, props: { [prop]: ref } }], { share })
       },
       (error: unknown) => {
-        endTurn()
         log(`a channel's sample could not be shared: ${messageOf(error)}`)
+        if (!endTurn()) return
+        this.failed.set(slot, () => {
+          // A file that somebody else chose meanwhile came first.
+          if (same(relay.doc.prop(id, prop), replaced)) this.shareSample(id, value, share, prop)
+        })
       },
     )
   }
@@ -70,17 +98,19 @@ export class ChannelFiles {
   loadSample(key: string, place: Place): void {
     const ref = this.ctx.mirror.sessionValue(key)
     if (!isRecord(ref)) return
-    this.load(key, place, ref).catch((error: unknown) =>
-      this.ctx.log(`a channel's sample could not be loaded: ${messageOf(error)}`),
-    )
+    this.load(key, place, ref).catch((error: unknown) => {
+      this.ctx.log(`a channel's sample could not be loaded: ${messageOf(error)}`)
+      this.failed.set(`${place.id} ${place.prop} load`, () => this.loadSample(key, place))
+    })
   }
 
   private async load(key: string, { id, prop }: Place, ref: JsonObject): Promise<void> {
     const { mirror, relay } = this.ctx
     const value = mirror.local.get(key)
     const here = await this.sampleRef(value).catch(() => null)
-    if (same(here, ref) && !this.writer.isDirty(key) && same(value, mirror.local.get(key))) return
-    const path = await this.pathFor(ref)
+    const held = same(here, ref) && !this.writer.isDirty(key) && same(value, mirror.local.get(key))
+    const path = held ? undefined : await this.pathFor(ref)
+    if (prop === 'state') this.stateSeen.add(id)
     // Meanwhile the session may have moved on, or the person may have chosen another file.
     const overtaken =
       !same(mirror.sessionValue(key), ref) ||

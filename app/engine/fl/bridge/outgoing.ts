@@ -46,7 +46,6 @@ export class Outgoing {
     const { mirror, relay, running } = this.ctx
     const { rack, writer, files, channels } = this.parts
     if (!running()) return
-    const firstSeen = new Set(Object.keys(changes).filter((key) => !mirror.local.has(key)))
     mirror.take(changes)
     const made = new Set<string>()
     const ops: FlOp[] = Array.isArray(changes.rack)
@@ -55,17 +54,10 @@ export class Outgoing {
     const sets: Sets = new Map()
     for (const [key, value] of Object.entries(changes)) {
       const place = this.placeOutside(made, key)
-      if (!place || writer.isDirty(key) || this.isKnobOfOtherEffect(key, place, changes)) continue
+      if (!place || writer.isDirty(key) || this.isKnobOfOtherPlugin(key, place, changes)) continue
       if (place.type === 'channel' && (value === null || !channels.exists(place.id))) continue
-      if (!isFile(place)) this.collect(sets, place, mirror.toRoom(key, value))
-      // The session's sound wins over the one that FL opened with.
-      else if (
-        place.prop === 'state' &&
-        firstSeen.has(key) &&
-        mirror.sessionValue(key) !== undefined
-      )
-        files.loadSample(key, place)
-      else files.shareSample(place.id, value, false, place.prop)
+      if (isFile(place)) files.reported(key, place, value)
+      else this.collect(sets, place, mirror.toRoom(key, value))
     }
     relay.submit([...ops, ...[...sets.values()].sort((a, b) => Number(!a.type) - Number(!b.type))])
   }
@@ -88,15 +80,17 @@ export class Outgoing {
     return place?.channel && made.has(keys.tokOf(place.channel) ?? '') ? undefined : place
   }
 
-  private isKnobOfOtherEffect(key: string, place: Place, changes: JsonObject): boolean {
+  /** The same number means another knob in another plug-in, so such a value stays in FL. */
+  private isKnobOfOtherPlugin(key: string, place: Place, changes: JsonObject): boolean {
     const { mirror, relay } = this.ctx
-    const slot = place.type === 'mixer' && guardOf(key)
-    if (!slot) return false
-    // An effect that the person has just chosen is about to be the session's.
-    const chosen = slot in changes || relay.inFlight(place.id, place.prop.replace(/p\d+$/, ''))
-    if (chosen && !this.parts.writer.isDirty(slot)) return false
-    const effect = mirror.sessionValue(slot)
-    return effect !== undefined && !same(effect, mirror.local.get(slot))
+    const guard = guardOf(key)
+    if (!guard) return false
+    // A plug-in that the person has just chosen is about to be the session's.
+    const chosen = guard in changes || relay.inFlight(place.id, guard.split('.').at(-1)!)
+    if (chosen && !this.parts.writer.isDirty(guard)) return false
+    if (place.type === 'channel') return !mirror.writable(key)
+    const effect = mirror.sessionValue(guard)
+    return effect !== undefined && !same(effect, mirror.local.get(guard))
   }
 
   private collect(sets: Sets, { id, type, prop }: Place, value: Json): void {

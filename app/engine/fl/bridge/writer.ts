@@ -3,7 +3,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { messageOf } from '@vantoro/core'
 import type { Json, JsonObject } from '@vantoro/core'
-import { textOf } from '../values.ts'
+import { same, textOf } from '../values.ts'
 import type { BridgeContext } from './context.ts'
 import { guardOf } from './key-model.ts'
 import { isGroupKey } from './mirror.ts'
@@ -19,6 +19,8 @@ export class Writer {
   private readonly ctx: BridgeContext
   private pending = new Map<string, Json>()
   private underWay = new Map<string, Json>()
+  /** By key, the group that FL did not take: `regroup` would ask for it again without end. */
+  private readonly refusedGroups = new Map<string, Json>()
 
   constructor(ctx: BridgeContext) {
     this.ctx = ctx
@@ -47,8 +49,9 @@ export class Writer {
     const { keys, mirror, relay } = this.ctx
     for (const [token, id] of keys.pairs()) {
       const key = `ch.${token}.group`
-      if (mirror.local.has(key) && !this.isDirty(key) && !relay.inFlight(id, 'group'))
-        this.follow(key)
+      if (!mirror.local.has(key) || this.isDirty(key) || relay.inFlight(id, 'group')) continue
+      const wanted = mirror.toFl(key, mirror.sessionValue(key) ?? null)
+      if (!same(wanted, this.refusedGroups.get(key))) this.follow(key)
     }
   }
 
@@ -62,7 +65,7 @@ export class Writer {
         .write(Object.fromEntries(batch), this.expected(batch.keys()), ({ s, errors }) => {
           mirror.take(s)
           this.underWay = new Map()
-          this.written([...batch.keys()])
+          this.written(batch)
           this.logErrors(errors)
         })
         .catch((error: unknown) => log(`writing: ${messageOf(error)}`))
@@ -81,8 +84,14 @@ export class Writer {
     return expect
   }
 
-  private written(keys: string[]): void {
+  private written(batch: Map<string, Json>): void {
     const { local } = this.ctx.mirror
+    const keys = [...batch.keys()]
+    if (batch.has('groups')) this.refusedGroups.clear()
+    for (const [key, group] of batch) {
+      if (isGroupKey(key) && !same(local.get(key), group)) this.refusedGroups.set(key, group)
+      else this.refusedGroups.delete(key)
+    }
     if (keys.some((key) => key === 'groups' || isGroupKey(key))) this.regroup()
     for (const slot of keys) {
       const track = SLOT.exec(slot)?.[1]

@@ -1,0 +1,162 @@
+// Values that name channels, and FLs that cannot do what the session asks of them.
+import { deepEqual, equal, ok } from 'node:assert/strict'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { Json } from '@vantoro/core'
+import { becomes, eventually, studioFor } from './studio.ts'
+import type { Member, Studio } from './studio.ts'
+
+function file(studio: Studio, contents: string): Json {
+  const path = join(studio.folder, `${contents}.bin`)
+  writeFileSync(path, contents)
+  return [path, path]
+}
+
+const loaded = ({ fl }: Member, key: string): string =>
+  readFileSync((fl.get(key) as string[])[0]!, 'utf8')
+
+test("links, targets, ties and layers name each FL's own tokens, also after a channel is made anew", async (t) => {
+  const studio = studioFor(t)
+  const references = ([envelope, layer, lead]: string[]): Record<string, Json> => ({
+    [`ch.${envelope}.target`]: [['c', lead!, 3]],
+    [`ch.${layer}.children`]: [lead!],
+    links: [
+      [
+        ['c', lead!, 1],
+        ['m', 2],
+      ],
+    ],
+    'pl.1.tie': ['ch', lead!],
+    'cl.0.t1': [[0, lead!, 96]],
+    [`lp.1.${lead}`]: 16,
+    [`pe.0.${lead}`]: [[0, 1]],
+  })
+  const ann = await studio.enter('Ann', (fl) => {
+    fl.addChannel('Envelope', '', 5)
+    fl.addChannel('Layer', '', 3)
+    fl.addChannel('Lead', 'Nova', 2)
+    for (const [key, value] of Object.entries(references(fl.project.rack))) fl.set(key, value)
+  })
+  const ben = await studio.enter('Ben')
+  for (const plugin of ['Nova', 'Pulse']) {
+    ann.fl.set('ch.Ann3.plugin', plugin)
+    await studio.settle()
+    deepEqual(ben.fl.channels('plugin'), ['', '', plugin])
+    for (const { fl } of [ann, ben])
+      for (const [key, value] of Object.entries(references(fl.project.rack)))
+        deepEqual([key, fl.get(key)], [key, value])
+  }
+})
+
+test('a channel leaves a group that is gone, and a group that FL refuses is not tried for ever', async (t) => {
+  const studio = studioFor(t)
+  const ann = await studio.enter('Ann', (fl) => {
+    fl.set('groups', ['Unsorted', 'Drums', 'Keys'])
+    for (const name of ['Kick', 'Hat']) fl.set(`ch.${fl.addChannel(name)}.group`, 'Drums')
+  })
+  const ben = await studio.enter('Ben')
+  ann.fl.set('groups', ['Unsorted', 'Keys'])
+  await becomes(() => ben.fl.channels('group'), ['Unsorted', 'Unsorted'])
+
+  for (const token of ben.fl.project.rack) ben.fl.lockedKeys.add(`ch.${token}.group`)
+  for (const token of ann.fl.project.rack) {
+    ann.fl.set(`ch.${token}.group`, 'Keys')
+    await eventually(() =>
+      ok(ben.log.includes(`writing ch.${token.replace('Ann', 'Ben')}.group: locked`)),
+    )
+  }
+  ok(ben.log.filter((line) => line.startsWith('writing')).length <= 2)
+  await studio.settle()
+})
+
+test("a missing plug-in is asked for once, and a substitute's knobs stay in its FL", async (t) => {
+  const studio = studioFor(t)
+  const ann = await studio.enter('Ann', (fl) => {
+    fl.addChannel('Pad', 'Rare', 2)
+    fl.set(`ch.${fl.addChannel('Lead', 'Nova', 2)}.p1`, 0.5)
+  })
+  const ben = await studio.enter('Ben', (fl) => {
+    fl.missingPlugins.add('Rare')
+    fl.substitutes.set('Nova', 'Plain')
+  })
+  deepEqual(ben.fl.channels('p1'), [undefined])
+  ben.fl.set('ch.Ben1.p1', 0.9)
+  ann.fl.addChannel('Kick')
+  await studio.settle()
+  deepEqual(ben.fl.channels(), ['Lead', 'Kick'])
+  deepEqual(ann.fl.channels('p1'), [undefined, 0.5, undefined])
+  equal(ben.log.filter((line) => line === 'channel Pad: Rare is not installed').length, 1)
+})
+
+test('play travels with its start time, translated between two clocks', async (t) => {
+  const studio = studioFor(t)
+  const [ann, ben] = [await studio.enter('Ann'), await studio.enter('Ben', undefined, 5000)]
+  await becomes(() => ben.session.client.clockOffset, -5000)
+  ann.session.setSwitch('play', true)
+  await studio.settle()
+  ann.fl.set('playgo', [96, 10_000])
+  ann.fl.set('pl.1.live', 3)
+  await becomes(() => [ben.fl.get('playgo'), ben.fl.get('pl.1.live')], [[96, 15_000], 3])
+})
+
+test('a slow download of an older sample does not replace the newer one', async (t) => {
+  const studio = studioFor(t)
+  const ann = await studio.enter('Ann', (fl) => fl.addChannel('Kick'))
+  const ben = await studio.enter('Ben')
+  const slow = Promise.withResolvers<void>()
+  ben.downloadsWaitFor = slow.promise
+  ann.fl.set('ch.Ann1.sample', file(studio, 'older'))
+  await eventually(() => ok(ben.fl.notices.includes("Ann: Kick's sample")))
+  ben.downloadsWaitFor = undefined
+  ann.fl.set('ch.Ann1.sample', file(studio, 'newer'))
+  await becomes(() => loaded(ben, 'ch.Ben1.sample'), 'newer')
+  slow.resolve()
+  const folder = join(studio.folder, 'Ben')
+  await eventually(() =>
+    ok(readdirSync(folder).some((sha) => existsSync(join(folder, sha, 'older.bin')))),
+  )
+  await studio.settle()
+  equal(loaded(ben, 'ch.Ben1.sample'), 'newer')
+})
+
+test("the sound that a guest's FL opened with never replaces the session's; later changes travel", async (t) => {
+  const studio = studioFor(t)
+  const ann = await studio.enter('Ann', (fl) =>
+    fl.set(`ch.${fl.addChannel('Lead', 'Nova', 2)}.state`, file(studio, 'patch')),
+  )
+  await eventually(() => ok(ann.session.client.doc.children('session', 'channel')[0]?.props.state))
+  const slow = Promise.withResolvers<void>()
+  const ben = await studio.enter('Ben', (fl) => {
+    studio.members[1]!.downloadsWaitFor = slow.promise
+    fl.set(`ch.${fl.addChannel('Lead', 'Nova', 2)}.state`, file(studio, 'opened'))
+  })
+  ben.fl.set('ch.Ben1.state', file(studio, 'reported'))
+  await studio.settle()
+  slow.resolve()
+  await becomes(() => loaded(ben, 'ch.Ben1.state'), 'patch')
+  await studio.settle()
+  ann.fl.set('ch.Ann1.state', file(studio, 'tweaked'))
+  await becomes(() => loaded(ben, 'ch.Ben1.state'), 'tweaked')
+})
+
+test('samples that could not travel while the connection was down follow once it is back', async (t) => {
+  const studio = studioFor(t)
+  const ann = await studio.enter('Ann', (fl) => {
+    for (const name of ['Kick', 'Hat', 'Clap']) fl.addChannel(name)
+  })
+  const ben = await studio.enter('Ben')
+  const failures = (): number => ben.log.filter((line) => line.endsWith('fetch failed')).length
+  ben.transfersFail = true
+  for (const token of ['Ben1', 'Ben3']) ben.fl.set(`ch.${token}.sample`, file(studio, 'bens'))
+  await becomes(failures, 2)
+  for (const token of ['Ann2', 'Ann3']) ann.fl.set(`ch.${token}.sample`, file(studio, 'anns'))
+  await becomes(failures, 4)
+  ben.transfersFail = false
+  ben.session.client.drop()
+  for (const member of [ann, ben])
+    await becomes(
+      () => member.fl.project.rack.map((token) => loaded(member, `ch.${token}.sample`)),
+      ['bens', 'anns', 'anns'],
+    )
+})

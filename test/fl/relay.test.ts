@@ -1,0 +1,32 @@
+import { deepEqual, equal } from 'node:assert/strict'
+import { test } from 'node:test'
+import { ManualClock } from '@vantoro/core/testing'
+import { peek, RelayClient, startFlRelay } from '../../app/engine/fl/index.ts'
+import { thisComputer } from '../../app/engine/live/index.ts'
+import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
+import { eventually } from './studio.ts'
+
+test('an empty room is kept for ten minutes, then begins anew', async (t) => {
+  const clock = new ManualClock()
+  const relay = await startFlRelay({ clock, filesDir: temporaryFolder(t) })
+  t.after(() => relay.close())
+  const computer = thisComputer()
+  const room = 'rehearsal'
+  const invite = `127.0.0.1:${relay.port}/${room}`
+  const client = new RelayClient({ ...relay, room, name: '', color: '#ABCDEF', computer })
+  t.after(() => client.close())
+  await client.connect()
+  client.submit([{ op: 'set', id: 'session', props: { tempo: 90 } }])
+  await eventually(() => equal(client.seq, 1))
+  clock.run(3_600_000)
+  deepEqual(await peek(invite, computer), { peers: [{ name: 'Somebody', color: '#abcdef' }] })
+
+  client.close()
+  await eventually(async () => deepEqual(await peek(invite, computer), { peers: [] }))
+  clock.run(600_000)
+  equal(relay.doc(room)?.prop('session', 'tempo'), 90)
+  clock.run(30_000)
+  deepEqual(await peek(invite, computer), { error: 'gone' })
+  await client.connect()
+  deepEqual([client.seq, client.doc.get('session')?.props], [0, {}])
+})
