@@ -5,6 +5,7 @@ import { homeFolder, saveAppConfig, thisComputer } from '../../app/engine/live/i
 import type { Environment } from '../../app/engine/live/index.ts'
 import { launch } from '../../app/main/shell/index.ts'
 import type { Shell } from '../../app/main/shell/index.ts'
+import { ShellUpdates } from '../../app/main/updates/index.ts'
 import type { BuiltPages } from '../../scripts/build-pages.ts'
 import { StandInDesktop } from '../desktop/index.ts'
 import { startLive } from '../live/index.ts'
@@ -78,11 +79,13 @@ export async function startMusician(options: MusicianOptions): Promise<Musician>
     installDir: join(homeDir, 'Applications'),
   })
   const desktop = await StandInDesktop.start({ homeDir, preloadScript: built.browserPreload })
+  const computer = thisComputer({ env, homeDir })
   const [shell] = await Promise.all([
     launch({
       desktop,
-      computer: thisComputer({ env, homeDir }),
+      computer,
       terminal: console,
+      updates: (host) => new ShellUpdates(host, desktop, computer),
       files: { pages: built.window },
     }),
     hasSong && makeDemoSong(live, homeDir),

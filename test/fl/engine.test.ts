@@ -81,12 +81,11 @@ test('on Windows the script goes to the moved Documents folder, and the notices 
     run: async (program) => ({
       code: 0,
       stderr: '',
-      stdout:
-        program === 'reg'
-          ? '\r\n    Personal    REG_EXPAND_SZ    %OneDrive%\r\n\r\n'
-          : running
-            ? '"FL64.exe","4242","Console"'
-            : 'INFO: No tasks are running',
+      stdout: program.endsWith('reg.exe')
+        ? '\r\n    Personal    REG_EXPAND_SZ    %OneDrive%\r\n\r\n'
+        : running
+          ? '"FL64.exe","4242","Console"'
+          : 'INFO: No tasks are running',
     }),
   })
   const { call, view, engine } = await started(t, { home, computer, scriptDir })

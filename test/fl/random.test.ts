@@ -25,16 +25,19 @@ const contents = ({ fl }: Member): unknown => ({
  */
 function watchedSetter({ fl, log }: Member, wronglyUndone: string[]) {
   const known = new Set<string>()
-  const edits = new Map<string, { value: string; logLength: number }>()
+  const edits = new Map<string, string>()
+  /** By key, the log's length at its last write: a hold's write may come after the next edit. */
+  const writtenAt = new Map<string, number>()
   const stamp = (key: string): string => `${key}=${JSON.stringify(fl.get(key))}`
   fl.on('request', () => {
-    for (const [key, { value, logLength }] of edits) {
+    for (const [key, value] of edits) {
       if (stamp(key) === value) continue
-      edits.delete(key)
       const held = log
-        .slice(logLength)
+        .slice(writtenAt.get(key))
         .some((line) => line.includes('is changing that') && line.includes(key))
       if (known.has(stamp(key)) && !held) wronglyUndone.push(`${value} became ${stamp(key)}`)
+      edits.delete(key)
+      writtenAt.set(key, log.length)
     }
     for (const key of fl.project.keys.keys()) known.add(stamp(key))
   })
@@ -42,7 +45,7 @@ function watchedSetter({ fl, log }: Member, wronglyUndone: string[]) {
     if (fl.get(key) !== undefined) known.add(stamp(key))
     fl.set(key, value)
     known.add(stamp(key))
-    edits.set(key, { value: stamp(key), logLength: log.length })
+    edits.set(key, stamp(key))
   }
 }
 

@@ -175,3 +175,17 @@ test('hostile files, paths, operations and frames do no harm', async (t) => {
   ben.fl.moveChannel(ben.fl.addChannel('Hat'), 1)
   await becomes(() => [ann.fl.get('tempo'), ann.fl.channels()], [140, ['Kick', 'Hat', 'Lead']])
 })
+
+test('a value that is settled twice is written once, so the next edit stays', async (t) => {
+  const { studio, ann, ben } = await duo(t)
+  const stop = ben.fl.on('request', (kind) => {
+    if (kind !== 'write') return
+    stop()
+    // A refusal that arrives while FL's answer is still on its way.
+    ben.session.client.emit('refused', 'held by Ann', 'session', ['tempo'], 'Ann')
+    studio.time += 1000
+    ben.fl.set('tempo', 91)
+  })
+  ann.fl.set('tempo', 90)
+  await becomes(() => [ann.fl.get('tempo'), ben.fl.get('tempo')], [91, 91])
+})

@@ -3,39 +3,24 @@ import { existsSync } from 'node:fs'
 import { copyFile, mkdir, readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Computer } from '../live/index.ts'
+import { windowsDocuments } from '../setup/index.ts'
 
 const SCRIPT_FILES = ['device_Vantoro.py', 'vantoro_native.pyd'] as const
-const SHELL_FOLDERS =
-  'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders'
 const COMMAND_MS = 5000
 
 type System = Pick<Computer, 'platform' | 'run' | 'env' | 'homeDir'>
 export type ScriptState = 'unknown' | 'missing' | 'current' | 'outdated'
 
-/** Empty when the command fails, and on other systems than Windows. */
-async function windowsOutput(computer: System, program: string, args: string[]): Promise<string> {
-  if (computer.platform !== 'win32') return ''
-  const outcome = await computer.run(program, args, COMMAND_MS)
-  return outcome.code === 0 ? outcome.stdout : ''
+/** Only Windows is asked. */
+export async function isFlRunning({ platform, run }: System): Promise<boolean> {
+  if (platform !== 'win32') return false
+  const query = ['/FI', 'IMAGENAME eq FL64.exe', '/NH', '/FO', 'CSV']
+  const { code, stdout } = await run('tasklist', query, COMMAND_MS)
+  return code === 0 && /"FL64\.exe"/i.test(stdout)
 }
 
-export const isFlRunning = async (computer: System): Promise<boolean> =>
-  /"FL64\.exe"/i.test(
-    await windowsOutput(computer, 'tasklist', [
-      '/FI',
-      'IMAGENAME eq FL64.exe',
-      '/NH',
-      '/FO',
-      'CSV',
-    ]),
-  )
-
 export async function documentsFolder(computer: System): Promise<string> {
-  const output = await windowsOutput(computer, 'reg', ['query', SHELL_FOLDERS, '/v', 'Personal'])
-  const folder = /Personal\s+REG_(?:EXPAND_)?SZ\s+(.+)/
-    .exec(output)?.[1]
-    ?.trim()
-    .replace(/%([^%]+)%/g, (whole, name: string) => computer.env[name] ?? whole)
+  const folder = await windowsDocuments(computer)
   return folder && existsSync(folder) ? folder : join(computer.homeDir, 'Documents')
 }
 

@@ -2,7 +2,7 @@
 import { resolve } from 'node:path'
 import type { Logger } from '@vantoro/core'
 import { APP_SCHEME, MAX_LINK } from '../../engine/access/index.ts'
-import type { Desktop } from './desktop.ts'
+import type { Application, Desktop } from './desktop.ts'
 import type { EngineProcess } from './engine-process.ts'
 import type { Run } from './run.ts'
 
@@ -25,6 +25,20 @@ export function mayBeInvite(copied: string): boolean {
   )
 }
 
+/** What is registered for the scheme: nothing, the app itself, or a command. */
+export function protocolClientArgs(
+  { isFl, devUrl, packaged }: Run,
+  { argv, execPath }: Pick<Application, 'argv' | 'execPath'>,
+): { command?: { path: string; args: string[] } } | null {
+  if (isFl || devUrl) return null
+  if (packaged) return {}
+  // The platform's own program runs the source tree: it must be told the folder again.
+  const folder = argv[1]
+  if (!folder || folder.startsWith('-')) return null
+  const profiles = argv.filter((argument) => argument.startsWith('--profile='))
+  return { command: { path: execPath, args: [resolve(folder), ...profiles] } }
+}
+
 /** Holds the latest link until the engine is ready. */
 export class LinkQueue {
   private readonly deliver: (link: string) => void
@@ -33,6 +47,10 @@ export class LinkQueue {
 
   constructor(deliver: (link: string) => void) {
     this.deliver = deliver
+  }
+
+  get isEmpty(): boolean {
+    return this.waiting === null
   }
 
   push(link: string | null): void {
@@ -67,17 +85,8 @@ export class AppLinks {
 
   registerScheme(): void {
     const { run, desktop, log } = this.options
-    if (run.isFl || run.devUrl) return
-    const { argv, execPath } = desktop.app
-    const folder = argv[1]
-    let command
-    if (!run.packaged) {
-      // The platform's own program runs the source tree: it must be told the folder again.
-      if (!folder || folder.startsWith('-')) return
-      const profiles = argv.filter((argument) => argument.startsWith('--profile='))
-      command = { path: execPath, args: [resolve(folder), ...profiles] }
-    }
-    if (!desktop.app.registerUrlScheme(APP_SCHEME, command)) {
+    const registration = protocolClientArgs(run, desktop.app)
+    if (registration && !desktop.app.registerUrlScheme(APP_SCHEME, registration.command)) {
       log.warn("couldn't register Kestrin for kestrin:// links")
     }
   }

@@ -62,6 +62,8 @@ export class EngineProcess extends Emitter<EngineEvents> {
   }
 
   startCore(): void {
+    // An engine that was killed may not have reported its exit yet.
+    if (this.core) this.forget()
     this.coreStopped = false
     this.stopping = null
     const core = this.options.fork()
@@ -145,13 +147,17 @@ export class EngineProcess extends Emitter<EngineEvents> {
     this.emit('ready', true)
   }
 
-  private exited(code: number): void {
-    const { clock, terminal, quitting } = this.options
+  private forget(): void {
     this.core = null
     this.ready = false
     this.emit('ready', false)
     for (const settle of this.calls.values()) settle({ ok: false, message: STOPPED })
     this.calls.clear()
+  }
+
+  private exited(code: number): void {
+    const { clock, terminal, quitting } = this.options
+    this.forget()
     if (quitting()) return
     const delay = Math.min(LONGEST_RESTART_MS, FIRST_RESTART_MS * 2 ** this.restarts++)
     terminal.error(`Kestrin's engine exited (code ${code}); starting it again in ${delay} ms`)

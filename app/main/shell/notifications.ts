@@ -27,14 +27,30 @@ export class Notifications {
 
   stateChanged(before: AppState | null, after: AppState): void {
     if (before) {
-      this.tell(sessionChanges(before.session, after.session))
-      // The sign-in ended in the browser: the person comes back to the app.
-      const signedIn =
-        before.account?.status === 'signing-in' && after.account?.status === 'signed-in'
-      if (signedIn) this.window.showWindow()
-      this.tell(newInvites(before, after))
+      this.notifyChanges(before, after)
+      this.accountMoments(before, after)
+      this.inviteMoments(before, after)
     }
-    const question = questionToTell(after, this.questionsSeen, this.window.focused)
+    this.questionMoments(after)
+  }
+
+  private notifyChanges(before: AppState, after: AppState): void {
+    this.tell(sessionChanges(before.session, after.session))
+  }
+
+  /** The sign-in ended in the browser: the person comes back to the app. */
+  private accountMoments(before: AppState, after: AppState): void {
+    if (before.account?.status === 'signing-in' && after.account?.status === 'signed-in') {
+      this.window.showWindow()
+    }
+  }
+
+  private inviteMoments(before: AppState, after: AppState): void {
+    this.tell(newInvites(before, after))
+  }
+
+  private questionMoments(state: AppState): void {
+    const question = questionToTell(state, this.questionsSeen, this.window.focused)
     if (question) this.notify(question)
   }
 
@@ -79,7 +95,7 @@ const newInvites = (before: AppState, after: AppState): Message[] =>
     }))
 
 /** A question is told once at most, and never when it was first seen in the focused window. */
-function questionToTell(
+export function questionToTell(
   { session }: AppState,
   seen: Set<string>,
   focused: boolean,

@@ -1,4 +1,4 @@
-// Where self-updates plug into the shell. Without them the update state is "unsupported".
+// Where self-updates plug into the shell.
 import type { Logger } from '@vantoro/core'
 import type { AppState, UpdateState } from '../../engine/service/index.ts'
 import type { EngineProcess } from './engine-process.ts'
@@ -9,11 +9,6 @@ import type { MainWindow } from './window/main-window.ts'
 export const UPDATES_STARTING: UpdateState = {
   status: 'unsupported',
   detail: 'Vantoro is starting.',
-}
-
-export const NO_UPDATES: UpdateState = {
-  status: 'unsupported',
-  detail: "This version of Vantoro doesn't update itself.",
 }
 
 /** What self-updates may use of the shell. */
@@ -37,8 +32,8 @@ export interface UpdateOpening {
 
 export interface SelfUpdates {
   /** Packaged runs only, before the engine starts. */
-  opening(withLink: boolean): UpdateOpening
-  start(): void
+  opening(byLink: boolean): UpdateOpening
+  startUpdates(): void
   setPreferences(preferences: AppState['settings']['updates']): void
   check(manual: boolean): void
   download(): void

@@ -8,6 +8,7 @@ import type { Computer } from '../../engine/live/index.ts'
 import type { AppState, MessageFromEngine, MessageToEngine } from '../../engine/service/index.ts'
 import { temporaryFolder } from '../../engine/temporary-folder.testing.ts'
 import type { CallAnswer } from '../bridge/index.ts'
+import { ShellUpdates } from '../updates/index.ts'
 import type { ForkOptions, UtilityProcess } from './desktop.ts'
 import { launch } from './launch.ts'
 import type { LaunchOptions } from './launch.ts'
@@ -72,7 +73,8 @@ export async function startShell(t: TestContext, setting: Setting = {}) {
   const computer = thisComputer({ clock, homeDir, env: {}, platform: 'linux', ...setting.computer })
   const shell = await launch({
     ...options,
-    ...(updates && { updates: (host: UpdateHost) => updates(host, desktop, computer) }),
+    updates: (host) =>
+      updates?.(host, desktop, computer) ?? new ShellUpdates(host, desktop, computer),
     desktop,
     computer,
     terminal: { info: print, warn: print, error: print },

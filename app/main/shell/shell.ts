@@ -14,7 +14,7 @@ import { Notifications } from './notifications.ts'
 import { appIcon, coreEnv } from './run.ts'
 import type { Run } from './run.ts'
 import { Secrets } from './secrets.ts'
-import { NO_UPDATES, UPDATES_STARTING } from './self-updates.ts'
+import { UPDATES_STARTING } from './self-updates.ts'
 import type { SelfUpdates, UpdateHost } from './self-updates.ts'
 import { Tray } from './tray.ts'
 import { liveSetIcon } from './window/live-set-icon.ts'
@@ -26,7 +26,7 @@ export interface ShellOptions {
   desktop: Desktop
   computer: Pick<Computer, 'clock' | 'env' | 'platform' | 'pid' | 'homeDir' | 'run' | 'spawn'>
   terminal: Terminal
-  updates?: (host: UpdateHost) => SelfUpdates
+  updates: (host: UpdateHost) => SelfUpdates
 }
 
 export class Shell implements UpdateHost {
@@ -39,8 +39,8 @@ export class Shell implements UpdateHost {
   quitting = false
   private readonly options: ShellOptions
   private readonly links: AppLinks
+  private readonly updates: SelfUpdates
   private tray: Tray | undefined
-  private updates: SelfUpdates | undefined
   private update = UPDATES_STARTING
 
   constructor(run: Run, options: ShellOptions) {
@@ -75,6 +75,7 @@ export class Shell implements UpdateHost {
     })
     this.notifications = new Notifications(desktop.system, this.window, appIcon(run))
     this.links = new AppLinks({ run, desktop, engine, log, showWindow: this.showWindow })
+    this.updates = options.updates(this)
 
     engine.on('state', (state, previous) => this.published(state, previous))
     engine.on('ready', (ready) => {
@@ -100,7 +101,7 @@ export class Shell implements UpdateHost {
 
   /** False when the app moves into the Applications folder instead of starting. */
   async ready(): Promise<boolean> {
-    const { run, engine, log } = this
+    const { run, engine, log, updates } = this
     const { desktop, computer, terminal } = this.options
     if (await offerMoveToApplications(desktop, run, terminal)) return false
     serveWindowFiles(desktop.pages, run.files.pages)
@@ -111,17 +112,17 @@ export class Shell implements UpdateHost {
       desktop,
       engine,
       log,
-      updates: () => this.updates,
+      updates,
       liveSetIcon: () => (icon ??= liveSetIcon(desktop, computer, log)),
     })
     if (run.packaged) this.quietMenu()
 
     const link = appLinkIn(desktop.app.argv)
-    this.updates = this.options.updates?.(this)
-    const opening = run.packaged ? this.updates?.opening(link !== null) : undefined
+    // macOS hands over the link that started the app as an event, not as an argument.
+    const byLink = link !== null || !this.links.queue.isEmpty
+    const opening = run.packaged ? updates.opening(byLink) : undefined
     if (!opening?.installing) engine.startCore()
-    if (this.updates) this.updates.start()
-    else this.setUpdateState(NO_UPDATES)
+    updates.startUpdates()
     this.window.createWindow(!opening?.hidden, opening?.installing)
     this.createTray()
     this.links.registerScheme()
@@ -151,7 +152,7 @@ export class Shell implements UpdateHost {
     this.tray = new Tray(this.run, system, {
       showWindow: this.showWindow,
       leave: () => void this.engine.callCore('session.leave'),
-      restartToUpdate: () => this.updates?.restartToUpdate(),
+      restartToUpdate: () => this.updates.restartToUpdate(),
       quit: () => app.quit(),
     })
     this.tray.updateTray(this.engine.state, this.update)
@@ -162,14 +163,14 @@ export class Shell implements UpdateHost {
     this.tray?.updateTray(state, this.update)
     this.window.updateTitleBar()
     this.notifications.stateChanged(previous, state)
-    this.updates?.setPreferences(state.settings.updates)
-    if (state.session?.needsUpdate && !previous?.session?.needsUpdate) this.updates?.check(false)
+    this.updates.setPreferences(state.settings.updates)
+    if (state.session?.needsUpdate && !previous?.session?.needsUpdate) this.updates.check(false)
   }
 
   /** The engine leaves its session before the program ends. */
   private beforeQuit(hold: () => void): void {
     const { running } = this.engine
-    if (running && !this.quitting) this.updates?.beforeQuit()
+    if (running && !this.quitting) this.updates.beforeQuit()
     this.quitting = true
     const stopped = this.engine.stopCore()
     if (!running) return

@@ -8,6 +8,7 @@ import { LoopbackSite } from '../../../stand-ins/desktop/index.ts'
 import type { UpdateState } from '../../engine/service/index.ts'
 import { temporaryFolder } from '../../engine/temporary-folder.testing.ts'
 import { settled, startShell } from '../shell/shell.testing.ts'
+import type { Setting } from '../shell/shell.testing.ts'
 import { inSession } from '../shell/states.testing.ts'
 import { readPending, writePending } from './across-restarts.ts'
 import { installer, maker } from './releases.testing.ts'
@@ -36,11 +37,12 @@ async function installedCopy(t: TestContext, os: UpdateOs) {
   const env = { KESTRIN_UPDATE_URL: site.url, KESTRIN_UPDATE_KEYS: ours.key }
 
   let starts = 0
-  async function start(version = '1.0.0') {
-    const clock = new ManualClock(Date.UTC(2026, 0, 1, 0, starts++))
+  async function start(version = '1.0.0', setting: Setting = {}) {
+    const { clock = new ManualClock(Date.UTC(2026, 0, 1, 0, starts++)) } = setting
     const states: UpdateState[] = []
     let changed = (): void => {}
     const app = await startShell(t, {
+      ...setting,
       clock,
       homeDir,
       resourcesDir,
@@ -163,6 +165,53 @@ test('a quiet restart needs no session, a hidden window and 15 minutes without i
   assert.equal(restartsWith({}, false, 900), true)
   await app.ends()
   assert.equal(copy.installed(), '2.0.0 --relaunch')
+  const { window } = await copy.start('2.0.0', { clock: new ManualClock(app.clock.now()) })
+  window.events.emit('ready-to-show')
+  assert.equal(window.visible, false)
+})
+
+test("the tray's restart waits for the engine's consent", async (t) => {
+  const app = await (await installedCopy(t, 'win32')).start()
+  await app.firstCheck()
+  app.system.tray!.choose('Restart to update to 2.0.0')
+  app.engine.send({ t: 'result', id: app.engine.calls.at(-1)!.id, ok: false, message: 'Joining.' })
+  await settled()
+  const { title, body } = app.system.notifications.at(-1)!
+  assert.deepEqual(
+    [title, body, app.shell!.quitting],
+    ["Vantoro can't restart yet", 'Joining.', false],
+  )
+})
+
+test("a withdrawn update isn't installed, and what the feed asks outlives the run", async (t) => {
+  const copy = await installedCopy(t, 'win32')
+  const app = await copy.start()
+  await app.firstCheck()
+  copy.feed.manifest = ours.release('1.0.0', 'win32', { kestrin: { requirePlayer: true } })
+  app.clock.setWall(app.clock.now() + 3_600_000)
+  app.desktop.app.events.emit('resume')
+  await app.reaches(({ status, requirePlayer }) => status === 'idle' && requirePlayer)
+  app.desktop.app.quit()
+  await app.ends()
+  assert.deepEqual([copy.installed(), readPending(copy.userData)], [null, null])
+  assert.equal((await copy.start()).states[0]?.requirePlayer, true)
+})
+
+test('a start by a link installs nothing at open, also where the link comes as an event', async (t) => {
+  const link = 'kestrin://join#l=abc'
+  const byEvent: Setting['prepare'] = ({ app }) => {
+    app.whenReady = async () => app.events.emit('open-url', link)
+  }
+  for (const setting of [{ argv: ['vantoro', link] }, { prepare: byEvent }]) {
+    const copy = await installedCopy(t, 'darwin')
+    writePending(copy.userData, '2.0.0', 0)
+    const { engine } = await copy.start('1.0.0', setting)
+    engine.publish()
+    assert.deepEqual(
+      [engine.calls[0]?.params, readPending(copy.userData)],
+      [{ url: link }, '2.0.0'],
+    )
+  }
 })
 
 test('a pending update installs at open, a required one also with automatic updates off', async (t) => {
@@ -211,8 +260,10 @@ test("the engine starts again when the installer doesn't", async (t) => {
   app.system.tray!.choose('Restart to update to 2.0.0')
   app.engine.answer()
   await settled()
-  app.engine.exit(0)
+  const unanswered = app.call('session.host')
+  app.engine.send({ t: 'stopped' })
   app.clock.run(50)
   await app.reaches(({ error }) => error === 'blocked')
   assert.deepEqual([app.engines.length, app.shell!.quitting], [2, false])
+  assert.equal((await Promise.race([unanswered, settled()]))?.ok, false)
 })

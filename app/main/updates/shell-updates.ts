@@ -52,13 +52,13 @@ export class ShellUpdates implements SelfUpdates {
     this.version = desktop.app.version
   }
 
-  opening(withLink: boolean): UpdateOpening {
+  opening(byLink: boolean): UpdateOpening {
     this.after = afterRestart(takeMarker(this.dir), this.version, this.computer.clock.now())
-    this.installing = this.installAtOpen(this.after, withLink)
+    this.installing = this.installAtOpen(this.after, byLink)
     return { hidden: this.after.hidden, installing: this.installing }
   }
 
-  start(): void {
+  startUpdates(): void {
     const { host, desktop, dir, version } = this
     const { run, log } = host
     const { clock, random } = this.computer

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isPlainObject } from '@vantoro/core'
-import { releaseBuild } from '../../engine/live/index.ts'
+import { releaseBuild, withoutTrailingSlashes } from '../../engine/live/index.ts'
 import type { Environment } from '../../engine/live/index.ts'
 import { readRecord } from '../shell/index.ts'
 import { parseUpdateKeys } from './signatures.ts'
@@ -51,7 +51,7 @@ export function updateSetup(copy: ThisCopy, build = releaseBuild()): UpdateSetup
       "This copy of Vantoro wasn't installed with its installer, so it doesn't update itself. Get the installer from Vantoro's website.",
     )
   }
-  return { ok: true, os, feedUrl: url.replace(/\/+$/, ''), keys, release }
+  return { ok: true, os, feedUrl: withoutTrailingSlashes(url), keys, release }
 }
 
 export function feedAllowed(url: string, release: boolean): boolean {

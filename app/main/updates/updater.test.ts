@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { pause } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
 import type { UpdateDriver } from '../shell/index.ts'
 import { maker } from './releases.testing.ts'
@@ -81,4 +82,22 @@ test("a change of channel discards the old channel's answer and asks the new one
   old.resolve({ available: true, manifest })
   await clock.runAsync('1 min')
   assert.deepEqual([checks, updater.current.status], [[0, 1], 'idle'])
+})
+
+test('progress is published every 250 ms, and at its end', async () => {
+  const shown: number[] = []
+  const { clock } = started(
+    {
+      async download(onProgress) {
+        for (const percent of [10, 20, 30, 40, 101]) {
+          onProgress({ percent, transferred: 0, total: 0, bytesPerSecond: 0 })
+          await pause(clock, 100)
+        }
+        return ['file']
+      },
+    },
+    { onState: ({ progress }) => void (progress && shown.push(progress.percent)) },
+  )
+  await clock.runAsync('1 s')
+  assert.deepEqual(shown, [0, 10, 40, 100])
 })

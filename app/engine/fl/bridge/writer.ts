@@ -41,8 +41,11 @@ export class Writer {
     const { mirror } = this.ctx
     const value = mirror.sessionValue(key)
     if (value === undefined || !mirror.writable(key)) return
-    if (this.isDirty(key) || !mirror.hasRoom(key, value))
-      this.queueWrite(key, mirror.toFl(key, value))
+    if (!this.isDirty(key) && mirror.hasRoom(key, value)) return
+    const written = mirror.toFl(key, value)
+    // A second write of one value would undo what the person does right after the first.
+    if (this.underWay.has(key) && same(this.underWay.get(key), written)) this.pending.delete(key)
+    else this.queueWrite(key, written)
   }
 
   regroup(): void {

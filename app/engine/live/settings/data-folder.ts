@@ -11,3 +11,12 @@ export const configDir = (env: Environment = process.env, homeDir?: string): str
   env.KESTRIN_HOME || homeFolder(homeDir)
 
 export const cacheDir = (env?: Environment): string => join(configDir(env), 'cache')
+
+/** Fills in Windows' "%NAME%", in any letter case. A variable that isn't set stays as written. */
+export function expandVariables(text: string, env: Environment): string {
+  const values = new Map(Object.entries(env).map(([name, value]) => [name.toLowerCase(), value]))
+  return text.replace(
+    /%([^%]+)%/g,
+    (whole, name: string) => values.get(name.toLowerCase()) ?? whole,
+  )
+}

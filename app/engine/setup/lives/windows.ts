@@ -1,5 +1,6 @@
 // Windows' own programs and folders.
 import { win32 } from 'node:path'
+import { expandVariables } from '../../live/index.ts'
 import type { Computer, Environment } from '../../live/index.ts'
 
 const REGISTRY_TIMEOUT_MS = 5000
@@ -12,11 +13,7 @@ export const system32 = (program: string, env: Environment): string =>
 
 export function documentsFromReg(output: string, env: Environment): string | undefined {
   const value = /Personal[ \t]+REG_(?:EXPAND_)?SZ[ \t]+(.+)/.exec(output)?.[1]?.trim()
-  const variables = new Map(Object.entries(env).map(([name, text]) => [name.toLowerCase(), text]))
-  const folder = value?.replace(
-    /%([^%]+)%/g,
-    (whole, name: string) => variables.get(name.toLowerCase()) ?? whole,
-  )
+  const folder = value && expandVariables(value, env)
   // reg.exe prints in the console's code page: a name that didn't decode is no folder to install into.
   return folder && !/[%\uFFFD]/.test(folder) ? folder : undefined
 }

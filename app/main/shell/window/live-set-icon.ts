@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
+import { expandVariables } from '../../../engine/live/index.ts'
 import type { Computer } from '../../../engine/live/index.ts'
 import type { Desktop } from '../desktop.ts'
 
@@ -36,16 +37,10 @@ async function registeredIcon(extension: string, { env, run }: Host): Promise<st
     const { code, stdout } = await run('reg', args, REGISTRY_TIMEOUT_MS)
     return code === 0 ? /REG_(?:EXPAND_)?SZ[ \t]+(.*)/.exec(stdout)?.[1]?.trim() : undefined
   }
-  // Windows spells its variables in any case.
-  const variable = (name: string): string | undefined =>
-    Object.entries(env).find(([key]) => key.toLowerCase() === name.toLowerCase())?.[1]
 
   const type = await defaultValue(extension)
   const value = type && (await defaultValue(`${type}\\DefaultIcon`))
   if (!value) return null
-  const file = value
-    .replace(/,-?\d+$/, '')
-    .replace(/^"(.*)"$/, '$1')
-    .replace(/%([^%]+)%/g, (written, name: string) => variable(name) ?? written)
+  const file = expandVariables(value.replace(/,-?\d+$/, '').replace(/^"(.*)"$/, '$1'), env)
   return existsSync(file) ? file : null
 }

@@ -43,8 +43,6 @@ export class MainWindow {
 
   /** `updating` is a version that is being installed, so that the page can say so. */
   createWindow(visible: boolean, updating: string | null = null): DesktopWindow {
-    // A second start may have asked for the window while this one was still starting.
-    if (this.window) return this.window
     const { run, desktop, quitting, onFocus } = this.options
     const window = desktop.pages.createWindow(this.windowOptions())
     this.window = window
@@ -79,7 +77,7 @@ export class MainWindow {
   }
 
   showWindow(): void {
-    const window = this.createWindow(true)
+    const window = this.window ?? this.createWindow(true)
     if (window.isMinimized()) window.restore()
     window.show()
     window.focus()

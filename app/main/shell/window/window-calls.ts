@@ -3,6 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isPlainObject } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
+import type { AppState } from '../../../engine/service/index.ts'
 import type { CallAnswer } from '../../bridge/index.ts'
 import type { Desktop } from '../desktop.ts'
 import type { EngineProcess } from '../engine-process.ts'
@@ -22,7 +23,7 @@ export interface WindowCallsOptions {
   desktop: Desktop
   engine: Pick<EngineProcess, 'callCore' | 'state'>
   log: Logger
-  updates: () => SelfUpdates | undefined
+  updates: Pick<SelfUpdates, 'check' | 'download' | 'restart'>
   liveSetIcon: () => Promise<string | null>
 }
 
@@ -51,16 +52,17 @@ export function handleWindowRequests(options: WindowCallsOptions): void {
   })
 }
 
-function webAddress(address: string): URL | null {
+/** A password is typed into a sign-in page: it must be one of the account service itself. */
+export function openable(
+  call: 'system.openUrl' | 'account.signIn',
+  address: string,
+  state: AppState | null,
+): boolean {
   const url = URL.parse(address)
-  return url?.protocol === 'http:' || url?.protocol === 'https:' ? url : null
-}
-
-/** A password is typed there: it must be a page of the account service itself. */
-function isSignInPage(address: string, cloud: string | null | undefined): boolean {
-  const url = webAddress(address)
-  if (!url || url.username || url.password || !cloud) return false
-  return url.origin === URL.parse(cloud)?.origin
+  if (url?.protocol !== 'http:' && url?.protocol !== 'https:') return false
+  if (call === 'system.openUrl') return true
+  const cloud = URL.parse(state?.account?.cloud.url ?? '')
+  return !url.username && !url.password && url.origin === cloud?.origin
 }
 
 function followUpsOf(options: WindowCallsOptions): Record<string, FollowUp> {
@@ -75,10 +77,10 @@ function followUpsOf(options: WindowCallsOptions): Record<string, FollowUp> {
       return message ? { ok: false, message } : undefined
     },
     'system.openUrl': async ({ url }) =>
-      webAddress(textOf(url)) ? open(textOf(url)) : NOT_OWN_PAGE,
+      openable('system.openUrl', textOf(url), engine.state) ? open(textOf(url)) : NOT_OWN_PAGE,
     async 'account.signIn'(result) {
       const url = textOf(result.url)
-      if (isSignInPage(url, engine.state?.account?.cloud.url)) return open(url)
+      if (openable('account.signIn', url, engine.state)) return open(url)
       log.warn("a sign-in page that isn't the account service's wasn't opened", {
         page: 'sign-in',
         host: URL.parse(url)?.host ?? '?',
@@ -111,8 +113,8 @@ function followUpsOf(options: WindowCallsOptions): Record<string, FollowUp> {
       system.showInFolder(savedTo)
       return done({ text: '', fileName, savedTo })
     },
-    'update.check': () => updates()?.check(true),
-    'update.download': () => updates()?.download(),
-    'update.install': () => updates()?.restart(false),
+    'update.check': () => updates.check(true),
+    'update.download': () => updates.download(),
+    'update.install': () => updates.restart(false),
   }
 }

@@ -48,7 +48,7 @@ export function serveWindowFiles(pages: Pages, folder: string): void {
 /** Inclusive positions; null is the whole file. */
 type ByteRange = { start: number; end: number } | 'unsatisfiable' | null
 
-function byteRange(header: string | null, size: number): ByteRange {
+export function byteRange(header: string | null, size: number): ByteRange {
   const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '') ?? []
   if (!first && !last) return null
   const start = first ? Number(first) : Math.max(0, size - Number(last))
