@@ -96,7 +96,7 @@ test('progress is published every 250 ms, and at its end', async () => {
         return ['file']
       },
     },
-    { onState: ({ progress }) => void (progress && shown.push(progress.percent)) },
+    { onState: ({ progress }) => progress && shown.push(progress.percent) },
   )
   await clock.runAsync('1 s')
   assert.deepEqual(shown, [0, 10, 40, 100])
