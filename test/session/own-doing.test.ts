@@ -224,3 +224,16 @@ test("a setting that the person moves before a device's first read becomes a con
   )
   deepEqual([voices, ben.session.sync.conflicts.list().length], [[5, 9], 1])
 })
+
+test("Live's echo of a track that is yet to get its group doesn't take it out of that group", async (t) => {
+  const { ann, ben, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: { live: { habits: { echo: 60 } } } },
+  })
+  ben.computer.network.cut()
+  await ann.do.group({ tracks: [await ann.do.addTracks({ name: 'Lead' })] })
+  await settle()
+  ben.computer.network.restore()
+  await settle(40)
+  assertSameSets(ann, ben)
+  equal(ann.live.set.tree.order('tracks').length, 3)
+})

@@ -7,6 +7,7 @@ import {
   isNestedChainKey,
   isPluginKnobKey,
   pointsOf,
+  valuesEqual,
 } from '@vantoro/core'
 import type { DocNode, Props } from '@vantoro/core'
 import { pluginIdOf, sameValue } from '../../context/index.ts'
@@ -102,6 +103,7 @@ export class NodeEdits {
       newKeys,
       notTaken: docKeys(ids, live, up.props._took),
       byHand: docKeys(ids, live, handsCount ? handsKeys(up) : []),
+      repeated: docKeys(ids, live, repeatedKeys(up, facts.before)),
       fromSession,
       isPlugin: pluginIdOf(live) !== '',
       waitsForWarps: node.type === 'clip' && deps.warps.waits(node, values.warps),
@@ -196,5 +198,8 @@ export class NodeEdits {
 /** The keys that the person's hands moved while Live first read the device. */
 const handsKeys = ({ props }: LiveNode): unknown[] =>
   Object.entries(props).flatMap(([key, keys]) => (key.startsWith(HANDS_PREFIX) ? listOf(keys) : []))
+
+const repeatedKeys = ({ props }: LiveNode, before: Props = {}): string[] =>
+  Object.keys(props).filter((key) => key in before && valuesEqual(props[key], before[key]))
 
 const unlessEmpty = (keys: string[]): string[] | undefined => (keys.length > 0 ? keys : undefined)

@@ -39,6 +39,8 @@ export interface Report extends BatchFacts {
   newKeys: ReadonlySet<string>
   notTaken: ReadonlySet<string>
   byHand: ReadonlySet<string>
+  /** Document keys that are reported with the value that the mirror had. */
+  repeated: ReadonlySet<string>
   fromSession: boolean
   /** A plug-in whose id is known. */
   isPlugin: boolean

@@ -151,7 +151,9 @@ for (const [name, one] of Object.entries(CASES)) {
     assert.equal(outcome, one.is)
 
     const persons = captureRig(t)
-    persons.report(prepare(persons, one), one.reports)
+    const theirs = prepare(persons, one)
+    Object.assign(persons.shadow.get(theirs)!.props, one.session)
+    persons.report(theirs, one.reports)
     const values = Object.entries(one.reports).filter(([key]) => !key.startsWith('_'))
     assert.deepEqual(persons.sets(), [Object.fromEntries(values)])
   })

@@ -465,6 +465,12 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
         return kept === 'kept' ? 'omit' : 'giveBackIfSet'
       },
     },
+    {
+      // During the build the guard holds it, and has the session's value written again.
+      name: 'a value that Live only repeats',
+      when: ({ key }, { repeated, inBuild }) => repeated.has(key) && !inBuild,
+      outcome: 'omit',
+    },
     { name: "the person's edit", when: () => true, outcome: 'share' },
   ]
 }

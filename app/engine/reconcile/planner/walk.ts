@@ -83,7 +83,7 @@ function visit(p: Planning, found: Findings, dn: DocNode): void {
   if (p.hasFailed(dn)) return
 
   const ln = p.liveOf(dn)
-  if (dn.type === 'device' && deps.keptOut?.(dn.id)) {
+  if (dn.type === 'device' && (deps.keptOut?.(dn.id) || (ln && isOnEmptyGroup(p, dn)))) {
     if (ln) found.smallDeletes.push({ docId: dn.id, ln })
     return
   }
@@ -91,6 +91,12 @@ function visit(p: Planning, found: Findings, dn: DocNode): void {
   if (ln) visitPresent(p, found, dn, ln)
   else found.creates.push(dn)
 }
+
+/** No Live has a group without tracks, so none has its devices until it gets a track again. */
+const isOnEmptyGroup = (p: Planning, { parent }: DocNode): boolean =>
+  !p.inLive(parent!) &&
+  p.doc.get(parent!)?.props.kind === 'group' &&
+  !p.tracks.some(({ props }) => props.group === parent)
 
 function visitPresent(p: Planning, found: Findings, dn: DocNode, ln: LiveNode): void {
   if (kindDiffers(dn, ln)) return changeKind(p, found, dn, ln)

@@ -5,6 +5,8 @@ import type { CommandKind, LiveNode } from '../../live/index.ts'
 import type { DirtySet, Work } from '../dirty-set.ts'
 import { isStructural } from '../lookups.ts'
 import type { Answer } from '../run/answer-reading.ts'
+import { targetOf } from '../run/batches.ts'
+import type { InFlight } from '../run/batches.ts'
 import type { MissingPlugins } from '../waits/missing-plugins.ts'
 import type { PauseWaits } from '../waits/pause-waits.ts'
 import type { Retries } from '../waits/retries.ts'
@@ -19,11 +21,12 @@ import type { Successes } from './successes.ts'
 
 type Context = Pick<
   SyncContext,
-  'client' | 'shadow' | 'folder' | 'problem' | 'log' | 'structureApplied'
+  'client' | 'shadow' | 'failed' | 'folder' | 'problem' | 'log' | 'structureApplied'
 >
 
 interface Parts {
   dirty: DirtySet
+  inFlight: InFlight
   waiting: WaitingSets
   pause: PauseWaits
   retries: Retries
@@ -146,7 +149,11 @@ const RULES: readonly Rule[] = [
   when(
     'refused',
     () => true,
-    (outcome, { refusals }) => refusals.other(outcome),
+    (outcome, { refusals, inFlight }, { failed }) => {
+      refusals.other(outcome)
+      // What failed was planned for the node as it was.
+      if (inFlight.isOvertaken(outcome.docId)) failed.delete(outcome.docId)
+    },
   ),
 ]
 
@@ -179,7 +186,7 @@ export class CommandResults {
       if (!result) continue
       const { cmd, docId, kind } = planned
       const node = ctx.client.doc.get(docId)
-      const before = 'id' in cmd ? targets.get(cmd.id) : undefined
+      const before = targets.get(targetOf(cmd) ?? '')
       const outcome: Outcome = { ...planned, result, node, before, work, forFolder: false }
       const rule =
         firstRule(NOT_NOW, outcome) ??

@@ -8,7 +8,7 @@ export interface Outcome extends PlannedCommand {
   result: CommandResult
   /** Absent when the document has lost it. */
   node: DocNode | undefined
-  /** The object that a `set`, a `move` or a `delete` names, as it was before the batch. */
+  /** The object that the command changes, moves or deletes, as it was before the batch. */
   before: LiveNode | undefined
   work: Work
   /** It failed for want of the storage folder, and is planned again when that is back. */

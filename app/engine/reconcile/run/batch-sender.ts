@@ -13,7 +13,7 @@ import type { CommandResults } from '../results/command-results.ts'
 import type { OrderChecks } from '../results/order-checks.ts'
 import { changedByLive, noteArrivals, takenByLive } from './answer-reading.ts'
 import type { Answer, Arrivals } from './answer-reading.ts'
-import { nodesMade } from './batches.ts'
+import { nodesMade, targetOf } from './batches.ts'
 import type { Batch, InFlight } from './batches.ts'
 import type { WriteJournal } from './write-journal.ts'
 
@@ -59,12 +59,11 @@ export class BatchSender {
     }
   }
 
-  /** By Live id: the objects that the batch sets, moves or deletes, as they are now. */
+  /** By Live id: the objects that the batch changes, moves or deletes, as they are now. */
   private targetsOf(batch: Batch): Map<string, LiveNode> {
     const targets = new Map<string, LiveNode>()
     for (const { cmd } of batch) {
-      const isTarget = cmd.c === 'set' || cmd.c === 'move' || cmd.c === 'delete'
-      const live = isTarget ? this.ctx.shadow.get(cmd.id) : undefined
+      const live = this.ctx.shadow.get(targetOf(cmd) ?? '')
       if (live) targets.set(live.id, { ...live, props: { ...live.props } })
     }
     return targets

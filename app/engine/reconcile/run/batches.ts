@@ -36,6 +36,12 @@ export function nodesMade(ids: IdMap, { cmd, docId }: PlannedCommand): string[] 
   return cmd.c === 'create' || (cmd.c === 'envelope' && cmd.points !== null) ? [docId] : []
 }
 
+/** The Live id of the existing object that a command changes, moves or deletes. */
+export function targetOf(cmd: PlannedCommand['cmd']): string | undefined {
+  if (cmd.c === 'notes' || cmd.c === 'envelope') return cmd.clip
+  return cmd.c === 'set' || cmd.c === 'move' || cmd.c === 'delete' ? cmd.id : undefined
+}
+
 /** Under which name the plug-in that gets a state is known to its manager. */
 export const slotOf = (docId: string, { inner }: CommandOf<'pstate'>): string =>
   inner === undefined ? docId : innerSlot(docId, inner)
@@ -47,7 +53,7 @@ export class InFlight {
   private readonly served = new Map<string, number>()
   private readonly made = new Map<string, number>()
   private answered = 0
-  /** Changed here meanwhile: a planned command writes a value that is out of date. */
+  /** Changed meanwhile: a planned command writes a value that is out of date. */
   private readonly overtaken = new Set<string>()
 
   constructor(ids: IdMap) {
@@ -71,8 +77,12 @@ export class InFlight {
     return (this.made.get(docId) ?? -1) >= this.answered
   }
 
-  noteLocalChange(docId: string): void {
+  noteChange(docId: string): void {
     if ((this.served.get(docId) ?? -1) >= this.answered) this.overtaken.add(docId)
+  }
+
+  isOvertaken(docId: string): boolean {
+    return this.overtaken.has(docId)
   }
 
   /** Ends the run, and returns the nodes that are to be planned again. */

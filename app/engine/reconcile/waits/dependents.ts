@@ -1,6 +1,6 @@
 // When an object comes into Live, the nodes that needed it are planned again. They stand in no waiting
 // set: the document says which they are.
-import { GROOVE_REFS, routingTarget } from '@vantoro/core'
+import { GROOVE_REFS, routingTarget, targetReferences } from '@vantoro/core'
 import type { Clock, Doc, DocNode } from '@vantoro/core'
 import { isInstrument } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
@@ -11,7 +11,7 @@ import { grooveUsersOf, liveOf, stripsOf, tracksOf } from '../lookups.ts'
 /** Live gives a MIDI track its audio output a moment after its instrument. */
 const OUTPUT_RECHECK_MS = 1500
 
-type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids'>
+type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids' | 'failed'>
 
 export class Dependents {
   private readonly ctx: Context
@@ -62,6 +62,10 @@ export class Dependents {
     const sends = ({ props }: DocNode): boolean =>
       `send:${returnId}` in props || `sendOn:${returnId}` in props
     this.dirty.markEach(stripsOf(this.doc).filter(sends))
+    // Live refused the envelopes of a send that it didn't have.
+    for (const id of this.ctx.failed.keys()) {
+      if (targetReferences(this.doc.get(id)?.props.target, returnId)) this.dirty.wake(id)
+    }
   }
 
   /** A track that has come back is named by routings that haven't changed. */
