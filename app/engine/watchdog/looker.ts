@@ -1,13 +1,18 @@
 // Has Live write a copy of one object at a time, while Live is quiet and within a share of its time.
-import { messageOf } from '@vantoro/core'
-import type { DocNode } from '@vantoro/core'
-import { textProp } from '../context/index.ts'
+import { SONG_ID, messageOf } from '@vantoro/core'
+import type { Doc, DocNode } from '@vantoro/core'
+import { signature, textProp } from '../context/index.ts'
 import { DevicePresetError } from '../live/index.ts'
 import { normalize, takeCopy } from './copies.ts'
 import type { WatchScope } from './scope.ts'
 import type { WatchLook } from './watched.ts'
 
 const CANT_COPY = new Set(['no_target', 'unsupported', 'no_file', 'fault'])
+
+const objectsOn = (doc: Doc, track: string): DocNode[] => [
+  ...doc.children(track, 'device'),
+  ...doc.children(track, 'clip'),
+]
 
 export class Looker {
   readyAt = 0
@@ -45,7 +50,9 @@ export class Looker {
 
   private qualifies(node: DocNode): boolean {
     const { scope } = this
-    if (!scope.isWatched(node) || scope.ctx.failed.has(node.id)) return false
+    // As for the planner, a failure counts only until the node changes.
+    const failure = scope.ctx.failed.get(node.id)
+    if (!scope.isWatched(node) || (failure && failure === signature(node))) return false
     const live = scope.live(node.id)
     if (!live || scope.hooks.sharing(live.id)) return false
     const { changedAt = -Infinity, swappedAt = -Infinity } = scope.of(node.id)
@@ -69,15 +76,14 @@ export class Looker {
     const lookedAt = ({ id }: DocNode): number => objects.get(id)?.look?.at ?? -Infinity
     if (this.selectedTrack !== undefined && now - this.personAt < 4 * settings.focusMs) {
       const track = scope.ctx.ids.toDoc(this.selectedTrack)
-      const shown = [...doc.children(track, 'device'), ...doc.children(track, 'clip')].find(
+      const shown = objectsOn(doc, track).find(
         (node) => now - lookedAt(node) > settings.focusMs && this.qualifies(node),
       )
       if (shown) return shown
     }
 
     let oldest: DocNode | undefined
-    for (const node of doc.all()) {
-      if (node.type !== 'device' && node.type !== 'clip') continue
+    for (const node of doc.children(SONG_ID).flatMap(({ id }) => objectsOn(doc, id))) {
       const isSlow = (objects.get(node.id)?.costMs ?? 0) > settings.slowMs
       if (now - lookedAt(node) <= (isSlow ? settings.slowEveryMs : settings.passMs)) continue
       if ((!oldest || lookedAt(node) < lookedAt(oldest)) && this.qualifies(node)) oldest = node

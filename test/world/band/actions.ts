@@ -179,10 +179,10 @@ export const ACTIONS: Record<string, [weight: number, actions: Record<string, Ac
   trouble: [1, TROUBLE],
 }
 
-/** Only the watchdog carries this, and it loads no device outside a track. */
+/** Only the watchdog carries this, and it heals no plug-in and no device outside a track. */
 export const drift: Action = ({ musician: { live }, hand, any, random }) => {
   const { tree } = live.set
-  const id = any(random.pick(['device', 'clip']))
+  const id = any(random.pick(['device', 'clip']), ({ className }) => className !== 'PluginDevice')
   const isOnTrack = tree.get(tree.get(id)?.parent ?? NOTHING)?.type === 'track'
   return isOnTrack && hand.drift({ id, value: random.int(1000) })
 }
