@@ -91,7 +91,7 @@ test('a plug-in inside a rack takes its sound along to another chain', async (t)
   ok(Buffer.from(ann.live.set.get(id).inside!.chains![1]!.devices[1]!.sound!).includes('gongs'))
 })
 
-test("a Live that is started again with an older save takes the session's sound inside a rack", async (t) => {
+test("a Live that is started again with an older save takes a rack's newer sound, and follows the rack", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Glass' }] }]
   const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
@@ -104,6 +104,9 @@ test("a Live that is started again with an older save takes the session's sound 
   await settle()
   assertSameSets(ann, ben)
   ok(Buffer.from(ann.live.set.get(id).inside!.chains![0]!.devices[0]!.sound!).includes('bells'))
+  await ann.do.addInner({ id, at: '0.1', device: { className: 'Reverb', name: 'Reverb' } })
+  await settle()
+  assertSameSets(ann, ben)
 })
 
 test("a Looper's recording and a Max device's curves arrive, and so does clearing them", async (t) => {

@@ -162,6 +162,7 @@ export class LoadRecords implements PresetRecords {
       if (change.kind !== 'set' || change.key !== 'preset') continue
       this.keepOlder(change, changes)
       if (event.origin === 'local') this.came.delete(change.id)
+      else this.assumeFormer(change, changes)
     }
     if (event.origin === 'remote') this.noteCollaborator(changes, event.batch.actor.name)
   }
@@ -185,6 +186,17 @@ export class LoadRecords implements PresetRecords {
       if (made && made.type === 'device' && fileHash(made.props.preset))
         this.authors.set(made.id, name)
     }
+  }
+
+  /**
+   * Nothing is loaded into a device whose contents are unknown, as after Live was started again. It
+   * must still follow what a collaborator changes from then on. A heal is the watchdog's to decide.
+   */
+  private assumeFormer({ id, prev }: Setting, changes: readonly DocChange[]): void {
+    const isHeal = changes.some(
+      (change) => change.kind === 'set' && change.id === id && change.key === 'presetSig',
+    )
+    if (!isHeal && this.loadedOf(id) === undefined) this.noteLoaded(id, fileHash(prev))
   }
 
   private keepOlder({ id, prev, value }: Setting, changes: readonly DocChange[]): void {
