@@ -2,7 +2,9 @@ import { deepEqual, equal, ok } from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { pluginIdOf } from '../../app/engine/context/index.ts'
 import { assertSameSets } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
 import { codes, commands, duo, settersOf } from './contents.testing.ts'
 
 test('a new sound is loaded on the other side, whose old one is kept, and never a second time', async (t) => {
@@ -107,6 +109,28 @@ test("a Live that is started again with an older save takes a rack's newer sound
   await ann.do.addInner({ id, at: '0.1', device: { className: 'Reverb', name: 'Reverb' } })
   await settle()
   assertSameSets(ann, ben)
+})
+
+test("an older save's plug-in isn't taken for another one, and its loop isn't kept to itself", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const glass = await ann.do.load({ track, device: 'Glass', plugin: true })
+  const looper = await ann.do.load({ track, device: 'Looper' })
+  await settle()
+  // Live goes down before the recording is reported.
+  ben.computer.loopback.cut()
+  void ben.live.do.recordLoop({ id: looper, audio: 'a take' })
+  void ben.live.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await ann.do.erase({ id: glass })
+  await ann.do.move({ id: await ann.do.load({ track, device: 'Smoke', plugin: true }), index: 0 })
+  await clock.runAsync('5 s')
+  await clock.finish(ben.restartLive())
+  ben.computer.loopback.restore()
+  await clock.runAsync('30 s')
+  await settle()
+  assertSameSets(ann, ben)
+  ok(ann.live.set.get(looper).inside!.loop)
+  const plugins = ({ live }: Musician) => [...live.set.tree.all()].map(pluginIdOf).filter(Boolean)
+  deepEqual(plugins(ben), plugins(ann))
 })
 
 test("a Looper's recording and a Max device's curves arrive, and so does clearing them", async (t) => {

@@ -82,6 +82,14 @@ export class CaptureScope {
     if (Object.keys(props).length > 0) this.ctx.submit({ op: 'set', id: docId, props }, kind)
   }
 
+  /**
+   * Submits a file and what goes with it. `isNoEcho`: the build of the session into Live can't have made
+   * it. Held back as an echo, it would stay in this Live alone, since nothing is written over it.
+   */
+  setFile(docId: string, props: Props, isNoEcho: boolean): void {
+    this.ctx.submit({ op: 'set', id: docId, props }, 'edit', undefined, isNoEcho)
+  }
+
   /** Live's props as a `set` takes them, without the keys of switches that are off. */
   docProps({ id, type, props }: LiveNode, dropped?: string[]): Props {
     if (!isNodeType(type)) return {}

@@ -81,7 +81,7 @@ export interface SyncContext extends SharedState {
 
   /**
    * The only way for a worker's operation into the session. `making`: keys that Live may have set by
-   * itself while loading the object. `theirs`: the person's hand was on a control. `inside`: keys
+   * itself while loading the object. `theirs`: it is the person's, also during a build. `inside`: keys
    * that are edits inside a device whose contents a conflict previews.
    */
   readonly submit: (

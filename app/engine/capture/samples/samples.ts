@@ -60,8 +60,10 @@ export class Samples {
     const name = (file: FileRef | null): void => {
       if (!file || !wanted()) return
       if (this.sharing.get(docId) === path) this.sharing.delete(docId)
-      if (this.sessionFile(docId) === file.sha256) return
-      ctx.submit({ op: 'set', id: docId, props: { file } })
+      const before = this.sessionFile(docId)
+      if (before === file.sha256) return
+      // A first file is no echo of the session's build into Live, and must not be held back as one.
+      ctx.submit({ op: 'set', id: docId, props: { file } }, 'edit', undefined, before === null)
     }
     this.sharing.set(docId, path)
     void files

@@ -144,7 +144,7 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     else {
       const { ref, sig } = prepared
       if (fileHash(props.blob) !== ref.sha256) {
-        scope.set(id, { blob: ref, blobSig: sig })
+        scope.setFile(id, { blob: ref, blobSig: sig }, !sessionHasBlob(props))
         scope.ctx.log.info("shared a Max device's BlobSlot", { node: id, bytes: ref.size })
       }
       blobs.noteApplied(id, ref.sha256, sig)

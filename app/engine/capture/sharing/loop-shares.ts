@@ -40,7 +40,8 @@ export class LoopShares implements FlowDescription<string, PreparedLoop> {
     if (known === undefined) {
       loops.noteKnown(node.id, word)
       if (sessionHasLoop(node.props)) return scope.giveBack(node.id)
-      if (scope.fromSession(node.id) || !loopHeld(word)) return
+      // One that was made from the session came empty: what it holds was recorded before its first report.
+      if (!loopHeld(word)) return
     } else if (loopEdits(word) === loopEdits(known)) return loops.noteTheirs(node.id, word)
     // The first timer stands: an overdub that goes on must not put the share off.
     if (!flow.settling({ live })) flow.settle({ live }, LOOP_SETTLE_MS)
@@ -78,7 +79,7 @@ export class LoopShares implements FlowDescription<string, PreparedLoop> {
     } else {
       const { ref, sig } = prepared
       if (fileHash(props.loop) !== ref.sha256) {
-        scope.set(id, { loop: ref, loopSig: sig })
+        scope.setFile(id, { loop: ref, loopSig: sig }, true)
         scope.ctx.log.info("shared a Looper's loop", { node: id, bytes: ref.size })
       }
       loops.noteApplied(id, ref.sha256, word)

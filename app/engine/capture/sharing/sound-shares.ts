@@ -183,7 +183,8 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
     const hasKnobs = Object.keys(knobs).length > 0 || plugins.knobs.holdsKnobsLeft(id, props)
     const base = current === null || hasKnobs ? null : plugins.baseFor(id, current)
     const pluginBase = base && soundBase(state.sha256, base)
-    scope.set(id, { pluginState: state, pluginId: uid, pluginSig: value, pluginBase, ...knobs })
+    const keys = { pluginState: state, pluginId: uid, pluginSig: value, pluginBase }
+    scope.setFile(id, { ...keys, ...knobs }, current === null)
     const fields = { node: id, bytes: state.size, ...(base && { knobsAlone: true }) }
     scope.ctx.log.info("shared a plug-in's sound", fields)
     plugins.noteAuthored(id, state.sha256)

@@ -1,6 +1,7 @@
 // Pairs Live's objects with the document's nodes by likeness, when nothing records which is which.
 import { MASTER_ID, SONG_ID } from '@vantoro/core'
 import type { Doc, DocNode, Json, NodeType, Props } from '@vantoro/core'
+import { pluginIdOf } from '../../context/index.ts'
 import { Shadow } from '../../live/index.ts'
 import type { IdMap, LiveNode } from '../../live/index.ts'
 
@@ -19,6 +20,12 @@ const sameProp =
   (key: string): Fits =>
   (node, live) =>
     node.props[key] === live.props[key]
+
+/** All plug-ins have one class. Their ids tell them apart, where both are known. */
+const sameDevice: Fits = ({ props }, live) => {
+  const [wanted, found] = [props.pluginId, pluginIdOf(live)]
+  return props.className === live.props.className && (!wanted || !found || wanted === found)
+}
 
 const near = (a: Json | undefined, b: Json | undefined): boolean =>
   typeof a === 'number' && typeof b === 'number' && Math.abs(a - b) < PRECISION
@@ -116,7 +123,7 @@ class Adoption {
     )
     const tracks = this.doc.children(SONG_ID, 'track')
     for (const { id } of [...tracks, ...this.doc.children(SONG_ID, 'return'), { id: MASTER_ID }]) {
-      this.match(id, 'device', sameProp('className'), matchInOrder)
+      this.match(id, 'device', sameDevice, matchInOrder)
     }
     for (const { id } of tracks) {
       this.match(id, 'take', always, matchByName, matchInOrder)
