@@ -189,6 +189,20 @@ export const audioEffects: Record<string, DeviceModel> = {
       knob('Gain', 0, 4, 1),
     ],
   },
+  DrumBuss: {
+    name: 'Drum Buss',
+    params: () => [
+      toggle('Compressor On'),
+      knob('Drive', 0, 1, 0.2),
+      choice('Drive Type', 'Soft|Medium|Hard'),
+      knob('Crunch'),
+      knob('Damping Freq', 500, 20_000, 9200),
+      knob('Transients', -1, 1, 0),
+      knob('Boom Freq', 30, 90, 50),
+      knob('Boom Amt'),
+      ...knobs('Boom Decay|Trim|Dry/Wet', 0, 1, 1),
+    ],
+  },
   Saturator: {
     name: 'Saturator',
     params: (minor) => [

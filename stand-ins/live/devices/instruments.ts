@@ -29,6 +29,7 @@ const operatorVoice = (voice: string): Listed[] => [
 const SIMPLER_ENVELOPE = 'Init|Peak|End|A Slope|D Slope|R Slope|Mode|Loop|Retrig|R < Vel'
 
 export const instruments: Record<string, DeviceModel> = {
+  ProxyInstrumentDevice: { name: 'External Instrument', params: () => [knob('Gain', 0, 2, 1)] },
   Operator: {
     name: 'Operator',
     params: () => [

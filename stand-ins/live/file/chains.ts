@@ -91,8 +91,10 @@ export function chainElement(
 
 /** What the script tells of the chain at a path: zones only of the outermost rack's own chains. */
 export function chainProps(chain: XmlElement, path: string): Props {
+  // A return chain shows its letter before what was typed.
+  const [typed, shown] = [chain.valueAt('Name/UserName'), chain.valueAt('Name/EffectiveName')]
   const props: Props = {
-    name: chain.valueAt('Name/UserName') || (chain.valueAt('Name/EffectiveName') ?? ''),
+    name: (chain.tag === 'ReturnBranch' ? shown || typed : typed || shown) ?? '',
     color: chain.numberAt('Color'),
     solo: chain.valueAt('IsSoloed') === 'true',
     ...readControls(chain.at('MixerDevice') ?? chain, CHAIN_CONTROLS),

@@ -19,6 +19,9 @@ const SWITCHED = new Set([
 ])
 const SHOWN_DIFFERENCES = 12
 const TOLERANCE = 1e-5
+const TWO_FLOAT_STEPS = 2 ** -22
+/** Of a track that hears this computer's own audio interface: each person's own. */
+const INTERFACE_KEYS = new Set(['inCh', 'monitor'])
 
 const digest = (bytes: Uint8Array | undefined): string | undefined =>
   bytes?.length ? createHash('sha256').update(bytes).digest('hex').slice(0, 12) : undefined
@@ -49,7 +52,9 @@ function contents({
 }
 
 /** Every value of the Set by its place, such as "track 2/device 0 p:1". */
-export function describeSet(live: Live): Map<string, unknown> {
+export function describeSet(live: {
+  set: { tree: Pick<Tree, 'all' | 'get' | 'allLanes' | 'order' | 'children'> }
+}): Map<string, unknown> {
   const { tree } = live.set
   const places = new Map<string, string>()
   const withPlaces = (text: string): string =>
@@ -118,6 +123,7 @@ export function describeSet(live: Live): Map<string, unknown> {
       // An unnamed audio track with several clips keeps the name it had last, which no command sets.
       const keepsName = props.kind === 'audio' && !props.nameOwn && type === 'track'
       if (key === 'name' && keepsName && tree.children(id, 'clip').length > 1) continue
+      if (props.inType === 'ext' && INTERFACE_KEYS.has(key)) continue
       if (key.startsWith('_') || followsLane || SWITCHED.has(`${type} ${key}`)) continue
       // An override that has ended is the same as none.
       if (key.startsWith('ov:') && value === false) continue
@@ -141,14 +147,17 @@ export function describeSet(live: Live): Map<string, unknown> {
 
 /** Live keeps its numbers as 32-bit floats. */
 function alike(a: unknown, b: unknown): boolean {
-  if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) <= TOLERANCE
+  if (typeof a === 'number' && typeof b === 'number')
+    return Math.abs(a - b) <= Math.max(TOLERANCE, Math.abs(a) * TWO_FLOAT_STEPS)
   if (!a || !b || typeof a !== 'object' || typeof b !== 'object') return a === b
   const keys = new Set([...Object.keys(a), ...Object.keys(b)])
   return [...keys].every((key) => alike(Reflect.get(a, key), Reflect.get(b, key)))
 }
 
-export function differences(one: Live, other: Live): string[] {
-  const [a, b] = [describeSet(one), describeSet(other)]
+export const differences = (one: Live, other: Live): string[] =>
+  differencesBetween(describeSet(one), describeSet(other))
+
+export function differencesBetween(a: Map<string, unknown>, b: Map<string, unknown>): string[] {
   const shown = (value: unknown): string => JSON.stringify(value)?.slice(0, 200) ?? 'nothing'
   const differing = [...new Set([...a.keys(), ...b.keys()])].filter(
     (key) => !alike(a.get(key), b.get(key)),
