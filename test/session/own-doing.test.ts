@@ -81,6 +81,17 @@ test("a viewer's fader, new track and delete go back by themselves, and nothing 
   assertSameSets(ann, vic)
 })
 
+test("a viewer's rack that is laid out otherwise isn't written to without end", async (t) => {
+  const vic = { role: 'viewer', live: { habits: { echo: 60 } } } as const
+  const group = await band(t, { people: { ann: { live: { demo: true } }, vic } })
+  const rack = group.vic.live.set.tree.order('devices:master')[0]!
+  await group.vic.do.addChain({ id: rack, chain: { name: 'Mine', devices: [] } })
+  await group.clock.runAsync('10 s')
+  const { length } = group.vic.live.record
+  await group.clock.runAsync('5 s')
+  equal(group.vic.live.record.length, length)
+})
+
 test('auto-warp of a clip made from the session is undone; a marker set by hand is shared', async (t) => {
   const { ann, ben, audio, byBen, settle } = await duo(t, { autoWarp: 2000 })
   const path = ann.computer.writeFile('Samples/loop.wav', 'a loop')

@@ -1,6 +1,6 @@
 // The one door from Live into the document: folds a batch of Live's changes into the mirror, then turns
 // its deletes, objects and orders into operations.
-import { isNodeType } from '@vantoro/core'
+import { isNodeType, valuesEqual } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import { audioOutCame, tracksMoved } from '../../context/index.ts'
 import { docProps } from '../../live/index.ts'
@@ -70,7 +70,7 @@ export class Intake {
     for (const liveId of sounding) scope.giveBack(scope.ctx.ids.toDoc(liveId))
     if (modifiesSet(changes)) status.changedAt = scope.now()
     if (!scope.ready) return
-    if (scope.viewer) return this.undo(touched, deleted)
+    if (scope.viewer) return this.undo(touched.difference(echoesIn(changes, upserts)), deleted)
 
     this.shareDeletes(deleted, touched)
     for (const upsert of inJudgingOrder(scope, upserts)) this.shareUpsert(upsert)
@@ -206,4 +206,14 @@ function releaseAutomation(shadow: Shadow, up: LiveNode, before: Props): void {
     if (typeof key === 'string' && !still.includes(key) && !(key in up.props))
       shadow.forgetProp(up.id, key)
   }
+}
+
+/** Live ids that a batch only repeats. Planning them would write again what Live can't take, without end. */
+function echoesIn({ orders, deletes }: LiveChanges, upserts: readonly Upsert[]): Set<string> {
+  if (deletes.length > 0 || Object.keys(orders).length > 0) return new Set()
+  const repeats = ({ up, before, moved }: Upsert): boolean =>
+    before !== undefined &&
+    !moved &&
+    Object.entries(up.props).every(([key, value]) => valuesEqual(value, before[key] ?? null))
+  return new Set(upserts.filter(repeats).map(({ up }) => up.id))
 }
