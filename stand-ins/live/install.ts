@@ -76,7 +76,7 @@ export function writeProgram(
   .then(({ startAsProgram }) => startAsProgram({ ...${JSON.stringify(own)}, setFile: path }))`
   const script = `#!${process.execPath}
 const path = process.argv[2]
-const socket = require('node:net').connect(${port}, '127.0.0.1')
+const socket = process.getBuiltinModule('node:net').connect(${port}, '127.0.0.1')
 socket.end(JSON.stringify({ t: 'open', token: ${JSON.stringify(token)}, path }) + '\\n')
 ${installed ? `socket.on('error', () => ${start})` : ''}
 `

@@ -1,11 +1,13 @@
 // Long random runs, with the code that the test suite uses underneath:
 //   npm run soak -- --seeds 5000 [--from 1] [--only evening] [--jobs 4]    on a simulated clock
 //   npm run soak -- --seeds 0 --real 60                                    over real sockets, for 60 s
+//   npm run soak -- --studio both|plain|private [--minutes 20] [--from 1]  built apps in real processes
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { parseArgs } from 'node:util'
 import { checkMerge } from '../../packages/core/src/merge/random-merge.testing.ts'
 import { followRandomSet } from '../planner/random-sets.ts'
+import { runStudioEvening } from '../studio/evening.ts'
 import { runSocketSession } from '../sync/socket-session.ts'
 import { runRandomBand, runRandomSession } from '../world/index.ts'
 
@@ -26,6 +28,8 @@ const { values } = parseArgs({
     from: { type: 'string', default: '1' },
     only: { type: 'string', default: Object.keys(SIMULATIONS).join() },
     jobs: { type: 'string', default: '1' },
+    studio: { type: 'string' },
+    minutes: { type: 'string', default: '20' },
     real: { type: 'string', default: '0' },
   },
 })
@@ -61,6 +65,19 @@ async function runInChildren(): Promise<boolean> {
   return (await Promise.all(children)).every(([code]) => code === 0)
 }
 
-const passed = await (jobs > 1 ? runInChildren() : runHere())
+async function runInStudio(): Promise<boolean> {
+  const ways = (['plain', 'private'] as const).filter((way) =>
+    [way, 'both'].includes(values.studio!),
+  )
+  if (ways.length === 0) throw new Error('--studio is plain, private or both')
+  const minutes = Number(values.minutes)
+  const ends = await Promise.allSettled(
+    ways.map((hosting, i) => runStudioEvening({ minutes, seed: from + i, hosting })),
+  )
+  for (const end of ends) if (end.status === 'rejected') console.error(end.reason)
+  return ends.every(({ status }) => status === 'fulfilled')
+}
+
+const passed = await (values.studio ? runInStudio() : jobs > 1 ? runInChildren() : runHere())
 if (Number(values.real) > 0) await runSocketSession(Number(values.real) * 1000, from)
 process.exitCode = passed ? 0 : 1
