@@ -2,7 +2,7 @@
 import type { Clock } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { DirtySet, Work } from '../dirty-set.ts'
-import { increment, tracksOf } from '../lookups.ts'
+import { increment, isViewer, tracksOf } from '../lookups.ts'
 import type { PlannedCommand } from '../planner/index.ts'
 import { nodesServed } from '../run/batches.ts'
 
@@ -75,6 +75,8 @@ export class Retries {
     // A refused create makes the commands behind it fail as "missing": that must not stop the retry.
     if (this.ctx.client.doc.has(docId)) this.dirty.wake(docId)
     else if (work.removed.has(docId)) this.dirty.putBack(work, [docId])
+    // What a viewer added was never in the document, and must still go.
+    else if (isViewer(this.ctx)) this.dirty.mark(docId)
     else this.reset(docId, 'recording', 'untold', 'busy')
   }
 }
