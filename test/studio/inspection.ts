@@ -62,7 +62,7 @@ export async function inspect(evening: Inspection): Promise<string[]> {
     })
   } finally {
     client.close()
-    await closePrivateTransports(computer)
+    closePrivateTransports(computer)
   }
   await check(() => quitAndReadLogs(evening))
   const { lines, grown } = judgeVitals(join(folder, 'vitals'))

@@ -38,9 +38,9 @@ function handsOn(live: Live, seed: number) {
     }
   }
   const later: Turn['later'] = (ms, run) => {
-    const done = delay(ms).then(() => unlessRefused(run))
-    afterwards.add(done)
-    void done.then(() => afterwards.delete(done))
+    const ran = delay(ms).then(() => unlessRefused(run))
+    afterwards.add(ran)
+    void ran.then(() => afterwards.delete(ran))
   }
   const writeFile = (name: string, content: string): string => {
     const path = join(homeDir, name)
