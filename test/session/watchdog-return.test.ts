@@ -2,7 +2,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { assertSameSets } from '../world/index.ts'
-import { conflictsOf, statuses } from './returning.testing.ts'
+import type { Musician } from '../world/index.ts'
+import { change, conflictsOf, named, statuses } from './returning.testing.ts'
 import { drift, hidden, watched } from './watchdog.testing.ts'
 
 for (const name of ['Saturator', 'Riff']) {
@@ -66,4 +67,40 @@ test('of objects without a baseline ten are asked about at once, and none is ove
     assert.equal(open(), left)
   }
   assert.deepEqual(new Set(names.flatMap((name) => hidden(name, ann, ben))), new Set([1]))
+})
+
+const RACK = 'Audio Effect Rack'
+const addInner = (who: Musician, className: string) =>
+  who.do.addInner({ id: named(who, RACK), at: '0.0', device: { className, name: className } })
+
+test("a rack's new contents arrive although a claim has replaced their preset", async (t) => {
+  const { ann, ben, musicians, track, away, pass, save } = await watched(t, { guests: ['cat'] })
+  const cat = musicians[2]!
+  await ann.do.load({ track, device: RACK, chains: [{ name: 'A', devices: [] }] })
+  await pass()
+  await save(cat)
+  await away(async () => {
+    await addInner(ann, 'Reverb')
+    await pass()
+    // Cat's old save makes Ann claim, and the knob puts the claim at another state of the keys.
+    await cat.restartLive()
+    await pass()
+    await change(ann, RACK, { 'p:1': 64 })
+  })
+  assertSameSets(ann, ben, cat)
+})
+
+test('a rack whose contents are in a conflict already is asked about once', async (t) => {
+  const { ann, ben, track, away, pass } = await watched(t)
+  await ann.do.load({ track, device: RACK, chains: [{ name: 'A', devices: [] }] })
+  await pass()
+  await away(async () => {
+    await Promise.all([addInner(ann, 'Reverb'), addInner(ben, 'Delay')])
+    await Promise.all([drift(ann, RACK, 1), drift(ben, RACK, 2)])
+    await pass()
+  })
+  conflictsOf(ben).keep('theirs', 'all')
+  await pass()
+  assert.deepEqual(statuses(ben), ['theirs'])
+  assertSameSets(ann, ben)
 })

@@ -47,7 +47,7 @@ export class Heals {
     const { look, heal, pending } = watched
     const isFresh = look && look.at > (heal?.appliedAt ?? -Infinity)
     if (isFresh && (look.dx === claim.dx || looked))
-      return this.decide(node, claim, !holds(claim, look))
+      return this.decide(node, claim, this.differs(id, claim, look))
     if (pending?.claim !== claim.text) watched.pending = { claim: claim.text, at: scope.now }
     this.waiting.add(id)
     scope.urgent.add(id)
@@ -172,6 +172,13 @@ export class Heals {
     const watched = this.scope.objects.get(id)
     if (watched?.heal?.copy) remove(watched.heal.copy.path)
     delete watched?.heal
+  }
+
+  /** A claim's preset also carries a rack's contents, which `untracked` doesn't cover. */
+  private differs(id: string, claim: WatchClaim, look: WatchLook): boolean {
+    const live = this.scope.live(id)
+    const hasContents = live?.type === 'device' && this.scope.presets.wants(live)
+    return hasContents ? claim.live !== look.live : !holds(claim, look)
   }
 
   private decide(node: DocNode, claim: WatchClaim, differs: boolean): void {

@@ -1,7 +1,8 @@
 // After a return, an object is in care until it is known who changed what no key carries: this person,
 // the collaborators, or both, in which case the person decides in a conflict record.
 import { messageOf } from '@vantoro/core'
-import type { DocNode } from '@vantoro/core'
+import type { Doc, DocNode } from '@vantoro/core'
+import { fileHash } from '../context/index.ts'
 import type { WatchBaseline } from '../session/store/index.ts'
 import { noteOwnCopy, shareCopy } from './copies.ts'
 import { isHealable } from './peer-looks.ts'
@@ -55,6 +56,7 @@ export class ReturnCare {
       const node = scope.node(id)
       if (node && isWatchedKind(node)) states.set(id, 'first')
     }
+    for (const id of states.keys()) this.settleIfRecorded(id)
     for (const id of made) {
       if (states.has(id) || !scope.node(id)) continue
       scope.markEdited(id)
@@ -123,6 +125,7 @@ export class ReturnCare {
   firstAfterReturn(node: DocNode, look: WatchLook): void {
     const { scope } = this
     const { id } = node
+    if (this.settleIfRecorded(id)) return
     const [watched, baseline, claim] = [scope.of(id), this.base.get(id), claimOf(node)]
     if (baseline) {
       const [, , untracked, agreed, flags] = baseline
@@ -174,11 +177,9 @@ export class ReturnCare {
     if (!this.has(id) || this.awaitsFirstLook(id)) return false
     const { look } = this.scope.of(id)
     if (!look || !this.mayCompare(id)) return true
-    if (holds(claim, look)) {
-      this.settle(id, 'same', look)
-      this.scope.takeAsItIs(node, claim)
-    } else void this.makeRecord(node)
-    return true
+    if (holds(claim, look)) this.settle(id, 'same', look)
+    else void this.makeRecord(node)
+    return this.has(id)
   }
 
   afterLook(node: DocNode, look: WatchLook): void {
@@ -214,6 +215,17 @@ export class ReturnCare {
       this.enter(id, 'first')
       scope.urgent.add(id)
     }
+  }
+
+  /** The return's merge has made a record of this Live's preset: the person is not asked twice. */
+  private settleIfRecorded(id: string): boolean {
+    const { ctx } = this.scope
+    const presetIn = (doc: Doc): string | null => fileHash(doc.get(id)?.props.preset)
+    const isPreviewed = presetIn(ctx.client.doc) !== presetIn(ctx.client.confirmedDoc)
+    if (!isPreviewed || !ctx.contentsPreviewed(id)) return false
+    this.scope.of(id).recorded = true
+    this.settle(id, 'record')
+    return true
   }
 
   private enter(id: string, state: CareState): void {
