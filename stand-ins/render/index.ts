@@ -8,6 +8,7 @@ export { classIdOf, installPlugin, pluginId } from './plugins/modules.ts'
 export type { PluginSpec } from './plugins/modules.ts'
 export { ECHO_S, RELEASE_S, amplitudeAt, peakOf } from './plugins/sound.ts'
 export { firstState, stateOf } from './plugins/states.ts'
+export { frame } from './serve/frames.ts'
 export { SimulatedRenderProgram } from './simulated-program.ts'
 export type { RenderSettings } from './system.ts'
 

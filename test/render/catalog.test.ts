@@ -108,3 +108,36 @@ test("Windows' plug-in folders come from the environment, the person and the reg
   assert.deepEqual(dirs.vst3, [join('P', 'Common Files/VST3'), 'E:\\Mine', 'F:\\More'])
   assert.deepEqual(dirs.vst2.slice(4), ['D:\\Vst', 'E:\\Mine', 'F:\\More', 'G:\\My Plug-ins'])
 })
+
+test('a folder that the person has just added is searched at the retry', async (t) => {
+  const vst3: string[] = []
+  const { render, clock, catalog } = await setUp(t, { dirs: () => ({ vst2: [], vst3: [...vst3] }) })
+  render.install({ name: 'Nova' })
+  assert.equal(await clock.finish(catalog.resolve(wanted('Nova'))), null)
+  vst3.push(render.pluginDir)
+  catalog.retryMissing()
+  assert.ok(await clock.finish(catalog.resolve(wanted('Nova'))))
+})
+
+test("a Mac's folders are the system's and the person's, and its bundles aren't searched", async (t) => {
+  const { ann, clock, folder } = await simulatedStudio(t)
+  const computer = {
+    ...ann,
+    platform: 'darwin' as const,
+    env: { ...ann.env, VST_PATH: '/a:/b;/c' },
+  }
+  const own = join(folder, 'Library/Audio/Plug-Ins')
+  assert.deepEqual((await defaultPluginDirs([], computer)).vst2, [
+    '/Library/Audio/Plug-Ins/VST',
+    join(own, 'VST'),
+    '/a',
+    '/b',
+    '/c',
+    ann.render.pluginDir,
+  ])
+  const module = installPlugin(join(own, 'VST3/Acme'), { name: 'Nova' })
+  installPlugin(join(own, 'VST3/Setup.app'), { name: 'Hall' })
+  const catalog = new PluginCatalog({ computer })
+  assert.equal((await clock.finish(catalog.resolve(wanted('Nova'))))?.module, module)
+  assert.equal(await clock.finish(catalog.resolve(wanted('Hall'))), null)
+})

@@ -1,5 +1,6 @@
 // One state, checked on its author's computer and on another one.
 import assert from 'node:assert/strict'
+import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { checkContentSummary } from '@vantoro/core'
@@ -85,6 +86,10 @@ test("another computer's library is the same, missing or different", async (t) =
       { files: WHOLE, plugin: { faults: ['refuseState'] } },
       { status: 'unknown', libs: [] },
     ],
+    [
+      { files: WHOLE, plugin: { faults: ['neverSettles'] } },
+      { status: 'unknown', libs: [{ ...piano, status: 'same' }] },
+    ],
   ]
   for (const [place, expected] of cases) {
     assert.partialDeepStrictEqual(
@@ -123,4 +128,17 @@ test('a check that fails says why', async (t) => {
     "this render program can't keep a plug-in to a sandbox on this system yet",
   )
   assert.deepEqual(ann.render.running, [])
+})
+
+test('the program is asked once what it can do, whoever asks, until its file changes', async (t) => {
+  const { ann, exe } = await simulatedStudio(t)
+  const canServe = (): boolean => new RenderProgram(ann).renderCaps(exe).has('serve')
+  ann.render.blocked = true
+  assert.equal(canServe(), false)
+  ann.render.blocked = false
+  assert.equal(canServe(), true)
+  ann.render.settings.caps = ['job']
+  assert.equal(canServe(), true)
+  appendFileSync(exe, ' ')
+  assert.equal(canServe(), false)
 })

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { deflateSync } from 'node:zlib'
 import { WarmHost } from '../../app/engine/render/index.ts'
 import type { WarmAudio, WarmPicture } from '../../app/engine/render/index.ts'
-import { firstState, peakOf, stateOf } from '../../stand-ins/render/index.ts'
+import { firstState, frame, peakOf, stateOf } from '../../stand-ins/render/index.ts'
 import { simulatedStudio } from './studio.testing.ts'
 
 async function setUp(t: TestContext) {
@@ -45,7 +46,14 @@ test('an instance is played, streams its sound, and its editor changes its state
     ],
   )
   assert.deepEqual(await host.params(inst, 0), [{ id: 1, name: 'Knob 1', value: 0.5 }])
-  assert.equal(await host.setState(inst, 0, stateOf('fault="refuseState"')), false)
+  assert.deepEqual(await host.resize(inst, 0, 40, 30), { w: 40, h: 30 })
+  assert.equal((await host.snap(inst, 0)).bgra.length, 40 * 30 * 4)
+  await host.seek(inst, 5)
+  assert.equal(await host.stream(inst, false), 5)
+  const refused = 'fault="refuseState"'
+  for (const sound of [refused, deflateSync(Buffer.from(`\ufeff${refused}`, 'utf16le'))]) {
+    assert.equal(await host.setState(inst, 0, stateOf(sound)), false)
+  }
   assert.deepEqual([await host.sandboxAdd([]), (await host.sandboxStats()).on], [0, false])
   await clock.finish(host.quit())
 })
@@ -75,4 +83,16 @@ test('quit ends a program that hangs, fails what waited, and starts nothing', as
   await waiting
   await clock.runAsync('1 s')
   assert.deepEqual([ann.render.started.length, ann.render.running], [1, []])
+})
+
+test("a plug-in can't fake the host's own events", async (t) => {
+  const { ann, clock, host } = await setUp(t)
+  const heard: string[] = []
+  for (const event of ['exit', 'restarted', 'dirty'] as const)
+    host.on(event, () => heard.push(event))
+  await clock.finish(host.start())
+  for (const event of ['exit', 'restarted', 'dirty'])
+    ann.render.running[0]!.stdout.write(frame({ event }))
+  await host.memory()
+  assert.deepEqual(heard, ['dirty'])
 })

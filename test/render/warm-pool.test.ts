@@ -1,5 +1,12 @@
 import assert from 'node:assert/strict'
-import { appendFileSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  mkdirSync,
+  readFileSync,
+  readdirSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -190,4 +197,25 @@ test('shutdown ends a hung program, and what was queued starts no other', async 
     [true, false, 0, 1],
   )
   assert.deepEqual([ann.render.running, clock.pending], [[], timers])
+})
+
+test('a file that is out of reach with its drive is no strike, though the cold job finds it back', async (t) => {
+  for (const isOut of [true, false]) {
+    const { clock, pool, request, cold, nova } = await setUp(t, { folderOut: () => isOut })
+    for (let i = 0; i < 2; i++) {
+      const asked = request(nova)
+      const { statePath } = asked.job.plugins[0]!
+      renameSync(statePath!, `${statePath}.away`)
+      const afterReturn = () => (renameSync(`${statePath}.away`, statePath!), cold(asked))
+      assert.deepEqual(errorsOf(await clock.finish(pool.render(asked, afterReturn))), {})
+    }
+    assert.equal(pool.stats.lastError, 'could not read the state file')
+    assert.equal(pool.report().jobsOnly.length, isOut ? 0 : 1)
+  }
+})
+
+test("a stall that the program's watchdog ends names itself", async (t) => {
+  const { render, request, nova } = await setUp(t)
+  const asked = request(nova, 'fault="warm:stall"', { watchdog: 5 })
+  assert.equal(await render(asked), 'hung in job: no answer')
 })

@@ -70,6 +70,8 @@ export interface Computer {
   readonly run: RunCommand
   /** The same, holding the event loop: only for answers that are kept. */
   readonly runSync: RunCommandSync
+  /** What each render program file said it can do. Asking holds the event loop, so it is asked once. */
+  readonly capsKept: Map<string, ReadonlySet<string>>
   /** Starts a child process that lives on or is talked to. */
   readonly spawn: typeof spawn
   readonly setPriority: (pid: number, priority: number) => void
@@ -103,6 +105,7 @@ export function thisComputer(overrides: Partial<Computer> = {}): Computer {
     readSystemFile: (path) => readFile(path, 'utf8'),
     run: runCommand,
     runSync: runCommandSync,
+    capsKept: new Map(),
     spawn,
     setPriority,
     processExists,

@@ -1,9 +1,8 @@
 // What a plug-in hears, worked out from the document alone, and the program that renders it.
-export * from './base/digests.ts'
-export { TOO_MUCH_WHY } from './base/limits.ts'
+export { compareText, quantize, shortDigest, textDigest } from './base/digests.ts'
 export { arrangementStart, envelopesOf, isTake } from './base/nodes.ts'
-export { EPS, clamp, clampTempo, isFiniteNumber, numberOr, round6 } from './base/numbers.ts'
-export * from './chains/live-chain.ts'
+export { EPS, clamp, isFiniteNumber, numberOr, round6 } from './base/numbers.ts'
+export { innerSoundsOf, innerUnitsOf, liveChainOf, pluginRenderable } from './chains/live-chain.ts'
 export {
   MAX_CHAIN,
   PLUGIN_CLASS,
@@ -42,14 +41,14 @@ export {
   midiSourceOf,
   powerDrawn,
 } from './curves/inexact.ts'
-export * from './curves/knob-places.ts'
+export { configureOf, knobValue, parameterOf, placedOf, placedValue } from './curves/knob-places.ts'
 export { LIVE_FIRST_POINT, curvePoints, unrollEnvelope, valueAt } from './curves/points.ts'
-export { masterLane, ringBeatsAt, songTimeOf, timingOf } from './curves/song-time.ts'
+export { masterLane, songTimeOf, timingOf } from './curves/song-time.ts'
 export type * from './curves/types.ts'
-export * from './effects/effects-way.ts'
-export * from './effects/route.ts'
+export { drawn, midiEffectsWay, playbackThrough } from './effects/effects-way.ts'
+export { noteWay, routeSelects } from './effects/route.ts'
 export { RenderModel } from './model/render-model.ts'
-export * from './notes/live-order.ts'
+export { inRoundsOrder, liveOrder } from './notes/live-order.ts'
 export { ownPasses, passesOf } from './notes/passes.ts'
 export { MAX_NOTES, audioPlaybackOf, playbackOf } from './notes/playback.ts'
 export * from './notes/reasons.ts'
@@ -60,11 +59,18 @@ export * from './program/index.ts'
 export { BUS_LOOKBACK_BEATS, BUS_PASSAGE_BEATS, busFeedTracks } from './steps/bus-feed.ts'
 export { passageSig, passageSigs, stepOf } from './steps/capture-steps.ts'
 export * from './steps/clip-keys.ts'
-export * from './steps/exact-notes.ts'
+export { exactNotes } from './steps/exact-notes.ts'
 export { carriesExpression, driverOf, liveStepSig, pointsOver } from './steps/live-parts.ts'
 export { clipSignature, playbackDigest } from './steps/render-steps.ts'
-export * from './steps/step-plan.ts'
+export { lackingRuns, planSteps, stepsToMake } from './steps/step-plan.ts'
 export type * from './steps/types.ts'
 export { secondsOver, secondsTo, tempoPart, wayTimeOf } from './tempo/seconds.ts'
-export * from './tempo/song-plan.ts'
+export {
+  LIVE_BLOCK,
+  LIVE_HOLD_BLOCKS,
+  LIVE_TEMPO_GRID,
+  RATE,
+  RENDER_MAXTAIL,
+  SongPlan,
+} from './tempo/song-plan.ts'
 export type * from './tempo/types.ts'

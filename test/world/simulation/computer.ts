@@ -58,6 +58,7 @@ export class SimComputer implements Computer {
   readonly dataDir: string
   readonly tempDir: string
   readonly folders: FolderMemo
+  readonly capsKept: Computer['capsKept'] = new Map()
   /** What its disks report, whatever is written to them. */
   readonly disk = { free: 200 * 2 ** 30, total: 500 * 2 ** 30 }
 

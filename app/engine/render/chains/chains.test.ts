@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { SONG_ID } from '@vantoro/core'
-import type { Props } from '@vantoro/core'
+import type { PeerInfo, Props } from '@vantoro/core'
 import { IdMap, Shadow } from '../../live/index.ts'
+import { RenderModel } from '../model/render-model.ts'
 import { Song, file } from '../song.testing.ts'
 import { innerSoundsOf, liveChainOf, pluginRenderable } from './live-chain.ts'
-import { chainOf, formatOf, standInOf } from './render-chain.ts'
+import { chainOf, formatOf, soonBy, standInOf } from './render-chain.ts'
 import type { OkLiveChain } from './types.ts'
 import { isAtOrAfter, unitKey } from './unit-keys.ts'
 import {
@@ -187,5 +188,33 @@ test('a unit inside a rack is named and placed by the document and by Live', () 
   assert.deepEqual(
     [innerOf(doc, 'rack-i0-3'), unitPath(doc, 'rack-i0-3'), noticeNode(doc, 'rack-i0-3')],
     [undefined, 'the song', 'rack-i0-3'],
+  )
+})
+
+test("an LFO on a rack's knob makes the plug-ins inside it inexact", () => {
+  const { song, track, rack } = withRack()
+  const model = new RenderModel('darwin')
+  const reasons = () =>
+    model.pluginsInexact(song.doc, track, [unitPluginOf(song.doc, 'rack-i0-3', () => 'Echo')!])
+  assert.deepEqual(reasons(), [])
+  song.add('device', track, { className: 'MxDeviceAudioEffect', 'mx:Map': `1|${rack}:1` })
+  assert.deepEqual(reasons(), [
+    { index: 0, why: 'a Max device or an LFO moves a knob of the rack Echo is inside of' },
+  ])
+})
+
+test("only another editor's announcement of a render counts", () => {
+  const announces = (clientId: string, role: string, device: string): boolean => {
+    const peer = { clientId, role, focus: { render: { soon: [device] } } } as PeerInfo
+    return soonBy({ clientId: 'ann', peers: [peer] }, ['synth'])
+  }
+  assert.deepEqual(
+    [
+      announces('ben', 'editor', 'synth'),
+      announces('ben', 'editor', 'echo'),
+      announces('ben', 'viewer', 'synth'),
+      announces('ann', 'editor', 'synth'),
+    ],
+    [true, false, false, false],
   )
 })

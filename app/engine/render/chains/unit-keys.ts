@@ -16,8 +16,8 @@ const SHOWN_ONLY: readonly RegExp[] = [
   /^x:(?:graph|display|visualization|selected_filter|mod_source_visualization|configure)$/,
   /^x:(?:histogram_|show_|macro_name\.|macro_info\.|custom_.*_name)/,
   /^x:.*_display$/,
-  /^c(?::.*)?:(?:name|color|info)$/,
 ]
+const CHAIN_SHOWN = /^c(?::.*)?:(?:name|color|info)$/
 
 const SOUND_KEY = /^(?:p|mx|nm|x|c):/
 
@@ -39,7 +39,8 @@ export function ownParts({ props }: DocNode, skip?: (path: string) => boolean): 
     if (key.startsWith('n:')) {
       if (!skip?.(pathOfNestedKey(key))) pairs.push([key, value])
     } else if (SOUND_KEY.test(key)) {
-      if (!SHOWN_ONLY.some((shown) => shown.test(key))) pairs.push([key, value])
+      const isShown = CHAIN_SHOWN.test(key) || SHOWN_ONLY.some((shown) => shown.test(key))
+      if (!isShown) pairs.push([key, value])
     } else if (value !== null) {
       const sound = parseNestedSoundKey(key)
       if (sound?.what === 's' && !skip?.(sound.path)) pairs.push([key, fileHash(value)])

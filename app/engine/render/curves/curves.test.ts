@@ -241,6 +241,11 @@ test('what reaches a plug-in from elsewhere makes its render inexact', () => {
       'it plays the MIDI of another track (its input, monitored)',
     ],
     [({ song, clip }) => song.set(clip, { groove: 'Swing' }), 'the clip plays with a groove'],
+    [
+      ({ song, clip }) =>
+        song.envelope(clip, 'midi:3', [[0, 1]], { loop: [0, 1, 0, 0, 0, 1, 0, 1] }),
+      'a MIDI Ctrl envelope of the clip has a loop of its own',
+    ],
   ]
   for (const [edit, why] of cases) {
     // One model sees the song before and after: the reason must not hide behind a kept result.

@@ -33,8 +33,8 @@ export const lerpLive = (a: number, b: number, fraction: number): number =>
 const bezier = (t: number, c1: number, c2: number): number =>
   3 * (1 - t) * (1 - t) * t * c1 + 3 * (1 - t) * t * t * c2 + t * t * t
 
-/** Corner `k` of a curved segment from the value `start` to `end`; `x` is the part of the segment. */
-export function curveCorner(
+/** Where piece `k` ends, of a curved segment from the value `start` to `end`; `x` is the part of the segment. */
+export function curvePiece(
   k: number,
   start: number,
   end: number,
@@ -48,9 +48,9 @@ export function curveCorner(
 }
 
 export function curvedValue(u: number, start: number, end: number, shape: CurveShape): number {
-  let from = curveCorner(0, start, end, shape)
+  let from = curvePiece(0, start, end, shape)
   for (let k = 1; ; k++) {
-    const to = curveCorner(k, start, end, shape)
+    const to = curvePiece(k, start, end, shape)
     if (u <= to.x || k === LIVE_CURVE_PIECES) {
       return to.x > from.x
         ? lerpLive(from.value, to.value, (u - from.x) / (to.x - from.x))

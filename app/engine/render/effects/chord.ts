@@ -62,12 +62,13 @@ export function chordStages(knobs: ChordKnobs): NoteStage[] {
     const stage: NoteStage = { meet: 'host', holds: CHORD_HOLDS, scaled, way }
     return scaled ? [stage, { ...tracking, way: (note) => [note] }] : [stage]
   }
-  if (!scaled) return voices.length > 0 ? [plainChord(voices)] : []
+  if (!scaled) return voices.length > 0 ? [chordRule(voices)] : []
   const way: StageWay = (note, _, time) => together(note, voices, time.scale ?? EVERY_NOTE)
   return [{ ...tracking, holds: CHORD_HOLDS, way }]
 }
 
-export function plainChord(voices: readonly ChordVoice[]): NoteStage {
+/** The voices together, by semitones. */
+export function chordRule(voices: readonly ChordVoice[]): NoteStage {
   const kept = distinct(voices)
   return { meet: 'host', holds: CHORD_HOLDS, way: (note) => together(note, kept, EVERY_NOTE) }
 }

@@ -26,10 +26,10 @@ const SYNCED_LENGTHS = [0, 1 / 16, 1 / 12, 1 / 8, 1 / 6, 1 / 4, 1 / 3, 1 / 2, 2 
 
 export const noteLengthWay = (device: DocNode): NoteStage[] | string =>
   lists(device, namesOf(NOTE_LENGTH_KNOBS))
-    ? noteLengthStages(readKnobs(device, NOTE_LENGTH_KNOBS))
+    ? noteLengthRule(readKnobs(device, NOTE_LENGTH_KNOBS))
     : unlistedWhy('Note Length')
 
-export function noteLengthStages(knobs: NoteLengthKnobs): NoteStage[] | string {
+export function noteLengthRule(knobs: NoteLengthKnobs): NoteStage[] | string {
   if (isOn(knobs.latch)) {
     return "its Note Length holds the notes until the next ones (Latch), and the last past the clip, which isn't followed here"
   }

@@ -55,7 +55,7 @@ const pitchOneWay =
 
 export function pitchWay(device: DocNode): NoteStage[] | string {
   const knobs = readKnobs(device, PITCH_KNOBS)
-  if (!usesClipScale(device)) return [pitchStage(knobs)]
+  if (!usesClipScale(device)) return pitchStages(knobs)
   if (!lists(device, [DEGREES_KNOB])) return unlistedWhy('Pitch')
   return [pitchByClip({ ...knobs, shift: paramByName(device, DEGREES_KNOB, 0) })]
 }
@@ -74,10 +74,10 @@ function pitchRule(knobs: PitchKnobs): PitchRule {
   }
 }
 
-export function pitchStage(knobs: PitchKnobs): NoteStage {
+export function pitchStages(knobs: PitchKnobs): NoteStage[] {
   const rule = pitchRule(knobs)
   const meet = Math.round(knobs.mode) === MODE.block ? 'host' : 'tracked'
-  return { meet, way: pitchOneWay((pitch) => rule(pitch, EVERY_NOTE)) }
+  return [{ meet, way: pitchOneWay((pitch) => rule(pitch, EVERY_NOTE)) }]
 }
 
 export const pitchByClip = (knobs: PitchKnobs): NoteStage => ({
@@ -89,7 +89,7 @@ export const pitchByClip = (knobs: PitchKnobs): NoteStage => ({
 export function scaleWay(device: DocNode): NoteStage[] | string {
   const range = readKnobs(device, SCALE_RANGE_KNOBS)
   if (usesClipScale(device)) return [scaleByClip(range)]
-  const stage = scaleStage({
+  const stage = scaleRule({
     ...range,
     base: paramByName(device, 'Base', 0),
     scale: paramByName(device, 'InternalScale', 0),
@@ -118,7 +118,7 @@ export const scaleByClip = (knobs: ScaleRange): NoteStage => ({
 })
 
 /** Undefined for a scale that isn't known. */
-export function scaleStage(knobs: ScaleKnobs): NoteStage | undefined {
+export function scaleRule(knobs: ScaleKnobs): NoteStage | undefined {
   const row = LIVE_SCALES[Math.round(knobs.scale)]
   if (!row) return undefined
   const moves = row.length > 0 ? row : knobs.map.map((to, from) => mapMove(from, to, knobs.fold))

@@ -25,14 +25,15 @@ const SIGN = { down: 1, both: 2 }
 
 export const randomWay = (device: DocNode): NoteStage[] | string =>
   lists(device, namesOf(RANDOM_KNOBS))
-    ? randomStages(readKnobs(device, RANDOM_KNOBS), usesClipScale(device))
+    ? randomStage(readKnobs(device, RANDOM_KNOBS), usesClipScale(device))
     : unlistedWhy('Random')
 
-export function randomStages(given: RandomKnobs, scaled: boolean): NoteStage[] {
+/** No stage at all when it never moves a note. */
+export function randomStage(given: RandomKnobs, scaled: boolean): NoteStage[] {
   if (given.chance <= 0 && !scaled) return []
   const choices = Math.max(1, Math.round(given.choices))
   const knobs = { ...given, choices, sign: Math.round(given.sign) }
-  const wayOf =
+  const randomOneWay =
     (move: Move): StageWay =>
     (note, k, time) => {
       const degrees = move(note, k) * Math.round(knobs.interval)
@@ -40,8 +41,8 @@ export function randomStages(given: RandomKnobs, scaled: boolean): NoteStage[] {
       return [{ ...note, pitch: onKeyboard(byDegrees(scale, note.pitch, degrees)) }]
     }
   const meet = scaled ? 'tracked' : 'host'
-  if (Math.round(knobs.mode) !== 1) return [{ meet, scaled, way: wayOf(randomMove(knobs)) }]
-  const begin = (): StageWay => wayOf(alternatingMove(knobs))
+  if (Math.round(knobs.mode) !== 1) return [{ meet, scaled, way: randomOneWay(randomMove(knobs)) }]
+  const begin = (): StageWay => randomOneWay(alternatingMove(knobs))
   return [{ meet, scaled, way: begin(), begin }]
 }
 

@@ -2,22 +2,22 @@
 // plug-in inside it: MIDI effects, zones and drum pads.
 import { EPS, countLeading, round6 } from '../base/numbers.ts'
 import type { NoteStage, PlayedNote } from '../notes/types.ts'
-import { arpStages } from './arpeggiator/arpeggiator.ts'
-import { ARP_KNOBS } from './arpeggiator/settings.ts'
-import { chordStages, plainChord } from './chord.ts'
+import { arpStage } from './arpeggiator/arpeggiator.ts'
+import { ARP_KNOBS, arpUnfollowed } from './arpeggiator/settings.ts'
+import { chordStages, chordRule } from './chord.ts'
 import type { ChordVoice } from './chord.ts'
 import { knobsInOrder } from './knobs.ts'
-import { NOTE_LENGTH_KNOBS, noteLengthStages } from './note-length.ts'
+import { NOTE_LENGTH_KNOBS, noteLengthRule } from './note-length.ts'
 import {
   PITCH_KNOBS,
   SCALE_RANGE_KNOBS,
   pitchByClip,
-  pitchStage,
+  pitchStages,
   scaleByClip,
-  scaleStage,
+  scaleRule,
 } from './pitch.ts'
-import { RANDOM_KNOBS, randomStages } from './random.ts'
-import { VELOCITY_KNOBS, velocityStage } from './velocity.ts'
+import { RANDOM_KNOBS, randomStage } from './random.ts'
+import { VELOCITY_KNOBS, velocityRule } from './velocity.ts'
 
 /** A zone or a pad: it works on whole notes. Undefined when they can't be told. */
 export type NoteFilter = (notes: PlayedNote[], chokes?: number[]) => PlayedNote[] | undefined
@@ -46,18 +46,15 @@ const WORDS: readonly (readonly [RegExp, Reader])[] = (
     [`ys-?${several(3, BYTE)}`, (n) => [scaleByClip(knobsInOrder(n, SCALE_RANGE_KNOBS))]],
     [
       String.raw`r${NUM},\d{1,2},\d{1,2},[0-2],[01],[01]`,
-      (n) => randomStages(knobsInOrder(n, RANDOM_KNOBS), n[5] === 1),
+      (n) => randomStage(knobsInOrder(n, RANDOM_KNOBS), n[5] === 1),
     ],
     [`k[01],${several(3, NUM)}(?:;${SHIFT},${NUM},${NUM})*`, chordWord],
-    [`x-?${several(3, BYTE)},[0-2]`, (n) => [pitchStage(knobsInOrder(n, PITCH_KNOBS))]],
+    [`x-?${several(3, BYTE)},[0-2]`, (n) => pitchStages(knobsInOrder(n, PITCH_KNOBS))],
     [`yf?${several(17, `-?${BYTE}`)}`, scaleWord],
-    [`c${VOICE}(?:;${VOICE})*`, (n) => [plainChord(voicesOf(n, 2))]],
-    [`v${several(9, NUM)}`, (n) => [velocityStage(knobsInOrder(n, VELOCITY_KNOBS))]],
-    [`n${several(9, NUM)}`, (n) => noteLengthStages(knobsInOrder(n, NOTE_LENGTH_KNOBS))],
-    [
-      `a${several(17, NUM)},[01]`,
-      (n) => arpStages({ ...knobsInOrder(n.slice(0, 17), ARP_KNOBS), scaled: n[17] === 1 }),
-    ],
+    [`c${VOICE}(?:;${VOICE})*`, (n) => [chordRule(voicesOf(n, 2))]],
+    [`v${several(9, NUM)}`, (n) => [velocityRule(knobsInOrder(n, VELOCITY_KNOBS))]],
+    [`n${several(9, NUM)}`, (n) => noteLengthRule(knobsInOrder(n, NOTE_LENGTH_KNOBS))],
+    [`a${several(17, NUM)},[01]`, arpWord],
     [`z${BYTE}-${BYTE}:${BYTE}-${BYTE}`, plainZoneWord],
     [`z${FADED_ZONE}:${FADED_ZONE}`, fadedZoneWord],
     [`d${BYTE}>${BYTE}(?:!${BYTE}(?:,${BYTE})*)?`, padWord],
@@ -104,12 +101,17 @@ function chordWord([
   return chordStages({ scaled: scaled === 1, strum, tension, crescendo, voices: voicesOf(rest, 3) })
 }
 
+function arpWord(numbers: number[]): NoteStage[] | string {
+  const knobs = { ...knobsInOrder(numbers.slice(0, 17), ARP_KNOBS), scaled: numbers[17] === 1 }
+  return arpUnfollowed(knobs) ?? [arpStage(knobs)]
+}
+
 function scaleWord(
   [base = 0, scale = 0, ...rest]: number[],
   word: string,
 ): NoteStage[] | undefined {
   const range = knobsInOrder(rest, SCALE_RANGE_KNOBS)
-  const stage = scaleStage({ ...range, base, scale, map: rest.slice(3), fold: word[1] === 'f' })
+  const stage = scaleRule({ ...range, base, scale, map: rest.slice(3), fold: word[1] === 'f' })
   return stage && [stage]
 }
 

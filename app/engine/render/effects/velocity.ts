@@ -26,10 +26,10 @@ const OPERATION = { velocityOnly: 0, releaseOnly: 1 }
 
 export const velocityWay = (device: DocNode): NoteStage[] | string =>
   lists(device, namesOf(VELOCITY_KNOBS))
-    ? [velocityStage(readKnobs(device, VELOCITY_KNOBS))]
+    ? [velocityRule(readKnobs(device, VELOCITY_KNOBS))]
     : unlistedWhy('Velocity')
 
-export function velocityStage(knobs: VelocityKnobs): NoteStage {
+export function velocityRule(knobs: VelocityKnobs): NoteStage {
   const operation = Math.round(knobs.operation)
   const scatter = (value: number, draw: number, lowest: number): number =>
     knobs.random > 0 ? clamp(value + (2 * draw - 1) * knobs.random, lowest, 127) : value

@@ -3,7 +3,7 @@ export { CAP_WORDS, RENDER_PIECES, WINDOWS_CAPS, parseCaps } from './capabilitie
 export type { Capability } from './capabilities.ts'
 export { BELOW_NORMAL, NO_PROGRAM } from './child.ts'
 export { POLICY_HEAD } from './fields.ts'
-export { cutTo, normName } from './names.ts'
+export { normName } from './names.ts'
 export { RenderProgram, SANDBOX_FAILED, renderTool } from './render-program.ts'
 export type { RenderOptions, RenderProgramComputer, RunEnd, RunOptions } from './render-program.ts'
 

@@ -72,11 +72,11 @@ const failed = (error: string): RenderResult => ({
   timedOut: false,
 })
 
-export type RenderProgramComputer = ChildComputer & Pick<Computer, 'env' | 'platform' | 'runSync'>
+export type RenderProgramComputer = ChildComputer &
+  Pick<Computer, 'env' | 'platform' | 'runSync' | 'capsKept'>
 
 export class RenderProgram {
   private readonly computer: RenderProgramComputer
-  private readonly capsKept = new Map<string, ReadonlySet<string>>()
   private readonly running = new Set<() => Promise<RunEnd>>()
 
   constructor(computer: RenderProgramComputer) {
@@ -90,14 +90,15 @@ export class RenderProgram {
   /** Holds the event loop the first time that a program file is asked. Empty when it didn't answer. */
   renderCaps(exe: string): ReadonlySet<string> {
     if (this.computer.platform === 'win32') return WINDOWS_CAPS
+    const { capsKept } = this.computer
     try {
       const { size, mtimeMs } = statSync(exe)
       const key = [exe, size, Math.round(mtimeMs)].join('|')
-      if (!this.capsKept.has(key)) {
+      if (!capsKept.has(key)) {
         const { code, stdout } = this.computer.runSync(exe, ['caps'], CAPS_MS)
-        if (code === 0) this.capsKept.set(key, parseCaps(stdout))
+        if (code === 0) capsKept.set(key, parseCaps(stdout))
       }
-      return this.capsKept.get(key) ?? new Set()
+      return capsKept.get(key) ?? new Set()
     } catch {
       return new Set()
     }

@@ -19,7 +19,7 @@ import type { BusKind } from '../chains/types.ts'
 import { unitKey } from '../chains/unit-keys.ts'
 import { timingOf } from '../curves/song-time.ts'
 import type { SongTime } from '../curves/types.ts'
-import { CLIP_NOT_SOUND, envelopeRows, noteRows, tuningDigest } from './live-parts.ts'
+import { BUS_CLIP_NOT_SOUND, envelopeRows, noteRows, tuningDigest } from './live-parts.ts'
 import { timingPart } from './render-steps.ts'
 import type { BusFeed } from './types.ts'
 
@@ -83,7 +83,7 @@ export function pieceOf(doc: Doc, clip: DocNode): Piece | undefined {
   const digest = shortDigest(
     quantize([
       fileHash(clip.props.file),
-      pairsExcept(clip, CLIP_NOT_SOUND),
+      pairsExcept(clip, BUS_CLIP_NOT_SOUND),
       noteRows(doc, clip).map(([pitch, start, ...rest]) => [start, pitch, ...rest]),
       envelopeRows(doc, clip, () => true),
     ]),

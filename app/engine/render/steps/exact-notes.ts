@@ -29,12 +29,15 @@ export interface NoteSource {
   noLengthNotes: boolean
 }
 
-/** Pitch bend, slide and pressure, each with its limits. All rest at 0. */
+const MPE_BEND_MAX = 8191
+const MPE_DEFAULT_SLIDE = 0
+
+/** Pitch bend, slide and pressure, each with its limits and its value for a note without events. */
 const MPE_CONTROLLERS = [
-  [-2, -8192, 8191],
-  [74, -Infinity, Infinity],
-  [-1, -Infinity, Infinity],
-] as const
+  { ctl: -2, low: -MPE_BEND_MAX - 1, high: MPE_BEND_MAX, rest: 0 },
+  { ctl: 74, low: -Infinity, high: Infinity, rest: MPE_DEFAULT_SLIDE },
+  { ctl: -1, low: -Infinity, high: Infinity, rest: 0 },
+]
 
 /** Adds the MPE curves to `ctls`, and to `reasons` why the notes may not be Live's. */
 export function exactNotes(
@@ -112,7 +115,7 @@ function expressionCurves(notes: ExpressiveNote[], channels: number[]): Controll
   const curves = new Map<string, ControllerCurve>()
   for (const [index, { start, duration, expr }] of notes.entries()) {
     const ch = channels[index]!
-    for (const [ctl, low, high] of MPE_CONTROLLERS) {
+    for (const { ctl, low, high, rest } of MPE_CONTROLLERS) {
       const curve = curves.get(`${ch}|${ctl}`) ?? { ch, ctl, points: [] }
       curves.set(`${ch}|${ctl}`, curve)
       const events = shifted(curvePoints(isPlainObject(expr) && expr[ctl]), start)
@@ -121,7 +124,7 @@ function expressionCurves(notes: ExpressiveNote[], channels: number[]): Controll
       // The channel keeps the last note's value up to here, and then jumps.
       const last = curve.points.at(-1)
       if (last) curve.points.push({ beat: start, value: last.value })
-      curve.points.push({ beat: start, value: events[0]?.value ?? 0 })
+      curve.points.push({ beat: start, value: events[0]?.value ?? rest })
       for (const event of events) if (event.beat > start) curve.points.push(event)
     }
   }

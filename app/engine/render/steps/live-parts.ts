@@ -26,7 +26,7 @@ const LIVE_EXPR_VERSION = 2
 
 /** The keys that change nothing of what a clip plays, wherever it stands. */
 // prettier-ignore
-export const CLIP_NOT_SOUND: KeyList = {
+export const BUS_CLIP_NOT_SOUND: KeyList = {
   keys: [
     'name', 'color', 'info', 'scene', 'take', 'ram', 'file', 'copy', 'copySig',
     'launchMode', 'launchQuantization', 'legato', 'velocityAmount', 'bank', 'subBank', 'program',
@@ -35,8 +35,17 @@ export const CLIP_NOT_SOUND: KeyList = {
 }
 
 const AUDIO_CLIP_NOT_SOUND: KeyList = {
-  keys: [...CLIP_NOT_SOUND.keys, 'kind', 'view', 'start', 'groove', 'grooveId', 'sigNum', 'sigDen'],
-  prefixes: [...CLIP_NOT_SOUND.prefixes, 'scale.'],
+  keys: [
+    ...BUS_CLIP_NOT_SOUND.keys,
+    'kind',
+    'view',
+    'start',
+    'groove',
+    'grooveId',
+    'sigNum',
+    'sigDen',
+  ],
+  prefixes: [...BUS_CLIP_NOT_SOUND.prefixes, 'scale.'],
 }
 
 const GROOVE_NOT_SOUND: KeyList = { keys: ['name', 'info'], prefixes: [] }
@@ -166,7 +175,7 @@ export const pointsOver = (points: Point[], from: number, to: number): Point[] =
 export const driverOf = (unit: ChainUnit): string => unit.inner?.rack ?? unit.deviceId
 
 /** What arrives at a plug-in inside a rack isn't driven by that plug-in's knobs, nor by later ones. */
-function drives(unit: ChainUnit, target: string): boolean {
+function drivenBy(unit: ChainUnit, target: string): boolean {
   if (!target.startsWith(`${driverOf(unit)}:`)) return false
   const { inner } = unit
   const nested = inner?.arrives && nestedTarget(envelopeBaseTarget(target))
@@ -190,8 +199,8 @@ export function drivesParts(
   sortedByFirst(laneRows)
 
   return chain.units.map((unit) => {
-    const envelopes = envelopeRows(doc, clip, (target) => drives(unit, target))
-    const lanes = laneRows.filter(([target, points]) => points.length > 0 && drives(unit, target))
+    const envelopes = envelopeRows(doc, clip, (target) => drivenBy(unit, target))
+    const lanes = laneRows.filter(([target, points]) => points.length > 0 && drivenBy(unit, target))
     if (envelopes.length === 0 && lanes.length === 0) return null
     // The rack's preset says which of the plug-in's knobs its macros move.
     const { inner } = unit

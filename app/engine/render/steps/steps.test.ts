@@ -233,6 +233,10 @@ test('an MPE instrument gets a channel for each note, with its expression', () =
 test("notes that a render can't play are left to Live", () => {
   const strummed = new Track([[60, 0, 0.2]], {}, [['MidiChord', { Shift1: 4, Strum: 10 }]])
   assert.deepEqual([strummed.reasons('darwin'), strummed.reasons('win32')], [[NO_LENGTH_WHY], []])
+  strummed.set(strummed.synth, { 'x:mpe_enabled': 1 })
+  assert.deepEqual(strummed.reasons('win32'), [
+    "it is an MPE plug-in behind a MIDI effect, which isn't followed here",
+  ])
   const long = new Track([[60, 0, 1]], {}, [['MidiNoteLength', { 'Time Length': 0.9 }]])
   assert.match(long.reasons().join(), /more than 6 seconds past the clip/)
   const notes = Array.from({ length: 70 }, (_, n): NoteRow => [n, 0, 1])

@@ -1,7 +1,7 @@
 // The seconds that pass over a tempo map, integrated exactly, and the time that MIDI effects run on.
 import type { DocNode } from '@vantoro/core'
 import { clampTempo, countLeading, round6 } from '../base/numbers.ts'
-import { LIVE_CURVE_PIECES, curveCorner, lerpLive, pointsAround } from '../curves/points.ts'
+import { LIVE_CURVE_PIECES, curvePiece, lerpLive, pointsAround } from '../curves/points.ts'
 import type { CurvePoint, SongTime } from '../curves/types.ts'
 import { clipScale } from '../notes/scales.ts'
 import { steadyTime } from '../notes/stages.ts'
@@ -27,7 +27,7 @@ export function secondsOver(map: readonly CurvePoint[], a: number, b: number, se
     else {
       let left: CurvePoint = from
       for (let k = 1; k <= LIVE_CURVE_PIECES && left.beat < stop; k++) {
-        const corner = curveCorner(k, from.value, to.value, from.shape)
+        const corner = curvePiece(k, from.value, to.value, from.shape)
         const right = { beat: from.beat + corner.x * (to.beat - from.beat), value: corner.value }
         const [lo, hi] = [Math.max(x, left.beat), Math.min(stop, right.beat)]
         if (hi > lo) seconds += rampSeconds(left, right, lo, hi)

@@ -41,18 +41,17 @@ export function arpWay(device: DocNode): NoteStage[] | string {
   if (ARP_OLDER.some((key) => isSet(device.props[key]))) {
     return "its Arpeggiator plays as an older Live's did (it came with an older Live's Set), which isn't followed here"
   }
-  return arpStages({ ...readKnobs(device, ARP_KNOBS), scaled: usesClipScale(device) })
+  const knobs = { ...readKnobs(device, ARP_KNOBS), scaled: usesClipScale(device) }
+  return arpUnfollowed(knobs) ?? [arpStage(knobs)]
 }
 
-export const arpStages = (knobs: ArpKnobs): NoteStage[] | string =>
-  arpUnfollowed(knobs) ?? [
-    {
-      meet: 'host',
-      scaled: knobs.scaled,
-      way: (note) => [note],
-      gen: (notes, k, time, ordered) => arpPlay(knobs, notes, k, time, ordered),
-    },
-  ]
+/** Only for settings that are followed: ask `arpUnfollowed` first. */
+export const arpStage = (knobs: ArpKnobs): NoteStage => ({
+  meet: 'host',
+  scaled: knobs.scaled,
+  way: (note) => [note],
+  gen: (notes, k, time, ordered) => arpPlay(knobs, notes, k, time, ordered),
+})
 
 function scaleOf(knobs: ArpKnobs, time: WayTime): LiveScale | undefined {
   if (knobs.scaled) return time.scale

@@ -1,5 +1,5 @@
 // Reduces a manifest to what the state itself needs, without what the plug-in reads anyway.
-import { createHash } from 'node:crypto'
+import { compareText, textDigest } from '../../base/digests.ts'
 import { cutTo } from '../names.ts'
 import { defined } from './defined.ts'
 import type {
@@ -173,7 +173,7 @@ export function windowText({ title, texts }: Pick<ManifestWindow, 'title' | 'tex
 /** The same on every computer that has the same files under the same relative paths. */
 export function libraryFingerprint(entries: readonly Omit<LibraryEntry, 'path'>[]): string {
   const lines = entries
-    .toSorted((a, b) => (a.rel < b.rel ? -1 : Number(a.rel > b.rel)))
+    .toSorted((a, b) => compareText(a.rel, b.rel))
     .map(({ rel, size, fp }) => `${rel}\t${size}\t${fp}\n`)
-  return createHash('sha256').update(lines.join('')).digest('hex').slice(0, 32)
+  return textDigest(lines.join('')).slice(0, 32)
 }

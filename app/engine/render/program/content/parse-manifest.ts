@@ -1,6 +1,7 @@
 // Reads a content check's output. It comes from a process that ran a stranger's state, so whatever is
 // malformed is dropped field by field, and every list has a limit.
 import { SHA256_RE, isPlainObject, parseJson } from '@vantoro/core'
+import { isFiniteNumber } from '../../base/numbers.ts'
 import { defined } from './defined.ts'
 import type {
   AbsentEntry,
@@ -40,10 +41,9 @@ type Fields = Record<string, unknown>
 
 const text = (value: unknown, most = MAX_PATH): string | undefined =>
   typeof value === 'string' && value.length > 0 && value.length <= most ? value : undefined
-const finite = (value: unknown): number | undefined =>
-  typeof value === 'number' && Number.isFinite(value) ? value : undefined
+const finite = (value: unknown): number | undefined => (isFiniteNumber(value) ? value : undefined)
 export const count = (value: unknown): number | undefined =>
-  (finite(value) ?? -1) >= 0 ? finite(value) : undefined
+  isFiniteNumber(value) && value >= 0 ? value : undefined
 const oneOf = <const T>(value: unknown, ...allowed: T[]): T | undefined =>
   allowed.find((candidate) => candidate === value)
 const cutString = (value: unknown, most: number): string =>

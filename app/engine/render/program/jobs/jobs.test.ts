@@ -139,3 +139,11 @@ test('a scan takes only whole plug-in lines', () => {
     error: 'the plug-in could not be looked at',
   })
 })
+
+test("results that a plug-in prints in a loop are bounded, and the job's own still count", () => {
+  const looped = (line: (n: number) => string): string =>
+    Array.from({ length: 5000 }, (_, n) => line(n)).join('\n')
+  const { clips } = parseOutput(`${looped((n) => `ok x${n} 1 1`)}\nok c1 9 1`, new Set(['c1']))
+  assert.ok(clips.size < 5000 && clips.get('c1')?.ok)
+  assert.equal(parseScan(looped(() => 'vst2\tLoop\tLoop')).plugins.length, 4096)
+})
