@@ -6,6 +6,7 @@ import type { TestContext } from 'node:test'
 import { PluginCatalog, defaultPluginDirs } from '../../app/engine/render/index.ts'
 import type { PluginCatalogOptions, WantedPlugin } from '../../app/engine/render/index.ts'
 import { classIdOf, installPlugin, pluginId } from '../../stand-ins/render/index.ts'
+import { simulation } from '../world/index.ts'
 import { simulatedStudio } from './studio.testing.ts'
 
 const wanted = (name: string): WantedPlugin => ({ format: 'vst3', id: pluginId(name), name })
@@ -120,14 +121,13 @@ test('a folder that the person has just added is searched at the retry', async (
 })
 
 test("a Mac's folders are the system's and the person's, and its bundles aren't searched", async (t) => {
-  const { ann, clock, folder } = await simulatedStudio(t)
-  const computer = {
-    ...ann,
-    platform: 'darwin' as const,
-    env: { ...ann.env, VST_PATH: '/a:/b;/c' },
-  }
-  const own = join(folder, 'Library/Audio/Plug-Ins')
-  assert.deepEqual((await defaultPluginDirs([], computer)).vst2, [
+  const { ann, clock } = await simulation(t, {
+    computers: {
+      ann: { live: false, render: true, platform: 'darwin', env: { VST_PATH: '/a:/b;/c' } },
+    },
+  })
+  const own = join(ann.homeDir, 'Library/Audio/Plug-Ins')
+  assert.deepEqual((await defaultPluginDirs([], ann)).vst2, [
     '/Library/Audio/Plug-Ins/VST',
     join(own, 'VST'),
     '/a',
@@ -137,7 +137,7 @@ test("a Mac's folders are the system's and the person's, and its bundles aren't 
   ])
   const module = installPlugin(join(own, 'VST3/Acme'), { name: 'Nova' })
   installPlugin(join(own, 'VST3/Setup.app'), { name: 'Hall' })
-  const catalog = new PluginCatalog({ computer })
+  const catalog = new PluginCatalog({ computer: ann })
   assert.equal((await clock.finish(catalog.resolve(wanted('Nova'))))?.module, module)
   assert.equal(await clock.finish(catalog.resolve(wanted('Hall'))), null)
 })
