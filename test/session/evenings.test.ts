@@ -1,5 +1,5 @@
 import { test } from 'node:test'
-import { runRandomBand } from '../world/index.ts'
+import { runRandomBand, runRandomTurns } from '../world/index.ts'
 
 // `npm run soak -- --only evening` runs thousands.
 const ONLINE = [
@@ -35,3 +35,6 @@ for (const seed of [1, 5]) {
 
 test('people who also change what no key carries end with equal, quiet Sets', () =>
   runRandomBand({ seed: 3, actions: 20, only: ['drift', 'clips', 'contents'], watchdog: true }))
+
+// `npm run soak -- --only turns` runs more.
+test('an edit that crosses no other stands as its maker left it, in every Set', () => runRandomTurns(1))

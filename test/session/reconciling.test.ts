@@ -225,3 +225,57 @@ test("a device's move that is undone brings its envelope back for everyone", asy
   assertSameSets(ann, ben)
   assert.deepEqual(codes(ann), [])
 })
+
+test('an envelope that a collaborator removed can be drawn again', async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const scene = ann.live.set.tree.order('scenes')[0]!
+  await ann.do.addClips({ track: firstTrack(ann), props: { view: 'session', scene } })
+  const draw = async (musician: Musician, points: number[][] | null): Promise<void> => {
+    await settle()
+    const id = onFirstTrack(musician, 'clip')[0]!.id
+    await musician.do.draw({ id, target: 'mixer:volume', points })
+  }
+  await draw(ann, [[0, 0.5]])
+  await draw(ann, null)
+  await draw(ben, [[1, 0.25]])
+  await settle()
+  assertSameSets(ann, ben)
+})
+
+test('a clip moves to a new track and into a scene that is taken on its old one', async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const [first, second] = ann.live.set.tree.order('scenes') as [string, string]
+  const draw = (scene: string) =>
+    ann.do.addClips({ track: firstTrack(ann), props: { view: 'session', scene } })
+  const id = await draw(first)
+  await draw(second)
+  await settle()
+  ben.computer.network.cut()
+  await ann.do.move({ id, track: await ann.do.addTracks({ kind: 'midi' }), scene: second })
+  await settle()
+  ben.computer.network.restore()
+  await settle(40)
+  assertSameSets(ann, ben)
+  assert.deepEqual(codes(ben), [])
+})
+
+test('what a track that was unfrozen too often refused goes in once it is unfrozen', async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const track = firstTrack(ann)
+  const draw = (start: number) =>
+    ann.do.addClips({ track, props: { view: 'arrangement', start, length: 4 } })
+  const offline = async (work: () => Promise<unknown>): Promise<void> => {
+    ben.computer.network.cut()
+    await ann.do.set({ id: track, props: { frozen: false } })
+    await work()
+    await ann.do.set({ id: track, props: { frozen: true } })
+    await settle(5)
+    ben.computer.network.restore()
+    await settle(40)
+  }
+  for (const start of [0, 4, 8, 12, 16]) await offline(() => draw(start))
+  assert.ok(codes(ben).includes('frozen'))
+  await ann.do.set({ id: track, props: { frozen: false } })
+  await settle()
+  assertSameSets(ann, ben)
+})

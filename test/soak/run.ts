@@ -9,13 +9,14 @@ import { checkMerge } from '../../packages/core/src/merge/random-merge.testing.t
 import { followRandomSet } from '../planner/random-sets.ts'
 import { runStudioEvening } from '../studio/evening.ts'
 import { runSocketSession } from '../sync/socket-session.ts'
-import { runRandomBand, runRandomSession } from '../world/index.ts'
+import { runRandomBand, runRandomSession, runRandomTurns } from '../world/index.ts'
 
 const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   sync: (seed) => runRandomSession({ seed, peer: { merge: true } }),
   'sync-without-merge': (seed) => runRandomSession({ seed, peer: { merge: false } }),
   merge: checkMerge,
   planner: followRandomSet,
+  turns: runRandomTurns,
   absences: (seed) => runRandomBand({ seed, watchdog: true, away: true }),
   drives: (seed) =>
     runRandomBand({ seed, watchdog: true, drives: true, only: ['contents', 'clips'] }),

@@ -12,6 +12,7 @@ import { isStructural, isViewer, removalOf } from './lookups.ts'
 import type { Managers } from './options.ts'
 import type { InFlight } from './run/batches.ts'
 import type { Dependents } from './waits/dependents.ts'
+import type { Retries } from './waits/retries.ts'
 import type { WaitingSets } from './waits/waiting-sets.ts'
 
 const LANE_KEYS = ['start', 'length', 'take']
@@ -29,6 +30,7 @@ interface Parts {
   dirty: DirtySet
   waiting: WaitingSets
   dependents: Dependents
+  retries: Pick<Retries, 'wakeThawed'>
   inFlight: InFlight
   notes: NoteCorrections
 }
@@ -122,7 +124,7 @@ export class DocChanges {
 
   /** True when the change woke anything. */
   private wakeFor(change: DocChange): boolean {
-    const { waiting, dependents } = this.parts
+    const { waiting, dependents, retries } = this.parts
     const node = 'node' in change ? change.node : this.ctx.client.doc.get(change.id)
     if (!node) return false
     const woken: boolean[] = []
@@ -134,6 +136,7 @@ export class DocChanges {
     }
     const leaves = change.kind === 'delete' || change.kind === 'move'
     const key = change.kind === 'set' ? change.key : ''
+    if (key === 'frozen' && node.props.frozen !== true) retries.wakeThawed()
     if (leaves && isInstrument(node)) woken.push(waiting.wake('instrument'))
     if (key === 'group' || change.kind === 'create') {
       woken.push(dependents.wakeGroup(node.props.group))

@@ -83,7 +83,7 @@ export function buildParts(
     ...shared,
     contents,
     successes,
-    deleteAnswered: (docId) => changes.forgetDelete(docId),
+    changes,
   })
   const planner = new RunPlanner(ctx, {
     ...shared,

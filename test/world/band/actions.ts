@@ -2,11 +2,12 @@
 // Live refuses many of them, as it would a real hand's.
 import { join } from 'node:path'
 import type { SeededRandom } from '@vantoro/core/testing'
-import { randomContentEdit } from '../../../stand-ins/live/index.ts'
+import { Refusal, randomContentEdit } from '../../../stand-ins/live/index.ts'
 import type { Live } from '../../../stand-ins/live/index.ts'
 import { randomAutomation } from '../random-automation.ts'
 import type { Musician } from './musician.ts'
 
+export const PLUGINS = ['Glass', 'Smoke']
 const DEVICES = ['Operator', 'Drift', 'Reverb', 'Delay', 'Saturator', 'Pitch']
 /** No object has this id, and no key may name it. */
 const NOTHING = '?'
@@ -201,5 +202,13 @@ export function picker(
       (one) => one.type === type && test(one.props) && isFree(one.id),
     )
     return found.length > 0 ? random.pick(found).id : NOTHING
+  }
+}
+
+export async function unlessRefused(run: () => unknown): Promise<void> {
+  try {
+    await run()
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error
   }
 }

@@ -50,10 +50,8 @@ export async function band<const Names extends string = 'ann' | 'ben'>(
   const traffic = (): string =>
     musicians
       .filter(({ inSession }) => inSession)
-      .map(({ name, live, session: { client } }) => {
-        const commands = live.record.filter(({ what }) => what === 'command').length
-        return `${name}: batch ${client.seq}, ${client.pendingOps} unsent, ${commands} commands`
-      })
+      .map(({ name, commandCount, session: { client } }) =>
+        `${name}: batch ${client.seq}, ${client.pendingOps} unsent, ${commandCount} commands`)
       .join('; ')
 
   const settle = async (quietSeconds = 12): Promise<void> => {

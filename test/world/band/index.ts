@@ -7,3 +7,4 @@ export { assertSameSets, describeSet, differences, differencesBetween } from './
 export { runRandomBand } from './random-band.ts'
 export { ACTIONS, picker } from './actions.ts'
 export type { Turn } from './actions.ts'
+export { runRandomTurns } from './random-turns.ts'

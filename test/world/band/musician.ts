@@ -73,6 +73,11 @@ export class Musician {
     return this.current !== undefined
   }
 
+  /** How many commands their Live has been sent. */
+  get commandCount(): number {
+    return this.live.record.filter(({ what }) => what === 'command').length
+  }
+
   get do(): Live['do'] {
     return this.computer.do
   }

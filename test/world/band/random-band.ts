@@ -2,13 +2,12 @@
 // and Lives hang. When all hands are off, the Sets must be equal, quiet, and hold everyone's own work.
 import { deepEqual } from 'node:assert/strict'
 import { isFileRef, pause } from '@vantoro/core'
-import { Refusal } from '../../../stand-ins/live/index.ts'
-import type { LiveOptions } from '../../../stand-ins/live/index.ts'
 import { Absences, namesIn } from './absences.ts'
-import { ACTIONS, drift, picker } from './actions.ts'
+import { ACTIONS, PLUGINS, drift, picker, unlessRefused } from './actions.ts'
 import type { Action, Turn } from './actions.ts'
 import { band } from './band.ts'
 import type { Band } from './band.ts'
+import { randomHabits } from './habits.ts'
 import type { Musician } from './musician.ts'
 import { assertSameSets } from './same-sets.ts'
 
@@ -16,8 +15,6 @@ const NAMES = ['ann', 'ben', 'cat', 'dan']
 const NEED_THE_APP = new Set(['undo', 'flip'])
 const LATE_ROUNDS = 4
 const OWN = 'Own '
-const PLUGINS = ['Glass', 'Smoke']
-const HABITS: LiveOptions['habits'] = { echo: 60, insertJoinsGroup: true, selects: true }
 
 export interface EveningOptions {
   seed: number
@@ -81,7 +78,7 @@ export async function runRandomBand({
   const people = names.map((name, place) => [
     name,
     {
-      live: { ...(place === 0 && song), habits: HABITS, plugins: PLUGINS },
+      live: { ...(place === 0 && song), habits: randomHabits(seed, place), plugins: PLUGINS },
       ...(watchdog && { session: { watchdog: {} } }),
       drive: drives,
     },
@@ -115,6 +112,7 @@ export async function runRandomBand({
     if (watchdog) await clock.runAsync('8 min')
     await group.settle(60)
     await decideConflicts(group)
+    await waitOutThawLimit(group)
     if (watchdog) await decideLateConflicts(group)
     await assertFilesDelivered(group)
     assertSameSets(musicians[0]!, ...musicians.slice(1))
@@ -155,6 +153,13 @@ async function assertFilesDelivered({ musicians, clock }: Band): Promise<void> {
     .flatMap(({ props }) => Object.values(props).flat())
     .flatMap((value) => (isFileRef(value) && !('data' in value) ? [value.sha256] : []))
   deepEqual(await clock.finish(files!.missing(named)), [], 'the relay lacks files')
+}
+
+/** A track that was unfrozen too often takes nothing for ten minutes, and the person is told so. */
+async function waitOutThawLimit({ musicians, clock, settle }: Band): Promise<void> {
+  if (!musicians.some(({ problems }) => problems.some(({ code }) => code === 'frozen'))) return
+  await clock.runAsync('10 min')
+  await settle()
 }
 
 /** Until nobody hears a version of their own. */
@@ -209,12 +214,4 @@ async function work(
     else await act()
   }
   await Promise.all(afterwards)
-}
-
-async function unlessRefused(run: () => unknown): Promise<void> {
-  try {
-    await run()
-  } catch (error) {
-    if (!(error instanceof Refusal)) throw error
-  }
 }

@@ -44,6 +44,12 @@ export function emitSlotMoves(p: Planning, updates: Set<PlannedCommand>): void {
     moves.set(ln.id, move)
     updates.delete(update)
   }
+  // Its scene can't change before its track, where that slot may be taken, and the track is yet to come.
+  for (const update of updates) {
+    if (update.cmd.c !== 'move' || !moves.delete(update.cmd.id)) continue
+    updates.delete(update)
+    p.defer(update.docId)
+  }
   if (moves.size > 0) new SlotMoves(p, [...moves.values()]).emit()
 }
 

@@ -3,6 +3,7 @@
 import type { SyncContext } from '../../context/index.ts'
 import type { CommandKind, LiveNode } from '../../live/index.ts'
 import type { DirtySet, Work } from '../dirty-set.ts'
+import type { DocChanges } from '../doc-changes.ts'
 import { isStructural } from '../lookups.ts'
 import type { Answer } from '../run/answer-reading.ts'
 import { targetOf } from '../run/batches.ts'
@@ -35,8 +36,7 @@ interface Parts {
   contents: ContentResults
   refusals: Refusals
   successes: Successes
-  /** Live has answered the node's delete. */
-  deleteAnswered(docId: string): void
+  changes: Pick<DocChanges, 'forgetDelete' | 'reviewDeletes'>
 }
 
 type Handler<Of extends Outcome = Outcome> = (outcome: Of, parts: Parts, ctx: Context) => void
@@ -202,6 +202,8 @@ export class CommandResults {
       const fields = { node: docId, kind, code: result.code, error: result.error, rule: rule.name }
       ctx.log.debug("Live didn't carry out a command", fields)
     }
+    // What has left Live by now is the person's when it shows up again: a redrawn envelope has its old id.
+    parts.changes.reviewDeletes()
     this.wakeAfter(done)
     return failed
   }
@@ -215,7 +217,7 @@ export class CommandResults {
       if (cmd.c === 'reorder') retries.reset(docId, 'stale')
     }
     if (cmd.c !== 'delete') return
-    this.parts.deleteAnswered(docId)
+    this.parts.changes.forgetDelete(docId)
     const couldBeLast = before?.type === 'scene' || before?.type === 'track'
     if (!result.ok && result.code !== 'missing' && couldBeLast) waiting.add('last', docId)
   }

@@ -8,7 +8,7 @@ import type { PlanDeps, PlanResult } from '../planner/index.ts'
 const NAME_SETTLE_MS = 1500
 const FREEZE_SETTLE_MS = 3000
 const THAW_MAX = 3
-const THAW_WINDOW_MS = 600_000
+export const THAW_WINDOW_MS = 600_000
 
 type Context = Pick<SyncContext, 'client' | 'submit' | 'log'>
 type Deps = Pick<

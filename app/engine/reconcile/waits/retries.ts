@@ -1,10 +1,11 @@
 // Commands that Live can't take now and will take later.
-import type { Clock } from '@vantoro/core'
+import type { Cancel, Clock } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { DirtySet, Work } from '../dirty-set.ts'
 import { increment, isViewer, tracksOf } from '../lookups.ts'
 import type { PlannedCommand } from '../planner/index.ts'
 import { nodesServed } from '../run/batches.ts'
+import { THAW_WINDOW_MS } from '../run/track-settling.ts'
 
 export type RetryCode = 'recording' | 'untold' | 'busy' | 'stale' | 'frozen'
 
@@ -34,6 +35,8 @@ export class Retries {
     stale: new Map(),
     frozen: new Map(),
   }
+  private readonly thawWaits = new Map<string, Work>()
+  private cancelThawTimer: Cancel | undefined
 
   constructor(ctx: Context, clock: Clock, dirty: DirtySet) {
     this.ctx = ctx
@@ -47,6 +50,7 @@ export class Retries {
     const tries = increment(this.counts[code], docId)
     if (tries > POLICY[code].tries) {
       this.reset(docId, code)
+      if (code === 'frozen') this.waitForThaw(planned, work)
       return false
     }
     if (code === 'stale') {
@@ -62,6 +66,15 @@ export class Retries {
     return true
   }
 
+  /** A track was unfrozen, or may be again. */
+  wakeThawed(): void {
+    this.cancelThawTimer?.()
+    this.cancelThawTimer = undefined
+    for (const [id, work] of this.thawWaits) this.markAgain(id, work)
+    if (this.thawWaits.size > 0) this.dirty.soon()
+    this.thawWaits.clear()
+  }
+
   reset(docId: string, ...codes: RetryCode[]): void {
     for (const code of codes) this.counts[code].delete(docId)
   }
@@ -69,6 +82,12 @@ export class Retries {
   /** Live never reports the clip that is in the way: the new one is made over it. */
   cutUntold(docId: string): boolean {
     return (this.counts.untold.get(docId) ?? 0) >= UNTOLD_TRIES
+  }
+
+  /** The track was unfrozen too often lately, and stays frozen for now. */
+  private waitForThaw(planned: PlannedCommand, work: Work): void {
+    for (const id of nodesServed(this.ctx.ids, planned)) this.thawWaits.set(id, work)
+    this.cancelThawTimer ??= this.clock.after(THAW_WINDOW_MS, () => this.wakeThawed())
   }
 
   private markAgain(docId: string, work: Work): void {

@@ -1,0 +1,48 @@
+// People edit one Set at random, but in turns. Nothing crosses then, so every edit must stand as its
+// maker left it, in every Set: an evening's end can't show an edit that was undone for everyone alike.
+import { deepEqual } from 'node:assert/strict'
+import { ACTIONS, PLUGINS, picker, unlessRefused } from './actions.ts'
+import { band } from './band.ts'
+import { randomHabits } from './habits.ts'
+import { assertSameSets, describeSet, differencesBetween } from './same-sets.ts'
+
+const THEMES = ['mixing', 'structure', 'clips', 'automation', 'contents']
+/** Live derives these a moment after the edit. */
+const DERIVED = /^(?:track|return) \d+ name:/
+
+export async function runRandomTurns(seed: number, turns = 40): Promise<void> {
+  const live = (place: number) => ({ habits: randomHabits(seed, place), plugins: PLUGINS })
+  const group = await band(null, {
+    seed,
+    people: {
+      ann: { live: { ...live(0), fill: { tracks: 2, clips: 4, notes: 8 } } },
+      ben: { live: live(1) },
+    },
+  })
+  const { ann, ben, clock, random, settle } = group
+  const done: string[] = []
+  try {
+    while (done.length < turns) {
+      const musician = random.pick([ann, ben])
+      const [name, action] = random.pick(Object.entries(ACTIONS[random.pick(THEMES)]![1]))
+      done.push(`${musician.name}: ${name}`)
+      const any = picker(musician.live, random, () => false)
+      const turn = { musician, hand: musician.live.do, random, any, beat: random.int(32) }
+      const [told, written] = [musician.problems.length, musician.commandCount]
+      await clock.finish(unlessRefused(() => action({ ...turn, later: () => {} })))
+      const asLeft = describeSet(musician.live)
+      await settle(12)
+      // Without a command, what changed since is Live's own doing.
+      if (musician.commandCount > written && musician.problems.length === told) {
+        const changed = differencesBetween(asLeft, describeSet(musician.live))
+        deepEqual(changed.filter((line) => !DERIVED.test(line)), [])
+      }
+      assertSameSets(ann, ben)
+    }
+  } catch (error) {
+    const last = done.slice(-3).join(', ')
+    throw new Error(`turn ${done.length} of seed ${seed} went wrong (${last})`, { cause: error })
+  } finally {
+    await group.close()
+  }
+}
