@@ -50,8 +50,10 @@ export async function band<const Names extends string = 'ann' | 'ben'>(
   const traffic = (): string =>
     musicians
       .filter(({ inSession }) => inSession)
-      .map(({ name, commandCount, session: { client } }) =>
-        `${name}: batch ${client.seq}, ${client.pendingOps} unsent, ${commandCount} commands`)
+      .map(
+        ({ name, commandCount, session: { client } }) =>
+          `${name}: batch ${client.seq}, ${client.pendingOps} unsent, ${commandCount} commands`,
+      )
       .join('; ')
 
   const settle = async (quietSeconds = 12): Promise<void> => {

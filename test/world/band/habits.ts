@@ -22,7 +22,9 @@ const OF_ALL_LIVES: Choices = { defaults: [false, true] }
 
 function choose(choices: Choices, seed: number): Habits {
   const random = seededRandom(seed)
-  return Object.fromEntries(Object.entries(choices).map(([name, some]) => [name, random.pick(some!)]))
+  return Object.fromEntries(
+    Object.entries(choices).map(([name, some]) => [name, random.pick(some!)]),
+  )
 }
 
 export const randomHabits = (seed: number, place: number): Habits => ({

@@ -35,7 +35,10 @@ export async function runRandomTurns(seed: number, turns = 40): Promise<void> {
       // Without a command, what changed since is Live's own doing.
       if (musician.commandCount > written && musician.problems.length === told) {
         const changed = differencesBetween(asLeft, describeSet(musician.live))
-        deepEqual(changed.filter((line) => !DERIVED.test(line)), [])
+        deepEqual(
+          changed.filter((line) => !DERIVED.test(line)),
+          [],
+        )
       }
       assertSameSets(ann, ben)
     }
