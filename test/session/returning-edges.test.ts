@@ -131,6 +131,57 @@ test("a new return's send switches reach the session although the other return's
   equal(ann.session.client.doc.get(second)!.props[`sendOn:${first}`], true)
 })
 
+test('a clip that was refused for want of its track is shared when a restore brings that back', async (t) => {
+  const { ann, ben, away, clock, settle, track } = await song(t)
+  await away(async () => {
+    await change(ben, 'Lead', { volume: 0.25 })
+    await ann.do.erase({ id: track })
+  })
+  conflictsOf(ben).keep('mine', 1)
+  await settle()
+  // The track stays in Ben's Live through its delete, as it does under his hand.
+  const release = ben.session.sync.hold()
+  conflictsOf(ann).restore(1)
+  await ben.do.addClips({
+    track: named(ben, 'Lead'),
+    props: { view: 'arrangement', start: 0, length: 4, name: 'Late' },
+    notes: [{ pitch: 50 }],
+  })
+  await clock.runAsync('3 s')
+  conflictsOf(ann).restore(1)
+  await clock.runAsync('1 s')
+  release()
+  await settle()
+  ok(has(ann, 'Late'))
+  assertSameSets(ann, ben)
+})
+
+test('the first loop of a Looper that was never read is no conflict', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const id = await ben.do.load({ track: named(ben, 'Lead'), device: 'Looper' })
+  await ben.computer.clock.until(() => has(ann, 'Looper'))
+  await away(() => ben.do.recordLoop({ id, audio: 'the first loop..' }))
+  await settle()
+  deepEqual(statuses(ben), [])
+  assertSameSets(ann, ben)
+})
+
+test("a sound picked right after a collaborator's arrived, just before the app closes, is shared", async (t) => {
+  const { ann, ben, away, clock, settle, track } = await song(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle(70)
+  const soundOf = ({ live }: Musician): string =>
+    Buffer.from(live.set.get(id).inside!.sound!).toString()
+  await ann.do.pickSound({ id, sound: 'bells' })
+  await clock.until(() => soundOf(ben).includes('bells'))
+  await clock.runAsync(500)
+  await ben.do.openWindow({ id })
+  await ben.do.pickSound({ id, sound: 'gongs' })
+  await clock.runAsync(500)
+  await away()
+  match(soundOf(ann), /gongs/)
+})
+
 test('while automation plays the knobs of a plug-in, the return waits for the song to stop', async (t) => {
   const { ann, ben, clock, settle, track } = await song(t)
   await ann.do.load({ track, device: 'Glass', plugin: true })

@@ -122,6 +122,11 @@ export class Capture {
     this.intake.onLiveUpsert(live, up)
   }
 
+  /** Whether a plug-in's present sound, by its manager's slot, may yet be shared as the person's pick. */
+  soundInDoubt(slot: string): boolean {
+    return this.shares.verdicts.inDoubt(slot)
+  }
+
   heardInput(): void {
     this.trackers.person.heardInput()
   }

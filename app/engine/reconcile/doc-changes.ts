@@ -22,7 +22,7 @@ const placeOf = (live: LiveNode | undefined): string =>
 
 type Context = Pick<
   SyncContext,
-  'client' | 'shadow' | 'ids' | 'failed' | 'status' | 'submit' | 'log'
+  'client' | 'shadow' | 'ids' | 'localOnly' | 'failed' | 'status' | 'submit' | 'log'
 >
 
 interface Parts {
@@ -82,7 +82,8 @@ export class DocChanges {
   deletedBySession(docId: string): boolean {
     const liveId = this.sessionDeletes.get(docId)?.liveId
     if (liveId === undefined) return false
-    const leaving = !this.ctx.client.doc.has(docId) && this.isInLive(docId, liveId)
+    const { client, localOnly } = this.ctx
+    const leaving = !client.doc.has(docId) && !localOnly.has(liveId) && this.isInLive(docId, liveId)
     if (!leaving) this.sessionDeletes.delete(docId)
     return leaving
   }

@@ -6,12 +6,16 @@ import type { SyncContext } from '../context/index.ts'
 import type { ValueRechecks } from './corrections/value-rechecks.ts'
 import type { DirtySet } from './dirty-set.ts'
 import { isStrip } from './lookups.ts'
+import type { ReconcilerEvents } from './options.ts'
 
 /** The delete of the parent may reach this peer after the refusal. */
 const PARENT_LOOK_MS = 1500
 const PARENT_GONE_MS = 60_000
 
-type Context = Pick<SyncContext, 'client' | 'ids' | 'localOnly' | 'notify' | 'problem' | 'log'>
+type Context = Pick<
+  SyncContext,
+  'client' | 'shadow' | 'ids' | 'localOnly' | 'notify' | 'problem' | 'log'
+>
 
 type RefusalTest = (node: DocNode, op: SetOp, keys: readonly string[]) => boolean
 
@@ -31,10 +35,18 @@ export class DroppedOps {
   private readonly clock: Clock
   private readonly dirty: DirtySet
   private readonly rechecks: Pick<ValueRechecks, 'retryRefused'>
+  private readonly events: Pick<ReconcilerEvents, 'shareNew'>
   /** The oldest first. */
   private readonly deletedAt = new Map<string, number>()
 
-  constructor(ctx: Context, clock: Clock, dirty: DirtySet, rechecks: ValueRechecks) {
+  constructor(
+    ctx: Context,
+    clock: Clock,
+    dirty: DirtySet,
+    rechecks: ValueRechecks,
+    events: Pick<ReconcilerEvents, 'shareNew'>,
+  ) {
+    this.events = events
     this.rechecks = rechecks
     this.ctx = ctx
     this.clock = clock
@@ -52,6 +64,26 @@ export class DroppedOps {
       this.deletedAt.delete(change.node.id)
       this.deletedAt.set(change.node.id, now)
     }
+  }
+
+  /** What was refused for want of its parent is shared after all when that comes back. */
+  noteCreates(changes: readonly DocChange[]): void {
+    const { client, shadow, ids, localOnly } = this.ctx
+    if (localOnly.size === 0) return
+    const made = new Set(
+      changes.flatMap((change) => (change.kind === 'create' ? change.node.id : [])),
+    )
+    if (made.size === 0) return
+    this.clock.after(0, () => {
+      for (const liveId of Array.from(localOnly)) {
+        const live = shadow.get(liveId)
+        const parent = ids.toDoc(live?.parent ?? '')
+        if (!live || !made.has(parent)) continue
+        // Work in what only a preview has would decide its conflict.
+        const isPreviewed = client.holdsTouchedBy({ op: 'set', id: parent, props: {} }).length > 0
+        if (!isPreviewed) this.events.shareNew(live, live)
+      }
+    })
   }
 
   handle(dropped: readonly DroppedOp[], ops: readonly DocOp[]): void {

@@ -103,7 +103,7 @@ export function buildParts(
     ...shared,
     changes,
     loop,
-    dropped: new DroppedOps(ctx, clock, dirty, rechecks),
+    dropped: new DroppedOps(ctx, clock, dirty, rechecks, events),
     activity: new ActivityReporter(ctx, (activity) => events.activity(activity)),
   }
 }

@@ -118,6 +118,7 @@ export class Reconciler {
     this.instruments?.onDocChange(event)
     if (event.origin === 'remote') settling.noteRemote(event.changes)
     dropped.noteDeletes(event.changes)
+    dropped.noteCreates(event.changes)
     changes.handle(event)
     if (event.origin === 'remote') activity.report(event.changes, event.batch)
   }

@@ -27,7 +27,7 @@ export class Shares {
   readonly loops: LoopShares | undefined
   readonly grooves: GrooveShares | undefined
   private readonly scope: CaptureScope
-  private readonly verdicts: SoundVerdicts
+  readonly verdicts: SoundVerdicts
   private readonly sounds: SoundShares
   private readonly innerSounds: InnerSoundShares
   private readonly blobs: BlobShares

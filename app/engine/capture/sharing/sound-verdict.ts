@@ -54,6 +54,11 @@ export class SoundVerdicts {
     return false
   }
 
+  /** The slot's word is known, but may yet turn out to be the person's pick. */
+  inDoubt(slot: string): boolean {
+    return this.secondLooks.has(slot)
+  }
+
   stop(): void {
     this.secondLooks.clear()
     this.pauseWaits.clear()

@@ -22,6 +22,8 @@ export interface ReturnModules {
   samples: Pick<Samples, 'copyOf' | 'ownSample' | 'refOf' | 'fileOf'>
   /** By record id: the person's versions of open conflicts that Live plays. */
   previews(): ReadonlyMap<string, DocOp[]>
+  /** By the manager's slot: the plug-in's sound may be its answer to a load, or the person's pick. */
+  soundInDoubt(slot: string): boolean
 }
 
 /** The helper is silent, Live refuses a file, or the song must stop. */

@@ -257,8 +257,9 @@ export class ReturnRead {
       return this.takeUnchanged(seen)
     this.seen.push(seen)
     if (!(await this.read(seen, abort))) return this.takeUnchanged(seen)
-    // A clip that the session has no audio for, as when its upload was cut short, leaves nothing to ask.
-    if (kind === 'sample' && seen.against.file === undefined) return
+    // Where the session never had a version there is nothing to ask, and none that could be put into Live.
+    const theirs = seen.against[keys[0]]
+    if (theirs === undefined || (theirs === null && file.inner)) return
     Object.assign(propsIn(this.base, docId), valuesFor(keys, NOT_KNOWN))
   }
 

@@ -103,6 +103,7 @@ export class SlotRecords {
   /** The word stands for a file that came from the session, not for the person's work. */
   notMine(file: FileSlot, docId: string, word: string, props: Props, was?: AgreedEntry): boolean {
     const { sha, known } = this.applied(file, docId)
+    if (file.kind === 'sound' && this.modules.soundInDoubt(managerSlot(docId, file))) return false
     if (file.kind !== 'loop') return known === word
     if (known !== undefined && known !== word) return false
     if (this.modules.loops.theirsOf(docId) === word) return true

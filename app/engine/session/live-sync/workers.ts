@@ -438,7 +438,15 @@ export class Workers {
     const { ctx, blobs, loops, presets, samples, plugins, run } = this
     return new Returning(
       ctx,
-      { blobs, loops, presets, samples, plugins, previews: () => this.conflicts.previews() },
+      {
+        blobs,
+        loops,
+        presets,
+        samples,
+        plugins,
+        previews: () => this.conflicts.previews(),
+        soundInDoubt: (slot) => this.capture.soundInDoubt(slot),
+      },
       {
         stalledMs: this.options.returnStalledMs,
         waits: run.waitTold,
