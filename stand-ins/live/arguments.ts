@@ -2,11 +2,13 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
-import type { LiveOptions } from './options.ts'
-import { SERVICES, STATES } from './script/features.ts'
-import { PRODUCTS, type Product } from './rig.ts'
+import { isPlainObject, parseJson } from '@vantoro/core'
+import { oneOf, type LiveOptions } from './options.ts'
+import { FEATURES, SERVICES, STATES } from './script/features.ts'
 
 type Kind = 'flag' | 'text' | 'number' | 'list'
+
+const KEEP_VIEW = FEATURES.filter((feature) => feature.startsWith('keep-view'))
 
 /** Switches that are an option of the same name. */
 const PLAIN = {
@@ -25,7 +27,6 @@ const PLAIN = {
   'native-helper': 'text',
   'local-view': 'flag',
   plugins: 'list',
-  packs: 'list',
   'no-max': 'flag',
   'max-load-seconds': 'number',
   'player-dir': 'text',
@@ -46,10 +47,11 @@ const PLAIN = {
   'song-length-limit': 'number',
 } satisfies Record<string, Kind>
 
-/** Switches that mean something else than their option, or nothing to this Live yet. */
+/** Switches that mean something else than an option of their name. */
 const OTHERS = {
   quiet: 'flag',
   edition: 'text',
+  packs: 'text',
   'insert-joins-group': 'flag',
   'no-keep-view': 'flag',
   'ui-effects': 'text',
@@ -60,25 +62,52 @@ const OTHERS = {
   'native-texts': 'flag',
   'native-capture': 'flag',
   'native-knobs': 'flag',
-  'native-automation-gen': 'number',
-  'native-undo-gen': 'number',
-  'native-capture-gen': 'number',
   player: 'flag',
   'vst3-plugins': 'list',
   'one-instrument': 'flag',
-  program: 'text',
-  'stopped-time-lag': 'number',
 } satisfies Record<string, Kind>
 
 const KINDS: Record<string, Kind> = { ...PLAIN, ...OTHERS }
 
+/** Switches that the app can pass and this Live doesn't play, with what comes nearest. */
+const NOT_PLAYED: Record<string, string> = {
+  'native-automation-gen': '--native-gen',
+  'native-undo-gen': '--native-gen',
+  'native-capture-gen': '--native-gen',
+  program: '--live-program and --edition',
+  'stopped-time-lag': 'the lever "late"',
+}
+
 const camelCase = (name: string): string =>
   name.replace(/-(\w)/g, (_, c: string) => c.toUpperCase())
 
-function read(kind: Kind, value: string | boolean | undefined): unknown {
+function read(name: string, value: string | boolean | undefined): unknown {
   if (typeof value !== 'string') return value
-  if (kind === 'list') return value.split(',')
-  return kind === 'number' ? Number(value) : value
+  if (KINDS[name] === 'list') return value.split(',')
+  if (KINDS[name] !== 'number') return value
+  if (!(Number(value) >= 0)) throw new Error(`--${name} takes a number`)
+  return Number(value)
+}
+
+function readSwitches(line: readonly string[]): Record<string, unknown> {
+  for (const [name, nearest] of Object.entries(NOT_PLAYED)) {
+    if (line.includes(`--${name}`)) throw new Error(`--${name} isn't simulated: see ${nearest}`)
+  }
+  const switches = Object.entries(KINDS).map(([name, kind]) => [
+    name,
+    { type: kind === 'flag' ? 'boolean' : 'string' } as const,
+  ])
+  const parsed = parseArgs({ args: [...line], options: Object.fromEntries(switches) })
+  const values = Object.entries(parsed.values as Record<string, string | boolean>)
+  return Object.fromEntries(values.map(([name, value]) => [name, read(name, value)]))
+}
+
+function readPacks(text: string): unknown {
+  const packs = parseJson(text)
+  const isPack = (pack: unknown): boolean =>
+    Array.isArray(pack) && pack.length === 2 && pack.every((part) => typeof part === 'string')
+  if (isPlainObject(packs) && Object.values(packs).every(isPack)) return packs
+  throw new Error('--packs takes JSON: {"<id>": ["<folder>", "<name>"]}')
 }
 
 export interface Arguments {
@@ -86,24 +115,24 @@ export interface Arguments {
   quiet: boolean
 }
 
+/** Throws for a switch that would have no effect. */
 export function readArguments(line: readonly string[]): Arguments {
-  const switches = Object.entries(KINDS).map(([name, kind]) => [
-    name,
-    { type: kind === 'flag' ? 'boolean' : 'string' } as const,
-  ])
-  const parsed = parseArgs({ args: [...line], options: Object.fromEntries(switches) })
-  const values = parsed.values as Record<string, string | boolean | undefined>
+  const values = readSwitches(line)
+  const list = (name: string): string[] => (values[name] ?? []) as string[]
   const options: Record<string, unknown> = {
     discoveryFile: join(homedir(), '.kestrin', 'bridge.json'),
   }
-  for (const [name, kind] of Object.entries(PLAIN)) {
-    if (values[name] !== undefined) options[camelCase(name)] = read(kind, values[name])
+  for (const name of [...Object.keys(PLAIN), 'edition']) {
+    if (values[name] !== undefined) options[camelCase(name)] = values[name]
   }
-  if (PRODUCTS.includes(values.edition as Product)) options.edition = values.edition
-  const plugins = [values.plugins, values['vst3-plugins']].filter(
-    (list) => typeof list === 'string',
-  )
-  if (plugins.length > 0) options.plugins = plugins.flatMap((list) => list.split(','))
+  if (values.demo && (values.tracks ?? values.returns) !== undefined) {
+    throw new Error('--demo brings its own tracks and returns')
+  }
+  const effects = values['ui-effects']
+  if (effects !== undefined) oneOf('--ui-effects', effects, ['selects'])
+  if (typeof values.packs === 'string') options.packs = readPacks(values.packs)
+  options.plugins = [...list('plugins'), ...list('vst3-plugins')]
+  options.lacks = [...list('lacks'), ...(values['no-keep-view'] ? KEEP_VIEW : [])]
   const { nativeHelper = 'ready' } = options
   const state = STATES.find((known) => known === nativeHelper) ?? 'unsupported'
   const states = SERVICES.map((service) => [
@@ -113,8 +142,9 @@ export function readArguments(line: readonly string[]): Arguments {
   options.services = Object.fromEntries(states)
   options.player = values.player === true
   options.habits = {
-    ...(values['insert-joins-group'] && { insertJoinsGroup: true }),
-    ...((values['no-keep-view'] || values['ui-effects']) && { selects: true }),
+    insertJoinsGroup: values['insert-joins-group'] === true,
+    selects: values['no-keep-view'] === true || effects !== undefined,
+    ...(values['one-instrument'] === true && { chain: true }),
   }
   return { options: options as LiveOptions, quiet: values.quiet === true }
 }

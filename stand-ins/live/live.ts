@@ -20,17 +20,17 @@ import {
 } from '@vantoro/core'
 import { PlayerHost } from '../player/index.ts'
 import { Dialog } from './dialog.ts'
-import { packAt } from './file/file-refs.ts'
+import { markPack } from './file/file-refs.ts'
 import { writeLibrary } from './file/library.ts'
 import { readSet } from './file/read-set.ts'
 import type { SaveOptions } from './file/document.ts'
 import { packSet } from './file/write-set.ts'
-import { Habits, type HabitName } from './habits/index.ts'
+import { Habits } from './habits/index.ts'
 import { InputTracker } from './input-tracker.ts'
 import { install, writeProgram, type Install } from './install.ts'
 import { MainThread } from './main-thread.ts'
 import { leversOf, type Levers } from './levers/index.ts'
-import type { LiveOptions } from './options.ts'
+import { checkOptions, type LiveOptions } from './options.ts'
 import { PlayerFeed } from './player-feed.ts'
 import { PluginList } from './plugin-list.ts'
 import { Refusals } from './refusals.ts'
@@ -114,6 +114,7 @@ export class Live {
   private readonly ended: Cancel[] = []
 
   constructor(options: LiveOptions = {}) {
+    checkOptions(options)
     this.options = { ...DEFAULTS, ...options }
     const {
       clock = systemClock,
@@ -134,13 +135,17 @@ export class Live {
       edition: editionOf(edition, { maxTracks, linksLimited }),
       plugins: [],
       max: !options.noMax,
-      packs: new Map(options.packs?.map((root) => [packAt(root)?.id ?? root, root])),
+      packs: new Map(),
+    }
+    for (const [id, [root, name]] of Object.entries(options.packs ?? {})) {
+      markPack({ root, id, name })
+      this.rig.packs.set(id, root)
     }
     const states = SERVICES.map((service) => [service, options.services?.[service] ?? 'ready'])
     this.services = Object.fromEntries(states) as Record<Service, ServiceState>
     this.reach = new PropertyAccess(options.lacks ?? [], this.services)
     for (const [name, setting] of Object.entries(options.habits ?? {})) {
-      this.habits.turn(name as HabitName, setting)
+      this.habits.turn(name, setting)
     }
     this.install = install(this.rig.minor, this.editionName, options.installDir)
     this.script = new RemoteScript(this, options.token)

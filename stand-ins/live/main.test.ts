@@ -6,6 +6,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { test } from 'node:test'
+import { readArguments } from './arguments.ts'
+import { Live } from './live.ts'
+import { liveInFolder } from './testing/live-in-folder.ts'
 
 type Line = Record<string, any>
 
@@ -44,4 +47,22 @@ test('runs as its own process, is found through its discovery file and controlle
   second.live.kill('SIGKILL')
   await once(second.live, 'exit')
   assert.ok(existsSync(discovery), 'a crash tidies nothing up')
+})
+
+test('a switch, a setting or a lever that would have no effect is refused', async (t) => {
+  for (const [line, why] of [
+    ['--stopped-time-lag 5', /isn't simulated/],
+    ['--tracks many', /takes a number/],
+    ['--demo --returns 0', /its own tracks/],
+    ['--edition Suite', /only lite, intro/],
+    ['--lacks fade', /a feature can't be "fade"/],
+    ['--packs /folder', /takes JSON/],
+  ] as const) {
+    assert.throws(() => new Live(readArguments(line.split(' ')).options), why)
+  }
+  const { live } = await liveInFolder(t)
+  await assert.rejects(live.do.habit({ name: 'clamps' }), /has no setting true/)
+  await assert.rejects(live.do.habit({ name: 'drift', setting: 5 }), /has no setting 5/)
+  await assert.rejects(live.do.refuse({ kind: 'export' }), /device export/)
+  await assert.rejects(live.do.deletePlayer({ link: 1 }), /No such Player/)
 })

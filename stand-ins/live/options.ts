@@ -1,8 +1,8 @@
 // The options of a virtual Live: all have defaults, and the command line uses the same names.
 import type { Clock, Json, Logger, NewId } from '@vantoro/core'
 import type { HabitName } from './habits/index.ts'
-import type { Product } from './rig.ts'
-import type { Service, ServiceState } from './script/features.ts'
+import { PRODUCTS, type Product } from './rig.ts'
+import { FEATURES, SERVICES, STATES, type Service, type ServiceState } from './script/features.ts'
 
 export interface Fill {
   tracks: number
@@ -51,8 +51,8 @@ export interface LiveOptions {
   pluginList?: string
   /** Formats whose switches are all off: "vst2", "vst3". */
   pluginFormatsOff?: readonly string[]
-  /** The folders of packs that are installed from the start. */
-  packs?: readonly string[]
+  /** Packs that are installed from the start, by their ids. A folder that is no pack yet becomes one. */
+  packs?: Readonly<Record<string, readonly [folder: string, name: string]>>
   noMax?: boolean
   /** How many seconds a Max device takes to load. */
   maxLoadSeconds?: number
@@ -96,4 +96,22 @@ export interface LiveOptions {
   newId?: NewId
   clock?: Clock
   log?: Logger
+}
+
+/** A misspelt word would have no effect, and a test would pass without what it was written for. */
+export function oneOf(what: string, given: unknown, known: readonly unknown[]): void {
+  if (known.includes(given)) return
+  throw new Error(`${what} can't be ${JSON.stringify(given)}, only ${known.join(', ')}`)
+}
+
+export function checkOptions({ edition, lacks, pluginFormatsOff, services }: LiveOptions): void {
+  if (edition !== undefined) oneOf('the edition', edition, PRODUCTS)
+  for (const feature of lacks ?? []) oneOf('a feature', feature, FEATURES)
+  for (const format of pluginFormatsOff ?? []) oneOf('a format', format, ['vst2', 'vst3'])
+  for (const [service, state] of Object.entries(services ?? {})) checkService(service, state)
+}
+
+export function checkService(service: string, state: string): void {
+  oneOf('a service', service, SERVICES)
+  oneOf("a service's state", state, STATES)
 }

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:net'
 import type { AddressInfo, Socket } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -26,6 +26,7 @@ import {
   paramMapResolver,
   paramName,
   readDiscovery,
+  thisComputer,
 } from '../../app/engine/live/index.ts'
 import type { LiveChanges, LiveCommand, LiveNode, Message } from '../../app/engine/live/index.ts'
 import { startVirtualLive } from '../../app/engine/setup/index.ts'
@@ -157,10 +158,14 @@ for (const seed of [11, 12]) {
 test('the engine starts a virtual Live where Python is', async (t) => {
   if (!(await findPython().catch(() => null))) return t.skip('no Python here')
   const discoveryFile = join(home, 'virtual.json')
-  const virtual = await startVirtualLive({ demo: true, quiet: true, discoveryFile })
+  const packs = { drums: [join(home, 'Drums, dry'), 'Dry Drums'] } as const
+  const options = { demo: true, quiet: true, discoveryFile, packs }
+  const virtual = await startVirtualLive(options, thisComputer())
   t.after(() => virtual.stop())
   const { bridge, shadow } = await new Engine({ endpoint: virtual.endpoint }).join()
   assert.ok(shadow.nodes.size > 50)
+  const properties = join(packs.drums[0], 'Ableton Folder Info', 'Properties.cfg')
+  assert.match(readFileSync(properties, 'utf8'), /"drums"[^]*"Dry Drums"/)
   assert.equal((await readDiscovery(discoveryFile))?.pid, bridge.welcome?.pid)
   const lost = new Promise((resolve) => bridge.once('disconnected', resolve))
   await virtual.stop()

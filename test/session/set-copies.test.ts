@@ -4,11 +4,12 @@ import { readFileSync, readdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { readAls } from '../../app/engine/live/index.ts'
 import type { JoinCopyEvent, JoinCopyOptions } from '../../app/engine/session/index.ts'
-import { resyncLine } from '../../app/engine/sets/index.ts'
+import { resyncLine, scanFileRefs } from '../../app/engine/sets/index.ts'
 import { assertSameSets, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
-import { commands } from './contents.testing.ts'
+import { commands, duo } from './contents.testing.ts'
 
 const POINTS: [number, number][] = [
   [0, 0.25],
@@ -145,6 +146,70 @@ test('a collaborator who leaves, stays silent or has no copy to give ends the re
   ok(outcome.ms < 2000)
   match(await resync(ben), /nothing to replace; your Set is now the same as theirs/)
   assertSameSets(ann, ben)
+})
+
+test("a copy brings its Max patches and packs' samples, unless the pack is installed", async (t) => {
+  const drums = { id: 'drums', name: 'Drums', samples: { 'Hat.aif': 'a hat' } }
+  const { ann, ben, add, clock, settle, track } = await duo(t)
+  const cat = await add('cat', { platform: 'win32' })
+  const catsHat = join(await cat.do.installPack(drums), 'Hat.aif')
+  await clock.finish(cat.join())
+  await settle()
+  const releases = [ben, cat].map(({ session }) => session.sync.hold())
+  const hat = join(await ann.do.installPack(drums), 'Hat.aif')
+  const patch = ann.computer.writeFile('Wobble.amxd', 'patch')
+  const devices = [
+    { className: 'OriginalSimpler', name: 'Simpler', path: hat },
+    { className: 'MxDeviceAudioEffect', name: 'Wobble', path: patch },
+  ]
+  await ann.do.load({ track, device: 'Drum Rack', chains: [{ name: 'Hat', devices }] })
+  await settle()
+
+  for (const who of [ben, cat]) {
+    match(await resync(who, 'ann'), /1 track replaced.*now the same as theirs/)
+    const saved = readAls(readFileSync(join(await saveInProject(who), 'Song.als')))
+    const paths = scanFileRefs(saved).flatMap(({ path, isOrigin }) => (isOrigin ? [] : path))
+    ok(
+      paths.every((path) => path.startsWith(who.computer.homeDir)),
+      paths.join(),
+    )
+    deepEqual(
+      paths.map((path) => readFileSync(path, 'utf8')),
+      ['a hat', 'patch'],
+    )
+    equal(paths[0] === catsHat, who === cat)
+  }
+  for (const release of releases) release()
+  await settle()
+  assertSameSets(ann, ben, cat)
+})
+
+test('the Set of a newer Live, or of another edition, is not loaded', async (t) => {
+  const { ann, ben } = await band(t, {
+    people: { ann: {}, ben: { live: { liveVersion: '12.3.2' } } },
+  })
+  equal(
+    await resync(ben),
+    "Couldn't resync from ann: Update Live to 12.4.16 to resync from ann: their Set was saved by Live 12.4.16, this computer has Live 12.3.2.",
+  )
+  match(await resync(ann), /^Resynced from ben: nothing to replace; your Set is now the same/)
+  // Unannounced: a Live that says so ends its session.
+  ben.session.bridge.welcome!.edition!.product = 'intro'
+  match(await resync(ann), /ben's Live is of another edition/)
+})
+
+test('a Live that is busy is asked for its copy five times', async (t) => {
+  const { ann, ben, clock } = await band(t)
+  for (const [code, times, seconds, line] of [
+    ['busy', 4, 30, /now the same as theirs/],
+    ['busy', 5, 30, /ann's app couldn't send a copy of its Set\.$/],
+    ['fault', 1, 0, /ann's app couldn't send a copy of its Set\.$/],
+  ] as const) {
+    await ann.do.refuse({ kind: 'device alssave', code, times })
+    const began = clock.monotonic()
+    match(await resync(ben), line)
+    equal(Math.floor((clock.monotonic() - began) / 10_000) * 10, seconds)
+  }
 })
 
 async function guestWithNewSet(t: TestContext, options: (ben: Musician) => JoinCopyOptions) {

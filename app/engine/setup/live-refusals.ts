@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { LEGACY_LIVE_MAJOR, isPlainObject, liveMajorOf, parseLiveMajor } from '@vantoro/core'
-import { processAlive } from '@vantoro/relay'
+import type { Computer } from '../live/index.ts'
 import { listed } from './listed.ts'
 
 export const LIVE_MAJORS: readonly number[] = [12]
@@ -48,7 +48,10 @@ export function requireLiveVersion(
 export const sessionMajorOf = (value: unknown): number => parseLiveMajor(value) ?? LEGACY_LIVE_MAJOR
 
 /** The running Live in which the Remote Script refused to work; `home` is the data folder. */
-export function refusedLive(home: string): { version: string; major: number } | null {
+export function refusedLive(
+  home: string,
+  { processExists }: Pick<Computer, 'processExists'>,
+): { version: string; major: number } | null {
   try {
     const refused: unknown = JSON.parse(readFileSync(join(home, REFUSED_FILE), 'utf8'))
     if (!isPlainObject(refused)) return null
@@ -56,7 +59,7 @@ export function refusedLive(home: string): { version: string; major: number } | 
     if (typeof version !== 'string' || typeof major !== 'number' || typeof pid !== 'number') {
       return null
     }
-    return LIVE_MAJORS.includes(major) || !processAlive(pid) ? null : { version, major }
+    return LIVE_MAJORS.includes(major) || !processExists(pid) ? null : { version, major }
   } catch {
     return null
   }

@@ -1,6 +1,6 @@
 // Compares the Live versions of the people in a session.
 import type { LiveInfo } from '@vantoro/core'
-import { listed } from './listed.ts'
+import { capitalize, listed } from './listed.ts'
 import { additionsBetween } from './live-12.ts'
 import { compareLive, newestLive } from './live-version.ts'
 import { HELPER_FEATURES, helperOffReason, helperStatus } from './native-helper.ts'
@@ -14,8 +14,6 @@ export interface PersonLive {
 
 const callThem = (people: readonly PersonLive[]): string =>
   listed(people.map(({ name, me }) => (me ? 'you' : name)))
-
-const capitalised = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
 
 /** The features that some of them lack, when their versions differ. */
 export function versionNotice(people: readonly PersonLive[]): NoticeText | null {
@@ -42,7 +40,7 @@ function olderLives(people: readonly PersonLive[]): string[] {
     if (lacked.length === 0) return []
     const group = groups.get(version)!
     const has = group.length === 1 && !group[0]!.me ? 'has' : 'have'
-    const who = capitalised(callThem(group))
+    const who = capitalize(callThem(group))
     return [
       `${who} ${has} Live ${version}, which hasn't got ${listed(lacked)} (Live ${newest} has).`,
     ]

@@ -13,8 +13,6 @@ export interface SetBuild {
   schema: number | null
 }
 
-export const compareNumbers = compareParts
-
 export const numbersIn = (text: string): number[] | null => text.match(/\d+/g)?.map(Number) ?? null
 
 /** `head`: the beginning of the file's XML. */

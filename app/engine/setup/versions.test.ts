@@ -80,13 +80,14 @@ test('a Live that cannot take part is refused with a reason', async (t) => {
     'This session is for Live Standard and Suite, and your Live is Intro. Live Intro works in sessions with other Live Intro users.',
   )
   const home = temporaryFolder(t)
+  const computer = { processExists: (pid: number) => pid === 7 }
   const note = (pid: number) =>
     writeFile(join(home, 'live-refused.json'), JSON.stringify({ version: '11.3', major: 11, pid }))
-  assert.equal(refusedLive(home), null)
-  await note(process.pid)
-  assert.deepEqual(refusedLive(home), { version: '11.3', major: 11 })
-  await note(2 ** 30)
-  assert.equal(refusedLive(home), null, 'it has ended')
+  assert.equal(refusedLive(home, computer), null)
+  await note(7)
+  assert.deepEqual(refusedLive(home, computer), { version: '11.3', major: 11 })
+  await note(8)
+  assert.equal(refusedLive(home, computer), null, 'it has ended')
 })
 
 test('the notice names the devices that an edition lacks', () => {

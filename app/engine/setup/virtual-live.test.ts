@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { findPython } from '../live/index.ts'
+import { findPython, thisComputer } from '../live/index.ts'
 import { temporaryFolder } from '../temporary-folder.testing.ts'
 import { virtualLiveArguments } from './virtual-live-arguments.ts'
 import { startVirtualLive } from './virtual-live.ts'
@@ -47,8 +47,7 @@ test('the newest Python of those there is taken, or all are named', async () => 
 test('the virtual Live is ready when it says so, and exits when its stdin closes', async (t) => {
   if (!(await findPython().catch(() => null))) return t.skip('no Python here')
   const script = join(temporaryFolder(t), 'headless.py')
-  process.env.KESTRIN_HEADLESS = script
-  t.after(() => delete process.env.KESTRIN_HEADLESS)
+  const computer = { ...thisComputer(), env: { KESTRIN_HEADLESS: script } }
   const said = [
     'hello',
     '{"event":"ready","port":0,"token":"x"}',
@@ -60,7 +59,7 @@ test('the virtual Live is ready when it says so, and exits when its stdin closes
       `print(' '.join(sys.argv[1:]), file=sys.stderr, flush=True)\nsys.stdin.read()`,
   )
   const logged: string[] = []
-  const live = await startVirtualLive({ quiet: true, onLog: (line) => logged.push(line) })
+  const live = await startVirtualLive({ quiet: true, onLog: (line) => logged.push(line) }, computer)
   assert.deepEqual(live.endpoint, { port: 7, token: 'x' })
   await Promise.all([live.stop(), live.stop()])
   await live.stop()
@@ -68,5 +67,7 @@ test('the virtual Live is ready when it says so, and exits when its stdin closes
   assert.deepEqual(logged, ['--port 0 --tick-ms 40 --quiet'])
 
   await writeFile(script, 'import sys\nsys.exit(3)')
-  await assert.rejects(startVirtualLive(), { message: 'virtual Live exited early (code 3)' })
+  await assert.rejects(startVirtualLive({}, computer), {
+    message: 'virtual Live exited early (code 3)',
+  })
 })

@@ -1,10 +1,11 @@
 // Development runs can do without Ableton Live: a stand-in runs beside the engine.
-import { spawn } from 'node:child_process'
 import type { ChildProcessByStdio } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { createInterface } from 'node:readline'
-import { isPlainObject, systemClock } from '@vantoro/core'
+import { isPlainObject, parseJson } from '@vantoro/core'
+import type { Clock } from '@vantoro/core'
 import { findPython, headlessScript } from '../live/index.ts'
+import type { Computer } from '../live/index.ts'
 import { virtualLiveArguments } from './virtual-live-arguments.ts'
 import type { VirtualLiveSwitches } from './virtual-live-arguments.ts'
 
@@ -27,10 +28,14 @@ export interface VirtualLive {
   stop(): Promise<void>
 }
 
-export async function startVirtualLive(options: VirtualLiveOptions = {}): Promise<VirtualLive> {
-  const { cmd, args } = await findPython(options.python)
+export async function startVirtualLive(
+  options: VirtualLiveOptions,
+  computer: Pick<Computer, 'clock' | 'env' | 'platform' | 'run' | 'spawn'>,
+): Promise<VirtualLive> {
+  const { clock, spawn } = computer
+  const { cmd, args } = await findPython(options.python, computer)
   const fixed = ['--port', String(options.port ?? 0), '--tick-ms', '40']
-  const all = [...args, headlessScript(), ...fixed, ...virtualLiveArguments(options)]
+  const all = [...args, headlessScript(computer), ...fixed, ...virtualLiveArguments(options)]
   const program = spawn(cmd, all, { stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true })
   // Its stdin fails when it exits first; the exit is reported elsewhere.
   program.stdin.on('error', () => {})
@@ -44,7 +49,7 @@ export async function startVirtualLive(options: VirtualLiveOptions = {}): Promis
       program.kill()
       reject(new Error(message))
     }
-    const cancel = systemClock.after(START_MS, () => fail('virtual Live did not start within 20 s'))
+    const cancel = clock.after(START_MS, () => fail('virtual Live did not start within 20 s'))
     program.on('error', ({ message }) => {
       const python = [cmd, ...args].join(' ')
       fail(
@@ -59,27 +64,23 @@ export async function startVirtualLive(options: VirtualLiveOptions = {}): Promis
       resolve(ready)
     })
   })
-  return { endpoint, process: program, stop: () => stop(program) }
+  return { endpoint, process: program, stop: () => stop(program, clock) }
 }
 
 function readyEndpoint(line: string): VirtualLive['endpoint'] | null {
-  try {
-    const said: unknown = JSON.parse(line)
-    if (!isPlainObject(said) || said.event !== 'ready') return null
-    const { port, token } = said
-    return typeof port === 'number' && port && typeof token === 'string' && token
-      ? { port, token }
-      : null
-  } catch {
-    return null
-  }
+  const said = parseJson(line)
+  if (!isPlainObject(said) || said.event !== 'ready') return null
+  const { port, token } = said
+  return typeof port === 'number' && port && typeof token === 'string' && token
+    ? { port, token }
+    : null
 }
 
 /** The program ends when its input does. */
-function stop(program: Program): Promise<void> {
+function stop(program: Program, clock: Clock): Promise<void> {
   if (program.exitCode !== null || program.signalCode !== null) return Promise.resolve()
   return new Promise((resolve) => {
-    const cancel = systemClock.after(STOP_MS, () => program.kill('SIGKILL'), true)
+    const cancel = clock.after(STOP_MS, () => program.kill('SIGKILL'), true)
     program.once('exit', () => {
       cancel()
       resolve()

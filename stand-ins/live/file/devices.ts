@@ -37,6 +37,13 @@ export const isRackClass = (className: string): boolean => className.endsWith('G
 /** `MxDPatchRef` in Live 11. */
 const patchOf = (device: XmlElement): XmlElement | undefined => device.under('PatchSlot/Value')[0]
 
+/** The file of a Max device that doesn't come with Live. */
+export function ownPatchOf(device: XmlElement): string | undefined {
+  const file = patchOf(device)?.at('FileRef')
+  if (file?.numberAt('RelativePathType') === FROM.live) return undefined
+  return file?.valueAt('Path') || undefined
+}
+
 const stemOf = (path: string): string => basename(path).replace(/\.[^.]*$/, '')
 
 function identify(device: XmlElement): { kind: string; insertName: string } {

@@ -1,6 +1,15 @@
 // How a file names the samples and Max patches that it plays: by their whole path, by their path from a
 // place that Live knows, and by their size and checksum.
-import { closeSync, existsSync, openSync, readFileSync, readSync, statSync } from 'node:fs'
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  readSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { XmlElement } from './xml.ts'
 
@@ -69,8 +78,20 @@ interface Pack {
   id: string
 }
 
+const propertiesOf = (root: string): string => join(root, 'Ableton Folder Info', 'Properties.cfg')
+
+/** Makes a folder this pack's; one that is another pack's is refused. */
+export function markPack({ root, id, name }: Pack): void {
+  const present = packAt(root)
+  if (present && present.id !== id) throw new Error(`${root} holds the pack “${present.id}”`)
+  if (present) return
+  mkdirSync(dirname(propertiesOf(root)), { recursive: true })
+  const properties = `String PackUniqueID = "${id}";\nString PackDisplayName = "${name}";\n`
+  writeFileSync(propertiesOf(root), properties)
+}
+
 export function packAt(root: string): Pack | undefined {
-  const properties = join(root, 'Ableton Folder Info', 'Properties.cfg')
+  const properties = propertiesOf(root)
   const text = existsSync(properties) ? readFileSync(properties, 'latin1') : ''
   const field = (name: string): string =>
     new RegExp(`${name}\\s*=\\s*"([^"]*)"`).exec(text)?.[1] ?? ''

@@ -24,7 +24,7 @@ import {
   chainTargets,
   fillChain,
 } from './chains.ts'
-import { CHAIN_LISTS, deviceProps, isRackClass } from './devices.ts'
+import { CHAIN_LISTS, deviceProps, isRackClass, ownPatchOf } from './devices.ts'
 import { readDeviceElement, writeDeviceElement, type Device } from './devices.ts'
 import type { Targets } from './envelopes.ts'
 import { readUnseen, writeUnseen } from './fields.ts'
@@ -81,13 +81,14 @@ function readChains(rack: XmlElement, minor: number): Chain[] {
       devices: chainDevices(chain).map((element): InnerDevice => {
         const { props, inside } = readDeviceElement(element, minor)
         const className = element.tag
+        const path = props._path ?? ownPatchOf(element)
         return {
           ...inside,
           className,
           name: word(isPluginClass(className) ? props.insertName : props.name),
           kind: word(props.kind),
           ...(!findDevice(className, minor) && { params: props.params as Parameter[] }),
-          ...(typeof props._path === 'string' && { path: props._path }),
+          ...(typeof path === 'string' && { path }),
           ...(isRackClass(className) && { chains: readChains(element, minor) }),
         }
       }),

@@ -1,21 +1,23 @@
 // Live analyses a file that it hasn't seen, keeps what it found beside it, and then warps the clip its
 // own way. The setting is how long that takes, in milliseconds.
 import { existsSync, utimesSync, writeFileSync } from 'node:fs'
-import type { Habit } from './habit.ts'
+import { isDelay, type Habit } from './habit.ts'
 
 /** Live hears a slightly faster song than the tempo says: the file holds fewer beats. */
 const HEARD = 0.9875
+const USUAL_MS = 2000
 const BEATS = ['loopEnd', 'endMarker', 'length']
 
 export const autoWarp: Habit = {
   start: false,
+  accepts: isDelay,
   settle: (set, changes, setting) => {
     for (const change of changes) {
       if (change.what !== 'added' || change.object.type !== 'clip') continue
       const path = change.object.props._path
       if (typeof path !== 'string' || !path || existsSync(`${path}.asd`)) continue
       const { id } = change.object
-      set.later(Number(setting), () => {
+      set.later(setting === true ? USUAL_MS : Number(setting), () => {
         const clip = set.tree.get(id)
         if (!clip) return
         writeFileSync(`${path}.asd`, 'analysis')

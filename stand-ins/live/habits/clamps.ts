@@ -4,6 +4,7 @@ import type { Habit } from './habit.ts'
 
 export const clamps: Habit = {
   start: false,
+  accepts: (setting) => isPlainObject(setting) && Object.values(setting).every(Array.isArray),
   keep: (_set, { key, value }, setting) => {
     const range = isPlainObject(setting) ? setting[key] : undefined
     if (!Array.isArray(range) || typeof value !== 'number') return value

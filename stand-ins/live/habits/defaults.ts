@@ -7,6 +7,7 @@ const COLORS = [0xff94a6, 0xffa529, 0xcc9927, 0xf7f47c, 0xbffb00, 0x1aff2f, 0x25
 
 export const defaults: Habit = {
   start: false,
+  accepts: (setting) => setting === true || typeof setting === 'string',
   settle: (set, changes, setting) => {
     for (const change of changes) {
       if (change.what !== 'added' || !['track', 'clip'].includes(change.object.type)) continue

@@ -5,12 +5,13 @@ import { findDevice, listParameters } from '../devices/library.ts'
 import { familyOf, type Family } from '../set/keys.ts'
 import type { LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
-import type { Habit } from './habit.ts'
+import { isDelay, type Habit } from './habit.ts'
 
 const FAMILIES: readonly Family[] = ['settings', 'fades', 'texts']
 
 export const firstRead: Habit = {
   start: 300,
+  accepts: isDelay,
   keep: (set, { object, value, spec }) => {
     const blind = object.type === 'device' && object.props._xread === false && spec.family
     return blind && set.by === 'script' ? undefined : value

@@ -10,6 +10,8 @@ import type { OpenSet } from '../set/open-set.ts'
 export interface Habit {
   /** The default: false is off, anything else is the habit's setting. */
   start: Json
+  /** Whether it understands a setting. Without this it is only turned on or off. */
+  accepts?(setting: Json): boolean
   /** Throws a `Refusal` when Live doesn't do it. */
   refuse?(set: OpenSet, act: Act, setting: Json): void
   /** What is written when these properties are asked for. */
@@ -29,6 +31,10 @@ export interface Habit {
   /** The script has answered a request with this. */
   answered?(set: OpenSet, news: SetChanges, setting: Json): void
 }
+
+/** Milliseconds, or true for the usual time. */
+export const isDelay = (setting: Json): boolean =>
+  setting === true || (typeof setting === 'number' && setting >= 0)
 
 /** The objects of a type that these changes added, or changed in one of the keys. */
 export function touched(

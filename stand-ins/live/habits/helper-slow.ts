@@ -4,12 +4,13 @@ import { word } from '../set/objects.ts'
 import type { LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { read } from './first-read.ts'
-import type { Habit } from './habit.ts'
+import { isDelay, type Habit } from './habit.ts'
 
 const USUAL_MS = 5000
 
 export const helperSlow: Habit = {
   start: false,
+  accepts: (setting) => setting === 'never' || isDelay(setting),
   opened: (set, setting) => {
     const devices = Array.from(set.tree.all()).filter(({ type }) => type === 'device')
     set.build(() => {

@@ -93,7 +93,7 @@ export type HabitName = keyof typeof HABITS
 
 const ALL = Object.entries(HABITS) as [HabitName, Habit][]
 
-export const isHabit = (name: string): name is HabitName => Object.hasOwn(HABITS, name)
+const isHabit = (name: string): name is HabitName => Object.hasOwn(HABITS, name)
 
 export class Habits {
   private readonly settings: Record<HabitName, Json>
@@ -107,8 +107,13 @@ export class Habits {
   }
 
   /** True turns a habit on with its usual setting, false off; anything else is its setting. */
-  turn(name: HabitName, setting: Json): void {
-    const usual = HABITS[name].start
+  turn(name: string, setting: Json): void {
+    if (!isHabit(name)) throw new Error(`Live has no habit “${name}”`)
+    const habit: Habit = HABITS[name]
+    if (setting !== false && !(habit.accepts?.(setting) ?? setting === true)) {
+      throw new Error(`The habit “${name}” has no setting ${JSON.stringify(setting)}`)
+    }
+    const usual = habit.start
     this.settings[name] = setting === true && usual !== false ? usual : setting
     this.sort()
   }

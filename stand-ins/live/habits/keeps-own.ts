@@ -7,6 +7,9 @@ const LATER_MS = 2000
 
 export const keepsOwn: Habit = {
   start: false,
+  accepts: (setting) =>
+    isPlainObject(setting) &&
+    Object.values(setting).every((when) => when === 'now' || when === 'later'),
   keep: (set, { object, key, value }, setting) => {
     const when = isPlainObject(setting) ? setting[key] : undefined
     const own = object.props[key]

@@ -2,13 +2,14 @@
 // its first listed knob, or else one of its window. The setting is for how long, in milliseconds.
 import { knobKey } from '../actions/plugins.ts'
 import type { OpenSet } from '../set/open-set.ts'
-import { touched, type Habit } from './habit.ts'
+import { isDelay, touched, type Habit } from './habit.ts'
 
 const USUAL_MS = 15_000
 const STEP_MS = 500
 
 export const knobMoves: Habit = {
   start: false,
+  accepts: isDelay,
   settle: (set, changes, setting) => {
     if (set.by === 'live') return
     const steps = Math.floor((setting === true ? USUAL_MS : Number(setting)) / STEP_MS)

@@ -1,12 +1,13 @@
 // A plug-in doesn't take what the script writes into a listed knob: a moment later the knob reports the
 // value that it had. The setting is that moment in milliseconds.
 import { isPluginClass } from '../devices/contents.ts'
-import type { Habit } from './habit.ts'
+import { isDelay, type Habit } from './habit.ts'
 
 const USUAL_MS = 300
 
 export const knobRefuses: Habit = {
   start: false,
+  accepts: isDelay,
   settle: (set, changes, setting) => {
     if (set.by !== 'script') return
     const added = new Set(

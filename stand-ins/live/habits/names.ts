@@ -3,7 +3,7 @@
 import { word } from '../set/objects.ts'
 import type { LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
-import type { Habit } from './habit.ts'
+import { isDelay, type Habit } from './habit.ts'
 
 const LETTERS = 'ABCDEFGHIJKL'
 const NAMING_KEYS = new Set(['nameOwn', 'kind'])
@@ -11,6 +11,7 @@ const isTrack = ({ type }: LiveObject): boolean => type === 'track' || type === 
 
 export const names: Habit = {
   start: 100,
+  accepts: isDelay,
   derives: true,
   /** The file may have been saved before the names had followed. */
   opened: (set) => set.build(() => showAll(set)),

@@ -12,6 +12,7 @@ const givenBefore = new WeakSet<LiveObject>()
 
 export const patchData: Habit = {
   start: false,
+  accepts: (setting) => setting === true || setting === 'own',
   settle: (set, changes, setting) => {
     if (set.by !== 'script') return
     for (const change of changes) {

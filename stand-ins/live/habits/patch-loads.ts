@@ -5,7 +5,7 @@ import { blobDigest } from '../devices/contents.ts'
 import { word } from '../set/objects.ts'
 import type { LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
-import type { Habit } from './habit.ts'
+import { isDelay, type Habit } from './habit.ts'
 
 const USUAL_MS = 2000
 const LOADING_MS = 400
@@ -13,6 +13,7 @@ const ROUTING = /^x:(?:audio|midi)_(?:in|out)puts\.\d+\.routing_type$/
 
 export const patchLoads: Habit = {
   start: false,
+  accepts: isDelay,
   settle: (set, changes, setting) => {
     const begins = setting === true ? USUAL_MS : Number(setting)
     for (const change of changes) {

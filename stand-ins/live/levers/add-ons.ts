@@ -3,6 +3,7 @@ import type { ScoredClip } from '../../player/index.ts'
 import { changeInner } from '../actions/inner-devices.ts'
 import type { Live } from '../live.ts'
 import type { Player } from '../script/add-ons.ts'
+import { missing } from '../set/objects.ts'
 
 /** The Players on a track, each with the clips that it plays. */
 export const listen = (
@@ -13,11 +14,15 @@ export const listen = (
     .filter(({ id }) => id === track)
     .map((player) => ({ ...player, clips: playerHost.clipsOf(player.link) }))
 
-export const deletePlayer = ({ addOns }: Live, { link }: { link: number }): void =>
+export function deletePlayer({ addOns }: Live, { link }: { link: number }): void {
+  if (!addOns.players.some((player) => player.link === link)) throw missing('Player')
   addOns.playerDeleted(link)
+}
 
-export const deleteShadow = ({ addOns }: Live, { track }: { track: string }): void =>
+export function deleteShadow({ addOns }: Live, { track }: { track: string }): void {
+  if (!addOns.shadows.has(track)) throw missing('shadow track')
   addOns.shadowDeleted(track)
+}
 
 /** Turns on a device that is kept off, on a track or at a path in a rack. */
 export const turnOn = (live: Live, { id, inner }: { id: string; inner?: string }): void => {

@@ -1,6 +1,7 @@
 // Saving, opening and closing. What is unsaved makes Live ask, and until the person answers it does
 // nothing else.
 import type { Live } from '../live.ts'
+import { missing } from '../set/objects.ts'
 
 interface Leaving {
   /** What the person does about unsaved work; without it Live asks. */
@@ -43,5 +44,7 @@ export async function crash(live: Live): Promise<void> {
   live.onQuit()
 }
 
-export const answer = (live: Live, { answer: text }: { answer: string }): void =>
+export function answer(live: Live, { answer: text }: { answer: string }): void {
+  if (!live.dialog.open) throw missing('dialog')
   live.dialog.close(text)
+}

@@ -2,9 +2,11 @@
 import { copyFileSync, mkdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { type Json } from '@vantoro/core'
-import { isHabit } from '../habits/index.ts'
 import type { Live, Notification } from '../live.ts'
-import { editionOf, type Product } from '../rig.ts'
+import { checkService, oneOf } from '../options.ts'
+import { PRODUCTS, editionOf, type Product } from '../rig.ts'
+import { COMMANDS } from '../script/commands/index.ts'
+import { DEVICE_OPS } from '../script/device-ops/index.ts'
 import type { Service, ServiceState } from '../script/features.ts'
 import { editionRecord } from '../script/welcome.ts'
 import { word } from '../set/objects.ts'
@@ -12,10 +14,7 @@ import { word } from '../set/objects.ts'
 export const habit = (
   live: Live,
   { name, setting = true }: { name: string; setting?: Json },
-): void => {
-  if (!isHabit(name)) throw new Error(`Live has no habit “${name}”`)
-  live.habits.turn(name, setting)
-}
+): void => live.habits.turn(name, setting)
 
 /** Opens a dialog that blocks Live, until `answer`. */
 export const dialog = (
@@ -29,11 +28,22 @@ export const hang = (live: Live, { ms }: { ms: number }): void => {
   void live.pass(ms).then(release)
 }
 
+const REFUSABLE = [
+  'any',
+  ...Object.keys(COMMANDS),
+  ...Object.keys(DEVICE_OPS).map((op) => `device ${op}`),
+  'automation',
+  ...['create', 'splice', 'remove', 'loop'].map((op) => `automation ${op}`),
+]
+
 /** The next commands of a kind ("any" for all), or requests such as "device export", are refused. */
 export const refuse = (
   live: Live,
   { kind = 'any', code = 'busy', times = 1 }: { kind?: string; code?: string; times?: number },
-): void => live.refusals.plan(kind, code, times)
+): void => {
+  oneOf('what is refused', kind, REFUSABLE)
+  live.refusals.plan(kind, code, times)
+}
 
 /** Answers to commands come this much later, and whatever Live sends meanwhile waits behind them. */
 export const late = (live: Live, { ms }: { ms: number }): void => {
@@ -48,13 +58,15 @@ export const service = (
   live: Live,
   { name, state }: { name: Service; state: ServiceState },
 ): void => {
+  checkService(name, state)
   live.serve(name, state)
   if (name === 'automation') live.automation.reportState(state)
 }
 
 /** Live starts to run as another edition. */
 export const edition = (live: Live, { product }: { product: Product }): void => {
-  live.rig.edition = editionOf(product)
+  oneOf('the edition', product, PRODUCTS)
+  live.rig.edition = editionOf(product, live.options)
   live.script.push({ t: 'edition', edition: editionRecord(live) })
 }
 

@@ -2,8 +2,10 @@
 // is found beside its program.
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { markPack } from '../file/file-refs.ts'
 import { writeLibrary } from '../file/library.ts'
 import type { Live } from '../live.ts'
+import { missing } from '../set/objects.ts'
 
 function write(path: string, text: string): void {
   mkdirSync(dirname(path), { recursive: true })
@@ -16,8 +18,7 @@ export function installPack(
   { id, name, samples }: { id: string; name: string; samples: Record<string, string> },
 ): string {
   const root = join(live.install.resources, name)
-  const properties = `String PackUniqueID = "${id}";\nString PackDisplayName = "${name}";\n`
-  write(join(root, 'Ableton Folder Info', 'Properties.cfg'), properties)
+  markPack({ root, id, name })
   for (const [path, content] of Object.entries(samples)) {
     write(join(root, path), content)
     live.wrote(join(root, path))
@@ -30,7 +31,8 @@ export function installPack(
 /** A pack that the command line named is somebody's own folder: Live only forgets it. */
 export function removePack(live: Live, { id }: { id: string }): void {
   const root = live.rig.packs.get(id)
-  if (root && dirname(root) === live.install.resources) rmSync(root, { recursive: true })
+  if (!root) throw missing('pack')
+  if (dirname(root) === live.install.resources) rmSync(root, { recursive: true })
   live.rig.packs.delete(id)
   writeLibrary(live)
 }

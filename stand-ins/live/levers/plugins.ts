@@ -4,6 +4,7 @@ import { joinState } from '../devices/contents.ts'
 import { knobKey, pluginAt } from '../actions/plugins.ts'
 import { idsOf } from '../habits/configure.ts'
 import type { Live } from '../live.ts'
+import { oneOf } from '../options.ts'
 import { byHand } from './lever.ts'
 
 export function openWindow(
@@ -64,6 +65,7 @@ export function pluginSwitch(
   { pluginList }: Live,
   { format, on }: { format: 'vst2' | 'vst3'; on: boolean },
 ): void {
+  oneOf('a format', format, Object.keys(pluginList.gates))
   pluginList.gates[format] = on
   pluginList.read()
 }

@@ -20,8 +20,7 @@ export async function checkPrograms(checking: Checking, welcome: Welcome): Promi
   const { platform } = checking.computer
   if (platform !== 'win32' && platform !== 'darwin') return
   if (platform === 'win32') await checkTakes(checking, welcome.pid)
-  checkPluginShadow(checking, welcome)
-  await checkRenderProgram(checking)
+  await checkPluginRender(checking, welcome)
   checkPlayer(checking, welcome)
 }
 
@@ -74,7 +73,9 @@ function checkPluginShadow({ reporter, words }: Checking, welcome: Welcome): voi
   )
 }
 
-async function checkRenderProgram({ reporter, words, computer }: Checking): Promise<void> {
+async function checkPluginRender(checking: Checking, welcome: Welcome): Promise<void> {
+  const { reporter, words, computer } = checking
+  checkPluginShadow(checking, welcome)
   const isMac = computer.platform === 'darwin'
   const name = isMac ? 'kestrin-render' : 'kestrin-render.exe'
   const program = new RenderProgram(computer)

@@ -1,7 +1,7 @@
 // The `live` key of the state and Live's last welcome, written by the watcher outside sessions and by
 // the running session inside them.
 import { hasFeature } from '../../live/index.ts'
-import type { BridgeError, LiveSet, ModalState, Welcome } from '../../live/index.ts'
+import type { BridgeError, Computer, LiveSet, ModalState, Welcome } from '../../live/index.ts'
 import { editionKind, liveSupportRefusal, refusedLive, sessionsOf } from '../../setup/index.ts'
 import type { ServiceContext } from '../base/index.ts'
 import type { LiveView } from '../types/index.ts'
@@ -60,7 +60,7 @@ export class LiveStatus {
   }
 
   cannotConnect(error: BridgeError): void {
-    this.show(liveWaiting(error, this.ctx.computer.dataDir))
+    this.show(liveWaiting(error, this.ctx.computer))
   }
 
   setOpened(set: LiveSet): void {
@@ -135,9 +135,9 @@ function liveConnected(
   }
 }
 
-function liveWaiting({ code }: BridgeError, dataDir: string): LiveView {
+function liveWaiting({ code }: BridgeError, computer: Computer): LiveView {
   if (code === 'busy') return { status: 'taken', detail: LIVE_TAKEN }
-  const version = refusedLive(dataDir)?.version
+  const version = refusedLive(computer.dataDir, computer)?.version
   if (version !== undefined) {
     const unsupported = liveSupportRefusal(version)
     const detail = `Live ${version} is open, and Vantoro needs Live 12: open Live 12 instead.`

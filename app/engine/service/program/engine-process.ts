@@ -57,7 +57,7 @@ export async function runEngineProcess(
 
   const wanted = computer.env.KESTRIN_VIRTUAL_LIVE
   const virtual = wanted
-    ? await startVirtualLive({ demo: wanted === 'demo', quiet: true })
+    ? await startVirtualLive({ demo: wanted === 'demo', quiet: true }, computer)
     : undefined
   if (virtual) log.info('using a virtual Live', { port: virtual.endpoint.port })
 

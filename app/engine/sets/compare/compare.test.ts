@@ -173,3 +173,20 @@ test('what is no Set is refused in words', () => {
   throws(() => verifyModel('<?xml?> text'), /not XML: no root element/)
   throws(() => verifyModel('<Ableton><Eq8/></Ableton>'), /not a Live Set/)
 })
+
+test('of a plug-in of any format the state counts, and its window does not', () => {
+  for (const [tag, info] of [
+    ['PluginDevice', 'VstPluginInfo'],
+    ['PluginDevice', 'Vst3PluginInfo'],
+    ['AuPluginDevice', 'AuPluginInfo'],
+  ] as const) {
+    const song = (view: number, state: string): string => {
+      const description = `<${info} Id="0">${value('WinPosX', view)}<Buffer>${state}</Buffer></${info}>`
+      const members = `${value('IsExpanded', view)}<PluginDesc>${description}</PluginDesc>`
+      return liveSet([{ name: 'Keys', devices: device(tag, 1, members) }])
+    }
+    deepEqual(places(song(0, 'AB'), song(1, 'CD')), [
+      `DeviceChain/DeviceChain/Devices/${tag}/PluginDesc/${info}/Buffer#text`,
+    ])
+  }
+})

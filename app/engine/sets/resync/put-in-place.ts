@@ -21,7 +21,7 @@ export interface PutOptions extends Pick<ResyncHooks, 'pause'> {
 
 /** Fills in `outcome` as it goes. */
 export async function compareAndPut(outcome: ResyncOutcome, options: PutOptions): Promise<void> {
-  const { bridge, xml, path, rounds = ROUNDS } = options
+  const { bridge, xml, rounds = ROUNDS } = options
   const theirs = verifyModel(xml)
   const compare = async () => {
     const mine = verifyModel(await options.readOwn())
@@ -45,9 +45,7 @@ export async function compareAndPut(outcome: ResyncOutcome, options: PutOptions)
     const steps = newReturns.length > 0 ? newReturns : plan.steps
     if (steps.length === 0) break
 
-    const entries = steps.map(({ entry }) => entry)
-    const resume = options.pause()
-    const answer = await bridge.resyncTracks(path, entries).finally(resume)
+    const answer = await putInPlace(steps, options)
     count(outcome, steps, answer)
     compared = await compare()
     if (steps.length === plan.steps.length || answer.replaced.length === 0) break
@@ -61,6 +59,13 @@ export async function compareAndPut(outcome: ResyncOutcome, options: PutOptions)
   outcome.otherIds = report.otherIds
   outcome.left = left.filter(({ key }) => different.has(key))
   outcome.remaining = report.equal ? [] : formatReport(report)
+}
+
+/** Live is paired again afterwards, whether or not it loaded anything. */
+function putInPlace(steps: readonly ResyncStep[], options: PutOptions): Promise<ResyncedTracks> {
+  const entries = steps.map(({ entry }) => entry)
+  const resume = options.pause()
+  return options.bridge.resyncTracks(options.path, entries).finally(resume)
 }
 
 function count(outcome: ResyncOutcome, steps: readonly ResyncStep[], answer: ResyncedTracks): void {

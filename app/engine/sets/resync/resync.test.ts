@@ -1,8 +1,12 @@
 import { deepEqual, equal } from 'node:assert/strict'
 import { test } from 'node:test'
+import { setImmediate as turn } from 'node:timers/promises'
+import { noopLogger } from '@vantoro/core'
 import type { PeerInfo } from '@vantoro/core'
+import { thisComputer } from '../../live/index.ts'
 import { device, liveSet, value } from '../compare/sets.testing.ts'
 import { compareModels, verifyModel } from '../compare/index.ts'
+import { Conversation } from './conversation.ts'
 import { planResync } from './plan-resync.ts'
 import { findPeer, resyncLine } from './resync-texts.ts'
 import { returnFiles } from './return-files.ts'
@@ -92,6 +96,26 @@ test('track ids are rewritten in both kinds of quotes, and never by something un
     rewriteTrackIds(view('a', 'b'), (id) => (id === 'a' ? '"/><x' : null)),
     view('a', 'b'),
   )
+})
+
+test('each ask gets one copy, and the 8 newest answers are published while they are asked for', async () => {
+  let copies = 0
+  const client = { clientId: 'me', peers: [], features: [], toRelayTime: () => null }
+  const conversation = new Conversation(
+    { client, computer: thisComputer(), log: noopLogger },
+    { advertise: () => {}, report: () => {} },
+    { dir: '' },
+    async () => ({ sha256: '', name: '', size: ++copies }),
+  )
+  const answeredAfter = async (askers: string, n: number): Promise<string> => {
+    const focus = { resync: { ask: { from: 'me', n } } }
+    conversation.onPeers(askers.split('').map((clientId) => ({ clientId, focus }) as PeerInfo))
+    await turn()
+    return (conversation.words()?.give ?? []).map(({ to }) => to).join('')
+  }
+  deepEqual([await answeredAfter('abcdefghi', 1), copies], ['bcdefghi', 9])
+  deepEqual([await answeredAfter('abc', 1), copies], ['abc', 9])
+  deepEqual([await answeredAfter('a', 2), copies], ['a', 10])
 })
 
 test('a collaborator is found by their name or its beginning', () => {

@@ -81,12 +81,12 @@ export class SetCopies {
   }
 
   /** Shares this Live's Set; the answer is its manifest. */
-  async share(): Promise<FileRef> {
+  async makeCopy(): Promise<FileRef> {
     const { bridge, ids, computer } = this.ctx
     if (!(await bridge.alsInfo().catch(() => undefined))?.docsave) {
       throw new ResyncError('unavailable', "Vantoro can't write a copy of the Set in this Live")
     }
-    const { template, files } = await this.shareFilesOf(await this.readOwnWhenFree())
+    const { template, files } = await this.shareFilesOf(await this.saveCopy())
     const at = Math.floor(computer.clock.now())
     const packed = await gzipped(rewriteTrackIds(template, (id) => ids.toDoc(id)))
     const set = await this.shareData(`${at}-copy.als`, packed, 'the copy')
@@ -103,7 +103,7 @@ export class SetCopies {
   }
 
   /** Fetches a collaborator's copy, and its files into `project`. */
-  async fetch(
+  async fetchCopy(
     ref: FileRef,
     from: string,
     project: string | null,
@@ -144,7 +144,8 @@ export class SetCopies {
     return editionKind(this.ctx.bridge.welcome?.edition) ?? undefined
   }
 
-  private async readOwnWhenFree(): Promise<string> {
+  /** Like `readOwn`, but waits for a Live that is busy. */
+  private async saveCopy(): Promise<string> {
     for (const wait of COPY_WAITS_MS) {
       try {
         return await this.readOwn()
@@ -244,7 +245,7 @@ const safeName = (name: string): string =>
 function parseManifest(text: string): Manifest | null {
   const parsed = parseJson(text)
   if (!isPlainObject(parsed)) return null
-  const { v, set, files, at, live, kind } = parsed
+  const { v, set, files, at, live, kind, by } = parsed
   if (v !== 1 || typeof at !== 'number' || !isFileRef(set)) return null
   if (!Array.isArray(files) || !files.every(isFileRef)) return null
   const plain = ({ sha256, name, size }: FileRef): FileRef => ({ sha256, name, size })
@@ -255,5 +256,6 @@ function parseManifest(text: string): Manifest | null {
     at,
     ...(typeof live === 'string' && { live }),
     ...(typeof kind === 'string' && { kind }),
+    ...(typeof by === 'string' && { by }),
   }
 }

@@ -32,7 +32,9 @@ export class SetResync {
     this.hooks = hooks
     this.options = options
     this.copies = files && new SetCopies(ctx, files, hooks, options)
-    this.conversation = new Conversation(ctx, hooks, options, async () => this.needCopies().share())
+    this.conversation = new Conversation(ctx, hooks, options, async () =>
+      this.needCopies().makeCopy(),
+    )
   }
 
   stop(): void {
@@ -163,7 +165,7 @@ export class SetResync {
     const began = clock.monotonic()
     const { manifest, n } = await this.conversation.askFor(peer)
     progress({ stage: 'answered' })
-    const copy = await copies.fetch(manifest, peer.name, project, progress)
+    const copy = await copies.fetchCopy(manifest, peer.name, project, progress)
     this.conversation.checkRunning()
     return { copy: { ...copy, ms: Math.round(clock.monotonic() - began) }, n }
   }

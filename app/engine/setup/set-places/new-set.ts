@@ -9,7 +9,7 @@ import type { Computer } from '../../live/index.ts'
 import { localSetName } from './local-name.ts'
 import { REAL_FILES, placeSet } from './place-set.ts'
 
-const FACTORY_SET = 'Builtin/Templates/DefaultLiveSet.als'
+const FACTORY_SET = 'DefaultLiveSet.als'
 const MOST_PACKED = 16 * 2 ** 20
 const MOST_UNPACKED = 64 * 2 ** 20
 const TRIES = 5
@@ -33,7 +33,7 @@ export function factorySetPlaces(program: string): string[] {
   const resources = app
     ? `${app}/Contents/App-Resources`
     : `${posix.dirname(posix.dirname(path))}/Resources`
-  return [join(resources, FACTORY_SET)]
+  return [join(resources, 'Builtin', 'Templates', FACTORY_SET)]
 }
 
 export async function findFactorySet(program: string | undefined): Promise<string | undefined> {

@@ -4,6 +4,9 @@ import type { Live } from '../../live.ts'
 import { Refusal } from '../../set/objects.ts'
 import type { Message } from '../client.ts'
 
+/** The first generation of the native helper that can save a Set under another name. */
+const SAVE_AS_GEN = 380
+
 export function alsinfo({ set, services, options }: Live): Message {
   const can = services.devices === 'ready'
   return {
@@ -11,7 +14,7 @@ export function alsinfo({ set, services, options }: Live): Message {
     alsLoad: can,
     alsBatch: can,
     alsDevices: can,
-    saveAs: can,
+    saveAs: can && options.nativeGen >= SAVE_AS_GEN,
     gen: options.nativeGen,
     state: services.devices,
     flat: [...set.tree.order('tracks'), ...set.tree.order('returns')],
