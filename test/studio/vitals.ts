@@ -37,7 +37,10 @@ function sample(): Sample {
   }
 }
 
-/** Compares the least that each process held in its life's second quarter with the least in its last. */
+/**
+ * Compares what each process usually held in its life's second quarter with the least in its last: pools
+ * fill and empty all the time, but a leak never comes down again.
+ */
 export function judgeVitals(folder: string): { lines: string[]; grown: string[] } {
   const lines: string[] = []
   const grown: string[] = []
@@ -47,13 +50,13 @@ export function judgeVitals(folder: string): { lines: string[]; grown: string[] 
     const life = samples.at(-1)!.at
     if (life < SHORTEST_LIFE_MS) continue
     const figures = Object.entries(MAY_GROW).map(([figure, allowed]) => {
-      const least = (from: number, to: number): number =>
-        Math.min(
-          ...samples
-            .filter(({ at }) => at >= from * life && at <= to * life)
-            .map((one) => one[figure as keyof Sample]),
-        )
-      const [early, late] = [least(0.25, 0.5), least(0.75, 1)]
+      const sorted = (from: number, to: number): number[] =>
+        samples
+          .filter(({ at }) => at >= from * life && at <= to * life)
+          .map((one) => one[figure as keyof Sample])
+          .sort((a, b) => a - b)
+      const [before, [late = 0]] = [sorted(0.25, 0.5), sorted(0.75, 1)]
+      const early = before[before.length >> 1]!
       if (late - early > allowed) grown.push(`${name}: ${figure} grew from ${early} to ${late}`)
       return `${figure} ${early} → ${late}`
     })
