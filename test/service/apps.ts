@@ -6,8 +6,8 @@
 //   await settle()
 //   assertSameSets(ann, ben)
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { CollabService } from '../../app/engine/service/index.ts'
 import type {
   AppState,
@@ -154,3 +154,15 @@ export async function together(test: Parameters<typeof simulation>[0]) {
   await made.settle()
   return made
 }
+
+/** Saves the open Set as a project in the home folder. */
+export async function saveAs(app: App, name: string, project = name): Promise<string> {
+  const path = join(app.computer.homeDir, `${project} Project`, `${name}.als`)
+  mkdirSync(join(dirname(path), 'Ableton Project Info'), { recursive: true })
+  await app.do.save({ path })
+  await app.computer.clock.runAsync('1 s')
+  return path
+}
+
+export const trackNames = ({ live }: App) =>
+  live.set.tree.order('tracks').map((id) => live.set.get(id).props.name)

@@ -4,21 +4,11 @@ import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { parseLink } from '../../app/engine/access/index.ts'
 import { assertSameSets } from '../world/index.ts'
-import { apps, together } from './apps.ts'
+import { apps, saveAs, together, trackNames } from './apps.ts'
 import type { App } from './apps.ts'
 
-const trackNames = ({ live }: App) =>
-  live.set.tree.order('tracks').map((id) => live.set.get(id).props.name)
 const records = (app: App, file: string) =>
   app.stored<{ sessions: Record<string, unknown>[] }>(file).sessions
-
-async function saveAs(app: App, name: string): Promise<string> {
-  const path = join(app.computer.homeDir, `${name} Project`, `${name}.als`)
-  mkdirSync(dirname(path), { recursive: true })
-  await app.do.save({ path })
-  await app.computer.clock.runAsync('1 s')
-  return path
-}
 
 function assertNoTrace(app: App): void {
   const { session, pending, live } = app.state

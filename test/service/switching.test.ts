@@ -2,7 +2,6 @@ import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
 import {
   cpSync,
   existsSync,
-  mkdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -11,10 +10,11 @@ import {
 import { dirname, join, relative } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { parseLink } from '../../app/engine/access/index.ts'
 import { factorySetPlaces } from '../../app/engine/setup/index.ts'
 import { assertSameSets } from '../world/index.ts'
-import { apps } from './apps.ts'
-import type { App, AppOptions } from './apps.ts'
+import { apps, saveAs, trackNames } from './apps.ts'
+import type { App } from './apps.ts'
 import { connected, setUpApp } from './workstation-app.ts'
 
 const pathOf = ({ live }: App): string => live.set.record.path!
@@ -23,19 +23,11 @@ const stageIs = (app: App, stage: string) => app.until(({ opening }) => opening?
 const inSync = (app: App) =>
   app.until(({ session }) => session?.sync === 'in-sync' && !session.joining)
 
-async function saveAs(app: App, name: string, project = name): Promise<string> {
-  const path = join(app.computer.homeDir, `${project} Project`, `${name}.als`)
-  mkdirSync(join(dirname(path), 'Ableton Project Info'), { recursive: true })
-  await app.do.save({ path })
-  await app.computer.clock.runAsync('1 s')
-  return path
-}
-
 /** Ann hosts "Jam". Ben's Live opens what his app asks it to. */
-async function hosted(t: TestContext, options: AppOptions = {}) {
+async function hosted(t: TestContext, open = async (app: App, path: string) => app.live.openFor(path)) {
   const made = await apps(t, { ann: { live: { demo: true } } })
-  const openInLive = async (path: string): Promise<void> => ben.live.openFor(path)
-  const ben: App = await made.add('ben', { ...options, service: { openInLive, joinCopy: false } })
+  const openInLive = (path: string): Promise<void> => open(ben, path)
+  const ben: App = await made.add('ben', { service: { openInLive, joinCopy: false } })
   await saveAs(made.ann, 'Jam')
   await made.ann.call('session.host')
   return { ...made, ben, room: made.ann.view.id }
@@ -234,3 +226,140 @@ for (const system of ['win32', 'darwin'] as const) {
     deepEqual([app.view.id, lite.pid, suite.starts.at(-1)], [room, undefined, path])
   })
 }
+
+for (const made of ['a new Set', 'an untitled Set']) {
+  test(`work done in ${made} while the host is waited for is never replaced without a question`, async (t) => {
+    const { ann, ben, room, settle } = await hosted(t)
+    const { link } = ann
+    await ann.call('session.leave')
+    const record = { link, room, server: parseLink(link)!.server, name: 'Jam', usedAt: 1 }
+    ben.computer.writeFile('.kestrin/joined.json', JSON.stringify({ sessions: [record] }))
+    if (made === 'a new Set') await saveAs(ben, 'Sketch')
+    await ben.call('recent.open', { id: room })
+    if (made === 'a new Set') await ben.call('opening.confirm', { id: ben.state.opening!.id })
+    equal(ben.state.opening?.stage, 'waiting')
+    await ben.do.load({ track: await ben.do.addTracks({ name: 'Idea' }), device: 'Operator' })
+
+    await ann.call('recent.open', { id: room })
+    await settle()
+    ok(trackNames(ben).includes('Idea'))
+    await ben.call('session.replace', { id: ben.view.joining!.replace!.id, use: false })
+    await settle()
+    deepEqual([ben.state.session, trackNames(ben).includes('Idea')], [null, true])
+    if (made === 'an untitled Set') return
+
+    const again = ben.service.call('recent.open', { id: room })
+    await ben.until(({ session }) => session?.joining?.replace)
+    await ben.call('session.replace', { id: ben.view.joining!.replace!.id, use: true })
+    await ben.computer.clock.finish(again)
+    await settle()
+    assertSameSets(ann, ben)
+    deepEqual(ben.stored<{ sessions: { fresh?: true }[] }>('joined.json').sessions[0]?.fresh, undefined)
+  })
+}
+
+test('a host takes their session into a new Set, also after a cancel, unless they worked in it', async (t) => {
+  const { ann, ben, clock, settle } = await hosted(t)
+  await ann.call('session.leave')
+  await ben.do.addTracks({ name: 'Shared' })
+  await saveAs(ben, 'Song')
+  await ben.call('session.host')
+  const { id: room } = ben.view
+  const leave = async () => {
+    await ben.call('session.leave')
+    await ben.do.save({})
+  }
+  const makeAndCancel = async () => {
+    await leave()
+    await ben.do.addTracks({})
+    await ben.call('recent.open', { id: room, fresh: true })
+    const { id } = ben.state.opening!
+    const confirmed = ben.service.call('opening.confirm', { id })
+    await clock.until(() => ben.live.dialog.open)
+    await ben.call('opening.cancel', { id })
+    await clock.finish(confirmed)
+    deepEqual([ben.state.opening, ben.state.pending], [undefined, null])
+    ben.live.dialog.close('save')
+    await settle()
+    ok(!trackNames(ben).includes('Shared'))
+  }
+
+  await makeAndCancel()
+  await ben.call('session.host')
+  await settle()
+  deepEqual([ben.view.id, trackNames(ben).includes('Shared')], [room, true])
+
+  await makeAndCancel()
+  await ben.do.load({ track: await ben.do.addTracks({ name: 'Idea' }), device: 'Operator' })
+  void ben.service.call('session.host')
+  await settle()
+  ok(ben.view.joining?.replace && trackNames(ben).includes('Idea'))
+})
+
+test('a resume is tried ten times, 30 s apart, and then left to the person', async (t) => {
+  const { ann, ben, room, clock, logged } = await joined(t)
+  const crash = async () => {
+    const config = ben.stored('app.json')
+    await ben.restart(() => {
+      ben.computer.writeFile('.kestrin/app.json', JSON.stringify(config))
+    })
+  }
+  const tries = () => logged.filter(({ message }) => message.startsWith('resuming the session')).length
+  const newService = ben.newService.bind(ben)
+  ben.newService = () => {
+    const service = newService()
+    service.setUpdate({ status: 'downloading', required: true })
+    return service
+  }
+  await crash()
+  await clock.runAsync('70 s')
+  deepEqual([tries(), ben.state.session], [3, null])
+  ben.service.setUpdate({ status: 'idle' })
+  await clock.runAsync('30 s')
+  deepEqual([ben.view.id, ann.view.peers.length], [room, 2])
+
+  await crash()
+  await clock.runAsync('10 min')
+  deepEqual([tries(), ben.state.notices[0]?.title], [14, "The session didn't resume"])
+})
+
+test('without its storage folder no session starts, and one that is to resume waits for it', async (t) => {
+  const { ann, ben, room, clock, settle } = await hosted(t)
+  const folder = join(ben.computer.homeDir, 'Drive')
+  await ben.call('storage.move', { folder })
+  await ben.call('session.join', { link: ann.link })
+  await settle()
+  const config = ben.stored('app.json')
+  await ben.restart(() => {
+    ben.computer.writeFile('.kestrin/app.json', JSON.stringify(config))
+    renameSync(folder, `${folder} away`)
+  })
+  const missing = { code: 'storage_missing' }
+  await rejects(ben.call('session.host'), missing)
+  await rejects(ben.call('session.join', { link: ann.link }), missing)
+  await rejects(ben.call('recent.open', { id: room }), missing)
+  equal((await ben.call('session.check', { link: ann.link })).blocked, 'storage')
+  await clock.runAsync('1 min')
+  equal(ben.state.session, null)
+  renameSync(`${folder} away`, folder)
+  await settle()
+  equal(ben.view.sync, 'in-sync')
+})
+
+test('a link is joined while Live is closed: Live starts with a new Set, and later with the same', async (t) => {
+  const { ann, ben, room, settle } = await hosted(t, async (app, setFile) => {
+    await app.computer.startLive({ setFile })
+  })
+  const { link } = ann
+  for (const opens of [{ kind: 'new' }, { kind: 'copy', set: 'Jam' }]) {
+    await ben.computer.stopLive()
+    await ben.until(({ live }) => live.canStart)
+    deepEqual((await ben.call('session.check', { link })).opens, { ...opens, starts: true })
+    await ben.call('session.join', { link })
+    await settle()
+    deepEqual([ben.view.id, inHome(ben)], [room, join('Documents/Vantoro/Jam Project/Jam.als')])
+    assertSameSets(ann, ben)
+    await ben.call('session.leave')
+    await ben.do.save({})
+  }
+})

@@ -50,11 +50,10 @@ export function needsOf({ hosted, joined }: Found): LiveNeed {
 export function misfit(
   { major, kind }: LiveNeed,
   live: ReferenceLive,
-  subject?: string,
 ): Refusal | null {
-  const ofMajor = major === undefined ? null : majorRefusal(major, live.version, subject)
+  const ofMajor = major === undefined ? null : majorRefusal(major, live.version)
   if (ofMajor) return { message: ofMajor, code: 'live_version' }
-  const ofKind = kind === undefined ? null : kindRefusal(kind, live.edition, subject)
+  const ofKind = kind === undefined ? null : kindRefusal(kind, live.edition)
   return ofKind ? { message: ofKind, code: 'edition_refused' } : null
 }
 

@@ -40,6 +40,8 @@ export interface HostedRecord extends SessionRecord {
   ownerKey?: string
   createdAt: number
   private?: { key: PrivateKey }
+  /** The room was made for the Set, and may hold only a part of it: its first start hasn't finished. */
+  partial?: boolean
 }
 
 export interface AllRecords {
@@ -80,7 +82,7 @@ const isHosted = (value: unknown): value is HostedRecord =>
   isRecord(
     value,
     { editorKey: 'string', viewerKey: 'string', createdAt: 'number' },
-    { ownerKey: 'string' },
+    { ownerKey: 'string', partial: 'boolean' },
   ) &&
   (value.private === undefined || isPrivateRecord(value.private))
 

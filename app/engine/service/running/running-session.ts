@@ -36,6 +36,8 @@ export interface SessionStart {
   titleFromSet?: boolean | undefined
   /** The open Set takes the session's version without a question. */
   take: boolean
+  /** The person has worked in the Set that was made for the session, before it was ever paired. */
+  ownWork?: boolean
   /** The person agreed in the join dialog that their Set is replaced. */
   agreed?: boolean
   backedUp?: BackedUp | undefined

@@ -68,7 +68,7 @@ export class SampleShares implements Flow {
     const { options, computer, cacheDir, log } = this.ctx
     const subst = options.shares?.subst ?? windowsSubst(computer)
     if (options.bridge || subst.unavailable()) return
-    const letters = await restoreShareDrives(cacheDir, subst, log, computer)
+    const letters = await restoreShareDrives(cacheDir, subst, log, computer).catch(() => [])
     if (letters.length > 0) log.info("Kestrin's drive letters made again", { letters })
   }
 }

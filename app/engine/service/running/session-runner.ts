@@ -171,6 +171,7 @@ export class SessionRunner implements Flow {
       identity: { ...state.profile, kind: 'live' },
       ...identity,
       ...(run.start.take && { take: true }),
+      ...(run.start.ownWork && { ownWork: true }),
       ...(owner && { owner }),
       appVersion: APP_VERSION,
       logger: log,

@@ -8,9 +8,6 @@ import { joinAfter, joinCopyStep } from '../texts/join-copy.ts'
 import type { RunningSession } from './running-session.ts'
 import { runningSession } from './session-controls.ts'
 
-/** Of each kind of detail, in the problem reports. */
-const MOST_REPORTED = 10
-
 export class SetCopiesFlow implements Flow {
   readonly calls: CallTable = {
     'session.resync': ({ peerId }) => this.resync(runningSession(this.ctx), textParam(peerId)),
@@ -59,7 +56,6 @@ export class SetCopiesFlow implements Flow {
 
   private onReport(run: RunningSession, report: ResyncReport): void {
     if (report.kind === 'resynced') {
-      this.noteResync(report.outcome)
       run.tell(this.showOutcome(run, report.outcome))
     } else if (report.join) {
       this.ctx.log.info('sent a copy of this Set to a collaborator joining', { to: report.to })
@@ -71,13 +67,5 @@ export class SetCopiesFlow implements Flow {
     view.resync = { last: { text, ok: outcome.ok, at: this.ctx.computer.clock.now() } }
     this.ctx.store.changed()
     return text
-  }
-
-  private noteResync({ ok, reason = '', failed, remaining }: ResyncOutcome): void {
-    const note = (code: string, detail: string): void =>
-      this.ctx.events.emit('report', { kind: 'unsynced', where: 'resync', code, detail })
-    note(ok ? 'done' : 'failed', reason)
-    for (const { why } of failed.slice(0, MOST_REPORTED)) note('not_placed', why)
-    for (const line of remaining.slice(0, MOST_REPORTED)) note('remaining', line)
   }
 }

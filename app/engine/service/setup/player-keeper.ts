@@ -7,10 +7,10 @@ import { allRunningLives } from '../../setup/index.ts'
 import { ServiceError } from '../base/index.ts'
 import type { CallTable, Flow, PlayerHook, ServiceContext } from '../base/index.ts'
 import type { StartGuards } from '../starting/start-guards.ts'
+import { FINISH_TITLE } from '../texts/session-texts.ts'
 import type { NewNotice } from '../types/index.ts'
 import type { SetupState } from './setup-state.ts'
 
-const FINISH_TITLE = 'Restart Live to finish updating'
 const FINISH_PLAYER_TITLE = 'Finish updating Vantoro'
 const SESSIONS_WAIT = 'Sessions wait until then.'
 

@@ -1,7 +1,7 @@
 // Hosting: a new session from the Set open in Live, or that Set's previous one again.
 import { messageOf } from '@vantoro/core'
 import { samePath } from '../../live/index.ts'
-import type { Welcome } from '../../live/index.ts'
+import type { LiveSet, Welcome } from '../../live/index.ts'
 import { newSessionTitle } from '../../session/index.ts'
 import { RelayApi } from '../../storage/index.ts'
 import { LeftMeanwhile, refuse, textParam } from '../base/index.ts'
@@ -34,7 +34,7 @@ export interface HostDeps {
   guards: Pick<StartGuards, 'assertStorage' | 'assertIdle' | 'assertUpdated'>
   place: Pick<HostingPlace, 'placeFor' | 'firstStep' | 'stepFor' | 'startRelay'>
   openSet: Pick<OpenSet, 'matchOpenSet' | 'leaveSetFile'>
-  watcher: Pick<LiveWatcher, 'stopWatcher'>
+  watcher: Pick<LiveWatcher, 'stopWatcher' | 'openSetEmpty'>
   runner: Pick<SessionRunner, 'run' | 'startFailed'>
 }
 
@@ -86,12 +86,9 @@ export class HostFlow implements Flow {
     const previous = fresh ? undefined : (reopen ?? match?.hosted)
     const place = deps.place.placeFor(previous, request.private)
     this.step(deps.place.stepFor(place))
-    const unfinished =
-      previous?.fresh &&
-      previous.set &&
-      set.path &&
-      samePath(previous.set, set.path, computer.platform)
-    const take = !fresh && Boolean(request.take || unfinished)
+    const take = !fresh && Boolean(request.take || (await this.stillNew(previous, set)))
+    // Picking such a room up would make the Set as incomplete as the room is.
+    const cutShort = previous?.partial && !take && !(await canResume(ctx, previous.room, welcome))
 
     deps.watcher.stopWatcher()
     const relay = (opened.relay = await deps.place.startRelay(place))
@@ -100,7 +97,7 @@ export class HostFlow implements Flow {
       new RelayApi(relay.url, { computer }),
       set,
       {
-        previous,
+        previous: cutShort ? undefined : previous,
         title: newSessionTitle(name, set.name).slice(0, MAX_TITLE),
         createToken: relay.createToken,
         live: refOf(welcome),
@@ -109,6 +106,7 @@ export class HostFlow implements Flow {
     )
     const { fresh: _, ...hosted } = session
     const { room } = hosted
+    if (!resumed) hosted.partial = true
     if (place.mode === 'private') {
       hosted.server = place.hosting.address
       hosted.private = { key: place.hosting.key }
@@ -125,6 +123,7 @@ export class HostFlow implements Flow {
     await records.hosted
       .replace(take && set.path ? { ...hosted, fresh: true } : hosted)
       .catch(unsaved)
+    if (cutShort) await records.hosted.forget(previous.room).catch(unsaved)
     if (place.mode === 'private')
       opened.passage = place.hook.openPassage(place.hosting, room, relay)
 
@@ -138,12 +137,17 @@ export class HostFlow implements Flow {
       backedUp,
     })
     if (note) run.notice({ level: 'info', title: 'Started a new session', body: note })
-    if (take)
-      await records.hosted
-        .update(room, { fresh: undefined, usedAt: computer.clock.now() })
-        .catch(unsaved)
+    delete hosted.partial
+    await run.remember().catch(unsaved)
     if (fresh && found?.refused && set.path)
       await deps.openSet.leaveSetFile(found, set.path).catch(unsaved)
+  }
+
+  /** The open Set was made for this session, whose first start there didn't finish, and holds no other work. */
+  private async stillNew(record: HostedRecord | undefined, { path, room }: LiveSet): Promise<boolean> {
+    if (!record?.fresh || !record.set || !path) return false
+    if (!samePath(record.set, path, this.ctx.computer.platform)) return false
+    return room === record.room || this.deps.watcher.openSetEmpty()
   }
 
   private step(text: string): void {

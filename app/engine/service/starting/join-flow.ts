@@ -22,6 +22,8 @@ export interface JoinOptions {
   own?: string
   /** The open Set was just made for the session, and takes its version without a question. */
   take?: boolean
+  /** The host was waited for since then, and the person may have worked in the Set. */
+  waited?: boolean
   /** The preview told the person that the open Set is joined into. */
   dialog?: boolean
 }
@@ -30,7 +32,7 @@ export interface JoinDeps {
   guards: Pick<StartGuards, 'assertStorage' | 'assertIdle' | 'assertUpdated'>
   links: Pick<LinkCheck, 'linkOf' | 'checkJoinable' | 'joinPlan' | 'forgetGone'>
   openSet: Pick<OpenSet, 'matchOpenSet'>
-  watcher: Pick<LiveWatcher, 'stopWatcher'>
+  watcher: Pick<LiveWatcher, 'stopWatcher' | 'openSetEmpty'>
   runner: Pick<SessionRunner, 'run' | 'startFailed'>
 }
 
@@ -106,7 +108,10 @@ export class JoinFlow implements Flow {
         `“${setName || baseName(path)}” is another project, so Vantoro doesn't join a session into it. ${manualWords('join')}`,
       )
     }
-    const take = Boolean(options.take || (record?.fresh && recorded))
+    const madeForIt = Boolean(options.take || (record?.fresh && recorded))
+    const justMade = options.take && !options.waited
+    const ownWork = madeForIt && !justMade && !marked && !(await deps.watcher.openSetEmpty())
+    const take = madeForIt && !ownWork
 
     this.step('Joining…')
     deps.watcher.stopWatcher()
@@ -114,7 +119,7 @@ export class JoinFlow implements Flow {
     const match = marked ? await deps.openSet.matchOpenSet(welcome) : undefined
     const isCopy = match?.plan === 'copy' && recordOf(match)?.room === room
     const backedUp =
-      path && !options.take && (!resumes || isCopy) ? await backUpOriginal(ctx, path) : undefined
+      path && !justMade && (!resumes || isCopy) ? await backUpOriginal(ctx, path) : undefined
 
     const unsaved = (error: unknown) =>
       ctx.log.warn("couldn't update the session's record", { error: messageOf(error) })
@@ -128,7 +133,7 @@ export class JoinFlow implements Flow {
       ...(host && { host }),
     }
     // A mark left by an earlier, unfinished start would let a later join overwrite offline work.
-    const fresh = take && path ? true : undefined
+    const fresh = madeForIt && path ? true : undefined
     await records.joined
       .merge({ ...joined, usedAt: computer.clock.now() }, { set: path, fresh })
       .catch(unsaved)
@@ -141,10 +146,11 @@ export class JoinFlow implements Flow {
       hostName: host,
       shownHost: host ?? people.find((person) => person.host)?.name,
       take,
+      ownWork,
       agreed: Boolean(options.dialog && !take && !resumes && path && !marked && !recorded),
       backedUp,
     })
-    if (take) await records.joined.update(room, { fresh: undefined }).catch(unsaved)
+    if (madeForIt) await records.joined.update(room, { fresh: undefined }).catch(unsaved)
   }
 
   private step(text: string): void {

@@ -4,7 +4,7 @@ import { OnlineStorageClient, RelayApi } from '../../storage/index.ts'
 import { ServiceError } from '../base/index.ts'
 import type { CallTable, ServiceContext } from '../base/index.ts'
 import type { RecentSessions } from '../home/recent-sessions.ts'
-import { hostedName } from '../records/records.ts'
+import { projectName } from '../records/records.ts'
 import type { HostingPlace } from '../starting/hosting-place.ts'
 import { refusing } from './storage-flow.ts'
 
@@ -23,15 +23,15 @@ export function onlineStorageCalls(
     signedIn: () => hooks.storagePass?.signedIn() === true,
     pass: (fresh) => hooks.storagePass!.pass(fresh),
     nameHere: async (room) => {
-      const record = (await records.hosted.load()).find((hosted) => hosted.room === room)
-      return record ? hostedName(record) : null
+      const record = await records.hosted.find(room)
+      return record ? projectName(record) : null
     },
     running: () => ctx.current?.link.room ?? null,
     forget: (room) => recent.forget(room),
     api: (url) => new RelayApi(url, { computer }),
   })
   return {
-    'storage.online': () => online.view(),
+    'storage.online': () => refusing(online.view()),
     'storage.onlineRemove': ({ id }) => {
       if (typeof id !== 'string' || !ROOM_ID_RE.test(id))
         throw new ServiceError("That isn't a session.")

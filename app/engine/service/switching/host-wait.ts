@@ -48,7 +48,7 @@ export class HostWait {
     })
     log.info("waiting for the session's host", { room: session.id })
     this.untilHostBack(sw, links.linkOf(text).link)
-      .then((back) => (back ? this.joinWhenThere(session, text, options) : undefined))
+      .then((back) => (back ? this.joinWhenThere(session, text, { ...options, waited: true }) : undefined))
       .catch((cause: unknown) => {
         const error = messageOf(cause)
         log.warn("couldn't rejoin once the session's host was back", { room: session.id, error })

@@ -47,7 +47,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   constructor(bridge: LiveBridge, client: SyncClient, options: LiveSyncOptions) {
     super()
-    const { computer, logger: log = noopLogger, store, take = false } = options
+    const { computer, logger: log = noopLogger, store, take = false, ownWork } = options
     this.options = options
     const { clock, platform } = computer
     const ledger = new FolderLedger(
@@ -115,7 +115,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
         workers.watchdog?.returnFrom(pointIds, baselines, at, made),
       waiting: () => hooks.returning('returning'),
     }))
-    this.pairing = new Pairing(ctx, { set, questions, hooks, store, take, resumer })
+    this.pairing = new Pairing(ctx, { set, questions, hooks, store, take, ownWork, resumer })
   }
 
   /** Resolves once Live is paired; rejects when the first pairing fails or the person declines it. */

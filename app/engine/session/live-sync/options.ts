@@ -43,6 +43,8 @@ export interface WorkerOptions extends QuestionOptions {
   mode?: SessionMode
   /** The open Set is this session's own fresh one: it takes the session's version as it is. */
   take?: boolean
+  /** The open Set holds work that the session never received: the person is asked at the start. */
+  ownWork?: boolean
   /** False: no texts, flashes or presence in Live. */
   notifyInLive?: boolean
   /** The folder of the peers' pictures as pixels. */

@@ -70,6 +70,8 @@ export interface PairingOptions {
   store: SessionStore | undefined
   /** The open Set takes the session's version as it is. */
   take: boolean
+  /** The open Set is known to hold work that the session never received. */
+  ownWork?: boolean | undefined
   resumer: Pick<Resumer, 'returnUnmerged' | 'resume' | 'abandon'>
 }
 
@@ -167,7 +169,7 @@ export class Pairing {
     returns: boolean,
   ): Promise<ResumePlan | null> {
     const { bridge, client, log } = this.ctx
-    const { set, questions, hooks, take, resumer } = this.options
+    const { set, questions, hooks, take, ownWork, resumer } = this.options
     const { mode, starting, again, agreed, sameLive } = occasion
     const choice: ReturnChoice = returns
       ? await chooseReturn(store, bridge.welcome, () => this.look(store))
@@ -203,15 +205,18 @@ export class Pairing {
       set.isMarked ||
       (mode === 'host' && client.doc.size > EMPTY_DOC_SIZE)
     if (agreed) return null
-    if (returns && !sameLive && mayHoldWork) await this.protectWork(store, why, choice.look)
+    if (starting && ownWork) await this.confirmReplace('unknown', why, choice.look)
+    else if (returns && !sameLive && mayHoldWork)
+      await this.protectWork(store, mode, why, choice.look)
     // The Set may hold what Live never reported: work saved while its script hung, or done before it was found.
     else if (again && client.role !== 'viewer') await questions.keepReplaced(store, why)
     return null
   }
 
-  private async protectWork(store: SessionStore, detail: string, look?: SetLook): Promise<void> {
+  private async protectWork(store: SessionStore, mode: SessionMode, detail: string, look?: SetLook): Promise<void> {
     const [pairedAt, file] = [await store.loadPaired(), await setFileOf(this.ctx.bridge.welcome)]
-    if (pairedAt !== null && file && pairedAt > file.mtimeMs) {
+    const older = pairedAt !== null && file !== null && pairedAt > file.mtimeMs
+    if (older && (mode !== 'host' || (await wasAllShared(store)))) {
       look ??= await this.look(store)
       if (look.same) {
         return this.ctx.log.info(
@@ -265,6 +270,12 @@ export async function untilConnected(
     await pause(clock, CONNECTION_POLL_MS)
   }
   log.info("the session's connection is back: the pairing with Live goes on")
+}
+
+/** False when the host's upload may have been cut short: their file then holds more than the session. */
+async function wasAllShared(store: SessionStore): Promise<boolean> {
+  const point = await store.loadLatest()
+  return point !== null && point.pending.length === 0 && !point.unshared?.length
 }
 
 function firstReads(nodes: readonly LiveNode[]): Map<string, Props> {
