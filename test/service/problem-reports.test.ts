@@ -7,7 +7,7 @@ import { Cloud } from '../../stand-ins/cloud/index.ts'
 import { apps } from './apps.ts'
 
 async function withCloud(t: TestContext) {
-  const { ann, clock, relay } = await apps(t, { ann: {} })
+  const { ann, add, clock, relay } = await apps(t, { ann: {} })
   const cloud = new Cloud()
   ann.computer.env.KESTRIN_CLOUD_URL = `${ann.computer.serve(cloud.server)}/`
   const { received } = cloud.problemReports
@@ -20,7 +20,7 @@ async function withCloud(t: TestContext) {
       .flatMap(({ events }) => events)
       .map(({ kind, where, code, detail, count }) => [kind, where, code, detail, count])
   }
-  return { ann, clock, relay, cloud, received, sent }
+  return { ann, add, clock, relay, cloud, received, sent }
 }
 
 test('reports reach the account service scrubbed, and only while they are switched on', async (t) => {
@@ -91,4 +91,17 @@ test('a time without the relay is reported when it ends, or when the session is 
       .map(([, , , detail]) => detail),
     ['under 10 minutes', 'under a minute, not reached again before the session was left'],
   )
+})
+
+test('a resync is reported once', async (t) => {
+  const { ann, add, clock, sent } = await withCloud(t)
+  const ben = await add('ben')
+  await ann.call('settings.update', { telemetry: true })
+  await ann.call('session.host')
+  await ben.call('session.join', { link: ann.link })
+  await clock.runAsync('15 s')
+  await ann.call('session.resync')
+  await ann.call('session.leave')
+  await ben.call('session.leave')
+  deepEqual(await sent(), [['unsynced', 'resync', 'done', undefined, 1]])
 })

@@ -1,17 +1,11 @@
 import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
-import {
-  cpSync,
-  existsSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { cpSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { parseLink } from '../../app/engine/access/index.ts'
 import { factorySetPlaces } from '../../app/engine/setup/index.ts'
+import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
 import { assertSameSets } from '../world/index.ts'
 import { apps, saveAs, trackNames } from './apps.ts'
 import type { App } from './apps.ts'
@@ -24,7 +18,10 @@ const inSync = (app: App) =>
   app.until(({ session }) => session?.sync === 'in-sync' && !session.joining)
 
 /** Ann hosts "Jam". Ben's Live opens what his app asks it to. */
-async function hosted(t: TestContext, open = async (app: App, path: string) => app.live.openFor(path)) {
+async function hosted(
+  t: TestContext,
+  open = async (app: App, path: string) => app.live.openFor(path),
+) {
   const made = await apps(t, { ann: { live: { demo: true } } })
   const openInLive = (path: string): Promise<void> => open(ben, path)
   const ben: App = await made.add('ben', { service: { openInLive, joinCopy: false } })
@@ -254,7 +251,10 @@ for (const made of ['a new Set', 'an untitled Set']) {
     await ben.computer.clock.finish(again)
     await settle()
     assertSameSets(ann, ben)
-    deepEqual(ben.stored<{ sessions: { fresh?: true }[] }>('joined.json').sessions[0]?.fresh, undefined)
+    deepEqual(
+      ben.stored<{ sessions: { fresh?: true }[] }>('joined.json').sessions[0]?.fresh,
+      undefined,
+    )
   })
 }
 
@@ -304,7 +304,8 @@ test('a resume is tried ten times, 30 s apart, and then left to the person', asy
       ben.computer.writeFile('.kestrin/app.json', JSON.stringify(config))
     })
   }
-  const tries = () => logged.filter(({ message }) => message.startsWith('resuming the session')).length
+  const tries = () =>
+    logged.filter(({ message }) => message.startsWith('resuming the session')).length
   const newService = ben.newService.bind(ben)
   ben.newService = () => {
     const service = newService()
@@ -347,9 +348,12 @@ test('without its storage folder no session starts, and one that is to resume wa
 })
 
 test('a link is joined while Live is closed: Live starts with a new Set, and later with the same', async (t) => {
+  const install = { installed: true, installDir: temporaryFolder(t) }
   const { ann, ben, room, settle } = await hosted(t, async (app, setFile) => {
-    await app.computer.startLive({ setFile })
+    await app.computer.startLive({ ...install, setFile })
   })
+  await ben.computer.startLive(install)
+  await settle()
   const { link } = ann
   for (const opens of [{ kind: 'new' }, { kind: 'copy', set: 'Jam' }]) {
     await ben.computer.stopLive()

@@ -57,12 +57,12 @@ export class InvitesFlow implements Flow {
     })
     events.on('sessionStarted', ({ link }) => this.inbox.joined(link.room))
     events.on('linkOpened', (opened) => {
-      if (opened.kind === 'invite') void this.openLink(opened.id, opened.invite)
+      if (opened.kind === 'invite') void this.openInviteLink(opened.id, opened.invite)
     })
   }
 
   /** Turns the opened link of an invite into that of its session, if the person still looks at it. */
-  private async openLink(opening: number, id: string): Promise<void> {
+  private async openInviteLink(opening: number, id: string): Promise<void> {
     const { state, store } = this.ctx
     try {
       const { invite, link: text } = await this.inbox.open(id)

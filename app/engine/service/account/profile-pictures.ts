@@ -123,7 +123,7 @@ export class ProfilePictures implements Flow {
     if (mine) this.choices++
     if (picture) state.profile.picture = picture
     else delete state.profile.picture
-    run?.people.update()
+    run?.people.updatePeers()
     this.cacheChanged()
     if (differs)
       run?.session

@@ -46,7 +46,7 @@ export interface ScriptHook {
 
 export interface PlayerHook {
   /** Sessions wait for this version's Player. */
-  held(): boolean
+  playerHeld(): boolean
   /** A Live that ran while a new Player was put in still runs. */
   awaitsRestart(): boolean
 }

@@ -68,10 +68,10 @@ export class LiveWatcher implements Flow {
     bridge.on('disconnected', () => {
       live.closed()
       events.emit('liveChanged', 'closed')
-      void this.connect(bridge)
+      void this.connectWatcher(bridge)
     })
     this.firstAttempt = Promise.withResolvers()
-    void this.connect(bridge)
+    void this.connectWatcher(bridge)
   }
 
   stopWatcher(): void {
@@ -95,7 +95,7 @@ export class LiveWatcher implements Flow {
     return false
   }
 
-  private async connect(bridge: LiveBridge): Promise<void> {
+  private async connectWatcher(bridge: LiveBridge): Promise<void> {
     const { live, events, log } = this.ctx
     const { resolve: attempted } = this.firstAttempt
     try {

@@ -70,12 +70,12 @@ export class ScriptCheck implements Flow {
   }
 
   private cureFor({ pid }: Welcome, folder: string | undefined): ScriptCure {
-    if (folder && !this.isOwnFolder(folder)) return 'elsewhere'
+    if (folder && !this.scriptFolderKept(folder)) return 'elsewhere'
     if (this.ctx.state.setup.installs.some(({ script }) => script === 'outdated')) return 'update'
     return this.asked && this.asked.pid !== pid ? 'stuck' : 'restart'
   }
 
-  private isOwnFolder(folder: string): boolean {
+  private scriptFolderKept(folder: string): boolean {
     const { computer, state } = this.ctx
     const comparable = (path: string): string =>
       computer.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path)

@@ -47,10 +47,7 @@ export function needsOf({ hosted, joined }: Found): LiveNeed {
 }
 
 /** Why this Live doesn't fit a session: the major version first, then the edition. */
-export function misfit(
-  { major, kind }: LiveNeed,
-  live: ReferenceLive,
-): Refusal | null {
+export function misfit({ major, kind }: LiveNeed, live: ReferenceLive): Refusal | null {
   const ofMajor = major === undefined ? null : majorRefusal(major, live.version)
   if (ofMajor) return { message: ofMajor, code: 'live_version' }
   const ofKind = kind === undefined ? null : kindRefusal(kind, live.edition)

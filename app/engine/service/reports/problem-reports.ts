@@ -39,7 +39,7 @@ export class ProblemReports implements Flow {
       context: () => this.telemetryContext(),
     })
     events.on('report', (report) => this.telemetry.note(report))
-    events.on('crash', () => this.telemetry.save())
+    events.on('crash', () => this.telemetry.saveSync())
     events.on('welcome', (welcome) => (this.lastWelcome = welcome))
     events.on('settingsChanged', ({ telemetry }) => {
       if (telemetry !== undefined) this.followSetting(ctx.state.settings.telemetry)

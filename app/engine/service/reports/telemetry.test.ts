@@ -84,7 +84,7 @@ test('a saved event is dropped after a week', async (t) => {
   made.note(event('old'))
   t.mock.method(clock, 'now', () => new ManualClock().now() + 8 * 86_400_000)
   made.note(event('new'))
-  made.save()
+  made.saveSync()
   await start().flush()
   deepEqual(
     reports.flat().map(({ code }) => code),

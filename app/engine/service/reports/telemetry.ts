@@ -121,11 +121,11 @@ export class Telemetry {
     const limit = new Pauses(this.options.computer.clock)
     await Promise.race([this.flush(), limit.wait(waitMs)])
     limit.end()
-    this.save()
+    this.saveSync()
   }
 
   /** Synchronous, since it also runs when the process crashes; the file is small. */
-  save(): void {
+  saveSync(): void {
     if (this.on) this.writeFile()
   }
 
@@ -148,7 +148,7 @@ export class Telemetry {
       url,
       batch.map(([, event]) => event),
     ).catch(() => undefined)
-    if (!response || !(response.ok || REFUSED.has(response.status))) return this.save()
+    if (!response || !(response.ok || REFUSED.has(response.status))) return this.saveSync()
     if (!response.ok) {
       this.options.log?.warn('telemetry: the cloud refused a report', { status: response.status })
     }

@@ -47,7 +47,7 @@ export class ConnectionEvents implements Flow {
       relay.status = status === 'idle' ? 'connecting' : status
       if (detail) relay.detail = detail
       else delete relay.detail
-      if (status === 'synced') people.update()
+      if (status === 'synced') people.updatePeers()
       phase.update()
     })
     run.on(session, 'offline', (info) => {
@@ -57,7 +57,7 @@ export class ConnectionEvents implements Flow {
       phase.update()
     })
     run.on(session, 'relayError', (error) => this.onRelayError(run, error))
-    run.on(session.client, 'peers', (peers) => people.update(peers))
+    run.on(session.client, 'peers', (peers) => people.updatePeers(peers))
     run.on(session.client, 'removed', (removal) => this.onOtherRemoved(run, removal))
     run.on(session.client, 'key', (key) => {
       run.link.key = key

@@ -38,7 +38,7 @@ export class People {
     this.run = run
   }
 
-  update(peers: readonly PeerInfo[] = this.run.session.client.peers): void {
+  updatePeers(peers: readonly PeerInfo[] = this.run.session.client.peers): void {
     const { view, session } = this.run
     const others = peers.filter(({ clientId }) => clientId !== session.client.clientId)
     this.announce(new Map(others.map((peer) => [peer.clientId, actorOf(peer)])))

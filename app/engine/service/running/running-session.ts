@@ -135,7 +135,7 @@ export class RunningSession {
   shareIdentity(): void {
     const { name, color } = this.ctx.state.profile
     this.session.client.setIdentity(name, color)
-    this.people.update()
+    this.people.updatePeers()
     this.refreshInvite()
   }
 

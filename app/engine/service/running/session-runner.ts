@@ -146,7 +146,7 @@ export class SessionRunner implements Flow {
     view.canRemove = Boolean(hosting?.record.ownerKey) && client.features.includes('host-tools')
     run.refreshInvite()
     run.tell(hosting ? 'You started the session' : 'You joined')
-    run.people.update()
+    run.people.updatePeers()
     run.phase.update()
   }
 

@@ -13,9 +13,9 @@ export const NO_UPDATES: Readonly<UpdateState> = {
 
 export class AppUpdates implements Flow {
   readonly calls: CallTable = {
-    'update.check': () => void this.supportedStatus(),
+    'update.check': () => void this.assertUpdates(),
     'update.download': () => {
-      const status = this.supportedStatus()
+      const status = this.assertUpdates()
       if (status === 'available' || status === 'error') return
       throw new ServiceError(
         status === 'ready' ? 'The update is downloaded already.' : "There's no update to download.",
@@ -23,7 +23,7 @@ export class AppUpdates implements Flow {
     },
     'update.install': async () => {
       const { state, config, current, computer } = this.ctx
-      if (this.supportedStatus() !== 'ready')
+      if (this.assertUpdates() !== 'ready')
         throw new ServiceError("The update isn't downloaded yet.")
       if (state.pending) throw new ServiceError(BUSY)
       const resumeAfterRestart = current
@@ -58,7 +58,7 @@ export class AppUpdates implements Flow {
     })
   }
 
-  private supportedStatus(): UpdateState['status'] {
+  private assertUpdates(): UpdateState['status'] {
     const { status, detail = NO_UPDATES_DETAIL } = this.ctx.state.update
     if (status === 'unsupported') throw new ServiceError(detail)
     return status

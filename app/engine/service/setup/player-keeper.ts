@@ -15,7 +15,7 @@ const FINISH_PLAYER_TITLE = 'Finish updating Vantoro'
 const SESSIONS_WAIT = 'Sessions wait until then.'
 
 interface Deps {
-  setup: Pick<SetupState, 'refresh' | 'setUpInLive'>
+  setup: Pick<SetupState, 'refreshSetup' | 'setUpInLive'>
   guards: Pick<StartGuards, 'restartHeld'>
 }
 
@@ -55,7 +55,7 @@ export class PlayerKeeper implements Flow, PlayerHook {
     return player === 'missing' || player === 'outdated'
   }
 
-  held(): boolean {
+  playerHeld(): boolean {
     const { options, live } = this.ctx
     const isInLive = this.deps.setup.setUpInLive() || live.welcome !== null
     return options.keepScriptUpdated === true && isInLive && this.needsInstalling
@@ -90,7 +90,7 @@ export class PlayerKeeper implements Flow, PlayerHook {
 
   private async installAndRefresh(): Promise<PlayerInstallResult> {
     const result = await this.installOwnPlayer()
-    await this.deps.setup.refresh()
+    await this.deps.setup.refreshSetup()
     this.noteFinish()
     return result
   }
@@ -106,7 +106,7 @@ export class PlayerKeeper implements Flow, PlayerHook {
 
   private async askPlayerAtOpen(): Promise<void> {
     const { computer, state, log } = this.ctx
-    if (computer.platform !== 'win32' || !state.setup.done || !this.held()) return
+    if (computer.platform !== 'win32' || !state.setup.done || !this.playerHeld()) return
     log.info("asking Windows for this version's Player as Vantoro opens")
     const result = await this.installAndRefresh()
     if (result.ok) return
@@ -117,7 +117,7 @@ export class PlayerKeeper implements Flow, PlayerHook {
   private noteFinish(): void {
     const { state, store, computer, hooks, log } = this.ctx
     store.removeNotices(({ title }) => title === FINISH_TITLE || title === FINISH_PLAYER_TITLE)
-    const [script, player] = [this.deps.guards.restartHeld(), this.held()]
+    const [script, player] = [this.deps.guards.restartHeld(), this.playerHeld()]
     const freed = this.playerWaits && !player
     if (freed) log.info("sessions don't wait for the Vantoro Player any more")
     if (player && !this.playerWaits) log.info("sessions wait for this version's Vantoro Player")

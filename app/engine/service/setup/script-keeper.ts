@@ -21,7 +21,7 @@ import type { SetupState } from './setup-state.ts'
 const RENAME_AFTER_CLOSE_MS = 15_000
 
 interface Deps {
-  setup: Pick<SetupState, 'refresh'>
+  setup: Pick<SetupState, 'refreshSetup'>
   script: Pick<ScriptCheck, 'noteScript'>
 }
 
@@ -29,7 +29,7 @@ export class ScriptKeeper implements Flow {
   readonly calls: CallTable = {
     'setup.installScript': async () => {
       const [first] = await this.install(await this.installsOrRefuse())
-      await this.deps.setup.refresh()
+      await this.deps.setup.refreshSetup()
       const { welcome } = this.ctx.live
       if (welcome) this.deps.script.noteScript(welcome)
       return { target: first?.target ?? '', updated: first?.updated ?? false }
@@ -98,7 +98,7 @@ export class ScriptKeeper implements Flow {
     const { stopping, options, state } = this.ctx
     // A set-up under way renames by itself, and is about to start Live.
     if (stopping || options.bridge || state.setup.working) return
-    if (await this.rename(why, () => this.anyLiveRunning())) await this.deps.setup.refresh()
+    if (await this.rename(why, () => this.anyLiveRunning())) await this.deps.setup.refreshSetup()
   }
 
   /** True in doubt. */
@@ -121,7 +121,7 @@ export class ScriptKeeper implements Flow {
     } catch (error) {
       log.warn("couldn't update the control surface", { error: messageOf(error) })
     }
-    await this.deps.setup.refresh()
+    await this.deps.setup.refreshSetup()
   }
 
   /** An installation takes the staging folder of another one under way for a leftover. */

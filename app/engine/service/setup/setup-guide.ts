@@ -29,10 +29,10 @@ import type { SetupState } from './setup-state.ts'
 import type { StartWatch } from './start-watch.ts'
 
 interface Deps {
-  setup: Pick<SetupState, 'refresh' | 'setupTarget'>
+  setup: Pick<SetupState, 'refreshSetup' | 'setupTarget'>
   scripts: Pick<ScriptKeeper, 'installsOrRefuse' | 'install' | 'rename'>
   player: Pick<PlayerKeeper, 'needsInstalling' | 'installOwnPlayer'>
-  watch: Pick<StartWatch, 'start' | 'clear'>
+  watch: Pick<StartWatch, 'watchSetup' | 'clear'>
   lives: Pick<KnownLives, 'liveTarget'>
 }
 
@@ -79,7 +79,7 @@ export class SetupGuide implements Flow {
     } catch (error) {
       throw asRefusal(error)
     } finally {
-      await this.deps.setup.refresh()
+      await this.deps.setup.refreshSetup()
       delete this.ctx.state.setup.working
       this.ctx.store.changed()
       this.underWay = false
@@ -95,7 +95,7 @@ export class SetupGuide implements Flow {
     watch.clear()
     log.info('setting Live up', { installs, running, target: target.prefsDir, again })
 
-    this.step('Adding Vantoro to Live…')
+    this.setupStep('Adding Vantoro to Live…')
     const updated = (await scripts.install(installs)).some((copy) => copy.updated)
     if (!(await this.setUpPlayer(finish))) return false
     const slotWanted = !live.welcome && (await this.wantsSlot(target, running, replace))
@@ -103,7 +103,7 @@ export class SetupGuide implements Flow {
     if (!(again || finish || slotWanted || runsOldScript)) return false
 
     const { set, program } = await this.whatToStart(target, running)
-    await closeLives(this.ctx, running, (text) => this.step(text))
+    await closeLives(this.ctx, running, (text) => this.setupStep(text))
     await scripts.rename('Live was set up', () => false)
     await this.nameUserLibraries(installs)
     if (slotWanted) await this.chooseSlots(installs, target, replace)
@@ -111,15 +111,15 @@ export class SetupGuide implements Flow {
       log.warn("Live was set up and isn't started again: which program it is isn't known")
       return false
     }
-    this.step('Starting Live…')
+    this.setupStep('Starting Live…')
     const sizes = await logSizes(installs.map(({ prefsDir }) => prefsDir))
     await startLive(program, set, computer)
     log.info('started Live after setting it up', { program, set })
-    watch.start(sizes)
+    watch.watchSetup(sizes)
     return true
   }
 
-  private step(text: string): void {
+  private setupStep(text: string): void {
     const { state, store } = this.ctx
     if (state.setup.working === text) return
     state.setup.working = text
@@ -134,7 +134,7 @@ export class SetupGuide implements Flow {
     if (computer.platform === 'win32') {
       const change = state.setup.player === 'outdated' ? 'update' : 'add'
       const purpose = finish ? 'finish updating' : `${change} the Vantoro Player`
-      this.step(`Windows asks for your permission to ${purpose}…`)
+      this.setupStep(`Windows asks for your permission to ${purpose}…`)
     }
     const result = await player.installOwnPlayer()
     if (result.ok) {

@@ -40,9 +40,9 @@ export async function slotTableOf(
 
 export class SetupState implements Flow {
   readonly calls: CallTable = {
-    'setup.refresh': () => this.refresh(),
+    'setup.refresh': () => this.refreshSetup(),
     'setup.finish': () => this.setDone(true),
-    'setup.restart': () => this.setDone(false).then(() => this.refresh()),
+    'setup.restart': () => this.setDone(false).then(() => this.refreshSetup()),
   }
   readonly onStart = {
     settings: () => {
@@ -51,7 +51,7 @@ export class SetupState implements Flow {
       if (options.showSetup) state.setup.forced = true
     },
     files: () => this.readOwnScript(),
-    load: () => this.refresh(),
+    load: () => this.refreshSetup(),
     live: () => this.startLiveLook(),
   }
   readonly onStop = { timers: () => this.stopLiveLook?.() }
@@ -78,7 +78,7 @@ export class SetupState implements Flow {
   }
 
   /** One after the other, so that an older look never overwrites a newer one. Never fails. */
-  refresh(): Promise<void> {
+  refreshSetup(): Promise<void> {
     return (this.lastRefresh = this.lastRefresh.then(() => this.look()))
   }
 
@@ -162,6 +162,6 @@ export class SetupState implements Flow {
     const keys = (installs: readonly Listed[]): Set<string> => new Set(byKey(installs).keys())
     const found = keys(await findLiveInstalls(computer))
     if (this.ctx.stopping || isDeepStrictEqual(found, keys(state.setup.installs))) return
-    await this.refresh()
+    await this.refreshSetup()
   }
 }

@@ -24,7 +24,7 @@ interface Watch {
 }
 
 export class StartWatch implements Flow {
-  readonly onStop = { timers: () => this.stop() }
+  readonly onStop = { timers: () => this.stopSetupWatch() }
 
   private readonly ctx: ServiceContext
   private watch: Watch | undefined
@@ -35,29 +35,29 @@ export class StartWatch implements Flow {
   }
 
   /** `sizes`: those of the logs before Live was started. */
-  start(sizes: LogSizes): void {
-    this.stop()
+  watchSetup(sizes: LogSizes): void {
+    this.stopSetupWatch()
     if (this.ctx.stopping || this.ctx.live.welcome) return
     const { clock } = this.ctx.computer
-    const cancel = clock.every(SETUP_CHECK_EVERY_MS, () => void this.check(watch), true)
+    const cancel = clock.every(SETUP_CHECK_EVERY_MS, () => void this.checkSetup(watch), true)
     const watch: Watch = (this.watch = { since: clock.now(), sizes, cancel })
   }
 
   /** Ends the watch, and takes back what it found. */
   clear(): void {
-    this.stop()
+    this.stopSetupWatch()
     delete this.ctx.state.setup.problem
     this.ctx.store.changed()
   }
 
-  private stop(): void {
+  private stopSetupWatch(): void {
     this.watch?.cancel()
     this.watch = undefined
   }
 
-  private async check(watch: Watch): Promise<void> {
+  private async checkSetup(watch: Watch): Promise<void> {
     if (watch.checking) return
-    if (this.ctx.computer.clock.now() - watch.since > SETUP_WATCH_MS) return this.stop()
+    if (this.ctx.computer.clock.now() - watch.since > SETUP_WATCH_MS) return this.stopSetupWatch()
     watch.checking = true
     await this.reportProblem(watch).finally(() => (watch.checking = false))
   }

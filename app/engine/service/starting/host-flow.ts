@@ -144,7 +144,10 @@ export class HostFlow implements Flow {
   }
 
   /** The open Set was made for this session, whose first start there didn't finish, and holds no other work. */
-  private async stillNew(record: HostedRecord | undefined, { path, room }: LiveSet): Promise<boolean> {
+  private async stillNew(
+    record: HostedRecord | undefined,
+    { path, room }: LiveSet,
+  ): Promise<boolean> {
     if (!record?.fresh || !record.set || !path) return false
     if (!samePath(record.set, path, this.ctx.computer.platform)) return false
     return room === record.room || this.deps.watcher.openSetEmpty()

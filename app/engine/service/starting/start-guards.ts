@@ -73,7 +73,7 @@ export class StartGuards {
         'Restart Live to finish updating Vantoro (the notice has the button), then try again.'
       throw new ServiceError(message, 'live_restart')
     }
-    if (hooks.player?.held()) {
+    if (hooks.player?.playerHeld()) {
       const asks = computer.platform === 'win32' ? ' (Windows asks for your permission)' : ''
       const message = `Finish updating Vantoro first: click the button in the notice${asks}, then try again.`
       throw new ServiceError(message, 'player_update')

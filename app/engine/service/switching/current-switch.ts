@@ -21,7 +21,7 @@ export interface SwitchRequest {
   to: SwitchTarget | null
 }
 
-export interface Switch extends SwitchRequest {
+export interface SwitchPlan extends SwitchRequest {
   /** The factory Set, for a new Set. */
   template: string | undefined
   view: Opening
@@ -33,7 +33,7 @@ export interface Switch extends SwitchRequest {
 const WITHDRAWN: readonly Opening['stage'][] = ['ask', 'waiting', 'manual', 'missing']
 
 /** Stages that are the pending step. */
-const isRunning = ({ view }: Switch): boolean =>
+const isRunning = ({ view }: SwitchPlan): boolean =>
   view.stage === 'opening' || view.stage === 'closing'
 
 const liveKeyOf = (welcome: Welcome | null): string =>
@@ -44,7 +44,7 @@ export class CurrentSwitch implements Flow {
 
   private readonly ctx: ServiceContext
   private readonly pauses: Pauses
-  private switching: Switch | undefined
+  private switching: SwitchPlan | undefined
   private openings = 0
 
   constructor(ctx: ServiceContext) {
@@ -59,7 +59,11 @@ export class CurrentSwitch implements Flow {
   }
 
   /** It takes the place of any other, and isn't shown yet. */
-  begin(request: SwitchRequest, view: Omit<Opening, 'id' | 'session'>, template?: string): Switch {
+  begin(
+    request: SwitchRequest,
+    view: Omit<Opening, 'id' | 'session'>,
+    template?: string,
+  ): SwitchPlan {
     this.end()
     return (this.switching = {
       ...request,
@@ -71,32 +75,32 @@ export class CurrentSwitch implements Flow {
   }
 
   /** A switch that has nothing to run. */
-  showStage(session: Opening['session'], view: Omit<Opening, 'id' | 'session'>): Switch {
+  showStage(session: Opening['session'], view: Omit<Opening, 'id' | 'session'>): SwitchPlan {
     const nothing = { path: null, newName: session.name, avoid: [], to: null }
     const sw = this.begin({ session, after: { kind: 'resume' }, ...nothing }, view)
     this.show(sw)
     return sw
   }
 
-  show(sw: Switch, change: Partial<Opening> = {}): void {
+  show(sw: SwitchPlan, change: Partial<Opening> = {}): void {
     Object.assign(sw.view, change)
     if (sw !== this.switching) return
     this.ctx.state.opening = sw.view
     this.ctx.store.changed()
   }
 
-  showStillOpen(sw: Switch): void {
+  showStillOpen(sw: SwitchPlan): void {
     if (sw !== this.switching) return
     sw.liveKey = liveKeyOf(this.ctx.live.welcome)
     this.show(sw, { stage: 'stillOpen' })
     this.ctx.store.clearPending()
   }
 
-  withId(id: unknown): Switch | undefined {
+  withId(id: unknown): SwitchPlan | undefined {
     return this.switching?.view.id === id ? this.switching : undefined
   }
 
-  isWanted(sw: Switch): boolean {
+  isWanted(sw: SwitchPlan): boolean {
     return sw === this.switching && !sw.cancelled && !this.ctx.stopping
   }
 
@@ -106,7 +110,7 @@ export class CurrentSwitch implements Flow {
   }
 
   /** One that runs ends by itself, at its next look. */
-  cancel(sw: Switch): void {
+  cancel(sw: SwitchPlan): void {
     sw.cancelled = true
     if (isRunning(sw)) this.pauses.end()
     else this.end(sw)

@@ -8,7 +8,7 @@ import type { ServiceContext } from '../base/index.ts'
 import type { JoinFlow, JoinOptions } from '../starting/join-flow.ts'
 import type { LinkCheck } from '../starting/link-check.ts'
 import type { Opening } from '../types/index.ts'
-import type { CurrentSwitch, Switch } from './current-switch.ts'
+import type { CurrentSwitch, SwitchPlan } from './current-switch.ts'
 
 const HOST_BACK_EVERY_MS = 3000
 
@@ -48,7 +48,9 @@ export class HostWait {
     })
     log.info("waiting for the session's host", { room: session.id })
     this.untilHostBack(sw, links.linkOf(text).link)
-      .then((back) => (back ? this.joinWhenThere(session, text, { ...options, waited: true }) : undefined))
+      .then((back) =>
+        back ? this.joinWhenThere(session, text, { ...options, waited: true }) : undefined,
+      )
       .catch((cause: unknown) => {
         const error = messageOf(cause)
         log.warn("couldn't rejoin once the session's host was back", { room: session.id, error })
@@ -56,7 +58,7 @@ export class HostWait {
       })
   }
 
-  private async untilHostBack(sw: Switch, link: LinkParts): Promise<boolean> {
+  private async untilHostBack(sw: SwitchPlan, link: LinkParts): Promise<boolean> {
     const { switches } = this.deps
     const { hostBackEveryMs = HOST_BACK_EVERY_MS } = this.ctx.options
     let back = false

@@ -7,7 +7,7 @@ import { closeLive } from '../../setup/index.ts'
 import type { ServiceContext } from '../base/index.ts'
 import type { KnownLives, SwitchTarget } from '../live/known-lives.ts'
 import type { LiveWatcher } from '../live/live-watcher.ts'
-import type { CurrentSwitch, Switch } from './current-switch.ts'
+import type { CurrentSwitch, SwitchPlan } from './current-switch.ts'
 import {
   LiveNotAsked,
   LiveNotClosed,
@@ -30,6 +30,7 @@ export interface LiveControlDeps {
 }
 
 const loosely = (path: string): string => path.replaceAll('\\', '/').normalize('NFC').toLowerCase()
+const samePathLoose = (a: string, b: string): boolean => loosely(a) === loosely(b)
 
 export class LiveControl {
   private readonly ctx: ServiceContext
@@ -40,7 +41,11 @@ export class LiveControl {
     this.deps = deps
   }
 
-  async close(sw: Switch, { pid, live: { program } }: Welcome, to: SwitchTarget): Promise<void> {
+  async closeForSwitch(
+    sw: SwitchPlan,
+    { pid, live: { program } }: Welcome,
+    to: SwitchTarget,
+  ): Promise<void> {
     const { computer, options, log } = this.ctx
     if (!pid) {
       log.warn("Live can't be asked to close: its process isn't known")
@@ -53,7 +58,7 @@ export class LiveControl {
       log.warn("Live couldn't be asked to close", { error: messageOf(error) })
       throw new LiveNotClosed(error)
     }
-    this.bringForward(pid)
+    this.bringLiveForward(pid)
 
     const {
       closeLiveTimeoutMs: limit = CLOSE_LIVE_TIMEOUT_MS,
@@ -71,7 +76,7 @@ export class LiveControl {
   }
 
   /** Without a running Live, one is started with the Set. */
-  async open(sw: Switch, path: string, running: Welcome | null): Promise<void> {
+  async open(sw: SwitchPlan, path: string, running: Welcome | null): Promise<void> {
     const { computer, options, live, log } = this.ctx
     const target = sw.to ? { program: sw.to.program } : this.deps.lives.liveTarget(running)
     log.info('asked Live to open a Set', { room: sw.session.id, path, starts: !running })
@@ -87,9 +92,9 @@ export class LiveControl {
     const opened = await this.until(sw, {
       done: () => {
         const pid = (running ?? live.welcome)?.pid
-        if (pid && !inFront) this.bringForward(pid)
+        if (pid && !inFront) this.bringLiveForward(pid)
         inFront ||= Boolean(pid)
-        return loosely(live.welcome?.set.path ?? '') === loosely(path)
+        return samePathLoose(live.welcome?.set.path ?? '', path)
       },
       counts: () => !this.liveWaits(),
       over: (counted) => counted > (running ? openSetTimeoutMs : startLiveTimeoutMs),
@@ -99,7 +104,7 @@ export class LiveControl {
 
   /** False when the time is over. */
   private async until(
-    sw: Switch,
+    sw: SwitchPlan,
     wait: { done(): boolean; counts(): boolean; over(counted: number): boolean },
   ): Promise<boolean> {
     const { switches } = this.deps
@@ -118,7 +123,7 @@ export class LiveControl {
     return this.deps.watcher.bridge?.liveWaits() ?? false
   }
 
-  private bringForward(pid: number): void {
+  private bringLiveForward(pid: number): void {
     try {
       this.ctx.options.foregroundLive?.(pid)
     } catch (error) {

@@ -68,7 +68,7 @@ export class SessionResume implements Flow, ResumeHook {
     const { current, state, stopping, hooks } = this.ctx
     const { waiting } = this
     if (!waiting || current || state.pending || stopping) return
-    if (this.deps.guards.restartHeld() || hooks.player?.held()) return
+    if (this.deps.guards.restartHeld() || hooks.player?.playerHeld()) return
     if (hooks.storage?.missing || hooks.storage?.placeChanging) return
     this.stopWaiting()
     void this.resume(waiting)

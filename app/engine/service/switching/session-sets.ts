@@ -9,7 +9,7 @@ import type { RecentSessions } from '../home/recent-sessions.ts'
 import { fileExists } from '../records/match-set.ts'
 import type { LinkCheck } from '../starting/link-check.ts'
 import { baseName } from '../texts/session-texts.ts'
-import type { Switch, SwitchRequest } from './current-switch.ts'
+import type { SwitchPlan, SwitchRequest } from './current-switch.ts'
 import { findSetOfRoom } from './set-mark.ts'
 
 export interface SessionSetsDeps {
@@ -38,7 +38,7 @@ export class SessionSets {
     const step =
       busy && !state.pending && store.setPending(busy, `Looking for “${baseName(recorded)}”…`)
     try {
-      const [old, base] = [dirname(recorded), await this.base()]
+      const [old, base] = [dirname(recorded), await this.setsBase()]
       const folders = samePath(old, base, computer.platform) ? [old] : [old, base]
       const path = await findSetOfRoom(room, folders, computer.clock)
       if (path) log.info("a session's Set was found at another path", { room, path })
@@ -66,10 +66,10 @@ export class SessionSets {
     await this.deps.recent.loadRecent()
   }
 
-  async make({ session, after, newName, avoid }: Switch, template: string): Promise<string> {
+  async make({ session, after, newName, avoid }: SwitchPlan, template: string): Promise<string> {
     const { computer, records, log } = this.ctx
     const set = await makeSessionSet(
-      { name: newName, base: await this.base(), template, avoid },
+      { name: newName, base: await this.setsBase(), template, avoid },
       computer,
     )
     log.info('made a new Set for the session', { room: session.id, path: set })
@@ -95,7 +95,7 @@ export class SessionSets {
     return set
   }
 
-  private base(): Promise<string> {
+  private setsBase(): Promise<string> {
     const { options, config, computer } = this.ctx
     return setsFolder(options.setName?.folder ?? config.current.setsFolder, computer)
   }

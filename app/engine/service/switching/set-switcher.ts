@@ -13,7 +13,7 @@ import type { HostFlow } from '../starting/host-flow.ts'
 import type { JoinFlow, JoinOptions } from '../starting/join-flow.ts'
 import type { StartGuards } from '../starting/start-guards.ts'
 import { manualWords } from '../texts/session-texts.ts'
-import type { CurrentSwitch, Switch, SwitchRequest } from './current-switch.ts'
+import type { CurrentSwitch, SwitchPlan, SwitchRequest } from './current-switch.ts'
 import type { HostWait } from './host-wait.ts'
 import { LiveControl } from './live-control.ts'
 import type { SessionSets } from './session-sets.ts'
@@ -39,7 +39,7 @@ export interface SwitcherDeps {
   joining: Pick<JoinFlow, 'join'>
 }
 
-const pendingKind = ({ after }: Switch) => (after.kind === 'resume' ? 'host' : 'join')
+const pendingKind = ({ after }: SwitchPlan) => (after.kind === 'resume' ? 'host' : 'join')
 
 export class SetSwitcher implements Flow {
   readonly calls: CallTable = {
@@ -95,7 +95,7 @@ export class SetSwitcher implements Flow {
     else await this.runSwitch(sw)
   }
 
-  private async runSwitch(sw: Switch): Promise<void> {
+  private async runSwitch(sw: SwitchPlan): Promise<void> {
     const { switches, guards } = this.deps
     let welcome: Welcome | null
     try {
@@ -120,13 +120,13 @@ export class SetSwitcher implements Flow {
   }
 
   /** Gives the path of the Set that Live has open then. */
-  private async switchLive(sw: Switch, welcome: Welcome | null): Promise<string> {
+  private async switchLive(sw: SwitchPlan, welcome: Welcome | null): Promise<string> {
     const { store } = this.ctx
     const { switches, sets } = this.deps
     if (sw.to && welcome) {
       switches.show(sw, { stage: 'closing' })
       store.setPending(pendingKind(sw), 'Closing Live…')
-      await this.control.close(sw, welcome, sw.to)
+      await this.control.closeForSwitch(sw, welcome, sw.to)
     }
     const running = sw.to ? null : welcome
     if (running) delete sw.view.starts
@@ -144,7 +144,7 @@ export class SetSwitcher implements Flow {
     return path
   }
 
-  private failed(sw: Switch, error: unknown): void {
+  private failed(sw: SwitchPlan, error: unknown): void {
     const { log, store } = this.ctx
     const { switches } = this.deps
     const room = sw.session.id

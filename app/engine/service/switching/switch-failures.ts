@@ -6,7 +6,7 @@ import { NewSetError } from '../../setup/index.ts'
 import { ServiceError } from '../base/index.ts'
 import { baseName, manualWords } from '../texts/session-texts.ts'
 import type { NewNotice } from '../types/index.ts'
-import type { Switch } from './current-switch.ts'
+import type { SwitchPlan } from './current-switch.ts'
 
 export class OpenCancelled extends Error {}
 export class OpenTimedOut extends Error {}
@@ -24,7 +24,7 @@ export class LiveNotAsked extends Error {
   }
 }
 
-function wordsOf({ to, after, view, session }: Switch) {
+function wordsOf({ to, after, view, session }: SwitchPlan) {
   const { path, name = session.name } = view.set ?? {}
   const [live, file] = [to?.name ?? 'Live', `“${path ? baseName(path) : name}”`]
   const again = after.kind === 'resume' ? 'resume' : 'rejoin'
@@ -32,13 +32,13 @@ function wordsOf({ to, after, view, session }: Switch) {
   return { live, file, yourself, name: `“${name}”`, folder: dirname(path ?? '') }
 }
 
-export function openingStep(sw: Switch, starts: boolean): string {
+export function openingStep(sw: SwitchPlan, starts: boolean): string {
   const { live, name } = wordsOf(sw)
   const what = sw.path ? name : `a new Set for “${sw.session.name}”`
   return starts ? `Starting ${live} with ${what}…` : `Opening ${what} in Live…`
 }
 
-export function timedOutNotice(sw: Switch): NewNotice {
+export function timedOutNotice(sw: SwitchPlan): NewNotice {
   const { live, name, yourself, folder } = wordsOf(sw)
   return {
     level: 'warning',
@@ -47,7 +47,7 @@ export function timedOutNotice(sw: Switch): NewNotice {
   }
 }
 
-export function refusalOf(sw: Switch, error: unknown): ServiceError {
+export function refusalOf(sw: SwitchPlan, error: unknown): ServiceError {
   if (error instanceof ServiceError) return error
   const { live, file, yourself } = wordsOf(sw)
   if (error instanceof NewSetError)

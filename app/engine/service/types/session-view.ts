@@ -4,7 +4,7 @@ import type { BanView } from '../../access/index.ts'
 import type {
   Borrow,
   BorrowablePlugin,
-  ContentView,
+  ContentView as LibrariesView,
   LendAsk,
   LendUse,
 } from '../../content/index.ts'
@@ -68,12 +68,16 @@ export interface SessionView {
   /** What Live keeps that the session has not taken. */
   keptInLive?: { id: string; name: string; reason: string; at: number }[]
   /** The tracks whose sound others wait for. */
-  captures?: Omit<CapturesView, 'items'> & { items: Omit<CaptureItem, 'deviceId'>[] }
+  captures?: CapturesSummary
   /** What the plug-ins' sounds need, and who has it. */
-  libraries?: ContentView
+  libraries?: LibrariesView
   lend?: LendView
   bans?: BanView[]
   invited?: InvitedPerson[]
+}
+
+export type CapturesSummary = Omit<CapturesView, 'items'> & {
+  items: Omit<CaptureItem, 'deviceId'>[]
 }
 
 export interface LendView {

@@ -213,7 +213,12 @@ export class Pairing {
     return null
   }
 
-  private async protectWork(store: SessionStore, mode: SessionMode, detail: string, look?: SetLook): Promise<void> {
+  private async protectWork(
+    store: SessionStore,
+    mode: SessionMode,
+    detail: string,
+    look?: SetLook,
+  ): Promise<void> {
     const [pairedAt, file] = [await store.loadPaired(), await setFileOf(this.ctx.bridge.welcome)]
     const older = pairedAt !== null && file !== null && pairedAt > file.mtimeMs
     if (older && (mode !== 'host' || (await wasAllShared(store)))) {
