@@ -198,7 +198,7 @@ test('the Set of a newer Live, or of another edition, is not loaded', async (t) 
   match(await resync(ann), /ben's Live is of another edition/)
 })
 
-test('a Live that is busy is asked for its copy five times', async (t) => {
+test('a busy Live is asked for its copy five times, and one without its helper not at all', async (t) => {
   const { ann, ben, clock } = await band(t)
   for (const [code, times, seconds, line] of [
     ['busy', 4, 30, /now the same as theirs/],
@@ -210,6 +210,9 @@ test('a Live that is busy is asked for its copy five times', async (t) => {
     match(await resync(ben), line)
     equal(Math.floor((clock.monotonic() - began) / 10_000) * 10, seconds)
   }
+  await ann.do.service({ name: 'devices', state: 'lost' })
+  await rejects(clock.finish(ann.session.bridge.saveSetCopy()), { code: 'lost' })
+  match(await resync(ben), /ann's Live can't write a copy of its Set/)
 })
 
 async function guestWithNewSet(t: TestContext, options: (ben: Musician) => JoinCopyOptions) {

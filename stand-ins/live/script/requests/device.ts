@@ -11,6 +11,10 @@ export function device(live: Live, request: Message): Message {
   try {
     const refusal = live.refusals.next(`device ${op}`)
     if (refusal) throw refusal
+    // The script itself can still say what it can't do.
+    if (live.services.devices === 'lost' && op !== 'alsinfo') {
+      throw new Refusal('lost', 'The native module is lost')
+    }
     return { ok: true, ...run(live, request) }
   } catch (error) {
     if (!(error instanceof Refusal)) throw error
