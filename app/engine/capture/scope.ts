@@ -107,6 +107,3 @@ export class CaptureScope {
 /** A prop that should be a text. */
 export const textOf = (value: unknown): string | undefined =>
   typeof value === 'string' ? value : undefined
-
-/** A prop that should be a list. */
-export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])

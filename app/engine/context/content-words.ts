@@ -50,3 +50,7 @@ export const sessionHasLoop = (props: Props): boolean =>
 /** The field that changes with an edit in Live, and not with a loop that the session puts in. */
 export const loopEdits = (word: string): string => word.split(':', 1)[0]!
 export const loopHeld = (word: string): boolean => word.endsWith(':1')
+
+/** A device's name, else its class. */
+export const deviceName = (device: Pick<LiveNode, 'props'>, fallback: string): string =>
+  textProp(device, 'name') || textProp(device, 'className') || fallback

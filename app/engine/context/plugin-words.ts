@@ -98,3 +98,8 @@ export function pluginFormatOf(props: LiveNode['props']): 'au' | 'vst3' | 'vst2'
   if (className !== 'PluginDevice' || typeof pluginId !== 'string' || !pluginId) return undefined
   return /^[0-9a-f]{8}$/.test(pluginId) ? 'vst3' : 'vst2'
 }
+
+export const innerAt = (
+  rack: LiveNode | undefined,
+  path: string | undefined,
+): InnerPlugin | undefined => innerPlugins(rack).find((inner) => inner.path === path)

@@ -134,3 +134,6 @@ export interface SyncContext extends SharedState {
   /** A change of the person's inside the device is still to be shared. */
   contentsUnshared?: (liveId: string) => boolean
 }
+
+export const isViewer = ({ client }: Pick<SyncContext, 'client'>): boolean =>
+  client.role === 'viewer'

@@ -1,4 +1,6 @@
 // Order keys and node ids of FL sessions.
+import { compareText } from '@vantoro/core'
+
 const KEY_DIGITS = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz'
 const ID_CHARS = '0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ'
 const MAX_DIGITS = 256
@@ -27,9 +29,8 @@ export function flKeyBetween(a: string | null, b: string | null): string {
 }
 
 type Ordered = { id: string; order: string | null }
-const compare = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 export const byOrder = (a: Ordered, b: Ordered): number =>
-  compare(a.order ?? '', b.order ?? '') || compare(a.id, b.id)
+  compareText(a.order ?? '', b.order ?? '') || compareText(a.id, b.id)
 
 export const newFlId = (randomBytes: (count: number) => Uint8Array): string =>
   Array.from(randomBytes(16), (byte) => ID_CHARS[byte % ID_CHARS.length]).join('')

@@ -2,9 +2,9 @@
 import { once } from 'node:events'
 import { createServer } from 'node:net'
 import type { AddressInfo, Socket } from 'node:net'
-import { Emitter, parseJson } from '@vantoro/core'
+import { Emitter, parseJson, textsOf } from '@vantoro/core'
 import type { Json, JsonObject } from '@vantoro/core'
-import { isRecord, recordOf, textOf, textsOf } from './values.ts'
+import { isRecord, recordOf, textOf } from './values.ts'
 import type { Value } from './values.ts'
 
 export const DEFAULT_PORT = 47380

@@ -20,8 +20,6 @@ export const textOf = (value: unknown): string =>
 export const isRecord = (value: unknown): value is JsonObject => isPlainObject(value)
 export const recordOf = (value: unknown): JsonObject => (isRecord(value) ? value : {})
 export const listOf = (value: Value): Json[] => (Array.isArray(value) ? value : [])
-export const textsOf = (value: Value): string[] =>
-  listOf(value).filter((v) => typeof v === 'string')
 
 export const fieldOf = (record: JsonObject | undefined, key: string): Value =>
   record && Object.hasOwn(record, key) ? record[key] : undefined

@@ -1,17 +1,10 @@
 // Clears working folders of what earlier runs left there. Nothing here fails.
-import { readdirSync, rmSync, statSync } from 'node:fs'
+import { rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { namesIn } from '../live/index.ts'
 
 const OUTPUT_KEEP_MS = 7 * 24 * 3_600_000
 const PART_KEEP_MS = 600_000
-
-export function namesIn(dir: string): string[] {
-  try {
-    return readdirSync(dir)
-  } catch {
-    return []
-  }
-}
 
 export function removeOlder(dir: string, now: number, keptMs: (name: string) => number): void {
   for (const name of namesIn(dir)) {

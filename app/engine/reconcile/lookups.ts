@@ -8,9 +8,6 @@ import type { LiveInput, LiveNode } from '../live/index.ts'
 
 type Mirror = Pick<SyncContext, 'shadow' | 'ids'>
 
-export const isViewer = ({ client }: Pick<SyncContext, 'client'>): boolean =>
-  client.role === 'viewer'
-
 export const inputOf = ({ bridge }: Pick<SyncContext, 'bridge'>): LiveInput | undefined =>
   bridge.connected ? bridge.welcome?.input : undefined
 

@@ -1,7 +1,7 @@
 // What a plug-in hears, worked out from the document alone, and the program that renders it.
-export { compareText, quantize, shortDigest, textDigest } from './base/digests.ts'
+export { quantize, shortDigest } from './base/digests.ts'
 export { arrangementStart, envelopesOf, isTake } from './base/nodes.ts'
-export { EPS, clamp, isFiniteNumber, numberOr, round6 } from './base/numbers.ts'
+export { EPS, numberOr, round6 } from './base/numbers.ts'
 export { innerSoundsOf, innerUnitsOf, liveChainOf, pluginRenderable } from './chains/live-chain.ts'
 export {
   MAX_CHAIN,

@@ -1,15 +1,9 @@
 // Searches of Live's folders never fail: what can't be read counts as not there.
-import { access, copyFile, readFile, readdir } from 'node:fs/promises'
+import { copyFile, readFile, readdir } from 'node:fs/promises'
 import { replaceFile } from '../live/index.ts'
 import type { Computer } from '../live/index.ts'
 
 export const listFolder = (folder: string): Promise<string[]> => readdir(folder).catch(() => [])
-
-export const isThere = (path: string): Promise<boolean> =>
-  access(path).then(
-    () => true,
-    () => false,
-  )
 
 export const readTextIfThere = (path: string): Promise<string | undefined> =>
   readFile(path, 'utf8').catch(() => undefined)

@@ -1,7 +1,7 @@
 // Live on this computer: finding, starting and closing it, putting the Remote Script into it, what its
 // versions, editions and formats can hold, and the virtual Live of development runs.
 export * from './checks/index.ts'
-export { isThere, listFolder } from './disk.ts'
+export { listFolder } from './disk.ts'
 export * from './edition-notice.ts'
 export * from './editions.ts'
 export * from './file-compatibility.ts'
@@ -11,7 +11,7 @@ export * from './live-info.ts'
 export * from './live-programs.ts'
 export * from './live-refusals.ts'
 export * from './live-version.ts'
-export { capitalize, listed } from './listed.ts'
+export { listed } from './listed.ts'
 export {
   CLOSE_AGAIN,
   LIBRARY_BACKUP,

@@ -1,6 +1,7 @@
 // The newest Set format that a Live program reads and writes: its Schema folder names it.
-import { closeSync, openSync, readSync, readdirSync } from 'node:fs'
+import { closeSync, openSync, readSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { namesIn } from '../live/index.ts'
 import { compareParts } from './live-version.ts'
 import { numbersIn } from './set-build.ts'
 import type { SetBuild } from './set-build.ts'
@@ -38,7 +39,7 @@ export function liveFormatOf(program: string | null | undefined): LiveFormat | n
 
 export function schemaFormat(folder: string): LiveFormat | null {
   let newest: { file: string; numbers: number[] } | null = null
-  for (const file of filesIn(folder)) {
+  for (const file of namesIn(folder)) {
     const numbers = SCHEMA_FILE.exec(file)?.slice(1).map(Number)
     if (numbers && (!newest || compareParts(numbers, newest.numbers) > 0))
       newest = { file, numbers }
@@ -65,14 +66,6 @@ export const formatBuild = ({ minorVersion, major, changeCount }: LiveFormat): S
   minor: numbersIn(minorVersion),
   schema: changeCount,
 })
-
-function filesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
-}
 
 function headOf(file: string): string {
   try {

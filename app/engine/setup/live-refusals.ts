@@ -1,7 +1,7 @@
 // Which Lives work with Vantoro, and with each other in one session.
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { LEGACY_LIVE_MAJOR, isPlainObject, liveMajorOf, parseLiveMajor } from '@vantoro/core'
+import { LEGACY_LIVE_MAJOR, liveMajorOf, parseLiveMajor } from '@vantoro/core'
+import { readRecordSync } from '../live/index.ts'
 import type { Computer } from '../live/index.ts'
 import { listed } from './listed.ts'
 
@@ -52,15 +52,9 @@ export function refusedLive(
   home: string,
   { processExists }: Pick<Computer, 'processExists'>,
 ): { version: string; major: number } | null {
-  try {
-    const refused: unknown = JSON.parse(readFileSync(join(home, REFUSED_FILE), 'utf8'))
-    if (!isPlainObject(refused)) return null
-    const { version, major, pid } = refused
-    if (typeof version !== 'string' || typeof major !== 'number' || typeof pid !== 'number') {
-      return null
-    }
-    return LIVE_MAJORS.includes(major) || !processExists(pid) ? null : { version, major }
-  } catch {
+  const { version, major, pid } = readRecordSync(join(home, REFUSED_FILE))
+  if (typeof version !== 'string' || typeof major !== 'number' || typeof pid !== 'number') {
     return null
   }
+  return LIVE_MAJORS.includes(major) || !processExists(pid) ? null : { version, major }
 }

@@ -1,6 +1,7 @@
 // Compares the Live versions of the people in a session.
+import { capitalize } from '@vantoro/core'
 import type { LiveInfo } from '@vantoro/core'
-import { capitalize, listed } from './listed.ts'
+import { listed } from './listed.ts'
 import { additionsBetween } from './live-12.ts'
 import { compareLive, newestLive } from './live-version.ts'
 import { HELPER_FEATURES, helperOffReason, helperStatus } from './native-helper.ts'

@@ -3,8 +3,9 @@
 import { readFile, readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '@vantoro/core'
+import { fileExists } from '../live/index.ts'
 import type { Computer } from '../live/index.ts'
-import { isThere, readTextIfThere } from './disk.ts'
+import { readTextIfThere } from './disk.ts'
 import {
   LIBRARY_BACKUP,
   LIBRARY_FILE,
@@ -143,7 +144,7 @@ async function libraryLines(
   const former = await entriesOf(join(scripts, OLD_SCRIPT_FOLDER))
   const also = former ? `; the folder of before, Kestrin, is there too: ${former.length} files` : ''
   return [
-    `User Library: ${userLibrary} (${source}), ${(await isThere(userLibrary)) ? 'there' : 'NOT THERE'}`,
+    `User Library: ${userLibrary} (${source}), ${(await fileExists(userLibrary)) ? 'there' : 'NOT THERE'}`,
     `User Library's folders: ${await contents(userLibrary)}`,
     `Remote Scripts: ${await contents(scripts)}`,
     `Vantoro's script there: ${state} (${files} files${also})`,

@@ -1,6 +1,5 @@
 // A computer with a storage service on real folders and a clock that jumps, and a way to make the file
 // system's calls fail or hang.
-import { createHash } from 'node:crypto'
 import fs, { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync } from 'node:fs'
 import { rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
@@ -10,7 +9,7 @@ import type { TestContext } from 'node:test'
 import { gzipSync } from 'node:zlib'
 import { noopLogger } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
-import { thisComputer } from '../live/index.ts'
+import { sha256Hex, thisComputer } from '../live/index.ts'
 import type { Computer, StoredStorage } from '../live/index.ts'
 import { StorageService } from './service/index.ts'
 import type { StorageHost, StorageNotice, StorageOverrides } from './service/index.ts'
@@ -18,12 +17,9 @@ import { GiB } from './space/index.ts'
 
 export const DAY = 86_400_000
 
-export const hashOf = (content: string): string =>
-  createHash('sha256').update(content).digest('hex')
-
 /** Where the storage folder keeps a sample with this content. */
 export const sample = (content: string): string =>
-  `${hashOf(content).slice(0, 2)}/${hashOf(content)}.wav`
+  `${sha256Hex(content).slice(0, 2)}/${sha256Hex(content)}.wav`
 
 /** Every file below the folder with its content, without the marker. */
 export function filesIn(dir: string): Record<string, string> {
@@ -99,7 +95,9 @@ export class StorageRig {
   /** A stored session whose document names these contents, and whose Set played these paths. */
   session(room: string, ageMs: number, contents: string[], paths: string[] = []): void {
     const point = {
-      doc: { nodes: contents.map((content) => ({ props: { file: { sha256: hashOf(content) } } })) },
+      doc: {
+        nodes: contents.map((content) => ({ props: { file: { sha256: sha256Hex(content) } } })),
+      },
       live: { nodes: paths.map((path) => ({ props: { _path: path } })) },
     }
     const files = { 'latest.json.gz': gzipSync(JSON.stringify(point)) }

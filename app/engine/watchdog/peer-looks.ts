@@ -1,7 +1,6 @@
 // What the other peers saw of each object, and whose copy counts.
-import { WATCH_APART, WATCH_CANT_HEAL, WATCH_STUCK } from '@vantoro/core'
+import { WATCH_APART, WATCH_CANT_HEAL, WATCH_STUCK, compareText } from '@vantoro/core'
 import type { PeerInfo } from '@vantoro/core'
-import { compareText } from '../render/index.ts'
 import { sameFormat } from '../setup/index.ts'
 import type { WatchScope } from './scope.ts'
 import type { Signatures } from './signatures.ts'

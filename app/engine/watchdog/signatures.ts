@@ -1,7 +1,7 @@
 // The signature of what the document holds of an object, and the claim that names a shared copy.
-import { canonicalJson, isClipCopyKey, isFileRef, isRenderKey } from '@vantoro/core'
+import { canonicalJson, compareText, isClipCopyKey, isFileRef, isRenderKey } from '@vantoro/core'
 import type { Doc, DocNode, FileRef, Props } from '@vantoro/core'
-import { compareText, textDigest } from '../render/index.ts'
+import { sha256Hex } from '../live/index.ts'
 import { DEVICE_LOOK_VERSION } from './tables/device-classes.ts'
 
 export interface Signatures {
@@ -24,7 +24,7 @@ const without = (props: Props, isLeftOut: (key: string) => boolean): Props =>
 
 export function docSig({ props }: DocNode): string {
   const signed = without(props, (key) => NOT_SIGNED.has(key))
-  return textDigest(DEVICE_LOOK_VERSION + canonicalJson(signed)).slice(0, 8)
+  return sha256Hex(DEVICE_LOOK_VERSION + canonicalJson(signed)).slice(0, 8)
 }
 
 export function clipDocSig(doc: Doc, clip: DocNode): string {
@@ -32,7 +32,7 @@ export function clipDocSig(doc: Doc, clip: DocNode): string {
   const children = [...doc.children(clip.id, 'note'), ...doc.children(clip.id, 'envelope')]
     .sort((a, b) => compareText(a.id, b.id))
     .map(({ type, id, props }) => [type, id, props])
-  return textDigest(canonicalJson([signed, children])).slice(0, 8)
+  return sha256Hex(canonicalJson([signed, children])).slice(0, 8)
 }
 
 export const claimKeys = ({ type }: DocNode): [file: string, claim: string] =>

@@ -1,5 +1,5 @@
 // How the watchdog's reports name their objects, and read in the activity list.
-import { nodePath } from '@vantoro/core'
+import { capitalize, nodePath } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
 import { textProp } from '../context/index.ts'
 import { deviceName } from '../setup/index.ts'
@@ -29,7 +29,7 @@ export function watchLine({
   const reason = untracked
     ? "a setting Vantoro doesn't track yet differed"
     : "a setting Vantoro syncs hadn't come through"
-  const subject = `${device.charAt(0).toUpperCase()}${device.slice(1)} on ${track}`
+  const subject = `${capitalize(device)} on ${track}`
   switch (kind) {
     case 'held': {
       const [things, them] =

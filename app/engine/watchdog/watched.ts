@@ -1,4 +1,5 @@
 // What is known of each device and clip.
+import { HOUR_MS } from '@vantoro/core'
 import type { WatchMember } from './normalize/index.ts'
 import type { Signatures, WatchClaim } from './signatures.ts'
 
@@ -54,8 +55,6 @@ export interface Watched {
   recorded?: true
   recordAgain?: true
 }
-
-const HOUR_MS = 3_600_000
 
 /** Outlives what is known of an object, so that nothing lifts the cap. */
 export class HourlyCap {

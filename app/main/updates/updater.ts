@@ -1,7 +1,7 @@
 // Keeps this copy up to date: asks the feed, downloads what a verified manifest names, checks the file
 // and restarts to install. It knows nothing of the engine, the window or the app's files.
 import { isDeepStrictEqual } from 'node:util'
-import { isPlainObject } from '@vantoro/core'
+import { clamp, isPlainObject } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import type { UpdateState } from '../../engine/service/index.ts'
 import type { DownloadProgress } from '../shell/index.ts'
@@ -306,7 +306,7 @@ export class Updater {
     const now = this.options.clock.monotonic()
     if (now - this.lastProgressAt < PROGRESS_EVERY_MS && report.percent < 100) return
     this.lastProgressAt = now
-    const percent = Math.min(100, Math.max(0, report.percent))
+    const percent = clamp(report.percent, 0, 100)
     this.set({ ...offer(found, 'downloading'), progress: { ...report, percent } })
   }
 

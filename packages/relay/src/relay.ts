@@ -6,6 +6,7 @@ import { type Server, createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DAY_MS } from '@vantoro/core'
 import type { Clock, Logger } from '@vantoro/core'
 import { backgroundClock } from './background-clock.ts'
 import type { RelayConfig } from './config.ts'
@@ -23,7 +24,6 @@ import { Store } from './store/index.ts'
 const DRAIN_MS = 2000
 const IDLE_TIMEOUT_MS = 120_000
 const HEADERS_TIMEOUT_MS = 30_000
-const DAY_MS = 24 * 60 * 60 * 1000
 const EVERY_INTERFACE = new Set(['0.0.0.0', '::'])
 
 export interface RelayOptions {

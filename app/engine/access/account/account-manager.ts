@@ -1,6 +1,6 @@
 // This computer's sign-in to the account service: keeps the account record fresh, and acts on it.
 import { join } from 'node:path'
-import { Emitter, messageOf } from '@vantoro/core'
+import { Emitter, MINUTE_MS, messageOf } from '@vantoro/core'
 import type { Cancel, Logger } from '@vantoro/core'
 import type { Computer } from '../../live/index.ts'
 import type { KeyPair } from './sealed-invite.ts'
@@ -13,7 +13,6 @@ import type { SecretStore } from './secret-store.ts'
 import { SignInFlows, sentCode } from './sign-in-flows.ts'
 import type { SentCode, SignInView } from './sign-in-flows.ts'
 
-const MINUTE_MS = 60_000
 const REFRESH_MS = 6 * 60 * MINUTE_MS
 
 export interface AccountOptions {

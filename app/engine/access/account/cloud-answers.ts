@@ -1,5 +1,5 @@
 // The records that the account service answers with, each checked on entry.
-import { isPlainObject } from '@vantoro/core'
+import { isPlainObject, numberOr } from '@vantoro/core'
 import type { SealedInvite } from './sealed-invite.ts'
 import { CloudError } from './errors.ts'
 
@@ -98,9 +98,6 @@ export const textsOf = <Key extends string>(value: Answer, ...keys: Key[]) =>
   Object.fromEntries(
     keys.filter((key) => value[key] && hasTexts(value, key)).map((key) => [key, value[key]]),
   ) as Partial<Record<Key, string>>
-
-export const numberOr = (value: unknown, fallback: number): number =>
-  typeof value === 'number' ? value : fallback
 
 export function tokensOf(answer: Answer): TokenSet {
   if (!hasTexts(answer, 'token', 'refreshToken')) return badAnswer()

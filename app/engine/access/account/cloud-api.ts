@@ -1,5 +1,5 @@
 // The client of the account service: its routes, one time limit, and one renewal of an expired token.
-import { isPlainObject, messageOf, parseJson, timeoutSignal } from '@vantoro/core'
+import { isPlainObject, messageOf, numberOr, parseJson, timeoutSignal } from '@vantoro/core'
 import type { Computer } from '../../live/index.ts'
 import type { SealedInvite } from './sealed-invite.ts'
 import {
@@ -8,7 +8,6 @@ import {
   codeTimesOf,
   hasTexts,
   inviteOf,
-  numberOr,
   sessionOf,
   signInOf,
   textsOf,

@@ -1,7 +1,8 @@
 // This computer's keys and tokens: loads and stores them, signs proofs, and renews the access token.
-import { createHash, createPrivateKey, sign } from 'node:crypto'
+import { createPrivateKey, sign } from 'node:crypto'
 import { messageOf, newKeyPair, parseJson } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
+import { sha256Hex } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { isInviteKeyPair, newInviteKeys } from './sealed-invite.ts'
 import type { KeyPair } from './sealed-invite.ts'
@@ -17,9 +18,6 @@ import type { SecretStore } from './secret-store.ts'
 export const EXPIRY_MARGIN_MS = 60_000
 
 type KeyName = 'device' | 'invite'
-
-export const sha256Hex = (data: string | Uint8Array): string =>
-  createHash('sha256').update(data).digest('hex')
 
 export interface CredentialsOptions {
   computer: Computer

@@ -2,14 +2,13 @@
 // An answer counts only while its flow is still the current one.
 import { machineHash, messageOf } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
-import { machineId } from '../../live/index.ts'
+import { machineId, sha256Hex } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { newPkce, startSignIn } from './browser-sign-in.ts'
 import type { BrowserSignIn, SignInCallback } from './browser-sign-in.ts'
 import { hasTexts, legalOf } from './cloud-answers.ts'
 import type { NewSession, SignInAnswer, SignupTicket } from './cloud-answers.ts'
 import type { DeviceInfo } from './cloud-api.ts'
-import { sha256Hex } from './credentials.ts'
 import type { Credentials } from './credentials.ts'
 import { AccountError, CloudError, asAccountError, refusedWith } from './errors.ts'
 

@@ -9,8 +9,8 @@ import {
   pictureProblem,
   stripPictureMetadata,
 } from '@vantoro/core'
+import { sha256Hex } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
-import { sha256Hex } from '../account/index.ts'
 
 const MAX_URLS = 512
 const MIN_PIXELS_SIDE = 16

@@ -1,13 +1,13 @@
 // Grooves of the pool: shared as groove files, and copied under their names for this Live to load.
 import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { Pauses, isFileRef, messageOf } from '@vantoro/core'
+import { DAY_MS, Pauses, isFileRef, messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import type { GrooveManager, GroovePlan, PackFileRef, Wanted } from '../../context/index.ts'
 import { GrooveFileError, liveGrooveFilesReady, putFileAtomicSync } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import { DAY_MS, fileStats, removeOlder, takeFile } from './disk.ts'
+import { fileStats, removeOlder, takeFile } from './disk.ts'
 import { FileFormats } from './file-format.ts'
 import {
   grooveFileName,

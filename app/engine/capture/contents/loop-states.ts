@@ -6,6 +6,7 @@ import {
   EMPTY_LOOP_SIG,
   NO_LOOP,
   crcText,
+  isViewer,
   loopEdits,
   loopHeld,
   sessionHasLoop,
@@ -20,7 +21,6 @@ import {
   DEVICE_GONE,
   NOT_SHARED,
   ShareError,
-  isViewer,
   shortFileName,
   tooManyBytes,
 } from './manager-parts.ts'

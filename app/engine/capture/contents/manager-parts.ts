@@ -1,8 +1,6 @@
 // What every manager of device contents is built from, and the refusals they have in common.
 import type { FileRef } from '@vantoro/core'
-import { textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import type { LiveNode } from '../../live/index.ts'
 import { safeFileName } from '../../storage/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 
@@ -49,12 +47,6 @@ export class ShareError extends Error {
 
 export const tooManyBytes = (what: string, bytes: number, limit: number): string =>
   `${what} is ${bytes} bytes, more than is shared (${limit})`
-
-export const isViewer = ({ client }: Pick<ManagerContext, 'client'>): boolean =>
-  client.role === 'viewer'
-
-export const nameOfDevice = (live: LiveNode, otherwise: string): string =>
-  textProp(live, 'name') || textProp(live, 'className') || otherwise
 
 /** A name as the beginning of a file's. */
 export const shortFileName = (name: string, length = 60): string =>

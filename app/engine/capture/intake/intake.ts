@@ -1,6 +1,6 @@
 // The one door from Live into the document: folds a batch of Live's changes into the mirror, then turns
 // its deletes, objects and orders into operations.
-import { isNodeType, valuesEqual } from '@vantoro/core'
+import { isNodeType, listOf, valuesEqual } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import { audioOutCame, tracksMoved } from '../../context/index.ts'
 import { docProps } from '../../live/index.ts'
@@ -8,7 +8,6 @@ import type { LiveChanges, LiveFocus, LiveNode, LiveUpsert, Shadow } from '../..
 import { OUTSIDE_A_BATCH, firstSights } from '../judging/report.ts'
 import type { BatchFacts } from '../judging/report.ts'
 import type { Trackers } from '../judging/rules.ts'
-import { listOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { NewObjects } from './new-objects.ts'
 import type { NodeEdits } from './node-edits.ts'

@@ -6,6 +6,7 @@ import {
   diffPoints,
   isNestedChainKey,
   isPluginKnobKey,
+  listOf,
   pointsOf,
   valuesEqual,
 } from '@vantoro/core'
@@ -19,7 +20,7 @@ import type { ParamLists } from '../judging/param-lists.ts'
 import type { BatchFacts, Report } from '../judging/report.ts'
 import { baseValue, showsSessionName } from '../judging/rules.ts'
 import type { Trackers } from '../judging/rules.ts'
-import { listOf, textOf } from '../scope.ts'
+import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { Shares } from '../sharing/shares.ts'
 

@@ -1,10 +1,9 @@
 // While the session is first written into Live, objects report values that the app hasn't written yet.
 // This names the keys of a change that Live made rather than the person, for the build guard to hold.
-import { OVERRIDE_PREFIX, isNestedMaxMapKey, isObjectSettingKey } from '@vantoro/core'
+import { OVERRIDE_PREFIX, isNestedMaxMapKey, isObjectSettingKey, listOf } from '@vantoro/core'
 import type { DocNode, Json, Props } from '@vantoro/core'
 import { isRouteKey, lanedKeys, sameValue } from '../../context/index.ts'
 import { isMaxClass, paramKeyIndex, paramName } from '../../live/index.ts'
-import { listOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import { isDefaultGrooveKey, isNestedMacroDefaultKey, isSongToolKey } from './key-families.ts'
 import type { Report } from './report.ts'

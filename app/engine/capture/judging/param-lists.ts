@@ -1,9 +1,10 @@
 // A newer Live may list more parameters for one of its own devices than the session knows. Either the
 // session's list grows by them, or the person is told that they stay on this computer.
+import { listOf } from '@vantoro/core'
 import type { DocNode, Json, Props } from '@vantoro/core'
 import { grownParams, paramKeyIndex, paramName } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import { listOf, textOf } from '../scope.ts'
+import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { FirstReads } from './first-reads.ts'
 

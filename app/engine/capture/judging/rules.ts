@@ -11,6 +11,7 @@ import {
   isObjectSettingKey,
   isPlainObject,
   isPluginKnobKey,
+  listOf,
 } from '@vantoro/core'
 import type { DocNode, Json, NodeType } from '@vantoro/core'
 import {
@@ -32,7 +33,7 @@ import {
 } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { KNOB_REFUSED_MS } from '../contents/index.ts'
-import { listOf, textOf } from '../scope.ts'
+import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { BuildEchoes } from './build-echoes.ts'
 import type { FirstReads } from './first-reads.ts'

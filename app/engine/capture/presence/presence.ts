@@ -1,10 +1,16 @@
 // This peer's presence record: Live's focus with document ids and relay times, the switches' flips, and
 // what other workers have to say.
-import { MAX_LAUNCHES, MAX_RANGE_TRACKS, isCount, isPlainObject, parseFocus } from '@vantoro/core'
+import {
+  MAX_LAUNCHES,
+  MAX_RANGE_TRACKS,
+  isCount,
+  isPlainObject,
+  listOf,
+  parseFocus,
+} from '@vantoro/core'
 import type { Focus, LaunchEvent } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { LiveFocus } from '../../live/index.ts'
-import { listOf } from '../scope.ts'
 
 type Deps = Pick<SyncContext, 'client' | 'ids' | 'switches' | 'outputLatency'>
 type Loose<T> = { [Field in keyof T]?: T[Field] | null | undefined }

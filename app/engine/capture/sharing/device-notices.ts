@@ -1,8 +1,8 @@
 // What follows from a device's report besides its shares.
+import { listOf } from '@vantoro/core'
 import { changeLostMessage, unsharedMessage } from '../../context/index.ts'
 import type { Problem } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import { listOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 
 /** Says that the device doesn't reach the others whole. `why`: its preset couldn't be saved. */

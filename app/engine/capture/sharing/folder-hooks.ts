@@ -5,6 +5,7 @@ import type { DocNode, Props } from '@vantoro/core'
 import {
   contentsShapeLoaded,
   fileHash,
+  innerAt,
   isEmptiedLoop,
   loopHeld,
   textProp,
@@ -13,7 +14,7 @@ import type { FailedShare, ShareAbout } from '../../context/index.ts'
 import { samePath } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
-import { innerAt, shareKeys, shareWord } from './share-keys.ts'
+import { shareKeys, shareWord } from './share-keys.ts'
 
 export type SharedSlot = Pick<FailedShare, 'kind' | 'docId' | 'slot'>
 export type FoundEntry = FailedShare & { instance?: string }

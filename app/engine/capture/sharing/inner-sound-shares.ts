@@ -4,6 +4,7 @@ import type { DocNode, NestedSoundPart, Props } from '@vantoro/core'
 import {
   CONTENTS,
   fileHash,
+  innerAt,
   innerPluginPlace,
   innerSlot,
   soundNotSharedMessage,
@@ -22,7 +23,7 @@ import type { LiveNode } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { FlowDescription, Target } from './share-flow.ts'
-import { innerAt, rackSig } from './share-keys.ts'
+import { rackSig } from './share-keys.ts'
 import type { SongWait } from './song-wait.ts'
 import type { SoundVerdicts } from './sound-verdict.ts'
 

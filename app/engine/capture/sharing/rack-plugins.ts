@@ -5,6 +5,7 @@ import { isNestedSoundKey, nestedSoundKey, parseNestedSoundKey } from '@vantoro/
 import type { DocNode, Props } from '@vantoro/core'
 import {
   KeyedTimers,
+  innerAt,
   innerPluginMissingMessage,
   innerPlugins,
   innerSlot,
@@ -15,7 +16,7 @@ import type { LiveNode } from '../../live/index.ts'
 import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { InnerSoundShares } from './inner-sound-shares.ts'
-import { innerAt, rackSig } from './share-keys.ts'
+import { rackSig } from './share-keys.ts'
 
 /** Just past the minute for which the manager counts a rack as remade. */
 const INNER_REMADE_OVER_MS = 60_250

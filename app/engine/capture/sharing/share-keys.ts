@@ -1,7 +1,7 @@
 // For each kind of shared file: the document's keys that hold it, and Live's word for it.
 import { fileCompanions, isNestedSoundKey, isPluginKnobKey, nestedSoundKey } from '@vantoro/core'
-import { CONTENTS, innerPlugins, textProp } from '../../context/index.ts'
-import type { InnerPlugin, ShareKind } from '../../context/index.ts'
+import { CONTENTS, innerAt, textProp } from '../../context/index.ts'
+import type { ShareKind } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 
 export interface ShareKeys {
@@ -25,9 +25,6 @@ const KINDS: Record<ShareKind, Omit<ShareKeys, 'with'> & { word?: string }> = {
 
 /** The signature of a rack's inner layout; empty until Live has read it. */
 export const rackSig = (live: LiveNode | undefined): string => textProp(live, '_nsig') ?? ''
-
-export const innerAt = (live: LiveNode, path: string | undefined): InnerPlugin | undefined =>
-  innerPlugins(live).find((inner) => inner.path === path)
 
 export function shareKeys(
   kind: ShareKind,

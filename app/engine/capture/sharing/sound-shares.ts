@@ -1,5 +1,5 @@
 // Shares the sound of a plug-in device: its state, as a file.
-import { isPluginKnobKey } from '@vantoro/core'
+import { isPluginKnobKey, listOf } from '@vantoro/core'
 import type { Props } from '@vantoro/core'
 import {
   baseOfSound,
@@ -18,7 +18,7 @@ import type {
   Wanted,
 } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import { listOf, textOf } from '../scope.ts'
+import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { FlowDescription, Target } from './share-flow.ts'

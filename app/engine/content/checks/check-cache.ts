@@ -1,6 +1,6 @@
 // The results of checks, by plug-in version and sound. Those with content are kept in "checks.json",
 // with the states that this computer made. The file is never written over while it can't be read.
-import { isPlainObject, parseJson } from '@vantoro/core'
+import { fieldsOf, isPlainObject, parseJson } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import { writeJsonAtomic } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
@@ -56,8 +56,7 @@ function resultIn(stored: unknown): CheckResult | undefined {
   }
 }
 
-const entriesOf = (value: unknown): [string, unknown][] =>
-  isPlainObject(value) ? Object.entries(value) : []
+const entriesOf = (value: unknown): [string, unknown][] => Object.entries(fieldsOf(value))
 
 export class CheckCache {
   private readonly file: string

@@ -1,11 +1,11 @@
 // Tells the person, once each, what a plug-in's sound lacks here and what they hear meanwhile, and asks
 // before another peer's state may read one of their folders.
+import { compareText } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import {
   SOON_MAX_MS,
   authorHasNone,
   busKindOf,
-  compareText,
   libraryLetters,
   soonBy,
   standInOf,

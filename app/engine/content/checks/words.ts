@@ -1,8 +1,8 @@
 // What peers tell each other in their presence about their checks: each unit's status, and a letter for
 // each of the author's libraries.
-import { MAX_CONTENT_ENTRIES } from '@vantoro/core'
+import { MAX_CONTENT_ENTRIES, compareText } from '@vantoro/core'
 import type { ContentWords, PeerInfo, SyncClient } from '@vantoro/core'
-import { compareText, libraryLetters } from '../../render/index.ts'
+import { libraryLetters } from '../../render/index.ts'
 import type { ContentEntry } from './entries.ts'
 
 export type UnitWord = ContentWords['s'][number]

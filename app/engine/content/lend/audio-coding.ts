@@ -1,4 +1,5 @@
 // A lent plug-in's sound travels as blocks of interleaved 16-bit stereo; silence costs no bytes.
+import { clamp } from '@vantoro/core'
 import { HAS_ZSTD, compress, decompress } from './picture-coding.ts'
 
 export const AUDIO = ['s16', 's16z', 'zero'] as const
@@ -10,7 +11,7 @@ export function encodeAudio(samples: Float32Array): { c: AudioCoding; payload: U
   if (samples.every((sample) => sample === 0)) return { c: 'zero', payload: new Uint8Array() }
   const plain = Buffer.alloc(samples.length * 2)
   samples.forEach((sample, i) =>
-    plain.writeInt16LE(Math.round(Math.max(-1, Math.min(1, sample)) * FULL_SCALE) || 0, i * 2),
+    plain.writeInt16LE(Math.round(clamp(sample, -1, 1) * FULL_SCALE) || 0, i * 2),
   )
   const packed = HAS_ZSTD ? compress('xz', plain) : plain
   return packed.length < plain.length

@@ -1,4 +1,5 @@
 // The phrases that the notices about plug-in content and shared samples are made of.
+import { capitalize } from '@vantoro/core'
 
 /** No kind of stand-in can take the plug-in's place on its track. */
 export const NO_STAND_IN = Symbol('no stand-in')
@@ -59,5 +60,5 @@ export function hearInstead(who: HeardFrom, until: string): string {
   const first = who.bus
     ? 'so bars play without it the first time they play after anything on the tracks that feed this place changed, and with it from then on'
     : 'so a clip plays without it the first time it plays after a change before it, and with it from then on'
-  return `${until.charAt(0).toUpperCase()}${until.slice(1)}, the Vantoro Player's effect plays it in its place: ${who.live}'s computer makes its sound from what your Live plays there, ${first}`
+  return `${capitalize(until)}, the Vantoro Player's effect plays it in its place: ${who.live}'s computer makes its sound from what your Live plays there, ${first}`
 }

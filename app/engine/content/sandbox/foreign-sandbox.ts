@@ -1,10 +1,10 @@
 // Writes the policies under which other peers' plug-in states are checked and rendered. A policy opens
 // what the plug-in reads by itself and the shared roots: vendors' libraries, the share store and the
 // folders that the person allowed.
-import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { noopLogger } from '@vantoro/core'
 import type { Cancel, Logger } from '@vantoro/core'
+import { sha256Hex } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { SandboxedPlugin } from '../../peersound/index.ts'
 import type { VendorBook } from '../vendors/index.ts'
@@ -195,5 +195,5 @@ function keyOf(lines: string[]): string {
     .map((line) => line.toLowerCase())
     .sort()
     .join('\n')
-  return createHash('sha256').update(text).digest('hex').slice(0, 16)
+  return sha256Hex(text).slice(0, 16)
 }

@@ -1,5 +1,5 @@
 // What one content run saw a plug-in touch: the record from which a policy's lines are learnt.
-import { isPlainObject, parseJson } from '@vantoro/core'
+import { isPlainObject, numberOr, parseJson } from '@vantoro/core'
 import { BELOW_NORMAL } from '../../render/index.ts'
 import type { AccessEntry, ContentManifest, RenderProgram } from '../../render/index.ts'
 
@@ -19,14 +19,12 @@ const MOST_OUTPUT = 256 * 2 ** 20
 
 const text = (value: unknown): string =>
   typeof value === 'string' && value.length <= LONGEST_TEXT ? value : ''
-const number = (value: unknown, otherwise: number): number =>
-  typeof value === 'number' ? value : otherwise
 const records = (value: unknown): Record<string, unknown>[] =>
   Array.isArray(value) ? value.filter(isPlainObject) : []
 
 const pathsOf = (list: unknown): SandboxCheck['files'] =>
   records(list)
-    .map(({ path, lib }) => ({ path: text(path), lib: number(lib, -1) }))
+    .map(({ path, lib }) => ({ path: text(path), lib: numberOr(lib, -1) }))
     .filter(({ path }) => path)
 
 const accessesOf = (list: unknown): AccessEntry[] =>
@@ -34,7 +32,7 @@ const accessesOf = (list: unknown): AccessEntry[] =>
     .map(({ path, final, how, ok, dir, wrote }) => ({
       path: text(path),
       ...(text(final) && { final: text(final) }),
-      how: number(how, 0),
+      how: numberOr(how, 0),
       ok: ok === true,
       dir: dir === true,
       wrote: wrote === true,
@@ -49,7 +47,7 @@ function checkOf(manifest: { [Field in keyof SandboxCheck]?: unknown }): Sandbox
     libraries: records(libraries).map(({ root, by, present, userData }) => ({
       root: text(root),
       by: text(by),
-      present: number(present, 0),
+      present: numberOr(present, 0),
       userData: userData === true,
     })),
     files: pathsOf(files),

@@ -4,6 +4,7 @@ import { readdirSync } from 'node:fs'
 import { messageOf, nodePath } from '@vantoro/core'
 import { LACKING } from '../../render/index.ts'
 import type { ContentLibrary, ContentResult } from '../../render/index.ts'
+import { totalSize } from '../../storage/index.ts'
 import { otherPeers, wordOf } from '../checks/index.ts'
 import type { LibraryShare, OwnCheck } from '../checks/index.ts'
 import { shareAskMessage, shareFailedMessage, sharedMessage } from '../messages/index.ts'
@@ -11,7 +12,6 @@ import { withinWin } from '../sandbox/index.ts'
 import { RETRY_MS } from './options.ts'
 import type { ShareScope } from './options.ts'
 import { NotShared, PatchChanged, ShareMaker } from './share-maker.ts'
-import { bytesOf } from './share-store.ts'
 import { installedHere, shareable } from './shareable.ts'
 import { UnprovenFolders } from './unproven-folders.ts'
 
@@ -25,7 +25,7 @@ interface Personal {
 
 function amountOf({ libraries }: Personal): { files: number; bytes: number } {
   const files = libraries.flatMap(({ entries }) => entries)
-  return { files: files.length, bytes: bytesOf(files) }
+  return { files: files.length, bytes: totalSize(files) }
 }
 
 function holdsVendorMark(folder: string): boolean {

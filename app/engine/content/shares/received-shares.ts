@@ -3,6 +3,7 @@
 import { hash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { messageOf } from '@vantoro/core'
+import { totalSize } from '../../storage/index.ts'
 import type { CopyProgress, LibraryShare } from '../checks/index.ts'
 import {
   shareArrivedMessage,
@@ -14,7 +15,6 @@ import { RETRY_MS } from './options.ts'
 import type { ShareFiles, ShareScope } from './options.ts'
 import {
   NOT_A_LIST,
-  bytesOf,
   copyInto,
   faceKey,
   parseShareList,
@@ -149,7 +149,7 @@ export class ReceivedShares {
       notices.tell(id, `copying|${lib.list.sha256}`, shareCopyingMessage({ ...patch, ...declared }))
 
       const listed = await this.readList(share, lib, files)
-      Object.assign(progress, { total: listed.length, totalBytes: bytesOf(listed) })
+      Object.assign(progress, { total: listed.length, totalBytes: totalSize(listed) })
       const queue = listed.values()
       const work = async (): Promise<void> => {
         for (const file of queue) {
@@ -197,7 +197,7 @@ export class ReceivedShares {
     const list = parseShareList(await readFile(await files.fetch(lib.list), 'utf8'), limits)
     if (typeof list === 'string') throw new Error(list)
     // The sizes that the share declares are only its sender's word.
-    this.listedBytes.set(lib.list.sha256, bytesOf(list.files))
+    this.listedBytes.set(lib.list.sha256, totalSize(list.files))
     const bytes = sum(
       share.libs.map(
         (each) => this.listedBytes.get(each.list.sha256) ?? index.held(each)?.bytes ?? 0,

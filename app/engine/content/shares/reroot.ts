@@ -2,8 +2,9 @@
 // folder is one library, the same on every computer.
 import { libraryFingerprint, lowerSlashPath, relUnder } from '../../render/index.ts'
 import type { ContentLibrary, ContentResult, LibraryEntry } from '../../render/index.ts'
+import { totalSize } from '../../storage/index.ts'
 import { joinPath, withinWin } from '../sandbox/index.ts'
-import { bytesOf, segmentsOf } from './share-store.ts'
+import { segmentsOf } from './share-store.ts'
 import type { SharedFolder } from './share-store.ts'
 
 export type Face = Pick<SharedFolder, 'dir' | 'name'>
@@ -15,7 +16,7 @@ const counted = (library: Uncounted): ContentLibrary => ({
   present: library.entries.length,
   absent: library.missing.length,
   files: library.entries.length + library.missing.length,
-  bytes: bytesOf(library.entries),
+  bytes: totalSize(library.entries),
   fp: libraryFingerprint(library.entries),
 })
 

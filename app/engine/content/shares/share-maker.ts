@@ -9,6 +9,7 @@ import { fileHash, textProp } from '../../context/index.ts'
 import { replaceFile, writeJsonAtomic } from '../../live/index.ts'
 import { lastPartOf } from '../../render/index.ts'
 import type { ContentLibrary, ContentResult, LibraryEntry } from '../../render/index.ts'
+import { totalSize } from '../../storage/index.ts'
 import type { OwnCheck } from '../checks/index.ts'
 import {
   belowBase,
@@ -25,7 +26,6 @@ import type { ShareFiles, ShareScope } from './options.ts'
 import { noLetterText } from './share-drive.ts'
 import {
   LIST_KIND,
-  bytesOf,
   copyInto,
   faceKey,
   listFile,
@@ -241,7 +241,7 @@ export class ShareMaker {
     const file = listFile(this.scope.dir, face)
     await writeJsonAtomic(file, { v: 1, kind: LIST_KIND, files }, this.scope.ctx.computer)
     const list = await this.publish(file)
-    return { name: folderName(base), dir: face, files: files.length, bytes: bytesOf(files), list }
+    return { name: folderName(base), dir: face, files: files.length, bytes: totalSize(files), list }
   }
 
   private shareProp(device: DocNode, drive: string, libs: SharedFolder[]): ContentShare {

@@ -16,6 +16,7 @@ import type { Doc, DocNode, FileRef } from '@vantoro/core'
 import { dateByClock, renameWithRetry } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { lastPartOf } from '../../render/index.ts'
+import { totalSize } from '../../storage/index.ts'
 import { devicesOf } from '../checks/index.ts'
 import { joinPath } from '../sandbox/index.ts'
 import { SHARE_LIMITS } from './shareable.ts'
@@ -75,9 +76,6 @@ export const sharesFolder = (dir: string): string => join(dir, 'render', 'conten
 export const listFile = (dir: string, face: string): string =>
   join(sharesFolder(dir), `${topOf(face).slice(0, 20)} files.json`)
 
-export const bytesOf = (files: readonly { size: number }[]): number =>
-  files.reduce((sum, { size }) => sum + size, 0)
-
 /** Null unless every name is plain on every system, so that the path can't leave the face. */
 export function storePath(store: string, dir: string, rel: string): string | null {
   if (!storePlaceOk(dir) || !storePlaceOk(rel, LONGEST_REL)) return null
@@ -135,5 +133,5 @@ export function parseShareList(text: string, limits = SHARE_LIMITS): ShareList |
   if (!files.every(isListed)) return "a file of its list isn't one"
   if (new Set(files.map(({ rel }) => faceKey(rel))).size < files.length)
     return 'it lists a file twice'
-  return bytesOf(files) > limits.shareBytes ? 'its files are too big' : { v, kind, files }
+  return totalSize(files) > limits.shareBytes ? 'its files are too big' : { v, kind, files }
 }

@@ -1,10 +1,10 @@
 // A channel's sample and plug-in state: FL holds paths, the session holds references, and the
 // bytes travel through the relay's file store.
-import { createHash } from 'node:crypto'
 import { mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { messageOf } from '@vantoro/core'
 import type { Json, JsonObject } from '@vantoro/core'
+import { sha256Hex } from '../../live/index.ts'
 import { SHA } from '../relay/messages.ts'
 import { isRecord, listOf, same, textOf } from '../values.ts'
 import type { Value } from '../values.ts'
@@ -28,7 +28,6 @@ function isFactoryPath(path: Value): path is string {
   return first === FACTORY && rest.length > 0 && !rest.some((part) => part.trim() === '..')
 }
 
-const sha256 = (bytes: Buffer): string => createHash('sha256').update(bytes).digest('hex')
 const fileOf = (value: Value): string => textOf(listOf(value)[1]) || textOf(listOf(value)[0])
 
 export class ChannelFiles {
@@ -135,7 +134,7 @@ export class ChannelFiles {
   private async fetch(sha: string, path: string): Promise<void> {
     if (await stat(path).catch(() => false)) return
     const bytes = await this.ctx.relay.getFile(sha)
-    if (sha256(bytes) !== sha) throw new Error("the room's file is not the one its hash says")
+    if (sha256Hex(bytes) !== sha) throw new Error("the room's file is not the one its hash says")
     await mkdir(dirname(path), { recursive: true })
     await writeFile(`${path}.part`, bytes)
     await rename(`${path}.part`, path)
@@ -160,7 +159,7 @@ export class ChannelFiles {
     const { size, mtimeMs } = await stat(path)
     const known = this.hashes.get(path)
     if (known?.size === size && known.mtimeMs === mtimeMs) return known
-    const hashed = { size, mtimeMs, sha: sha256(await readFile(path)) }
+    const hashed = { size, mtimeMs, sha: sha256Hex(await readFile(path)) }
     this.hashes.set(path, hashed)
     return hashed
   }

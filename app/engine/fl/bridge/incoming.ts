@@ -1,7 +1,8 @@
 // From the session to FL: joining, the batches that the relay applied, and its refusals.
+import { textsOf } from '@vantoro/core'
 import type { FlNode } from '../document.ts'
 import type { Change } from '../relay/client.ts'
-import { same, textsOf } from '../values.ts'
+import { same } from '../values.ts'
 import type { BridgeContext } from './context.ts'
 import { isFile, isReadOnly, NOTE_KINDS } from './key-model.ts'
 import type { Notices } from './notices.ts'

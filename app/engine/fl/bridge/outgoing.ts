@@ -1,7 +1,8 @@
 // From FL to the session: the host's first upload, and the person's edits.
+import { textsOf } from '@vantoro/core'
 import type { Json, JsonObject } from '@vantoro/core'
 import type { FlOp, FlSet } from '../document.ts'
-import { same, textsOf } from '../values.ts'
+import { same } from '../values.ts'
 import type { Channels } from './channels.ts'
 import type { BridgeContext } from './context.ts'
 import type { ChannelFiles } from './files.ts'

@@ -1,7 +1,7 @@
 // The engine's channel to the script inside Live: finds it, connects, and carries one JSON object a
 // line in each direction. Its owner decides when to connect again.
 import type { Duplex } from 'node:stream'
-import { Emitter, backoffDelay, isPlainObject, noopLogger } from '@vantoro/core'
+import { Emitter, backoffDelay, isPlainObject, messageOf, noopLogger } from '@vantoro/core'
 import type { Cancel, Clock, Logger } from '@vantoro/core'
 import { thisComputer } from '../computer.ts'
 import type { Computer } from '../computer.ts'
@@ -366,6 +366,4 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
 }
 
 const asBridgeError = (error: unknown): BridgeError =>
-  error instanceof BridgeError
-    ? error
-    : new BridgeError('unreachable', error instanceof Error ? error.message : String(error))
+  error instanceof BridgeError ? error : new BridgeError('unreachable', messageOf(error))

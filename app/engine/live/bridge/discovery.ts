@@ -1,9 +1,8 @@
 // The file in which the Remote Script says where it listens.
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isPlainObject } from '@vantoro/core'
+import { isPlainObject, textsOf } from '@vantoro/core'
 import { homeFolder } from '../settings/index.ts'
-import { strings } from './message.ts'
 
 export interface Endpoint {
   port: number
@@ -34,7 +33,7 @@ export async function readDiscovery(file = defaultDiscoveryFile()): Promise<Disc
       port,
       token,
       ...(typeof host === 'string' && { host }),
-      ...(Array.isArray(features) && { features: strings(features) }),
+      ...(Array.isArray(features) && { features: textsOf(features) }),
       ...(typeof pid === 'number' && { pid }),
       ...(typeof live === 'string' && { live }),
     }

@@ -1,6 +1,6 @@
 // Every request and notification that the engine sends to Live: one method each, every response
 // validated field by field.
-import { isPlainObject } from '@vantoro/core'
+import { isPlainObject, textOf, withoutAbsent } from '@vantoro/core'
 import { BridgeConnection } from './bridge-connection.ts'
 import { BridgeError, scriptUnread } from './bridge-error.ts'
 import {
@@ -33,7 +33,7 @@ import type {
 } from './live-answers.ts'
 import type { LiveCommand } from './live-commands.ts'
 import type { ApplyAnswer, LiveFocus } from './live-records.ts'
-import { numberOf, orderLists, textOf } from './message.ts'
+import { numberOf, orderLists } from './message.ts'
 import type { Message } from './message.ts'
 import { hasFeature } from './readiness.ts'
 import { stepText } from './undo-history.ts'
@@ -76,7 +76,12 @@ export class LiveBridge extends BridgeConnection {
     name?: string,
     { watch, inner }: { watch?: boolean; inner?: string } = {},
   ): Promise<DeviceFile> {
-    const fields = { id, ...(name && { name }), ...(watch && { watch }), ...given({ inner }) }
+    const fields = {
+      id,
+      ...(name && { name }),
+      ...(watch && { watch }),
+      ...withoutAbsent({ inner }),
+    }
     const answer = await this.device('export', fields, EXPORT_MS)
     const file = fileOf(answer, DevicePresetError, 'Live could not save the device as a preset')
     return { ...file, cls: textOf(answer.cls), us: heldUp(answer) }
@@ -89,7 +94,7 @@ export class LiveBridge extends BridgeConnection {
   }
 
   async exportPluginState(id: string, inner?: string, peek = false): Promise<PluginStateFile> {
-    const fields = { id, ...given({ inner }), ...(peek && { peek }) }
+    const fields = { id, ...withoutAbsent({ inner }), ...(peek && { peek }) }
     const answer = await this.device('pstate', fields, EXPORT_MS)
     const file = fileOf(answer, PluginStateError, "Live could not give the plug-in's state")
     const pstate = textOf(answer.pstate)
@@ -339,7 +344,7 @@ export class LiveBridge extends BridgeConnection {
   /** Shows where the collaborators are. */
   presence(peers: readonly object[], avatars?: string): void {
     if (!hasFeature(this.welcome, 'presence')) return
-    this.sendRaw({ t: 'presence', peers, ...given({ avatars }) })
+    this.sendRaw({ t: 'presence', peers, ...withoutAbsent({ avatars }) })
   }
 
   prefs(prefs: object): void {
@@ -367,7 +372,3 @@ const isAmount = (value: unknown): value is number => typeof value === 'number' 
 
 const isKeysState = (value: unknown): value is UndoKeysState =>
   isPlainObject(value) && typeof value.state === 'string'
-
-/** Only the fields that have a value. */
-const given = (fields: Record<string, unknown>): Record<string, unknown> =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))

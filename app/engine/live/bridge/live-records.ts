@@ -1,9 +1,9 @@
 // Live's objects and their changes, as the script sends them.
-import { isPlainObject } from '@vantoro/core'
+import { isPlainObject, textsOf } from '@vantoro/core'
 import type { Json, Logger, Props } from '@vantoro/core'
 import { scriptUnread } from './bridge-error.ts'
 import type { CommandResult } from './live-commands.ts'
-import { orderLists, strings } from './message.ts'
+import { orderLists } from './message.ts'
 import type { Message, OrderLists } from './message.ts'
 
 /** One object of Live's tree. */
@@ -98,7 +98,7 @@ export class RecordReader {
     const { upserts, deletes, orders, focus } = message
     return {
       upserts: this.nodes(upserts),
-      deletes: strings(deletes),
+      deletes: textsOf(deletes),
       orders: orderLists(orders),
       ...(isFocus(focus) && { focus }),
       seq,

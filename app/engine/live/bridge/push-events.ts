@@ -1,12 +1,11 @@
 // Messages that Live pushes, turned into events.
-import { isPlainObject } from '@vantoro/core'
+import { clamp, isPlainObject, textOf, textsOf } from '@vantoro/core'
 import type { Emitter } from '@vantoro/core'
 import { parseEdition } from '../edition.ts'
 import type { LiveEdition } from '../edition.ts'
 import { parseInput } from './live-input.ts'
 import type { LiveInput } from './live-input.ts'
 import type { LiveChanges, RecordReader } from './live-records.ts'
-import { strings, textOf } from './message.ts'
 import type { Message } from './message.ts'
 import type { ModalState } from './modal.ts'
 import { parseHist } from './undo-history.ts'
@@ -103,8 +102,8 @@ const ALWAYS = new Map<unknown, Handler>([
     'lanes',
     ({ owners, clips, items }, { events }) =>
       events.emit('lanes', {
-        ...(Array.isArray(owners) && { owners: strings(owners) }),
-        ...(Array.isArray(clips) && { clips: strings(clips) }),
+        ...(Array.isArray(owners) && { owners: textsOf(owners) }),
+        ...(Array.isArray(clips) && { clips: textsOf(clips) }),
         items: Array.isArray(items) ? items.filter(isPlainObject) : [],
       }),
   ],
@@ -161,7 +160,7 @@ const UNASKED = new Map<unknown, Handler>([
     ({ op, which, count }, { events }) => {
       if (op !== 'key' || (which !== 'undo' && which !== 'redo')) return
       const presses = typeof count === 'number' ? Math.trunc(count) : 1
-      events.emit('undoKey', { which, count: Math.min(Math.max(presses, 1), MOST_KEY_PRESSES) })
+      events.emit('undoKey', { which, count: clamp(presses, 1, MOST_KEY_PRESSES) })
     },
   ],
 ])

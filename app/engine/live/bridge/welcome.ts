@@ -1,11 +1,10 @@
 // The record in which the Remote Script describes itself and its Live when a connection opens.
-import { isPlainObject } from '@vantoro/core'
+import { isPlainObject, textsOf } from '@vantoro/core'
 import { parseEdition, parseLimitsBox } from '../edition.ts'
 import type { LimitsBox, LiveEdition } from '../edition.ts'
 import { plainNative } from './helper-texts.ts'
 import { parseInput } from './live-input.ts'
 import type { LiveInput } from './live-input.ts'
-import { strings } from './message.ts'
 import type { Message } from './message.ts'
 import { parseModal } from './modal.ts'
 import type { ModalState } from './modal.ts'
@@ -89,7 +88,7 @@ export function readWelcome(message: Message): Welcome | null {
   const { proto, script, features, caps, live, set, holds, native, player } = message
   if (typeof proto !== 'number' || typeof script !== 'string') return null
   const read: Record<string, unknown> = {
-    features: strings(features),
+    features: textsOf(features),
     caps: isPlainObject(caps) ? caps : {},
     live: withTexts(live, LIVE_TEXTS),
     set: readSet(set),
@@ -97,7 +96,7 @@ export function readWelcome(message: Message): Welcome | null {
     modal: parseModal(message.modal),
     limitsBox: parseLimitsBox(message.limitsBox),
     input: parseInput(message.input),
-    holds: Array.isArray(holds) ? strings(holds) : null,
+    holds: Array.isArray(holds) ? textsOf(holds) : null,
   }
   if (isPlainObject(native)) read.native = plainNative(native)
   if (isPlainObject(player)) read.player = readPlayer(player)

@@ -1,6 +1,7 @@
 // Converts Live's objects to document values.
 import {
   SCHEMA,
+  clamp,
   isMaxMapKey,
   isNestedMaxMapKey,
   isNodeType,
@@ -77,7 +78,7 @@ function mapsNothingHere(key: string, value: Json): boolean {
 /** Live holds numbers and texts that the document bounds. */
 function fitted(spec: ValueSpec, value: Json): Json {
   if (typeof value === 'number' && (spec.kind === 'number' || spec.kind === 'int')) {
-    const held = Math.min(Math.max(value, spec.min), spec.max)
+    const held = clamp(value, spec.min, spec.max)
     return spec.kind === 'int' ? Math.round(held) : held
   }
   if (typeof value === 'string' && spec.kind === 'string' && value.length > spec.maxLength) {

@@ -1,5 +1,5 @@
 // Live's whole Set as a document of its own, to be compared with one of the session.
-import { Doc, TYPE_RANK, isNodeType, noopLogger, splitRefs } from '@vantoro/core'
+import { Doc, TYPE_RANK, atOnce, isNodeType, noopLogger, splitRefs } from '@vantoro/core'
 import type { CreateOp, DocNode, Logger, Props, SetOp } from '@vantoro/core'
 import type { LiveNode } from '../bridge/index.ts'
 import { liveOwnDevice } from './device-classes.ts'
@@ -28,11 +28,7 @@ export interface LiveToDocOptions {
  * reference's list of parameters, whichever version of Live made it.
  */
 export function liveToDoc(...args: Parameters<typeof liveToDocSteps>): Doc {
-  const steps = liveToDocSteps(...args)
-  for (;;) {
-    const step = steps.next()
-    if (step.done) return step.value
-  }
+  return atOnce(liveToDocSteps(...args))
 }
 
 /** The same in steps of a few milliseconds. The mirror must not change between them. */

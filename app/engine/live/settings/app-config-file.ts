@@ -2,7 +2,7 @@
 // couldn't read.
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { isPlainObject, newId } from '@vantoro/core'
+import { isPlainObject, newId, withoutAbsent } from '@vantoro/core'
 import type { Computer } from '../computer.ts'
 import { readJson, readJsonToReplace, writeJsonAtomic } from '../files/index.ts'
 import type { Timed } from '../files/index.ts'
@@ -100,9 +100,4 @@ async function storedConfig(folder: string, timed?: Timed, known?: AppConfig): P
   return sanitize(
     value === undefined ? await readJsonToReplace(join(folder, LEGACY_FILE), timed) : value,
   )
-}
-
-function withoutAbsent(patched: AppConfigPatch): AppConfig {
-  const kept = Object.entries(patched).filter(([, value]) => value !== undefined)
-  return Object.fromEntries(kept) as AppConfig
 }

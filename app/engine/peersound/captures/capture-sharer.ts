@@ -1,11 +1,11 @@
 // What was cut becomes a shared file, named in its clips under the keys of the unit. A clip is looked up
 // again after every wait.
 import { join } from 'node:path'
-import { errorCode, messageOf, nodePath, passageKey } from '@vantoro/core'
+import { errorCode, messageOf, nodePath, passageKey, plural } from '@vantoro/core'
 import type { Cancel, FileRef } from '@vantoro/core'
 import { announce } from '../../capture/index.ts'
 import { captureKeys, passageSig, withTempo } from '../../render/index.ts'
-import { counted, setCapture, shortSig, stepsAt } from '../sound/clip-captures.ts'
+import { setCapture, shortSig, stepsAt } from '../sound/clip-captures.ts'
 import type { ClipStep } from '../sound/clip-captures.ts'
 import { passageRef, passageText } from '../sound/passages.ts'
 import type { Passage } from '../sound/passages.ts'
@@ -140,7 +140,7 @@ export class CaptureSharer {
     if (!files) return
     const of = dry
       ? `what arrives at ${where(dry.last)}`
-      : `${where(deviceId)} as this Live played it, ${counted(lead ?? 0, 'passage')} of the song before it`
+      : `${where(deviceId)} as this Live played it, ${plural(lead ?? 0, 'passage')} of the song before it`
     const what = `${where(clipId)}: ${passageText(passage)} of ${of}`
     const path = await this.write(
       tap,

@@ -10,7 +10,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '@vantoro/core'
-import { namesIn } from '../old-files.ts'
+import { namesIn } from '../../live/index.ts'
 import { PlayerScores } from '../scores/player-scores.ts'
 import { playerFolderOf } from '../sound/clip-captures.ts'
 import { WAV_HEADER } from '../sound/wav.ts'

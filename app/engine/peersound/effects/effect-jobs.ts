@@ -2,13 +2,14 @@
 import { statSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { plural } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import { announce } from '../../capture/index.ts'
 import { WHOLE_JOB, arrangementStart, captureKeys, jobText, withTempo } from '../../render/index.ts'
 import type { JobPlugin, RenderClip, RenderResult } from '../../render/index.ts'
 import { wroteWhole } from '../../storage/index.ts'
 import { jobPlugin } from '../plugin-render/making/jobs.ts'
-import { counted, setCapture, shortSig, stepsAt } from '../sound/clip-captures.ts'
+import { setCapture, shortSig, stepsAt } from '../sound/clip-captures.ts'
 import { wavRate } from '../sound/wav.ts'
 import { isWholeWav } from '../whole-wav.ts'
 import { MAX_JOB_CLIPS } from './scope.ts'
@@ -98,7 +99,7 @@ export class EffectJobs {
     const words = {
       from: RECORDING,
       how: `the recording of what arrives there, out of Live (${names}`,
-      more: exact ? `; ${counted(exact.params.length, 'drawn knob')} given with it` : '',
+      more: exact ? `; ${plural(exact.params.length, 'drawn knob')} given with it` : '',
     }
     for (const sounds of grouped(fed, ({ rate }) => rate)) {
       const [{ rate }] = sounds
@@ -174,7 +175,7 @@ export class EffectJobs {
     for (const { one } of takers)
       setCapture(scope.ctx, one.clip.id, deviceId, withTempo(ref, tempo), sig)
     scope.succeeded(sig)
-    const facts = `fingerprint ${shortSig(sig)}; ${counted(takers.length, 'clip')}${more}`
+    const facts = `fingerprint ${shortSig(sig)}; ${plural(takers.length, 'clip')}${more}`
     scope.event(`${scope.where(deviceId)}: its sound made from ${how}; ${facts})`)
   }
 }

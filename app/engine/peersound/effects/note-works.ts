@@ -1,6 +1,7 @@
 // Finds the clips of instruments that can be rendered from notes although the plug-in renders can't: one
 // inside a rack, whose route Live tells, and one whose arriving notes a peer's Player logged.
 import { readFile } from 'node:fs/promises'
+import { clamp } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { sameValue } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
@@ -211,9 +212,9 @@ export class NoteWorks {
     return notes?.map((note) => ({
       ...note,
       duration: heardDuration(note.duration, scope.model.noLengthNotes()),
-      velocity: render.clamp(note.velocity, 1, 127),
-      release: render.clamp(note.release, 0, 127),
-      channel: render.clamp(Math.round(note.channel), 0, 15),
+      velocity: clamp(note.velocity, 1, 127),
+      release: clamp(note.release, 0, 127),
+      channel: clamp(Math.round(note.channel), 0, 15),
     }))
   }
 

@@ -2,10 +2,10 @@
 // and cut again at the same frames.
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { messageOf, passageKey } from '@vantoro/core'
+import { messageOf, passageKey, plural } from '@vantoro/core'
 import { arrangementStart, passageSig, round6, secondsTo } from '../../render/index.ts'
 import type { CurvePoint, JobClipExact } from '../../render/index.ts'
-import { counted, shortSig, stepsAt } from '../sound/clip-captures.ts'
+import { shortSig, stepsAt } from '../sound/clip-captures.ts'
 import type { ClipStep } from '../sound/clip-captures.ts'
 import {
   LEAD_IN_PASSAGES,
@@ -195,7 +195,7 @@ export class PassageRenders {
     const props = { [passageKey(deviceId, k)]: passageRef(ref, sig, passage, tempo, lead) }
     scope.ctx.submit({ op: 'set', id, props }, 'sync')
     scope.event(
-      `${scope.where(id)}: ${passageText(passage)} through ${scope.where(deviceId)} made from the recording of what arrives there, out of Live (fingerprint ${shortSig(sig)}, ${counted(lead, 'recorded passage')} before it as its run-in)`,
+      `${scope.where(id)}: ${passageText(passage)} through ${scope.where(deviceId)} made from the recording of what arrives there, out of Live (fingerprint ${shortSig(sig)}, ${plural(lead, 'recorded passage')} before it as its run-in)`,
     )
   }
 }

@@ -1,9 +1,8 @@
 // The notes that really reached an instrument Player: its log, and the file that holds one clip's.
-import { isPlainObject, parseJson } from '@vantoro/core'
+import { isFiniteNumber, isPlainObject, parseJson } from '@vantoro/core'
 import {
   LIVE_RELEASE,
   arrangementStart,
-  isFiniteNumber,
   isTake,
   liveStepSig,
   round6,

@@ -1,8 +1,9 @@
 // The score files in the Player's folder, each named by the link of the Player that reads it.
 import { mkdirSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { namesIn } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
-import { namesIn, removeOlder } from '../old-files.ts'
+import { removeOlder } from '../old-files.ts'
 
 export const MAX_LINK = 1_048_575
 const DRAWS = 1000

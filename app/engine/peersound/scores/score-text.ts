@@ -1,6 +1,6 @@
 // A score tells one Player what to play for the clips of its track.
+import { clamp } from '@vantoro/core'
 import type { Props } from '@vantoro/core'
-import { clamp } from '../../render/index.ts'
 
 const LARGEST = 1e15
 const LOCAL_PLAY_KEYS = ['_arrOff', '_busOff', '_armed', '_monitorIn']

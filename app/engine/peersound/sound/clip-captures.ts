@@ -52,5 +52,3 @@ export const playerFolderOf = ({ bridge }: Pick<SyncContext, 'bridge'>): string 
   bridge.welcome?.player?.folder || undefined
 
 export const shortSig = (sig: string | undefined): string => sig?.slice(0, 8) ?? 'none'
-
-export const counted = (n: number, noun: string): string => `${n} ${noun}${n === 1 ? '' : 's'}`

@@ -1,7 +1,7 @@
 // A long Arrangement clip is recorded and rendered in passages, each a file under a key of its own.
-import { PASSAGE_PREFIX, isFileRef, parsePassageSuffix } from '@vantoro/core'
+import { PASSAGE_PREFIX, isFileRef, isFiniteNumber, parsePassageSuffix } from '@vantoro/core'
 import type { DocNode, FileRef } from '@vantoro/core'
-import { EPS, isFiniteNumber, passageSigs, round6, withTempo } from '../../render/index.ts'
+import { EPS, passageSigs, round6, withTempo } from '../../render/index.ts'
 import type { CaptureStep, ClipPlayback, LiveClipRenders } from '../../render/index.ts'
 
 const PASSAGE_BEATS = 8

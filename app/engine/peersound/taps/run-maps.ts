@@ -1,5 +1,6 @@
 // Beats, frames and wall times within one run. The sound of a beat lies `latency` frames after its frame.
-import { EPS, clamp } from '../../render/index.ts'
+import { clamp } from '@vantoro/core'
+import { EPS } from '../../render/index.ts'
 import type { ChunkReader } from './tap-index.ts'
 import { beatsOf, endBeat, lengthOf, msOf } from './tap-runs.ts'
 import type { TapRun } from './tap-runs.ts'

@@ -1,6 +1,6 @@
 // What the automation helper inside Live says and is asked, in Live's ids. Every lane has a version, and
 // each change names the version that it starts from.
-import { isPlainObject } from '@vantoro/core'
+import { isCount, isPlainObject } from '@vantoro/core'
 import type { Point } from '@vantoro/core'
 import type { LaneKind } from '../../sets/index.ts'
 
@@ -60,7 +60,6 @@ const LOOP_LENGTH = 8
 export const keyOf = ({ clip, parent, target }: LaneName): string =>
   `${clip ? 'c' : 't'}\0${parent}\0${target}`
 
-const isCount = (value: unknown): value is number => Number.isInteger(value) && Number(value) >= 0
 const isKind = (value: unknown): value is LaneKind =>
   value === 'float' || value === 'bool' || value === 'enum'
 const isNumbers = (value: unknown): value is number[] =>

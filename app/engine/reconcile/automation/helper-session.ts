@@ -1,6 +1,6 @@
 // One stretch of real-time automation, from the request to start until the stop. It owns everything that
 // a stop must end, so work that is still waiting then can't touch a later start.
-import { messageOf, noopLogger } from '@vantoro/core'
+import { messageOf, noopLogger, textsOf } from '@vantoro/core'
 import type { Cancel, Logger } from '@vantoro/core'
 import { KeyedTimers } from '../../context/index.ts'
 import { IdMap } from '../../live/index.ts'
@@ -43,9 +43,6 @@ export interface LiveMemoryOptions {
   retryMs?: number
   lateRetryMs?: number
 }
-
-const strings = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((id) => typeof id === 'string') : []
 
 export class HelperSession {
   readonly grants: Grants = { clipsOn: false, loopsOn: false, removeOn: false }
@@ -192,9 +189,9 @@ export class HelperSession {
     grants.loopsOn = grants.clipsOn && loops && answer.loops === true
     grants.removeOn = answer.remove === true
     this.mirror.fold({
-      ...(Array.isArray(answer.owners) && { owners: strings(answer.owners) }),
+      ...(Array.isArray(answer.owners) && { owners: textsOf(answer.owners) }),
       ...(grants.clipsOn &&
-        Array.isArray(answer.clipOwners) && { clips: strings(answer.clipOwners) }),
+        Array.isArray(answer.clipOwners) && { clips: textsOf(answer.clipOwners) }),
       items: [],
     })
   }

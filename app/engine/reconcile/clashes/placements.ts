@@ -1,8 +1,8 @@
 // Which of two clashing nodes is the later one, by the relay's order of batches, and when a clash has
 // rested long enough to be settled. Events only record and set the timer; decisions are taken on it.
 import type { BatchRecord, Cancel, DocOp } from '@vantoro/core'
+import { isViewer } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import { isViewer } from '../lookups.ts'
 
 const SHORTEST_TIMER_MS = 50
 

@@ -1,11 +1,10 @@
 // Live keeps one note per pitch and start, and ends a note where the next of its pitch begins. Each peer
 // brings the notes that its own person made in line with that.
 import type { Doc, DocChange, DocNode, Json } from '@vantoro/core'
-import { noteCuts } from '../../context/index.ts'
+import { isViewer, noteCuts } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { CommandOf, LiveNode } from '../../live/index.ts'
 import type { DirtySet } from '../dirty-set.ts'
-import { isViewer } from '../lookups.ts'
 import type { Answer } from '../run/answer-reading.ts'
 import { CorrectionLimit } from './correction-limit.ts'
 

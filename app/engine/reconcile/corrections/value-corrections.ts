@@ -3,12 +3,12 @@
 // over, so that every peer ends with the same, or whether it is written or looked at again.
 import { ROUTING_KEYS, nodePath } from '@vantoro/core'
 import type { DocNode, Json, Props } from '@vantoro/core'
-import { isRouteKey, liveName, sameReturnName, sameValue } from '../../context/index.ts'
+import { isRouteKey, isViewer, liveName, sameReturnName, sameValue } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { docKeys } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { compareLive, newestLive } from '../../setup/index.ts'
-import { isStrip, isViewer, liveOf, valuesOf } from '../lookups.ts'
+import { isStrip, liveOf, valuesOf } from '../lookups.ts'
 import { CorrectionLimit } from './correction-limit.ts'
 import type { ValueRechecks } from './value-rechecks.ts'
 

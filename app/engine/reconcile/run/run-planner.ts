@@ -1,9 +1,9 @@
 // The first half of a run: asks the planner, and acts on all of its answer but the commands.
 import type { Clock } from '@vantoro/core'
-import { KeyedTimers } from '../../context/index.ts'
+import { KeyedTimers, isViewer } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { DirtySet, Work } from '../dirty-set.ts'
-import { isViewer, noteFailed } from '../lookups.ts'
+import { noteFailed } from '../lookups.ts'
 import type { Managers, ReconcilerEvents } from '../options.ts'
 import { plan } from '../planner/index.ts'
 import type { PlanDeps, PlanNotice, PlanResult } from '../planner/index.ts'

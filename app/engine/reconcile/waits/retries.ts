@@ -1,8 +1,9 @@
 // Commands that Live can't take now and will take later.
 import type { Cancel, Clock } from '@vantoro/core'
+import { isViewer } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { DirtySet, Work } from '../dirty-set.ts'
-import { increment, isViewer, tracksOf } from '../lookups.ts'
+import { increment, tracksOf } from '../lookups.ts'
 import type { PlannedCommand } from '../planner/index.ts'
 import { nodesServed } from '../run/batches.ts'
 import { THAW_WINDOW_MS } from '../run/track-settling.ts'

@@ -1,17 +1,12 @@
 // The digests that name sounds. Every peer must write the same text for the same values, so nothing
 // here may depend on the locale, and a change here makes every stored render stale.
-import { hash } from 'node:crypto'
-import { isPlainObject } from '@vantoro/core'
-
-export const textDigest = (text: string): string => hash('sha256', text, 'hex')
+import { compareText, isPlainObject } from '@vantoro/core'
+import { sha256Hex } from '../../live/index.ts'
 
 /** The 64 hexadecimal digits of the SHA-256 of a value's compact JSON. */
-export const fullDigest = (value: unknown): string => textDigest(JSON.stringify(value))
+export const fullDigest = (value: unknown): string => sha256Hex(JSON.stringify(value))
 
 export const shortDigest = (value: unknown): string => fullDigest(value).slice(0, 32)
-
-/** By code unit. */
-export const compareText = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 
 /** Sorts in place by the text that each entry starts with. */
 export const sortedByFirst = <T extends readonly [string, ...unknown[]]>(entries: T[]): T[] =>

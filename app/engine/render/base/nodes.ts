@@ -1,9 +1,8 @@
 // Small questions that the model asks of the document's nodes.
-import { SONG_ID } from '@vantoro/core'
+import { SONG_ID, isFiniteNumber } from '@vantoro/core'
 import type { Doc, DocNode, Json, Point, Props } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import { sortedByFirst } from './digests.ts'
-import { isFiniteNumber } from './numbers.ts'
 
 export const songProps = (doc: Doc): Props => doc.get(SONG_ID)?.props ?? {}
 
@@ -36,10 +35,6 @@ export const targetOf = (node: DocNode): string => textProp(node, 'target') ?? '
 /** Of a lane or an envelope: the schema keeps them sorted by beat. */
 export const storedPoints = ({ props }: DocNode): Point[] =>
   Array.isArray(props.points) ? (props.points as Point[]) : []
-
-/** A device's name, else its class. */
-export const deviceName = (device: DocNode, fallback: string): string =>
-  textProp(device, 'name') || textProp(device, 'className') || fallback
 
 export interface KeyList {
   keys: readonly string[]

@@ -1,5 +1,6 @@
 // The arithmetic that the whole model shares. `Math.round` is the rounding meant everywhere: half up,
 // towards positive infinity.
+import { clamp, isFiniteNumber } from '@vantoro/core'
 
 /** In beats: the tolerance of a clip's regions. */
 export const EPS = 1e-9
@@ -10,13 +11,8 @@ export const FX_EPS = 1e-6
 /** Never negative zero. */
 export const round6 = (value: number): number => Math.round(value * 1e6) / 1e6 + 0
 
-export const clamp = (value: number, low: number, high: number): number =>
-  Math.min(high, Math.max(low, value))
-
 /** The remainder that is never negative. */
 export const mod = (value: number, size: number): number => ((value % size) + size) % size
-
-export const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value)
 
 export const numberOr = (value: unknown, fallback: number): number =>
   isFiniteNumber(value) ? value : fallback

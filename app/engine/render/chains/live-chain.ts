@@ -2,15 +2,14 @@
 // plug-ins inside it.
 import {
   NESTED_SOUND_KINDS,
+  compareText,
   innerArrivesId,
   innerPluginId,
   isFileRef,
   parseNestedSoundKey,
 } from '@vantoro/core'
 import type { Doc, DocNode, Json, NestedSoundPart } from '@vantoro/core'
-import { isInstrument, pluginIdOfValue, textProp } from '../../context/index.ts'
-import { compareText } from '../base/digests.ts'
-import { deviceName } from '../base/nodes.ts'
+import { deviceName, isInstrument, pluginIdOfValue, textProp } from '../../context/index.ts'
 import { midiEffectsWay } from '../effects/effects-way.ts'
 import { PLUGIN_CLASS, busKindOf, isPluginDevice, trackKindOf } from './render-chain.ts'
 import type { ChainUnit, InnerSound, LiveChain, UnitKind } from './types.ts'

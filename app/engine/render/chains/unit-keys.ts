@@ -1,8 +1,8 @@
 // The keys of a chain's units: texts that change exactly when the unit's sound does.
-import { parseNestedSoundKey } from '@vantoro/core'
+import { compareText, parseNestedSoundKey } from '@vantoro/core'
 import type { DocNode, Json } from '@vantoro/core'
 import { fileHash, textProp } from '../../context/index.ts'
-import { compareText, quantize, shortDigest, sortedByFirst } from '../base/digests.ts'
+import { quantize, shortDigest, sortedByFirst } from '../base/digests.ts'
 import { isOff } from '../base/nodes.ts'
 import { LIVE_ONLY_PLUGINS } from '../curves/inexact.ts'
 import { PLUGIN_CLASS, formatOf, isPluginDevice } from './render-chain.ts'

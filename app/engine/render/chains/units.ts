@@ -2,10 +2,10 @@
 // and of this computer's Live.
 import { nodePath, parseInnerId } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
-import { innerPlugins, textProp } from '../../context/index.ts'
-import type { InnerPlugin, SyncContext } from '../../context/index.ts'
+import { deviceName, innerAt, textProp } from '../../context/index.ts'
+import type { SyncContext } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import { deviceName, isOff, storedPoints, targetOf } from '../base/nodes.ts'
+import { isOff, storedPoints, targetOf } from '../base/nodes.ts'
 import { powerDrawn } from '../curves/inexact.ts'
 import { innerSoundsOf } from './live-chain.ts'
 import { formatOf, isPluginDevice, pluginOf } from './render-chain.ts'
@@ -107,20 +107,17 @@ function rackInLive({ shadow, ids }: Mirror, rackId: string): LiveNode | undefin
   return liveId ? shadow.get(liveId) : undefined
 }
 
-const pluginInLive = (rack: LiveNode | undefined, path: string): InnerPlugin | undefined =>
-  innerPlugins(rack).find((plugin) => plugin.path === path)
-
 export function innerHere(ctx: Mirror, id: string): InnerHere | undefined {
   const place = insideRack(ctx.client.doc, id)
   if (!place) return undefined
   const { rack, path, arrives } = place
   const live = rackInLive(ctx, rack.id)
-  return { rackId: rack.id, path, arrives, rack: Boolean(live), plugin: pluginInLive(live, path) }
+  return { rackId: rack.id, path, arrives, rack: Boolean(live), plugin: innerAt(live, path) }
 }
 
 /** The best name there is for a plug-in inside a rack. */
 export function innerNameHere(ctx: Mirror, rackId: string, path: string): string | undefined {
-  const { name = '', missing } = pluginInLive(rackInLive(ctx, rackId), path) ?? {}
+  const { name = '', missing } = innerAt(rackInLive(ctx, rackId), path) ?? {}
   if (name && missing === false) return name
   const isTelling = name && !missing && !LIVES_UNKNOWN.test(name)
   return soundAt(ctx.client.doc.get(rackId), path)?.name ?? (isTelling ? name : undefined)

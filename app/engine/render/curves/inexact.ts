@@ -1,9 +1,14 @@
 // Why a render of a chain can't sound as the chain does in Live, whatever clip it plays.
-import { SONG_ID, isMaxObjectTarget, parseInnerId, parseMaxMap } from '@vantoro/core'
+import {
+  SONG_ID,
+  isFiniteNumber,
+  isMaxObjectTarget,
+  parseInnerId,
+  parseMaxMap,
+} from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import { isOff, storedPoints, targetOf } from '../base/nodes.ts'
-import { isFiniteNumber } from '../base/numbers.ts'
 import type { ChainPlugin } from '../chains/types.ts'
 import { LIVE_FIRST_POINT } from './points.ts'
 import type { InexactReason } from './types.ts'

@@ -1,8 +1,7 @@
 // How the knobs of a chain's plug-ins move over one render of a clip: by the track's Arrangement
 // automation, which the clip's own envelopes replace or modulate while it plays.
-import { envelopeBaseTarget, isModulationTarget } from '@vantoro/core'
+import { clamp, compareText, envelopeBaseTarget, isModulationTarget } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
-import { compareText } from '../base/digests.ts'
 import { MAX_LAID_OUT, TOO_MUCH_WHY } from '../base/limits.ts'
 import {
   arrangementStart,
@@ -11,7 +10,7 @@ import {
   storedPoints,
   targetOf,
 } from '../base/nodes.ts'
-import { EPS, clamp, round6 } from '../base/numbers.ts'
+import { EPS, round6 } from '../base/numbers.ts'
 import type { ChainPlugin } from '../chains/types.ts'
 import { ownPasses, passesOf } from '../notes/passes.ts'
 import type { ClipPlayback, Pass } from '../notes/types.ts'

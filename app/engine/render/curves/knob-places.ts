@@ -1,8 +1,8 @@
 // Which knob of which plug-in an automation target moves, and where a value lies in that knob's range.
-import { isPlainObject } from '@vantoro/core'
+import { clamp, isFiniteNumber, isPlainObject } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
-import { clamp, isFiniteNumber, numberOr } from '../base/numbers.ts'
+import { numberOr } from '../base/numbers.ts'
 import type { ChainPlugin } from '../chains/types.ts'
 import type { InnerTargets, KnobPlace } from './types.ts'
 

@@ -1,6 +1,7 @@
 // Automation curves, evaluated as Live does it: partly in single precision, and a curved segment as
 // sixteen straight pieces.
-import { clamp, countLeading, isFiniteNumber, round6 } from '../base/numbers.ts'
+import { clamp, isFiniteNumber } from '@vantoro/core'
+import { countLeading, round6 } from '../base/numbers.ts'
 import type { Pass } from '../notes/types.ts'
 import type { CurvePoint, CurveShape } from './types.ts'
 

@@ -1,8 +1,8 @@
 // The song's tempo, time signature and loop, with the main track's automation of the first two.
-import { MASTER_ID } from '@vantoro/core'
+import { MASTER_ID, isFiniteNumber } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
 import { songProps, storedPoints, targetOf } from '../base/nodes.ts'
-import { isFiniteNumber, numberOr, round6 } from '../base/numbers.ts'
+import { numberOr, round6 } from '../base/numbers.ts'
 import { LIVE_FIRST_POINT, curvePoints, shifted } from './points.ts'
 import type { CurvePoint, SignatureChange, SongTime, SongTiming } from './types.ts'
 

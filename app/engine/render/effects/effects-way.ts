@@ -1,7 +1,7 @@
 // The row of MIDI effects in front of a track's instrument, as one way for a clip's notes.
 import type { Doc, DocNode } from '@vantoro/core'
-import { textProp } from '../../context/index.ts'
-import { deviceName, envelopesOf, isOff, targetOf } from '../base/nodes.ts'
+import { deviceName, textProp } from '../../context/index.ts'
+import { envelopesOf, isOff, targetOf } from '../base/nodes.ts'
 import { round6 } from '../base/numbers.ts'
 import { liveOrder } from '../notes/live-order.ts'
 import { byStartPitchAndDuration, wholeVelocity } from '../notes/playback.ts'

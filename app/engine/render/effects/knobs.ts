@@ -1,7 +1,7 @@
 // Reads a MIDI effect's knobs by the names that Live gives them.
-import { isPlainObject } from '@vantoro/core'
+import { clamp, isPlainObject } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
-import { clamp, numberOr } from '../base/numbers.ts'
+import { numberOr } from '../base/numbers.ts'
 
 /** For each field, the knob's name and its default. */
 export type KnobTable = Record<string, readonly [name: string, fallback: number]>

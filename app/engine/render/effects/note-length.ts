@@ -1,6 +1,7 @@
 // Live's Note Length effect: every note gets one length, from its start or from its end on.
+import { clamp } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
-import { EPS, clamp, round6 } from '../base/numbers.ts'
+import { EPS, round6 } from '../base/numbers.ts'
 import { LIVE_RELEASE } from '../notes/settle.ts'
 import type { NoteStage, PlayedNote, WayTime } from '../notes/types.ts'
 import { entryAt, isOn, knobMs, lists, namesOf, readKnobs, unlistedWhy } from './knobs.ts'

@@ -1,6 +1,7 @@
 // Live's Pitch and Scale effects: each note goes to one other pitch, or is dropped.
+import { clamp } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
-import { clamp, mod } from '../base/numbers.ts'
+import { mod } from '../base/numbers.ts'
 import {
   EVERY_NOTE,
   LIVE_SCALES,

@@ -1,6 +1,7 @@
 // The notes that reach a plug-in inside a rack, from the route that the Remote Script reports for it:
 // words separated by "/", the outermost level first.
-import { FX_EPS, isFiniteNumber } from '../base/numbers.ts'
+import { isFiniteNumber } from '@vantoro/core'
+import { FX_EPS } from '../base/numbers.ts'
 import { wayEnd, wayNotes, wayStart } from '../notes/run.ts'
 import { stageForPass, stageThrough, steadyTime } from '../notes/stages.ts'
 import type { NoteRoute, PlayedNote, StageRun } from '../notes/types.ts'

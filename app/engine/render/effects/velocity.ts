@@ -1,6 +1,6 @@
 // Live's Velocity effect: a range of velocities is bent and mapped onto another.
+import { clamp } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
-import { clamp } from '../base/numbers.ts'
 import { noteDice } from '../notes/stages.ts'
 import type { NoteStage } from '../notes/types.ts'
 import { lists, namesOf, readKnobs, unlistedWhy } from './knobs.ts'

@@ -1,6 +1,7 @@
 // The stretches of a clip, or of an envelope with a loop of its own, that one render plays.
+import { isFiniteNumber } from '@vantoro/core'
 import type { DocNode, Json } from '@vantoro/core'
-import { EPS, isFiniteNumber, mod, numberOr } from '../base/numbers.ts'
+import { EPS, mod, numberOr } from '../base/numbers.ts'
 import type { ClipPlayback, Pass } from './types.ts'
 
 const MAX_PASSES = 4096

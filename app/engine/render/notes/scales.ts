@@ -1,5 +1,6 @@
 // Live's scales, and how a pitch is snapped onto one and moved along it.
-import { clamp, isFiniteNumber, mod } from '../base/numbers.ts'
+import { clamp, isFiniteNumber } from '@vantoro/core'
+import { mod } from '../base/numbers.ts'
 import type { LiveScale } from './types.ts'
 
 /** For each of the twelve semitones above the root, what it moves by to land on the scale. */

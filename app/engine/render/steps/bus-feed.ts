@@ -1,9 +1,10 @@
 // What a return, a group or the main track hears: the settings of all that feeds it, which hold for the
 // whole song, and the clips, which count only for the passages around them.
-import { SONG_ID } from '@vantoro/core'
+import { SONG_ID, compareText } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
 import { fileHash, textProp } from '../../context/index.ts'
-import { compareText, quantize, shortDigest, sortedByFirst, textDigest } from '../base/digests.ts'
+import { sha256Hex } from '../../live/index.ts'
+import { quantize, shortDigest, sortedByFirst } from '../base/digests.ts'
 import {
   arrangementStart,
   isTake,
@@ -107,7 +108,7 @@ export function makeBusFeed(
     ...(tempoMap || sigMap ? [['moving', tempoMap ?? null, sigMap ?? null]] : []),
   ]
   const entries = song.map((entry) => JSON.stringify(quantize(entry)))
-  const fixed = textDigest(`[${[...entries, ...feeders.map(({ text }) => text)].join()}]`)
+  const fixed = sha256Hex(`[${[...entries, ...feeders.map(({ text }) => text)].join()}]`)
 
   const pieces = feeders.flatMap((feeder) => feeder.pieces)
   const end = pieces.reduce((latest, { to }) => Math.max(latest, to), 0)

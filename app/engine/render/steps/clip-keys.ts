@@ -1,8 +1,8 @@
 // The keys under which a clip holds its renders and captures, each file beside its signature.
-import { isFileRef } from '@vantoro/core'
+import { isFileRef, isFiniteNumber } from '@vantoro/core'
 import type { DocNode, FileRef } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
-import { isFiniteNumber, round6 } from '../base/numbers.ts'
+import { round6 } from '../base/numbers.ts'
 import type { CaptureRef, KeptCapture } from './types.ts'
 
 export const STEP_FILE = 'render@'

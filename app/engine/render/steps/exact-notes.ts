@@ -1,9 +1,9 @@
 // The notes that an instrument hears over a whole render, with their release velocities and, for an MPE
 // instrument, their channels and expression.
-import { isPlainObject } from '@vantoro/core'
+import { clamp, isPlainObject } from '@vantoro/core'
 import type { DocNode, Json } from '@vantoro/core'
 import { TOO_MUCH_WHY } from '../base/limits.ts'
-import { EPS, clamp, clampVelocity, numberOr } from '../base/numbers.ts'
+import { EPS, clampVelocity, numberOr } from '../base/numbers.ts'
 import { curvePoints, shifted } from '../curves/points.ts'
 import type { ControllerCurve } from '../curves/types.ts'
 import { inRoundsOrder, liveOrder } from '../notes/live-order.ts'

@@ -1,6 +1,6 @@
 // Who renders which step of a chain when no one peer has all of its plug-ins. Every peer works out the
 // same plan from the same presence.
-import { compareText } from '../base/digests.ts'
+import { compareText } from '@vantoro/core'
 import type { StepMaker, StepPlan } from './types.ts'
 
 /** The stretches of consecutive true flags, both ends included. */

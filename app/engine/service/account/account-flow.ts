@@ -1,20 +1,20 @@
 // The account in the service: its start and stop, its place in the state, and the window's calls.
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { messageOf } from '@vantoro/core'
+import { messageOf, textOf } from '@vantoro/core'
 import { AccountManager, FileSecretStore, accountToken } from '../../access/index.ts'
 import { cloudUrl } from '../../live/index.ts'
-import { ServiceError, textParam } from '../base/index.ts'
+import { ServiceError } from '../base/index.ts'
 import type { CallTable, Flow, Params, ServiceContext } from '../base/index.ts'
 import type { RunningSession } from '../running/running-session.ts'
 
 export class AccountFlow implements Flow {
   readonly account: AccountManager
   readonly calls: CallTable = {
-    'account.signIn': ({ method }) => this.account.signIn(textParam(method)),
-    'account.emailStart': ({ email }) => this.account.emailStart(textParam(email)),
+    'account.signIn': ({ method }) => this.account.signIn(textOf(method)),
+    'account.emailStart': ({ email }) => this.account.emailStart(textOf(email)),
     'account.emailResend': () => this.account.emailResend(),
-    'account.emailVerify': ({ code }) => this.account.emailVerify(textParam(code)),
+    'account.emailVerify': ({ code }) => this.account.emailVerify(textOf(code)),
     'account.signUp': (params) => this.signUp(params),
     'account.cancelSignIn': () => this.account.cancelSignIn(),
     'account.signOut': () => this.account.signOut(),
@@ -22,9 +22,9 @@ export class AccountFlow implements Flow {
     'account.acceptTerms': () => this.account.acceptTerms(),
     'account.export': () => this.account.exportData(),
     'account.refresh': () => this.account.refresh(),
-    'account.removeDevice': ({ id }) => this.account.removeDevice(textParam(id)),
-    'account.changeEmail': ({ email }) => this.account.startEmailChange(textParam(email)),
-    'account.confirmEmail': ({ code }) => this.account.confirmEmailChange(textParam(code)),
+    'account.removeDevice': ({ id }) => this.account.removeDevice(textOf(id)),
+    'account.changeEmail': ({ email }) => this.account.startEmailChange(textOf(email)),
+    'account.confirmEmail': ({ code }) => this.account.confirmEmailChange(textOf(code)),
     'account.cancelEmailChange': () => this.account.cancelEmailChange(),
     'account.delete': () => this.account.deleteAccount(),
   }
@@ -75,6 +75,6 @@ export class AccountFlow implements Flow {
   private signUp({ accept, name }: Params): Promise<void> {
     if (accept !== true)
       throw new ServiceError('Accept the Terms of Service and the Privacy Policy to continue.')
-    return this.account.completeSignup(textParam(name).trim() || this.ctx.state.profile.name)
+    return this.account.completeSignup(textOf(name).trim() || this.ctx.state.profile.name)
   }
 }

@@ -1,8 +1,8 @@
 // Invites by e-mail address: those that wait for this person, and those they send from a session.
-import { messageOf } from '@vantoro/core'
+import { messageOf, textOf } from '@vantoro/core'
 import { InviteInbox, InviteSender, parseLink, refusedWith } from '../../access/index.ts'
 import type { AccountManager } from '../../access/index.ts'
-import { ServiceError, textParam } from '../base/index.ts'
+import { ServiceError } from '../base/index.ts'
 import type { CallTable, Flow, Params, ServiceContext } from '../base/index.ts'
 import type { OpenedLinks } from '../home/opened-links.ts'
 import type { LinkCheck } from '../starting/link-check.ts'
@@ -29,10 +29,10 @@ export class InvitesFlow implements Flow {
     'invites.send': (params) => this.sendInvite(params),
     'invites.list': () => this.inbox.refresh().then(() => this.inbox.view()),
     'invites.open': async ({ id }) => {
-      const { invite, link } = await this.inbox.open(textParam(id))
+      const { invite, link } = await this.inbox.open(textOf(id))
       return { link, invite, preview: await this.deps.links.check(link) }
     },
-    'invites.decline': ({ id }) => this.inbox.decline(textParam(id)),
+    'invites.decline': ({ id }) => this.inbox.decline(textOf(id)),
     'people.recent': () => this.sender.recent(),
   }
   readonly onStart = { account: () => this.inbox.start() }
@@ -88,7 +88,7 @@ export class InvitesFlow implements Flow {
         "Start or join a session first: an invite is to the session you're in.",
       )
     const { view } = run
-    const email = textParam(params.email).trim().toLowerCase()
+    const email = textOf(params.email).trim().toLowerCase()
     if (email.length > MAX_ADDRESS || !ADDRESS.test(email))
       throw new ServiceError("That doesn't look like an email address.")
     if (email === this.deps.account.identity?.email.toLowerCase())

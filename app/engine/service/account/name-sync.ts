@@ -1,12 +1,11 @@
 // Keeps the profile's name and the account's in step, in both directions.
-import { messageOf } from '@vantoro/core'
+import { messageOf, textOf } from '@vantoro/core'
 import type { AccountManager } from '../../access/index.ts'
-import { textParam } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import { profileName } from '../settings/user-profile.ts'
 
 export class NameSync implements Flow {
-  readonly calls: CallTable = { 'account.rename': ({ name }) => this.rename(textParam(name)) }
+  readonly calls: CallTable = { 'account.rename': ({ name }) => this.rename(textOf(name)) }
   readonly onStart = {
     account: () => {
       this.atStart = this.account.accountId

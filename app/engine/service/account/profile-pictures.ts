@@ -1,6 +1,6 @@
 // The person's picture, in step with the account and the session, and other people's in the cache.
 import { join } from 'node:path'
-import { messageOf } from '@vantoro/core'
+import { messageOf, textOf } from '@vantoro/core'
 import {
   PictureCache,
   PictureError,
@@ -10,7 +10,7 @@ import {
 } from '../../access/index.ts'
 import type { AccountManager, LinkParts } from '../../access/index.ts'
 import { RelayApi } from '../../storage/index.ts'
-import { ServiceError, textParam } from '../base/index.ts'
+import { ServiceError } from '../base/index.ts'
 import type { CallTable, Flow, Params, ServiceContext } from '../base/index.ts'
 import type { RunningSession } from '../running/running-session.ts'
 
@@ -26,7 +26,7 @@ export class ProfilePictures implements Flow {
   readonly calls: CallTable = {
     'profile.picture': async ({ data }) =>
       this.usePicture(data === null ? null : await this.keep(data), true),
-    'pictures.get': ({ sha256 }) => this.cache.url(textParam(sha256)),
+    'pictures.get': ({ sha256 }) => this.cache.url(textOf(sha256)),
     'pictures.raster': (params) => this.keepPixels(params),
   }
   readonly onStart = { files: () => this.showSaved() }
@@ -108,7 +108,7 @@ export class ProfilePictures implements Flow {
 
   private async keepPixels({ sha256, side, rgba }: Params): Promise<void> {
     try {
-      await this.pixels.put(textParam(sha256), Number(side), bytesOf(rgba), (hash) =>
+      await this.pixels.put(textOf(sha256), Number(side), bytesOf(rgba), (hash) =>
         this.cache.has(hash),
       )
     } catch (error) {

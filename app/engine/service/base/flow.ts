@@ -46,6 +46,3 @@ export interface Flow {
   /** Subscribes through `run.on` before the session starts. */
   wire?(run: RunningSession): void
 }
-
-/** Anything but a text counts as the empty one. */
-export const textParam = (value: unknown): string => (typeof value === 'string' ? value : '')

@@ -1,9 +1,10 @@
 // Calls that the main process carries out once the engine has checked them and named their target.
 import { dirname } from 'node:path'
+import { textOf } from '@vantoro/core'
 import { backupRoot } from '../../sets/index.ts'
 import { liveInstall, remoteScriptsOf } from '../../setup/index.ts'
 import { missingRefusal } from '../../storage/index.ts'
-import { ServiceError, logFileOf, textParam } from '../base/index.ts'
+import { ServiceError, logFileOf } from '../base/index.ts'
 import type { CallTable, ServiceContext } from '../base/index.ts'
 
 /** The FL flavour's engine takes these calls before the service sees them. */
@@ -15,7 +16,7 @@ export const systemCalls = (ctx: ServiceContext): CallTable => ({
   'system.open': async ({ what }) => ({ path: await pathOf(what, ctx) }),
   'system.pickFolder': () => ({ path: null }),
   'system.openUrl': (params) => {
-    const url = textParam(params.url)
+    const url = textOf(params.url)
     if (!/^https?:\/\//i.test(url)) throw new ServiceError('Only web links can be opened.')
     return { url }
   },

@@ -1,7 +1,7 @@
 // The offer to join the session whose link the person copied.
+import { textOf } from '@vantoro/core'
 import { InviteOffers } from '../../access/index.ts'
 import { RelayApi, checkSession } from '../../storage/index.ts'
-import { textParam } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 
 export class CopiedLinks implements Flow {
@@ -9,11 +9,11 @@ export class CopiedLinks implements Flow {
     'clipboard.check': async ({ text }) =>
       this.show(
         await this.offers.look(
-          textParam(text),
+          textOf(text),
           (room) => this.ctx.hooks.switcher?.notOffered(room) ?? false,
         ),
       ),
-    'offer.dismiss': ({ room }) => this.show(this.offers.dismiss(textParam(room))),
+    'offer.dismiss': ({ room }) => this.show(this.offers.dismiss(textOf(room))),
   }
 
   private readonly ctx: ServiceContext

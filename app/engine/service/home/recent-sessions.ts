@@ -1,6 +1,6 @@
 // The list of recent sessions, made from the hosted and the joined records.
+import { textOf } from '@vantoro/core'
 import { sessionForLabel } from '../../setup/index.ts'
-import { textParam } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import type { KnownLives } from '../live/known-lives.ts'
 import { needsOf } from '../records/match-set.ts'
@@ -12,7 +12,7 @@ import type { RecentSession } from '../types/index.ts'
 const MAX_RECENT = 20
 
 export class RecentSessions implements Flow {
-  readonly calls: CallTable = { 'recent.forget': ({ id }) => this.forget(textParam(id)) }
+  readonly calls: CallTable = { 'recent.forget': ({ id }) => this.forget(textOf(id)) }
   readonly onStart = { load: () => this.loadRecent() }
 
   private readonly ctx: ServiceContext

@@ -1,11 +1,10 @@
 // Whether this copy of the app may talk to Live: it takes the app lock, offers to take it over from
 // another copy, and lets go of Live when another one does so.
-import { messageOf } from '@vantoro/core'
+import { capitalize, messageOf } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import type { LiveWatcher } from '../live/live-watcher.ts'
 import type { SessionRunner } from '../running/session-runner.ts'
-import { capitalize } from '../texts/session-texts.ts'
 import { AppBusyError, AppLock, heldSince } from './app-lock.ts'
 import type { LockRecord } from './lock-holder.ts'
 

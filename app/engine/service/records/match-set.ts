@@ -1,5 +1,4 @@
 // Which recorded session a Set belongs to, and whether this Live can take it up.
-import { access } from 'node:fs/promises'
 import { samePath } from '../../live/index.ts'
 import type { LiveSet } from '../../live/index.ts'
 import { kindRefusal, majorRefusal, sessionKindOf, sessionMajorOf } from '../../setup/index.ts'
@@ -27,12 +26,6 @@ export interface MatchOptions {
   platform: NodeJS.Platform
   exists: (path: string) => Promise<boolean>
 }
-
-export const fileExists = (path: string): Promise<boolean> =>
-  access(path).then(
-    () => true,
-    () => false,
-  )
 
 export const recordOf = ({ hosted, joined }: Found): HostedRecord | JoinedRecord | undefined =>
   hosted ?? joined

@@ -1,8 +1,7 @@
 // Hands what the flows report to the telemetry, while the person's setting allows it.
-import { PROTOCOL_VERSION } from '@vantoro/core'
+import { PROTOCOL_VERSION, textOf } from '@vantoro/core'
 import { APP_VERSION, cloudUrl } from '../../live/index.ts'
 import type { Welcome } from '../../live/index.ts'
-import { textParam } from '../base/index.ts'
 import type { CallTable, Flow, ProblemReport, ServiceContext } from '../base/index.ts'
 import type { RunningSession } from '../running/running-session.ts'
 import { OfflineStretch, resyncReports } from './session-reports.ts'
@@ -17,7 +16,7 @@ export class ProblemReports implements Flow {
     'diagnostics.windowError': ({ message, stack }) => {
       if (typeof message !== 'string') return
       // Whole: cut before it is scrubbed, a quoted name would lose its closing quote and be sent.
-      const detail = `${message} ${textParam(stack)}`
+      const detail = `${message} ${textOf(stack)}`
       this.telemetry.note({ kind: 'error', where: 'window', code: message, detail })
     },
   }

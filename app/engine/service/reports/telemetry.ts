@@ -1,10 +1,10 @@
 // Problem reports for the account service: equal events are counted, sent every ten minutes, and kept in
 // a file while they can't be. Nothing is noted unless the person has agreed.
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { Pauses, isPlainObject, timeoutSignal } from '@vantoro/core'
+import { Pauses, isPlainObject, listOf, timeoutSignal } from '@vantoro/core'
 import type { Cancel, Logger } from '@vantoro/core'
-import { withoutTrailingSlashes } from '../../live/index.ts'
+import { readRecordSync, withoutTrailingSlashes } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { ProblemReport } from '../base/index.ts'
 import { FIELD_MAX, scrubDetail, telemetryField } from './scrub.ts'
@@ -199,13 +199,8 @@ export class Telemetry {
   private load(): void {
     this.loaded = true
     const oldest = this.options.computer.clock.now() - KEPT_MS
-    try {
-      const stored: unknown = JSON.parse(readFileSync(this.file, 'utf8'))
-      const saved = isPlainObject(stored) && Array.isArray(stored.events) ? stored.events : []
-      for (const event of saved.map(asEvent)) if (event && event.last >= oldest) this.add(event)
-    } catch {
-      // There is no file, or a damaged one.
-    }
+    const saved = listOf(readRecordSync(this.file).events)
+    for (const event of saved.map(asEvent)) if (event && event.last >= oldest) this.add(event)
   }
 
   private clearTimer(): void {

@@ -1,9 +1,10 @@
 // The checks of what plug-ins' sounds need: their options, their view, and the folders that the person
 // lets other peers' states read.
+import { textOf } from '@vantoro/core'
 import { cleanAllowed, placesHere, withAllowed } from '../../content/index.ts'
 import type { ContentAsk, SandboxPlaces } from '../../content/index.ts'
 import type { SessionOptions } from '../../session/index.ts'
-import { ServiceError, textParam } from '../base/index.ts'
+import { ServiceError } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import type { UserSettings } from '../settings/user-settings.ts'
 import type { NewNotice } from '../types/index.ts'
@@ -26,8 +27,8 @@ function questionOf({ kind, who, text, folder }: ContentAsk): NewNotice {
 
 export class ContentChecks implements Flow {
   readonly calls: CallTable = {
-    'content.check': ({ deviceId }) => this.checkAgain(textParam(deviceId)),
-    'content.allow': ({ folder, anyway }) => this.allow(textParam(folder).trim(), anyway === true),
+    'content.check': ({ deviceId }) => this.checkAgain(textOf(deviceId)),
+    'content.allow': ({ folder, anyway }) => this.allow(textOf(folder).trim(), anyway === true),
   }
 
   private readonly ctx: ServiceContext
@@ -85,7 +86,7 @@ export class ContentChecks implements Flow {
     store.removeNotices(
       ({ action }) =>
         action?.command === 'content.allow' &&
-        textParam(action.params?.folder).toLowerCase() === folder.toLowerCase(),
+        textOf(action.params?.folder).toLowerCase() === folder.toLowerCase(),
     )
     await this.settings.update({ contentFolders: list })
     return had

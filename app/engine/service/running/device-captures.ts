@@ -1,12 +1,12 @@
 // The captures of Live's own sound: the person's setting, the tracks that others wait for, "Render now".
+import { textOf } from '@vantoro/core'
 import type { SessionOptions } from '../../session/index.ts'
-import { textParam } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import type { RunningSession } from './running-session.ts'
 
 export class DeviceCaptures implements Flow {
   readonly calls: CallTable = {
-    'capture.renderNow': ({ trackId }) => this.renderNow(textParam(trackId)),
+    'capture.renderNow': ({ trackId }) => this.renderNow(textOf(trackId)),
   }
 
   private readonly ctx: ServiceContext

@@ -1,9 +1,9 @@
 // What only a session's host can do: remove and ban people, lift bans, and replace the invite links.
-import { messageOf } from '@vantoro/core'
+import { messageOf, textOf } from '@vantoro/core'
 import type { ReplyMessage, SyncClient } from '@vantoro/core'
 import { banView } from '../../access/index.ts'
 import type { BanView, InviteSender } from '../../access/index.ts'
-import { ServiceError, textParam } from '../base/index.ts'
+import { ServiceError } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import type { InviteLinks } from '../types/index.ts'
 import type { RunningSession } from './running-session.ts'
@@ -23,9 +23,9 @@ async function hostRequest({ session }: RunningSession, request: Request): Promi
 
 export class HostTools implements Flow {
   readonly calls: CallTable = {
-    'session.remove': ({ peerId, ban }) => this.removePeer(textParam(peerId), ban === true),
+    'session.remove': ({ peerId, ban }) => this.removePeer(textOf(peerId), ban === true),
     'session.bans': () => this.keepBans({ t: 'bans' }),
-    'session.unban': ({ id }) => this.keepBans({ t: 'unban', id: textParam(id) }),
+    'session.unban': ({ id }) => this.keepBans({ t: 'unban', id: textOf(id) }),
     'session.rekey': () => this.rekey(),
   }
 

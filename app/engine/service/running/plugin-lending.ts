@@ -1,7 +1,8 @@
 // Lending and borrowing plug-ins, in development builds: the window's calls, its view and its pictures.
+import { textOf } from '@vantoro/core'
 import type { BorrowablePlugin, LendAsk, PluginLend } from '../../content/index.ts'
 import type { SessionOptions } from '../../session/index.ts'
-import { ServiceError, textParam } from '../base/index.ts'
+import { ServiceError } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import type { LendView, NewNotice } from '../types/index.ts'
 import type { RunningSession } from './running-session.ts'
@@ -48,23 +49,22 @@ function updateLend({ session, view }: RunningSession): void {
 export class PluginLending implements Flow {
   readonly calls: CallTable = {
     'lend.set': ({ on }) => this.setOn(on === true),
-    'lend.decline': ({ from, deviceId }) =>
-      this.lendOf().decline(textParam(from), textParam(deviceId)),
-    'lend.stop': ({ deviceId }) => void this.lendOf().lender.stopOne(textParam(deviceId)),
+    'lend.decline': ({ from, deviceId }) => this.lendOf().decline(textOf(from), textOf(deviceId)),
+    'lend.stop': ({ deviceId }) => void this.lendOf().lender.stopOne(textOf(deviceId)),
     'lend.open': ({ deviceId, lenderId }) => {
-      const why = this.lendOf().open(textParam(deviceId), textParam(lenderId))
+      const why = this.lendOf().open(textOf(deviceId), textOf(lenderId))
       if (why) throw new ServiceError(`The plug-in can't be opened: ${why}.`)
     },
-    'lend.close': ({ deviceId }) => this.lendOf().close(textParam(deviceId)),
+    'lend.close': ({ deviceId }) => this.lendOf().close(textOf(deviceId)),
     'lend.input': ({ deviceId, events }) =>
-      this.lendOf().input(textParam(deviceId), firstEvents(events)),
+      this.lendOf().input(textOf(deviceId), firstEvents(events)),
     'lend.notes': ({ deviceId, events }) =>
-      this.lendOf().notes(textParam(deviceId), firstEvents(events)),
+      this.lendOf().notes(textOf(deviceId), firstEvents(events)),
     'lend.play': ({ deviceId, on, output }) => {
       const named = typeof output === 'string' ? output.slice(0, LONGEST_OUTPUT) : undefined
-      this.lendOf().play(textParam(deviceId), on === true, named)
+      this.lendOf().play(textOf(deviceId), on === true, named)
     },
-    'lend.picture': ({ deviceId }) => this.lendOf().borrower.picture(textParam(deviceId)),
+    'lend.picture': ({ deviceId }) => this.lendOf().borrower.picture(textOf(deviceId)),
   }
 
   private readonly ctx: ServiceContext

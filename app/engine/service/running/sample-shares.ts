@@ -1,10 +1,10 @@
 // A patch's own samples in the service: the question before they are shared, its answer, and the drive
 // letters, which a Set needs also when no session runs.
+import { textOf } from '@vantoro/core'
 import { restoreShareDrives } from '../../content/index.ts'
 import type { ShareAsk } from '../../content/index.ts'
 import type { SessionOptions } from '../../session/index.ts'
 import { windowsSubst } from '../../storage/index.ts'
-import { textParam } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import type { UserSettings } from '../settings/user-settings.ts'
 import type { NewNotice } from '../types/index.ts'
@@ -27,7 +27,7 @@ function questionOf({ track, plugin, text, deviceId, folders }: ShareAsk): NewNo
 
 export class SampleShares implements Flow {
   readonly calls: CallTable = {
-    'content.share': ({ deviceId, always }) => this.share(textParam(deviceId), always === true),
+    'content.share': ({ deviceId, always }) => this.share(textOf(deviceId), always === true),
   }
   readonly onStart = { files: () => void this.restoreDrives() }
 

@@ -1,8 +1,8 @@
 // Collaborators' copies of their Set: the person resyncs from one, or starts from one when they join.
+import { textOf } from '@vantoro/core'
 import type { SessionOptions } from '../../session/index.ts'
 import { resyncLine } from '../../sets/index.ts'
 import type { ResyncOutcome, ResyncReport } from '../../sets/index.ts'
-import { textParam } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import { joinAfter, joinCopyStep } from '../texts/join-copy.ts'
 import type { RunningSession } from './running-session.ts'
@@ -10,7 +10,7 @@ import { runningSession } from './session-controls.ts'
 
 export class SetCopiesFlow implements Flow {
   readonly calls: CallTable = {
-    'session.resync': ({ peerId }) => this.resync(runningSession(this.ctx), textParam(peerId)),
+    'session.resync': ({ peerId }) => this.resync(runningSession(this.ctx), textOf(peerId)),
   }
 
   private readonly ctx: ServiceContext

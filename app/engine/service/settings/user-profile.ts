@@ -1,9 +1,7 @@
 // The name and the colour that collaborators see.
-import { PEER_COLORS } from '@vantoro/core'
+import { PEER_COLORS, capitalize, textOf } from '@vantoro/core'
 import type { Computer } from '../../live/index.ts'
-import { textParam } from '../base/index.ts'
 import type { CallTable, Flow, Params, ServiceContext } from '../base/index.ts'
-import { capitalize } from '../texts/session-texts.ts'
 
 export const DEFAULT_COLOR = '#4dabf7'
 const MAX_NAME = 64
@@ -11,7 +9,7 @@ const MAX_NAME = 64
 export const defaultName = ({ userName }: Pick<Computer, 'userName'>): string =>
   capitalize(userName) || 'Producer'
 
-export const profileName = (value: unknown): string => textParam(value).trim().slice(0, MAX_NAME)
+export const profileName = (value: unknown): string => textOf(value).trim().slice(0, MAX_NAME)
 
 const validColor = (value: unknown): string | undefined =>
   typeof value === 'string' && PEER_COLORS.some((color) => color === value.toLowerCase())

@@ -1,10 +1,10 @@
 // Hosting: a new session from the Set open in Live, or that Set's previous one again.
-import { messageOf } from '@vantoro/core'
+import { messageOf, textOf } from '@vantoro/core'
 import { samePath } from '../../live/index.ts'
 import type { LiveSet, Welcome } from '../../live/index.ts'
 import { newSessionTitle } from '../../session/index.ts'
 import { RelayApi } from '../../storage/index.ts'
-import { LeftMeanwhile, refuse, textParam } from '../base/index.ts'
+import { LeftMeanwhile, refuse } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import type { OpenSet } from '../home/open-set.ts'
 import { refOf } from '../live/known-lives.ts'
@@ -43,7 +43,7 @@ export class HostFlow implements Flow {
     'session.host': ({ name, fresh, private: wanted }) => {
       this.ctx.hooks.switcher?.endWait()
       const place = typeof wanted === 'boolean' ? { private: wanted } : {}
-      return this.host({ name: textParam(name), fresh: fresh === true, ...place })
+      return this.host({ name: textOf(name), fresh: fresh === true, ...place })
     },
   }
 

@@ -1,6 +1,6 @@
 // Where a session is hosted: on the built-in relay, on a relay at an address, or privately through a
 // passage across the public relay, if that one offers it.
-import { DEFAULT_RELAY_PORT } from '@vantoro/core'
+import { DAY_MS, DEFAULT_RELAY_PORT } from '@vantoro/core'
 import { parsePassageAddress } from '../../access/index.ts'
 import { givenRelay, withoutTrailingSlashes } from '../../live/index.ts'
 import type { Hosting } from '../../live/index.ts'
@@ -10,7 +10,6 @@ import { ServiceError } from '../base/index.ts'
 import type { Flow, PrivateHosting, PrivateHostingHook, ServiceContext } from '../base/index.ts'
 import type { HostedRecord } from '../records/records.ts'
 
-const DAY_MS = 86_400_000
 const OFFER_TIMEOUT_MS = 8000
 const PRIVATE_STEP = 'Starting the session on this computer…'
 const NOT_OFFERED =

@@ -1,11 +1,11 @@
 // Joining a link into the Set that is open in Live.
-import { messageOf } from '@vantoro/core'
+import { messageOf, textOf } from '@vantoro/core'
 import { formatLink } from '../../access/index.ts'
 import type { LinkParts } from '../../access/index.ts'
 import { samePath } from '../../live/index.ts'
 import type { Welcome } from '../../live/index.ts'
 import { SessionGoneError } from '../../storage/index.ts'
-import { ServiceError, textParam } from '../base/index.ts'
+import { ServiceError } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import type { OpenSet } from '../home/open-set.ts'
 import type { LiveWatcher } from '../live/live-watcher.ts'
@@ -40,7 +40,7 @@ export class JoinFlow implements Flow {
   readonly calls: CallTable = {
     'session.join': ({ link }) => {
       this.ctx.hooks.switcher?.endWait()
-      return this.joinLink(textParam(link))
+      return this.joinLink(textOf(link))
     },
   }
 

@@ -1,9 +1,9 @@
 // The storage folder in the service: its view, its calls, the gate that every session's transfers go
 // through, and what follows when the folder is back.
-import { messageOf } from '@vantoro/core'
+import { messageOf, textOf } from '@vantoro/core'
 import { MoveError, StorageService, WHOLE_PATH, windowsSubst } from '../../storage/index.ts'
 import type { StorageHost, StorageSessionPhase } from '../../storage/index.ts'
-import { ServiceError, textParam } from '../base/index.ts'
+import { ServiceError } from '../base/index.ts'
 import type { CallTable, Flow, Params, ServiceContext } from '../base/index.ts'
 
 /** Every failure is shown with its own message. */
@@ -64,7 +64,7 @@ export class StorageFlow implements Flow {
   }
 
   private move({ folder = null, anyway }: Params): Promise<string> {
-    const target = folder === null ? null : textParam(folder)
+    const target = folder === null ? null : textOf(folder)
     return this.storage.move(target, this.sessionNow(), anyway === true)
   }
 

@@ -1,11 +1,12 @@
 // Opening a recent session or a link: which Set, in which Live, the session needs.
+import { textOf } from '@vantoro/core'
 import type { LinkParts } from '../../access/index.ts'
 import { samePath } from '../../live/index.ts'
 import type { Welcome } from '../../live/index.ts'
 import { setNameOfPath } from '../../session/index.ts'
 import { findFactorySet, sessionKindOf, sessionMajorOf } from '../../setup/index.ts'
 import type { LiveNeed } from '../../setup/index.ts'
-import { ServiceError, textParam, unreachable } from '../base/index.ts'
+import { ServiceError, unreachable } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext, SwitchHook } from '../base/index.ts'
 import type { KnownLives } from '../live/known-lives.ts'
 import { needsOf } from '../records/match-set.ts'
@@ -41,7 +42,7 @@ const newSetFor = (
 
 export class SessionOpener implements Flow, SwitchHook {
   readonly calls: CallTable = {
-    'recent.open': ({ id, fresh }) => this.openRecent(textParam(id), fresh === true),
+    'recent.open': ({ id, fresh }) => this.openRecent(textOf(id), fresh === true),
   }
 
   private readonly ctx: ServiceContext

@@ -1,4 +1,5 @@
 // The stages and words of joining from a copy of a collaborator's Set.
+import { decimalSizeText } from '@vantoro/core'
 import type { JoinCopyEvent } from '../../session/index.ts'
 import type { Joining } from '../types/index.ts'
 
@@ -21,13 +22,6 @@ export function joinCopyStep(progress: JoinCopyEvent): string {
   if (progress.stage !== 'files') return BRINGING_STEP
   const { from, done, of, bytes, total } = progress
   return of > 0
-    ? `Getting ${from}'s Set: ${done} of ${of} files (${sizeText(bytes)} of ${sizeText(total)})…`
+    ? `Getting ${from}'s Set: ${done} of ${of} files (${decimalSizeText(bytes)} of ${decimalSizeText(total)})…`
     : `Getting ${from}'s Set…`
-}
-
-function sizeText(bytes: number): string {
-  if (bytes >= 1e9) return `${(bytes / 1e9).toFixed(1)} GB`
-  return bytes >= 1e6
-    ? `${(bytes / 1e6).toFixed(1)} MB`
-    : `${Math.max(1, Math.round(bytes / 1e3))} KB`
 }

@@ -20,8 +20,6 @@ export const SHARED_LABEL: Record<SyncSwitchName, string> = {
   metronome: 'the metronome',
 }
 
-export { capitalize } from '../../setup/index.ts'
-
 export const baseName = (path: string): string => path.split(/[\\/]/).at(-1) || path
 
 export const needsUpdate = (code: string): boolean =>

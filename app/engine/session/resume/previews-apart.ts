@@ -1,8 +1,8 @@
 // Live plays the person's version of each open conflict, and that is no offline work. A preview that still
 // stands is taken out of their version; one that they edited over is merged with their edits.
-import { createOpOf, pointListsEqual, pointsOf, pointsWithin } from '@vantoro/core'
-import type { CreateOp, Doc, DocOp, Point, SetOp, SpliceOp } from '@vantoro/core'
-import { samePoint } from '../../reconcile/index.ts'
+import { createOpOf, pointsOf, pointsWithin } from '@vantoro/core'
+import type { CreateOp, Doc, DocOp, SetOp, SpliceOp } from '@vantoro/core'
+import { samePoints } from '../../reconcile/index.ts'
 import { resumeKeyOf } from '../../return/index.ts'
 import { changedKeys, putValue, revertOps, same } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
@@ -18,8 +18,6 @@ export interface Preview {
 
 /** Whether Live's file is still the previewed one. */
 type FilePlays = (docId: string, key: string) => boolean
-
-const samePoints = (a: Point[], b: Point[]): boolean => pointListsEqual(a, b, samePoint)
 
 function setPlays(
   { base, mine, session }: MergeDocs,

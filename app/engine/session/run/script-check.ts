@@ -1,8 +1,7 @@
 // What doesn't sync while Live still runs an older version of the script.
 import { hasFeature } from '../../live/index.ts'
 import type { ScriptFeature, Welcome } from '../../live/index.ts'
-
-const helperReady = (welcome: Welcome): boolean => welcome.native?.state === 'ready'
+import { nativeReady } from '../../setup/index.ts'
 
 const WITHOUT: [
   feature: ScriptFeature,
@@ -31,21 +30,21 @@ const WITHOUT: [
     'a track or a scene past what your edition of Live holds is asked of Live, which then opens its window (a track) or deletes empty scenes (a scene)',
     ({ edition }) => typeof edition?.limits?.tracks === 'number',
   ],
-  ['automation', 'arrangement automation syncs only when the Set is saved', helperReady],
+  ['automation', 'arrangement automation syncs only when the Set is saved', nativeReady],
   [
     'device-presets',
     'racks and samplers reach the others empty, without what is inside them',
-    helperReady,
+    nativeReady,
   ],
   [
     'plugin-state',
     "a plug-in's own sound (a synth's patch) doesn't sync, only the knobs Live lists",
-    helperReady,
+    nativeReady,
   ],
   [
     'plugin-state-vst3',
     "a VST3 plug-in's own sound doesn't sync",
-    (welcome) => helperReady(welcome) && hasFeature(welcome, 'plugin-state'),
+    (welcome) => nativeReady(welcome) && hasFeature(welcome, 'plugin-state'),
   ],
 ]
 

@@ -3,13 +3,12 @@
 import { mkdir, rename, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { errorCode, messageOf } from '@vantoro/core'
-import { samePath } from '../../live/index.ts'
+import { fileExists, samePath } from '../../live/index.ts'
 import {
   PROJECT_INFO,
   SET_NEED_MIN,
   dropEmptyProject,
   folderTakes,
-  isThere,
   placeSet,
 } from '../../setup/index.ts'
 import type { SetPlace } from '../../setup/index.ts'
@@ -110,7 +109,7 @@ export class SetSaver {
       !this.adopted.has(path) &&
       / Project$/i.test(folder) &&
       samePath(dirname(folder), await this.deps.base(), this.deps.computer.platform) &&
-      !(await isThere(join(folder, PROJECT_INFO)))
+      !(await fileExists(join(folder, PROJECT_INFO)))
     )
   }
 

@@ -1,6 +1,7 @@
 // What the person is told about their Set's name.
 import { dirname } from 'node:path'
-import { capitalize, changesWords } from '../../setup/index.ts'
+import { capitalize } from '@vantoro/core'
+import { changesWords } from '../../setup/index.ts'
 import type { LocalSetName, SetPlace } from '../../setup/index.ts'
 import type { SaveAbility, SetNameNotice, SetNameStatus } from './types.ts'
 

@@ -1,6 +1,6 @@
 // The stored forms of a room's conflict choices and of the files that this computer owes the session.
 // A bad entry is dropped alone.
-import { SHA256_RE, isPlainObject } from '@vantoro/core'
+import { SHA256_RE, isFiniteNumber, isPlainObject } from '@vantoro/core'
 import type { DocOp, Props } from '@vantoro/core'
 import type { ConflictChoices } from '../../return/index.ts'
 
@@ -32,7 +32,6 @@ export interface OwedLedger {
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
-const isTime = (value: unknown): value is number => Number.isFinite(value)
 const propsOf = (value: unknown): Props | null => (isPlainObject(value) ? (value as Props) : null)
 
 /** The entries of an object that `read` accepts. */
@@ -48,7 +47,7 @@ export function readChoices(stored: unknown): ConflictChoices {
   const decision = (value: unknown) => {
     const { how, at } = propsOf(value) ?? {}
     const known = DECIDED_HOW.find((word) => word === how)
-    return known && isTime(at) ? { how: known, at } : null
+    return known && isFiniteNumber(at) ? { how: known, at } : null
   }
   return {
     ab: new Map(entriesOf(ab, (side) => (side === 'mine' || side === 'theirs' ? side : null))),
@@ -66,7 +65,7 @@ export const storedChoices = ({ ab, local, decided }: ConflictChoices): object =
 function owedOf(value: unknown): OwedRecord | null {
   const { kind, docId, slot, liveId, sig, at, instance, set, mark, ...rest } = propsOf(value) ?? {}
   const known = OWED_KINDS.find((word) => word === kind)
-  if (!known || !isText(docId) || !isText(liveId) || !isTime(at)) return null
+  if (!known || !isText(docId) || !isText(liveId) || !isFiniteNumber(at)) return null
   const [prev, also] = [propsOf(rest.prev), propsOf(rest.also)]
   return {
     kind: known,

@@ -1,6 +1,6 @@
 // Undo and redo of the person's own changes only: in a shared Set, Live's Undo would take back whoever
 // came last. A step goes back through Live when that is safe, else by inverse operations.
-import { Emitter, isFileRef, valuesEqual, messageOf, noopLogger } from '@vantoro/core'
+import { Emitter, capitalize, isFileRef, valuesEqual, messageOf, noopLogger } from '@vantoro/core'
 import type {
   ApplyResult,
   Clock,
@@ -301,7 +301,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (ops.length === 0) {
       this.replace(which, step, null)
       if (kept === 0) return notDone('That change is already gone.')
-      const subject = label.charAt(0).toUpperCase() + label.slice(1)
+      const subject = capitalize(label)
       return notDone(`${subject} was changed since, by somebody else: it is left as it is.`, kept)
     }
     const made = this.stepMadeFrom(step)

@@ -101,8 +101,6 @@ export const packBlock = (element: string, pack: PackRef, path: string): string 
 
 // Paths in presets come from every system, whichever this one is.
 
-export const withSlashes = (path: string): string => path.replaceAll('\\', '/')
-
 export const lastSegment = (path: string): string =>
   path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1)
 

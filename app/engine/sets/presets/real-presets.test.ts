@@ -1,7 +1,7 @@
 // The same functions on presets and racks that real Lives saved.
 import assert from 'node:assert/strict'
-import { createHash } from 'node:crypto'
 import { test } from 'node:test'
+import { sha256Hex } from '../../live/index.ts'
 import {
   CORE_LIBRARY_ID,
   PLUGIN_CLASSES,
@@ -25,7 +25,6 @@ import { realPresets, withRealFiles } from './preset.testing.ts'
 
 const count = (xml: string, pattern: RegExp): number => xml.match(pattern)?.length ?? 0
 const outsideFileRefs = (xml: string): string[] => xml.split(/<FileRef[ >][^]*?<\/FileRef>/)
-const shaOf = (path: string): string => createHash('sha256').update(path).digest('hex')
 
 test('a template that is filled again differs only in its file references', withRealFiles, () => {
   let shared = 0
@@ -39,13 +38,17 @@ test('a template that is filled again differs only in its file references', with
     )
     const plans = new Map<number, TemplatePlan>()
     for (const block of played.filter(isPackSample)) {
-      plans.set(block.start, { kind: 'file', sha: shaOf(block.path), pack: packRefOf(block) })
+      plans.set(block.start, { kind: 'file', sha: sha256Hex(block.path), pack: packRefOf(block) })
     }
-    const template = toTemplate(xml, new Map(played.map(({ path }) => [path, shaOf(path)])), plans)
-    const here = (path: string): string => `/ben/$& & ${shaOf(path)}`
+    const template = toTemplate(
+      xml,
+      new Map(played.map(({ path }) => [path, sha256Hex(path)])),
+      plans,
+    )
+    const here = (path: string): string => `/ben/$& & ${sha256Hex(path)}`
     const filled = fillTemplate(
       template,
-      new Map(played.map(({ path }) => [shaOf(path), here(path)])),
+      new Map(played.map(({ path }) => [sha256Hex(path), here(path)])),
       new Map(),
     )
     assert.deepEqual(outsideFileRefs(filled), outsideFileRefs(xml), name)

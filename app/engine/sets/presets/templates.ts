@@ -1,6 +1,7 @@
 // A template is a preset, or a Set, whose files are named by content or by their pack, so that any
 // computer can load it once it is filled with its own paths.
 import { escapeXml } from '../../live/index.ts'
+import { forwardSlashes } from '../../storage/index.ts'
 import {
   BY_PATH,
   PLACEHOLDER,
@@ -14,7 +15,6 @@ import {
   scanFileRefs,
   setField,
   setFields,
-  withSlashes,
 } from './file-refs.ts'
 import { replaceSpans } from './spans.ts'
 import type { FileRefBlock, TemplatePlan } from './types.ts'
@@ -48,7 +48,7 @@ export function fillTemplate(
   const xml = packFiles ? fillPackSamples(template, paths, packFiles) : template
   return xml.replace(PLACEHOLDER_RE, (placeholder, sha: string) => {
     const path = paths.get(sha)
-    return path === undefined ? placeholder : escapeXml(withSlashes(path))
+    return path === undefined ? placeholder : escapeXml(forwardSlashes(path))
   })
 }
 
@@ -61,11 +61,14 @@ function fillPackSamples(
     const sha = isPackSample(block) && placeholderSha(block.path)
     if (!sha) return element
     const inPack = packFiles.get(sha)
-    if (inPack !== undefined) return setField(element, 'Path', withSlashes(inPack))
+    if (inPack !== undefined) return setField(element, 'Path', forwardSlashes(inPack))
     const copy = paths.get(sha)
     if (copy === undefined) return element
     // With its pack fields, Live would look for the pack and not at the copy.
-    return setFields(byPathAlone(element, withSlashes(copy)), { LivePackName: '', LivePackId: '' })
+    return setFields(byPathAlone(element, forwardSlashes(copy)), {
+      LivePackName: '',
+      LivePackId: '',
+    })
   })
 }
 

@@ -1,4 +1,5 @@
 // What the person reads of a resync, and whom they mean by a name.
+import { plural } from '@vantoro/core'
 import type { PeerInfo } from '@vantoro/core'
 import type { ResyncOutcome } from './types.ts'
 
@@ -52,8 +53,6 @@ export function resyncLine(outcome: ResyncOutcome): string {
   const left = failures && `; left: ${failures}`
   return `Resynced from ${from}: ${whatWasDone(outcome)}; ${howItStands(outcome)}${left}.`
 }
-
-const plural = (n: number, word: string): string => `${n} ${word}${n === 1 ? '' : 's'}`
 
 function whatWasDone(outcome: ResyncOutcome): string {
   const { replaced, inserted, returnContents = 0, mainDevices, undoSteps } = outcome

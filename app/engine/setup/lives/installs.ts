@@ -1,7 +1,8 @@
 // The Lives of this computer, found by their preferences folders, and which of them to work with.
 import { join } from 'node:path'
+import { fileExists } from '../../live/index.ts'
 import type { Welcome } from '../../live/index.ts'
-import { isThere, listFolder } from '../disk.ts'
+import { listFolder } from '../disk.ts'
 import { liveSupportRefusal } from '../live-refusals.ts'
 import { compareLive, compareParts, parseLiveVersion } from '../live-version.ts'
 import { runningLives } from './running-lives.ts'
@@ -42,7 +43,7 @@ export async function findLiveInstalls(places: Places): Promise<LiveInstall[]> {
   for (const folder of root === undefined ? [] : await listFolder(root)) {
     const version = /^Live (\d+(?:\.\d+)*)/.exec(folder)?.[1]
     const prefsDir = prefsDirOf(folder, places)
-    if (!version || !prefsDir || !(await isThere(prefsDir))) continue
+    if (!version || !prefsDir || !(await fileExists(prefsDir))) continue
     installs.push({ version, prefsDir, userLibrary: await userLibraryFor(prefsDir, places) })
   }
   return installs.toSorted((a, b) => compareLive(b.version, a.version) ?? 0)

@@ -1,7 +1,8 @@
 // The Live programs that lie where Live's installer puts them.
 import { join } from 'node:path'
+import { fileExists } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
-import { isThere, listFolder } from '../disk.ts'
+import { listFolder } from '../disk.ts'
 import { liveOfName } from '../live-programs.ts'
 import type { LiveProgram } from '../live-programs.ts'
 import { LIVE_MAJORS } from '../live-refusals.ts'
@@ -17,7 +18,7 @@ export async function standardLives(
   if (platform === 'darwin') found = await macPrograms(applications)
   const lives: LiveProgram[] = []
   for (const live of found) {
-    if (LIVE_MAJORS.includes(live.major) && (await isThere(live.program))) lives.push(live)
+    if (LIVE_MAJORS.includes(live.major) && (await fileExists(live.program))) lives.push(live)
   }
   return lives
 }

@@ -1,6 +1,6 @@
 // Earlier versions put the script into Live as "Kestrin". Its folder stays until no Live loads it.
 import { join } from 'node:path'
-import { isThere } from '../disk.ts'
+import { fileExists } from '../../live/index.ts'
 import { supportedInstalls, userLibrariesOf } from '../lives/index.ts'
 import type { LiveInstall } from '../lives/index.ts'
 import {
@@ -31,7 +31,7 @@ export async function oldNameInSettings(
   installs: readonly LiveInstall[],
 ): Promise<boolean | undefined> {
   for (const { prefsDir } of installs) {
-    if (!(await isThere(join(prefsDir, PREFS_FILE)))) continue
+    if (!(await fileExists(join(prefsDir, PREFS_FILE)))) continue
     const said = await slotsSaidLast(prefsDir)
     const slots = await findSurfacesIn(prefsDir, said).catch(() => undefined)
     if (!slots) return undefined
@@ -49,7 +49,7 @@ export async function renameSurfaces(
   const installs = supportedInstalls(allInstalls)
   const libraries: string[] = []
   for (const library of userLibrariesOf(installs)) {
-    if (await isThere(formerFolder(library))) libraries.push(library)
+    if (await fileExists(formerFolder(library))) libraries.push(library)
   }
   if (libraries.length === 0 && (await oldNameInSettings(installs)) === false) return undefined
   if (await liveRuns()) return undefined

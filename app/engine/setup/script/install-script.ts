@@ -2,9 +2,9 @@
 // Live finds the old script or the new one, never a mix.
 import { copyFile, mkdir, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { renameWithRetry, scriptSourceDir } from '../../live/index.ts'
+import { fileExists, renameWithRetry, scriptSourceDir } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
-import { isThere, listFolder } from '../disk.ts'
+import { listFolder } from '../disk.ts'
 import { liveInstall } from '../lives/index.ts'
 import type { Processes } from '../lives/index.ts'
 import { sameScriptFiles, scriptFileNames, scriptFiles } from './script-files.ts'
@@ -42,7 +42,7 @@ export const REAL_DISK: ScriptDisk = {
 
 export const remoteScriptsOf = (userLibrary: string): string => join(userLibrary, 'Remote Scripts')
 
-const holdsScript = (folder: string): Promise<boolean> => isThere(join(folder, SCRIPT_ENTRY))
+const holdsScript = (folder: string): Promise<boolean> => fileExists(join(folder, SCRIPT_ENTRY))
 const ignore = (): void => {}
 
 export async function scriptTarget(
@@ -117,7 +117,7 @@ async function installInto(
 ): Promise<Pick<InstalledCopy, 'files' | 'updated'>> {
   const renameRetrying = (from: string, to: string): Promise<void> =>
     renameWithRetry(from, to, { clock, move, ...RENAME_RETRIES })
-  const updated = await isThere(target)
+  const updated = await fileExists(target)
   const tag = randomBytes(4).toString('hex')
   const [staged, parked] = [`${target}.new-${tag}`, `${target}.old-${tag}`]
   const names = await scriptFileNames(source)

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import { readFile, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isPlainObject } from '@vantoro/core'
+import { sha256Hex } from '../../live/index.ts'
 
 export const RELEASE_FILE = 'release.py'
 export const NATIVE_BINARY = 'KestrinNative.dll'
@@ -37,7 +38,7 @@ export async function scriptFiles(folder: string): Promise<ScriptFiles> {
   let release: string | undefined
   for (const name of await scriptFileNames(folder)) {
     const bytes = await readFile(join(folder, name))
-    const alone = (): string => createHash('sha256').update(bytes).digest('hex')
+    const alone = (): string => sha256Hex(bytes)
     if (name === RELEASE_FILE) release = alone()
     else if (name.endsWith('.py')) python.update(`${name}\0`).update(bytes).update('\0')
     else bin.set(name, alone())

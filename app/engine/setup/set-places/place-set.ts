@@ -1,8 +1,7 @@
 // Where a Set of a given name can be written without touching another file.
 import { stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { samePath } from '../../live/index.ts'
-import { isThere } from '../disk.ts'
+import { fileExists, samePath } from '../../live/index.ts'
 import { cut, localSetName } from './local-name.ts'
 
 export const PROJECT_INFO = 'Ableton Project Info'
@@ -21,7 +20,7 @@ export interface FileView {
 }
 
 export const REAL_FILES: FileView = {
-  exists: isThere,
+  exists: fileExists,
   isDir: (path) =>
     stat(path).then(
       (found) => found.isDirectory(),

@@ -2,7 +2,8 @@
 // Only its end is read, since Live never shortens it.
 import { open, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { isThere, listFolder } from '../disk.ts'
+import { fileExists } from '../../live/index.ts'
+import { listFolder } from '../disk.ts'
 import type { LiveInstall } from '../lives/index.ts'
 import { lastLiveRun, lastSaidSlots } from './live-run.ts'
 import type { LiveRun } from './live-run.ts'
@@ -47,7 +48,7 @@ export async function setFromLog(text: string): Promise<string | undefined> {
     const [following] = text.slice(from, from + EXCHANGED_WITHIN).split(LOADING, 1)
     return following!.includes(EXCHANGED)
   })?.[1]
-  return opened !== undefined && (await isThere(opened)) ? opened : undefined
+  return opened !== undefined && (await fileExists(opened)) ? opened : undefined
 }
 
 export const lastOpenedSet = async (prefsDir: string): Promise<string | undefined> =>

@@ -3,8 +3,9 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { errorCode } from '@vantoro/core'
+import { fileExists } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
-import { isThere, replaceWithBackup } from '../disk.ts'
+import { replaceWithBackup } from '../disk.ts'
 import { KEPT_SLOTS, locateSurfaces, parseSurfaces, slotBytes } from './slot-bytes.ts'
 import type { SaidSlots, SlotRun, SurfaceSlot } from './slot-bytes.ts'
 
@@ -117,7 +118,7 @@ export async function unsavedSurfaces(
   said: SaidSlots,
   liveRuns: boolean,
 ): Promise<SlotTable | undefined> {
-  if (!liveRuns || (await isThere(join(prefsDir, PREFS_FILE)))) return undefined
+  if (!liveRuns || (await fileExists(join(prefsDir, PREFS_FILE)))) return undefined
   const empty = (): SurfaceSlot => ({ script: NONE, input: NONE, output: NONE })
   return tableOf({ slots: said?.length ? said : Array.from({ length: SHOWN_SLOTS }, empty) })
 }

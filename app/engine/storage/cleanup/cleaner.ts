@@ -2,7 +2,7 @@
 // asks for. They run one at a time, each on a scan of its own.
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { Queue, messageOf } from '@vantoro/core'
+import { DAY_MS, Queue, clamp, messageOf } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
 import type { Computer, StoredStorage } from '../../live/index.ts'
 import { isInside } from '../disk/index.ts'
@@ -10,7 +10,7 @@ import type { FileUses } from '../files/index.ts'
 import type { CachePlace } from '../place/index.ts'
 import { GiB, sizeText } from '../space/index.ts'
 import type { DiskWaits, SpaceWatch } from '../space/index.ts'
-import { DAY_MS, isSpare, planCleanup } from './cleanup-plan.ts'
+import { isSpare, planCleanup } from './cleanup-plan.ts'
 import type { PlanOptions } from './cleanup-plan.ts'
 import { KEPT, scanStorage } from './scan-storage.ts'
 import type { RunningUse, ScanItem, StorageScan } from './scan-storage.ts'
@@ -30,8 +30,7 @@ export const policyOf = ({ cap, keepDays, auto }: StorageSettings) => ({
   auto,
 })
 
-const defaultCap = (diskBytes: number): number =>
-  Math.min(25 * GiB, Math.max(2 * GiB, diskBytes / 10))
+const defaultCap = (diskBytes: number): number => clamp(diskBytes / 10, 2 * GiB, 25 * GiB)
 
 export interface Cleaned {
   files: number

@@ -1,8 +1,8 @@
 // Picks what a cleanup removes, the least valuable first.
+import { DAY_MS } from '@vantoro/core'
 import { LEFTOVER_MS, RECENT_MS } from './scan-storage.ts'
 import type { ScanItem } from './scan-storage.ts'
 
-export const DAY_MS = 86_400_000
 /** Below the cap, so that the next few files don't start another cleanup. */
 const CAP_TARGET = 0.9
 

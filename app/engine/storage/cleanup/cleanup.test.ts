@@ -2,8 +2,9 @@ import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
 import { existsSync, linkSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { sha256Hex } from '../../live/index.ts'
 import { isOwnFile } from '../layout/index.ts'
-import { DAY, StorageRig, failure, filesIn, hashOf, intercept, sample } from '../storage.testing.ts'
+import { DAY, StorageRig, failure, filesIn, intercept, sample } from '../storage.testing.ts'
 import { planCleanup } from './cleanup-plan.ts'
 import type { ScanItem } from './scan-storage.ts'
 
@@ -15,7 +16,7 @@ const THEIRS = {
   'My Song/bounce.tmp': 'bounce',
   'render/out/Final mix.wav': 'mix',
   'ab/idea.part': 'idea',
-  [`00/${hashOf('misplaced')}.wav`]: 'misplaced',
+  [`00/${sha256Hex('misplaced')}.wav`]: 'misplaced',
 }
 
 test("no cleanup touches the person's files, or the running session's", async (t) => {
@@ -36,7 +37,7 @@ test("no cleanup touches the person's files, or the running session's", async (t
   rig.running = {
     room: 'jam',
     name: 'Jam',
-    doc: () => [{ props: { file: { sha256: hashOf('in the document') } } }],
+    doc: () => [{ props: { file: { sha256: sha256Hex('in the document') } } }],
     live: () => [{ props: { _path: join(rig.cache, sample('playing')) } }],
   }
   const service = await rig.start()

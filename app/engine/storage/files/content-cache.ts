@@ -1,12 +1,11 @@
 // The storage folder's files, each named by its content. A project's copy may be a hard link to one:
 // when the person edits that copy in place, the cached file changes with it and is no longer valid.
-import { createHash } from 'node:crypto'
 import { rmSync } from 'node:fs'
 import type { Stats } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { SHA256_RE } from '@vantoro/core'
 import type { FileRef, Logger } from '@vantoro/core'
-import { samePath, sameStamp } from '../../live/index.ts'
+import { samePath, sameStamp, sha256Hex } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { FileHashes } from './file-hashes.ts'
 import { statFile } from './stat-file.ts'
@@ -20,11 +19,9 @@ const CACHED_NAME = /^([0-9a-f]{64})(?:\.[.A-Za-z0-9]*)?$/
 /** Where a shared file lies in the storage folder. Nothing of the name but its extension gets there. */
 export function cachePath(folder: string, { sha256, name }: FileRef): string {
   // What isn't a hash gets a name of the same form that no file can have.
-  const hash = SHA256_RE.test(sha256) ? sha256 : `x${sha256Of(sha256).slice(1)}`
+  const hash = SHA256_RE.test(sha256) ? sha256 : `x${sha256Hex(sha256).slice(1)}`
   return join(folder, hash.slice(0, 2), hash + extensionOf(name))
 }
-
-const sha256Of = (text: string): string => createHash('sha256').update(text).digest('hex')
 
 function extensionOf(name: string): string {
   const dot = name.lastIndexOf('.')

@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict'
-import { createHash } from 'node:crypto'
 import {
   appendFileSync,
   readFileSync,
@@ -14,14 +13,14 @@ import { test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { FileRef } from '@vantoro/core'
 import { ApiError } from '../../access/index.ts'
+import { sha256Hex } from '../../live/index.ts'
 import { cachePath } from './index.ts'
 import { TestSession } from './session.testing.ts'
 import type { TestPeer } from './session.testing.ts'
 
 const LIMIT = { timeout: 20_000 }
-const sha = (text: string): string => createHash('sha256').update(text).digest('hex')
 const refOf = (name: string, content: string): FileRef => ({
-  sha256: sha(content),
+  sha256: sha256Hex(content),
   name,
   size: content.length,
 })
@@ -31,7 +30,7 @@ const states = ({ transfers }: TestPeer): string[] =>
 
 test('nothing of a shared name but letters and digits of its extension gets into the cache', () => {
   const hash = `ab12${'0'.repeat(60)}`
-  const odd = `x${sha('../../evil').slice(1)}`
+  const odd = `x${sha256Hex('../../evil').slice(1)}`
   const cases: [string, string, string][] = [
     [hash, 'Kick.WAV', `ab/${hash}.WAV`],
     [hash, 'loop.w-v', `ab/${hash}.wv`],
@@ -72,7 +71,10 @@ test('each content is transferred once, however many share or request it', LIMIT
   assert.deepEqual(ben.api.noted, ['get', 'ask 1'])
   assert.equal(states(ben).at(-1), 'up done 4')
   assert.equal(await session.join('ben').files.fetch(kick!), got[0])
-  assert.deepEqual(await ben.files.missing([sha('x'), 'odd', kick!.sha256]), [sha('x'), 'odd'])
+  assert.deepEqual(await ben.files.missing([sha256Hex('x'), 'odd', kick!.sha256]), [
+    sha256Hex('x'),
+    'odd',
+  ])
 })
 
 test('many small samples need few requests, and the smallest go first', LIMIT, async (t) => {
@@ -147,7 +149,7 @@ test('a file that another program holds open is shared once released', LIMIT, as
   let held = true
   const hash = async (path: string): Promise<string> => {
     if (held && !path.endsWith('.part')) throw Object.assign(new Error('held'), { code: 'EBUSY' })
-    return sha(text(path))
+    return sha256Hex(text(path))
   }
   const ann = session.join('ann', { hash, waitBaseMs: 60_000, waitMaxMs: 60_000 })
   const waiting: unknown[] = []
@@ -161,7 +163,7 @@ test('a file that another program holds open is shared once released', LIMIT, as
   assert.equal(ann.transfers[0]!.detail, 'Waiting for Live to release the file')
   held = false
   ann.files.retryNow()
-  assert.equal((await sharing)!.sha256, sha('take'))
+  assert.equal((await sharing)!.sha256, sha256Hex('take'))
   assert.deepEqual(states(ann), ['up waiting 0', 'up active 0', 'up done 4'])
   assert.ok(ann.transfers.every(({ id }) => id === `up:${take}`))
 
@@ -184,7 +186,7 @@ test('a file that another program holds open is shared once released', LIMIT, as
   finished = true
   const ref = await borrowing
   assert.deepEqual([ref!.name, ref!.size], ['held.wav', 52])
-  assert.equal(ref!.sha256, sha(wav.toString('latin1', 0, 52)))
+  assert.equal(ref!.sha256, sha256Hex(wav.toString('latin1', 0, 52)))
   assert.deepEqual(readdirSync(join(ben.cache, 'locked')), [])
   assert.equal(ben.log.filter((line) => line.includes("Live's handle")).length, 1)
 })
@@ -202,13 +204,13 @@ test('a path whose content changed is never used for the old content', LIMIT, as
   assert.deepEqual([await ann.files.fetch(ref), ann.files.localPath(ref)], [vox, vox])
   writeFileSync(vox, 'other')
   assert.deepEqual([ann.files.localPath(ref), ann.files.knownContent(vox)], [null, null])
-  assert.equal(await ann.files.contentOf(vox), sha('other'))
+  assert.equal(await ann.files.contentOf(vox), sha256Hex('other'))
   assert.equal(await ann.files.provide(ref, vox), false)
   const path = await ann.files.fetch(ref)
   assert.deepEqual([path, text(path)], [cachePath(ann.cache, ref), 'first'])
   // Live may play a cached file itself, and the person edit it.
   session.write(`ann/cache/${ref.sha256.slice(0, 2)}/${basename(path)}`, 'edited')
-  assert.equal((await ann.files.share(path))!.sha256, sha('edited'))
+  assert.equal((await ann.files.share(path))!.sha256, sha256Hex('edited'))
   assert.deepEqual([ann.files.copyOf(path), ann.files.localPath(refOf('', 'edited'))], [null, path])
 })
 

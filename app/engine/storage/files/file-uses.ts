@@ -1,11 +1,10 @@
 // When each file of the storage folder was last used, and which cached files share their data with a
 // project's copy. It lies beside the settings, not in the folder it is about, so that it stays put when
 // that folder moves to another drive.
-import { readFileSync } from 'node:fs'
 import { relative, resolve } from 'node:path'
-import { SHA256_RE, isPlainObject, noopLogger, systemClock } from '@vantoro/core'
+import { SHA256_RE, fieldsOf, isPlainObject, noopLogger, systemClock } from '@vantoro/core'
 import type { Cancel, Clock, Logger } from '@vantoro/core'
-import { replaceFile } from '../../live/index.ts'
+import { readRecordSync, replaceFile } from '../../live/index.ts'
 
 export const MAX_FILE_USES = 50_000
 const FLUSH_MS = 30_000
@@ -123,7 +122,7 @@ export class FileUses {
   private load(): void {
     if (this.loaded) return
     this.loaded = true
-    const { used, linked } = readIndex(this.path)
+    const { used, linked } = readRecordSync(this.path)
     for (const [key, at] of entriesOf(used))
       if (Number.isFinite(at)) this.used.set(key, at as number)
     for (const [sha256, value] of entriesOf(linked)) {
@@ -133,17 +132,7 @@ export class FileUses {
   }
 }
 
-function readIndex(path: string): Record<string, unknown> {
-  try {
-    const index: unknown = JSON.parse(readFileSync(path, 'utf8'))
-    return isPlainObject(index) ? index : {}
-  } catch {
-    return {}
-  }
-}
-
-const entriesOf = (value: unknown): [string, unknown][] =>
-  isPlainObject(value) ? Object.entries(value) : []
+const entriesOf = (value: unknown): [string, unknown][] => Object.entries(fieldsOf(value))
 
 function linkStamp(value: unknown): LinkStamp | null {
   if (!isPlainObject(value)) return null

@@ -1,5 +1,5 @@
 // Why a transfer failed, in words that end a sentence such as "kick.wav couldn't be downloaded: …".
-import { isAccountFull, errorCode } from '@vantoro/core'
+import { capitalize, isAccountFull, errorCode, messageOf } from '@vantoro/core'
 import { ApiError } from '../../access/index.ts'
 import { PlaceGoneError } from '../place/index.ts'
 import { TOO_LONG } from '../relay/index.ts'
@@ -73,7 +73,7 @@ function tooLarge(message: string): string {
 }
 
 export function transferTrouble(error: unknown): TransferTrouble {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = messageOf(error)
   if (error instanceof PlaceGoneError) return { kind: 'folder-missing', text: message }
   const onDisk = BY_CODE.get(errorCode(error))
   if (onDisk) return onDisk
@@ -89,6 +89,6 @@ export function transferTrouble(error: unknown): TransferTrouble {
 /** The same as a sentence of its own, which says whether anyone has to do something. */
 export function troubleDetail(error: unknown): string {
   const { kind, text } = transferTrouble(error)
-  const sentence = `${text.charAt(0).toUpperCase()}${text.slice(1)}.`
+  const sentence = `${capitalize(text)}.`
   return kind === 'refused' ? sentence : `${sentence} Vantoro tries again by itself.`
 }

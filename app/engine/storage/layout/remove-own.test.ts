@@ -2,7 +2,8 @@ import { deepEqual } from 'node:assert/strict'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { StorageRig, filesIn, hashOf, sample } from '../storage.testing.ts'
+import { sha256Hex } from '../../live/index.ts'
+import { StorageRig, filesIn, sample } from '../storage.testing.ts'
 import { removeOwnFiles } from './index.ts'
 
 test('in the share store only what a sound list names, at its size, is own', async (t) => {
@@ -10,7 +11,7 @@ test('in the share store only what a sound list names, at its size, is own', asy
   const list = (...rels: string[]): string =>
     JSON.stringify({ v: 1, kind: 'kestrin-share', files: rels.map((rel) => ({ rel, size: 2 })) })
   const [sound, unsound] = [list('a.wav', 'sub\\b.wav'), list('c.wav', '../d.wav')]
-  const have = { ktgood: { list: hashOf(sound) }, ktevil: { list: hashOf(unsound) } }
+  const have = { ktgood: { list: sha256Hex(sound) }, ktevil: { list: sha256Hex(unsound) } }
   const theirs = {
     'shared/ktgood/sub/b.wav': 'edited',
     'shared/ktgood/added.wav': 'ok',

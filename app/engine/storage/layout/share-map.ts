@@ -1,8 +1,8 @@
 // Which files of the share store ("shared/") are the app's own: those that a share list names.
-import { createHash } from 'node:crypto'
 import { lstat, readFile, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { SHA256_RE, isCount, isPlainObject, parseJson } from '@vantoro/core'
+import { sha256Hex } from '../../live/index.ts'
 import { fold, forwardSlashes, ignore } from '../disk/index.ts'
 
 export const SHARES_INDEX = 'render/content/shares.json'
@@ -59,8 +59,6 @@ function listOf(bytes: Buffer): { rel: string; size: number }[] {
   return entries
 }
 
-const hashOf = (bytes: Buffer): string => createHash('sha256').update(bytes).digest('hex')
-
 /** Adds the folder's share lists to the map. What can't be read adds nothing. */
 export async function readShareFiles(
   dir: string,
@@ -79,7 +77,7 @@ export async function readShareFiles(
     for (const name of await namesIn(folder)) {
       if (!name.startsWith(hash) || /\.(?:part|asd)$/.test(name)) continue
       const bytes = await read(`${folder}/${name}`, LIST_MAX)
-      if (bytes && hashOf(bytes) === hash) return bytes
+      if (bytes && sha256Hex(bytes) === hash) return bytes
     }
     return undefined
   }
@@ -90,7 +88,7 @@ export async function readShareFiles(
   const names = (await namesIn(LISTS)).filter((name) => name.endsWith(' files.json'))
   for (const name of names.slice(0, MOST_LISTS)) {
     const bytes = await read(`${LISTS}/${name}`, LIST_MAX)
-    if (bytes) lists.set(hashOf(bytes), bytes)
+    if (bytes) lists.set(sha256Hex(bytes), bytes)
   }
   for (const [face, entry] of Object.entries(index.have).slice(0, MOST_FACES)) {
     const hash = isPlainObject(entry) ? entry.list : undefined

@@ -1,7 +1,7 @@
 // The index files that are merged entry by entry when a set-aside folder and the storage folder both
 // have one. The storage folder's entries win.
 import { readFile } from 'node:fs/promises'
-import { SHA256_RE, errorCode, isPlainObject, parseJson } from '@vantoro/core'
+import { SHA256_RE, errorCode, fieldsOf, isPlainObject, listOf, parseJson } from '@vantoro/core'
 import { replaceFile } from '../../live/index.ts'
 import { fold } from '../disk/index.ts'
 import { SHARES_INDEX, isShareFace } from '../layout/index.ts'
@@ -16,9 +16,6 @@ export interface IndexRule {
   check?(aside: Index): boolean
 }
 
-const recordOf = (value: unknown): Index => (isPlainObject(value) ? value : {})
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-
 /** The aside's items that fit and that the store lacks, each once. */
 const newItems = (store: unknown, aside: unknown, fit: RegExp): unknown[] =>
   [...new Set(listOf(aside))].filter(
@@ -27,8 +24,8 @@ const newItems = (store: unknown, aside: unknown, fit: RegExp): unknown[] =>
 
 const copies: IndexRule = {
   merge(store, aside) {
-    const known = recordOf(store?.copies)
-    const added = Object.entries(recordOf(aside.copies))
+    const known = fieldsOf(store?.copies)
+    const added = Object.entries(fieldsOf(aside.copies))
       .filter(([hash, paths]) => SHA256_RE.test(hash) && Array.isArray(paths) && !(hash in known))
       .map(([hash, paths]) => [hash, listOf(paths).filter((path) => typeof path === 'string')])
     return added.length > 0
@@ -42,11 +39,11 @@ const shares: IndexRule = {
   merge(store, aside, platform) {
     if (aside.v !== 1 || (store && store.v !== 1)) return null
     const faceKey = (face: string): string => fold(face.replaceAll('/', '\\'), platform)
-    const have = { ...recordOf(store?.have) }
+    const have = { ...fieldsOf(store?.have) }
     const known = new Set(Object.keys(have).map(faceKey))
     const before = known.size
-    for (const [face, entry] of Object.entries(recordOf(aside.have))) {
-      const { list, files } = recordOf(entry)
+    for (const [face, entry] of Object.entries(fieldsOf(aside.have))) {
+      const { list, files } = fieldsOf(entry)
       const isValid = isShareFace(face) && typeof list === 'string' && typeof files === 'number'
       if (!isValid || known.has(faceKey(face))) continue
       known.add(faceKey(face))

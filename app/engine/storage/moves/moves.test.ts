@@ -3,16 +3,9 @@ import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, symlinkSync 
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { sha256Hex } from '../../live/index.ts'
 import { MiB } from '../space/index.ts'
-import {
-  StorageRig,
-  failure,
-  filesIn,
-  forever,
-  hashOf,
-  intercept,
-  sample,
-} from '../storage.testing.ts'
+import { StorageRig, failure, filesIn, forever, intercept, sample } from '../storage.testing.ts'
 
 const OWN = { [sample('kick')]: 'kick', [sample('bass')]: 'bass' }
 const THEIRS = { 'My Song/take.wav': 'take' }
@@ -83,7 +76,7 @@ test('a move that is refused, or fails, leaves everything as it was', async (t) 
     [rig.at('held'), /already holds Vantoro's files/],
     [rig.at('full'), /Vantoro Cache already holds other files/],
     [b, /^That drive filled up/, on(sample('kick'), 'ENOSPC')],
-    [b, /couldn't be copied there \(EACCES\)/, on(`/a/${hashOf('kick').slice(0, 2)}`, 'EACCES')],
+    [b, /couldn't be copied there \(EACCES\)/, on(`/a/${sha256Hex('kick').slice(0, 2)}`, 'EACCES')],
     [b, /^Live \(or another program\) has files/, on('/cache', 'EBUSY')],
     [b, /take 8 bytes, and it has 256 MB free/, () => (rig.disk.free = 256 * MiB)],
   ]
@@ -195,7 +188,7 @@ test('a removal whose drive hangs is answered at once, and holds off other chang
 
 test('a sweep merges indexes once no session runs, and drops what an unchecked copy garbled', async (t) => {
   const rig = new StorageRig(t)
-  const [kick, bass] = [hashOf('kick'), hashOf('bass')]
+  const [kick, bass] = [sha256Hex('kick'), sha256Hex('bass')]
   const shares = 'render/content/shares.json'
   const entry = { list: kick, files: 1 }
   rig.write(rig.cache, { 'copies.json': JSON.stringify({ copies: { [kick]: ['/ours'] } }) })

@@ -1,8 +1,8 @@
 // A profile picture is small: it is read whole, checked, and handed over as bytes.
-import { createHash } from 'node:crypto'
 import { MAX_PICTURE_BYTES } from '@vantoro/core'
 import { ApiError } from '../../access/index.ts'
 import type { RelayTransport } from '../../access/index.ts'
+import { sha256Hex } from '../../live/index.ts'
 import { whyUnreachable } from './network-error.ts'
 
 export interface PictureDownload {
@@ -27,7 +27,7 @@ export async function downloadPicture(picture: PictureDownload): Promise<Uint8Ar
       const why = whyUnreachable(error)
       throw new ApiError(0, `Cannot reach the session server (${why})`, error)
     })
-  if (createHash('sha256').update(bytes).digest('hex') !== sha256) {
+  if (sha256Hex(bytes) !== sha256) {
     throw new ApiError(502, "the picture doesn't match its hash")
   }
   return bytes

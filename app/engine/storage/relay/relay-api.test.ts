@@ -1,15 +1,14 @@
 import assert from 'node:assert/strict'
-import { createHash } from 'node:crypto'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { startRelay, testConfig } from '@vantoro/relay'
 import type { RelayTransport } from '../../access/index.ts'
 import { serve } from '../../access/loopback.testing.ts'
+import { sha256Hex } from '../../live/index.ts'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { RelayApi } from './index.ts'
 
-const hashOf = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex')
 /** One black pixel. */
 const PICTURE = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNgAAAAAgABSK+kcQAAAABJRU5ErkJggg==',
@@ -25,13 +24,13 @@ test('a session of a real relay: its files, versions and pictures', async (t) =>
   assert.equal(links.editor, `${relay.url}/r/${room.id}#k=${key}`)
 
   const take = Buffer.alloc(300_000, 'take')
-  const sha256 = hashOf(take)
+  const sha256 = sha256Hex(take)
   await writeFile(join(folder, 'take.wav'), take)
   assert.deepEqual(await api.missingBlobs(room.id, key, [sha256]), [sha256])
   await api.uploadBlob(room.id, key, sha256, join(folder, 'take.wav'), take.length)
   assert.deepEqual(await api.missingBlobs(room.id, key, [sha256]), [])
   assert.equal(await api.hasBlob(room.id, key, sha256), true)
-  assert.equal(await api.hasBlob(room.id, key, hashOf(PICTURE)), false)
+  assert.equal(await api.hasBlob(room.id, key, sha256Hex(PICTURE)), false)
   await api.downloadBlob(room.id, key, sha256, join(folder, 'new', 'copy.wav'))
   assert.ok((await readFile(join(folder, 'new', 'copy.wav'))).equals(take))
 
@@ -40,8 +39,8 @@ test('a session of a real relay: its files, versions and pictures', async (t) =>
   assert.deepEqual((await api.listVersions(room.id, key)).versions, [version])
   assert.equal(version.size, take.length)
 
-  await api.putPicture(room.id, key, hashOf(PICTURE), Uint8Array.from(PICTURE))
-  const picture = await api.getPicture(room.id, key, hashOf(PICTURE), 0)
+  await api.putPicture(room.id, key, sha256Hex(PICTURE), Uint8Array.from(PICTURE))
+  const picture = await api.getPicture(room.id, key, sha256Hex(PICTURE), 0)
   assert.ok(PICTURE.equals(picture))
   await assert.rejects(api.roomInfo(room.id, 'wrong'), { name: 'ApiError', status: 401 })
 })

@@ -1,4 +1,5 @@
 // What waits at the space gate, summed up for each disk and for the storage folder.
+import { totalSize } from '../disk/index.ts'
 import type { PlaceMissing } from '../place/index.ts'
 import { needText } from './space-texts.ts'
 import type { VolumeId } from './volumes.ts'
@@ -33,7 +34,6 @@ export interface DiskWaits extends FolderWaits {
 export const said = (need: number): string => (need > 0 ? needText(need) : '')
 
 const namesOf = (waiting: Waiting[]): string[] => waiting.flatMap(({ name }) => name ?? [])
-const bytesOf = (waiting: Waiting[]): number => waiting.reduce((sum, { size }) => sum + size, 0)
 
 /** The largest need first. */
 export function diskWaits(
@@ -46,7 +46,7 @@ export function diskWaits(
   const disks = Array.from(
     Map.groupBy(short, ({ volume }) => volume.key),
     ([key, waiting]): DiskWaits => {
-      const bytes = bytesOf(waiting)
+      const bytes = totalSize(waiting)
       const names = namesOf(waiting).slice(0, NAMES_SHOWN)
       const disk = waiting[0]!.volume.name
       return { key, disk, count: waiting.length, bytes, need: needOf(key, bytes), names }
@@ -58,5 +58,5 @@ export function diskWaits(
 export function folderWaits(all: Waiting[]): FolderWaits {
   const waiting = all.filter(({ reason }) => reason.for === 'folder')
   const names = [...new Set(namesOf(waiting))].slice(0, NAMES_SHOWN)
-  return { count: waiting.length, bytes: bytesOf(waiting), names }
+  return { count: waiting.length, bytes: totalSize(waiting), names }
 }

@@ -1,5 +1,5 @@
 // Puts a parsed clip into one order and replaces its note ids, which differ between two Lives.
-import { compareText } from '../../render/index.ts'
+import { compareText } from '@vantoro/core'
 import { normValue, SLICE } from './members.ts'
 import type { Steps } from './members.ts'
 import type { WatchElement } from './xml-tree.ts'

@@ -1,8 +1,9 @@
 // Reduces a clip's copy to the values that can be compared between two computers.
+import { atOnce } from '@vantoro/core'
 import { CLIP_CLASSES } from '../tables/clip-classes.ts'
 import { LEFT_OUT, setOf, tablesOf } from '../tables/status.ts'
 import { canonicalize } from './clip-order.ts'
-import { atOnce, normValue, signed, SLICE } from './members.ts'
+import { normValue, signed, SLICE } from './members.ts'
 import type { NormalizeOptions, Steps, WatchMember, WatchNorm } from './members.ts'
 import {
   attributeAt,

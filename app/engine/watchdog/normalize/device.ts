@@ -1,10 +1,11 @@
 // Reduces a device preset to the values that can be compared between two computers.
+import { atOnce } from '@vantoro/core'
 import { HIDDEN_PARAMS } from '../tables/device-classes.ts'
 import { LEFT_OUT, setOf } from '../tables/status.ts'
 import type { Status } from '../tables/status.ts'
 import { COLLAPSED, judge } from './device-status.ts'
 import type { Verdict } from './device-status.ts'
-import { atOnce, normValue, signed, SLICE } from './members.ts'
+import { normValue, signed, SLICE } from './members.ts'
 import type { NormalizeOptions, Steps, WatchMember, WatchNorm } from './members.ts'
 import { below, eachValue, familyOf, placedKids, TOP } from './places.ts'
 import type { Place } from './places.ts'

@@ -1,8 +1,8 @@
 // Copies of devices and clips as comparable members. Pure: nothing here touches Live or a file.
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { atOnce } from '@vantoro/core'
 import { clipSteps } from './clip.ts'
 import { deviceSteps } from './device.ts'
-import { atOnce } from './members.ts'
 import type { NormalizeOptions, WatchNorm } from './members.ts'
 
 export { copyForHere, envelopeCount } from './clip-copy.ts'

@@ -1,6 +1,6 @@
 // The comparable values of a copy, their two signatures, and the differences between two copies.
 import { createHash } from 'node:crypto'
-import { compareText } from '../../render/index.ts'
+import { compareText } from '@vantoro/core'
 import type { Status } from '../tables/status.ts'
 
 export interface WatchMember {
@@ -37,13 +37,6 @@ export interface NormalizeOptions {
 export type Steps<T> = Generator<void, T, void>
 /** How many elements or members are handled between two yields. */
 export const SLICE = 1000
-
-export function atOnce<T>(steps: Steps<T>): T {
-  for (;;) {
-    const step = steps.next()
-    if (step.done) return step.value
-  }
-}
 
 const FRACTION = /^-?(?:(?:\d+\.\d*|\.\d+)(?:[eE][+-]?\d+)?|\d+[eE][+-]?\d+)$/
 

@@ -1,7 +1,7 @@
 // The window's calls: each goes to the engine, and a few are then completed with the desktop's help.
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isPlainObject } from '@vantoro/core'
+import { fieldsOf, textOf } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
 import type { AppState } from '../../../engine/service/index.ts'
 import type { CallAnswer } from '../../bridge/index.ts'
@@ -31,9 +31,6 @@ type Fields = Record<string, unknown>
 
 /** Runs after the engine agreed. Without an answer of its own, the engine's stands. */
 type FollowUp = (result: Fields, params: Fields) => Promise<CallAnswer | undefined> | void
-
-const fieldsOf = (value: unknown): Fields => (isPlainObject(value) ? value : {})
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 export function handleWindowRequests(options: WindowCallsOptions): void {
   const { run, desktop, engine, liveSetIcon } = options

@@ -1,6 +1,10 @@
 // Time, as everything that waits sees it. Long-lived objects take a `Clock` in their options, so
 // that a test can run hours of a session in a moment.
 
+export const MINUTE_MS = 60_000
+export const HOUR_MS = 60 * MINUTE_MS
+export const DAY_MS = 24 * HOUR_MS
+
 export type Cancel = () => void
 
 export interface Clock {

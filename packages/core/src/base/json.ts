@@ -84,7 +84,8 @@ function canonicalMap(map: object): string {
   return text === '' ? '{}' : text + '}'
 }
 
-const withoutAbsent = (map: object): object =>
+/** Only the members that have a value. */
+export const withoutAbsent = (map: object): Record<string, unknown> =>
   Object.fromEntries(Object.entries(map).filter(([, member]) => member !== undefined))
 
 /** A copy that shares nothing with the value. */

@@ -4,7 +4,7 @@ import { MOVE_KEY } from '../document/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import type { Clash } from './conflict-drafts.ts'
 import { targetRef } from './references.ts'
-import { moveOpOf, setOpOf } from './recreate.ts'
+import { moveOpOf, parentOf, setOpOf } from './recreate.ts'
 import type { Versions } from './versions.ts'
 
 const PLACE_KEYS = ['scene', 'start']
@@ -64,13 +64,10 @@ export function placeOps(versions: Versions, node: DocNode): { ops: DocOp[]; key
   return { ops: [...move, ...(place ? [place] : [])], keys }
 }
 
-const parentIn = (doc: Doc, node: DocNode): DocNode | undefined =>
-  node.parent === null ? undefined : doc.get(node.parent)
-
 /** Whether the person has the node inside something that others deleted. */
 export function placedInGone({ base, mine, current }: Versions, node: DocNode): boolean {
   const isGone = (id: string | null): boolean => id !== null && base.has(id) && !current.has(id)
-  for (let at: DocNode | undefined = node; at; at = parentIn(mine, at)) {
+  for (let at: DocNode | undefined = node; at; at = parentOf(mine, at)) {
     if (isGone(at.parent) || isGone(sceneOf(at))) return true
   }
   return false
@@ -80,9 +77,9 @@ export function placedInGone({ base, mine, current }: Versions, node: DocNode): 
 export function causeOf({ base, mine, current }: Versions, node: DocNode): string {
   let top = node
   for (
-    let up = parentIn(mine, top);
+    let up = parentOf(mine, top);
     up && !current.has(up.id) && base.has(up.id);
-    up = parentIn(mine, up)
+    up = parentOf(mine, up)
   ) {
     top = up
   }
@@ -95,7 +92,7 @@ export function causeOf({ base, mine, current }: Versions, node: DocNode): strin
 function automatedBeside(doc: Doc, node: DocNode): string | null {
   const id = automatedBy(node)
   const automated = id === null ? undefined : doc.get(id)
-  const track = node.type === 'lane' ? node.parent : parentIn(doc, node)?.parent
+  const track = node.type === 'lane' ? node.parent : parentOf(doc, node)?.parent
   const isBeside = automated?.type === 'device' && automated.parent === track
   return isBeside || automated?.type === 'return' ? id : null
 }

@@ -32,7 +32,7 @@ export function depth(doc: Doc, node: DocNode): number {
   return ancestors
 }
 
-const parentOf = (doc: Doc, node: DocNode): DocNode | undefined =>
+export const parentOf = (doc: Doc, node: DocNode): DocNode | undefined =>
   node.parent === null ? undefined : doc.get(node.parent)
 
 /** Every parent, scene, take lane and device before what needs it; ties keep their order. */

@@ -1,5 +1,6 @@
 // What a list of changes did, in a few English lines without a subject, so that a person's name can
 // stand before them: for the activity list, notices and the labels of undo steps.
+import { textOf } from '../base/index.ts'
 import { hasPoints, sendReturn } from '../document/index.ts'
 import type { Doc, DocChange, DocNode } from '../document/index.ts'
 import type { NodeType } from '../schema/index.ts'
@@ -62,8 +63,6 @@ export const RESOLUTIONS: Readonly<Record<string, string>> = {
   both: 'kept both versions of',
   open: 'reopened the conflict on',
 }
-
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 const isAutomation = (node: DocNode): boolean => hasPoints(node.type)
 

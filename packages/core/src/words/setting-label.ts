@@ -1,4 +1,5 @@
 // The words of one device setting: from the table of single settings, or by the pattern of its name.
+import { capitalize } from '../base/index.ts'
 import {
   DEVICE_SETTING_LABELS,
   IMPULSE_BUTTONS,
@@ -29,7 +30,7 @@ export function words(name: string): string {
   return name
     .split('_')
     .map((part) => part.replace(/^([a-z]+)(\d+)$/, '$1 $2'))
-    .map((part) => part.charAt(0).toUpperCase() + part.slice(1))
+    .map(capitalize)
     .join(' ')
     .replace(/\bLfo\b/g, 'LFO')
 }

@@ -1,12 +1,11 @@
 // Deletes the sessions that nobody has used for a long time.
+import { DAY_MS, HOUR_MS } from '@vantoro/core'
 import type { Clock, Logger } from '@vantoro/core'
 import { errorText } from '../logger.ts'
 import type { RoomManager } from '../room/index.ts'
 import type { Store } from '../store/index.ts'
 import type { BlobStore } from './blob-store.ts'
 
-const HOUR_MS = 60 * 60 * 1000
-const DAY_MS = 24 * HOUR_MS
 const PASS_EVERY_MS = 6 * HOUR_MS
 
 interface ExpiryDeps {

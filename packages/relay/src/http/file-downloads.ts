@@ -1,6 +1,7 @@
 // File downloads, from the store or from an upload that is still in progress.
 import type { ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
+import { clamp } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
 import type { Upload, ByteRange } from '../files/index.ts'
 import { requireRoom } from './access.ts'
@@ -17,7 +18,7 @@ export const downloadFile: SessionRoute = async (exchange, { id, sha: sha256 = '
   let size = await storedSize(exchange, id, sha256)
   let upload: Upload | null = null
   if (size === null && method === 'GET') {
-    const wait = Math.min(Math.max(Number(request.headers['x-kestrin-wait']) || 0, 0), MAX_WAIT_MS)
+    const wait = clamp(Number(request.headers['x-kestrin-wait']) || 0, 0, MAX_WAIT_MS)
     upload = await blobs.waitForUpload(id, sha256, wait, gone)
     // The whole upload may have come and gone during the wait.
     size = await storedSize(exchange, id, sha256)

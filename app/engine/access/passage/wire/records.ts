@@ -2,7 +2,7 @@
 // nonce and its direction part of what is authenticated, so one that is altered, repeated, left out,
 // moved or sent back doesn't open. Sealing is synchronous, which keeps records in order by itself.
 import { createCipheriv, createDecipheriv } from 'node:crypto'
-import { isPlainObject, parseJson } from '@vantoro/core'
+import { fieldsOf, parseJson } from '@vantoro/core'
 import type { DirectionKeys, Role } from './handshake.ts'
 
 export const REC = {
@@ -57,8 +57,7 @@ export const jsonPayload = (value: unknown): Buffer => Buffer.from(JSON.stringif
 
 /** Empty for anything but a JSON object. */
 export function objectIn(payload: Buffer | string): Record<string, unknown> {
-  const value = parseJson(payload.toString())
-  return isPlainObject(value) ? value : {}
+  return fieldsOf(parseJson(payload.toString()))
 }
 
 function nonceOf(iv: Buffer, sequence: number): Buffer {

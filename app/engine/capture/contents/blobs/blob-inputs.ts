@@ -1,10 +1,10 @@
 // Live loads a blob only from a file: these are the files for blobs that came inside the document, and
 // the empty one.
-import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { errorCode } from '@vantoro/core'
 import type { BlobRef } from '../../../context/index.ts'
+import { sha256Hex } from '../../../live/index.ts'
 import { removeNow } from '../disk.ts'
 import type { ManagerContext } from '../manager-parts.ts'
 
@@ -38,7 +38,7 @@ export class BlobInputs {
     try {
       this.ctx.computer.folders.assertFolderKnownIn(this.folder)
       if (this.written.has(path) && existsSync(path)) return path
-      if (createHash('sha256').update(bytes).digest('hex') !== ref.sha256) return null
+      if (sha256Hex(bytes) !== ref.sha256) return null
       write(path, bytes)
     } catch {
       return null

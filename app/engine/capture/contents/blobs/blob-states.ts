@@ -5,7 +5,14 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isFileRef } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
-import { EMPTY_BLOB_SIG, NO_BLOB, sessionHasBlob, textProp } from '../../../context/index.ts'
+import {
+  EMPTY_BLOB_SIG,
+  NO_BLOB,
+  deviceName,
+  isViewer,
+  sessionHasBlob,
+  textProp,
+} from '../../../context/index.ts'
 import type {
   BlobManager,
   BlobPlan,
@@ -21,8 +28,6 @@ import {
   DEVICE_GONE,
   NOT_SHARED,
   ShareError,
-  isViewer,
-  nameOfDevice,
   shortFileName,
   tooManyBytes,
 } from '../manager-parts.ts'
@@ -122,7 +127,7 @@ export class BlobStates extends AppliedFiles implements BlobManager {
     if (loading?.())
       return { load: earlier[0] ? blobValuesApart(bytes, earlier[0].bytes) : null, sig }
 
-    const name = `${shortFileName(nameOfDevice(live, 'max device'))} blob.bin`
+    const name = `${shortFileName(deviceName(live, 'max device'))} blob.bin`
     const copy = await this.out.write(name, bytes)
     const about = { kind: 'blob', liveId: live.id } as const
     const ref = await this.out.announce(this.files, copy, wanted, about).announced

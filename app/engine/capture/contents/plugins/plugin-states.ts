@@ -2,7 +2,7 @@
 // the judge whose doing a change is, the planner what to load, and the export how a state is shared.
 import { join } from 'node:path'
 import type { DocNode } from '@vantoro/core'
-import { innerPlugins, innerSlot, textProp } from '../../../context/index.ts'
+import { innerPlugins, innerSlot, isViewer, textProp } from '../../../context/index.ts'
 import type {
   InnerPluginPlan,
   PluginPlan,
@@ -11,7 +11,6 @@ import type {
 } from '../../../context/index.ts'
 import { livePluginStateReady } from '../../../live/index.ts'
 import type { LiveNode } from '../../../live/index.ts'
-import { isViewer } from '../manager-parts.ts'
 import type { LocalCopies, ManagerContext, SessionFiles } from '../manager-parts.ts'
 import { ShareCopies } from '../share-copies.ts'
 import { Motions } from './knob-motions.ts'

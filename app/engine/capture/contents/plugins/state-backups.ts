@@ -1,7 +1,8 @@
 // Before the session's state replaces a plug-in's own, the Remote Script saves that one here.
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { DAY_MS, datedEntries, removeNow, removeOlder } from '../disk.ts'
+import { DAY_MS } from '@vantoro/core'
+import { datedEntries, removeNow, removeOlder } from '../disk.ts'
 import { shortFileName } from '../manager-parts.ts'
 import type { ManagerContext } from '../manager-parts.ts'
 

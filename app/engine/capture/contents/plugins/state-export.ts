@@ -1,7 +1,7 @@
 // Has Live write a plug-in's state, and hands a copy of it to the file transfer.
 import { Pauses, messageOf } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
-import { stateValue } from '../../../context/index.ts'
+import { deviceName, stateValue } from '../../../context/index.ts'
 import type { PreparedSound, UploadHooks, Wanted } from '../../../context/index.ts'
 import { PluginStateError } from '../../../live/index.ts'
 import type { LiveNode, PluginStateFile } from '../../../live/index.ts'
@@ -12,7 +12,6 @@ import {
   NOT_SHARED,
   PASSING_CODES,
   ShareError,
-  nameOfDevice,
   reportUploadFailure,
   shortFileName,
 } from '../manager-parts.ts'
@@ -54,7 +53,7 @@ export class StateExport {
     inner?: { path: string; name: string },
   ): Promise<PreparedSound> {
     if (!this.files) throw new PluginStateShareError('unavailable', NOT_SHARED)
-    const name = inner ? inner.name || 'plug-in' : nameOfDevice(live, 'plug-in')
+    const name = inner ? inner.name || 'plug-in' : deviceName(live, 'plug-in')
     const saved = await this.exported(live.id, inner?.path, wanted)
     const copy = await consuming(saved.path, () => this.copyOf(saved, name, wanted))
     const about = { kind: 'sound', liveId: live.id, ...(inner && { slot: inner.path }) } as const

@@ -1,7 +1,14 @@
 // Decides whether this Live must fetch, load, wait for or skip the session's state of a plug-in.
 import { innerPluginId, isFileRef, nestedSoundKey } from '@vantoro/core'
 import type { DocNode, FileRef } from '@vantoro/core'
-import { baseOfSound, innerSlot, pluginIdOfValue, textProp } from '../../../context/index.ts'
+import {
+  baseOfSound,
+  deviceName,
+  innerSlot,
+  isViewer,
+  pluginIdOfValue,
+  textProp,
+} from '../../../context/index.ts'
 import type {
   ApplyStatePlan,
   InnerPlugin,
@@ -9,7 +16,6 @@ import type {
   PluginPlan,
 } from '../../../context/index.ts'
 import type { LiveNode } from '../../../live/index.ts'
-import { isViewer, nameOfDevice } from '../manager-parts.ts'
 import type { LocalCopies, ManagerContext } from '../manager-parts.ts'
 import type { KnobRecords } from './knob-records.ts'
 import { NEVER, SlotMap } from './slot-map.ts'
@@ -73,7 +79,7 @@ export class StatePlanner {
     const path = this.parts.samples.cachedPath(ref)
     if (!path) return { kind: 'need', ref }
     if (!allowedBy(id, sha)) return undefined
-    return this.load(id, ref, path, textProp(node, 'pluginId') ?? '', nameOfDevice(live, 'plug-in'))
+    return this.load(id, ref, path, textProp(node, 'pluginId') ?? '', deviceName(live, 'plug-in'))
   }
 
   planInner(node: DocNode, sig: string, plugin: InnerPlugin): InnerPluginPlan['plan'] | undefined {

@@ -3,14 +3,14 @@
 import { readFile } from 'node:fs/promises'
 import { Pauses, isFileRef, messageOf, nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
 import type { FileRef, Props } from '@vantoro/core'
-import { innerPlugins, textProp } from '../../../context/index.ts'
+import { deviceName, innerPlugins, textProp } from '../../../context/index.ts'
 import type { PresetRecords, Wanted } from '../../../context/index.ts'
 import { BridgeError, DevicePresetError, gunzipText } from '../../../live/index.ts'
 import type { LiveNode } from '../../../live/index.ts'
 import { extensionOf, presetXml } from '../../../sets/index.ts'
 import { listed } from '../../../setup/index.ts'
 import { takeFile } from '../disk.ts'
-import { EXPORT_TRIES, nameOfDevice } from '../manager-parts.ts'
+import { EXPORT_TRIES } from '../manager-parts.ts'
 import type { LocalCopies, ManagerContext, SessionFiles } from '../manager-parts.ts'
 import { PresetError, TRY_AGAIN, assertWanted } from './preset-error.ts'
 import { writeRack } from './write-rack.ts'
@@ -65,7 +65,7 @@ export class DeviceExport {
     const { ctx, retryMs } = this.parts
     for (let attempt = 1; ; attempt++) {
       try {
-        return (await ctx.bridge.exportDevice(live.id, nameOfDevice(live, 'device'))).path
+        return (await ctx.bridge.exportDevice(live.id, deviceName(live, 'device'))).path
       } catch (cause) {
         const error = presetErrorOf(cause)
         const tries = cause instanceof BridgeError ? TIMEOUT_TRIES : EXPORT_TRIES
@@ -103,7 +103,7 @@ export class DeviceExport {
       fileOf: (object) => innerPlace(node.id, object),
       fileSaid: (path) => sessionText(path, 'v'),
       exportOf: async (inner) => {
-        const saved = await ctx.bridge.exportDevice(live.id, nameOfDevice(live, 'device'), {
+        const saved = await ctx.bridge.exportDevice(live.id, deviceName(live, 'device'), {
           inner,
         })
         return gunzipText(await takeFile(saved.path))

@@ -11,9 +11,9 @@ import {
   packSampleOf,
   sampleKey,
   scanFileRefs,
-  withSlashes,
 } from '../../../sets/index.ts'
 import type { FileRefBlock, PackSample } from '../../../sets/index.ts'
+import { forwardSlashes } from '../../../storage/index.ts'
 import { fileStats } from '../disk.ts'
 import { fileMatches } from './live-packs.ts'
 import type { LivePacks } from './live-packs.ts'
@@ -37,7 +37,7 @@ export class FileFinder {
   }
 
   packFileHere({ pack, size, crc }: PackSample): string | null {
-    const relPath = withSlashes(pack.relPath)
+    const relPath = forwardSlashes(pack.relPath)
     // The path comes from a collaborator, and must not lead to any other file of this computer.
     if (relPath === '' || isAbsolutePath(relPath) || relPath.split('/').some(leavesFolder))
       return null
@@ -101,7 +101,7 @@ const existsAt = (path: string): boolean => isAbsolutePath(path) && fileMatches(
 
 /** The path's last segments, from the most to one. */
 function tailsOf(path: string): string[][] {
-  const segments = withSlashes(path)
+  const segments = forwardSlashes(path)
     .split('/')
     .filter((segment) => segment !== '' && segment !== '.' && !leavesFolder(segment))
     .slice(-MOST_SEGMENTS)

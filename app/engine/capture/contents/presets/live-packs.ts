@@ -2,7 +2,8 @@
 import { closeSync, openSync, readFileSync, readSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import type { Computer, Welcome } from '../../../live/index.ts'
-import { CORE_LIBRARY_ID, unescapeXmlValue, withSlashes } from '../../../sets/index.ts'
+import { CORE_LIBRARY_ID, unescapeXmlValue } from '../../../sets/index.ts'
+import { forwardSlashes } from '../../../storage/index.ts'
 import { fileStats } from '../disk.ts'
 
 type ThisLive = Welcome['live']
@@ -39,7 +40,7 @@ export class LivePacks {
     const roots = packsListedIn(this.libraryFile(live))
     const isCore = (root: string): boolean => readPackProperties(root)?.id === CORE_LIBRARY_ID
     const core = this.coreLibraryPlaces(live).find(isCore)
-    if (core) roots.set(CORE_LIBRARY_ID, withSlashes(core))
+    if (core) roots.set(CORE_LIBRARY_ID, forwardSlashes(core))
     this.known = { key, at, roots }
     return roots
   }
@@ -56,7 +57,7 @@ export class LivePacks {
 
   private coreLibraryPlaces({ program, version, edition }: ThisLive): string[] {
     if (program) {
-      const path = withSlashes(program)
+      const path = forwardSlashes(program)
       const bundle = /^(.*?\.app)\//i.exec(path)?.[1]
       if (bundle) return [`${bundle}/Contents/App-Resources/Core Library`]
       return [`${posix.dirname(posix.dirname(path))}/Resources/Core Library`]
@@ -77,7 +78,7 @@ function packsListedIn(libraryFile: string | null): Map<string, string> {
   for (const [tag] of library.matchAll(/<LibrarySliceInfo\s(?:[^">]|"[^"]*")*/g)) {
     const path = /\sPath="([^"]+)"/.exec(tag)?.[1]
     const id = /\sUniqueId="([^"]+)"/.exec(tag)?.[1]
-    if (path && id) roots.set(unescapeXmlValue(id), withSlashes(unescapeXmlValue(path)))
+    if (path && id) roots.set(unescapeXmlValue(id), forwardSlashes(unescapeXmlValue(path)))
   }
   return roots
 }

@@ -1,6 +1,5 @@
 // Preset files made for this Live from the session's templates: filled with its paths, and without the
 // Max devices that it can't be asked to load.
-import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { FileRef } from '@vantoro/core'
@@ -9,6 +8,7 @@ import {
   liveMaxDevicesReady,
   liveMaxRacksReady,
   putFileAtomicSync,
+  sha256Hex,
 } from '../../../live/index.ts'
 import {
   extensionOf,
@@ -107,6 +107,6 @@ export class MadePresets {
       ...(off.length > 0 ? [`off:${off.join(',')}`] : []),
       `${edition?.product ?? ''}:${edition?.has.maxForLive ?? ''}`,
     ]
-    return createHash('sha256').update(facts.join('\n')).digest('hex').slice(0, 16)
+    return sha256Hex(facts.join('\n')).slice(0, 16)
   }
 }

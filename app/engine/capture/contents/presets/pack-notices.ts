@@ -1,13 +1,8 @@
 // What the person is told of a preset's pack samples that this Live's packs don't provide.
+import { decimalSizeText } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import type { PackSample } from '../../../sets/index.ts'
 import type { FileFinder } from './file-finder.ts'
-
-export function decimalSizeText(bytes: number): string {
-  if (bytes >= 1e9) return `${(bytes / 1e9).toFixed(1)} GB`
-  if (bytes >= 1e6) return `${(bytes / 1e6).toFixed(1)} MB`
-  return `${Math.max(1, Math.round(bytes / 1000))} KB`
-}
 
 const wordsFor = (count: number) =>
   count === 1

@@ -3,15 +3,16 @@
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
-import { isFileRef, messageOf } from '@vantoro/core'
+import { DAY_MS, isFileRef, messageOf } from '@vantoro/core'
 import type { DocNode, FileRef, SyncChange } from '@vantoro/core'
+import { deviceName, isViewer } from '../../../context/index.ts'
 import type { PreparedPreset, PresetManager, PresetPlan, Wanted } from '../../../context/index.ts'
 import { hasFeature, liveDevicesReady, needsPreset } from '../../../live/index.ts'
 import type { LiveNode } from '../../../live/index.ts'
 import { fileStem, unholdDevices } from '../../../sets/index.ts'
 import type { FileRefBlock, PackSample } from '../../../sets/index.ts'
-import { DAY_MS, removeOlder } from '../disk.ts'
-import { NOT_SHARED, isViewer, nameOfDevice, reportUploadFailure } from '../manager-parts.ts'
+import { removeOlder } from '../disk.ts'
+import { NOT_SHARED, reportUploadFailure } from '../manager-parts.ts'
 import type { LocalCopies, ManagerContext, SessionFiles } from '../manager-parts.ts'
 import { ShareCopies } from '../share-copies.ts'
 import { DeviceExport } from './device-export.ts'
@@ -109,7 +110,7 @@ export class Presets implements PresetManager {
     const sources = { files, samples, finder, index, log: ctx.log }
     const { uploads, ...made } = await makeTemplate(sources, xml, presetFilesOf(node), wanted)
 
-    const name = nameOfDevice(live, 'device')
+    const name = deviceName(live, 'device')
     const bytes = await promisify(gzip)(made.template)
     const copy = await this.out.write(fileStem(name) + saved.extension, bytes)
     const { announced, done } = this.out.announce(files, copy, wanted, {

@@ -1,6 +1,6 @@
 // One device that this peer lends: its driver, and what passes between the driver and the instance. It
 // stays open for a while after its driver has gone.
-import { messageOf } from '@vantoro/core'
+import { messageOf, textOf } from '@vantoro/core'
 import type { Cancel, LogFields } from '@vantoro/core'
 import type { FrameHead, WarmExit, WarmHost } from '../../../render/index.ts'
 import { keepState } from '../../states/index.ts'
@@ -43,8 +43,6 @@ export async function lendableNow(
     plugin?.state && (await keepState(plugin.state.path, plugin.state.sha, deps.dir, deps))
   return kept ? { ...plugin, state: { ...plugin.state!, path: kept } } : plugin
 }
-
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 export class LentPlugin implements LendScope {
   readonly dev: string

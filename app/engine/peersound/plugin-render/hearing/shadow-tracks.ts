@@ -1,9 +1,8 @@
 // Without a Player, a chain is heard on a track of its own beside the chain's, which Live's script fills
 // with the renders as audio clips.
-import { isFileRef, valuesEqual } from '@vantoro/core'
+import { compareText, isFileRef, valuesEqual } from '@vantoro/core'
 import type { CommandResult } from '../../../context/index.ts'
 import type { ShadowUpdate } from '../../../live/index.ts'
-import { compareText } from '../../../render/index.ts'
 import type { ClipRenders } from '../../../render/index.ts'
 import {
   hearingMessage,

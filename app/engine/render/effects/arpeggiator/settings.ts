@@ -1,5 +1,5 @@
 // The Arpeggiator's knobs, what they mean, and which of their settings aren't followed.
-import { clamp } from '../../base/numbers.ts'
+import { clamp } from '@vantoro/core'
 import { ARP_GATE_WHY } from '../../notes/reasons.ts'
 import { entryAt, isOn, knobMs } from '../knobs.ts'
 import type { Knobs } from '../knobs.ts'

@@ -1,5 +1,6 @@
 // Reduces a manifest to what the state itself needs, without what the plug-in reads anyway.
-import { compareText, textDigest } from '../../base/digests.ts'
+import { compareText } from '@vantoro/core'
+import { sha256Hex } from '../../../live/index.ts'
 import { cutTo } from '../names.ts'
 import { defined } from './defined.ts'
 import type {
@@ -175,5 +176,5 @@ export function libraryFingerprint(entries: readonly Omit<LibraryEntry, 'path'>[
   const lines = entries
     .toSorted((a, b) => compareText(a.rel, b.rel))
     .map(({ rel, size, fp }) => `${rel}\t${size}\t${fp}\n`)
-  return textDigest(lines.join('')).slice(0, 32)
+  return sha256Hex(lines.join('')).slice(0, 32)
 }

@@ -1,7 +1,6 @@
 // Reads a content check's output. It comes from a process that ran a stranger's state, so whatever is
 // malformed is dropped field by field, and every list has a limit.
-import { SHA256_RE, isPlainObject, parseJson } from '@vantoro/core'
-import { isFiniteNumber } from '../../base/numbers.ts'
+import { SHA256_RE, fieldsOf, isFiniteNumber, isPlainObject, parseJson } from '@vantoro/core'
 import { defined } from './defined.ts'
 import type {
   AbsentEntry,
@@ -48,7 +47,6 @@ const oneOf = <const T>(value: unknown, ...allowed: T[]): T | undefined =>
   allowed.find((candidate) => candidate === value)
 const cutString = (value: unknown, most: number): string =>
   typeof value === 'string' ? value.slice(0, most) : ''
-export const fieldsOf = (value: unknown): Fields => (isPlainObject(value) ? value : {})
 export const listOf = (value: unknown, most?: number): unknown[] =>
   Array.isArray(value) ? value.slice(0, most) : []
 

@@ -1,11 +1,11 @@
 // What the author of a plug-in state tells the others about its needs: a summary on the device, and a
 // shared file with every library's files. `user` is this computer's user name, which neither may hold.
-import { MAX_CONTENT_LIBS, MAX_CONTENT_NAMES, parseJson } from '@vantoro/core'
+import { MAX_CONTENT_LIBS, MAX_CONTENT_NAMES, fieldsOf, parseJson } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import { cutTo, normName } from '../names.ts'
 import { defined } from './defined.ts'
 import type { ContentLibrary, ContentResult, ContentWindow, PluginRecord } from './manifest.ts'
-import { MAX_MANIFEST_FILES, count, fieldsOf, listOf } from './parse-manifest.ts'
+import { MAX_MANIFEST_FILES, count, listOf } from './parse-manifest.ts'
 import { scrub } from './scrub.ts'
 
 export type SummaryLibrary = {

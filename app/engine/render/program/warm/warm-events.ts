@@ -56,5 +56,3 @@ export const numbersOf = <K extends string>(head: FrameHead, ...names: K[]): Rec
   Object.fromEntries(
     names.map((name) => [name, typeof head[name] === 'number' ? head[name] : 0]),
   ) as Record<K, number>
-
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')

@@ -1,6 +1,6 @@
 // One long-running render program that keeps plug-ins loaded between requests. `inst` names an open
 // instance, and `plugin` is a plug-in's index within it.
-import { Emitter, isPlainObject } from '@vantoro/core'
+import { Emitter, isPlainObject, textOf } from '@vantoro/core'
 import type { Computer } from '../../../live/index.ts'
 import { NO_PROGRAM } from '../child.ts'
 import type { ChildComputer } from '../child.ts'
@@ -11,7 +11,7 @@ import type { JobPlugin, PluginRole } from '../jobs/job.ts'
 import { renderTool } from '../render-program.ts'
 import { floatsOf } from './frames.ts'
 import type { FrameHead, WarmFrame } from './frames.ts'
-import { numbersOf, textOf } from './warm-events.ts'
+import { numbersOf } from './warm-events.ts'
 import type { WarmHostEvents, WarmReady } from './warm-events.ts'
 import { WarmProcess } from './warm-process.ts'
 

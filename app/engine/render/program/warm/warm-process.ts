@@ -1,11 +1,12 @@
 // The process behind a `WarmHost`: starts it, matches replies to requests, and starts it again when
 // it dies.
+import { textOf } from '@vantoro/core'
 import type { Emitter } from '@vantoro/core'
 import { startChild } from '../child.ts'
 import type { Child, ChildComputer, ChildEnd } from '../child.ts'
 import { FrameReader, encodeFrame, floatsOf } from './frames.ts'
 import type { FrameHead, WarmFrame } from './frames.ts'
-import { numbersOf, textOf } from './warm-events.ts'
+import { numbersOf } from './warm-events.ts'
 import type { WarmHostEvents, WarmReady } from './warm-events.ts'
 
 export const NOT_RUNNING = "the render program isn't running"

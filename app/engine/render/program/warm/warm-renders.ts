@@ -1,6 +1,6 @@
 // Quick renders through instances that stay loaded. Whatever goes wrong ends in the cold job of the
 // same text, so the caller never sees a warm failure.
-import { Queue, messageOf, noopLogger } from '@vantoro/core'
+import { Queue, clamp, messageOf, noopLogger } from '@vantoro/core'
 import type { Cancel, Clock, Logger } from '@vantoro/core'
 import { parseOutput } from '../jobs/job-output.ts'
 import type { RenderResult } from '../jobs/job.ts'
@@ -272,7 +272,7 @@ export class WarmRenders {
   }
 
   private armIdleTimer(): void {
-    const period = Math.max(1000, Math.min(60_000, (this.options.idleMs ?? IDLE_MS) / 4))
+    const period = clamp((this.options.idleMs ?? IDLE_MS) / 4, 1000, 60_000)
     const tick = (): void => {
       this.cancelIdle = undefined
       this.trim()
