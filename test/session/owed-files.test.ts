@@ -9,12 +9,11 @@ import type { OwedLedger } from '../../app/engine/session/index.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { duo } from './contents.testing.ts'
-
-const lost = ({ problems }: Musician): string[] =>
-  problems.filter(({ code }) => code === 'folder_change_lost').map(({ message }) => message)
+import { lostNotices, verdicts } from './drive.testing.ts'
 
 async function killedDuringUpload(t: TestContext) {
-  const { ann, ben, settle, clock, track, room } = await duo(t)
+  const group = await duo(t)
+  const { ann, ben, settle, clock, track, room } = group
   const id = await ann.do.load({ track, device: 'Glass', plugin: true })
   await settle()
   await ann.do.pickSound({ id, sound: 'saved' })
@@ -44,8 +43,8 @@ async function killedDuringUpload(t: TestContext) {
   deepEqual(await clock.finish(ben.session.files!.missing([sha256])), [sha256])
   ann.computer.network.bytesPerSecond = Infinity
   return {
-    ann,
-    ben,
+    ...group,
+    id,
     named,
     earlier,
     loseCopy: () => rmSync(copy),
@@ -69,7 +68,7 @@ for (const from of ['its copy', 'Live']) {
     else await ann.restartLive()
     await comeBack()
     ok(sound(ben).includes('bells'))
-    deepEqual(lost(ann), [])
+    deepEqual(lostNotices(ann), [])
   })
 }
 
@@ -80,5 +79,20 @@ test('an owed file that exists nowhere is withdrawn, and the person is told', as
   await comeBack()
   equal(named(), earlier)
   match(sound(ann), /shared/)
-  match(lost(ann).join(), /the session's earlier version is back, in your Live too/)
+  match(lostNotices(ann).join(), /the session's earlier version is back, in your Live too/)
+})
+
+test("an owed file that a collaborator's sound has replaced is given up", async (t) => {
+  const group = await killedDuringUpload(t)
+  const { ann, ben, id, clock, named, loseCopy, sound } = group
+  loseCopy()
+  // Without the plug-in, Live can't tell which sound it has.
+  await ann.restartLive({ plugins: [] })
+  await clock.finish(ann.join())
+  await clock.runAsync('20 s')
+  await ben.do.pickSound({ id, sound: 'gongs' })
+  await clock.runAsync('90 s')
+  deepEqual(verdicts(group), ['waiting', 'theirs'])
+  match(sound(ben), /gongs/)
+  deepEqual(await clock.finish(ben.session.files!.missing([named()!])), [])
 })

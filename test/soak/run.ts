@@ -20,6 +20,8 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   absences: (seed) => runRandomBand({ seed, watchdog: true, away: true }),
   drives: (seed) =>
     runRandomBand({ seed, watchdog: true, drives: true, only: ['contents', 'clips'] }),
+  'drives-and-absences': (seed) =>
+    runRandomBand({ seed, watchdog: true, drives: true, away: true, only: ['contents', 'clips'] }),
   evening: (seed) => runRandomBand({ seed, watchdog: true }),
 }
 

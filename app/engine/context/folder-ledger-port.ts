@@ -71,6 +71,8 @@ export interface FolderLedgerPort {
   holdFetch(sha256: string, docId: string): boolean
   /** True while a change of the person's that waits for the folder must not be overwritten. */
   keeps(docId: string, kind: ShareKind, slot: string | undefined, building: boolean): boolean
+  /** True while Live holds a change of the person's there that couldn't be shared. */
+  isUnshared(docId: string, kind: ShareKind, slot?: string): boolean
   applyFailed(apply: FolderApply, paths: readonly string[]): 'no' | 'out' | 'candidate'
   decide(apply: FolderApply, problems: readonly Problem[]): void
 }

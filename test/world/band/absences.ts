@@ -95,6 +95,10 @@ export class Absences {
           typed.push(name)
         }
       }
+      // The app starts no session while its folder is missing.
+      musician.drive?.setPlugged(true)
+      await musician.drive?.findMissingFiles()
+      await musician.drive?.storage.missingNow(true)
       const killedAfter = random.chance(0.4) ? random.pick([100, 400, 2500]) * random() : undefined
       log.debug('does', { action: 'come back', killedAfter })
       const standing = namesIn(musician)

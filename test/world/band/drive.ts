@@ -1,5 +1,5 @@
 // A musician's storage folder on a drive that can be unplugged, watched by the real storage service.
-import { renameSync } from 'node:fs'
+import { existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import type { StoredStorage } from '../../../app/engine/live/index.ts'
 import { StorageService } from '../../../app/engine/storage/index.ts'
@@ -8,11 +8,13 @@ import type { SimComputer } from '../simulation/index.ts'
 export class Drive {
   readonly storage: StorageService
   plugged = true
+  private readonly computer: SimComputer
   private readonly folder: string
 
   constructor(computer: SimComputer, cameBack: () => void) {
     const nothing = (): void => {}
     let stored: StoredStorage = {}
+    this.computer = computer
     this.folder = join(computer.homeDir, 'Drive')
     this.storage = new StorageService(
       {
@@ -45,5 +47,12 @@ export class Drive {
     if (plugged) renameSync(away, this.folder)
     else renameSync(this.folder, away)
     this.plugged = plugged
+  }
+
+  /** A Set that was opened without the drive has offline clips, until Live is told to look again. */
+  async findMissingFiles(): Promise<void> {
+    const { live } = this.computer
+    for (const { id, inside } of Array.from(live.set.tree.all()))
+      if (inside?.lost && existsSync(inside.lost)) await live.do.sample({ id, path: inside.lost })
   }
 }

@@ -108,7 +108,10 @@ export async function runRandomBand({
       for (const musician of musicians) await musician.do.stop()
       await clock.runAsync('2 s')
     } while (musicians.some(({ live }) => live.set.ui.playing))
-    for (const { drive } of musicians) drive?.setPlugged(true)
+    for (const { drive } of musicians) {
+      drive?.setPlugged(true)
+      if (drive) await clock.finish(drive.findMissingFiles())
+    }
     if (watchdog) await clock.runAsync('8 min')
     await group.settle(60)
     await decideConflicts(group)

@@ -1,6 +1,6 @@
 // A report about an object that the document holds: its move, the values that the rules let through,
 // and the files that its words announce.
-import {
+import { isFileRef,
   GROOVE_REFS,
   SONG_ID,
   diffPoints,
@@ -67,8 +67,15 @@ export class NodeEdits {
 
     if (node.type === 'device') this.noteKnobs(node.id, live, change)
     const path = fileToShare(live, up.props)
-    if (path) scope.managers.samples.share(node.id, path)
+    if (path && this.foundAgain(node, path, facts)) scope.giveBack(node.id)
+    else if (path) scope.managers.samples.share(node.id, path)
     if (node.type === 'device') deps.shares.deviceReported(live, up.props)
+  }
+
+  /** An offline sample is back, as a file of the session's. The session may name a newer one by now. */
+  private foundAgain({ props }: DocNode, path: string, { before }: BatchFacts): boolean {
+    if (before?._path !== '' || !isFileRef(props.file)) return false
+    return this.scope.managers.samples.copyOf(path) !== null
   }
 
   private shareMove({ id, type, parent: was }: DocNode, live: LiveNode): void {

@@ -158,6 +158,8 @@ export class AgreedLedger {
       !agree &&
       !this.merged.has(id) &&
       !isPending &&
+      // A failed share makes its word known too.
+      !this.ctx.folder.isUnshared(docId, file.kind, file.inner?.path) &&
       records.notMine(file, docId, word, session, was)
     if (!isTheirs) return entry
     // A rack's word moves on by itself after a load. A run that doesn't know which preset that was

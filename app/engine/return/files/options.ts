@@ -11,7 +11,7 @@ import type {
 
 export type ReturnContext = Pick<
   SyncContext,
-  'bridge' | 'client' | 'shadow' | 'ids' | 'clock' | 'log' | 'problem'
+  'bridge' | 'client' | 'shadow' | 'ids' | 'clock' | 'log' | 'problem' | 'folder'
 >
 
 export interface ReturnModules {

@@ -160,6 +160,11 @@ export class FolderLedger implements FolderLedgerPort {
     return [...new Set(waiting.map(({ docId }) => docId))]
   }
 
+  isUnshared(docId: string, kind: ShareKind, slot?: string): boolean {
+    const entry = this.work.entryOf({ kind, docId, ...(slot !== undefined && { slot }) })
+    return entry !== undefined && !entry.owed && entry.reopened !== 'lost'
+  }
+
   entries(): { sent: FolderEntry[]; applied: FolderApply[] } {
     return { sent: [...this.work.sent.values()], applied: [...this.work.applied.values()] }
   }

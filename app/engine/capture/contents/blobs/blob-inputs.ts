@@ -2,7 +2,6 @@
 // the empty one.
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { errorCode } from '@vantoro/core'
 import type { BlobRef } from '../../../context/index.ts'
 import { sha256Hex } from '../../../live/index.ts'
 import { removeNow } from '../disk.ts'
@@ -55,12 +54,12 @@ export class BlobInputs {
 
   /** Emptying a blob needs nothing of the storage folder, so it doesn't wait for it. */
   emptyFile(): string | null {
-    const { computer, folder: ledger } = this.ctx
+    const { computer } = this.ctx
     try {
       computer.folders.assertFolderKnownIn(this.folder)
       return write(join(this.folder, 'empty', EMPTY_NAME), '')
-    } catch (error) {
-      if (errorCode(error) !== 'EPLACEGONE' && !ledger.out()) return null
+    } catch {
+      // Whatever the error: the drive may have gone before its watcher has noticed.
     }
     try {
       return write(join(computer.tempDir, 'Vantoro', EMPTY_NAME), '')

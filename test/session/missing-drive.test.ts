@@ -1,0 +1,166 @@
+// Ben's drive is unplugged while both go on working, and Live or the app may end before it is back.
+import { deepEqual, equal, match, ok } from 'node:assert/strict'
+import { test } from 'node:test'
+import { fileHash } from '../../app/engine/context/index.ts'
+import { assertSameSets } from '../world/index.ts'
+import { CONTENTS, heard, lostNotices, onDrive, verdicts } from './drive.testing.ts'
+import { conflictsOf, named, statuses } from './returning.testing.ts'
+
+// A clip's audio is shared from where it lies, and needs no folder.
+const { sample, ...NEED_THE_FOLDER } = CONTENTS
+const ALL = Object.values(NEED_THE_FOLDER)
+
+type Group = Awaited<ReturnType<typeof onDrive>>
+const STEPS = {
+  'Ann edits': ({ put, ann }) => put(ann, 'anns'),
+  'an edit of Ann arrives first': async ({ put, plug, ann }) => {
+    await plug(true)
+    await put(ann, 'anns')
+    await plug(false)
+  },
+  'Ben edits': ({ put, ben }) => put(ben, 'bens'),
+  'Ann deletes': async ({ ann, wait }) => {
+    for (const { name } of ALL) await ann.do.erase({ id: named(ann, name) })
+    await wait()
+  },
+  'Live crashes': ({ restartLive }) => restartLive(),
+  'Live is saved and restarted': ({ restartLive }) => restartLive({ saves: true }),
+  'the app is quit': ({ clock, ben }) => clock.finish(ben.leave()),
+  'the app is killed': ({ clock, ben }) => clock.finish(ben.kill()),
+} satisfies Record<string, (group: Group) => Promise<void>>
+
+interface Ending {
+  /** What both hear, after Ben has kept his side of the conflicts. */
+  heard: string
+  conflicts?: true
+  verdicts: string[]
+  told?: RegExp
+}
+
+const CASES: [(keyof typeof STEPS)[], Ending][] = [
+  [['Ben edits'], { heard: 'bens', verdicts: ['reshared'] }],
+  [['Ben edits', 'Live is saved and restarted'], { heard: 'bens', verdicts: ['reshared'] }],
+  [['Ben edits', 'Ann edits'], { heard: 'bens', conflicts: true, verdicts: ['merged'] }],
+  [
+    ['Ben edits', 'Ann edits', 'Live is saved and restarted'],
+    { heard: 'bens', conflicts: true, verdicts: ['merged'] },
+  ],
+  [
+    ['Ben edits', 'Ann deletes'],
+    { heard: 'bens', conflicts: true, verdicts: ['waiting', 'reshared'] },
+  ],
+  [
+    ['Ben edits', 'Ann edits', 'Live crashes'],
+    { heard: 'anns', verdicts: ['theirs'], told: /ann changed it while the folder/ },
+  ],
+  [
+    ['an edit of Ann arrives first', 'Ben edits', 'Live crashes'],
+    { heard: 'anns', verdicts: ['lost'], told: /Live was restarted while the folder/ },
+  ],
+  [['Ben edits', 'the app is killed'], { heard: 'bens', verdicts: [] }],
+  [['Ben edits', 'Ann edits', 'the app is quit'], { heard: 'bens', conflicts: true, verdicts: [] }],
+]
+
+for (const [steps, ending] of CASES) {
+  test(`without the drive: ${steps.join(', ')}`, async (t) => {
+    const group = await onDrive(t, ALL)
+    const { ann, ben, clock, plug, wait } = group
+    await plug(false)
+    for (const step of steps) await STEPS[step](group)
+    deepEqual(lostNotices(ben), [])
+    await plug(true)
+    if (!ben.inSession) await clock.finish(ben.join()).then(wait)
+    equal(statuses(ben).length, ending.conflicts ? ALL.length : 0)
+    conflictsOf(ben).keep('mine', 'all')
+    await wait()
+
+    assertSameSets(ann, ben)
+    for (const content of ALL) ok(heard(ann, content).includes(ending.heard), content.name)
+    deepEqual(verdicts(group), ending.verdicts)
+    equal(lostNotices(ben).length, ending.told ? ALL.length : 0)
+    for (const notice of lostNotices(ben)) match(notice, ending.told!)
+  })
+}
+
+test("a Live that comes back with the session's value has nothing to share", async (t) => {
+  const { ann, ben, put, plug, restartLive, logged } = await onDrive(t, [CONTENTS.sound])
+  await plug(false)
+  await put(ben, 'bens')
+  await restartLive()
+  await plug(true)
+  assertSameSets(ann, ben)
+  match(heard(ann, CONTENTS.sound), /saved/)
+  ok(logged.some(({ message }) => message.endsWith('nothing to share')))
+})
+
+for (const saves of [undefined, true]) {
+  test(`the sound of a plug-in that has left its rack is forgotten${saves ? ', also across a restart' : ''}`, async (t) => {
+    const inner = CONTENTS['sound in a rack']
+    const group = await onDrive(t, [inner])
+    const { ann, ben, put, plug, wait, restartLive } = group
+    await plug(false)
+    await put(ben, 'bens')
+    await ben.do.eraseInner({ id: named(ben, inner.name), at: '0.0' })
+    await wait()
+    if (saves) await restartLive({ saves })
+    await plug(true)
+    deepEqual([verdicts(group), heard(ann, inner)], [['reshared', 'gone'], ''])
+    assertSameSets(ann, ben)
+  })
+}
+
+for (const [contested, verdict] of [
+  [false, 'lost'],
+  [true, 'theirs'],
+] as const) {
+  test(`a sound of which the new Live tells nothing is waited for, then ${verdict}`, async (t) => {
+    const group = await onDrive(t, [CONTENTS.sound])
+    const { ann, ben, put, plug, wait, restartLive } = group
+    await plug(false)
+    await put(ben, 'bens')
+    if (contested) await put(ann, 'anns')
+    await ben.computer.clock.finish(ben.restartLive({ plugins: [] }))
+    await plug(true)
+    deepEqual([verdicts(group), lostNotices(ben)], [['waiting'], []])
+    await wait().then(wait)
+    deepEqual([verdicts(group), lostNotices(ben).length], [['waiting', verdict], 1])
+    await restartLive()
+    assertSameSets(ann, ben)
+  })
+}
+
+for (const contested of [false, true]) {
+  test(`a groove ${contested ? "keeps a collaborator's file" : 'gets its file when the drive is back'}`, async (t) => {
+    const group = await onDrive(t, [])
+    const { ann, ben, plug, wait } = group
+    const fileOf = (id: string) => ann.session.client.doc.get(id)?.props.file
+    const other = await ann.do.add({ type: 'groove', props: { name: 'Shuffle' } })
+    await plug(false)
+    const id = await ben.do.add({ type: 'groove', props: { name: 'My Swing' } })
+    await wait()
+    equal(fileOf(id), undefined)
+    if (contested) ann.session.client.submit([{ op: 'set', id, props: { file: fileOf(other)! } }])
+    await plug(true)
+    deepEqual(verdicts(group), [contested ? 'theirs' : 'reshared'])
+    equal(fileHash(fileOf(id)) === fileHash(fileOf(other)), contested)
+    match(lostNotices(ben).join(), contested ? /My Swing.*ann changed it while/ : /^$/)
+    assertSameSets(ann, ben)
+  })
+}
+
+test("an offline clip whose file is found again doesn't undo a collaborator's newer one", async (t) => {
+  const { ann, ben, put, plug, restartLive } = await onDrive(t, [sample])
+  await plug(false)
+  await restartLive()
+  await put(ann, 'anns')
+  await plug(true)
+  deepEqual([heard(ann, sample), heard(ben, sample)], ['anns', 'anns'])
+})
+
+test('a blob is emptied although nobody has noticed yet that the drive is gone', async (t) => {
+  const { ann, ben, wait } = await onDrive(t, [CONTENTS.blob])
+  await ann.do.drawData({ id: named(ann, 'Steps'), data: '' })
+  ben.session.client.on('change', () => ben.drive!.setPlugged(false))
+  await wait()
+  equal(heard(ben, CONTENTS.blob), '')
+})
