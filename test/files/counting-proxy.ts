@@ -4,12 +4,16 @@ import { once } from 'node:events'
 import { connect, createServer } from 'node:net'
 import type { AddressInfo, Server } from 'node:net'
 
+const PUT = Buffer.from('PUT ')
+
 export class CountingProxy {
   /** Of the relay. */
   port: number
   received = 0
   /** Called for each piece; false strands its connection, which neither moves nor ends any more. */
   passes: () => boolean = () => true
+  /** While set, an upload is stranded after its first piece, and reported. */
+  strandsUploads: (() => void) | undefined
   private readonly server: Server
 
   private constructor(port: number) {
@@ -17,6 +21,11 @@ export class CountingProxy {
     this.server = createServer((near) => {
       const far = connect(this.port, '127.0.0.1')
       near.pipe(far)
+      near.on('data', (chunk) => {
+        if (!this.strandsUploads || !chunk.subarray(0, 4).equals(PUT)) return
+        near.unpipe(far).resume()
+        this.strandsUploads()
+      })
       far.on('data', (chunk) => {
         this.received += chunk.length
         if (!this.passes()) far.pause()

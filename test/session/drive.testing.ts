@@ -73,10 +73,23 @@ export async function onDrive(t: TestContext, contents: Content[]) {
   const { ann, ben, clock } = group
   const track = await ann.do.addTracks({ name: 'Lead' })
   await ann.do.load({ track, device: 'Glass', plugin: true })
-  await ann.do.load({ track, device: 'Audio Effect Rack', chains: [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Smoke' }] }] })
+  await ann.do.load({
+    track,
+    device: 'Audio Effect Rack',
+    chains: [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Smoke' }] }],
+  })
   await ann.do.loadMax({ track, name: 'Steps' })
   await ann.do.load({ track, device: 'Looper' })
-  await ann.do.load({ track: await ann.do.addTracks({ name: 'Drums' }), device: 'Drum Rack', chains: [{ name: 'A', devices: [{ className: 'OriginalSimpler', name: 'Simpler', path: sample(ann, 'a snare') }] }] })
+  await ann.do.load({
+    track: await ann.do.addTracks({ name: 'Drums' }),
+    device: 'Drum Rack',
+    chains: [
+      {
+        name: 'A',
+        devices: [{ className: 'OriginalSimpler', name: 'Simpler', path: sample(ann, 'a snare') }],
+      },
+    ],
+  })
   await ann.do.addClips({
     track: await ann.do.addTracks({ kind: 'audio' }),
     props: { view: 'arrangement', start: 0, length: 4, name: 'Kick' },

@@ -164,3 +164,17 @@ test('a blob is emptied although nobody has noticed yet that the drive is gone',
   await wait()
   equal(heard(ben, CONTENTS.blob), '')
 })
+
+test("a new plug-in's first sound is no conflict when the app was killed before it could share it", async (t) => {
+  const { ann, ben, clock, plug, wait } = await onDrive(t, [])
+  const smoke = { ...CONTENTS.sound, name: 'Smoke' }
+  await plug(false)
+  const id = await ben.do.load({ track: named(ben, 'Lead'), device: 'Smoke', plugin: true })
+  await smoke.put(ben, id, 'bens')
+  await wait()
+  await clock.finish(ben.kill())
+  await plug(true)
+  await clock.finish(ben.join()).then(wait)
+  deepEqual(statuses(ben), [])
+  match(heard(ann, smoke), /bens/)
+})

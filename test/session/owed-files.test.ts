@@ -1,5 +1,5 @@
 // The app is killed after it has named a file in the document, and before the relay has the file.
-import { deepEqual, equal, match, ok } from 'node:assert/strict'
+import { deepEqual, match, ok } from 'node:assert/strict'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
@@ -11,14 +11,16 @@ import type { Musician } from '../world/index.ts'
 import { duo } from './contents.testing.ts'
 import { lostNotices, verdicts } from './drive.testing.ts'
 
-async function killedDuringUpload(t: TestContext) {
+async function killedDuringUpload(t: TestContext, saves?: 'before the device') {
   const group = await duo(t)
   const { ann, ben, settle, clock, track, room } = group
+  const save = () => ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+  if (saves) await save()
   const id = await ann.do.load({ track, device: 'Glass', plugin: true })
   await settle()
   await ann.do.pickSound({ id, sound: 'saved' })
   await settle()
-  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+  if (!saves) await save()
   await ann.do.pickSound({ id, sound: 'shared' })
   await settle()
 
@@ -56,28 +58,28 @@ async function killedDuringUpload(t: TestContext) {
       await clock.finish(ann.join())
       await settle(90)
       assertSameSets(ann, ben)
-      deepEqual(owed().owed, [])
     },
+    owing: () => owed().owed,
   }
 }
 
 for (const from of ['its copy', 'Live']) {
   test(`an owed file is uploaded from ${from}`, async (t) => {
-    const { ann, ben, loseCopy, comeBack, sound } = await killedDuringUpload(t)
+    const { ann, ben, loseCopy, comeBack, sound, owing } = await killedDuringUpload(t)
     if (from === 'Live') loseCopy()
     else await ann.restartLive()
     await comeBack()
     ok(sound(ben).includes('bells'))
-    deepEqual(lostNotices(ann), [])
+    deepEqual([lostNotices(ann), owing()], [[], []])
   })
 }
 
 test('an owed file that exists nowhere is withdrawn, and the person is told', async (t) => {
-  const { ann, named, earlier, loseCopy, comeBack, sound } = await killedDuringUpload(t)
+  const { ann, named, earlier, loseCopy, comeBack, sound, owing } = await killedDuringUpload(t)
   loseCopy()
   await ann.restartLive()
   await comeBack()
-  equal(named(), earlier)
+  deepEqual([named(), owing()], [earlier, []])
   match(sound(ann), /shared/)
   match(lostNotices(ann).join(), /the session's earlier version is back, in your Live too/)
 })
@@ -96,3 +98,26 @@ test("an owed file that a collaborator's sound has replaced is given up", async 
   match(sound(ben), /gongs/)
   deepEqual(await clock.finish(ben.session.files!.missing([named()!])), [])
 })
+
+test('without an earlier file to go back to, what Live holds is shared instead', async (t) => {
+  const { ann, ben, relay, earlier, loseCopy, comeBack, sound } = await killedDuringUpload(t)
+  loseCopy()
+  const { store } = relay.running
+  const has = store.roomHasBlob.bind(store)
+  store.roomHasBlob = (room, sha256) => (sha256 === earlier ? null : has(room, sha256))
+  await ann.restartLive()
+  await comeBack()
+  match(sound(ben), /saved/)
+  match(lostNotices(ann).join(), /what your Live holds now is shared in its place/)
+})
+
+for (const hasCopy of [true, false]) {
+  test(`the owed file of a device that Live has lost is ${hasCopy ? 'uploaded from its copy' : 'withdrawn'}`, async (t) => {
+    const { ann, ben, loseCopy, comeBack, sound } = await killedDuringUpload(t, 'before the device')
+    if (!hasCopy) loseCopy()
+    await ann.restartLive()
+    await comeBack()
+    match(sound(ben), hasCopy ? /bells/ : /shared/)
+    deepEqual(lostNotices(ann).length, hasCopy ? 0 : 1)
+  })
+}

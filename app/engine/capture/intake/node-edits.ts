@@ -1,6 +1,7 @@
 // A report about an object that the document holds: its move, the values that the rules let through,
 // and the files that its words announce.
-import { isFileRef,
+import {
+  isFileRef,
   GROOVE_REFS,
   SONG_ID,
   diffPoints,

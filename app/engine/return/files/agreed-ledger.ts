@@ -3,6 +3,7 @@
 import { isPlainObject } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import { fileHash } from '../../context/index.ts'
+import { NOT_KNOWN } from '../merge-base.ts'
 import { filesOf, isSlotName, slotKey, slotValues, valuesSetBy } from './file-slots.ts'
 import type { FileSlot } from './file-slots.ts'
 import type { KeptValues } from './kept-values.ts'
@@ -154,12 +155,15 @@ export class AgreedLedger {
     if (agree || this.merged.get(id) === fileHash(session[keys[0]])) this.merged.delete(id)
     if (previewed !== undefined && records.holds(file, docId, previewed, word))
       return { ...entry, preview: word }
+    // The word of a failed share is known too, yet a return must read the slot.
+    if (!agree && this.ctx.folder.isUnshared(docId, file.kind, file.inner?.path)) {
+      const isFirst = entry.word === undefined && fileHash(session[keys[0]]) === null
+      return isFirst ? { props: slotValues(file, session), word: NOT_KNOWN } : entry
+    }
     const isTheirs =
       !agree &&
       !this.merged.has(id) &&
       !isPending &&
-      // A failed share makes its word known too.
-      !this.ctx.folder.isUnshared(docId, file.kind, file.inner?.path) &&
       records.notMine(file, docId, word, session, was)
     if (!isTheirs) return entry
     // A rack's word moves on by itself after a load. A run that doesn't know which preset that was

@@ -76,7 +76,7 @@ const RULES: { [Key in keyof SettingsPatch]-?: Rule<Settings[Key]> } = {
       : undefined
   }),
   storage: (value, { now }) =>
-    isPlainObject(value) ? normalStorage({ ...now.storage, ...value }) : undefined,
+    isPlainObject(value) ? storageSettingsOf({ ...now.storage, ...value }) : undefined,
   telemetry: flag,
   showSelectedTracks: flag,
   applyDeviceChanges: (value) => (value === 'pause' || value === 'now' ? value : undefined),
@@ -116,7 +116,7 @@ export function storedSettings(config: Readonly<AppConfig>, context: RuleContext
   }
 }
 
-function normalStorage({ cap, keepDays, auto }: Params): Settings['storage'] {
+function storageSettingsOf({ cap, keepDays, auto }: Params): Settings['storage'] {
   const isAmount = typeof cap === 'number' && Number.isFinite(cap) && cap >= 1
   return {
     cap: isAmount ? Math.min(Math.round(cap), MAX_CAP_GIB) : cap === 'none' ? cap : 'auto',

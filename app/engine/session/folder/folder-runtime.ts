@@ -3,7 +3,6 @@
 import { stat } from 'node:fs/promises'
 import { isPluginKnobKey } from '@vantoro/core'
 import type { Cancel, Emitter, Props, SyncChange } from '@vantoro/core'
-import { fileHash } from '../../context/index.ts'
 import type { FailedShare, FolderEntry, Problem, ShareAbout } from '../../context/index.ts'
 import { shareFileOf } from '../../return/index.ts'
 import type {
@@ -16,7 +15,7 @@ import type { LiveSyncEvents } from '../live-sync/index.ts'
 import type { PairedSet } from '../pairing/index.ts'
 import { OwedLook } from './owed-look.ts'
 import { passHooks } from './pass-hooks.ts'
-import { tellLost } from './scope.ts'
+import { namesFile, tellLost } from './scope.ts'
 import type { FolderScope } from './scope.ts'
 import { Withdrawals } from './withdrawals.ts'
 
@@ -35,8 +34,8 @@ export class FolderRuntime implements FolderOutlet {
     this.scope = scope
     this.set = set
     const pass = (): void => void this.runPass()
-    this.owedLook = new OwedLook(scope, pass)
     this.withdrawals = new Withdrawals(scope, pass)
+    this.owedLook = new OwedLook(scope, this.withdrawals, pass)
     this.hooks = passHooks(scope, this.withdrawals, () => this.retryLater())
   }
 
@@ -68,10 +67,7 @@ export class FolderRuntime implements FolderOutlet {
     // An announcement that never reached the session is offline work like any other.
     const owed = ledger.owed.owing().flatMap((sha256) => {
       const record = ledger.owed.owedOf(sha256)
-      const props = (record && ctx.client.doc.get(record.docId)?.props) ?? {}
-      return record && Object.values(props).some((value) => fileHash(value) === sha256)
-        ? [record]
-        : []
+      return record && namesFile(ctx, { ...record, base: sha256 }) ? [record] : []
     })
     const own = [...owed, ...ledger.entries().sent]
     return (docId, kind) => own.some((entry) => entry.docId === docId && entry.kind === kind)

@@ -1,13 +1,18 @@
 // Delivers the files that this computer named in the document and never uploaded: from a copy where
-// there is one, and else through a pass, which reads them from Live again.
-import { isFileRef, messageOf } from '@vantoro/core'
+// there is one, and else through a pass, which reads them from Live again. A file of which Live hasn't
+// even the object any more is withdrawn.
+import { fileCompanions, isFileRef, messageOf } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import { owedKind } from '../../return/index.ts'
 import type { OwedEntry } from '../../return/index.ts'
 import type { FileSync } from '../../storage/index.ts'
+import { isInLive, namesFile } from './scope.ts'
 import type { FolderScope } from './scope.ts'
+import { cleared } from './withdrawals.ts'
+import type { Withdrawals } from './withdrawals.ts'
 
 interface Naming {
+  key: string
   ref: FileRef
   entry: OwedEntry
 }
@@ -15,17 +20,19 @@ interface Naming {
 interface Copy {
   ref: FileRef
   path: string
-  entries: OwedEntry[]
+  namings: Naming[]
 }
 
 export class OwedLook {
   private readonly scope: FolderScope
+  private readonly withdrawals: Withdrawals
   private readonly pass: () => void
   private looking = false
   private again = false
 
-  constructor(scope: FolderScope, pass: () => void) {
+  constructor(scope: FolderScope, withdrawals: Withdrawals, pass: () => void) {
     this.scope = scope
+    this.withdrawals = withdrawals
     this.pass = pass
   }
 
@@ -56,7 +63,8 @@ export class OwedLook {
     )
     const namings = this.namingsOf(idle)
     owed.settle(idle.difference(new Set(namings.map(({ ref }) => ref.sha256))))
-    const { copies, due } = this.takeInHand(namings, files)
+    const { copies, uncopied } = this.takeInHand(namings, files)
+    const due = uncopied.map(({ ref }) => ref.sha256)
     const asked = new Set([...due, ...copies.keys()])
     if (asked.size === 0) return
 
@@ -65,7 +73,7 @@ export class OwedLook {
       lacking = new Set(await files.missing([...asked]))
     } catch (error) {
       ledger.owedUnanswered()
-      for (const sha256 of copies.keys()) ledger.ungive(sha256)
+      for (const sha256 of asked) ledger.ungive(sha256)
       const fields = { error: messageOf(error) }
       return ctx.log.warn(
         "couldn't ask the session's server for the files this computer owes it",
@@ -79,12 +87,13 @@ export class OwedLook {
       .values()
       .filter((sha256) => ledger.lacks(sha256))
     ledger.owedAnswered(new Set([...lacking, ...unasked]))
-    for (const [sha256, copy] of copies) {
-      if (lacking.has(sha256)) void this.upload(copy, files)
-      else {
-        owed.settle([sha256])
-        ledger.ungive(sha256)
-      }
+    for (const sha256 of asked.difference(lacking)) {
+      owed.settle([sha256])
+      ledger.ungive(sha256)
+    }
+    for (const [sha256, copy] of copies) if (lacking.has(sha256)) void this.upload(copy, files)
+    for (const naming of uncopied) {
+      if (lacking.has(naming.ref.sha256) && this.stillHolds(naming.entry)) this.withoutCopy(naming)
     }
     const fromFolder = lacking.intersection(copies).size
     const fromLive = due.filter((sha256) => lacking.has(sha256)).length
@@ -94,32 +103,32 @@ export class OwedLook {
     if (fromLive > 0) this.pass()
   }
 
-  /** By SHA-256: the files that have a copy, and those that only Live has. */
+  /** The files that have a copy, by SHA-256, and the keys whose file has none. */
   private takeInHand(namings: Naming[], files: FileSync) {
-    const { ledger, workers } = this.scope
+    const { ctx, ledger, workers } = this.scope
     const copies = new Map<string, Copy>()
-    const due: string[] = []
-    for (const { ref, entry } of namings) {
+    const uncopied: Naming[] = []
+    for (const naming of namings) {
+      const { ref, entry } = naming
       if (!this.stillHolds(entry) || ledger.inHand(entry)) continue
       if (entry.kind === 'sound' && workers.capture.soundRetrying(entry.liveId, entry.slot))
         continue
       const path = files.localPath(ref) ?? ledger.owed.owedCopy(ref.sha256)
-      if (path === null) {
-        ledger.noteOwed(entry)
-        due.push(ref.sha256)
-      } else {
-        ledger.give(entry)
-        const entries = [...(copies.get(ref.sha256)?.entries ?? []), entry]
-        copies.set(ref.sha256, { ref, path, entries })
+      if (path === null && isInLive(ctx, entry.docId)) ledger.noteOwed(entry)
+      else ledger.give(entry)
+      if (path === null) uncopied.push(naming)
+      else {
+        const others = copies.get(ref.sha256)?.namings ?? []
+        copies.set(ref.sha256, { ref, path, namings: [...others, naming] })
       }
     }
-    return { copies, due }
+    return { copies, uncopied }
   }
 
-  private async upload({ ref, path, entries }: Copy, files: FileSync): Promise<void> {
+  private async upload({ ref, path, namings }: Copy, files: FileSync): Promise<void> {
     const { ctx, ledger, started } = this.scope
     const { sha256, name } = ref
-    const holders = (): OwedEntry[] => entries.filter((entry) => this.stillHolds(entry))
+    const holders = (): Naming[] => namings.filter(({ entry }) => this.stillHolds(entry))
     if (holders().length === 0) {
       ledger.ungive(sha256)
       if (this.namingsOf(new Set([sha256])).length === 0) ledger.owed.settle([sha256])
@@ -139,13 +148,27 @@ export class OwedLook {
     ledger.failed(sha256)
     const copyIsGone = uploaded === false && started() && ctx.status.ready && !ledger.out()
     // Before the giving ends, or the Reconciler would start to fetch the file.
-    const noted = copyIsGone ? holders().filter((entry) => ledger.noteOwed(entry)) : []
+    const noted = copyIsGone ? holders().filter((naming) => this.withoutCopy(naming)) : []
     ledger.ungive(sha256)
     if (noted.length > 0) this.pass()
   }
 
+  /** The relay lacks the file too. True when a pass is to read it from Live. */
+  private withoutCopy({ key, entry }: Naming): boolean {
+    const { ctx, ledger } = this.scope
+    const record = ledger.owed.recordOn(entry)
+    if (isInLive(ctx, entry.docId)) return ledger.noteOwed(entry)
+    const prev = record?.prev ?? cleared([key, ...fileCompanions(key)])
+    this.withdrawals.start({ ...entry, owed: true, words: '' }, prev, record?.also)
+    return false
+  }
+
+  /** A Live that was started again may lack the object, and can't be given it without the file. */
   private stillHolds(entry: OwedEntry): boolean {
-    return this.scope.workers.capture.folderValueOf(entry) === entry.base
+    const { ctx, workers } = this.scope
+    return isInLive(ctx, entry.docId)
+      ? workers.capture.folderValueOf(entry) === entry.base
+      : namesFile(ctx, entry)
   }
 
   private namingsOf(sha256s: ReadonlySet<string>): Naming[] {
@@ -161,7 +184,7 @@ export class OwedLook {
         const liveId = ctx.ids.toLive(docId)
         const sig = workers.capture.folderWord(owed, ctx.shadow.get(liveId))
         const entry = { ...owed, docId, liveId, base: sha256, ...(sig !== undefined && { sig }) }
-        namings.push({ ref: { sha256, name, size }, entry })
+        namings.push({ key, ref: { sha256, name, size }, entry })
       }
     }
     return namings

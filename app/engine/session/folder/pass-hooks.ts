@@ -42,14 +42,7 @@ export function passHooks(
       if (!entry.owed) tellLost(ctx, entry.docId, why)
       giveUp(entry)
     },
-    withdraw(entry, prev, also) {
-      withdrawals.withdraw(entry, prev, also).catch((error: unknown) => {
-        ctx.log.warn("a change couldn't be withdrawn", {
-          node: entry.docId,
-          error: messageOf(error),
-        })
-      })
-    },
+    withdraw: (entry, prev, also) => withdrawals.start(entry, prev, also),
     replan(change) {
       if (status.ready) reconciler.replanAfterFolder(change)
       return status.ready

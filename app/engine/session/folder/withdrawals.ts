@@ -3,11 +3,14 @@
 import { isFileRef, messageOf, valuesEqual } from '@vantoro/core'
 import type { DocOp, Props } from '@vantoro/core'
 import type { FolderEntry } from '../../context/index.ts'
-import { tellLost } from './scope.ts'
+import { isInLive, namesFile, tellLost } from './scope.ts'
 import type { FolderScope } from './scope.ts'
 
 const ANSWER_EVENTS = ['batch', 'dropped', 'rejected', 'idle'] as const
 const NEXT_PAIRING = 'looked at again at the next pairing'
+
+export const cleared = (keys: readonly string[]): Props =>
+  Object.fromEntries(keys.map((key) => [key, null]))
 
 export class Withdrawals {
   private readonly scope: FolderScope
@@ -20,7 +23,18 @@ export class Withdrawals {
     this.pass = pass
   }
 
-  async withdraw(entry: FolderEntry, prev: Props, also: Props | undefined): Promise<void> {
+  start(entry: FolderEntry, prev: Props, also: Props | undefined): void {
+    this.withdraw(entry, prev, also).catch((error: unknown) => {
+      const fields = { node: entry.docId, error: messageOf(error) }
+      this.scope.ctx.log.warn("a change couldn't be withdrawn", fields)
+    })
+  }
+
+  stop(): void {
+    for (const end of this.waits) end(false)
+  }
+
+  private async withdraw(entry: FolderEntry, prev: Props, also: Props | undefined): Promise<void> {
     const { ctx, ledger, workers, started } = this.scope
     const { base, kind, docId: node } = entry
     if (base === null) return
@@ -30,10 +44,10 @@ export class Withdrawals {
     })
     if (!started()) return
     const mayWrite = ctx.status.ready && ctx.client.role !== 'viewer'
-    if (!lacking || !mayWrite || workers.capture.folderValueOf(entry) !== base)
-      return ledger.ungive(base)
+    if (!lacking || !mayWrite || !namesFile(ctx, entry)) return ledger.ungive(base)
     if (lacking.length === 0)
       return this.putBack(entry, base, workers.capture.folderWithdrawal(entry, prev, also))
+    if (!isInLive(ctx, node)) return this.putBack(entry, base, cleared(Object.keys(prev)))
     ctx.log.info(
       "a change of this computer's is withdrawn, but the session's server hasn't got the version before it: what this Live holds is read and shared",
       { kind, node, lacking },
@@ -41,10 +55,6 @@ export class Withdrawals {
     ledger.noEarlier(entry)
     ledger.ungive(base)
     this.pass()
-  }
-
-  stop(): void {
-    for (const end of this.waits) end(false)
   }
 
   private async lackingOf(prev: Props): Promise<string[]> {

@@ -16,17 +16,25 @@ import { KEPT, scanStorage } from './scan-storage.ts'
 import type { RunningUse, ScanItem, StorageScan } from './scan-storage.ts'
 import { SessionScanner } from './session-scanner.ts'
 
-const FORGET_DAYS = 90
+const DEFAULT_FORGET_DAYS = 90
 const RELIEVE_EVERY_MS = 60_000
 /** "Clear caches" spares what was used this recently. */
 const JUST_USED_MS = 60_000
 
 export type StorageSettings = Required<Pick<StoredStorage, 'cap' | 'keepDays' | 'auto'>>
 
-export const policyOf = ({ cap, keepDays, auto }: StorageSettings) => ({
+export interface StoragePolicy {
+  /** In bytes; null for none. */
+  cap: number | 'auto' | null
+  keepDays: number
+  forgetDays: number
+  auto: boolean
+}
+
+export const policyOf = ({ cap, keepDays, auto }: StorageSettings): StoragePolicy => ({
   cap: cap === 'none' ? null : cap === 'auto' ? cap : cap * GiB,
   keepDays,
-  forgetDays: Math.max(FORGET_DAYS, keepDays),
+  forgetDays: Math.max(DEFAULT_FORGET_DAYS, keepDays),
   auto,
 })
 
@@ -45,7 +53,7 @@ export interface CleanerOptions {
   watch: Pick<SpaceWatch, 'volume'>
   uses: FileUses
   playerDir: () => string | null
-  policy: () => ReturnType<typeof policyOf>
+  policy: () => StoragePolicy
   /** Cheap, unlike `inUse`. */
   runningRoom: () => string | null
   inUse: () => RunningUse | null

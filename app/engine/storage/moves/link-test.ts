@@ -21,14 +21,14 @@ export async function assertCanLinkNear(ctx: PlaceContext, to: string): Promise<
   const folder = (await present(to)) ? to : dirname(to)
   if (!(await present(folder))) return
   const answer = await ctx.linkTests.run(() => canLinkTo(ctx, folder))
-  if (answer === true) return
-  throw new MoveError(
-    answer === 'network'
-      ? `Vantoro can't keep its files on ${driveName(ctx, to)}: Windows lets it keep them only on ` +
-          "this computer's own drives, not on a network drive. Choose a folder on a drive of this computer."
-      : `Vantoro can't make its folder point at ${to} (${answer}). Choose another folder.`,
-  )
+  if (answer !== true) throw new MoveError(linkRefusal(ctx, to, answer))
 }
+
+const linkRefusal = (ctx: PlaceContext, to: string, why: string): string =>
+  why === 'network'
+    ? `Vantoro can't keep its files on ${driveName(ctx, to)}: Windows lets it keep them only on ` +
+      "this computer's own drives, not on a network drive. Choose a folder on a drive of this computer."
+    : `Vantoro can't make its folder point at ${to} (${why}). Choose another folder.`
 
 /** True, "network", or why the link couldn't be made. */
 async function canLinkTo(ctx: PlaceContext, to: string): Promise<true | string> {

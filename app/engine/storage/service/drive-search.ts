@@ -17,7 +17,7 @@ const PROBE_MS = 2000
 /** A drive that didn't answer is left alone for this long. */
 const REST_MS = 300_000
 const SUBSTITUTIONS_MS = 60_000
-const LETTERS = 'CDEFGHIJKLMNOPQRSTUVWXYZ'.split('')
+const DEFAULT_LETTERS = 'CDEFGHIJKLMNOPQRSTUVWXYZ'.split('')
 
 export interface DriveSearchOptions {
   host: Pick<StorageHost, 'log' | 'notice'>
@@ -77,7 +77,7 @@ export class DriveSearch {
   private async candidates({ path, drive }: PlaceMissing): Promise<string[]> {
     if (this.options.manager.ctx.platform !== 'win32') return onOtherVolumes(path)
     const skipped = [drive.charAt(0).toUpperCase(), ...(await this.substitutedLetters())]
-    const letters = LETTERS.filter((letter) => !skipped.includes(letter))
+    const letters = DEFAULT_LETTERS.filter((letter) => !skipped.includes(letter))
     return letters.flatMap((letter) => onLetter(path, letter) ?? [])
   }
 

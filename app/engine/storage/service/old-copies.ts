@@ -82,7 +82,7 @@ export class OldCopies {
   }
 
   /** Never fails. */
-  async look(): Promise<void> {
+  async lookForOldCopy(): Promise<void> {
     const { host, manager, records, computer } = this.options
     if (this.looking || manager.work.busy === 'old copy' || manager.timers.stopped) return
     this.looking = true
@@ -98,7 +98,7 @@ export class OldCopies {
         if (found) host.log.info("an old copy of Vantoro's files is there again", { drive })
         host.changed()
       }
-      if (this.offered?.measured === null) await this.measure(this.offered, FIRST_MEASURE_MS)
+      if (this.offered?.measured === null) await this.measureOld(this.offered, FIRST_MEASURE_MS)
     } finally {
       this.looking = false
     }
@@ -113,7 +113,7 @@ export class OldCopies {
       await this.endOffer({ keep: [placeEntry(copy.path, copy.id)] })
       return `The old copy on ${copy.drive} stays where it is. Vantoro won't offer to remove it again.`
     }
-    const measured = await this.measure(copy, MEASURE_MS)
+    const measured = await this.measureOld(copy, MEASURE_MS)
     if (!measured) return `${copy.drive} isn't answering. Try again in a moment.`
     const { bytes, left } = measured
     return `${sizeText(bytes)} of Vantoro's files${left.files > 0 ? `, ${otherFiles(left.files)}` : ''}.`
@@ -129,7 +129,7 @@ export class OldCopies {
     return id === undefined ? mark === true : mark === id && id !== records.stored().id
   }
 
-  private async measure(copy: OldCopy, ms: number): Promise<OwnRemoval | null> {
+  private async measureOld(copy: OldCopy, ms: number): Promise<OwnRemoval | null> {
     const { computer, host } = this.options
     const counting = removeOwnFiles(copy.path, computer.platform, { dry: true })
     const measured = await within(computer.clock, ms, counting).catch(ignore)
@@ -168,7 +168,7 @@ export class OldCopies {
       if (this.stalledOn === null) return
       this.stalledOn = null
       host.changed()
-      return this.look()
+      return this.lookForOldCopy()
     })
     return Promise.race([work, stalled.promise])
   }

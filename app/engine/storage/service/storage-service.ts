@@ -60,7 +60,7 @@ export class StorageService {
       place: () => this.manager.place,
       onSettled: () => {
         host.changed()
-        void this.oldCopies.look()
+        void this.oldCopies.lookForOldCopy()
       },
     }))
     const manager = (this.manager = new StorageManager({
@@ -115,8 +115,8 @@ export class StorageService {
     this.search.follow()
     followLive(manager, computer, host)
     manager.timers.every(FOLLOW_LIVE_MS, () => followLive(manager, computer, host), true)
-    void oldCopies.look()
-    manager.timers.every(OLD_COPY_EVERY_MS, () => void oldCopies.look(), true)
+    void oldCopies.lookForOldCopy()
+    manager.timers.every(OLD_COPY_EVERY_MS, () => void oldCopies.lookForOldCopy(), true)
     host.changed()
   }
 
@@ -197,7 +197,7 @@ export class StorageService {
   private placeChanged(now: PlaceState, before: PlaceState): void {
     this.search.follow()
     this.notices.placeChanged(now, before)
-    void this.oldCopies.look()
+    void this.oldCopies.lookForOldCopy()
     this.host.placeChanged(now, before)
     this.host.changed()
   }
