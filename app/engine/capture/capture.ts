@@ -98,7 +98,10 @@ export class Capture {
       forget: (liveId, docId) => this.unwatch(liveId, docId),
     })
 
-    ctx.structureApplied = () => trackers.holds.askNotTakenAgain()
+    ctx.structureApplied = () => {
+      trackers.holds.askNotTakenAgain()
+      trackers.holds.completeSendSwitches()
+    }
     ctx.awaitsCreate = (live) => this.newObjects.awaitsCreate(live)
     ctx.contentsLoadedOver = (docId, liveId, sha256) =>
       shares.contents.loadedOver(docId, liveId, sha256)

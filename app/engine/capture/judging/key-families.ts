@@ -12,6 +12,9 @@ import { isRouteKey } from '../../context/index.ts'
 /** A listed parameter other than "p:0", the device's on switch. */
 export const LISTED_KNOB = /^p:[1-9]\d*$/
 
+/** Followed by a return's id: whether the send to it is on. */
+export const SEND_SWITCH = 'sendOn:'
+
 /** Clip keys that move with the warp markers. */
 export const TIMED_KEYS: ReadonlySet<string> = new Set([
   'loopStart',

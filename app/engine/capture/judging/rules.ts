@@ -39,6 +39,7 @@ import type { BuildEchoes } from './build-echoes.ts'
 import type { FirstReads } from './first-reads.ts'
 import {
   LISTED_KNOB,
+  SEND_SWITCH,
   TIMED_KEYS,
   isDefaultGrooveKey,
   isInsideKey,
@@ -428,9 +429,6 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     {
       name: "the first read of an object's setting",
       when: ({ key }, { node, newKeys }) => newKeys.has(key) && isObjectSettingKey(node.type, key),
-      effect: (value, { node }) => {
-        if (isOwnSendSwitch(scope, value)) holds.holdSendSwitch(node.id, value.key)
-      },
       outcome: (value, { node }) => {
         // A return's sends start on or off by the order of arrival, so its maker says which.
         const isOwnReturn = node.type === 'return' && !scope.fromSession(node.id)
@@ -494,7 +492,6 @@ export function showsSessionName({ type, props }: DocNode, live: LiveNode): bool
 export const baseValue = ({ props: { _nbase: bases } }: LiveNode, key: string): Json | undefined =>
   isPlainObject(bases) ? bases[key] : undefined
 
-const SEND_SWITCH = 'sendOn:'
 const NULL_BY_DEFAULT: ReadonlySet<string> = new Set(['expr', 'tuning', 'link'])
 
 /** A setting that says nothing, or the send switch that came with a return of the session's. */
@@ -502,12 +499,6 @@ const isLiveDefault = (scope: CaptureScope, { key, value }: ReportedValue): bool
   key.startsWith(SEND_SWITCH)
     ? scope.fromSession(key.slice(SEND_SWITCH.length))
     : value === null && NULL_BY_DEFAULT.has(key)
-
-/** The switch of a send to one of this Live's own returns, which the session has no value for. */
-const isOwnSendSwitch = (scope: CaptureScope, reported: ReportedValue): boolean =>
-  reported.key.startsWith(SEND_SWITCH) &&
-  reported.session === undefined &&
-  !isLiveDefault(scope, reported)
 
 function olderLoad(scope: CaptureScope, { id, props }: DocNode, reported: ReportedValue): boolean {
   const { presets } = scope.managers

@@ -1,13 +1,15 @@
 // Values whose verdict waits: a name that Live derived, a frozen track, a value that Live didn't take.
 // Each timer looks at the mirror and the document again, and does nothing when either moved on.
+import { SONG_ID } from '@vantoro/core'
 import { KeyedTimers } from '../../context/index.ts'
 import type { CaptureScope } from '../scope.ts'
+import { SEND_SWITCH } from './key-families.ts'
 
 const NAME_HOLD_MS = 800
 /** Two Lives that derive different names, as when one lacks a plug-in, would answer each other for ever. */
 const NAME_SHARES = 2
 const FREEZE_SHARE_MS = 2000
-/** Time enough for a track's maker to share its send switches. */
+/** Time enough for a return's maker to share its send switches. */
 const SEND_SWITCH_HOLD_MS = 5000
 const TOOK_ASK_MS = 2000
 /** The least time between two new writes of one key that Live doesn't take. */
@@ -66,16 +68,22 @@ export class ValueHolds {
 
   /**
    * Of two returns made at once, neither maker knows the other's send, and each Live switches it by the
-   * order in which it got them. The value of the Live that made the send's return counts.
+   * order in which it got them. The Live that made the send's return says its value first, then any.
    */
-  holdSendSwitch(docId: string, key: string): void {
+  completeSendSwitches(): void {
     const { scope } = this
-    this.sendSwitches.set(`${docId}\n${key}`, SEND_SWITCH_HOLD_MS, () => {
-      const [live, node] = [scope.liveOf(docId), scope.doc.get(docId)]
-      if (!scope.mayShare || !live || !node || node.props[key] !== undefined) return
-      const value = scope.docProps(live)[key]
-      if (value !== undefined) scope.set(docId, { [key]: value }, 'sync')
-    })
+    const share = (speaksFor: (returnId: string) => boolean): void => {
+      const returns = scope.mayShare ? scope.doc.children(SONG_ID, 'return') : []
+      const keys = returns.filter(({ id }) => speaksFor(id)).map(({ id }) => SEND_SWITCH + id)
+      for (const { id, props } of returns) {
+        const live = scope.liveOf(id)
+        const values = Object.entries(live ? scope.docProps(live) : {})
+        const lacking = values.filter(([key]) => keys.includes(key) && !(key in props))
+        scope.set(id, Object.fromEntries(lacking), 'sync')
+      }
+    }
+    this.sendSwitches.set('own', SEND_SWITCH_HOLD_MS, () => share((id) => !scope.fromSession(id)))
+    this.sendSwitches.set('all', 2 * SEND_SWITCH_HOLD_MS, () => share(() => true))
   }
 
   /** Live made another value of one that was written: it is written again, but not for ever. */
