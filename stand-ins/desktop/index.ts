@@ -2,7 +2,6 @@
 export { StandInDesktop } from './desktop.ts'
 export type { DesktopOptions } from './desktop.ts'
 export { LoopbackSite, fileResponse } from './loopback-site.ts'
-export type { StandInWindow } from './window.ts'
 export { DESKTOP_PROGRAM } from './desktop.ts'
 export type { DesktopReport } from './main.ts'
 export { decode, encode } from './wire.ts'

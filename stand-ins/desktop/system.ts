@@ -13,7 +13,7 @@ import type {
   TrayIcon,
 } from '../../app/main/shell/index.ts'
 
-export class StandInTray implements TrayIcon {
+class StandInTray implements TrayIcon {
   readonly icon: string
   readonly click: () => void
   toolTip = ''

@@ -1,9 +1,7 @@
 // The public entry of the stand-in for the render program.
 import { join } from 'node:path'
 
-export type { Fault } from './faults.ts'
-export { readWav, wavBytes } from './jobs/wav.ts'
-export type { Wav } from './jobs/wav.ts'
+export { readWav } from './jobs/wav.ts'
 export { classIdOf, installPlugin, pluginId } from './plugins/modules.ts'
 export type { PluginSpec } from './plugins/modules.ts'
 export { ECHO_S, RELEASE_S, amplitudeAt, peakOf } from './plugins/sound.ts'

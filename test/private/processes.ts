@@ -24,7 +24,7 @@ interface Hosted {
 const reply = async <T>(child: ChildProcess): Promise<T> =>
   ((await once(child, 'message')) as [T])[0]
 
-export const peakMemory = (): number => process.resourceUsage().maxRSS * 1024
+const peakMemory = (): number => process.resourceUsage().maxRSS * 1024
 
 export async function startProcesses(dataDir: string) {
   const passage = fork(import.meta.filename, ['passage'])

@@ -4,15 +4,48 @@ export type * from './folder-ledger-port.ts'
 export { KeyedTimers } from './keyed-timers.ts'
 export * from './problems.ts'
 export * from './shared-switches.ts'
-export * from './sync-context.ts'
+export { createSharedState, isViewer } from './sync-context.ts'
+export type { LiveWrite, SyncContext } from './sync-context.ts'
 export type * from './content-managers.ts'
-export type * from './content-plan.ts'
+export type {
+  ApplyStatePlan,
+  BlobPlan,
+  ContentPlan,
+  GroovePlan,
+  HasStatePlan,
+  InnerPluginPlan,
+  LoopPlan,
+  PluginPlan,
+  PresetPlan,
+} from './content-plan.ts'
 export * from './content-words.ts'
 export type * from './plugin-state-manager.ts'
 export * from './plugin-words.ts'
 export * from './burst-watch.ts'
-export * from './device-notices/index.ts'
-export type { CommandKind, CommandOf, CommandResult, LiveCommand } from '../live/index.ts'
+export {
+  LINK_LIMITED_MESSAGE,
+  blobKeptMessage,
+  changeLostMessage,
+  emptyMessage,
+  innerPluginMissingMessage,
+  innerPluginPlace,
+  leftOutMessage,
+  maxMissingMessage,
+  maxUnloadableMessage,
+  mediaMissingMessage,
+  notCopiedSummary,
+  notInstalledMessage,
+  pairedMessage,
+  partialNotSharedMessage,
+  soundLoopMessage,
+  soundNotSetMessage,
+  soundNotSharedMessage,
+  soundTakenMessage,
+  unsharedMessage,
+  unsharedSummary,
+} from './device-notices/index.ts'
+export type { PlaysInstead } from './device-notices/index.ts'
+export type { CommandOf, CommandResult, LiveCommand } from '../live/index.ts'
 export * from './laned-keys.ts'
 export * from './live-limits.ts'
 export * from './live-values.ts'

@@ -1,14 +1,25 @@
 // How a peer who lacks a plug-in hears it all the same: rendered or captured by those who have it, and
 // played in its place by the Player.
 export * from './messages/index.ts'
-export type * from './plugin-render/ports.ts'
+export type {
+  ContentChecker,
+  PluginRenderHooks,
+  RenderSandbox,
+  SandboxedPlugin,
+} from './plugin-render/ports.ts'
 export { CommandChannel } from './passes/command-channel.ts'
 export { PassLoop } from './passes/pass-loop.ts'
 export { renderWords } from './render-words.ts'
-export type { CaptureWords } from './render-words.ts'
 export { PlayerScores } from './scores/player-scores.ts'
-export * from './scores/score-text.ts'
-export * from './player-install/index.ts'
+export { hasLocalPlay, linesPlayedHere, localPlayOf, scoreText } from './scores/score-text.ts'
+export type { ScoreClip } from './scores/score-text.ts'
+export {
+  installPlayer,
+  installedPlayerBundle,
+  installedPlayerPath,
+  playerState,
+} from './player-install/index.ts'
+export type { PlayerInstallResult } from './player-install/index.ts'
 export type { PluginRenderOptions } from './plugin-render/options.ts'
 export { PluginRender } from './plugin-render/plugin-render.ts'
 export { DeviceCapture } from './captures/device-capture.ts'

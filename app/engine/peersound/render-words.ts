@@ -12,7 +12,7 @@ export interface CaptureWords {
 }
 
 /** Without repeats, cut to what a presence may hold, and without empty lists. */
-export function wordsOf(lists: Lists): RenderWords | undefined {
+function wordsOf(lists: Lists): RenderWords | undefined {
   const filled = Object.entries(lists)
     .map(([name, ids]) => [name, [...new Set(ids)].slice(0, MAX_RENDER_DEVICES)] as const)
     .filter(([, ids]) => ids.length > 0)

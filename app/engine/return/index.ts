@@ -1,7 +1,34 @@
 // Coming back to a session: what Live's files became meanwhile, and the conflicts of a merge.
-export * from './conflicts/index.ts'
-export * from './files/index.ts'
-export * from './folder/index.ts'
+export { Conflicts, decidesHere, opsIn } from './conflicts/index.ts'
+export type { ConflictChoices, ConflictView, Me } from './conflicts/index.ts'
+export {
+  RETURN_GIVEN_UP,
+  RETURN_STALLED_MS,
+  Returning,
+  agreedOf,
+  checkWanted,
+  filesOf,
+  shareFileOf,
+} from './files/index.ts'
+export type {
+  Abort,
+  FileSlot,
+  KeptValue,
+  KeptView,
+  ReturnProgress,
+  ReturnRead,
+  ReturnWait,
+  SkipSlot,
+  WaitHandle,
+} from './files/index.ts'
+export { FolderLedger, isFolderOutError, owedKind } from './folder/index.ts'
+export type {
+  FolderOutlet,
+  FolderPassCounts,
+  FolderPassHooks,
+  LiveRun,
+  OwedEntry,
+} from './folder/index.ts'
 export { carriedKey, clearedValue, resumeKeyOf } from './key-classes.ts'
 export { NOT_KNOWN, presetTogether, sameByHash, setBase, soundTogether } from './merge-base.ts'
 export * from './state-watch/index.ts'

@@ -1,7 +1,37 @@
 // The engine's top object, and the types that it shares with the main process and the window.
 export { ServiceError } from './base/index.ts'
-export type { SecretStore, ServiceOptions } from './base/index.ts'
+export type { ServiceOptions } from './base/index.ts'
 export { CollabService } from './collab-service.ts'
 export { runEngineProcess } from './program/engine-process.ts'
-export type * from './types/index.ts'
+export type {
+  AccountView,
+  AppState,
+  CallAnswer,
+  CallArguments,
+  CallName,
+  CallResult,
+  CapturesSummary,
+  ConflictView,
+  DiagnosticsCheck,
+  EngineMessage,
+  HostPreview,
+  InviteView,
+  Joining,
+  LendPicture,
+  LendView,
+  LendViewEvent,
+  LinkPreview,
+  MessageFromEngine,
+  MessageToEngine,
+  Notice,
+  NoticeAction,
+  Opening,
+  PeerView,
+  RecentSession,
+  SessionView,
+  SettingsPatch,
+  SyncPhase,
+  UndoView,
+  UpdateState,
+} from './types/index.ts'
 export { removeFromLive } from './setup/remove-from-live.ts'

@@ -3,14 +3,46 @@
 export * from './checks/index.ts'
 export { listFolder } from './disk.ts'
 export * from './edition-notice.ts'
-export * from './editions.ts'
+export {
+  DEVICE_NAMES,
+  EditionRefusedError,
+  KINDS,
+  LIVE_MAX_DEVICES,
+  NAMES,
+  deviceName,
+  devicesOffOf,
+  editionKind,
+  kindLabel,
+  kindRefusal,
+  liveMaxDevicesIn,
+  maxDeviceRuns,
+  productLabel,
+  sessionKindOf,
+  sessionsOf,
+} from './editions.ts'
 export * from './file-compatibility.ts'
-export * from './live-12.ts'
+export {
+  LIVE_12,
+  addedDeviceName,
+  additionsBetween,
+  deviceExistsIn,
+  deviceSince,
+  liveMinorOf,
+  missingDeviceMessage,
+} from './live-12.ts'
 export * from './live-format.ts'
 export * from './live-info.ts'
 export * from './live-programs.ts'
 export * from './live-refusals.ts'
-export * from './live-version.ts'
+export {
+  compareLive,
+  compareLiveVersions,
+  compareParts,
+  minorOf,
+  newestLive,
+  parseLiveVersion,
+} from './live-version.ts'
+export type { LiveVersion } from './live-version.ts'
 export { listed } from './listed.ts'
 export {
   CLOSE_AGAIN,
@@ -51,11 +83,34 @@ export {
   windowsLives,
   withUserLibrary,
 } from './lives/index.ts'
-export type { Command, LiveInstall, RunningLive, RunningWhere } from './lives/index.ts'
-export * from './native-helper.ts'
+export type { LiveInstall, RunningLive, RunningWhere } from './lives/index.ts'
+export {
+  HELPER_FEATURES,
+  HELPER_LIVES,
+  helperMadeFor,
+  helperOffReason,
+  helperStatus,
+  ownHelperNotice,
+} from './native-helper.ts'
 export * from './param-layouts.ts'
 export * from './peer-versions.ts'
-export * from './script/index.ts'
+export {
+  OLD_SCRIPT_FOLDER,
+  SCRIPT_FOLDER,
+  asScriptFiles,
+  installRemoteScript,
+  installedScript,
+  oldNameInSettings,
+  remoteScriptsOf,
+  removeRemoteScripts,
+  renameSurfaces,
+  sameScriptFiles,
+  scriptFiles,
+  scriptStateIn,
+  scriptTarget,
+  updateInstalledScripts,
+} from './script/index.ts'
+export type { InstalledCopy, ScriptFiles, ScriptRemoval } from './script/index.ts'
 export {
   NewSetError,
   PROJECT_INFO,

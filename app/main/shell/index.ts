@@ -1,11 +1,34 @@
 // The desktop shell: the main process's rules, written against one interface of the desktop platform.
-export { SOURCE_ROOT, appFiles } from './app-files.ts'
+export { SOURCE_ROOT } from './app-files.ts'
 export { LinkQueue, appLinkIn, mayBeInvite, protocolClientArgs } from './app-links.ts'
 export { bringToFront, frontCommand } from './bring-to-front.ts'
-export type * from './desktop.ts'
+export type {
+  Application,
+  ApplicationEvents,
+  Bounds,
+  Desktop,
+  DesktopNotification,
+  DesktopWindow,
+  Dialogs,
+  DownloadProgress,
+  Encryption,
+  FolderName,
+  ForkOptions,
+  MenuItem,
+  PageRules,
+  Pages,
+  Picture,
+  SaveDialog,
+  System,
+  TitleBarOverlay,
+  TrayIcon,
+  UpdateDriver,
+  UpdateDriverHooks,
+  UtilityProcess,
+  WindowEvents,
+  WindowOptions,
+} from './desktop.ts'
 export { launch } from './launch.ts'
-export type { LaunchOptions } from './launch.ts'
-export type { Terminal } from './main-log.ts'
 export { questionToTell } from './notifications.ts'
 export { parseProfile, profileEnv, profileHome, profileName } from './run-profile.ts'
 export type { SelfUpdates, UpdateHost, UpdateOpening } from './self-updates.ts'

@@ -9,7 +9,7 @@ export {
 } from './config.ts'
 export { Connection, type PeerSocket } from './connection/index.ts'
 export { StatusError } from './errors.ts'
-export { BlobError, BlobStore, type BlobStoreOptions } from './files/index.ts'
+export { BlobError, BlobStore } from './files/index.ts'
 export { RELAY_HELP } from './help.ts'
 export { SECURITY_HEADERS, clientAddress, refuseUpgrade } from './http/index.ts'
 export { lanAddresses, primaryAddress, rankAddresses } from './lan-addresses.ts'
@@ -25,17 +25,14 @@ export {
   startRelay,
 } from './relay.ts'
 export {
-  type CreatedRoom,
   DEFAULT_ROOM_OPTIONS,
   Room,
   RoomManager,
-  type RoomManagerOptions,
-  type RoomOptions,
-  type RoomPeer,
   generateRoomId,
   hashKey,
   safeEqualHex,
 } from './room/index.ts'
+export type { CreatedRoom, RoomManagerOptions, RoomOptions } from './room/index.ts'
 export { settle } from './settle.ts'
 export {
   Store,

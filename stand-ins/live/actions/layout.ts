@@ -6,7 +6,7 @@ import type { OpenSet } from '../set/open-set.ts'
 export const groupOf = (track: LiveObject): string | null =>
   typeof track.props.group === 'string' ? track.props.group : null
 
-export function isInside(set: OpenSet, track: LiveObject, group: string): boolean {
+function isInside(set: OpenSet, track: LiveObject, group: string): boolean {
   let at = groupOf(track)
   while (at !== null && at !== group) at = groupOf(set.get(at))
   return at === group

@@ -22,7 +22,7 @@ const USER_LIBRARY = '/User Library/'
 const ORIGINS = new Set(['PresetRef', 'LastPresetRef', 'SourceContext'])
 
 /** CRC-16/UMTS. */
-export function crc16(bytes: Uint8Array): number {
+function crc16(bytes: Uint8Array): number {
   let crc = 0
   for (const byte of bytes) {
     crc ^= byte << 8
@@ -90,7 +90,7 @@ export function markPack({ root, id, name }: Pack): void {
   writeFileSync(propertiesOf(root), properties)
 }
 
-export function packAt(root: string): Pack | undefined {
+function packAt(root: string): Pack | undefined {
   const properties = propertiesOf(root)
   const text = existsSync(properties) ? readFileSync(properties, 'latin1') : ''
   const field = (name: string): string =>

@@ -25,8 +25,7 @@ function classId(name: string): number[] {
   return [0, 1, 2, 3].map((i) => parseInt(pluginId(name + '+'.repeat(i)), 16) | 0)
 }
 
-export const pluginInfo = (device: XmlElement): XmlElement | undefined =>
-  device.under('PluginDesc')[0]
+const pluginInfo = (device: XmlElement): XmlElement | undefined => device.under('PluginDesc')[0]
 
 export const pluginPreset = (device: XmlElement): XmlElement | undefined =>
   pluginInfo(device)?.under('Preset')[0]

@@ -150,7 +150,7 @@ const unescape = (text: string): string =>
 const TAG = /<(?:(\/)|([?!]))?([^\s/>]+)((?:[^>"']|"[^"]*"|'[^']*')*?)(\/)?>/g
 const ATTRIBUTE = /([^\s=]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g
 
-export function parseXml(text: string): XmlElement {
+function parseXml(text: string): XmlElement {
   const top = new XmlElement('')
   const open = [top]
   let from = 0

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
-export const ARCH = { vst2: 2, vst3: 3 } as const
+const ARCH = { vst2: 2, vst3: 3 } as const
 export type Format = keyof typeof ARCH
 
 const SCHEMA = `

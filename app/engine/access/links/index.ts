@@ -11,6 +11,6 @@ export {
   shareSite,
   siteUrl,
 } from './invite.ts'
-export type { LinkMeta, ParsedInvite } from './invite.ts'
+export type { ParsedInvite } from './invite.ts'
 export { formatLink, parseLink } from './session-link.ts'
 export type { LinkParts } from './session-link.ts'

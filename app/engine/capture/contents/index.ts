@@ -1,6 +1,5 @@
 // What devices hold beyond their knobs, as files: one manager for each kind of content.
 export { announce } from './announce.ts'
-export type { Announcement } from './announce.ts'
 export { BlobStates } from './blobs/blob-states.ts'
 export { takeFile } from './disk.ts'
 export { GrooveFiles } from './groove-files.ts'
@@ -12,6 +11,5 @@ export { MAX_STATE_BYTES, PluginStateShareError } from './plugins/state-export.t
 export type { PluginStatesOptions } from './plugins/timings.ts'
 export { LivePacks, liveCrc } from './presets/live-packs.ts'
 export { PresetError, laterMayHelp } from './presets/preset-error.ts'
-export type { PackReport } from './presets/preset-resolver.ts'
 export { Presets } from './presets/presets.ts'
 export type { PresetsOptions } from './presets/presets.ts'

@@ -1,6 +1,4 @@
 // Whether each plug-in state plays here as on its author's computer.
-export type { FileCheck } from './checker.ts'
-export type { ContentDiagnosis, ContentExplanation } from './diagnosis.ts'
 export type {
   ContentAsk,
   ContentReport,
@@ -12,7 +10,7 @@ export type {
 } from './options.ts'
 export { defaultWatch } from './folder-watches.ts'
 export * from './plugin-content.ts'
-export { UNNAMED, devicesOf, pluginName, refOf, summaryOn, unitOf, unitsOf } from './units.ts'
-export type { ContentUnit } from './units.ts'
-export * from './view.ts'
+export { UNNAMED, devicesOf, pluginName, refOf, summaryOn, unitOf } from './units.ts'
+export { statusRank } from './view.ts'
+export type { ContentView } from './view.ts'
 export { otherPeers, wordOf } from './words.ts'

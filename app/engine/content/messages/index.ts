@@ -1,5 +1,16 @@
 // The sentences of the content checks and of shared samples.
-export * from './checks.ts'
+export {
+  contentBackMessage,
+  contentBlockedMessage,
+  contentCantLoadMessage,
+  contentDifferentMessage,
+  contentMissingMessage,
+  contentNobodyMessage,
+  contentPutBackMessage,
+  contentRefusedMessage,
+  contentTurnedOnMessage,
+  contentVersionMessage,
+} from './checks.ts'
 export * from './shares.ts'
 export {
   NO_STAND_IN,

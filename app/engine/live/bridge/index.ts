@@ -1,6 +1,5 @@
 // The connection to the Remote Script inside Live, and what it says of itself.
 export { BridgeError, SCRIPT_UNREAD } from './bridge-error.ts'
-export type { BridgeErrorCode } from './bridge-error.ts'
 export type { LiveBridgeOptions } from './bridge-connection.ts'
 export { defaultDevicesFile } from './devices-file.ts'
 export { defaultDiscoveryFile, readDiscovery } from './discovery.ts'
@@ -12,12 +11,32 @@ export {
   PluginStateError,
   SaveAsError,
 } from './export-errors.ts'
-export type * from './file-answers.ts'
+export type { PluginStateFile, fileOf, pathOf, refusalOf } from './file-answers.ts'
 export type { FlashItem } from './flash-items.ts'
 export { plainHelperDetail, plainNative } from './helper-texts.ts'
 export { LiveBridge } from './live-bridge.ts'
-export type * from './live-answers.ts'
-export type * from './live-commands.ts'
+export type {
+  AlsInfo,
+  LivePlugins,
+  PluginFormat,
+  ResyncedTracks,
+  UndoneStep,
+} from './live-answers.ts'
+export type {
+  CommandKind,
+  CommandOf,
+  CommandResult,
+  CreateClipCommand,
+  CreateCommand,
+  CreateDeviceCommand,
+  EnvelopeCommand,
+  LinkCommand,
+  LiveCommand,
+  NoteChange,
+  NotesCommand,
+  RetypeCommand,
+  SetCommand,
+} from './live-commands.ts'
 export { parseInput } from './live-input.ts'
 export type { LiveInput } from './live-input.ts'
 export { isLiveNode } from './live-records.ts'
@@ -38,12 +57,11 @@ export type {
   LaneUpdate,
   PlayerUpdate,
   ShadowUpdate,
-  UndoKey,
 } from './push-events.ts'
 export * from './readiness.ts'
 export { SCRIPT_FEATURES } from './script-features.ts'
 export type { ScriptFeature } from './script-features.ts'
 export { requestWords } from './requests.ts'
 export { STEP_KINDS, parseHist } from './undo-history.ts'
-export type { StepKind, UndoHist, UndoStep } from './undo-history.ts'
-export type { LivePlayer, LiveService, LiveSet, Welcome } from './welcome.ts'
+export type { StepKind, UndoHist } from './undo-history.ts'
+export type { LivePlayer, LiveSet, Welcome } from './welcome.ts'

@@ -1,14 +1,31 @@
 // Live's objects as the engine knows them: the mirror, their ids on both sides, their parameters in
 // every version of Live, and their values as the document takes them.
 export { BUILT_IN_RENAMES } from './built-in-renames.ts'
-export type { RenamePair } from './built-in-renames.ts'
-export * from './device-classes.ts'
-export * from './doc-values.ts'
+export {
+  CONTENT_DEVICES,
+  SIMPLER_CLASS,
+  externalKind,
+  hybridLiveIr,
+  isMaxClass,
+  liveOwnDevice,
+  maxNamed,
+  needsPreset,
+  sharedItsOwnWay,
+} from './device-classes.ts'
+export {
+  createOp,
+  docIdOfLive,
+  docKeys,
+  docProps,
+  orderKeyFor,
+  ownMidiInput,
+} from './doc-values.ts'
+export type { HeldKeys } from './doc-values.ts'
 export { grownParams } from './grown-params.ts'
 export { IdMap, isUnmappedTarget } from './id-map.ts'
 export { isOtherVersions, liveToDoc, liveToDocSteps } from './live-to-doc.ts'
 export type { LiveToDocOptions } from './live-to-doc.ts'
-export { keysInOrder, longestIncreasing } from './longest-increasing.ts'
+export { longestIncreasing } from './longest-increasing.ts'
 export { isSwitch, paramName, sameLayout, sameShape } from './param-info.ts'
 export type { ParamInfo } from './param-info.ts'
 export {
@@ -20,10 +37,8 @@ export {
   paramsOf,
   translateParamKeys,
 } from './param-keys.ts'
-export type { Direction, ParamTarget } from './param-keys.ts'
 export { mapParams } from './param-map.ts'
-export type { ParamMap, RenamedParam } from './param-map.ts'
+export type { ParamMap } from './param-map.ts'
 export { paramMapResolver } from './param-map-resolver.ts'
-export type { ParamMapResolver } from './param-map-resolver.ts'
 export { ParamRenames } from './param-renames.ts'
 export { Shadow } from './shadow.ts'

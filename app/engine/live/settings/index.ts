@@ -1,6 +1,6 @@
 // The data folder, the settings in it, and who this installation and this computer are.
 export { KNOWN_LIVES, THEMES, knownLiveOf, sanitize } from './app-config.ts'
-export type * from './app-config.ts'
+export type { AppConfig, FormerPlace, KeptPlace, KnownLive, StoredStorage } from './app-config.ts'
 export * from './app-config-file.ts'
 export * from './data-folder.ts'
 export {
@@ -16,5 +16,4 @@ export {
 } from './hosting.ts'
 export type { Hosting, ReleaseBuild } from './hosting.ts'
 export { machineId } from './machine-id.ts'
-export type { Machine } from './machine-id.ts'
 export { ensurePeerSecret } from './peer-secret.ts'

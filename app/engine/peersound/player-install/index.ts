@@ -5,7 +5,7 @@ import type { PlayerInstallResult, PlayerOperation, PlayerPlace } from './player
 import { installWindowsPlayer } from './windows-setup.ts'
 
 export { installedPlayerBundle, installedPlayerPath, playerState } from './player-files.ts'
-export type { PlayerInstallResult, PlayerState } from './player-files.ts'
+export type { PlayerInstallResult } from './player-files.ts'
 
 /** Never fails; after an installation that didn't succeed, the installed Player is as it was. */
 export const installPlayer = (

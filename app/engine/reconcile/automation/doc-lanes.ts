@@ -7,7 +7,7 @@ export const loopOf = (node: DocNode): number[] | null =>
   Array.isArray(node.props.loop) ? (node.props.loop as number[]) : null
 
 /** The record shares the node's points, which the document changes in place. */
-export function recordOf(doc: Doc, node: DocNode): LaneRecord | null {
+function recordOf(doc: Doc, node: DocNode): LaneRecord | null {
   const { parent, type, props } = node
   const { target, kind = 'float' } = props
   if (parent === null || typeof target !== 'string' || !hasPoints(type)) return null

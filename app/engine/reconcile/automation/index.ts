@@ -5,13 +5,8 @@ export type {
   LaneRecord,
 } from '../../sets/index.ts'
 export { ArrangementAutomation, saveKeys } from './arrangement-automation.ts'
-export type {
-  AutomationEvents,
-  AutomationOptions,
-  AutomationStart,
-} from './arrangement-automation.ts'
+export type { AutomationStart } from './arrangement-automation.ts'
 export { samePoint } from './compare-lanes.ts'
-export type { LiveMemoryOptions } from './helper-session.ts'
 export { laneKey } from './lane-ids.ts'
 export { LiveMemoryIO } from './live-memory-io.ts'
 export { samePoints } from './compare-lanes.ts'

@@ -1,8 +1,8 @@
 // The planner: from the differences between the document and Live's mirror to commands, in an order that
 // Live can carry out without loss. It sends nothing and keeps no state.
 export type { Abilities, ContentDeps, EditionDeps, PlanDeps } from './plan-deps.ts'
-export { emptyPlan, planned } from './plan-result.ts'
-export type * from './plan-result.ts'
+export { planned } from './plan-result.ts'
+export type { PlanNotice, PlanResult, PlannedCommand } from './plan-result.ts'
 export { siblingsOf } from './child-order.ts'
 export { linkSignature } from './links.ts'
 export { expectedName } from './names.ts'

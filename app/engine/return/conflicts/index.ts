@@ -1,6 +1,5 @@
 // The life of conflict records on this computer: previews, decisions, and what the person is told.
 export type { ConflictChoices } from './choices.ts'
 export { Conflicts } from './conflicts.ts'
-export type { DecisionNotice } from './decision-notices.ts'
 export { decidesHere, opsIn } from './records.ts'
 export type { ConflictView, Me } from './records.ts'

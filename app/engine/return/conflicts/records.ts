@@ -60,7 +60,7 @@ export const keysSetOn = (id: string, ops: readonly DocOp[]): string[] =>
 
 const localKey = (id: string, side: Side): string => (side === 'mine' ? id : `${id}:theirs`)
 
-export function recordOf(node: DocNode, me: Me): ConflictRecord {
+function recordOf(node: DocNode, me: Me): ConflictRecord {
   const { id, props } = node
   const { at, resolvedAt } = props
   return {

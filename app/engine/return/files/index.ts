@@ -1,11 +1,10 @@
 // The contents of devices and clips at a return: which of them changed in Live, and reading those.
 export { agreedOf } from './agreed-ledger.ts'
-export type { StoredLedger } from './agreed-ledger.ts'
 export { filesOf, shareFileOf } from './file-slots.ts'
 export type { FileSlot } from './file-slots.ts'
 export { RETURN_STALLED_MS } from './helper-waits.ts'
 export type { KeptValue, KeptView } from './kept-values.ts'
 export { RETURN_GIVEN_UP, checkWanted } from './options.ts'
-export type { Abort, ReturnProgress, ReturnWait, ReturningOptions, WaitHandle } from './options.ts'
+export type { Abort, ReturnProgress, ReturnWait, WaitHandle } from './options.ts'
 export type { ReturnRead, SkipSlot } from './return-read.ts'
 export { Returning } from './returning.ts'

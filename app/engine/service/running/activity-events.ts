@@ -20,7 +20,7 @@ const WAITS_FOR_PAUSE =
   "A collaborator's device or track change waits until you pause in Live (Live stands still for a moment when devices change)"
 
 /** The newest first; finished ones are the first to fall off. */
-export function withTransfer(
+function withTransfer(
   list: SessionView['transfers'],
   transfer: FileTransfer,
   at: number,

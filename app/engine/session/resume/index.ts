@@ -1,4 +1,4 @@
 // Merging what the person did in Live since a resume point into the session.
 export { unsharedObjects } from './unplaced.ts'
 export { Resumer } from './resumer.ts'
-export type { LanesWait, ReturnLanes, ReturnSummary } from './resumer.ts'
+export type { LanesWait, ReturnLanes } from './resumer.ts'

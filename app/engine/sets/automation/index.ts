@@ -1,5 +1,4 @@
 export { AlsFileIO } from './als-file-io.ts'
-export type { AlsFileOptions, SetFilePartner } from './als-file-io.ts'
 export * from './automation-io.ts'
 export { envelopeXml, eventXml, extractLanes, patchLanes, toPoints } from './file-lanes.ts'
 export { newTrack, parseAls, parseEvent } from './parse-als.ts'

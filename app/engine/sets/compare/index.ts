@@ -2,7 +2,14 @@
 export { compareModels } from './compare-models.ts'
 export { formatReport } from './format-report.ts'
 export { verifyModel } from './set-model.ts'
-export type * from './types.ts'
+export type {
+  CompareOptions,
+  ElementKind,
+  ElementReport,
+  SetCompareReport,
+  SetElement,
+  SetModel,
+} from './types.ts'
 export { DEVICES, childrenAt, kid, parseTree, valueAt } from './xml-tree.ts'
 export type { XmlNode } from './xml-tree.ts'
 export { trackKeys } from './references.ts'

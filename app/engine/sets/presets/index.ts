@@ -1,8 +1,42 @@
 // Live's device presets as text: their files, templates that any computer can fill, and the chains and
 // devices of racks.
 export { contentKey } from './content-key.ts'
-export * from './device-cuts.ts'
-export * from './file-refs.ts'
+export {
+  cutDevices,
+  presetBytes,
+  presetXml,
+  stripMaxDevices,
+  stripOwnDevices,
+} from './device-cuts.ts'
+export {
+  AUDIO_EXTENSIONS,
+  BY_PATH,
+  IN_PACK,
+  PLACEHOLDER,
+  PLACEHOLDER_RE,
+  extensionOf,
+  fieldOf,
+  fileStem,
+  isAbsolutePath,
+  isAudioName,
+  isInUse,
+  isPackSample,
+  isPatchName,
+  isPlaceholder,
+  isSharedPatch,
+  isUnresolvedSample,
+  isUserSample,
+  lastSegment,
+  packBlock,
+  packRefOf,
+  packSampleOf,
+  packSamplesOf,
+  placeholderSha,
+  sampleKey,
+  scanFileRefs,
+  setField,
+  unescapeXmlValue,
+} from './file-refs.ts'
 export * from './known-ids.ts'
 export { maxPatchOf, presetBeyond, presetOwnDevice } from './preset-devices.ts'
 export * from './rack-file.ts'

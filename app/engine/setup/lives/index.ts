@@ -1,8 +1,28 @@
 // The Lives of this computer: installed and running, started and closed.
-export * from './installs.ts'
+export {
+  chooseInstall,
+  describeInstall,
+  findLiveInstalls,
+  liveInstall,
+  prefsDirOf,
+  supportedInstalls,
+  userLibrariesOf,
+} from './installs.ts'
+export type { LiveInstall } from './installs.ts'
 export { appOfProgram, macAppName, macAppOf, macAppVersion } from './mac-app.ts'
 export * from './running-lives.ts'
 export * from './standard-lives.ts'
-export * from './start-and-close.ts'
+export {
+  CLOSE_AGAIN,
+  LiveCloseError,
+  closeAgainNow,
+  closeAskedAgain,
+  closeCommand,
+  closeLive,
+  liveWindow,
+  newCloseWatch,
+  startDetached,
+  startLive,
+} from './start-and-close.ts'
 export * from './user-library.ts'
 export { documentsFromReg, system32, windowsDocuments } from './windows.ts'

@@ -1,5 +1,5 @@
 // The Remote Script's files in Live's User Libraries: installed, compared, renamed and removed.
-export * from './former-name.ts'
+export { oldNameInSettings, renameSurfaces } from './former-name.ts'
 export {
   OLD_SCRIPT_FOLDER,
   SCRIPT_FOLDER,
@@ -10,8 +10,8 @@ export {
   scriptTarget,
   updateInstalledScripts,
 } from './install-script.ts'
-export type { InstalledCopy, ScriptState } from './install-script.ts'
+export type { InstalledCopy } from './install-script.ts'
 export { removeRemoteScripts } from './remove-script.ts'
-export type { RemovePath, ScriptRemoval } from './remove-script.ts'
+export type { ScriptRemoval } from './remove-script.ts'
 export { asScriptFiles, sameScriptFiles, scriptFiles } from './script-files.ts'
 export type { ScriptFiles } from './script-files.ts'

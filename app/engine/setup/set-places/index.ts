@@ -1,5 +1,26 @@
 // What a session's Set is called on this computer, where it goes, and how a new one is made.
-export * from './local-name.ts'
-export * from './new-set.ts'
-export * from './place-set.ts'
+export {
+  changesWords,
+  cut,
+  isSessionsSet,
+  localSetName,
+  sameSetName,
+  utf8Length,
+} from './local-name.ts'
+export type { LocalSetName } from './local-name.ts'
+export {
+  NewSetError,
+  factorySetPlaces,
+  findFactorySet,
+  isLiveSet,
+  makeSessionSet,
+} from './new-set.ts'
+export {
+  PROJECT_INFO,
+  placeSet,
+  projectFolderName,
+  projectRootOf,
+  setPathMax,
+} from './place-set.ts'
+export type { SetPlace } from './place-set.ts'
 export * from './set-folders.ts'

@@ -7,7 +7,7 @@ import { ignore } from './links.ts'
 
 export const LOOK_MS = 3000
 
-export class TimedOut {
+class TimedOut {
   /** False: the work was still queued. */
   readonly started: boolean
 

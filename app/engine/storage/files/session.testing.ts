@@ -13,7 +13,7 @@ import { FileUses } from './file-uses.ts'
 import type { FileTransfer } from './transfer-report.ts'
 
 /** Records the calls to the relay; a test may intercept them. */
-export class RecordingApi extends RelayApi {
+class RecordingApi extends RelayApi {
   readonly noted: string[] = []
   before: (call: string, sha256: string) => void | Promise<void> = () => {}
 

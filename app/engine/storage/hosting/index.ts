@@ -7,4 +7,4 @@ export {
   roomKeyHashes,
   startPrivateRelay,
 } from './built-in-relay.ts'
-export type { RelayStart, RelayStartOptions } from './built-in-relay.ts'
+export type { RelayStart } from './built-in-relay.ts'

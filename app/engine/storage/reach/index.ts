@@ -1,11 +1,10 @@
 // Whether and why a relay can or can't be reached, and what a session link leads to.
 export { isLocalUrl, isLoopbackUrl } from './local-address.ts'
 export { NetWatch } from './net-watch.ts'
-export type { NetWatchOptions } from './net-watch.ts'
 export { keepWorkingText, offlineReason, offlineText } from './offline.ts'
 export type { OfflineReason, OfflineRefusal } from './offline.ts'
 export { probeRelay } from './relay-probe.ts'
-export type { ProbeOptions, RelayProbe } from './relay-probe.ts'
+export type { RelayProbe } from './relay-probe.ts'
 export {
   checkRelayProtocol,
   RelayUnreachableError,

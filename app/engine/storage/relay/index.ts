@@ -1,15 +1,8 @@
 // The client of a relay's HTTP interface.
-export type {
-  NewVersion,
-  RelayInfo,
-  RoomAnswer,
-  RoomCreated,
-  RoomInfo,
-  Capabilities,
-} from './responses.ts'
+export type { RelayInfo, RoomCreated, RoomInfo, Capabilities } from './responses.ts'
 export { TOO_LONG } from './file-download.ts'
 export type { DownloadOptions } from './file-download.ts'
 export { partsDoneWaitMs } from './file-upload.ts'
 export { whyUnreachable } from './network-error.ts'
 export { RelayApi, STALL_MS } from './relay-api.ts'
-export type { JsonRequest, SessionOptions } from './relay-api.ts'
+export type { SessionOptions } from './relay-api.ts'

@@ -2,7 +2,6 @@
 export type { SessionPhase as StorageSessionPhase } from './place-changes.ts'
 export type { StorageHost, StorageNotice } from './storage-host.ts'
 export { StorageService } from './storage-service.ts'
-export type { StorageServiceOptions } from './storage-service.ts'
 export type { StorageUsage } from './storage-usage.ts'
 export type { StorageView } from './storage-view.ts'
 export { WHOLE_PATH } from './place-changes.ts'

@@ -21,7 +21,22 @@ export {
 } from './order-keys.ts'
 export * from './pauses.ts'
 export * from './points.ts'
-export * from './targets.ts'
+export {
+  CHAIN_TARGET_MARK,
+  CLIP_ENVELOPE_NAMES,
+  MIDI_CTRL_COUNT,
+  MODULATION_SUFFIX,
+  NESTED_TARGET_MARK,
+  SPLIT_PAN_TARGETS,
+  chainTarget,
+  envelopeBaseTarget,
+  isApiEnvelopeTarget,
+  isMidiCtrlTarget,
+  isModulationTarget,
+  isNativeEnvelope,
+  nestedTarget,
+  targetReferences,
+} from './targets.ts'
 export * from './queue.ts'
 export * from './timer-scope.ts'
 export * from './token-bucket.ts'

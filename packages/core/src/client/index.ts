@@ -9,5 +9,4 @@ export type {
   SyncError,
   SyncEvents,
   SyncStatus,
-  UnsharedWork,
 } from './types.ts'

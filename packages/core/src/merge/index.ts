@@ -1,5 +1,12 @@
 // Work done offline, merged into the session; and what undo, held work and decisions need of it.
-export type * from './types.ts'
+export type {
+  Conflict,
+  MergeAuthor,
+  MergeOptions,
+  MergeResult,
+  MergeSettings,
+  Provenance,
+} from './types.ts'
 export { conflictId } from './conflict-records.ts'
 export { keptOps } from './kept-ops.ts'
 export { Merger, merge3 } from './merger.ts'

@@ -1,6 +1,45 @@
 // The sync protocol: the messages of both directions, presence, peer records and direct frames.
-export type * from './types.ts'
-export * from './client-messages.ts'
+export type {
+  AckMessage,
+  BanInfo,
+  BatchMessage,
+  BatchRecord,
+  BeatRange,
+  ClientKind,
+  ClientMessage,
+  ContentStatus,
+  ContentWords,
+  DroppedOp,
+  ErrorMessage,
+  Focus,
+  HelloMessage,
+  HostRequest,
+  Identity,
+  JumpEvent,
+  LaunchEvent,
+  LendWords,
+  LiveEdition,
+  LiveInfo,
+  OpsMessage,
+  PeerIdentityMessage,
+  PeerInfo,
+  RejectCode,
+  RejectMessage,
+  RelayErrorCode,
+  RelayMessage,
+  RenderWords,
+  ReplyMessage,
+  ResyncWords,
+  Role,
+  SessionKind,
+  SyncSwitch,
+  SyncSwitchName,
+  TransportEvent,
+  WatchLook,
+  WatchPresence,
+  WelcomeMessage,
+} from './types.ts'
+export { PEER_WORD_RE, ROOM_ID_RE, parseClientMessage } from './client-messages.ts'
 export * from './direct-frames.ts'
 export {
   CLIENT_KINDS,

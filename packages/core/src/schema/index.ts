@@ -1,5 +1,5 @@
 // What a session may hold: the node types, their keys, and the checks of every value.
-export type * from './types.ts'
+export type { FileRef, NodeType, ValueSpec } from './types.ts'
 export * from './automation-checks.ts'
 export { MAX_POINTS_BYTES } from './automation-keys.ts'
 export * from './clip-checks.ts'
@@ -25,17 +25,39 @@ export {
   isPluginKnobKey,
 } from './device-families.ts'
 export * from './device-settings.ts'
-export * from './file-refs.ts'
+export {
+  MAX_PRESET_FILES,
+  SHA256_RE,
+  checkPresetFiles,
+  isFileRef,
+  storePlaceOk,
+} from './file-refs.ts'
 export * from './key-groups.ts'
 export * from './limits.ts'
 export * from './max-maps.ts'
-export * from './nested-sounds.ts'
+export {
+  NESTED_SOUND_KINDS,
+  NESTED_SOUND_PREFIX,
+  innerArrivesId,
+  innerPluginId,
+  isNestedSoundKey,
+  nestedSoundKey,
+  parseInnerId,
+  parseNestedSoundKey,
+} from './nested-sounds.ts'
+export type { NestedSoundPart } from './nested-sounds.ts'
 export * from './note-tools.ts'
 export { OVERRIDE_MIXER, OVERRIDE_PREFIX, isOverridable, isOverrideKey } from './overrides.ts'
 export { MAX_PASSAGES, PASSAGE_PREFIX, parsePassageSuffix, passageKey } from './passages.ts'
 export * from './plugin-content.ts'
 export { NODE_TYPES, SCHEMA, isNodeType, specFor } from './schema.ts'
-export * from './song-checks.ts'
+export {
+  CHORD_RANGES,
+  TUNING_FILE_MAX,
+  TUNING_NOTES_MAX,
+  checkSetName,
+  checkTuning,
+} from './song-checks.ts'
 export {
   DEFAULT_GROOVE_ID_KEY,
   DEFAULT_GROOVE_KEY,

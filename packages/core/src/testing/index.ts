@@ -2,6 +2,6 @@
 export * from './checked-doc.ts'
 export * from './manual-clock.ts'
 export * from './random-ops.ts'
-export * from './random-values.ts'
+export { randomId, randomPoints, randomValue } from './random-values.ts'
 export { deviceProps, randomSong } from './random-song.ts'
 export * from './random.ts'

@@ -10,7 +10,7 @@ const randomText = (random: SeededRandom, length: number, alphabet: string): str
 
 export const randomId = (random: SeededRandom): string => randomText(random, 16, BASE62)
 
-export const randomFileRef = (random: SeededRandom): FileRef => ({
+const randomFileRef = (random: SeededRandom): FileRef => ({
   sha256: randomText(random, 64, '0123456789abcdef'),
   name: `Take ${random.int(100)}.wav`,
   size: random.int(50_000_000),

@@ -12,7 +12,8 @@ export {
   WAVETABLE_TARGETS,
   ZONE_LABELS,
 } from './device-settings.ts'
-export * from './flash-targets.ts'
+export { MAX_PARAMS_PER_DEVICE, MIXER_KEYS, flashTargets } from './flash-targets.ts'
+export type { FlashTarget } from './flash-targets.ts'
 export {
   CLIP_SETTING_LABELS,
   KEY_NAMES,
@@ -27,7 +28,6 @@ export { noteLine } from './note-tallies.ts'
 export { NOTE_TOOL_NAMES, noteToolLabel } from './note-tool-labels.ts'
 export { NOTE_NAMES, fmt } from './phrases.ts'
 export { GROOVE_SETTING_LABELS, overrideLine, setLine } from './property-lines.ts'
-export type { PropertyChange } from './property-lines.ts'
 export {
   INNER_DEVICES,
   chainLabel,
@@ -39,7 +39,17 @@ export {
 } from './rack-labels.ts'
 export { settingLabel, words } from './setting-label.ts'
 export { LAUNCH_QUANTIZATIONS, describeSongKey } from './song-lines.ts'
-export * from './take-lanes.ts'
+export {
+  clipSpan,
+  isArrangementClip,
+  laneLosers,
+  laneOf,
+  laneWinners,
+  spansOverlap,
+  takeLaneIds,
+  takeLaneMove,
+} from './take-lanes.ts'
+export type { Span } from './take-lanes.ts'
 export {
   CLIP_TARGETS,
   MIXER_TARGETS,

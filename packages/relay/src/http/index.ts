@@ -8,6 +8,6 @@ export {
   sendJson,
   refuseUpgrade,
 } from './requests.ts'
-export { type RoomPath, isRoomPage, roomPath } from './room-paths.ts'
+export { isRoomPage, roomPath } from './room-paths.ts'
 export { bearer, sameSecret } from './secrets.ts'
 export { SlowRequests } from './slow-requests.ts'
