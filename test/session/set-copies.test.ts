@@ -1,6 +1,6 @@
 // Resyncing from a collaborator's Set, and joining from a copy of it.
 import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
-import { readFileSync, readdirSync } from 'node:fs'
+import { copyFileSync, readFileSync, readdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -245,6 +245,20 @@ test("a guest starts from the host's copy: nothing is left to build, and edits t
   await ben.do.rename({ id: tracksOf(ben)[0]!, name: 'From Ben' })
   await settle()
   assertSameSets(ann, ben)
+})
+
+test("another Set that Live opens in the copy's place is not replaced without a question", async (t) => {
+  const { ben, clock } = await guestWithNewSet(t, ({ live, computer }) => ({
+    openInLive: async () => {
+      const path = join(computer.homeDir, 'Own song.als')
+      copyFileSync(live.set.record.path!, path)
+      live.open(path)
+    },
+  }))
+  ben.agreesToReplace = false
+  await rejects(clock.finish(ben.session.start()))
+  equal(ben.asked.length, 1)
+  equal(ben.commandCount, 0)
 })
 
 test('when the copy fails, the session is built piece by piece', async (t) => {

@@ -119,7 +119,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   }
 
   /** Resolves once Live is paired; rejects when the first pairing fails or the person declines it. */
-  async start(): Promise<void> {
+  async start({ otherSet = false } = {}): Promise<void> {
     if (this.started) return
     const { ctx, workers, set } = this
     this.started = true
@@ -139,7 +139,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     const choices = await this.options.store?.loadPrefs()
     await this.run.folder.owed.load()
     if (this.started) workers.conflicts.start(choices)
-    await this.pairing.initialize({ mode: this.options.mode ?? 'join', starting: true })
+    await this.pairing.initialize({ mode: this.options.mode ?? 'join', starting: true, otherSet })
     if (!this.started) return
     workers.conflicts.cleanup()
     const { mode, take, setName } = this.options

@@ -39,6 +39,8 @@ export interface JoinCopyDeps {
   report(event: JoinCopyEvent): void
   /** Waits for Live to be back with the copy open, without a time limit. */
   reconnect(): Promise<void>
+  /** Live came back with another Set, which may be a song of the person's. */
+  otherSetOpen(): void
 }
 
 export async function joinFromCopy(deps: JoinCopyDeps, options: JoinCopyOptions): Promise<void> {
@@ -71,6 +73,7 @@ export async function joinFromCopy(deps: JoinCopyDeps, options: JoinCopyOptions)
   const { path: opened, name } = bridge.welcome?.set ?? {}
   if (!opened || !samePath(opened, path, computer.platform)) {
     log.warn('joining: Live has another Set than the copy', { set: name })
+    deps.otherSetOpen()
   }
   const { from, files, fetched, bytes } = copy
   const fields = { from, files, fetched, bytes, ms: Math.round(computer.clock.monotonic() - began) }

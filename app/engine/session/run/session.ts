@@ -166,10 +166,10 @@ export class Session extends Emitter<SessionEvents> {
     this.fit.learn(client.room)
     this.checkMayGoOn()
     this.busyWatch.start()
-    await this.joinFromCopy()
+    const otherSet = await this.joinFromCopy()
     this.checkMayGoOn()
 
-    await sync.start()
+    await sync.start({ otherSet })
     sync.lanesSource = () => this.automation?.lanes.agreedLanes()
     const resumed = sync.resumer.resumedLanes !== undefined
     await this.automation?.start(sync.sharedLiveSet ? 'host' : resumed ? 'union' : 'join')
@@ -388,10 +388,12 @@ export class Session extends Emitter<SessionEvents> {
     return Promise.race([asked, timeout.promise, this.stopSignal.promise]).finally(cancel)
   }
 
-  private async joinFromCopy(): Promise<void> {
+  /** True when Live has another Set open afterwards than the one that was made for the session. */
+  private async joinFromCopy(): Promise<boolean> {
     const { computer, joinCopy, mode, take } = this.opts
-    if (!joinCopy || mode !== 'join' || !take || !this.files) return
+    if (!joinCopy || mode !== 'join' || !take || !this.files) return false
     const { log, bridge, client } = this
+    let otherSet = false
     const deps: JoinCopyDeps = {
       computer,
       log,
@@ -407,8 +409,10 @@ export class Session extends Emitter<SessionEvents> {
         this.checkMayGoOn()
         this.greetLive()
       },
+      otherSetOpen: () => (otherSet = true),
     }
     await joinFromCopy(deps, joinCopy)
+    return otherSet
   }
 
   /** After each wait of the start. */
