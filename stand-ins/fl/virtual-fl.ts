@@ -34,6 +34,8 @@ export class VirtualFl extends Emitter<{ request: [kind: Request['t']] }> {
   readonly lockedKeys = new Set<string>()
   /** Why the native module does not reach FL's insides. */
   internalsOff: string | undefined
+  /** The script fails on a rack request, and answers with this reason alone. */
+  rackFailure: string | undefined
   /** FL quits instead of answering a request of this kind. */
   crashesAt: Request['t'] | undefined
   private readonly name: string
@@ -144,6 +146,7 @@ export class VirtualFl extends Emitter<{ request: [kind: Request['t']] }> {
   }
 
   private makeRack({ del, add, order }: RackRequest): JsonObject {
+    if (this.rackFailure) return { errors: { '*': this.rackFailure } }
     const { project } = this
     const added: Record<string, string> = {}
     const errors: JsonObject = {}

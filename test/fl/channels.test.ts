@@ -89,6 +89,70 @@ test("a missing plug-in is asked for once, and a substitute's knobs stay in its 
   equal(ben.log.filter((line) => line === 'channel Pad: Rare is not installed').length, 1)
 })
 
+test('what names a channel that an FL could not make survives the edits made there', async (t) => {
+  const studio = studioFor(t)
+  const clip = (at: number, token: string): Json => [at, token, 96]
+  const end = (token: string): Json => ['c', token, 1]
+  const ann = await studio.enter('Ann', (fl) => {
+    const [pad, kick] = [fl.addChannel('Pad', 'Rare', 2), fl.addChannel('Kick')]
+    fl.set(`ch.${fl.addChannel('Layer', '', 3)}.children`, [pad, kick])
+    fl.set(`ch.${fl.addChannel('Envelope', '', 5)}.target`, [end(pad), end(kick)])
+    fl.set('links', [[end(pad)], [end(kick)]])
+    for (const key of ['cl.0.t1', 'cl.0.t2']) fl.set(key, [clip(0, kick), clip(96, pad)])
+  })
+  const ben = await studio.enter('Ben', (fl) => fl.missingPlugins.add('Rare'))
+  const writes = ben.fl.writes
+  const edits: [bens: string, value: Json, anns: string, expected: Json][] = [
+    ['cl.0.t1', [clip(192, 'Ben1')], 'cl.0.t1', [clip(96, 'Ann1'), clip(192, 'Ann2')]],
+    ['cl.0.t2', null, 'cl.0.t2', [clip(96, 'Ann1')]],
+    ['links', [], 'links', [[end('Ann1')]]],
+    ['ch.Ben2.children', [], 'ch.Ann3.children', ['Ann1']],
+    ['ch.Ben3.target', [], 'ch.Ann4.target', [end('Ann1')]],
+  ]
+  for (const [bens, value, anns, expected] of edits) {
+    ben.fl.set(bens, value)
+    await studio.settle()
+    deepEqual([anns, ann.fl.get(anns)], [anns, expected])
+  }
+  equal(ben.fl.writes, writes, 'an echo written back would undo the next edit')
+
+  ann.fl.deleteChannel('Ann1')
+  await studio.settle()
+  ben.fl.set('cl.0.t1', [])
+  await becomes(() => ann.fl.get('cl.0.t1'), [])
+})
+
+test("a substitute's state stays in its FL", async (t) => {
+  const studio = studioFor(t)
+  const ann = await studio.enter('Ann', (fl) => {
+    fl.set(`ch.${fl.addChannel('Lead', 'Nova', 2)}.state`, ['%FLStudioFactoryData%/Nova.fst'])
+    fl.addChannel('Kick')
+  })
+  const ben = await studio.enter('Ben', (fl) => fl.substitutes.set('Nova', 'Plain'))
+  await eventually(() => ok(ben.fl.get('ch.Ben1.state')))
+  await studio.settle()
+  // A factory file needs no upload, so the two would arrive in this order.
+  for (const token of ['Ben1', 'Ben2'])
+    ben.fl.set(`ch.${token}.state`, ['%FLStudioFactoryData%/Plain.fst'])
+  await becomes(
+    () => ann.fl.channels('state').map((state) => (state as string[])[0]),
+    ['%FLStudioFactoryData%/Nova.fst', '%FLStudioFactoryData%/Plain.fst'],
+  )
+})
+
+test('an answer that does not list the rack deletes no channel', async (t) => {
+  const studio = studioFor(t)
+  const ann = await studio.enter('Ann', (fl) => fl.addChannel('Kick'))
+  const ben = await studio.enter('Ben')
+  ben.fl.rackFailure = 'a dialog is open'
+  ann.fl.addChannel('Hat')
+  await studio.settle()
+  deepEqual(ann.fl.channels(), ['Kick', 'Hat'])
+  ben.fl.rackFailure = undefined
+  ann.fl.addChannel('Clap')
+  await becomes(() => ben.fl.channels(), ['Kick', 'Hat', 'Clap'])
+})
+
 test('play travels with its start time, translated between two clocks', async (t) => {
   const studio = studioFor(t)
   const [ann, ben] = [await studio.enter('Ann'), await studio.enter('Ben', undefined, 5000)]

@@ -14,7 +14,8 @@ const GONE = 'FL Studio is gone'
 export type Person = { name: string; color: number }
 export type Internals = { on: boolean; why: string; gen?: number }
 export type WriteAnswer = { s: JsonObject; errors: JsonObject }
-export type RackAnswer = WriteAnswer & { rack: string[]; added: JsonObject }
+/** Without `rack` the script did not say which channels FL has, which is not an empty rack. */
+export type RackAnswer = WriteAnswer & { rack: string[] | undefined; added: JsonObject }
 export type RackAddition = { ref: string; plugin: string; kind: number; target?: Json[] }
 export type RackRequest = { del: string[]; add: RackAddition[]; order: string[] }
 
@@ -90,7 +91,7 @@ export class FlConnection extends Emitter<Events> {
       this.answers.set(id, (done) =>
         waiter.resolve({
           ...writeAnswerOf(done),
-          rack: textsOf(done.rack),
+          rack: Array.isArray(done.rack) ? textsOf(done.rack) : undefined,
           added: recordOf(done.added),
         }),
       )

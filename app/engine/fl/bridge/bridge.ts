@@ -59,8 +59,9 @@ export class Bridge {
     const keys = new KeyModel(options)
     const timers = new TimerScope(computer.clock)
     const running = (): boolean => this.hasState && !this.isPaused && !timers.stopped && !fl.closed
-    const ctx = { fl, relay, keys, mirror: new Mirror(keys, relay), timers, log, running }
     const channels = new Channels(relay)
+    const mirror = new Mirror(keys, relay, channels)
+    const ctx = { fl, relay, keys, mirror, timers, log, running }
     const writer = new Writer(ctx)
     const files = new ChannelFiles(ctx, channels, writer, samplesDir)
     const rack = new Rack(ctx, channels, {

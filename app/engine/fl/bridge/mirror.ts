@@ -5,6 +5,7 @@ import { SESSION_ID } from '../document.ts'
 import type { RelayClient } from '../relay/client.ts'
 import { listOf, same, textOf } from '../values.ts'
 import type { Value } from '../values.ts'
+import type { Channels } from './channels.ts'
 import { guardOf, isReadOnly } from './key-model.ts'
 import type { KeyModel } from './key-model.ts'
 
@@ -38,12 +39,25 @@ const isChannelClip = (clip: Json): clip is Json[] =>
 const idIn = (ref: Value): string =>
   typeof ref === 'string' && ref.startsWith('ch:') ? ref.slice(3) : ''
 
+/** The channels that one entry of a list names. */
+const REFERENCES = {
+  links: (link) =>
+    listOf(link)
+      .filter(namesChannel)
+      .map((end) => end[1]),
+  target: (end) => (namesChannel(end) ? [end[1]] : []),
+  children: (child) => [child],
+  clips: (clip) => [listOf(clip)[1]],
+} satisfies Record<string, (entry: Json) => Value[]>
+
 export class Mirror {
   readonly local = new Map<string, Json>()
   private readonly keys: KeyModel
   private readonly relay: Pick<RelayClient, 'doc' | 'toRelay' | 'toLocal'>
+  private readonly channels: Pick<Channels, 'exists'>
 
-  constructor(keys: KeyModel, relay: Mirror['relay']) {
+  constructor(keys: KeyModel, relay: Mirror['relay'], channels: Mirror['channels']) {
+    this.channels = channels
     this.keys = keys
     this.relay = relay
   }
@@ -61,8 +75,15 @@ export class Mirror {
     return place && this.relay.doc.prop(place.id, place.prop)
   }
 
-  toRoom(key: string, value: Json): Json {
+  /** What FL could not be given stays in the value: the person has not seen it, so not removed it. */
+  toRoom(key: string, reported: Json): Json {
+    const withheld = this.withheld(key)
+    const value = reported ?? (withheld.length > 0 ? [] : null)
     if (!Array.isArray(value)) return value
+    const whole = (list: Json[]): Json[] => {
+      for (const [index, entry] of withheld) list.splice(index, 0, entry)
+      return list
+    }
     if (key === 'playgo') return withTime(value, (t) => this.relay.toRelay(t))
     const refTo = (token: Value): string => `ch:${this.keys.idOf(textOf(token)) ?? '?'}`
     const withRef = (list: Json[]): Json[] => list.toSpliced(1, 1, refTo(list[1]))
@@ -70,15 +91,15 @@ export class Mirror {
       list.map((end) => (namesChannel(end) ? withRef(end) : end))
     switch (familyOf(key)) {
       case 'links':
-        return value.map((link) => (Array.isArray(link) ? ends(link) : link)).sort(byText)
+        return whole(value.map((link) => (Array.isArray(link) ? ends(link) : link))).sort(byText)
       case 'target':
-        return ends(value)
+        return whole(ends(value))
       case 'tie':
         return value[0] === 'ch' ? withRef(value) : value
       case 'children':
-        return value.map((child) => (typeof child === 'string' ? refTo(child) : child))
+        return whole(value.map((child) => (typeof child === 'string' ? refTo(child) : child)))
       case 'clips':
-        return value.map((clip) => (isChannelClip(clip) ? withRef(clip) : clip)).sort(byClip)
+        return whole(value.map((clip) => (isChannelClip(clip) ? withRef(clip) : clip))).sort(byClip)
       default:
         return value
     }
@@ -141,9 +162,23 @@ export class Mirror {
     if (!place || isReadOnly(place.prop)) return false
     const guard = guardOf(key)
     if (!guard) return true
+    const bothKnown = this.local.has(guard) && this.sessionValue(guard) !== undefined
+    return (place.type !== 'mixer' || bothKnown) && this.hasSessionPlugin(guard)
+  }
+
+  hasSessionPlugin(guard: string): boolean {
     const [here, there] = [this.local.get(guard), this.sessionValue(guard)]
-    if (place.type === 'mixer' && (here === undefined || there === undefined)) return false
     return textOf(here).toLowerCase() === textOf(there).toLowerCase()
+  }
+
+  /** The entries of the session's list that name one of its channels which this FL lacks. */
+  private withheld(key: string): [index: number, entry: Json][] {
+    const family = familyOf(key)
+    if (!family || family === 'tie') return []
+    const isLacking = (id: string): boolean => !this.keys.tokOf(id) && this.channels.exists(id)
+    return [...listOf(this.sessionValue(key)).entries()].filter(([, entry]) =>
+      REFERENCES[family](entry).map(idIn).some(isLacking),
+    )
   }
 
   private groupToFl(group: Json): Json {

@@ -55,7 +55,7 @@ export class Outgoing {
     const sets: Sets = new Map()
     for (const [key, value] of Object.entries(changes)) {
       const place = this.placeOutside(made, key)
-      if (!place || writer.isDirty(key) || this.isKnobOfOtherPlugin(key, place, changes)) continue
+      if (!place || writer.isDirty(key) || this.isOfOtherPlugin(key, place, changes)) continue
       if (place.type === 'channel' && (value === null || !channels.exists(place.id))) continue
       if (isFile(place)) files.reported(key, place, value)
       else this.collect(sets, place, mirror.toRoom(key, value))
@@ -81,15 +81,16 @@ export class Outgoing {
     return place?.channel && made.has(keys.tokOf(place.channel) ?? '') ? undefined : place
   }
 
-  /** The same number means another knob in another plug-in, so such a value stays in FL. */
-  private isKnobOfOtherPlugin(key: string, place: Place, changes: JsonObject): boolean {
+  /** The knobs and the state of another plug-in than the session's mean nothing there: they stay in FL. */
+  private isOfOtherPlugin(key: string, place: Place, changes: JsonObject): boolean {
     const { mirror, relay } = this.ctx
-    const guard = guardOf(key)
+    const isState = isFile(place) && place.prop === 'state'
+    const guard = isState ? key.replace(/state$/, 'plugin') : guardOf(key)
     if (!guard) return false
     // A plug-in that the person has just chosen is about to be the session's.
     const chosen = guard in changes || relay.inFlight(place.id, guard.split('.').at(-1)!)
     if (chosen && !this.parts.writer.isDirty(guard)) return false
-    if (place.type === 'channel') return !mirror.writable(key)
+    if (place.type === 'channel') return !mirror.hasSessionPlugin(guard)
     const effect = mirror.sessionValue(guard)
     return effect !== undefined && !same(effect, mirror.local.get(guard))
   }

@@ -243,9 +243,10 @@ export class Rack {
       if (channel) this.unmakeable.set(ref, shapeThere(channel))
       log(`channel ${textOf(channel?.props.name ?? ref)}: ${textOf(reason)}`)
     }
-    this.tokens = [...new Set([...rack, ...this.tokens])].filter((token) => keys.idOf(token))
+    const known = rack ? [...rack, ...this.tokens] : [...this.tokens, ...Object.values(added)]
+    this.tokens = [...new Set(known.map(textOf))].filter((token) => keys.idOf(token))
     const made = new Set<string>()
-    relay.submit(this.rackFromFl(rack, made, false))
+    if (rack) relay.submit(this.rackFromFl(rack, made, false))
     if (made.size > 0) this.hooks.adopted(made)
     if (del.length > 0 || add.length > 0)
       log(`channels made like the room's: ${Object.keys(added).length} made, ${del.length} deleted`)
