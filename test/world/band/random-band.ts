@@ -9,7 +9,7 @@ import { band } from './band.ts'
 import type { Band } from './band.ts'
 import { randomHabits } from './habits.ts'
 import type { Musician } from './musician.ts'
-import { assertSameSets } from './same-sets.ts'
+import { assertSameSets, differences } from './same-sets.ts'
 
 const NAMES = ['ann', 'ben', 'cat', 'dan']
 const NEED_THE_APP = new Set(['undo', 'flip'])
@@ -114,8 +114,12 @@ export async function runRandomBand({
     }
     if (watchdog) await clock.runAsync('8 min')
     await group.settle(60)
+    const hadRecords = musicians.some(hasOpenRecord)
     await decideConflicts(group)
     await waitOutThawLimit(group)
+    // What an open record kept the watchdog from healing takes another pass of it.
+    const isUnequal = musicians.some(({ live }) => differences(musicians[0]!.live, live).length > 0)
+    if (watchdog && hadRecords && isUnequal) await clock.runAsync('8 min')
     if (watchdog) await decideLateConflicts(group)
     await assertFilesDelivered(group)
     assertSameSets(musicians[0]!, ...musicians.slice(1))
@@ -175,11 +179,12 @@ async function decideConflicts({ musicians, random, settle }: Band): Promise<voi
   await settle(30)
 }
 
+const hasOpenRecord = ({ session }: Musician): boolean =>
+  session.sync.conflicts.list().some(({ status }) => status === 'open')
+
 /** A decision lets the watchdog compare what it had to leave alone, which may open further records. */
 async function decideLateConflicts(group: Band): Promise<void> {
-  const isOpen = ({ session }: Musician): boolean =>
-    session.sync.conflicts.list().some(({ status }) => status === 'open')
-  for (let round = 0; group.musicians.some(isOpen); round++) {
+  for (let round = 0; group.musicians.some(hasOpenRecord); round++) {
     if (round === LATE_ROUNDS) throw new Error('conflict records keep opening')
     await decideConflicts(group)
   }

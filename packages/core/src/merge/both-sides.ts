@@ -98,7 +98,8 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
     if (isTheirs && !isDerivedName(key, before, now)) clashing.push(key)
   }
   if (changed.length === 0) return
-  if (clashing.includes('preset') && filesDiffer(merge, sides)) {
+  // A preset loads only with its own files, and the session's may change before the record is decided.
+  if (clashing.includes('preset') && props.presetFiles !== undefined) {
     if (!changed.includes('presetFiles')) changed.push('presetFiles')
     clashing.push('presetFiles')
   }
@@ -121,10 +122,4 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
     other: merge.writerName(id, clashing[0]!),
     where: merge.mine,
   })
-}
-
-/** A preset loads only with its own files, so they follow it even where one side left them as they were. */
-function filesDiffer(merge: MergeState, { mine, now }: Sides): boolean {
-  const files = mine.props.presetFiles
-  return files !== undefined && !merge.same(files, now.props.presetFiles)
 }

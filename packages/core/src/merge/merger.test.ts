@@ -110,6 +110,7 @@ test('a disputed preset keeps its own files, whichever side changed them', () =>
   }
   check({
     'Ann changed the files': both(rack('1', 'b'), rack('2', 'a')),
+    'nobody changed the files': both(rack('1', 'a'), rack('2', 'a')),
     'Ben changed the files': both(rack('1', 'a'), rack('2', 'b')),
   })
 })
