@@ -36,7 +36,7 @@ test('lets one app in, and observers beside it', async (t) => {
   for (const app of [observer, second]) app.close()
 })
 
-test('a lost connection changes nothing, another Set everything', async (t) => {
+test('a lost connection keeps the state, and opening another Set resets it', async (t) => {
   const live = await begin(t, { demo: true })
   const path = `${live.install.exports}/Song.als`
   live.save(path)

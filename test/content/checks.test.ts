@@ -196,7 +196,7 @@ test("the author's own lacking plug-in is held until the session is left; nobody
   deepEqual([...ann.live.addOns.holds], [])
 })
 
-test("the person's folders need their word, but for a marked library; allowing checks only foreign states", async (t) => {
+test("the person's folders need their consent, except a marked library; allowing checks only foreign states", async (t) => {
   const { ann, ben, settle, kit, sound } = await checkingDuo(t)
   const asks: ContentAsk[] = []
   ben.session.sync.on('contentAsk', (ask) => asks.push(ask))

@@ -1,4 +1,4 @@
-// The shell with the real engine process, and the stand-in desktop's door for browsers.
+// The shell with the real engine process, and the stand-in desktop's server for browsers.
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, readdirSync, rmSync } from 'node:fs'

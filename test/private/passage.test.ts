@@ -114,7 +114,7 @@ test('a guest reaches only the allowed requests of its own session', async (t) =
   assert.ok(text.includes('"version"') && !text.includes('"urls"'))
 })
 
-test('nothing is believed from the record on that a passage tampers with', async (t) => {
+test('a record that the passage tampers with is rejected, and so is all that follows', async (t) => {
   const { clock, passages, fetch, store } = await privateSession(t)
   const file = Buffer.alloc(600_000, 'a private take')
   const { path } = await store(file)
@@ -148,7 +148,7 @@ test('nothing is believed from the record on that a passage tampers with', async
   }
 })
 
-test('each kind of failure has its sentence', async (t) => {
+test('each kind of failure has its message', async (t) => {
   const cases: [failure: string, sentence: RegExp, arrange: (session: Session) => unknown][] = [
     ['host-away', /isn't hosting/, ({ host }) => host.stop()],
     ['no-answer', /didn't answer in time/, ({ passages }) => (passages.announces = false)],

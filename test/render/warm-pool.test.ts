@@ -39,7 +39,7 @@ async function setUp(
 const COLD_ONLY = 'these plug-ins render in cold jobs only'
 const CRASHED = 'crashed in job: access violation'
 
-test('two struck failures make a plug-in cold, also after a restart, until it is updated', async (t) => {
+test('two failures make a plug-in cold, also after a restart, until it is updated', async (t) => {
   const { ann, pool, newPool, render, request, nova, strikeFile } = await setUp(
     t,
     {},

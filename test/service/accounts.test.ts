@@ -214,7 +214,7 @@ test('the last chosen picture reaches peer and account without EXIF, and a secon
   equal(ben.view.peers.find(({ me }) => !me)!.picture, undefined)
 })
 
-test('a service that is down, slow or talks nonsense gives a sentence and ends nothing', async (t) => {
+test('a service that is down, slow or sends garbage gives an error message and ends no session', async (t) => {
   const { ann, cloud, accounts, signIn } = await online(t, 'ann')
   await signIn(ann, 'ann@example.com')
   await ann.call('session.host')

@@ -100,7 +100,7 @@ test('settings are kept within their limits, and a refused call changes none', a
   )
 })
 
-test('any params to any call get an answer or a sentence', async (t) => {
+test('any params to any call get a result or an error message', async (t) => {
   const { ann, ben, clock, logged } = await together(t)
   await ben.call('session.leave')
   const source = readFileSync(

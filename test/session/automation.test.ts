@@ -113,7 +113,7 @@ test("a deleted lane goes everywhere; the tempo's is only cleared", async (t) =>
   assert.deepEqual(ben.live.set.tree.lane('master', 'mixer:Tempo')?.points, [[-63_072_000, 120]])
 })
 
-test('a hand on an automated fader overrides it for everyone, until it is enabled again', async (t) => {
+test('moving an automated fader overrides it for everyone, until it is enabled again', async (t) => {
   const { ann, ben, inStepAfter } = await begin(t)
   const fader = () =>
     ['volume', 'ov:volume'].map((key) => ben.live.set.get(trackOf(ben)).props[key])

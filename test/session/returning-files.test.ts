@@ -56,7 +56,7 @@ async function exportsOfReturn(ben: Musician): Promise<string[]> {
   return [...new Set(asked)]
 }
 
-test('only contents whose word moved are exported', async (t) => {
+test('only contents whose word changed are exported', async (t) => {
   const { ann, ben, clock, settle } = await withContents(t)
   await clock.finish(ben.leave())
   await pick(ben, 'bells')
@@ -178,7 +178,7 @@ test('a silent helper is told of at 30 s; the return goes on at 120 s, or ends w
   equal(valueOf(ann, 'Lead', 'volume'), 0.25)
 })
 
-test('a file that Live refuses for good stays in Live, is listed, and is shared once it is changed again', async (t) => {
+test('a file that Live permanently refuses stays in Live, is listed, and is shared once it is changed again', async (t) => {
   const { ann, ben, away, settle } = await withContents(t)
   await away(async () => {
     await pick(ben, 'bells')

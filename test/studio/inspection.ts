@@ -1,4 +1,4 @@
-// The end of an evening: all hands are off, and what must hold then is checked.
+// The end of an evening: nobody edits any more, and the invariants are checked.
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'

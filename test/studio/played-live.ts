@@ -1,4 +1,4 @@
-// A virtual Live in a process of its own, with the hands of the person in front of it.
+// A virtual Live in a process of its own, and the edits of the person in front of it.
 import { fork } from 'node:child_process'
 import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'

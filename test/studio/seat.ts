@@ -1,5 +1,5 @@
-// One musician of an evening with all that is theirs: a built app, a Live, a line to the server, a drive
-// with the app's files, and the things that can go wrong with each.
+// One musician of an evening with all that is theirs: a built app, a Live, a connection to the server,
+// a drive with the app's files, and the things that can go wrong with each.
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '@vantoro/core'

@@ -34,7 +34,7 @@ test('a hello that a stalled line delivered too late costs the connection, not t
   close()
 })
 
-test('a slow upload is no dead connection', () => {
+test('a slow upload is not taken for a dead connection', () => {
   const { ann, ben, clock, relay, close } = world({ people: ['ann', 'ben'] })
   ann.conditions.bytesPerSecond = 20_000
   ann.join()

@@ -1,5 +1,6 @@
 // Turns what Live reports into operations on the document, and keeps out what Live does by itself. One
-// `Capture` serves one run. It talks upward only through the context and the Reconciler's hooks.
+// `Capture` serves one run. It reaches the other workers only through the context and the Reconciler's
+// hooks.
 import type { Focus, Json, LaunchEvent, Props, SyncSwitchName } from '@vantoro/core'
 import type {
   BlobManager,

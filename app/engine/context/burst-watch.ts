@@ -1,4 +1,4 @@
-// Edits come in many small batches. These two decide which of their lines are worth telling.
+// Edits come in many small batches. These decide which of their activity lines are worth showing.
 import { gistOf } from '@vantoro/core'
 import type { ChangeLine } from '@vantoro/core'
 

@@ -1,5 +1,5 @@
-// Live's words for a rack's contents, a Max device's data and a Looper's loop, and the document's keys
-// for the same.
+// Live's words (short signatures) for a rack's contents, a Max device's data and a Looper's loop, and
+// the document's keys for the same.
 import { isFileRef } from '@vantoro/core'
 import type { Props } from '@vantoro/core'
 import type { LiveNode } from '../live/index.ts'

@@ -63,7 +63,7 @@ export interface FolderLedgerPort {
   shareFailed(share: FailedShare, error: unknown, problem: Problem | null): void
   reshareEnded(share: Pick<FailedShare, 'kind' | 'docId' | 'slot'>): void
   uploadFailed(error: unknown, problem: Problem): void
-  /** Settles once the debt is on disk. */
+  /** Resolves once the owed file is recorded on disk. */
   owe(sha256: string, path: string, about: ShareAbout): Promise<void>
   paid(sha256: string): void
   failed(sha256: string): void

@@ -1,4 +1,4 @@
-// The failure memo holds a node's signature: it is planned again once that changes.
+// A node that Live refused is remembered with this signature, and planned again once that changes.
 import { canonicalJson } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 

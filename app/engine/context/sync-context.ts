@@ -118,7 +118,7 @@ export interface SyncContext extends SharedState {
   readonly contentsPreviewed: (docId: string) => boolean
   /** An open conflict previews this peer's version of a value that the script's helper reads. */
   readonly recordCarried: (docId: string) => boolean
-  /** Merges values that the person's hands touched before Live's first report as their own. */
+  /** Merges values that the person changed before Live's first report as their own. */
   readonly firstReadMine: (docId: string, props: Props) => void
   /** A return kept this key or file slot in Live without sharing it. */
   readonly kept: (docId: string, key: string) => boolean

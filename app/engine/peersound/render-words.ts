@@ -1,5 +1,5 @@
-// What peers tell each other in their presence about plug-in sounds: which they need, and which they
-// can provide. Who makes a sound follows from these lists alone.
+// The presence fields about plug-in sounds: which ones a peer needs, and which it can provide. Who
+// makes a sound follows from these lists alone.
 import { MAX_RENDER_DEVICES } from '@vantoro/core'
 import type { PeerInfo, RenderWords } from '@vantoro/core'
 

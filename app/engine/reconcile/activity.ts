@@ -1,5 +1,5 @@
-// A collaborator's batch, shown: in the window's feed, in Live's status line, and as a flash on what
-// it changed.
+// Shows a collaborator's batch: in the window's feed, in Live's status line, and as a flash on what it
+// changed.
 import { flashTargets, limitLines, summarizeChanges } from '@vantoro/core'
 import type { BatchMessage, DocChange } from '@vantoro/core'
 import { BurstWatch } from '../context/index.ts'

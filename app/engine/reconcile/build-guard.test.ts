@@ -22,7 +22,7 @@ function building() {
   return { clock, world, events, guard }
 }
 
-test("echoes are held; new nodes and what the person's hand does are not", () => {
+test("echoes are held; new nodes and the person's own edits are not", () => {
   const { clock, world, guard } = building()
   world.idle = false
   guard.noteMade('mine')

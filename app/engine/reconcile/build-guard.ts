@@ -1,6 +1,6 @@
 // While a session is first written into a joining peer's Live, Live reports all that is made there back
 // as changes. The guard holds those echoes out of the session until the Reconciler has stayed quiet. It
-// also keeps the clock of the person's hand in Live, for the whole session.
+// also records when the person last edited in Live, for the whole session.
 import type { Cancel, Clock, DocOp } from '@vantoro/core'
 import type { LiveInput } from '../live/index.ts'
 import { increment } from './lookups.ts'
@@ -123,7 +123,7 @@ export class BuildGuard {
     return this.active && !this.hand() && this.holdsMaking(op, has)
   }
 
-  /** Whether the keys that Live set by itself are held: the person's hand doesn't free those. */
+  /** Whether the keys that Live set by itself are held: the person's activity doesn't release those. */
   holdsMaking(op: DocOp, has: Has): boolean {
     const holds = this.active && op.op !== 'create' && has(op.id) && !this.madeHere(op.id)
     if (holds) this.count++

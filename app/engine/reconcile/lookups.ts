@@ -1,4 +1,4 @@
-// Questions to the document, the mirror and the connection that several parts of the Reconciler ask.
+// Lookups in the document, the mirror and the connection that several parts of the Reconciler use.
 import { MASTER_ID, SONG_ID, clipSpan } from '@vantoro/core'
 import type { Doc, DocNode, NodeType, Props } from '@vantoro/core'
 import { sameValue, signature } from '../context/index.ts'

@@ -1,4 +1,4 @@
-// What a `Reconciler` is made with, and what it tells.
+// The options and events of a `Reconciler`.
 import type { ChangeLine, DocNode } from '@vantoro/core'
 import type { Samples } from '../capture/index.ts'
 import type {

@@ -1,5 +1,5 @@
-// The Remote Script's native part is made for certain builds of Live on Windows. Elsewhere a Live
-// gives and takes less.
+// The Remote Script's native part is made for certain builds of Live on Windows. Other Lives sync fewer
+// features.
 import type { LiveInfo } from '@vantoro/core'
 import { listed } from './listed.ts'
 import { compareLive, parseLiveVersion } from './live-version.ts'

@@ -1,4 +1,5 @@
-// Compares this Live's look with the peers', and shares its copy when that is the one that counts.
+// Compares this Live's signatures of an object with the peers', and shares its copy when that is the
+// one that counts.
 import { messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { fileHash } from '../context/index.ts'

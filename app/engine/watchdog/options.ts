@@ -1,4 +1,4 @@
-// What a `Watchdog` is made with, and what it reports.
+// The options of a `Watchdog`, and what it reports.
 import type { FileRef, Props } from '@vantoro/core'
 import type { WatchDiff } from './normalize/index.ts'
 

@@ -1,4 +1,4 @@
-// What the other peers saw of each object, and whose copy counts.
+// The other peers' signatures of each object, and whose copy counts.
 import { WATCH_APART, WATCH_CANT_HEAL, WATCH_STUCK, compareText } from '@vantoro/core'
 import type { PeerInfo } from '@vantoro/core'
 import { sameFormat } from '../setup/index.ts'

@@ -1,5 +1,5 @@
-// After a return, an object is in care until it is known who changed what no key carries: this person,
-// the collaborators, or both, in which case the person decides in a conflict record.
+// After a return, an object is not healed until it is known who changed what no key carries: this
+// person, the collaborators, or both, in which case the person decides in a conflict record.
 import { messageOf } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
 import { fileHash } from '../context/index.ts'

@@ -77,7 +77,7 @@ const NEWS: [before: Partial<AppState>, after: Partial<AppState>, told: string[]
   ],
 ]
 
-test('news is told once, and not at all when the window had the focus', async (t) => {
+test('a notification is shown once, and not at all when the window had the focus', async (t) => {
   for (const [before, after, told] of NEWS) {
     for (const focused of [false, true]) {
       const { engine, system, window } = await startShell(t)

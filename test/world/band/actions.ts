@@ -1,5 +1,5 @@
 // What people do at random in a simulated session, and what happens to them. Each action is one row;
-// Live refuses many of them, as it would a real hand's.
+// Live refuses many of them, as it would a real person's.
 import { join } from 'node:path'
 import type { SeededRandom } from '@vantoro/core/testing'
 import { Refusal, randomContentEdit } from '../../../stand-ins/live/index.ts'
@@ -20,7 +20,7 @@ export interface Turn {
   any: (type: string, test?: (props: Record<string, unknown>) => boolean) => string
   /** A beat in the first eight bars. */
   beat: number
-  /** Runs something after a while, at the latest when everyone's hands are off. */
+  /** Runs something after a while, at the latest when everyone has stopped editing. */
   later: (ms: number, run: () => unknown) => void
 }
 

@@ -1,5 +1,6 @@
 // An evening of several people who edit one Set at random and at the same time, while connections break
-// and Lives hang. When all hands are off, the Sets must be equal, quiet, and hold everyone's own work.
+// and Lives hang. When everyone has stopped, the Sets must be equal, quiet, and hold everyone's own
+// work.
 import { deepEqual } from 'node:assert/strict'
 import { isFileRef, pause } from '@vantoro/core'
 import { Absences, namesIn } from './absences.ts'

@@ -1,5 +1,5 @@
-// The least that uses every part of a simulated computer: it mirrors Live, keeps the tempo the same for
-// everyone, and announces files to the others as scenes of the document.
+// The smallest engine that uses every part of a simulated computer: it mirrors Live, keeps the tempo
+// the same for everyone, and announces files to the others as scenes of the document.
 import { join } from 'node:path'
 import { SONG_ID } from '@vantoro/core'
 import type { FileRef, SyncClient } from '@vantoro/core'

@@ -70,7 +70,7 @@ export class Credentials implements TokenSource {
     }
     this.deviceKeys = await this.loadKeys('device', newKeyPair, () => true)
     this.inviteKeys = await this.loadKeys('invite', newInviteKeys, isInviteKeyPair)
-    // A proof by another key would end the stored sign-in for good, so that rests for this run.
+    // A proof by another key would end the stored sign-in permanently, so it is unused in this run.
     this.refreshToken = this.provisional.has('device') ? null : (refreshToken ?? null)
   }
 

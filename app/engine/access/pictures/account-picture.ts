@@ -1,4 +1,4 @@
-// One step that brings this computer's picture and the account's into line.
+// Syncs this computer's profile picture with the account's, one step at a time.
 import { PictureError, preparePicture } from './picture-files.ts'
 import type { PictureCache } from './picture-files.ts'
 

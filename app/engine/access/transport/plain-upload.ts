@@ -40,7 +40,7 @@ function send({ size, body, progress }: UploadRequest, request: ClientRequest): 
     progress?.(sent)
   })
   body.on('error', (error) => request.destroy(error))
-  // The relay would wait for the rest in vain.
+  // Otherwise the relay would keep waiting for the rest.
   body.on('end', () => {
     if (sent < size) request.destroy(new Error('the file became shorter while it was uploaded'))
   })

@@ -1,4 +1,4 @@
-// Looks at the disk and removals whose failure is no reason to stop.
+// File lookups and removals that ignore errors.
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import type { Stats } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'

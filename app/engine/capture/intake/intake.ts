@@ -1,5 +1,5 @@
-// The one door from Live into the document: folds a batch of Live's changes into the mirror, then turns
-// its deletes, objects and orders into operations.
+// The entry point for Live's changes: applies a batch of them to the mirror, then turns its deletes,
+// objects and orders into operations.
 import { isNodeType, listOf, valuesEqual } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import { audioOutCame, tracksMoved } from '../../context/index.ts'

@@ -1,5 +1,5 @@
 // A report about an object that the document holds: its move, the values that the rules let through,
-// and the files that its words announce.
+// and the contents whose signature changed.
 import {
   isFileRef,
   GROOVE_REFS,
@@ -204,7 +204,7 @@ export class NodeEdits {
   }
 }
 
-/** The keys that the person's hands moved while Live first read the device. */
+/** The keys that the person changed while Live first read the device. */
 const handsKeys = ({ props }: LiveNode): unknown[] =>
   Object.entries(props).flatMap(([key, keys]) => (key.startsWith(HANDS_PREFIX) ? listOf(keys) : []))
 

@@ -1,4 +1,4 @@
-// Two orders: that in which a batch's objects are judged, and that of siblings in the document.
+// Sorts a batch's objects for judging, and gives siblings their order keys in the document.
 import { keyBetween } from '@vantoro/core'
 import { longestIncreasing } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'

@@ -1,5 +1,5 @@
-// Live reports an object that it made from the session in steps: the object first, then the keys that it
-// can read only after loading it. These clocks say how fresh an object, or its reload, still is.
+// Live reports an object that it made from the session in steps: the object first, then the keys that
+// it can read only after loading it. This tracks how long ago an object was made or reloaded.
 import { isObjectSettingKey } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { isMaxClass } from '../../live/index.ts'

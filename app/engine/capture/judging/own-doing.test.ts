@@ -1,4 +1,5 @@
-// What takes time to judge: holds, Live's analysis, loading patches, moving knobs, the first build.
+// Judgements that depend on time: holds, Live's analysis, loading patches, moving knobs, the first
+// build.
 import assert from 'node:assert/strict'
 import { utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -190,7 +191,7 @@ test("a newer Live's parameters join the session's list, or the person is told o
   )
 })
 
-test("during the build a value is Live's making until it has once been the session's", (t) => {
+test("during the build a value counts as Live's own until it has once equalled the session's", (t) => {
   const rig = captureRig(t)
   rig.world.building = true
   rig.edit('midi', { volume: 0.9, pan: 0 })

@@ -35,7 +35,7 @@ export interface Report extends BatchFacts {
   /** The mirror's node after the batch, and the props that changed. */
   live: LiveNode
   up: LiveNode
-  /** Document keys: reported for the first time, not taken by Live, moved by the person's hands. */
+  /** Document keys: reported for the first time, not taken by Live, changed by the person. */
   newKeys: ReadonlySet<string>
   notTaken: ReadonlySet<string>
   byHand: ReadonlySet<string>

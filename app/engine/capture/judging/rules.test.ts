@@ -159,7 +159,7 @@ for (const [name, one] of Object.entries(CASES)) {
   })
 }
 
-test("a value that the person's hands moved before the first read is merged as theirs", (t) => {
+test('a value that the person changed before the first read is merged as theirs', (t) => {
   const rig = captureRig(t)
   prepare(rig, { on: 'delay', session: { 'x:mode': 2, 'x:other': 2 }, reports: {}, is: 'omitted' })
   made(rig)

@@ -1,5 +1,6 @@
-// Whose doing a reported value is. The first rule that applies and gives an outcome decides, so the
-// order of the table is behaviour; a value that no rule claims is the person's edit.
+// Decides who caused a reported value: the person or Live. The first rule that applies and gives an
+// outcome decides, so the order of the table is behaviour; a value that no rule claims is the person's
+// edit.
 import {
   MACRO_VARIATIONS,
   SONG_DOC_KEYS,
@@ -75,7 +76,7 @@ export type Outcome =
   | 'giveBackIfSet'
   /** Given back with the next run, which nobody asks for. */
   | 'mark'
-  /** The person's hands were faster than Live's first read: merged as their value. */
+  /** The person changed it before Live's first read: merged as their value. */
   | 'mineFirst'
 
 export interface Rule {

@@ -1,5 +1,6 @@
-// Values whose verdict waits: a name that Live derived, a frozen track, a value that Live didn't take.
-// Each timer looks at the mirror and the document again, and does nothing when either moved on.
+// Values that are judged after a delay: a name that Live derived, a frozen track, a value that Live
+// didn't take. Each timer looks at the mirror and the document again, and does nothing when either
+// moved on.
 import { SONG_ID } from '@vantoro/core'
 import { KeyedTimers } from '../../context/index.ts'
 import type { CaptureScope } from '../scope.ts'

@@ -1,5 +1,6 @@
-// Tells the person's warp markers from those that Live sets while it analyses the file of a clip that
-// it made from the session. Where the sign may still come, the markers are held until it had time to.
+// Distinguishes the person's warp markers from those that Live sets while it analyses the file of a
+// clip that it made from the session. While Live's analysis file may still appear, the markers are held
+// back.
 import { isFileRef } from '@vantoro/core'
 import type { DocNode, Json } from '@vantoro/core'
 import { KeyedTimers, sameValue } from '../../context/index.ts'

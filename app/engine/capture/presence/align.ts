@@ -1,4 +1,5 @@
-// While a switch is off, each Live keeps its own values of the switch's keys. Who turns it on brings theirs.
+// While a switch is off, each Live keeps its own values of the switch's keys. The peer who turns it on
+// shares their values with everyone.
 import { isNodeType } from '@vantoro/core'
 import type { SyncSwitchName } from '@vantoro/core'
 import { SWITCH_NODES, sameValue } from '../../context/index.ts'

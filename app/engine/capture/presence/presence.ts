@@ -1,5 +1,5 @@
 // This peer's presence record: Live's focus with document ids and relay times, the switches' flips, and
-// what other workers have to say.
+// the fields that other workers add.
 import {
   MAX_LAUNCHES,
   MAX_RANGE_TRACKS,

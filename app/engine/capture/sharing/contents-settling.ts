@@ -1,5 +1,6 @@
-// A device's digest also moves without the person: Live settles after a load or after it took the
-// session's Set, and Max patches inside take their knobs and write their data. These tests tell which.
+// A device's digest also changes without the person: Live settles after a load or after it took the
+// session's Set, and Max patches inside take their knobs and write their data. These checks recognise
+// those cases.
 import type { DocNode } from '@vantoro/core'
 import {
   CONTENTS,

@@ -1,4 +1,4 @@
-// What follows from a device's report besides its shares.
+// The notices that a report about a device can cause.
 import { listOf } from '@vantoro/core'
 import { changeLostMessage, unsharedMessage } from '../../context/index.ts'
 import type { Problem } from '../../context/index.ts'

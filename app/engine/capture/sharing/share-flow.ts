@@ -1,6 +1,7 @@
-// The machine behind everything that travels as a file. Live reports a new word for some content; once
-// the word has settled, the content is exported and the node is given the file. Each kind of content
-// brings a description: which words are news, how it is exported, and what is submitted.
+// The state machine for everything that travels as a file. Live reports a new word (a short signature)
+// for some content; once the word has settled, the content is exported and the node is given the file.
+// Each kind of content brings a description: which words count as a change, how it is exported, and
+// what is submitted.
 import { errorCode, messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { KeyedTimers, fileHash } from '../../context/index.ts'

@@ -1,5 +1,5 @@
-// A plug-in's state may change with every note that it plays, so a change that nobody's hand made is
-// shared only once the song has stood still for a while.
+// A plug-in's state may change with every note that it plays, so a change that the person didn't make
+// is shared only once the song has stood still for a while.
 import type { Clock } from '@vantoro/core'
 import type { LiveFocus } from '../../live/index.ts'
 

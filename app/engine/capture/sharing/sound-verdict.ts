@@ -1,4 +1,5 @@
-// The last filter of a plug-in's new word, alike for a device and for a plug-in inside a rack.
+// The last check whether a plug-in's changed state is the person's edit, the same for a device and for
+// a plug-in inside a rack.
 import { KeyedTimers, innerPluginPlace, innerSlot, soundLoopMessage } from '../../context/index.ts'
 import type { InnerPlugin } from '../../context/index.ts'
 import type { PersonActivity } from '../judging/person-activity.ts'

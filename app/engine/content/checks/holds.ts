@@ -1,5 +1,5 @@
 // A lacking plug-in that can't be kept out of Live is held off there: Live keeps it switched off until
-// it is let go. The person's own switching on wins.
+// the hold is released, or the person switches it on.
 import { innerPlugins, textProp } from '../../context/index.ts'
 import type { CommandOf, CommandResult, SyncContext } from '../../context/index.ts'
 import { hasFeature } from '../../live/index.ts'

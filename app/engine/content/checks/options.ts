@@ -1,4 +1,4 @@
-// What a `PluginContent` is made with, whom it calls, and what its components share.
+// The options of a `PluginContent`, whom it calls, and what its components share.
 import type { Cancel } from '@vantoro/core'
 import type { Samples } from '../../capture/index.ts'
 import type { PluginStateManager, SyncContext } from '../../context/index.ts'

@@ -1,5 +1,5 @@
-// What peers tell each other in their presence about their checks: each unit's status, and a letter for
-// each of the author's libraries.
+// The presence fields about the checks: each unit's status, and a letter for each of the author's
+// libraries.
 import { MAX_CONTENT_ENTRIES, compareText } from '@vantoro/core'
 import type { ContentWords, PeerInfo, SyncClient } from '@vantoro/core'
 import { libraryLetters } from '../../render/index.ts'

@@ -1,4 +1,4 @@
-// What a `PluginLend` is made with, whom it calls, and what it shows.
+// The options of a `PluginLend`, whom it calls, and what it shows.
 import type { Samples } from '../../capture/index.ts'
 import type { PluginStateManager } from '../../context/index.ts'
 import type { Computer } from '../../live/index.ts'

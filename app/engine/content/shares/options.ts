@@ -1,4 +1,4 @@
-// What a `ContentShares` is made with, whom it calls, and what its components share.
+// The options of a `ContentShares`, whom it calls, and what its components share.
 import type { Samples } from '../../capture/index.ts'
 import type { PluginStateManager, SyncContext } from '../../context/index.ts'
 import type { PassLoop } from '../../peersound/index.ts'

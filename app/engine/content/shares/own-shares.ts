@@ -1,5 +1,5 @@
-// The author's half: offers a patch's own files once somebody lacks them, and shares them on the
-// person's word.
+// The author's half: offers a patch's own files once somebody lacks them, and shares them once the
+// person agrees.
 import { readdirSync } from 'node:fs'
 import { messageOf, nodePath } from '@vantoro/core'
 import { LACKING } from '../../render/index.ts'

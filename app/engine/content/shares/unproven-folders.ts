@@ -1,4 +1,4 @@
-// The store's folders that shares in the making copy into. Two devices with the same patch use the same
+// The store's folders that unfinished shares copy into. Two devices with the same patch use the same
 // folder, so one that a share created goes only when the last share that uses it has failed.
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'

@@ -36,7 +36,7 @@ test('only verified states are kept, and the 32 last used stay', async (t) => {
   assert.ok(!existsSync(kept[1] ?? ''))
 })
 
-test('a bare VST3 state is wrapped, and signs as it did', async (t) => {
+test('a bare VST3 state is wrapped, and keeps its signature', async (t) => {
   const { dir, file } = rig(t)
   const wrapped = await asContainerFile(file('123456789'), 'vst3', join(dir, 'lend'))
   assert.equal(basename(wrapped), 'wrapped-cbf43926-9.bin')

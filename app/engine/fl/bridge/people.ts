@@ -1,4 +1,4 @@
-// Presence both ways, and the list of people that FL shows.
+// Presence, sent and received, and the list of people that FL shows.
 import type { JsonObject } from '@vantoro/core'
 import type { FlPeer } from '../relay/messages.ts'
 import type { Person } from '../script-link.ts'

@@ -214,7 +214,7 @@ test('malformed lines from Live are skipped one by one', async () => {
   )
 })
 
-test('answers are read field by field', async () => {
+test('responses are read field by field', async () => {
   let answer: Record<string, unknown> = {}
   const reply = ({ t, rid }: Record<string, unknown>, script: FakeScript) =>
     script.say({ t, rid, ...answer })

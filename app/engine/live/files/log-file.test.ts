@@ -60,7 +60,7 @@ test('a new day gets a new file, and only daily files older than a week go', (t)
   ])
 })
 
-test('after a failure the log rests for a minute, then tells how much was lost', (t) => {
+test('after a failure the log pauses for a minute, then reports how much was lost', (t) => {
   const { log, time, records } = logAt(t, new Date(2026, 2, 2, 12))
   writeFileSync(log.dir, 'a file in the place of the folder')
   log.write('info', 'fails')

@@ -1,5 +1,5 @@
-// Since when each clip's sound has been what it is. A recording counts only for the fingerprint that held
-// from its first frame to its last.
+// Tracks since when each clip's sound has been unchanged. A recording counts only for the fingerprint
+// that held from its first frame to its last.
 import { SONG_ID } from '@vantoro/core'
 import type { Doc, SyncChange } from '@vantoro/core'
 import { passageSig } from '../../render/index.ts'

@@ -1,4 +1,4 @@
-// What a `PluginRender` is made with.
+// The options of a `PluginRender`.
 import type { PluginCatalog, RenderProgram, WarmSettings } from '../../render/index.ts'
 import type { LivePlugins } from '../../setup/index.ts'
 

@@ -1,4 +1,4 @@
-// How the session's plug-ins stand in this computer's Live.
+// The status of each of the session's plug-ins in this computer's Live.
 import { textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'

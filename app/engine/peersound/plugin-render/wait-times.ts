@@ -1,4 +1,4 @@
-// Since when each of some situations has lasted, for notices that wait whether it passes by itself.
+// Tracks how long each condition has lasted, so that a notice can wait in case it ends by itself.
 import type { RenderScope } from './scope.ts'
 
 export class WaitTimes {

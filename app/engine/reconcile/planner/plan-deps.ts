@@ -1,4 +1,4 @@
-// What the planner is told. Every callback answers at once; one that is absent means "no".
+// The planner's inputs. Every callback answers at once; one that is absent means "no".
 import type { Doc, DocNode, FileRef } from '@vantoro/core'
 import type {
   BlobPlan,

@@ -1,4 +1,4 @@
-// What the planner answers: commands, and why it left out what it left out.
+// The planner's result: commands, and why it left out what it left out.
 import type { FileRef } from '@vantoro/core'
 import type { LiveCommand } from '../../live/index.ts'
 

@@ -1,5 +1,5 @@
 // What Live's answer to a batch says beyond its results. It is read against the mirror as it was before
-// the answer: once that is folded in, nothing tells what changed.
+// the answer: once that is applied, the old values are gone.
 import { ROUTING_KEYS } from '@vantoro/core'
 import { audioOutCame, sameValue, tracksMoved } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'

@@ -1,5 +1,5 @@
-// Two things about a track that the planner gives time: a name that Live may derive by itself, and a
-// freeze, which takes Live long and is undone for every change inside the track.
+// Two changes of a track that the planner delays: a name that Live may derive by itself, and a freeze,
+// which takes Live long and is undone for every change inside the track.
 import type { Clock, DocChange } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'

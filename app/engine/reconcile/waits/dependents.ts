@@ -1,4 +1,4 @@
-// When an object comes into Live, the nodes that needed it are planned again. They stand in no waiting
+// When an object comes into Live, the nodes that needed it are planned again. They are in no waiting
 // set: the document says which they are.
 import { GROOVE_REFS, routingTarget, targetReferences } from '@vantoro/core'
 import type { Clock, Doc, DocNode } from '@vantoro/core'

@@ -34,7 +34,7 @@ export class PauseGate {
     return waited === null || (waited < this.hardMs && (waited < this.softMs || input.held))
   }
 
-  /** A track never goes from under the person's hand, however long that stays. */
+  /** A track is never removed while the person works on it, however long that takes. */
   holdsRemoval(): boolean {
     const input = this.input()
     return Boolean(input?.says && input.busy && input.held) || this.holds()

@@ -184,7 +184,7 @@ test('commands that Live takes only later are all repeated: creates, notes and d
   }
 })
 
-test('retries end: busy in a problem, an unseen clip in its being covered', async (t) => {
+test('retries end: a busy Live is reported, and a clip that Live never reports is covered', async (t) => {
   const r = await rig(t)
   await refuse(r, 'set', 'busy', 1000)
   r.set(r.tracks[0], { pan: 0.5 })
@@ -222,7 +222,7 @@ test("a routing that isn't there yet is told only when a later pass fails too", 
   assert.match(r.problems[0]!.message, /isn't routed here as in the session: no such track/)
 })
 
-test('devices wait 3 s for a busy person and 10 s for a hand, a track for as long as it stays', async (t) => {
+test('devices wait 3 s for a busy person and 10 s for a held control, a track for as long as it is held', async (t) => {
   const r = await rig(t)
   const [track, other] = r.tracks
   const { inputTracker: hand } = r.live

@@ -1,4 +1,4 @@
-// Chance that comes out the same on every computer: the draws follow from a text.
+// Random numbers that are the same on every computer: the generator is seeded with a text.
 
 /** Each call draws a number from 0 up to, but not including, 1. */
 export type Dice = () => number

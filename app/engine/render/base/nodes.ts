@@ -1,4 +1,4 @@
-// Small questions that the model asks of the document's nodes.
+// Small accessors for the document's nodes.
 import { SONG_ID, isFiniteNumber } from '@vantoro/core'
 import type { Doc, DocNode, Json, Point, Props } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'

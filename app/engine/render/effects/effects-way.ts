@@ -1,4 +1,4 @@
-// The row of MIDI effects in front of a track's instrument, as one way for a clip's notes.
+// The row of MIDI effects in front of a track's instrument, as one pipeline for a clip's notes.
 import type { Doc, DocNode } from '@vantoro/core'
 import { deviceName, textProp } from '../../context/index.ts'
 import { envelopesOf, isOff, targetOf } from '../base/nodes.ts'

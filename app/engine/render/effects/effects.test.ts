@@ -75,7 +75,7 @@ test("the Arpeggiator's styles play their patterns", () => {
   check([[arp({ Style: 14 }), held(1, 1, 2), '1@0+0.25 2@0+0.25 1@0.5+0.25 2@0.5+0.25']])
 })
 
-test("the Arpeggiator's random styles draw from the phrase's dice", () => {
+test("the Arpeggiator's random styles use the phrase's seed", () => {
   const keys = [60, 62, 64, 65].map((pitch): NoteRow => [pitch, 2, 8])
   const dice = dice32('arp0|2|60')
   const drawn = Array.from({ length: 16 }, () => keys[Math.floor(dice() * 4)]![0])
@@ -198,7 +198,7 @@ test('Pitch, Scale, Chord and Random move pitches', () => {
   }
 })
 
-test("a stage's number seeds its dice: a device may count twice, or not at all", () => {
+test("a stage's number is its random seed: a device may count twice, or not at all", () => {
   const strummed: Effect = ['MidiChord', { ...SCALED, 'Shift1 Scale Degrees': 2, Chance1: 0 }]
   const effects: Effect[] = [['MidiChord'], strummed, ['MidiRandom', { Chance: 1, Choices: 24 }]]
   const dice = dice32('fx2|60|0|1')

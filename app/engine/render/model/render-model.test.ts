@@ -72,7 +72,7 @@ test('an edit computes only the clips that it touches', () => {
   )
 })
 
-test('a process in another locale and time zone signs shuffled snapshots alike', () => {
+test('a process in another locale and time zone computes the same signatures from shuffled snapshots', () => {
   const random = seededRandom(77)
   const docs = Array.from({ length: 12 }, () => randomPluginSong(random).doc)
   const shuffled = docs.map((doc) => {

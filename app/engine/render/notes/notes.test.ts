@@ -20,7 +20,7 @@ function play(props: Props, notes: NoteRow[], each: Props = {}): ClipPlayback | 
   return playbackOf(song.node(clip), song.doc.children(clip, 'note'))
 }
 
-test('the dice are those that every peer throws', () => {
+test('seeded random numbers are the same on every peer', () => {
   const dice = dice32('abc')
   assert.deepEqual(
     [dice(), dice(), dice()].map((draw) => draw * 2 ** 32),
@@ -61,7 +61,7 @@ test("a render's single pass runs past the end marker, where the playback's stop
   assert.deepEqual(passesOf(song.node(clip), playback), [{ from: 0, to: 4, at: 0 }])
 })
 
-test('each pass rolls its notes afresh, by their own data', () => {
+test('each pass draws the probabilities of its notes anew, seeded by their own data', () => {
   const rounds = play({ length: 64, looping: true, loopEnd: 2 }, [[60, 1.5, 0.5]], {
     probability: 0.5,
   })

@@ -1,5 +1,5 @@
-// The render program as a child process. It runs other people's code, so nothing here relies on its
-// manners: it is ended with a signal that it can't catch, and its pipes may outlive it.
+// The render program as a child process. It runs other people's code, so nothing here assumes that it
+// behaves: it is ended with a signal that it can't catch, and its pipes may outlive it.
 import type { ChildProcess, StdioOptions } from 'node:child_process'
 import { constants } from 'node:os'
 import { messageOf } from '@vantoro/core'

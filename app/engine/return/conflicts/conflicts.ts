@@ -1,4 +1,4 @@
-// Gives conflict records their life on this computer: lists them, has Live play the person's version until
+// Manages the conflict records on this computer: lists them, has Live play the person's version until
 // they decide, and answers each of their choices with one sentence.
 import { conflictId, messageOf } from '@vantoro/core'
 import type { Cancel, DocOp, Json, KeptWork, SyncEvents } from '@vantoro/core'

@@ -1,4 +1,4 @@
-// The life of conflict records on this computer: previews, decisions, and what the person is told.
+// Conflict records on this computer: previews, decisions, and what the person is told.
 export type { ConflictChoices } from './choices.ts'
 export { Conflicts } from './conflicts.ts'
 export { decidesHere, opsIn } from './records.ts'

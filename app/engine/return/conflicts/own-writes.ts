@@ -1,5 +1,5 @@
-// Live reports what the app wrote for a preview as though the person had changed it. This tells those
-// echoes from real edits, which would decide the conflict.
+// Live reports what the app wrote for a preview as though the person had changed it. This distinguishes
+// those echoes from real edits, which would decide the conflict.
 import type { DocOp, Json, Props } from '@vantoro/core'
 import { sameValue } from '../../context/index.ts'
 import type { LiveWrite, SyncContext } from '../../context/index.ts'

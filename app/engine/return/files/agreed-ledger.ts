@@ -1,5 +1,5 @@
 // For each file slot: which of the session's values Live was known to hold, and Live's word then. Every
-// resume point stores it, so that a return exports only the contents whose word has moved.
+// resume point stores it, so that a return exports only the contents whose word has changed.
 import { isPlainObject } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import { fileHash } from '../../context/index.ts'

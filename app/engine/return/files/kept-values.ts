@@ -1,4 +1,4 @@
-// Work that Live refuses for good to export. It stays in the person's Live: it isn't shared, and the
+// Work that Live permanently refuses to export. It stays in the person's Live: it isn't shared, and the
 // session's version isn't written over it, until they change it again.
 import { textProp } from '../../context/index.ts'
 import { slotKey } from './file-slots.ts'

@@ -1,4 +1,4 @@
-// What the parts of a return's read are made with, and how their waits end early.
+// The options of the parts of a return's read, and how their waits end early.
 import type { DocOp } from '@vantoro/core'
 import type { Samples } from '../../capture/index.ts'
 import type {

@@ -1,5 +1,6 @@
-// One return's read of what Live's mirror can't say. Slot by slot it decides whether the content changed
-// since the resume point, exports it where it did, and gathers the person's version and its base.
+// Reads, for one return, the contents that Live's mirror doesn't hold. Slot by slot it decides whether
+// the content changed since the resume point, exports it where it did, and gathers the person's version
+// and its base.
 import { isFileRef, isPluginKnobKey } from '@vantoro/core'
 import type { Doc, DocOp, Json, Props } from '@vantoro/core'
 import { fileHash } from '../../context/index.ts'

@@ -1,5 +1,5 @@
-// Brings back what a resume point can't say: the contents of devices and clips. It reads them at a return,
-// keeps the ledger that later points store, and merges single nodes between returns.
+// Merges what a resume point doesn't hold: the contents of devices and clips. It reads them at a
+// return, keeps the ledger that later points store, and merges single nodes between returns.
 import type { Json, Props } from '@vantoro/core'
 import { sameValue } from '../../context/index.ts'
 import {

@@ -1,5 +1,5 @@
 // Decides whether the storage folder caused a failure. If so the failure is remembered, and if not the
-// person is told; when the folder's state is in doubt, a fresh look at it decides.
+// person is told; when the folder's state is in doubt, it is checked again first.
 import { errorCode } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import type { FolderApply, FolderEntry, Problem } from '../../context/index.ts'

@@ -1,4 +1,4 @@
-// What the folder ledger is made with, and how it reaches the running session.
+// The options of the folder ledger, and how it reaches the running session.
 import type { Clock, Logger, Props } from '@vantoro/core'
 import type { FolderAnnounced, FolderFound } from '../../capture/index.ts'
 import type { FailedShare, FolderEntry, Problem, ShareAbout } from '../../context/index.ts'

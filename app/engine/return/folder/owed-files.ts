@@ -78,7 +78,7 @@ export class OwedFiles {
     return path !== undefined && (this.deps.watch?.holds(path) ?? true) ? path : null
   }
 
-  /** Settles once the debt is on disk. */
+  /** Resolves once the owed file is recorded on disk. */
   owe(sha256: string, path: string, about: ShareAbout): Promise<void> {
     this.uploadStarted(sha256)
     const before = this.debts.get(sha256)

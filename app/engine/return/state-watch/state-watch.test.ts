@@ -45,7 +45,7 @@ test('a counter is learned, moves with an accepted insertion, and hides no other
   assert.deepEqual(mapRegions(state, [[500, 504]], spliced(state, 400, 300, noise(300, 'c'))), [])
 })
 
-test('a state that changes all over teaches nothing, and too many regions refuse for good', () => {
+test('a state that changes all over yields no regions, and too many regions end the learning', () => {
   const everywhere = flipped(state, ...Array.from({ length: 400 }, (_, i) => i * 20))
   assert.ok(!calm(state, everywhere))
   const watch = new StateWatch()

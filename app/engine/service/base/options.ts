@@ -1,4 +1,4 @@
-// What a `CollabService` is made with.
+// The options of a `CollabService`.
 import type { Logger } from '@vantoro/core'
 import type { SecretStore } from '../../access/index.ts'
 import type { Computer, Endpoint } from '../../live/index.ts'

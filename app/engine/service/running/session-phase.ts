@@ -1,4 +1,4 @@
-// The one word that says how a session stands, and the progress of joining it or returning to it.
+// The phase that a session is in, and the progress of joining it or returning to it.
 import { keepWorkingText } from '../../storage/index.ts'
 import type { ServiceContext } from '../base/index.ts'
 import { SWITCHES_NOTE } from '../texts/session-texts.ts'

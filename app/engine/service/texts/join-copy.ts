@@ -1,4 +1,4 @@
-// The stages and words of joining from a copy of a collaborator's Set.
+// The stages and texts of joining from a copy of a collaborator's Set.
 import { decimalSizeText } from '@vantoro/core'
 import type { JoinCopyEvent } from '../../session/index.ts'
 import type { Joining } from '../types/index.ts'

@@ -1,5 +1,5 @@
-// The folder ledger's way into the running session. It answers the ledger's questions, and runs the pass
-// and the look at owed files once the folder is there and the session stands in Live.
+// Connects the folder ledger to the running session. It answers the ledger's questions, and runs the
+// pass and the check of owed files once the folder is reachable and Live is paired.
 import { stat } from 'node:fs/promises'
 import { isPluginKnobKey } from '@vantoro/core'
 import type { Cancel, Emitter, Props, SyncChange } from '@vantoro/core'

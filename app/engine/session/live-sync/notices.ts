@@ -1,5 +1,5 @@
-// Where problems end: each is logged and passed on once, and shown in Live's status line, which takes
-// at most one text in an interval.
+// Reports problems: each is logged and passed on once, and shown in Live's status line, which takes at
+// most one text in an interval.
 import type { Cancel, Clock, Logger } from '@vantoro/core'
 import { EACH_TIME_PROBLEMS, UNSHOWN_PROBLEMS } from '../../context/index.ts'
 import type { Problem } from '../../context/index.ts'

@@ -1,4 +1,4 @@
-// What a `LiveSync` is made with, and what it tells.
+// The options and events of a `LiveSync`.
 import type { Logger, NodeType } from '@vantoro/core'
 import type { PluginStatesOptions, PresetsOptions } from '../../capture/index.ts'
 import type {

@@ -1,4 +1,4 @@
-// Live's audio output latency, which Live tells nobody but its own log file.
+// Live's audio output latency, which Live reports only in its log file.
 import { closeSync, openSync, readSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Computer } from '../../live/index.ts'

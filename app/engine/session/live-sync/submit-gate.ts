@@ -1,5 +1,5 @@
-// The one door through which local operations leave for the session. It decides, key by key, what may
-// be shared now; undo and automation have narrower doors beside it.
+// Every local operation passes this gate on its way to the session. It decides, key by key, what may be
+// shared now; undo and automation have their own methods.
 import { messageOf, valuesEqual } from '@vantoro/core'
 import type { ApplyResult, DocChange, DocOp, OpKind } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'

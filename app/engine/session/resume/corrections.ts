@@ -1,5 +1,5 @@
 // Whatever differs between the base of a return's merge and the person's version counts as their work.
-// These put into the base, or take out of their version, what isn't their doing.
+// These put into the base, or take out of their version, what they didn't change themselves.
 import {
   cloneValue,
   createOpOf,

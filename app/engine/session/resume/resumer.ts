@@ -1,6 +1,7 @@
-// Brings the work that the person did in Live without the session into it. It reads what the mirror can't
-// say, hands the sync client a base and the person's version to merge, and afterwards marks the point as
-// merged, so that the same work is never merged twice. Nothing is submitted before that merge.
+// Brings the work that the person did in Live without the session into it. It reads the contents that
+// the mirror doesn't hold, hands the sync client a base and the person's version to merge, and
+// afterwards marks the point as merged, so that the same work is never merged twice. Nothing is
+// submitted before that merge.
 import { Doc, SONG_ID, isNativeEnvelope, messageOf } from '@vantoro/core'
 import type { DocNode, Json, Props } from '@vantoro/core'
 import type { Capture } from '../../capture/index.ts'

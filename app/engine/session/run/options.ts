@@ -1,4 +1,4 @@
-// What a `Session` is made with, and what it tells.
+// The options and events of a `Session`.
 import type {
   Identity,
   Logger,

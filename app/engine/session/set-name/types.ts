@@ -1,4 +1,4 @@
-// What the Set name follower is given, and what it tells.
+// The options and events of the Set name follower.
 import type { Logger, Props } from '@vantoro/core'
 import type { AlsInfo, Computer, LiveSet } from '../../live/index.ts'
 

@@ -1,4 +1,4 @@
-// The records in which a preset's files and devices are told.
+// The records that describe a preset's files and devices.
 
 /** One `FileRef` element. Children that are missing read as 0 or as the empty text. */
 export interface FileRefBlock {

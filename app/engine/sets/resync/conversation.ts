@@ -1,4 +1,4 @@
-// The asking and answering of a resync, which travel in the peers' presence. The copy itself goes
+// The requests and responses of a resync, which travel in the peers' presence. The copy itself goes
 // through the relay's file store: an answer only names its manifest.
 import { messageOf } from '@vantoro/core'
 import type { FileRef, PeerInfo, ResyncWords } from '@vantoro/core'

@@ -1,4 +1,4 @@
-// Mends what the session document doesn't carry by taking whole tracks from a collaborator's Set, and
+// Repairs what the session document doesn't carry by taking whole tracks from a collaborator's Set, and
 // answers collaborators who ask the same of this one. One resync runs at a time.
 import { messageOf } from '@vantoro/core'
 import type { PeerInfo, ResyncWords } from '@vantoro/core'

@@ -1,4 +1,4 @@
-// What a resync is made with, and what it tells.
+// The options and events of a resync.
 import type { Logger, SyncClient } from '@vantoro/core'
 import type { Computer, IdMap, LiveBridge } from '../../live/index.ts'
 import type { FileSync } from '../../storage/index.ts'

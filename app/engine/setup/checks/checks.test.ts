@@ -29,7 +29,7 @@ function linesOf(fields: Partial<Welcome>): string[] {
 const UPDATE = 'Install it, then restart Live'
 const ready = { state: 'ready' }
 
-test('without a native part that is ready, only the services that report a state speak', () => {
+test('without a native part that is ready, only the services that report a state get a line', () => {
   deepEqual(linesOf({}), [
     `warn | Vantoro in Live can't show outlines, name tags and clip fades (it is out of date). | ${UPDATE}`,
   ])

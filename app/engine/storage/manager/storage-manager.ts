@@ -1,5 +1,5 @@
 // Owns the watchers of the storage folder (its place, the disks' space, the gate, the uses of its
-// files), and runs the recoveries and cleanups that they call for. It words nothing for the person.
+// files), and runs the recoveries and cleanups that they call for. It makes no texts for the person.
 import { join } from 'node:path'
 import { Emitter, TimerScope, messageOf } from '@vantoro/core'
 import type { Cancel, Logger } from '@vantoro/core'

@@ -1,4 +1,4 @@
-// One look at the storage folder's home path: where its files are, and why they can't be used.
+// One check of the storage folder's home path: where its files are, and why they can't be used.
 import { stat } from 'node:fs/promises'
 import type { Computer } from '../../live/index.ts'
 import { isNetworkPath, linkTarget, lstatIfThere } from '../disk/index.ts'

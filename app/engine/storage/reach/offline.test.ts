@@ -41,7 +41,7 @@ test('a probe tells the network, the relay and what is between them apart', asyn
   assert.deepEqual(await probeRelay(url + PASSAGE), { http: 'door' })
 })
 
-test('a time-out without a network is no time-out', async () => {
+test('a time-out without a network is reported as the missing network', async () => {
   const noName = Object.assign(new Error('getaddrinfo ENOTFOUND'), { code: 'ENOTFOUND' })
   const timeout = new DOMException('too late', { name: 'TimeoutError', cause: noName })
   const probe = (error: Error) =>

@@ -1,4 +1,4 @@
-// The storage folder as the rest of the engine and the person meet it: settings, notices, view, calls.
+// The storage folder as the rest of the engine and the window see it: settings, notices, view, calls.
 export type { SessionPhase as StorageSessionPhase } from './place-changes.ts'
 export type { StorageHost, StorageNotice } from './storage-host.ts'
 export { StorageService } from './storage-service.ts'

@@ -167,7 +167,7 @@ const groove = (id: number): string => tag('GrooveSettings', values({ GrooveId: 
 const clip = (inside: string, time = 0, kind = 'MidiClip'): string =>
   tag(kind, inside, ` Time="${time}"`)
 
-test('a clip signs alike whatever its order, its ids and the defaults that Live left out', () => {
+test('a clip has the same signature whatever its order, its ids and the defaults that Live left out', () => {
   const sign = (inside: string): string => normalizeClip(file(clip(inside)))!.live
   const mine = notes(
     [
@@ -194,7 +194,7 @@ test('a clip signs alike whatever its order, its ids and the defaults that Live 
   assert.notEqual(sign(theirs(8) + rest(0.8)), here, 'an envelope differs')
 })
 
-test('a long clip signs in slices as it does at once', async () => {
+test('a long clip has the same signature when it is computed in slices', async () => {
   const many = Array.from({ length: 9000 }, (_, i): Note => [i % 7, 9000 - i, i])
   const xml = file(clip(notes(many, 5)))
   const whole = normalizeClip(xml)!

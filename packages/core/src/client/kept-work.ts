@@ -1,5 +1,5 @@
 // A collaborator deletes a track on which this person has work that the session doesn't know yet. The
-// track then stays here, as part of what is held, until the person decides.
+// track then stays here, as part of a held preview, until the person decides.
 import type { Doc, DocOp } from '../document/index.ts'
 import { keptOps } from '../merge/index.ts'
 import type { BatchMessage } from '../protocol/index.ts'

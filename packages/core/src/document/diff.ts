@@ -1,4 +1,4 @@
-// What turns one document into another, as records of changes.
+// The difference between two documents, as records of changes.
 import { valuesEqual } from '../base/index.ts'
 import type { Doc } from './doc.ts'
 import { cloneNode, setChange } from './results.ts'

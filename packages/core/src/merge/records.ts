@@ -1,4 +1,5 @@
-// Records of earlier conflicts that the person decided, made or removed offline: that always holds.
+// Records of earlier conflicts that the person decided, made or removed offline: these changes never
+// conflict.
 import { valuesEqual } from '../base/index.ts'
 import type { DocNode } from '../document/index.ts'
 import { specFor } from '../schema/index.ts'

@@ -1,4 +1,4 @@
-// Session clips that change slots among themselves. One after the other, as they come, each would find
+// Session clips that change slots among themselves. Applied in their original order, each would find
 // its slot still taken by the next and be put somewhere else; and so would new clips, once the first of
 // them finds someone else's clip in its slot.
 import { SONG_ID } from '../base/index.ts'

@@ -36,7 +36,7 @@ test('compression whose reader waits for the clock does not hold the clock', asy
   assert.equal(clock.monotonic(), 1000)
 })
 
-test('two clocks run side by side, and a wait in vain fails', async () => {
+test('two clocks run side by side, and a wait that can never end fails', async () => {
   const [one, other] = [new ManualClock(), new ManualClock()]
   await Promise.all([
     assert.rejects(one.finish(pause(one, 2000), '1 s'), /hasn't settled after 1 s/),

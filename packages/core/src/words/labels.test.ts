@@ -32,7 +32,7 @@ function table(say: (asked: string) => string, rows: Record<string, string>): vo
   for (const [asked, words] of Object.entries(rows)) assert.equal(say(asked), words, asked)
 }
 
-test('values', () => {
+test('labels of values', () => {
   const rows = [
     [3, '3'],
     [2.5, '2.5'],
@@ -51,7 +51,7 @@ test('values', () => {
   for (const [value, words] of rows) assert.equal(fmt(value), words)
 })
 
-test('nodes and their places', () => {
+test('labels of nodes and their places', () => {
   table((id) => `${label(doc.get(id))} | ${place(doc.get(id))}`, {
     t001: '“Bass” | track “Bass”',
     t002: 'a track | a track',
@@ -81,7 +81,7 @@ test('a damaged tree gives a path and never hangs', () => {
   assert.equal(nodePath(damaged, 'lost'), '“lost”')
 })
 
-test('keys', () => {
+test('labels of keys', () => {
   const on = (id: string) => (key: string) => keyLabel(doc, doc.get(id), key)
   table(on('t001'), {
     volume: 'volume',
@@ -113,7 +113,7 @@ test('keys', () => {
   assert.equal(keyLabel(doc, doc.get('c001'), 'ws:preserve'), 'Beats Preserve')
 })
 
-test('what a conflict is about', () => {
+test('labels of what a conflict is about', () => {
   assert.equal(
     conflictLabel(doc, 't001', ['volume', 'info'], 'value'),
     '“Bass” › volume, info text',
@@ -126,7 +126,7 @@ test('what a conflict is about', () => {
   assert.equal(conflictLabel(doc, 'gone', ['volume'], 'value'), 'the song')
 })
 
-test('routings', () => {
+test('labels of routings', () => {
   table((value) => routingLabel(doc, value), {
     't:t001': '“Bass”',
     't:gone': 'an item',
@@ -136,7 +136,7 @@ test('routings', () => {
   })
 })
 
-test('racks, chains and Max mappings', () => {
+test('labels of racks, chains and Max mappings', () => {
   table(chainPlace, { 0: 'chain 1', r2: 'return chain C', '': 'chain ?', x: 'chain ?' })
   table(chainLabel, {
     'c:0:send1': 'chain 1 send B',
@@ -157,7 +157,7 @@ test('racks, chains and Max mappings', () => {
   })
 })
 
-test('automation targets', () => {
+test('labels of automation targets', () => {
   table((target) => automationTargetLabel(doc, target), {
     'd001:0': '“Drums” On',
     'd001:4': '“Drums” parameter 5',
@@ -195,7 +195,7 @@ test('automation targets', () => {
   })
 })
 
-test('device settings', () => {
+test('labels of device settings', () => {
   table(settingLabel, {
     'note.11': 'note B',
     'note.12': 'note 12',

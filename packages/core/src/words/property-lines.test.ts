@@ -42,7 +42,7 @@ test('a line built without values is the same for all changes of its property', 
   ])
 })
 
-test('the song', () => {
+test('lines for changes of the song', () => {
   const tuning = { name: '19-TET', octave: 1200 }
   check([
     ['song', 'tuning', tuning, null, 'loaded the tuning system “19-TET”'],
@@ -56,7 +56,7 @@ test('the song', () => {
   ])
 })
 
-test('tracks', () => {
+test('lines for changes of tracks', () => {
   check([
     // The shown name is Live's own: nobody renamed the track.
     ['t002', 'name', '2-MIDI', 'Bass', null],
@@ -81,7 +81,7 @@ test('tracks', () => {
   ])
 })
 
-test('scenes, clips and grooves', () => {
+test('lines for changes of scenes, clips and grooves', () => {
   const fades = { in: 1, out: 2 }
   check([
     ['s001', 'fa.a', 1, 0, 'changed the follow action of a scene'],
@@ -106,7 +106,7 @@ test('scenes, clips and grooves', () => {
   ])
 })
 
-test('devices', () => {
+test('lines for changes of devices', () => {
   check([
     ['d001', 'p:1', 1, 0, 'tweaked Eq8 on the Main track'],
     ['d001', 'c:0:volume', 1, 0, 'changed chain 1 volume on Eq8 (the Main track)'],

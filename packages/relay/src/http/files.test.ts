@@ -101,7 +101,7 @@ test('a file is read by the session that has it, and by no other', async () => {
   assert.equal((await theirs.call('GET', file)).status, 404)
 })
 
-test('a file without bytes is a file', async () => {
+test('an empty file is stored and served', async () => {
   const { call } = newSession()
   const empty = Buffer.alloc(0)
   assert.equal((await call('PUT', `/blobs/${sha(empty)}`, empty)).status, 201)

@@ -131,7 +131,7 @@ test('a JSON or picture body has 30 s', HANG, async (t) => {
 })
 
 test(
-  'an upload that drips is ended after two minutes, which frees its reservation',
+  'an upload below the minimum rate is ended after two minutes, which frees its reservation',
   HANG,
   async (t) => {
     const { clock, file, open, follow } = await setUp(t)

@@ -1,4 +1,4 @@
-// One live session on the relay: a front over the parts that each know one thing. Everything it
+// One live session on the relay: a facade over components that each own their state. Everything it
 // needs comes from outside, so a whole session runs in one process on a simulated clock:
 //
 //   const clock = new ManualClock()

@@ -1,5 +1,5 @@
-// The host's answer to one request, as a `Response`. Its body is pulled: credit goes back as the reader
-// takes pieces, so at most one window of it waits here.
+// The host's response to one request, as a `Response`. Its body is pulled: credit goes back as the
+// reader takes pieces, so at most one window of it waits here.
 import { networkFailure } from '../private-stream-error.ts'
 import { lengthIn } from '../wire/http-heads.ts'
 import type { ResponseHead } from '../wire/http-heads.ts'

@@ -1,5 +1,5 @@
-// Opens one stream to a private session's host: through the passage's door, the handshake, and the
-// proof of the key. The host's verdict on that proof comes later, as a close.
+// Opens one stream to a private session's host: it shows the door token to the public relay, runs the
+// handshake, and proves that it has the key. If the host refuses the proof, it closes the stream later.
 import { messageOf } from '@vantoro/core'
 import type { WebSocket } from 'ws'
 import { APP_VERSION } from '../../../live/index.ts'

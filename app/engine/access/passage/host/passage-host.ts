@@ -92,7 +92,7 @@ export class PassageHost extends Emitter<{ state: [state: PassageState] }> {
     this.enter('stopped')
   }
 
-  /** Gives the service the doors of the room's keys, and ends the streams of keys that are gone. */
+  /** Gives the service the door token hashes of the room's keys, and ends the streams of keys that are gone. */
   doorsChanged(): void {
     const hashes = this.readKeys()
     if (!hashes) return

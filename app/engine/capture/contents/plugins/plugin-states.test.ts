@@ -131,7 +131,7 @@ test('a state made by knob turns is loaded only when the knobs did not lead to i
   assert.equal(plugins.plan(node, live('base'))?.kind, 'apply')
 })
 
-test('knob values that the session dropped are cleared by the state, once the hands are off', (t) => {
+test('knob values that the session dropped are cleared by the state, once the person has stopped editing', (t) => {
   const peer = new TestPeer(t)
   const plugins = new PluginStates(...peer.parts)
   const { knobs } = plugins
@@ -306,7 +306,7 @@ test('an export is tried three times, and leaves no file however it ends', async
   }
 })
 
-test('a file is announced only once its debt is recorded', async (t) => {
+test('a file is announced only once it is recorded as owed', async (t) => {
   const peer = new TestPeer(t)
   const events: string[] = []
   const ledger: Pick<FolderLedgerPort, 'owe' | 'paid' | 'failed'> = {

@@ -1,5 +1,6 @@
-// The sounds of plug-ins, on tracks and inside racks. A facade: the ledger knows what each plug-in holds,
-// the judge whose doing a change is, the planner what to load, and the export how a state is shared.
+// The sounds of plug-ins, on tracks and inside racks. A facade: the ledger records what each plug-in
+// holds, the judge decides who caused a change, the planner decides what to load, and the export shares
+// a state.
 import { join } from 'node:path'
 import type { DocNode } from '@vantoro/core'
 import { innerPlugins, innerSlot, isViewer, textProp } from '../../../context/index.ts'

@@ -1,5 +1,6 @@
-// Tells the person's change of a plug-in's sound from the plug-in's answer to what the session set. A
-// plug-in that keeps answering is paused, or two computers would send its state back and forth for ever.
+// Distinguishes the person's change of a plug-in's sound from the plug-in's reaction to a state that
+// the session set. A plug-in that keeps reacting is paused, or two computers would send its state back
+// and forth for ever.
 import type { Clock } from '@vantoro/core'
 import type { SoundVerdict } from '../../../context/index.ts'
 import type { KnobRecords } from './knob-records.ts'

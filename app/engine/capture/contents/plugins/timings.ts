@@ -1,4 +1,4 @@
-// The times by which a plug-in's own doing is told from the person's, in milliseconds.
+// The time limits that distinguish a plug-in's own changes from the person's, in milliseconds.
 
 export interface PluginTimings {
   /** Between attempts to export. */

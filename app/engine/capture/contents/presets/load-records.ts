@@ -1,5 +1,6 @@
 // For each device that travels as a preset: what was loaded into it, what Live is known to hold, and
-// what collaborators changed since. From these the workers tell Live's loads from the person's edits.
+// what collaborators changed since. With these the workers distinguish Live's loads from the person's
+// edits.
 import type { Clock, Doc, DocChange, Json, SyncChange } from '@vantoro/core'
 import { AUDIO_TO_RE, fileHash } from '../../../context/index.ts'
 import type { KnownContents, PresetRecords } from '../../../context/index.ts'

@@ -1,5 +1,5 @@
-// What has been read from the session's templates: their content keys and their pack samples. From the
-// latter a peer without a pack still points a device that it shares again at the copies that came.
+// What has been read from the session's templates: their content keys and their pack samples. With
+// these, a peer who lacks a pack can share a device again that refers to the copies it received.
 import { readFileSync } from 'node:fs'
 import { isFileRef } from '@vantoro/core'
 import type { DocNode, FileRef } from '@vantoro/core'

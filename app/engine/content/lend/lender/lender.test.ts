@@ -73,7 +73,7 @@ function lending(t: TestContext, on = true) {
   }
 }
 
-test('a change without a word is shared when the driver is quiet or goes; a counter never is', async (t) => {
+test('a change that the plug-in does not report is shared when the driver is quiet or goes; a counter never is', async (t) => {
   const { clock, say, click, nextMessage, states } = lending(t)
   say({ k: 'open', codecs: ['xd'] })
   await nextMessage()

@@ -1,4 +1,4 @@
-// What the lending side is made with, and what the components of one lent plug-in share.
+// The options of the lending side, and what the components of one lent plug-in share.
 import type { Clock, FileRef, LogFields, Logger, Role } from '@vantoro/core'
 import type { SandboxedPlugin } from '../../../peersound/index.ts'
 import type { WarmHost } from '../../../render/index.ts'

@@ -1,4 +1,4 @@
-// What the stand-ins need of the capture side and of the notes reader.
+// The recordings and note logs that the stand-ins for missing plug-ins request.
 import { innerArrivesId, parseInnerId } from '@vantoro/core'
 import type { Doc } from '@vantoro/core'
 import { clipHasGroove } from '../../../render/index.ts'

@@ -1,5 +1,5 @@
-// When the person is told that nobody makes a sound: only after a while, as peers come and their
-// catalogs look, and not while one of them says that it will render soon.
+// Decides when to tell the person that no peer can render a plug-in: only after a delay, since peers
+// may still join or be searching for it, and not while one announces that it will render soon.
 import { SOON_MAX_MS, soonBy } from '../../../render/index.ts'
 import type { RenderScope } from '../scope.ts'
 import { WaitTimes } from '../wait-times.ts'

@@ -1,5 +1,5 @@
-// Where the person or Live said no. A track's shadow track and its instrument Player share one key: who
-// deleted the one doesn't get the other in its place.
+// The stand-ins that the person deleted or Live refused. A track's shadow track and its instrument
+// Player share one key: who deleted the one doesn't get the other in its place.
 import type { Clock } from '@vantoro/core'
 
 export class Refusals {

@@ -1,4 +1,4 @@
-// Tells of plug-ins that don't play here and whose sound nobody has given the session.
+// Reports plug-ins that don't play here and whose sound nobody has given the session.
 import { isFileRef } from '@vantoro/core'
 import { PLUGIN_CLASS } from '../../../render/index.ts'
 import { soundlessMessage } from '../../messages/index.ts'

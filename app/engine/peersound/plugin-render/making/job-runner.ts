@@ -1,4 +1,4 @@
-// Runs the render program over a job file. Another computer's plug-in state is a stranger's input to
+// Runs the render program over a job file. Another computer's plug-in state is untrusted input to
 // native code, so it runs in a sandbox.
 import { RenderProgram } from '../../../render/index.ts'
 import type { ChainPlugin, JobPlugin, RenderResult } from '../../../render/index.ts'

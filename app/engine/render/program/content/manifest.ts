@@ -1,5 +1,5 @@
-// What a content check reports of a plug-in and its state, and what is left of it once the plug-in's
-// own doings are taken away.
+// What a content check reports of a plug-in and its state, and what is left of it without what the
+// plug-in reads in any case.
 import type { PluginFormat } from '../../chains/types.ts'
 
 export interface PluginRecord {

@@ -1,4 +1,4 @@
-// Reads a content check's output. It comes from a process that ran a stranger's state, so whatever is
+// Reads a content check's output. It comes from a process that ran an untrusted state, so whatever is
 // malformed is dropped field by field, and every list has a limit.
 import { SHA256_RE, fieldsOf, isFiniteNumber, isPlainObject, parseJson } from '@vantoro/core'
 import { defined } from './defined.ts'

@@ -1,5 +1,5 @@
-// Tells a need from a search: plug-ins and the system's loader look for one file in many places, and
-// the places where they didn't find it are nothing that the state lacks.
+// Distinguishes missing files from search paths: plug-ins and the system's loader look for one file in
+// many places, and the places where they didn't find it are nothing that the state lacks.
 import type { AbsentEntry, ContentManifest, RefusedEntry } from './manifest.ts'
 import { dirOf, lastPartOf, lowerSlashPath, parentOf, tailOf } from './paths.ts'
 
