@@ -178,3 +178,14 @@ test("a new plug-in's first sound is no conflict when the app was killed before 
   deepEqual(statuses(ben), [])
   match(heard(ann, smoke), /bens/)
 })
+
+test('a rack that is added without the drive gets its contents when it is back', async (t) => {
+  const { ann, ben, plug, wait } = await onDrive(t, [])
+  await plug(false)
+  const chains = [{ name: 'A', devices: [{ className: 'Reverb', name: 'Reverb' }] }]
+  await ben.do.load({ track: await ben.do.addTracks({}), device: 'Audio Effect Rack', chains })
+  await wait()
+  await plug(true)
+  deepEqual(statuses(ben), [])
+  assertSameSets(ann, ben)
+})

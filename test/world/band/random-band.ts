@@ -121,7 +121,7 @@ export async function runRandomBand({
     // What an open record kept the watchdog from healing takes another pass of it.
     const isUnequal = musicians.some(({ live }) => differences(musicians[0]!.live, live).length > 0)
     if (watchdog && hadRecords && isUnequal) await clock.runAsync('8 min')
-    if (watchdog) await decideLateConflicts(group)
+    if (watchdog || drives) await decideLateConflicts(group)
     await assertFilesDelivered(group)
     assertSameSets(musicians[0]!, ...musicians.slice(1))
     const present = namesIn(musicians[0]!)
@@ -183,7 +183,7 @@ async function decideConflicts({ musicians, random, settle }: Band): Promise<voi
 const hasOpenRecord = ({ session }: Musician): boolean =>
   session.sync.conflicts.list().some(({ status }) => status === 'open')
 
-/** A decision lets the watchdog compare what it had to leave alone, which may open further records. */
+/** A decision frees what the watchdog or a folder pass left alone, which may open further records. */
 async function decideLateConflicts(group: Band): Promise<void> {
   for (let round = 0; group.musicians.some(hasOpenRecord); round++) {
     if (round === LATE_ROUNDS) throw new Error('conflict records keep opening')

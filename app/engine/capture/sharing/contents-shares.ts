@@ -1,6 +1,6 @@
 // Shares what is inside racks, Max for Live devices and samplers, as a preset. A new device of that
 // kind is created only once its preset is ready.
-import { isFileRef, messageOf } from '@vantoro/core'
+import { isFileRef, listOf, messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import {
   CONTENTS,
@@ -94,7 +94,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     }
     if (
       known === undefined
-        ? settling.takeSettling()
+        ? settling.takeSettling() || this.cameEmpty(live, id)
         : settling.isLivesOwn({ live, node, known, digest })
     ) {
       records.noteKnown(id, { digest })
@@ -252,6 +252,12 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   private ended(live: LiveNode, { digest }: ContentsStart): void {
     this.deps.racks.contentsShared(live)
     if (digestOf(live) !== digest) this.changed(live)
+  }
+
+  /** The app made it without the contents that its author has yet to share, and would overwrite those. */
+  private cameEmpty(live: LiveNode, docId: string): boolean {
+    const isFilled = listOf(live.props._nshape).length > 0
+    return !isFilled && this.records.loadedOf(docId) === null && this.scope.fromSession(docId)
   }
 
   /** This Live holds less of the device than the session does, and sharing it would take that away. */

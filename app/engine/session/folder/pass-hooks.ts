@@ -31,7 +31,7 @@ export function passHooks(
         ? samples.shareAgain(entry.docId)
         : capture.folderReshare(entry)
     },
-    conflict: (entry) => mergeHeld(scope, entry, retry),
+    conflict: (entry) => !onlyPreviewed(entry.docId) && mergeHeld(scope, entry, retry),
     theirs(entry, by = 'a collaborator') {
       const why = `${by} changed it while ${entry.words}, and their version is the session's now.`
       tellLost(ctx, entry.docId, why)
