@@ -5,6 +5,7 @@ import { FakeHelper } from '../app/engine/reconcile/automation/fake-helper.testi
 import { ArrangementAutomation, LiveMemoryIO } from '../app/engine/reconcile/index.ts'
 import { parseAls } from '../app/engine/sets/index.ts'
 import { world } from '../test/world/index.ts'
+import { amount, median, report, timed } from './tools/index.ts'
 
 const SET_BYTES = 300e6
 const [LANES, POINTS] = [200, 500]
@@ -36,22 +37,19 @@ function largeSet(): string {
   return Buffer.from(`<Ableton><LiveSet><Tracks>${tracks}</Tracks></LiveSet></Ableton>`).toString()
 }
 
-function timed(run: () => unknown): number {
-  const start = performance.now()
-  run()
-  return performance.now() - start
-}
-
 function reading(): void {
   const text = largeSet()
-  const rate = (ms: number): string => `${Math.round(text.length / 1000 / ms)} MB/s`
+  const rate = (ms: number): number => text.length / 1000 / ms
   const bare = timed(() => {
     for (let at = 0; at >= 0;) at = text.indexOf('<', at + 1)
   })
   const scan = timed(() => scanXml(text, { open() {}, close() {} }))
   const parse = timed(() => parseAls(text))
-  console.log(`  scanXml, 300 MB: ${rate(scan)}  (finding each "<": ${rate(bare)})`)
-  console.log(`  parseAls: ${rate(parse)}, ${(parse / scan).toFixed(1)} times as long`)
+  report('scanXml, 300 MB', rate(scan), 'MB/s', {
+    atLeast: 100,
+    beside: `finding each "<": ${amount(rate(bare), 'MB/s')}`,
+  })
+  report('parseAls', parse / scan, 'times as long', { atMost: 4 })
 }
 
 async function drawing(): Promise<void> {
@@ -70,16 +68,13 @@ async function drawing(): Promise<void> {
     await new Promise(setImmediate)
     times.push(performance.now() - start)
   }
-  const median = times.sort((a, b) => a - b)[50]!.toFixed(1)
-  const bare = timed(() => JSON.stringify([...helper.lanes.values()])).toFixed(1)
-  console.log(
-    `  one bend among ${LANES} lanes of ${POINTS} points: ${median} ms  (JSON.stringify of all: ${bare} ms)`,
-  )
+  const bare = timed(() => JSON.stringify([...helper.lanes.values()]))
+  report(`one bend among ${LANES} lanes of ${POINTS} points`, median(times), 'ms', {
+    beside: `JSON.stringify of all: ${amount(bare)}`,
+  })
   automation.stop()
   close()
 }
 
-export default async function automation(): Promise<void> {
-  await drawing()
-  reading()
-}
+await drawing()
+reading()

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { readAls, scanXml } from '../app/engine/live/index.ts'
 import { device, knob, liveSet } from '../app/engine/sets/compare/sets.testing.ts'
 import { compareModels, verifyModel } from '../app/engine/sets/index.ts'
+import { amount, collectGarbage, report, timed } from './tools/index.ts'
 
 const REAL_SONG = 'sets/12.2-song-with-takes-and-automation.als'
 
@@ -27,18 +28,20 @@ function enlarged(xml: string, bytes: number): string {
   return [xml.slice(0, start), ...tracks, xml.slice(end)].join('')
 }
 
-export default function compare(): void {
-  const xml = song()
-  for (const megabytes of [25, 100]) {
-    const [here, there] = [enlarged(xml, megabytes * 1e6), enlarged(xml, megabytes * 1e6)]
-    const start = performance.now()
-    for (const text of [here, there]) scanXml(text, { open() {}, close() {} })
-    const scanned = performance.now()
+function compare(xml: string, megabytes: number, atMost?: number): void {
+  const [here, there] = [enlarged(xml, megabytes * 1e6), enlarged(xml, megabytes * 1e6)]
+  const bare = timed(() => [here, there].map((text) => scanXml(text, { open() {}, close() {} })))
+  const ms = timed(() => {
     if (!compareModels(verifyModel(here), verifyModel(there)).equal) throw new Error('they differ')
-    const seconds = (ms: number): string => `${(ms / 1000).toFixed(1)} s`
-    const peak = Math.round(process.resourceUsage().maxRSS / 1000)
-    console.log(
-      `  two Sets of ${megabytes} MB: ${seconds(performance.now() - scanned)}, the process at most ${peak} MB  (scanning their tags: ${seconds(scanned - start)})`,
-    )
-  }
+  })
+  report(`two Sets of ${megabytes} MB`, ms, 'ms', {
+    atMost,
+    beside: `scanning their tags: ${amount(bare)}`,
+  })
 }
+
+const xml = song()
+compare(xml, 25)
+collectGarbage()
+compare(xml, 100, 10_000)
+report('the most memory', process.resourceUsage().maxRSS / 1024, 'MiB', { atMost: 1024 })

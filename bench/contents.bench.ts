@@ -1,8 +1,7 @@
 // What sharing a large rack and a large plug-in state costs the engine.
 import { createHash, randomBytes } from 'node:crypto'
-import { rmSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { gunzipSync } from 'node:zlib'
 import { noopLogger } from '@vantoro/core'
 import { startRelay, testConfig } from '@vantoro/relay'
@@ -18,22 +17,13 @@ import {
 } from '../app/engine/sets/index.ts'
 import { device, fileRef, preset, rack } from '../app/engine/sets/presets/preset.testing.ts'
 import { FileSync, RelayApi } from '../app/engine/storage/index.ts'
-import { memoryFolder } from './memory-folder.ts'
+import { amount, fastest, inMemoryFolder, report, withLongestPause } from './tools/index.ts'
 
 const SAMPLES = 500
 const RACK_BYTES = 20e6
 const ROUNDS = 5
 
 const sha256 = (data: string | Buffer): string => createHash('sha256').update(data).digest('hex')
-
-function fastest(work: () => unknown): number {
-  const times = Array.from({ length: ROUNDS }, () => {
-    const start = performance.now()
-    work()
-    return performance.now() - start
-  })
-  return Math.min(...times)
-}
 
 /** A knob as Live writes it inside a rack: mostly ids, floats and indentation. */
 const knob = (id: number): string =>
@@ -67,16 +57,16 @@ function largeRack(): void {
     ]
   })
   const bytes = presetBytes(preset(rack(pads)))
-  const bare = fastest(() => sha256(gunzipSync(bytes)))
-  const ms = fastest(() => {
+  const bare = fastest(ROUNDS, () => sha256(gunzipSync(bytes)))
+  const ms = fastest(ROUNDS, () => {
     const xml = presetXml(bytes)
     const shas = new Map(scanFileRefs(xml).map(({ path }) => [path, sha256(path)]))
     contentKey(toTemplate(xml, shas))
   })
-  console.log(
-    `  a rack of 20 MB with ${SAMPLES} samples, read, made a template and keyed: ${ms.toFixed(0)} ms` +
-      `  (unpacked and hashed: ${bare.toFixed(0)} ms; ${(ms / bare).toFixed(1)} times, goal 5)`,
-  )
+  report(`a rack of 20 MB with ${SAMPLES} samples, read, made a template and keyed`, ms, 'ms', {
+    atMost: 5 * bare,
+    beside: `unpacked and hashed: ${amount(bare)}`,
+  })
 }
 
 /** The relay runs in this process, as it does for a host. */
@@ -99,28 +89,21 @@ async function largeState(dir: string): Promise<void> {
   const pauses: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
     writeFileSync(saved.path, randomBytes(saved.size))
-    const delays = monitorEventLoopDelay({ resolution: 1 })
-    delays.enable()
-    await new Promise<void>((uploaded, failed) => {
-      const live = { id: 'synth', type: 'device', parent: null, props: {} }
-      plugins.prepare(live, () => true, { uploaded, uploadFailed: failed }).catch(failed)
-    })
-    delays.disable()
-    pauses.push(delays.max / 1e6)
+    const { pauseMs } = await withLongestPause(
+      () =>
+        new Promise<void>((uploaded, failed) => {
+          const live = { id: 'synth', type: 'device', parent: null, props: {} }
+          plugins.prepare(live, () => true, { uploaded, uploadFailed: failed }).catch(failed)
+        }),
+    )
+    pauses.push(pauseMs)
   }
-  console.log(
-    `  a plug-in state of 16 MiB, shared: the longest pause ${Math.max(...pauses).toFixed(0)} ms  (goal 50)`,
-  )
+  report('a plug-in state of 16 MiB shared, longest pause', Math.max(...pauses), 'ms', {
+    atMost: 50,
+  })
   files.stop()
   await relay.close()
 }
 
-export default async function contents(): Promise<void> {
-  const dir = memoryFolder()
-  try {
-    await largeState(dir)
-  } finally {
-    rmSync(dir, { recursive: true, force: true })
-  }
-  largeRack()
-}
+await inMemoryFolder(largeState)
+largeRack()

@@ -1,20 +1,16 @@
 // Every knob that someone turns changes the document three times on each computer: what one operation
 // costs with the schema checked and the checksum read after each batch. The baseline is Yjs, a library
 // for shared data, which does neither.
-import { setFlagsFromString } from 'node:v8'
-import { runInNewContext } from 'node:vm'
 import { Doc, laneId } from '@vantoro/core'
 import type { CreateOp, DocNode, DocOp, Props, SetOp } from '@vantoro/core'
 import { deviceProps, randomSong, seededRandom } from '@vantoro/core/testing'
 import type { SeededRandom } from '@vantoro/core/testing'
 import * as Y from 'yjs'
-
-setFlagsFromString('--expose-gc')
-const collectGarbage = runInNewContext('gc') as () => void
+import { amount, collectGarbage, durations, median, report, timed } from './tools/index.ts'
 
 const OPS = 100_000
 const BATCH = 100
-const ROUNDS = 8
+const ROUNDS = 4
 
 /** What people change most, and to what. */
 const KNOBS: Partial<Record<DocNode['type'], (random: SeededRandom) => Props>> = {
@@ -61,13 +57,12 @@ class Rate {
       ops.slice(i * this.size, (i + 1) * this.size),
     )
     collectGarbage()
-    const start = performance.now()
-    for (const batch of batches) run(batch)
-    this.best = Math.max(this.best, OPS / ((performance.now() - start) / 1000))
+    const ms = timed(() => batches.forEach((batch) => run(batch)))
+    this.best = Math.max(this.best, OPS / (ms / 1000))
   }
 
   text(): string {
-    return `${Math.round(this.best / 1000)},000 a second`
+    return amount(this.best, 'a second')
   }
 }
 
@@ -128,16 +123,19 @@ function operations(): void {
     onPart.measure(edits(random, large, ROUNDS + round, small.nodes.length), applyTo(large))
   }
   const { ours, bare, yjs } = onSmall
-  const ratio = (ours.best / yjs.best).toFixed(1)
-  console.log(
-    `  10,000 nodes: ${ours.text()}, ${ratio} times Yjs` +
-      `  (Yjs: ${yjs.text()}, a bare Map: ${bare.text()})`,
-  )
+  report('10,000 nodes', ours.best / yjs.best, 'times Yjs', {
+    atLeast: 1.5,
+    beside: `${ours.text()}; Yjs: ${yjs.text()}; a bare Map: ${bare.text()}`,
+  })
+  const share = (rate: Rate, of: Rate): number => (100 * rate.best) / of.best
+  report('300,000 nodes, edits on 10,000 of them', share(onPart, ours), '% of that', {
+    atLeast: 80,
+  })
   // All over the song, what is slow is the computer's memory: the bare Map shows it.
-  console.log(
-    `  300,000 nodes: ${onPart.text()} on 10,000 of them,` +
-      ` ${onLarge.ours.text()} all over  (a bare Map: ${onLarge.bare.text()})`,
-  )
+  report('300,000 nodes, edits all over', share(onLarge.ours, ours), '% of that', {
+    atLeast: 80,
+    beside: `a bare Map keeps ${amount(share(onLarge.bare, bare), '%')}`,
+  })
 }
 
 /** What musicians mostly do: they turn knobs, of devices with 20 to 100 parameters. */
@@ -165,7 +163,12 @@ function knobs(): void {
     const { id, params } = devices[random.int(among)]!
     return turn(id, random.int(params))
   }
-  const compare = (name: string, ops: (doc: Doc, round: number) => DocOp[], size: number): void => {
+  const compare = (
+    name: string,
+    ops: (doc: Doc, round: number) => DocOp[],
+    size: number,
+    atLeast?: number,
+  ): void => {
     const ours = new Rate(size)
     const yjs = new Rate(size)
     for (let round = 0; round < ROUNDS; round++) {
@@ -175,8 +178,10 @@ function knobs(): void {
       yjs.measure(all, yjsSong(doc.all()))
       ours.measure(all, applyTo(doc))
     }
-    const ratio = (ours.best / yjs.best).toFixed(1)
-    console.log(`  ${name}: ${ours.text()}, ${ratio} times Yjs  (Yjs: ${yjs.text()})`)
+    report(name, ours.best / yjs.best, 'times Yjs', {
+      atLeast,
+      beside: `${ours.text()}; Yjs: ${yjs.text()}`,
+    })
   }
   // A device is hashed once for each batch that changes it, so their number matters.
   for (const among of [20, devices.length]) {
@@ -184,6 +189,7 @@ function knobs(): void {
       `a quarter of the edits on ${among} devices`,
       (doc, round) => edits(random, doc, round).map((op, i) => (i % 4 === 0 ? anyKnob(among) : op)),
       BATCH,
+      1.4,
     )
   }
   // Each step of a drag is a batch of its own, with a checksum.
@@ -191,11 +197,9 @@ function knobs(): void {
   compare('one dragged knob', () => Array.from({ length: OPS }, () => turn(dragged.id, 30)), 1)
 }
 
-function microseconds(times: number, run: (i: number) => void): string {
-  for (let i = 0; i < times / 4; i++) run(i)
-  const start = performance.now()
-  for (let i = 0; i < times; i++) run(i)
-  return `${Math.round(((performance.now() - start) * 1000) / times)} µs`
+function microseconds(times: number, run: (i: number) => void): number {
+  durations(times / 4, run)
+  return 1000 * median(durations(times, run))
 }
 
 function largeNodes(): void {
@@ -210,7 +214,10 @@ function largeNodes(): void {
     applyTo(doc)([{ op: 'set', id: 'device', props: { [`p:${i % 500}`]: random() } }])
   })
   const written = microseconds(2000, () => JSON.stringify(props))
-  console.log(`  a knob of a device with 500 parameters: ${knob}  (JSON.stringify: ${written})`)
+  report('a knob of a device with 500 parameters', knob, 'µs', {
+    atMost: 200,
+    beside: `JSON.stringify: ${amount(written, 'µs')}`,
+  })
 
   const target = 'mixer:volume'
   const lane = laneId('track', target)
@@ -222,17 +229,15 @@ function largeNodes(): void {
     applyTo(doc)([{ op: 'splice', id: lane, from: i, to: i, points: drawn }])
   })
   const copied = microseconds(100, () => points.slice())
-  console.log(`  a splice into 250,000 points: ${splice}  (copying the list: ${copied})`)
+  report('a splice into 250,000 points', splice, 'µs', {
+    beside: `copying the list: ${amount(copied, 'µs')}`,
+  })
 }
 
 function snapshots(): void {
-  const heap = (): number => {
-    collectGarbage()
-    return process.memoryUsage().heapUsed
-  }
   const song = randomSong(seededRandom(3), 300_000)
   const text = JSON.stringify(song.snapshotView())
-  const before = heap()
+  const before = collectGarbage()
   let start = performance.now()
   const snapshot = JSON.parse(text)
   const parsed = performance.now() - start
@@ -242,19 +247,20 @@ function snapshots(): void {
   const loaded = performance.now() - start
   // What the parsed snapshot itself takes doesn't count.
   snapshot.nodes = null
-  const megabytes = (heap() - before) / 1e6
-  start = performance.now()
-  doc.clone()
-  const cloned = performance.now() - start
-  console.log(
-    `  a snapshot of 300,000 nodes: ${loaded.toFixed()} ms, ${megabytes.toFixed()} MB` +
-      `  (JSON.parse: ${parsed.toFixed()} ms); a clone: ${cloned.toFixed()} ms`,
+  const megabytes = (collectGarbage() - before) / 1e6
+  report('a snapshot of 300,000 nodes loaded', loaded, 'ms', {
+    atMost: 1000,
+    beside: `JSON.parse: ${amount(parsed)}`,
+  })
+  report('its memory', megabytes, 'MB')
+  report(
+    'a clone of it',
+    timed(() => doc.clone()),
+    'ms',
   )
 }
 
-export default function document(): void {
-  operations()
-  knobs()
-  largeNodes()
-  snapshots()
-}
+operations()
+knobs()
+largeNodes()
+snapshots()

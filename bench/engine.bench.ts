@@ -2,95 +2,73 @@
 // costs, and whether hosting again and again leaves anything behind.
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
-import { fileURLToPath } from 'node:url'
-import { defaultDiscoveryFile } from '../app/engine/live/index.ts'
 import type { AppState } from '../app/engine/service/index.ts'
-import { startLive } from '../stand-ins/live/index.ts'
-import { ForkedEngine, hostOnFreePort } from '../test/service/forked-engine.ts'
-import type { Usage } from './measured-engine.ts'
+import { buildApp } from '../scripts/build.ts'
+import { ENGINE_MAIN, ForkedEngine, hostOnFreePort } from '../test/service/forked-engine.ts'
+import { MeasuredEngine, startLiveIn } from './engine/measured-engine.ts'
+import { amount, durations, inFolder, median, report, timedAsync } from './tools/index.ts'
 
-const PROGRAM = fileURLToPath(new URL('measured-engine.ts', import.meta.url))
-const IDLE_MS = 10_000
+/** What the start set going has to end first. */
+const REST_MS = 10_000
+const STARTS = 3
 const ROUNDS = 200
 const PUBLISHES = 200
 
-const ms = (from: number): string => `${(performance.now() - from).toFixed(0)} ms`
-const mb = (bytes: number): string => `${(bytes / 1e6).toFixed(1)} MB`
-
-export default async function engine(): Promise<void> {
-  const home = mkdtempSync(join(tmpdir(), 'vantoro-bench-'))
-  const live = await startLive({
-    demo: true,
-    discoveryFile: defaultDiscoveryFile(home),
-    installDir: join(home, 'Live'),
+/** The first start may have to fill the compile cache. */
+async function starting(what: string, home: string, program: string): Promise<void> {
+  const times: number[] = []
+  for (let start = 0; start < STARTS; start++) {
+    const from = performance.now()
+    const engine = new ForkedEngine({ home, program })
+    await engine.until((state) => state)
+    times.push(performance.now() - from)
+    await engine.stop()
+  }
+  const bare = await timedAsync(() => once(fork('-e', [''], { execArgv: [] }), 'exit'))
+  report(`from fork to the first state, ${what}`, median(times), 'ms', {
+    atMost: 1000,
+    beside: `a bare Node: ${amount(bare)}`,
   })
-  try {
-    // Once for the compile cache.
-    const first = new ForkedEngine({ home, program: PROGRAM })
-    await first.until((state) => state)
-    await first.stop()
+}
 
-    let from = performance.now()
-    await once(fork('-e', [''], { execArgv: [] }), 'exit')
-    const bare = ms(from)
-    from = performance.now()
-    const forked = new ForkedEngine({ home, program: PROGRAM })
-    try {
-      await forked.until((state) => state)
-      console.log(`from fork to the first state: ${ms(from)} (a bare Node: ${bare})`)
-      await measure(forked)
-    } finally {
-      await forked.stop()
-    }
+async function withEngine(home: string, use: (engine: MeasuredEngine) => Promise<void>) {
+  const live = await startLiveIn(home, { demo: true })
+  const engine = new MeasuredEngine(home)
+  try {
+    await engine.until((state) => state.live.status === 'connected')
+    await use(engine)
   } finally {
+    await engine.stop()
     await live.stop()
-    rmSync(home, { recursive: true, force: true })
   }
 }
 
-async function measure(forked: ForkedEngine): Promise<void> {
-  await forked.until(({ live }) => live.status === 'connected')
-  await hostOnFreePort(forked)
-  await idle('without a session', forked)
+async function idle(what: string, engine: MeasuredEngine): Promise<void> {
+  const { percent, megabytes } = await engine.idle(REST_MS)
+  report(`idle, ${what}`, percent, '% of a core', { atMost: 1 })
+  report(`idle, ${what}`, megabytes, 'MB', { atMost: 250 })
+}
 
+async function hosting(engine: MeasuredEngine, other: MeasuredEngine): Promise<void> {
+  await hostOnFreePort(engine)
   const from = performance.now()
-  await forked.call('session.host')
-  const state = await forked.until((shown) => shown.session?.invite.edit !== undefined && shown)
-  console.log(`from session.host to a link: ${ms(from)}`)
-  await idle('hosting', forked)
+  await engine.call('session.host')
+  const state = await engine.until((shown) => shown.session?.invite.edit !== undefined && shown)
+  report('from session.host to a link', performance.now() - from, 'ms', { atMost: 1000 })
   publishing(state)
+  await Promise.all([idle('without a session', other), idle('hosting', engine)])
 
   for (let round = 1; round <= ROUNDS; round++) {
-    await forked.call('session.leave')
+    await engine.call('session.leave')
     if ([20, 100, ROUNDS].includes(round)) {
-      const { heap, handles } = await usage(forked, true)
-      console.log(`hosted and left ${round} times: ${mb(heap)} of heap, ${handles} open handles`)
+      const { heap, handles } = await engine.order('retained')
+      report(`hosted and left ${round} times`, heap / 1e6, 'MB of heap', {
+        beside: `${handles} open handles`,
+      })
     }
-    if (round < ROUNDS) await forked.call('session.host')
+    if (round < ROUNDS) await engine.call('session.host')
   }
-}
-
-async function usage({ process }: ForkedEngine, collect = false): Promise<Usage> {
-  process.send({ t: 'usage', collect })
-  for (;;) {
-    const [message] = (await once(process, 'message')) as [Partial<Usage>]
-    if (message.t === 'usage') return message as Usage
-  }
-}
-
-async function idle(what: string, forked: ForkedEngine): Promise<void> {
-  // What the start set going has to end first.
-  await delay(IDLE_MS)
-  const before = await usage(forked)
-  await delay(IDLE_MS)
-  const { cpuMs, rss } = await usage(forked)
-  console.log(
-    `idle, ${what}: ${((100 * (cpuMs - before.cpuMs)) / IDLE_MS).toFixed(2)}% of a core, ${mb(rss)}`,
-  )
 }
 
 /** Nothing in the state grows with the Set: its lists are bounded, and are full here. */
@@ -116,16 +94,19 @@ function publishing(state: AppState): void {
     total: n,
     at: n,
   }))
-  const each = (work: () => unknown): string => {
-    const from = performance.now()
-    for (let n = 0; n < PUBLISHES; n++) work()
-    return `${((performance.now() - from) / PUBLISHES).toFixed(2)} ms`
-  }
-  const [published, bare] = [
-    each(() => JSON.stringify(structuredClone(state))),
-    each(() => JSON.stringify(state)),
-  ]
-  console.log(
-    `copying and serialising the largest state: ${published} (serialising alone: ${bare})`,
-  )
+  const published = median(durations(PUBLISHES, () => JSON.stringify(structuredClone(state))))
+  const bare = median(durations(PUBLISHES, () => JSON.stringify(state)))
+  report('copying and serialising the largest state', published, 'ms', {
+    atMost: 2,
+    beside: `serialising alone: ${amount(bare)}`,
+  })
 }
+
+await inFolder(async (folder) => {
+  await starting('run from its sources', join(folder, 'sources'), ENGINE_MAIN)
+  await buildApp(join(folder, 'dist'))
+  await starting('built', join(folder, 'built'), join(folder, 'dist', 'app', 'engine.mjs'))
+  await withEngine(join(folder, 'host'), (engine) =>
+    withEngine(join(folder, 'other'), (other) => hosting(engine, other)),
+  )
+})

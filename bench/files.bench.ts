@@ -2,13 +2,12 @@
 // server that only hashes the same bytes. Every server and every peer is a process of its own.
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TransferJob, type TransferReport, hashOf } from '../test/files/transfer.ts'
-import { memoryFolder } from './memory-folder.ts'
+import { amount, inMemoryFolder, report } from './tools/index.ts'
 
 const SIZE = 512 * 1024 * 1024
-const ROUNDS = 5
+const ROUNDS = 3
 
 const program = (path: string): string => join(import.meta.dirname, path)
 
@@ -25,14 +24,20 @@ async function transfer(
   return ms
 }
 
-function report(what: string, files: number, ms: { relay: number; bare: number }): void {
-  const rate = (spent: number): string => `${((files * SIZE) / 1000 / spent).toFixed(0)} MB/s`
-  const share = ((100 * ms.bare) / ms.relay).toFixed(0)
-  console.log(`  ${what}: ${rate(ms.relay)}  (bare stream: ${rate(ms.bare)}; ${share} %)`)
+function reportShare(
+  what: string,
+  files: number,
+  ms: { relay: number; bare: number },
+  atLeast?: number,
+): void {
+  const rate = (spent: number): string => amount((files * SIZE) / 1000 / spent, 'MB/s')
+  report(what, (100 * ms.bare) / ms.relay, '% of the bare stream', {
+    atLeast,
+    beside: `${rate(ms.relay)}; bare: ${rate(ms.bare)}`,
+  })
 }
 
-export default async function files(): Promise<void> {
-  const dir = memoryFolder()
+await inMemoryFolder(async (dir) => {
   const servers = {
     relay: fork(program('../test/files/relay.ts'), [dir]),
     bare: fork(program('files/bare.ts'), [String(SIZE)]),
@@ -55,15 +60,14 @@ export default async function files(): Promise<void> {
         best.relay = Math.min(best.relay, await transfer(job, relay, name))
       }
     }
-    report('upload', 1, ms.PUT)
-    report('download', 1, ms.GET)
+    reportShare('upload', 1, ms.PUT)
+    reportShare('download', 1, ms.GET)
     const { PUT: up, GET: down } = ms
-    report('both', 2, { relay: up.relay + down.relay, bare: up.bare + down.bare })
+    reportShare('both', 2, { relay: up.relay + down.relay, bare: up.bare + down.bare }, 70)
   } finally {
     for (const server of Object.values(servers)) {
       server.kill()
       await once(server, 'exit')
     }
-    rmSync(dir, { recursive: true, force: true })
   }
-}
+})

@@ -12,6 +12,7 @@ import {
   parseLenderMsg,
 } from '../app/engine/content/index.ts'
 import type { Rect } from '../app/engine/content/index.ts'
+import { amount, durations, median, report } from './tools/index.ts'
 
 const [W, H] = [1280, 800]
 const KNOB = { x: 600, y: 380, w: 64, h: 64 }
@@ -68,22 +69,16 @@ function turning(what: string, reported: Rect): void {
     }
     return { lender: coded - start, borrower: performance.now() - coded, kB: bytes / 1000 }
   }).slice(1)
-  const median = (figure: keyof (typeof pictures)[number]): string =>
-    pictures
-      .map((one) => one[figure])
-      .sort((a, b) => a - b)
-      [PICTURES / 2]!.toFixed(2)
-  console.log(
-    `  ${what}: lender ${median('lender')} ms, borrower ${median('borrower')} ms, ${median('kB')} kB  (goal: 10 ms)`,
-  )
+  const middle = (figure: keyof (typeof pictures)[number]): number =>
+    median(pictures.map((one) => one[figure]))
+  report(`${what}, lender`, middle('lender'), 'ms', {
+    atMost: 10,
+    beside: amount(middle('kB'), 'kB'),
+  })
+  report(`${what}, borrower`, middle('borrower'), 'ms', { atMost: 10 })
 }
 
-export default function lending(): void {
-  turning("the knob's rectangle", KNOB)
-  turning('the whole window', { x: 0, y: 0, w: W, h: H })
-  const [from, to] = [editor(), new Picture(W, H)]
-  const start = performance.now()
-  for (let i = 0; i < PICTURES; i++) to.bgra.set(from.bgra)
-  const copy = (performance.now() - start) / PICTURES
-  console.log(`  for comparison, copying the window: ${copy.toFixed(2)} ms`)
-}
+turning("the knob's rectangle", KNOB)
+turning('the whole window', { x: 0, y: 0, w: W, h: H })
+const [from, to] = [editor(), new Picture(W, H)]
+report('a bare copy of the window', median(durations(PICTURES, () => to.bgra.set(from.bgra))), 'ms')

@@ -6,16 +6,17 @@ import { Worker } from 'node:worker_threads'
 import { Doc } from '@vantoro/core'
 import { IdMap, LiveBridge, Shadow, liveToDoc } from '../app/engine/live/index.ts'
 import type { LiveChanges, LiveNode } from '../app/engine/live/index.ts'
+import { amount, fastest, report, timed } from './tools/index.ts'
 
 const [TRACKS, CLIPS, NOTES] = [300, 5000, 200_000]
 const CHANGES = 100_000
 
-const ms = (from: number): string => `${(performance.now() - from).toFixed(0)} ms`
+let ids = 0
 
-export default async function live(): Promise<void> {
+async function mirroring(): Promise<void> {
   const snapshot = largeSet()
   const text = JSON.stringify({ t: 'snapshot', rid: 1, ...snapshot }) + '\n'
-  const worker = new Worker(new URL('live-script.ts', import.meta.url), { workerData: text })
+  const worker = new Worker(new URL('live/script.ts', import.meta.url), { workerData: text })
   const [address] = (await once(worker, 'message')) as [AddressInfo]
 
   // The same bytes through a bare socket, parsed and put into a bare map.
@@ -29,8 +30,7 @@ export default async function live(): Promise<void> {
   }
   const { nodes } = JSON.parse(Buffer.concat(chunks).toString()) as { nodes: LiveNode[] }
   const bare = new Map(nodes.map((node) => [node.id, node]))
-  const megabytes = (text.length / 2 ** 20).toFixed(0)
-  console.log(`  ${bare.size} objects in ${megabytes} MB, bare socket and map: ${ms(from)}`)
+  const bareMs = performance.now() - from
 
   const bridge = new LiveBridge({
     endpoint: { port: address.port, token: 'x' },
@@ -39,28 +39,27 @@ export default async function live(): Promise<void> {
   from = performance.now()
   await bridge.connect()
   const shadow = Shadow.from(await bridge.snapshot())
-  console.log(`  connected and mirrored: ${ms(from)}`)
+  report(`${bare.size} objects, connected and mirrored`, performance.now() - from, 'ms', {
+    atMost: 2000,
+    beside: `a bare socket and map: ${amount(bareMs)}`,
+  })
   bridge.close()
   await worker.terminate()
 
-  from = performance.now()
-  const doc = liveToDoc(shadow, new IdMap(), Doc.empty())
-  console.log(`  as a document of ${doc.size} nodes: ${ms(from)}`)
+  report(
+    'as a document',
+    timed(() => liveToDoc(shadow, new IdMap(), Doc.empty())),
+    'ms',
+  )
 
   const small = Shadow.from({ nodes: nodes.slice(0, 12), orders: {} })
-  for (const [name, mirror] of [
-    ['the large Set', shadow],
-    ['a small one', small],
-  ] as const) {
-    changeOften(mirror)
-    from = performance.now()
-    changeOften(mirror)
-    const each = ((performance.now() - from) * 1000) / CHANGES
-    console.log(`  a change in ${name}: ${each.toFixed(2)} µs`)
-  }
+  const each = (mirror: Shadow): number => (1000 * fastest(3, () => changeOften(mirror))) / CHANGES
+  const inSmall = each(small)
+  report('a change in it', each(shadow), 'µs', {
+    atMost: 2 * inSmall,
+    beside: `in a small Set: ${amount(inSmall, 'µs')}`,
+  })
 }
-
-let ids = 0
 
 /** A fader moves, and a note comes and goes. */
 function changeOften(mirror: Shadow): void {
@@ -109,3 +108,5 @@ function largeSet() {
   }
   return { nodes, orders: { tracks } }
 }
+
+await mirroring()

@@ -3,8 +3,10 @@ import { Doc, keyBetween, merge3, provenanceOf } from '@vantoro/core'
 import type { DocNode, DocOp } from '@vantoro/core'
 import { randomId, randomSong, seededRandom } from '@vantoro/core/testing'
 import type { SeededRandom } from '@vantoro/core/testing'
+import { amount, durations, median, report } from './tools/index.ts'
 
 const NODES = 50_000
+const RUNS = 7
 const EDITS = 10_000
 
 /** Mostly notes and knobs, some automation, now and then a whole clip or device. */
@@ -46,17 +48,6 @@ function edit(random: SeededRandom, base: Doc, doc: Doc): DocOp[] {
   return ops
 }
 
-/** Milliseconds of the first run, as someone who comes back waits for it, and of the median. */
-function time(run: () => void): string {
-  const times = Array.from({ length: 15 }, () => {
-    const start = performance.now()
-    run()
-    return performance.now() - start
-  })
-  const median = times.toSorted((a, b) => a - b)[7]!
-  return `${times[0]!.toFixed(0)} ms, then ${median.toFixed(0)} ms`
-}
-
 /** The least that any merge does: looks at every key of every node on three sides. */
 function lookThrough([base, mine, current]: Map<string, DocNode>[]): number {
   let differences = 0
@@ -70,23 +61,32 @@ function lookThrough([base, mine, current]: Map<string, DocNode>[]): number {
   return differences
 }
 
-export default function merge(): void {
-  const random = seededRandom(7)
-  const base = randomSong(random, NODES)
-  const [mine, current] = [base.clone(), base.clone()]
-  edit(random, base, mine)
-  const theirs = edit(random, base, current)
-  const actor = { name: 'Ben', color: '#ffffff', kind: 'live' } as const
-  const provenance = provenanceOf([{ actor, ops: theirs }], () => false)
-  const options = { author: { name: 'Ann' }, provenance }
-  const fromDisk = (doc: Doc): Doc => Doc.fromSnapshot(structuredClone(doc.snapshotView()))
-  const stored = [fromDisk(base), fromDisk(mine)] as const
-  const plain = [...stored, fromDisk(current)].map(
-    (doc) => new Map(doc.all().map((node) => [node.id, node])),
-  )
+const random = seededRandom(7)
+const base = randomSong(random, NODES)
+const [mine, current] = [base.clone(), base.clone()]
+edit(random, base, mine)
+const theirs = edit(random, base, current)
+const actor = { name: 'Ben', color: '#ffffff', kind: 'live' } as const
+const provenance = provenanceOf([{ actor, ops: theirs }], () => false)
+const options = { author: { name: 'Ann' }, provenance }
+const fromDisk = (doc: Doc): Doc => Doc.fromSnapshot(structuredClone(doc.snapshotView()))
+const stored = [fromDisk(base), fromDisk(mine)] as const
+const plain = [...stored, fromDisk(current)].map(
+  (doc) => new Map(doc.all().map((node) => [node.id, node])),
+)
 
-  console.log(`  ${NODES} nodes, ${EDITS} edits on each side, merged without a pause:`)
-  console.log(`  back online: ${time(() => merge3(base, mine, current, options))}`)
-  console.log(`  back after a restart: ${time(() => merge3(...stored, current, options))}`)
-  console.log(`  (plain Maps looked through: ${time(() => lookThrough(plain))})`)
+const bare = median(durations(RUNS, () => lookThrough(plain)))
+const merges = {
+  'back online': () => merge3(base, mine, current, options),
+  'back after a restart': () => merge3(...stored, current, options),
 }
+// Someone who comes back waits for the first run.
+const firsts = Object.entries(merges).map(([what, merge]) => {
+  const times = durations(RUNS, merge)
+  report(`50,000 nodes, 10,000 edits on each side, ${what}`, times[0]!, 'ms', {
+    atMost: 300,
+    beside: `later runs: ${amount(median(times))}; plain Maps looked through: ${amount(bare)}`,
+  })
+  return times[0]!
+})
+report('longest pause, as a merge is one call', Math.max(...firsts), 'ms', { atMost: 50 })

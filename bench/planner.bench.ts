@@ -4,6 +4,7 @@ import type { DocNode, NodeType, Props } from '@vantoro/core'
 import { deviceProps, seededRandom } from '@vantoro/core/testing'
 import { IdMap, Shadow } from '../app/engine/live/index.ts'
 import { plan } from '../app/engine/reconcile/index.ts'
+import { amount, durations, fastest, median, report } from './tools/index.ts'
 
 const CLIPS_OF_A_TRACK = 17
 const NOTES_OF_A_CLIP = 40
@@ -65,34 +66,22 @@ function planner(doc: Doc, shadow: Shadow): (dirty: string[]) => number {
   return (dirty) => plan(dirty, new Map(), deps).commands.length
 }
 
-/** Milliseconds. */
-function median(runs: number, work: () => unknown): number {
-  const times = Array.from({ length: runs }, () => {
-    const start = performance.now()
-    work()
-    return performance.now() - start
+const [small, large] = [makeSet(4), makeSet(300)]
+const planners = [small, large].map((doc) => planner(doc, mirrorOf(doc.all())))
+for (const [what, [id, props]] of Object.entries(EDITS)) {
+  for (const doc of [small, large]) doc.apply({ op: 'set', id, props })
+  for (const run of planners) durations(2000, () => run([id]))
+  const [few = 0, many = 0] = planners.map((run) => 1000 * median(durations(1000, () => run([id]))))
+  report(`one changed ${what} among 300 tracks`, many, 'µs', {
+    // A changed track runs the passes over all tracks.
+    atMost: what === 'track' ? 2000 : 2 * few,
+    beside: `among 4: ${amount(few, 'µs')}`,
   })
-  return times.sort((a, b) => a - b)[runs >> 1]!
 }
-
-export default function planning(): void {
-  const [small, large] = [makeSet(4), makeSet(300)]
-  const planners = [small, large].map((doc) => planner(doc, mirrorOf(doc.all())))
-  for (const [what, [id, props]] of Object.entries(EDITS)) {
-    for (const doc of [small, large]) doc.apply({ op: 'set', id, props })
-    for (const run of planners) median(2000, () => run([id]))
-    const [few, many] = planners.map((run) => (median(1000, () => run([id])) * 1000).toFixed(0))
-    const commands = planners[1]!([id])
-    console.log(
-      `  one changed ${what}, ${commands} command: ${many} µs with 300 tracks  (4 tracks: ${few} µs)`,
-    )
-  }
-  const all = large.all()
-  const run = planner(large, mirrorOf(Doc.empty().all()))
-  const ids = all.map(({ id }) => id)
-  const whole = median(3, () => run(ids)).toFixed(0)
-  const written = median(3, () => JSON.stringify(all)).toFixed(0)
-  console.log(
-    `  ${all.length} nodes into an empty Live, ${run(ids)} commands: ${whole} ms  (JSON.stringify: ${written} ms)`,
-  )
-}
+const all = large.all()
+const run = planner(large, mirrorOf(Doc.empty().all()))
+const ids = all.map(({ id }) => id)
+report(`${all.length} nodes into an empty Live`, median(durations(3, () => run(ids))), 'ms', {
+  atMost: 1000,
+  beside: `JSON.stringify: ${amount(fastest(2, () => JSON.stringify(all)))}`,
+})

@@ -1,14 +1,10 @@
 // What one session costs its relay, beside a bare server that only numbers, inserts and broadcasts.
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { setFlagsFromString } from 'node:v8'
-import { runInNewContext } from 'node:vm'
 import { Worker } from 'node:worker_threads'
 import { PROTOCOL_VERSION } from '@vantoro/core'
 import type { DocOp } from '@vantoro/core'
@@ -16,13 +12,14 @@ import { startRelay, testConfig } from '@vantoro/relay'
 import type { RoomManagerOptions, RunningRelay } from '@vantoro/relay'
 import { WebSocket, WebSocketServer } from 'ws'
 import type { PeersJob, PeersReport } from './relay/peers.ts'
+import { amount, collectGarbage, inFolder, percentile, report } from './tools/index.ts'
 
 const EDITORS = 4
 const PEERS = 16
-const FULL_LOAD_MS = 4000
-const LATENCY_MS = 6000
+const FULL_LOAD_MS = 3000
+const LATENCY_MS = 4000
 const IDLE_SESSIONS = 200
-const IDLE_MS = 3000
+const IDLE_MS = 2000
 const NO_LIMIT = 1e9
 const UNLIMITED = {
   messagesPerSecond: NO_LIMIT,
@@ -66,17 +63,12 @@ const perSecond = (reports: PeersReport[], ms: number): number =>
   reports.reduce((sum, report) => sum + report.received, 0) / PEERS / (ms / 1000)
 
 /** From an editor's send to the last peer's receipt. */
-function latencies(reports: PeersReport[]): string {
+function latencies(reports: PeersReport[]): number[] {
   const last = new Map<number, number>()
   for (const { heard } of reports) {
     for (const [n, at] of heard) last.set(n, Math.max(at, last.get(n) ?? 0))
   }
-  const times = reports
-    .flatMap(({ sent }) => sent)
-    .map(([n, at]) => last.get(n)! - at)
-    .sort((a, b) => a - b)
-  const at = (share: number): string => `${times[Math.floor(times.length * share)]!.toFixed(1)} ms`
-  return `median ${at(0.5)}, 99th percentile ${at(0.99)}, longest ${times.at(-1)!.toFixed(1)} ms`
+  return reports.flatMap(({ sent }) => sent).map(([n, at]) => last.get(n)! - at)
 }
 
 async function bareServer(folder: string): Promise<{ session: Session; close: () => void }> {
@@ -161,48 +153,32 @@ function relaySession(relay: RunningRelay, nodes: number): Session {
 }
 
 /** Runs `use` with a relay on a disk folder of its own. */
-async function withRelay<T>(
+const withRelay = <T>(
   roomOptions: Partial<RoomManagerOptions>,
   use: (relay: RunningRelay) => Promise<T>,
-): Promise<T> {
-  const folder = mkdtempSync(join(tmpdir(), 'vantoro-bench-'))
-  const relay = await startRelay(testConfig({ dataDir: folder, maxConnectionsPerIp: 0 }), {
-    connectionLimits: UNLIMITED,
-    roomOptions,
+): Promise<T> =>
+  inFolder(async (folder) => {
+    const relay = await startRelay(testConfig({ dataDir: folder, maxConnectionsPerIp: 0 }), {
+      connectionLimits: UNLIMITED,
+      roomOptions,
+    })
+    return use(relay).finally(() => relay.close())
   })
-  try {
-    return await use(relay)
-  } finally {
-    await relay.close()
-    rmSync(folder, { recursive: true })
-  }
-}
 
-async function withBareServer<T>(use: (session: Session) => Promise<T>): Promise<T> {
-  const folder = mkdtempSync(join(tmpdir(), 'vantoro-bench-'))
-  const bare = await bareServer(folder)
-  try {
-    return await use(bare.session)
-  } finally {
-    bare.close()
-    rmSync(folder, { recursive: true })
-  }
-}
+const withBareServer = <T>(use: (session: Session) => Promise<T>): Promise<T> =>
+  inFolder(async (folder) => {
+    const { session, close } = await bareServer(folder)
+    return use(session).finally(close)
+  })
 
-async function idleSessions(relay: RunningRelay): Promise<string> {
-  setFlagsFromString('--expose-gc')
-  const collectGarbage = runInNewContext('gc') as () => void
-  const heap = (): number => {
-    collectGarbage()
-    return process.memoryUsage().heapUsed / 2 ** 20
-  }
-  const cpu = async (): Promise<string> => {
+async function idleSessions(relay: RunningRelay): Promise<void> {
+  const cpu = async (): Promise<number> => {
     const before = process.threadCpuUsage()
     await sleep(IDLE_MS)
     const { user, system } = process.threadCpuUsage(before)
-    return `${((user + system) / 10 / IDLE_MS).toFixed(1)} % of a core`
+    return (user + system) / 10 / IDLE_MS
   }
-  const heapBefore = heap()
+  const heapBefore = collectGarbage()
   const cpuBefore = await cpu()
   const sockets: WebSocket[] = []
   for (let i = 0; i < IDLE_SESSIONS; i++) {
@@ -213,37 +189,50 @@ async function idleSessions(relay: RunningRelay): Promise<string> {
     ws.send(JSON.stringify(session.hello('Idle')))
     await once(ws, 'message')
   }
-  const used = heap() - heapBefore
-  const cpuAfter = await cpu()
+  const used = collectGarbage() - heapBefore
+  report(`${IDLE_SESSIONS} idle sessions with a peer each`, await cpu(), '% of a core', {
+    atMost: 1,
+    beside: `without any: ${amount(cpuBefore, '%')}`,
+  })
+  report('their memory', used / 1e6, 'MB')
   for (const ws of sockets) ws.terminate()
-  return `${cpuAfter}, ${used.toFixed(0)} MB with a peer each  (without any: ${cpuBefore})`
 }
 
-export default async function relayBench(): Promise<void> {
-  const bareRate = await withBareServer(async (session) =>
-    perSecond(await run(session, FULL_LOAD_MS, null), FULL_LOAD_MS),
-  )
-  let every = 0
-  await withRelay({}, async (relay) => {
-    const session = relaySession(relay, 10_000)
-    const rate = perSecond(await run(session, FULL_LOAD_MS, null), FULL_LOAD_MS)
-    const share = ((100 * rate) / bareRate).toFixed(0)
-    console.log(
-      `  ${EDITORS} editors among ${PEERS} peers, 10 sets a batch: ${rate.toFixed(0)} batches a second` +
-        `  (bare server: ${bareRate.toFixed(0)}; ${share} %)`,
-    )
-    every = (1000 * EDITORS) / (rate / 10)
-    console.log(`  at a tenth of that: ${latencies(await run(session, LATENCY_MS, every))}`)
-  })
-  await withRelay({ snapshotEvery: 200 }, async (relay) => {
-    const reports = await run(relaySession(relay, 50_000), LATENCY_MS, every)
-    const snapshots = relay.metrics.get('kestrin_snapshots_total')
-    console.log(`  with ${snapshots} snapshots of 50,000 nodes: ${latencies(reports)}`)
-  })
-  await withBareServer(async (session) => {
-    console.log(`  (bare server: ${latencies(await run(session, LATENCY_MS, every))})`)
-  })
-  await withRelay({}, async (relay) => {
-    console.log(`  ${IDLE_SESSIONS} idle sessions: ${await idleSessions(relay)}`)
-  })
+const fullLoad = async (session: Session): Promise<number> =>
+  perSecond(await run(session, FULL_LOAD_MS, null), FULL_LOAD_MS)
+
+const bareRate = await withBareServer(fullLoad)
+const rate = await withRelay({}, (relay) => fullLoad(relaySession(relay, 10_000)))
+report(`${EDITORS} editors among ${PEERS} peers, 10 sets a batch`, rate, 'batches a second', {
+  atLeast: (2 / 3) * bareRate,
+  beside: `bare server: ${amount(bareRate, 'a second')}`,
+})
+
+const atATenth = async (session: Session): Promise<number[]> =>
+  latencies(await run(session, LATENCY_MS, (1000 * EDITORS) / (rate / 10)))
+const bareTimes = await withBareServer(atATenth)
+
+function reportLatency(what: string, times: number[]): void {
+  for (const [name, percent, atMost] of [
+    ['median', 50, 2],
+    ['99th percentile', 99, 10],
+  ] as const) {
+    const beside = `bare server: ${amount(percentile(bareTimes, percent))}`
+    report(`${what}, ${name}`, percentile(times, percent), 'ms', { atMost, beside })
+  }
 }
+
+await withRelay({}, async (relay) => {
+  reportLatency(
+    'to the last peer at a tenth of that load',
+    await atATenth(relaySession(relay, 10_000)),
+  )
+})
+await withRelay({ snapshotEvery: 200 }, async (relay) => {
+  const times = await atATenth(relaySession(relay, 50_000))
+  reportLatency(
+    `with ${relay.metrics.get('kestrin_snapshots_total')} snapshots of 50,000 nodes`,
+    times,
+  )
+})
+await withRelay({}, idleSessions)

@@ -1,10 +1,9 @@
 // Pointing a large plug-in state at the share drive: noise, as embedded audio is, with paths in its raw
 // bytes and in a compressed block.
 import { randomBytes } from 'node:crypto'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { deflateSync } from 'node:zlib'
 import { chooseBase, relocate, searchableState, shareToken } from '../app/engine/content/index.ts'
+import { amount, report, timed, withLongestPause } from './tools/index.ts'
 
 const STATE_BYTES = 16 * 2 ** 20
 const BLOCK_BYTES = 64 * 2 ** 10
@@ -28,29 +27,20 @@ function largeState(): Buffer {
   return state
 }
 
-export default async function relocation(): Promise<void> {
-  const data = largeState()
-  const plainStart = performance.now()
-  Buffer.from(data).includes('no such path')
-  const plain = performance.now() - plainStart
-
-  const delay = monitorEventLoopDelay({ resolution: 1 })
-  delay.enable()
-  await sleep(5)
-  const [start, cpuBefore] = [performance.now(), process.cpuUsage()]
+const data = largeState()
+const bare = timed(() => Buffer.from(data).includes('no such path'))
+const { ms, pauseMs } = await withLongestPause(async () => {
   const state = await searchableState(data)
   const chosen = await chooseBase(state, FILES, [])
   const made =
     'why' in chosen
       ? chosen
       : await relocate(state, [{ ...chosen, token: shareToken('bench') }], 'W')
-  const ms = performance.now() - start
-  const { user, system } = process.cpuUsage(cpuBefore)
-  await sleep(5)
-  delay.disable()
   if ('why' in made || made.blocks !== 1)
     throw new Error('why' in made ? made.why : 'the block was missed')
-  console.log(
-    `  a state of 16 MiB: ${ms.toFixed(0)} ms (goal 2,000), ${((user + system) / 1000).toFixed(0)} ms of processor time, longest pause ${(delay.max / 1e6).toFixed(0)} ms  (one copy and one search: ${plain.toFixed(0)} ms)`,
-  )
-}
+})
+report('a state of 16 MiB', ms, 'ms', {
+  atMost: 2000,
+  beside: `one copy and one search: ${amount(bare)}`,
+})
+report('longest pause', pauseMs, 'ms')

@@ -4,52 +4,44 @@ import type { Props } from '@vantoro/core'
 import { seededRandom } from '@vantoro/core/testing'
 import { RenderModel, SongPlan } from '../app/engine/render/index.ts'
 import { randomPluginSong } from '../app/engine/render/song.testing.ts'
+import { amount, median, percentile, report, timed } from './tools/index.ts'
 
-function ms(work: () => unknown): number {
-  const start = performance.now()
-  work()
-  return performance.now() - start
+const random = seededRandom(1)
+const song = randomPluginSong(random, 40, 50, 24)
+const { doc } = song
+const tracks = doc.children(SONG_ID, 'track').filter(({ props }) => props.kind === 'midi')
+const model = new RenderModel('win32')
+if (!model.songTimeOf(doc).tempoMap) throw new Error('the song should have a tempo map')
+const steps = (): number =>
+  tracks.reduce((count, { id }) => {
+    model.liveRendersOf(doc, id)
+    return count + model.rendersOf(doc, id).clips.length
+  }, 0)
+report('2,000 clips of 40 tracks from nothing', timed(steps), 'ms', {
+  beside: `JSON.stringify: ${amount(timed(() => JSON.stringify(doc.all())))}`,
+})
+
+const childOf = (id: string, type: 'clip' | 'note' | 'device'): string =>
+  random.pick(doc.children(id, type)).id
+const anyNote = (track: string): [string, Props] => [
+  childOf(childOf(track, 'clip'), 'note'),
+  { velocity: random() * 127 },
+]
+const edits: [string, (track: string) => [string, Props], () => unknown, atMost?: number][] = [
+  ['one changed note', anyNote, steps, 10],
+  ["a fader's move", (track) => [track, { volume: random() }], steps, 2],
+  ["a device's knob", (track) => [childOf(track, 'device'), { 'p:2': random() }], steps],
+  ['one changed note, for the main track', anyNote, () => model.liveRendersOf(doc, MASTER_ID)],
+]
+for (const [what, edit, ask, atMost] of edits) {
+  const times = Array.from({ length: 101 }, () => {
+    song.set(...edit(random.pick(tracks).id))
+    return timed(ask)
+  })
+  report(`steps after ${what}`, median(times), 'ms', {
+    atMost,
+    beside: `9 in 10 under ${amount(percentile(times, 90))}`,
+  })
 }
-
-export default function rendering(): void {
-  const random = seededRandom(1)
-  const song = randomPluginSong(random, 40, 50, 24)
-  const { doc } = song
-  const tracks = doc.children(SONG_ID, 'track').filter(({ props }) => props.kind === 'midi')
-  const model = new RenderModel('win32')
-  if (!model.songTimeOf(doc).tempoMap) throw new Error('the song should have a tempo map')
-  const steps = (): number =>
-    tracks.reduce((count, { id }) => {
-      model.liveRendersOf(doc, id)
-      return count + model.rendersOf(doc, id).clips.length
-    }, 0)
-  const whole = ms(steps).toFixed(0)
-  const written = ms(() => JSON.stringify(doc.all())).toFixed(0)
-  console.log(
-    `  ${steps()} clips of 40 tracks from nothing: ${whole} ms  (JSON.stringify: ${written} ms)`,
-  )
-
-  const childOf = (id: string, type: 'clip' | 'note' | 'device'): string =>
-    random.pick(doc.children(id, type)).id
-  const anyNote = (track: string): [string, Props] => [
-    childOf(childOf(track, 'clip'), 'note'),
-    { velocity: random() * 127 },
-  ]
-  const edits: [string, (track: string) => [string, Props], () => unknown][] = [
-    ['one changed note', anyNote, steps],
-    ["a fader's move", (track) => [track, { volume: random() }], steps],
-    ["a device's knob", (track) => [childOf(track, 'device'), { 'p:2': random() }], steps],
-    ['one changed note, for the main track', anyNote, () => model.liveRendersOf(doc, MASTER_ID)],
-  ]
-  for (const [what, edit, ask] of edits) {
-    const times = Array.from({ length: 101 }, () => {
-      song.set(...edit(random.pick(tracks).id))
-      return ms(ask)
-    }).sort((a, b) => a - b)
-    console.log(
-      `  steps after ${what}: ${times[50]!.toFixed(2)} ms, 9 in 10 under ${times[90]!.toFixed(2)} ms`,
-    )
-  }
-  const far = ms(() => new SongPlan(model.songTimeOf(doc)).anchors(1_576_800, 0, 24))
-  console.log(`  anchors of a clip at the last beat: ${far.toFixed(2)} ms`)
-}
+const far = timed(() => new SongPlan(model.songTimeOf(doc)).anchors(1_576_800, 0, 24))
+report('anchors of a clip at the last beat', far, 'ms')

@@ -5,16 +5,11 @@ import { Doc } from '@vantoro/core'
 import { calm } from '../app/engine/return/index.ts'
 import { band } from '../test/world/index.ts'
 import type { Musician } from '../test/world/index.ts'
+import { amount, report, timed } from './tools/index.ts'
 
 const FILL = { tracks: 50, clips: 1000, notes: 49_000 }
 const EDITS = 1000
 const STATE_BYTES = 16 * 2 ** 20
-
-function timed(work: () => unknown): string {
-  const start = performance.now()
-  work()
-  return `${(performance.now() - start).toFixed(0)} ms`
-}
 
 /** The last few notes of one are the first of the other's, so that some edits collide. */
 async function edit({ live, computer }: Musician, from: number, velocity: number): Promise<void> {
@@ -44,22 +39,31 @@ async function comeBack(): Promise<void> {
   await clock.finish(session.start())
   const conflicts = session.sync.conflicts.list().length
   const whole = client.confirmedDoc.toSnapshot()
-  console.log(
-    `  ${client.doc.size} nodes, ${EDITS} edits on each side, ${conflicts} conflicts: ${(times.merged - times.snapshot).toFixed(0)} ms from Live's snapshot to the merge`,
-    `(goal 3000; loading one document ${timed(() => Doc.fromSnapshot(whole))})`,
+  report(
+    `${client.doc.size} nodes, ${EDITS} edits on each side, from Live's snapshot to the merge`,
+    times.merged - times.snapshot,
+    'ms',
+    {
+      atMost: 3000,
+      beside: `loading one document: ${amount(timed(() => Doc.fromSnapshot(whole)))}`,
+    },
   )
-  console.log(`  keeping all of them: ${timed(() => session.sync.conflicts.keep('mine', 'all'))}`)
+  report(
+    `keeping all ${conflicts} conflicts`,
+    timed(() => session.sync.conflicts.keep('mine', 'all')),
+    'ms',
+  )
   await close()
 }
 
-export default async function bench(): Promise<void> {
-  const state = createHash('shake128', { outputLength: STATE_BYTES }).digest()
-  const noisy = Buffer.from(state)
-  for (let at = 0; at < STATE_BYTES; at += 100) noisy[at]! ^= 0xff
-  const copy = Buffer.from(state)
-  console.log(
-    `  two states of 16 MiB that differ every 100 bytes: ${timed(() => calm(state, noisy))}`,
-    `(goal 500; comparing two equal ones ${timed(() => state.equals(copy))})`,
-  )
-  await comeBack()
-}
+const state = createHash('shake128', { outputLength: STATE_BYTES }).digest()
+const noisy = Buffer.from(state)
+for (let at = 0; at < STATE_BYTES; at += 100) noisy[at]! ^= 0xff
+const copy = Buffer.from(state)
+report(
+  'two states of 16 MiB that differ every 100 bytes',
+  timed(() => calm(state, noisy)),
+  'ms',
+  { atMost: 500, beside: `comparing two equal ones: ${amount(timed(() => state.equals(copy)))}` },
+)
+await comeBack()

@@ -1,80 +1,93 @@
-// From Live to Live: engines and the relay in processes of their own, the virtual Lives in this one.
-import { fork } from 'node:child_process'
-import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+// From Live to Live with every worker on: engines and the relay in processes of their own, the virtual
+// Lives in this one.
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import { REQUESTS, startLive } from '../stand-ins/live/index.ts'
 import type { Live, LiveOptions } from '../stand-ins/live/index.ts'
+import { RENDER_STAND_IN, installPlugin } from '../stand-ins/render/index.ts'
 import { RelayProgram } from '../test/relay/program.ts'
-import type { EngineSetup, Orders } from './session/engine.ts'
+import { MeasuredEngine, startLiveIn } from './engine/measured-engine.ts'
+import type { Pause } from './engine/program.ts'
+import { amount, inFolder, median, percentile, report, timedAsync } from './tools/index.ts'
 
 const SMALL = { tracks: 4, clips: 8, notes: 100 }
 const LARGE = { tracks: 100, clips: 2000, notes: 50_000 }
 const HUGE = { tracks: 300, clips: 5000, notes: 200_000 }
-const MOVES = 200
+/** Everybody has it. Peer sound and the content checks look after the tracks that hold it. */
+const PLUGIN = 'Nova'
+const PLUGIN_TRACKS = 4
+/** The client's flush and the Reconciler's run. */
+const TIMERS_MS = 20
+const MOVES = 300
 const EDITING_MS = 8000
-const IDLE_MS = 10_000
 /** V8 shrinks its heap once after work has ended, which is no cost of being idle. */
 const HEAP_SHRINK_MS = 25_000
 
 interface Peer {
   live: Live
-  ask<Order extends keyof Orders>(order: Order): ReturnType<Orders[Order]>
+  engine: MeasuredEngine
 }
 
-const ms = (value: number): string => `${value.toFixed(value < 100 ? 1 : 0)} ms`
+type AddPeer = (options?: LiveOptions) => Promise<Peer>
 
-const pauseOf = (...usages: Awaited<ReturnType<Orders['usage']>>[]): string => {
-  const longest = (key: 'longestPauseMs' | 'longestWorkMs') =>
-    ms(Math.max(...usages.map((usage) => usage[key])))
-  return `${longest('longestPauseMs')}, in CPU time ${longest('longestWorkMs')}`
-}
-
-async function timed(work: () => unknown): Promise<number> {
-  const from = performance.now()
-  await work()
-  return performance.now() - from
-}
-
-/** Runs `measure` with a session that the first peer hosts. */
-async function withSession(measure: (add: (live?: LiveOptions) => Promise<Peer>) => Promise<void>) {
-  const folder = mkdtempSync(join(tmpdir(), 'vantoro-bench-'))
-  const relay = await RelayProgram.start(join(folder, 'relay'))
-  const { room, editorKey: key } = await relay.createSession()
-  const stops: (() => unknown)[] = []
-  try {
-    await measure(async (options) => {
-      const name = `peer${stops.length}`
-      const live = await startLive(options)
-      const setup: EngineSetup = {
-        name,
-        homeDir: join(folder, name),
-        endpoint: live.endpoint,
-        link: { server: relay.url, room: room.id, key },
-        mode: stops.length === 0 ? 'host' : 'join',
-      }
-      const engine = fork(new URL('session/engine.ts', import.meta.url), [JSON.stringify(setup)])
-      stops.push(() => {
-        engine.disconnect()
-        return Promise.all([once(engine, 'exit'), live.stop()])
+const withPeers = <T>(measure: (add: AddPeer) => Promise<T>): Promise<T> =>
+  inFolder(async (folder) => {
+    const relay = await RelayProgram.start(join(folder, 'relay'))
+    const plugins = join(folder, 'Plug-Ins')
+    installPlugin(plugins, { name: PLUGIN })
+    const env = {
+      KESTRIN_RELAY_URL: relay.url,
+      KESTRIN_RENDER_EXE: RENDER_STAND_IN,
+      KESTRIN_PLUGIN_DIRS: plugins,
+    }
+    const peers: Peer[] = []
+    try {
+      return await measure(async (options = {}) => {
+        const home = join(folder, `peer${peers.length}`)
+        const live = await startLiveIn(home, { ...options, plugins: [PLUGIN] })
+        const peer = { live, engine: new MeasuredEngine(home, env) }
+        peers.push(peer)
+        if (options.fill) await loadPlugins(live)
+        await peer.engine.until((state) => state.live.status === 'connected')
+        return peer
       })
-      await once(engine, 'message')
-      const ask = async (order: string): Promise<unknown> => {
-        engine.send(order)
-        return ((await once(engine, 'message'))[0] as { result: unknown }).result
-      }
-      return { live, ask: ask as Peer['ask'] }
-    })
-  } finally {
-    await Promise.all([...stops.map((stop) => stop()), relay.end('SIGTERM')])
-    rmSync(folder, { recursive: true, force: true })
-  }
+    } finally {
+      await Promise.all(peers.map(({ live, engine }) => engine.stop().then(() => live.stop())))
+      await relay.end('SIGTERM')
+    }
+  })
+
+async function loadPlugins(live: Live): Promise<void> {
+  const { tree } = live.set
+  const tracks = tree.order('tracks').filter((id) => tree.get(id)!.props.kind === 'midi')
+  for (const track of tracks.slice(-PLUGIN_TRACKS))
+    await live.do.load({ track, device: PLUGIN, plugin: true, kind: 'instrument' })
 }
+
+async function host({ engine }: Peer): Promise<void> {
+  await engine.call('session.host')
+  await engine.order('uploaded')
+}
+
+async function joinAs({ engine }: Peer, host: Peer): Promise<void> {
+  const link = await host.engine.until(({ session }) => session?.invite.edit)
+  await engine.call('session.join', { link })
+  await engine.order('built')
+}
+
+const quiet = (...peers: Peer[]): Promise<unknown> =>
+  Promise.all(peers.map(({ engine }) => engine.order('quiet')))
+
+function reportPause(what: string, pauses: Pause[], atMost?: number): void {
+  const longest = (key: keyof Pause): number => Math.max(...pauses.map((pause) => pause[key]))
+  const beside = `in processor time: ${amount(longest('cpuMs'))}`
+  report(`${what}, longest pause`, longest('ms'), 'ms', { atMost, beside })
+}
+
+const resumePoint = ({ engine }: Peer): Promise<Pause> =>
+  engine.longestPauseDuring(() => engine.order('writePoint'))
 
 /** From the push of each move by one script to the command's arrival at the other. */
-async function faderLatency({ live: from }: Peer, { live: to }: Peer): Promise<string> {
+async function faderLatencies({ live: from }: Peer, { live: to }: Peer): Promise<number[]> {
   const id = from.set.tree.order('tracks')[0]!
   const times: number[] = []
   let pushedAt = 0
@@ -92,16 +105,15 @@ async function faderLatency({ live: from }: Peer, { live: to }: Peer): Promise<s
     await from.do.set({ id, props: { volume: move / (MOVES + 1) } })
     times.push((await arrived.promise) - pushedAt)
   }
-  times.sort((a, b) => a - b)
-  return `median ${ms(times[MOVES / 2]!)}, 99th percentile ${ms(times[MOVES * 0.99 - 1]!)}`
+  return times
 }
 
 /** What the virtual Live needs for the commands that it got, without an engine. */
 async function liveAlone({ live }: Peer): Promise<number> {
   const commands = live.record.filter(({ what }) => what === 'command').map(({ said }) => said)
-  const bare = await startLive({})
+  const bare = await startLive({ plugins: [PLUGIN] })
   // Its own first tracks and scenes stand in for those that the guest's Live began with.
-  const time = await timed(async () => {
+  const time = await timedAsync(async () => {
     for (let at = 0; at < commands.length; at += 250) {
       const cmds = JSON.parse(JSON.stringify(commands.slice(at, at + 250))) as unknown
       JSON.stringify(await REQUESTS.apply!(bare, { t: 'apply', rid: at, cmds }))
@@ -123,53 +135,56 @@ async function editWithoutPause({ live }: Peer, place: number): Promise<void> {
   }
 }
 
-export default async function session(): Promise<void> {
-  console.log('  a fader from Live to Live (the two timers are 20 ms; goals 25 ms and 35 ms)')
-  for (const fill of [SMALL, HUGE]) {
-    await withSession(async (add) => {
-      const [ann, ben] = [await add({ fill }), await add()]
-      await ann.ask('start')
-      const upload = await ann.ask('usage')
-      await ben.ask('start')
-      for (const peer of [ann, ben]) await peer.ask('quiet')
-      console.log(
-        `    in ${fill.tracks} tracks and ${fill.notes} notes: ${await faderLatency(ann, ben)}`,
-      )
-      if (fill !== HUGE) return
-      console.log(`    reading and uploading that Set, longest pause: ${pauseOf(upload)}`)
-      await ann.ask('quiet')
-      await ann.ask('usage')
-      await ann.ask('point')
-      console.log(
-        `    a resume point of that Set, longest pause: ${pauseOf(await ann.ask('usage'))}`,
-      )
-    })
-  }
-
-  await withSession(async (add) => {
-    const [ann, ben] = [await add({ fill: LARGE }), await add()]
-    console.log(`  a Set of ${LARGE.tracks} tracks, ${LARGE.clips} clips and ${LARGE.notes} notes`)
-    console.log(`    uploaded (goal 3 s): ${ms(await timed(() => ann.ask('start')))}`)
-    const built = await timed(() => ben.ask('start'))
-    const alone = await liveAlone(ben)
-    console.log(
-      `    in a guest's Live (goal ${ms(2 * alone + 2000)}; Live alone ${ms(alone)}): ${ms(built)}`,
-    )
-
-    const peers = [ann, ben, await add(), await add()]
-    for (const peer of peers.slice(2)) await peer.ask('start')
-    for (const order of ['quiet', 'usage'] as const) for (const peer of peers) await peer.ask(order)
-    await Promise.all(peers.map(editWithoutPause))
-    const usages = await Promise.all(peers.map((peer) => peer.ask('usage')))
-    console.log(
-      `    four people edit, with their resume points; longest pause (goal 50 ms): ${pauseOf(...usages)}`,
-    )
-
-    for (const order of ['quiet', 'unwatch'] as const) await ann.ask(order)
-    await pause(HEAP_SHRINK_MS)
-    await ann.ask('usage')
-    await pause(IDLE_MS)
-    const { cpuMs } = await ann.ask('usage')
-    console.log(`    idle (goal 1% of a core): ${((100 * cpuMs) / IDLE_MS).toFixed(2)}%`)
-  })
+async function smallSet(add: AddPeer): Promise<number[]> {
+  const [ann, ben] = [await add({ fill: SMALL }), await add()]
+  await host(ann)
+  await joinAs(ben, ann)
+  await quiet(ann, ben)
+  const times = await faderLatencies(ann, ben)
+  report('a fader from Live to Live, median', median(times), 'ms', { atMost: TIMERS_MS + 5 })
+  report('  99th percentile', percentile(times, 99), 'ms', { atMost: TIMERS_MS + 15 })
+  return times
 }
+
+async function hugeSet(add: AddPeer, inSmallSet: number[]): Promise<void> {
+  const [ann, ben] = [await add({ fill: HUGE }), await add()]
+  reportPause('200,000 notes: hosting', [await ann.engine.longestPauseDuring(() => host(ann))])
+  await joinAs(ben, ann)
+  await quiet(ann, ben)
+  const times = await faderLatencies(ann, ben)
+  report('200,000 notes: a fader, median', median(times), 'ms', { atMost: median(inSmallSet) + 2 })
+  report('200,000 notes: a fader, 99th percentile', percentile(times, 99), 'ms', {
+    atMost: percentile(inSmallSet, 99) + 2,
+  })
+  await quiet(ann)
+  reportPause('200,000 notes: a resume point', [await resumePoint(ann)])
+}
+
+async function largeSet(add: AddPeer): Promise<void> {
+  const [ann, ben] = [await add({ fill: LARGE }), await add()]
+  report('50,000 notes: uploaded', await timedAsync(() => host(ann)), 'ms', { atMost: 3000 })
+  const built = await timedAsync(() => joinAs(ben, ann))
+  const alone = await liveAlone(ben)
+  report("50,000 notes: built in a guest's Live", built, 'ms', {
+    atMost: 2 * alone + 2000,
+    beside: `the same commands without an engine: ${amount(alone)}`,
+  })
+  await quiet(ann, ben)
+  reportPause('50,000 notes: a resume point', [await resumePoint(ann)], 50)
+
+  const peers = [ann, ben, await add(), await add()]
+  for (const peer of peers.slice(2)) await joinAs(peer, ann)
+  await quiet(...peers)
+  const pauses = await Promise.all(
+    peers.map((peer, place) => peer.engine.longestPauseDuring(() => editWithoutPause(peer, place))),
+  )
+  reportPause('50,000 notes: four people edit', pauses, 50)
+
+  await quiet(ann)
+  const { percent } = await ann.engine.idle(HEAP_SHRINK_MS)
+  report('50,000 notes: idle', percent, '% of a core', { atMost: 1 })
+}
+
+const inSmallSet = await withPeers(smallSet)
+await withPeers((add) => hugeSet(add, inSmallSet))
+await withPeers(largeSet)

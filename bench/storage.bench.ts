@@ -1,16 +1,22 @@
 // A scan of a large storage folder runs every hour, also while music plays.
 import { createHash } from 'node:crypto'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { noopLogger } from '@vantoro/core'
 import { thisComputer } from '../app/engine/live/index.ts'
 import { StorageService } from '../app/engine/storage/index.ts'
-import { memoryFolder } from './memory-folder.ts'
+import {
+  amount,
+  durations,
+  inMemoryFolder,
+  median,
+  report,
+  withLongestPause,
+} from './tools/index.ts'
 
 const FILES = 50_000
-const RUNS = 5
+const RUNS = 3
 
 async function bareWalk(dir: string): Promise<void> {
   const entries = await readdir(dir, { withFileTypes: true })
@@ -19,21 +25,17 @@ async function bareWalk(dir: string): Promise<void> {
 }
 
 /** The best of several runs, and the longest pause of the event loop in any. */
-async function measure(work: () => Promise<unknown>): Promise<string> {
-  const delay = monitorEventLoopDelay({ resolution: 1 })
-  delay.enable()
-  let best = Infinity
+async function measure(work: () => Promise<unknown>): Promise<{ ms: number; pauseMs: number }> {
+  const best = { ms: Infinity, pauseMs: 0 }
   for (let run = 0; run < RUNS; run++) {
-    const start = performance.now()
-    await work()
-    best = Math.min(best, performance.now() - start)
+    const { ms, pauseMs } = await withLongestPause(work)
+    best.ms = Math.min(best.ms, ms)
+    best.pauseMs = Math.max(best.pauseMs, pauseMs)
   }
-  delay.disable()
-  return `${best.toFixed(0)} ms, longest pause ${(delay.max / 1e6).toFixed(0)} ms`
+  return best
 }
 
-export default async function storage(): Promise<void> {
-  const dataDir = memoryFolder()
+await inMemoryFolder(async (dataDir) => {
   const cacheDir = join(dataDir, 'cache')
   const nothing = (): undefined => undefined
   const service = new StorageService(
@@ -61,14 +63,14 @@ export default async function storage(): Promise<void> {
     }
     await service.start()
     const bare = await measure(() => bareWalk(cacheDir))
-    console.log(
-      `  usage of ${FILES} files: ${await measure(() => service.usage())}  (bare walk: ${bare})`,
-    )
-    const start = performance.now()
-    for (let n = 0; n < 10_000; n++) service.view()
-    console.log(`  the view: ${((performance.now() - start) / 10).toFixed(1)} µs`)
+    const { ms, pauseMs } = await measure(() => service.usage())
+    report('the usage of 50,000 files', ms, 'ms', {
+      atMost: 2 * bare.ms,
+      beside: `a bare walk: ${amount(bare.ms)}`,
+    })
+    report('longest pause', pauseMs, 'ms', { atMost: 50 })
+    report('the view', 1000 * median(durations(10_000, () => service.view())), 'µs')
   } finally {
     await service.stop()
-    rmSync(dataDir, { recursive: true })
   }
-}
+})

@@ -8,18 +8,13 @@ import { ManualClock, randomSong, seededRandom } from '@vantoro/core/testing'
 import { startRelay, testConfig } from '@vantoro/relay'
 import { WebSocket, WebSocketServer } from 'ws'
 import { assertSame, set, world } from '../test/world/index.ts'
+import { amount, median, report } from './tools/index.ts'
 
-const TURNS = 200
+const TURNS = 100
 const OUTBOX_MS = 15
 
-function summary(times: number[]): string {
-  const sorted = times.toSorted((a, b) => a - b)
-  const at = (share: number): string => sorted[Math.floor(sorted.length * share)]!.toFixed(2)
-  return `median ${at(0.5)} ms, 99 of 100 within ${at(0.99)} ms`
-}
-
 /** From one peer's edit to the other's change event, over loopback. */
-async function latency(): Promise<void> {
+async function latency(): Promise<number[]> {
   const relay = await startRelay(testConfig())
   const session = relay.rooms.create('Bench')
   const clients = ['ann', 'ben'].map((name) => {
@@ -43,13 +38,13 @@ async function latency(): Promise<void> {
     times.push(performance.now() - start - OUTBOX_MS)
     await sleep(2)
   }
-  console.log(`  from submit to change, beyond the outbox's 15 ms: ${summary(times)}`)
   for (const client of clients) client.close()
   await relay.close()
+  return times
 }
 
 /** The same path through a server that only forwards messages. */
-async function bareLatency(): Promise<void> {
+async function bareLatency(): Promise<number[]> {
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
   server.on('connection', (socket) => {
     socket.on('message', (data) => {
@@ -70,9 +65,9 @@ async function bareLatency(): Promise<void> {
     await heard
     times.push(performance.now() - start - OUTBOX_MS)
   }
-  console.log(`  a timer and a bare socket server:                  ${summary(times)}`)
   for (const client of server.clients) client.terminate()
   server.close()
+  return times
 }
 
 /** A client whose relay is this file: only the client's own work is timed. */
@@ -177,19 +172,23 @@ function reunion(): [all: number, relay: number] {
   return [spent, sequencing]
 }
 
-export default async function sync(): Promise<void> {
-  await latency()
-  await bareLatency()
-  for (const nodes of [1000, 100_000]) {
-    const { own, others } = alone(nodes)
-    console.log(
-      `  ${nodes.toLocaleString('en')} nodes: own batch confirmed ${own.toFixed(1)} µs, another's taken in ${others.toFixed(1)} µs`,
-    )
-  }
-  const times = Array.from({ length: 8 }, reunion).toSorted(([a], [b]) => a - b)
-  const [all, sequencing] = times[0]!
-  const each = (all - sequencing) / 2
-  console.log(
-    `  10,000 sets each while apart, equal again after ${all.toFixed(0)} ms of work: ${each.toFixed(0)} ms for each person, ${sequencing.toFixed(0)} ms for the relay`,
-  )
+report("from submit to change, beyond the outbox's 15 ms, median", median(await latency()), 'ms', {
+  atMost: 3,
+  beside: `a timer and a bare socket server: ${amount(median(await bareLatency()))}`,
+})
+const [small, large] = [alone(1000), alone(100_000)]
+for (const [what, key] of [
+  ['an own batch confirmed', 'own'],
+  ["another's batch taken in", 'others'],
+] as const) {
+  report(`100,000 nodes, ${what}`, large[key], 'µs', {
+    beside: `1,000 nodes: ${amount(small[key], 'µs')}`,
+  })
 }
+const [all, sequencing] = Array.from({ length: 4 }, reunion).toSorted(([a], [b]) => a - b)[0]!
+report(
+  '10,000 sets by each of two while apart, work for each until they are equal',
+  (all - sequencing) / 2,
+  'ms',
+  { atMost: 150, beside: `for the relay: ${amount(sequencing)}` },
+)

@@ -4,7 +4,7 @@ import assert from 'node:assert/strict'
 import { fork } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { createReadStream, mkdirSync, rmSync } from 'node:fs'
+import { createReadStream } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { Agent, request } from 'node:http'
 import { join } from 'node:path'
@@ -12,7 +12,7 @@ import { text } from 'node:stream/consumers'
 import { wroteWhole } from '../app/engine/storage/index.ts'
 import { EngineProcess } from '../test/files/engine-process.ts'
 import { RelayProgram } from '../test/relay/program.ts'
-import { memoryFolder } from './memory-folder.ts'
+import { amount, inFolder, inMemoryFolder, report } from './tools/index.ts'
 
 const MB = 1_000_000
 const LARGE_BYTES = 1000 * MB
@@ -21,7 +21,7 @@ const SAMPLES = 5000
 /** As many as an engine sends at once. */
 const AT_ONCE = 3
 /** The best of them counts: whatever else the computer does only adds to a time. */
-const ROUNDS = 3
+const ROUNDS = 2
 const BLOCK_BYTES = 256 * 1024
 
 async function makeFile(path: string, size: number): Promise<string> {
@@ -82,37 +82,30 @@ async function bare(folder: string, paths: string[]): Promise<number> {
   return seconds
 }
 
-async function inFolder<T>(folder: string, run: (folder: string) => Promise<T>): Promise<T> {
-  mkdirSync(folder)
-  try {
-    return await run(folder)
-  } finally {
-    rmSync(folder, { recursive: true, maxRetries: 5 })
-  }
-}
-
-async function compare(what: string, size: number, count: number): Promise<void> {
-  const folder = memoryFolder()
-  let [least, seconds] = [Infinity, Infinity]
-  try {
+const compare = (size: number, count: number) =>
+  inMemoryFolder(async (folder) => {
     const paths: string[] = []
     for (let i = 0; i < count; i++) paths.push(await makeFile(join(folder, `${i}.wav`), size))
+    const best = { bare: Infinity, relay: Infinity }
     for (let round = 0; round < ROUNDS; round++) {
-      least = Math.min(least, await inFolder(join(folder, 'bare'), (place) => bare(place, paths)))
-      const through = inFolder(join(folder, 'peers'), (place) => throughRelay(place, paths))
-      seconds = Math.min(seconds, await through)
+      best.bare = Math.min(best.bare, await inFolder((place) => bare(place, paths), folder))
+      best.relay = Math.min(
+        best.relay,
+        await inFolder((place) => throughRelay(place, paths), folder),
+      )
     }
-    const rate = (taken: number): string => `${((size * count) / MB / taken).toFixed(0)} MB/s`
-    console.log(
-      `  ${what}: ${seconds.toFixed(1)} s, ${rate(seconds)}` +
-        `  (bare hashed stream: ${least.toFixed(1)} s, ${rate(least)}; ${((100 * least) / seconds).toFixed(0)} %)`,
-    )
-  } finally {
-    rmSync(folder, { recursive: true, maxRetries: 5 })
-  }
-}
+    return best
+  })
 
-export default async function transferBench(): Promise<void> {
-  await compare('a file of 1 GB from one engine to another', LARGE_BYTES, 1)
-  await compare(`${SAMPLES} files of 20 KB`, SAMPLE_BYTES, SAMPLES)
-}
+const large = await compare(LARGE_BYTES, 1)
+report(
+  'a file of 1 GB from one engine to another',
+  (100 * large.bare) / large.relay,
+  '% of a bare hashed stream',
+  { atLeast: 50, beside: `${amount(large.relay, 's')}; bare: ${amount(large.bare, 's')}` },
+)
+const small = await compare(SAMPLE_BYTES, SAMPLES)
+report('5,000 files of 20 KB', small.relay, 's', {
+  atMost: 10,
+  beside: `bare: ${amount(small.bare, 's')}`,
+})

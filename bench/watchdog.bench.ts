@@ -1,9 +1,9 @@
 // What the settings watchdog costs: its share of Live's time, and the longest pause of the event loop
 // while it reads the largest copy that it watches.
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { scanXml } from '../app/engine/live/index.ts'
 import { normalizeInSlices } from '../app/engine/watchdog/index.ts'
 import { band } from '../test/world/index.ts'
+import { amount, report, timed, withLongestPause } from './tools/index.ts'
 
 const CHARACTERS = 4_000_000
 const LOOK_MS = 40
@@ -33,23 +33,12 @@ const COPIES = {
 }
 
 async function normalize(type: string, xml: string): Promise<void> {
-  const scanStart = performance.now()
-  scanXml(xml, { open() {}, close() {} })
-  const start = performance.now()
-  const run = { done: false, longest: 0 }
-  const watching = (async () => {
-    for (let last = start; !run.done; last = performance.now()) {
-      await nextTurn()
-      run.longest = Math.max(run.longest, performance.now() - last)
-    }
-  })()
-  await normalizeInSlices(type, xml)
-  run.done = true
-  await watching
-  console.log(
-    `  a ${type} of ${CHARACTERS} characters: longest pause ${run.longest.toFixed(0)} ms of ${(performance.now() - start).toFixed(0)}`,
-    `(goal 100; a bare scan ${(start - scanStart).toFixed(0)})`,
-  )
+  const bare = timed(() => scanXml(xml, { open() {}, close() {} }))
+  const { ms, pauseMs } = await withLongestPause(() => normalizeInSlices(type, xml))
+  report(`a ${type} of 4,000,000 characters, longest pause`, pauseMs, 'ms', {
+    atMost: 100,
+    beside: `in all: ${amount(ms)}; a bare scan: ${amount(bare)}`,
+  })
 }
 
 /** In simulated time, with more to look at than the time allows. */
@@ -65,13 +54,13 @@ async function shareOfLive(): Promise<void> {
   const costing = <T>(file: T): T => (looks++, { ...file, us: LOOK_MS * 1000 })
   bridge.exportClip = (...args) => exportClip(...args).then(costing)
   bridge.exportDevice = (...args) => exportDevice(...args).then(costing)
-  const measure = async (state: string, goal: number): Promise<void> => {
+  const measure = async (state: string, atMost: number): Promise<void> => {
     looks = 0
     await clock.runAsync(`${MINUTES} min`)
     const share = (100 * looks * LOOK_MS) / (MINUTES * 60_000)
-    console.log(
-      `  ${looks} looks of ${LOOK_MS} ms while Live ${state}: ${share.toFixed(2)} % of its time (goal ${goal})`,
-    )
+    report(`${looks} looks of ${LOOK_MS} ms while Live ${state}`, share, '% of its time', {
+      atMost,
+    })
   }
   await clock.runAsync('20 s')
   await measure('stands', 1.5)
@@ -84,7 +73,5 @@ async function shareOfLive(): Promise<void> {
   await close()
 }
 
-export default async function bench(): Promise<void> {
-  for (const [type, copy] of Object.entries(COPIES)) await normalize(type, copy())
-  await shareOfLive()
-}
+for (const [type, copy] of Object.entries(COPIES)) await normalize(type, copy())
+await shareOfLive()

@@ -1,6 +1,7 @@
 // A collaborator's largest batch is summarised while music plays.
 import { Doc, summarizeChanges } from '@vantoro/core'
 import type { DocChange, DocOp } from '@vantoro/core'
+import { amount, fastest, report } from './tools/index.ts'
 
 const COUNT = 5000
 const clip = { kind: 'midi', view: 'arrangement', length: 1 }
@@ -18,30 +19,20 @@ const BATCHES: Record<string, DocOp[]> = {
   }),
 }
 
-/** Milliseconds of the best of many runs. */
-function best(run: () => void): string {
-  const times = Array.from({ length: 30 }, () => {
-    const start = performance.now()
-    run()
-    return performance.now() - start
+const doc = Doc.empty()
+const track = { kind: 'midi', name: 'Bass' }
+doc.apply({ op: 'create', id: 't001', type: 'track', parent: 'song', order: 'a0', props: track })
+const props = { ...clip, start: 0 }
+doc.apply({ op: 'create', id: 'c001', type: 'clip', parent: 't001', props })
+for (const [what, ops] of Object.entries(BATCHES)) {
+  const changes = ops.flatMap((op): DocChange[] => {
+    const result = doc.apply(op)
+    return result.status === 'applied' ? result.changes : []
   })
-  return `${Math.min(...times).toFixed(1)} ms`
-}
-
-export default function words(): void {
-  const doc = Doc.empty()
-  const track = { kind: 'midi', name: 'Bass' }
-  doc.apply({ op: 'create', id: 't001', type: 'track', parent: 'song', order: 'a0', props: track })
-  const props = { ...clip, start: 0 }
-  doc.apply({ op: 'create', id: 'c001', type: 'clip', parent: 't001', props })
-  for (const [what, ops] of Object.entries(BATCHES)) {
-    const changes = ops.flatMap((op): DocChange[] => {
-      const result = doc.apply(op)
-      return result.status === 'applied' ? result.changes : []
-    })
-    const lines = summarizeChanges(doc, changes).length
-    const told = best(() => summarizeChanges(doc, changes))
-    const written = best(() => JSON.stringify(changes))
-    console.log(`  ${COUNT} ${what}: ${lines} lines in ${told}  (JSON.stringify: ${written})`)
-  }
+  const lines = summarizeChanges(doc, changes).length
+  const told = fastest(10, () => summarizeChanges(doc, changes))
+  const written = fastest(10, () => JSON.stringify(changes))
+  report(`${COUNT} ${what}, as ${lines} lines`, told, 'ms', {
+    beside: `JSON.stringify: ${amount(written)}`,
+  })
 }

@@ -35,3 +35,4 @@ export type {
   UpdateState,
 } from './types/index.ts'
 export { removeFromLive } from './setup/remove-from-live.ts'
+export { findSetOfRoom } from './switching/set-mark.ts'

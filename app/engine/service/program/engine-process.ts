@@ -16,7 +16,7 @@ declare const __KESTRIN_FLAVOR__: unknown
 export async function runEngineProcess(
   process: NodeJS.Process,
   overrides: ServiceOptions = {},
-): Promise<void> {
+): Promise<CollabService> {
   const computer = thisComputer()
   const logFile = appLog(computer)
   const log = logFile.logger
@@ -76,4 +76,5 @@ export async function runEngineProcess(
   })
   service = engine.service
   await engine.run()
+  return service
 }

@@ -1,0 +1,49 @@
+// An engine in a process of its own, and its virtual Live in this one.
+import { on } from 'node:events'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import { defaultDiscoveryFile } from '../../app/engine/live/index.ts'
+import { startLive } from '../../stand-ins/live/index.ts'
+import type { Live, LiveOptions } from '../../stand-ins/live/index.ts'
+import { ForkedEngine } from '../../test/service/forked-engine.ts'
+import type { Orders, Pause } from './program.ts'
+
+const PROGRAM = fileURLToPath(new URL('program.ts', import.meta.url))
+const IDLE_MS = 10_000
+
+export const startLiveIn = (home: string, options: LiveOptions): Promise<Live> =>
+  startLive({
+    ...options,
+    discoveryFile: defaultDiscoveryFile(home),
+    installDir: join(home, 'Live'),
+  })
+
+export class MeasuredEngine extends ForkedEngine {
+  constructor(home: string, env: Record<string, string> = {}) {
+    super({ home, env, program: PROGRAM })
+  }
+
+  async order<Name extends keyof Orders>(order: Name): Promise<Awaited<ReturnType<Orders[Name]>>> {
+    this.send({ order })
+    for await (const [{ t, result }] of on(this.process, 'message', { close: ['exit'] })) {
+      if (t === order) return result
+    }
+    throw new Error(`the engine ended before it was ${order}`)
+  }
+
+  async longestPauseDuring(work: () => Promise<unknown>): Promise<Pause> {
+    await this.order('watchPauses')
+    await work()
+    return this.order('longestPause')
+  }
+
+  /** The percent of a core and the memory that it takes once it has rested. */
+  async idle(restMs: number): Promise<{ percent: number; megabytes: number }> {
+    await sleep(restMs)
+    const before = await this.order('usage')
+    await sleep(IDLE_MS)
+    const { cpuMs, rss } = await this.order('usage')
+    return { percent: (100 * (cpuMs - before.cpuMs)) / IDLE_MS, megabytes: rss / 1e6 }
+  }
+}

@@ -1,0 +1,14 @@
+// What the benches share.
+export {
+  collectGarbage,
+  durations,
+  fastest,
+  inFolder,
+  inMemoryFolder,
+  median,
+  percentile,
+  timed,
+  timedAsync,
+  withLongestPause,
+} from './measure.ts'
+export { MISSED, amount, report } from './report.ts'
