@@ -158,6 +158,20 @@ test("a rack that settled after its load still follows a collaborator's change a
   assertSameSets(ann, ben)
 })
 
+test("a rack that came empty, as Live was too busy to save it, isn't shared back empty", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const setters = settersOf(ann, 'preset')
+  await ann.do.refuse({ kind: 'device export', code: 'busy', times: 6 })
+  const chains = [{ name: 'A', devices: [REVERB] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await clock.runAsync('2 min')
+  await settle()
+  ok(codes(ben).includes('empty_device'))
+  deepEqual(setters, ['ann'])
+  equal(inside(ann, id).length, 1)
+  assertSameSets(ann, ben)
+})
+
 test('the Player inside a rack never travels', async (t) => {
   const { ann, ben, settle, track } = await duo(t)
   const chains = [

@@ -87,7 +87,10 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     }
     if (this.patchLoading(id, word)) {
       // With the session's blob in it, only the data can say what the patch did to that.
-      if (!file || !blobs.appliedOf(id)) return this.skip(id, word, WROTE_WHILE_LOADING)
+      if (!file || !blobs.appliedOf(id)) {
+        this.skip(id, word, WROTE_WHILE_LOADING)
+        return scope.giveBack(id)
+      }
     } else if (deps.patches.routedLately(id) && this.unattended(id, word)) {
       const why = "a Max device's patch wrote its blob after it routed itself: not shared"
       return this.skip(id, word, why)

@@ -254,10 +254,14 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     if (digestOf(live) !== digest) this.changed(live)
   }
 
-  /** The app made it without the contents that its author has yet to share, and would overwrite those. */
+  /**
+   * The app made the device without the session's contents: there were none yet, or Live didn't load them.
+   * Shared, its first digest would empty the device for everybody.
+   */
   private cameEmpty(live: LiveNode, docId: string): boolean {
     const isFilled = listOf(live.props._nshape).length > 0
-    return !isFilled && this.records.loadedOf(docId) === null && this.scope.fromSession(docId)
+    const wasLoaded = this.records.knownOf(docId)?.key !== undefined
+    return !isFilled && !wasLoaded && this.scope.fromSession(docId)
   }
 
   /** This Live holds less of the device than the session does, and sharing it would take that away. */

@@ -98,7 +98,7 @@ export class ContentResults {
   }
 
   /** What the device holds after a create, a load or a change of its name, which its digest covers. */
-  noteContents({ cmd, docId, loads }: Outcome, device: DocNode): void {
+  noteContents({ cmd, docId, loads, result }: Outcome, device: DocNode): void {
     const { ctx } = this
     const { clock, managers, journal, events } = this.parts
     const { presets, plugins, blobs, loops } = managers
@@ -126,7 +126,8 @@ export class ContentResults {
     }
     const { preset } = device.props
     const digest = textProp(ctx.shadow.get(cmd.id), '_digest')
-    const key = loaded && isFileRef(preset) ? presets.keyOf(preset) : undefined
+    const holdsPreset = loaded && warningOn(result, 'preset') === undefined
+    const key = holdsPreset && isFileRef(preset) ? presets.keyOf(preset) : undefined
     presets.records.noteKnown(docId, {
       ...(digest !== undefined && { digest }),
       ...(key && { key }),

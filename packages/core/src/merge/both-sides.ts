@@ -1,7 +1,7 @@
 // Nodes that the person and the session both have: their place, and their keys one by one.
 import { MOVE_KEY, hasPoints } from '../document/index.ts'
 import type { DocNode, DocOp } from '../document/index.ts'
-import { specFor } from '../schema/index.ts'
+import { fileCompanions, specFor } from '../schema/index.ts'
 import { mergePoints } from './merge-points.ts'
 import type { MergeState } from './merge-state.ts'
 import { hasMoved, placeClash } from './places.ts'
@@ -98,11 +98,7 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
     if (isTheirs && !isDerivedName(key, before, now)) clashing.push(key)
   }
   if (changed.length === 0) return
-  // A preset loads only with its own files, and the session's may change before the record is decided.
-  if (clashing.includes('preset') && props.presetFiles !== undefined) {
-    if (!changed.includes('presetFiles')) changed.push('presetFiles')
-    clashing.push('presetFiles')
-  }
+  for (const keys of [changed, clashing]) keys.push(...companionsOf(mine, keys))
   // Of a groove, name and id can't go to different sides.
   const disputed = withWholeGroove(type, clashing)
   const set = setOpOf(
@@ -122,4 +118,14 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
     other: merge.writerName(id, clashing[0]!),
     where: merge.mine,
   })
+}
+
+/**
+ * A preset loads only with its own files, and a loop is cleared only with its signature. So what describes
+ * a file follows it, also where both sides agree on that now: the session's may change before a record is
+ * decided. Gives those that `keys` lacks.
+ */
+function companionsOf({ type, props }: DocNode, keys: readonly string[]): string[] {
+  const companions = type === 'device' ? keys.flatMap(fileCompanions) : []
+  return companions.filter((key) => props[key] !== undefined && !keys.includes(key))
 }

@@ -112,6 +112,12 @@ test('a disputed preset keeps its own files, whichever side changed them', () =>
     'Ann changed the files': both(rack('1', 'b'), rack('2', 'a')),
     'nobody changed the files': both(rack('1', 'a'), rack('2', 'a')),
     'Ben changed the files': both(rack('1', 'a'), rack('2', 'b')),
+    "a loop's signature follows it likewise": {
+      before: [set('eq01', { loop: ref('0'), loopSig: 'empty' })],
+      mine: [set('eq01', { loop: null })],
+      theirs: [set('eq01', { loop: ref('1'), loopSig: 'a:1' })],
+      conflicts: [{ mine: [set('eq01', { loop: null, loopSig: 'empty' })] }],
+    },
   })
 })
 
