@@ -159,21 +159,102 @@ test('a silent helper is reported once, and nothing drawn meanwhile is lost', as
   )
 })
 
-test('without the helper, a lane reaches Live through the Set file after a save', async (t) => {
+interface Arrival {
+  helper?: boolean
+  prepare?: (who: Musician) => unknown
+  afterSave?: (who: Musician) => unknown
+}
+
+/** People arrive with the same saved song, in a Live without the helper unless it is asked for. */
+async function throughFiles(t: TestContext) {
   const { clock, add, settle } = await band(t, { people: {} })
-  const arrive = async (name: string, role: 'host' | 'editor'): Promise<[Musician, string]> => {
+  const arrive = async (
+    name: string,
+    role: 'host' | 'editor',
+    { helper = false, prepare, afterSave }: Arrival = {},
+  ): Promise<[Musician, string]> => {
     const who = await add(name, {
       role,
-      live: { demo: true, services: { automation: 'unsupported' } },
+      live: { demo: true, ...(!helper && { services: { automation: 'unsupported' } }) },
     })
+    await prepare?.(who)
     const path = join(who.computer.homeDir, 'Song.als')
     who.live.save(path)
+    await afterSave?.(who)
     await clock.finish(
       who.join({ automation: { openInLive: async (file) => who.live.openFor(file) } }),
     )
     await settle()
     return [who, path]
   }
+  return { clock, arrive, settle }
+}
+
+test("a join whose file is read only after a save gives way then, but for what was drawn since", async (t) => {
+  const { arrive, settle } = await throughFiles(t)
+  const [ann] = await arrive('ann', 'host', { prepare: (who) => who.do.addTracks({}) })
+  const session = laneOf(ann, VOLUME)?.points
+  const [ben] = await arrive('ben', 'editor', {
+    prepare: async (who) => {
+      for (const target of [VOLUME, 'mixer:pan']) await draw(who, target, [[1, 0.25]])
+    },
+    afterSave: (who) => who.do.addTracks({}),
+  })
+  assert.match(messages(ben).join(), /save again/)
+  await draw(ben, 'mixer:panL', ramp(3))
+  for (const who of [ben, ann]) {
+    await who.do.save()
+    await settle()
+  }
+  assertSameSets(ann, ben)
+  assert.deepEqual(
+    [VOLUME, 'mixer:pan', 'mixer:panL'].map((target) => laneOf(ann, target)?.points),
+    [session, undefined, ramp(3)],
+  )
+})
+
+for (const helper of [true, false]) {
+  test(`a joiner ${helper ? 'with' : 'without'} the helper keeps the lanes that the session names the other way`, async (t) => {
+    const { arrive, settle } = await throughFiles(t)
+    const knobOf = (who: Musician): string =>
+      `${who.live.set.tree.order(`devices:${trackOf(who)}`)[0]}:1`
+    const prepare = (who: Musician) => draw(who, knobOf(who), ramp(3))
+    await arrive('ann', 'host', { helper: !helper, prepare })
+    const [ben] = await arrive('ben', 'editor', {
+      helper,
+      prepare: async (who) => [await prepare(who), await draw(who, 'mixer:pan', ramp(2))],
+    })
+    await ben.do.save()
+    await settle()
+    assert.deepEqual(
+      [VOLUME, knobOf(ben), 'mixer:pan'].map((target) => laneOf(ben, target)?.points.length),
+      [2, 3, undefined],
+    )
+  })
+}
+
+test('a return that is read from the file deletes no lane for its other name', async (t) => {
+  const { clock, arrive, settle } = await throughFiles(t)
+  const [ann] = await arrive('ann', 'host', { helper: true })
+  const [ben] = await arrive('ben', 'editor', { helper: true })
+  await draw(ann, 'mixer:pan', ramp(3))
+  await settle()
+  await clock.finish(ben.leave())
+  await draw(ben, 'mixer:pan', null)
+  await ben.do.save()
+  const joined = ben.join({ automation: { live: false } })
+  await clock.runAsync('5 s')
+  await ben.do.save()
+  await clock.finish(joined)
+  await settle()
+  assert.deepEqual(
+    [VOLUME, 'mixer:pan'].map((target) => laneOf(ann, target)?.points.length),
+    [2, undefined],
+  )
+})
+
+test('without the helper, a lane reaches Live through the Set file after a save', async (t) => {
+  const { arrive, settle } = await throughFiles(t)
   const [ann] = await arrive('ann', 'host')
   const [ben, path] = await arrive('ben', 'editor')
   await draw(ann, 'mixer:pan', ramp(4))

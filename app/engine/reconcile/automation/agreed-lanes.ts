@@ -8,6 +8,7 @@ import { sameLoop, samePoints } from './compare-lanes.ts'
 import { createLane, lanesUnder, loopOf } from './doc-lanes.ts'
 import { isUnread } from './lane-baseline.ts'
 import type { LaneRead, LanesById } from './lane-baseline.ts'
+import { hasTwin } from './lane-twins.ts'
 
 export class AgreedLanes {
   private readonly client: Pick<SyncClient, 'confirmedDoc' | 'seq'>
@@ -56,8 +57,9 @@ export class AgreedLanes {
   putReturn(read: LaneRead, base: Doc, mine: Doc, pointDoc: Doc | null | undefined): void {
     // Taken first: the point's document may be one of the two.
     const older = this.unknown ? this.presumedAgreed(read, pointDoc) : []
-    // A lane that couldn't be read stays out of both sides, or it would look deleted.
-    const agreed = [...this.agreed, ...older].filter(([id]) => !isUnread(read, id))
+    // A lane that couldn't be read, or only under its other name, stays out of both sides, or it would look deleted.
+    const agreed = [...this.agreed, ...older].filter(
+([id, lane]) => !isUnread(read, id) && (read.lanes.has(id) || !hasTwin(lane, read.lanes)))
     this.replaceLanes(base, read, agreed)
     this.replaceLanes(mine, read, read.lanes)
   }

@@ -15,7 +15,7 @@ import type {
 import type { Computer } from '../../live/index.ts'
 import type { AutomationIo, AutomationOutcome, LaneRecord } from '../../sets/index.ts'
 import { AgreedLanes } from './agreed-lanes.ts'
-import { sameCurve } from './compare-lanes.ts'
+import { sameCurve, samePoints } from './compare-lanes.ts'
 import { DocLaneIndex } from './doc-lanes.ts'
 import { LaneBaseline } from './lane-baseline.ts'
 import type { LaneRead, LanesById } from './lane-baseline.ts'
@@ -54,6 +54,8 @@ interface Run {
   io: AutomationIo
   /** Live is opening a rewritten Set. */
   reloading: boolean
+  /** A "join" start got no read: the first one that comes makes up for it. */
+  joinsLate?: boolean
 }
 
 export const saveKeys = (platform: NodeJS.Platform): string =>
@@ -232,11 +234,15 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
       return
     }
     const read = await this.read(run)
+    run.joinsLate = !read && mode === 'join'
     if (!read) return
-    const isBase = ([id]: [string, LaneRecord]): boolean =>
-      mode === 'join' || (mode === 'union' && this.client.doc.has(id))
-    this.baseline.rebase(new Map([...read.lanes].filter(isBase)), read.owners)
-    if (mode !== 'join') this.capture(read, mode === 'host')
+    const { doc } = this.client
+    if (mode === 'join') this.baseline.giveWay(doc, read.lanes, read.owners)
+    else {
+      const base = [...read.lanes].filter(([id]) => mode === 'union' && doc.has(id))
+      this.baseline.rebase(new Map(base), read.owners)
+      this.capture(read, mode === 'host')
+    }
     await this.writeChanged(run, read, run.io.mode === 'save')
   }
 
@@ -244,8 +250,19 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     if (this.returnHold) return
     const read = await this.read(run)
     if (!read) return
+    if (run.joinsLate) this.joinLate(read)
+    run.joinsLate = false
     this.capture(read, false)
     await this.writeChanged(run, read, run.reloading)
+  }
+
+  /** The person has been working meanwhile: a lane that the session lacks is shared, unless it is known to be older. */
+  private joinLate({ lanes, owners, earlier = [] }: LaneRead): void {
+    const { doc } = this.client
+    const base = [...lanes].filter(
+      ([id, { points }]) => doc.has(id) || earlier.some((old) => samePoints(old, points)),
+    )
+    this.baseline.giveWay(doc, new Map(base), owners)
   }
 
   private async read(run: Run): Promise<LaneRead | null> {
@@ -311,7 +328,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     for (const lane of wanted.values()) desired.get(lane.parent)?.push(lane)
     // A Set file loses every lane that isn't asked for.
     for (const [id, lane] of read.lanes) {
-      if (this.baseline.isUnshared(this.client.doc, id, lane)) desired.get(lane.parent)?.push(lane)
+      if (!wanted.has(id) && this.baseline.stays(this.client.doc, id, lane, wanted)) desired.get(lane.parent)?.push(lane)
     }
     return desired
   }

@@ -5,6 +5,7 @@ import type { ApplyResult, Doc, DocNode, DocOp } from '@vantoro/core'
 import type { AutomationSnapshot, LaneRecord } from '../../sets/index.ts'
 import { sameCurve, sameLoop, samePoint } from './compare-lanes.ts'
 import { createLane, loopOf } from './doc-lanes.ts'
+import { hasTwin } from './lane-twins.ts'
 
 export type LanesById = ReadonlyMap<string, LaneRecord>
 
@@ -44,6 +45,8 @@ export class LaneBaseline {
   private readonly livesFirst = new Set<string>()
   /** Lanes whose `create` the document dropped. They stay in Live, and each read tries again. */
   private readonly refused = new Set<string>()
+  /** Lanes that Live had when it joined, and that the session didn't take. */
+  private readonly leftOver = new Set<string>()
 
   get lanes(): LanesById {
     return this.current
@@ -62,10 +65,17 @@ export class LaneBaseline {
     this.lastOwners = owners
   }
 
+  /** The session's lanes are to replace these of Live's. */
+  giveWay(doc: Doc, lanes: LanesById, owners: ReadonlySet<string>): void {
+    this.rebase(lanes, owners)
+    for (const id of lanes.keys()) if (!doc.has(id)) this.leftOver.add(id)
+  }
+
   forgetWaits(): void {
     this.awaiting.clear()
     this.livesFirst.clear()
     this.refused.clear()
+    this.leftOver.clear()
   }
 
   /** Takes the read as the new baseline, and gives the operations that share what changed in Live. */
@@ -95,8 +105,9 @@ export class LaneBaseline {
       if (lane.api || read.lanes.has(id) || !doc.has(id) || isUnread(read, id)) continue
       // An owner that is listed for the first time can't have lost anything.
       const wasListed = read.owners.has(lane.parent) && lastOwners.has(lane.parent)
-      if (wasListed && !isSwapped(lane, options)) ops.push({ op: 'delete', id })
+      if (wasListed && !isSwapped(lane, options) && !hasTwin(lane, read.lanes)) ops.push({ op: 'delete', id })
     }
+    for (const id of this.leftOver) if (doc.has(id)) this.leftOver.delete(id)
     for (const id of this.refused) if (!now.has(id) || doc.has(id)) this.refused.delete(id)
     return ops
   }
@@ -119,8 +130,13 @@ export class LaneBaseline {
   }
 
   /** Whether the session can't take this lane of Live's yet, and so has no say about it. */
-  isUnshared(doc: Doc, id: string, { parent }: LaneRecord): boolean {
+  private isUnshared(doc: Doc, id: string, { parent }: LaneRecord): boolean {
     return !doc.has(id) && (this.refused.has(id) || !doc.has(parent))
+  }
+
+  /** Whether a lane that the session lacks is to stay in Live all the same. */
+  stays(doc: Doc, id: string, lane: LaneRecord, wanted: LanesById): boolean {
+    return this.isUnshared(doc, id, lane) || (this.leftOver.has(id) && hasTwin(lane, wanted))
   }
 
   /** The ids of the lanes in which Live differs from the document. */
@@ -135,7 +151,7 @@ export class LaneBaseline {
         changed.add(id)
     }
     for (const [id, lane] of read.lanes) {
-      if (!wanted.has(id) && !lane.api && !this.isUnshared(doc, id, lane)) changed.add(id)
+      if (!wanted.has(id) && !lane.api && !this.stays(doc, id, lane, wanted)) changed.add(id)
     }
     return changed
   }

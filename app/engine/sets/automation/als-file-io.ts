@@ -7,7 +7,7 @@ import { basename } from 'node:path'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import { Pauses, messageOf, noopLogger } from '@vantoro/core'
-import type { Cancel, Logger } from '@vantoro/core'
+import type { Cancel, Logger, Point } from '@vantoro/core'
 import { gunzipBounded, isGzip, readAls, replaceFile, sameStamp } from '../../live/index.ts'
 import type { Computer, FileStamp, IdMap, Shadow } from '../../live/index.ts'
 import { backupSet } from '../backups.ts'
@@ -19,7 +19,7 @@ import type {
   DesiredLanes,
   LaneRecord,
 } from './automation-io.ts'
-import { extractLanes, patchLanes } from './file-lanes.ts'
+import { extractLanes, patchLanes, toPoints } from './file-lanes.ts'
 import { parseAls } from './parse-als.ts'
 import type { ParsedSet } from './parse-als.ts'
 import { SaveWatcher, stampOf } from './save-watcher.ts'
@@ -82,6 +82,9 @@ const lanesOf = ({ set, map }: SetFile): LaneRecord[] =>
     ({ target, points }) => !KEPT_LANES.has(target) || !isTrivial(points),
   )
 
+const allPoints = ({ tracks, returns, main }: ParsedSet): Point[][] =>
+  [...tracks, ...returns, main].flatMap((track) => track?.envelopes.map(toPoints) ?? [])
+
 export class AlsFileIO implements AutomationIo {
   readonly mode = 'save'
   readonly label = 'the Live Set file'
@@ -99,6 +102,8 @@ export class AlsFileIO implements AutomationIo {
   private saves = 0
   private savedAt: number | null = null
   private last: SetFile | null = null
+  /** What the first file held, while no file has matched Live yet. */
+  private earlier: Point[][] | undefined
   /** Our write, until Live is known to have loaded it. */
   private unconfirmed: FileStamp | null = null
   private wroteOriginal = false
@@ -219,10 +224,15 @@ export class AlsFileIO implements AutomationIo {
     if (!xml.includes('<Ableton')) throw new Error('it is not a Live Set')
     this.watcher.noteRead(stamp)
     const map = mapSet(set, this.sync.shadow, this.sync.ids)
-    if (typeof map === 'string') return map
+    if (typeof map === 'string') {
+      if (!this.last) this.earlier ??= allPoints(set)
+      return map
+    }
+    const { earlier } = this
+    this.earlier = undefined
     this.last = { xml, set, map, stamp, lossless: isUtf8(plain), savedAt: this.savedAt }
     this.savedAt = null
-    return { owners: mappedOwners(set, map), lanes: lanesOf(this.last) }
+    return { owners: mappedOwners(set, map), lanes: lanesOf(this.last), ...(earlier && { earlier }) }
   }
 
   private async hasStamp(expected: FileStamp): Promise<boolean> {

@@ -25,6 +25,8 @@ export interface AutomationSnapshot {
   unreadable?: ReadonlySet<string>
   /** Something couldn't be read that doesn't even tell its lane: any lane may be missing. */
   incomplete?: boolean
+  /** With the first snapshot: the points of the lanes in an earlier read, whose owners couldn't be told. */
+  earlier?: Point[][]
 }
 
 /** The session's lanes under each owner of a snapshot. */
