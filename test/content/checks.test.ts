@@ -71,6 +71,39 @@ test('a state that could not be kept to a sandbox stays out until it can', async
   assertSameSets(ann, ben)
 })
 
+test('a state that could not be fetched at first still waits for its check', async (t) => {
+  const { ann, ben, settle } = await checkingDuo(t)
+  const { device } = await synthTrack(ann)
+  await settle(30)
+  const id = docId(ann, device)
+  const before = inLive(ben, id)!.props._pstate
+  const fetch = t.mock.method(ben.session.files!, 'fetch', () => Promise.reject(new Error('no')))
+  await ann.do.pickSound({ id: device, sound: 'bells' })
+  await settle(20)
+  ok(fetch.mock.callCount() > 0)
+  const { state } = contentOn(ben).diagnose(id)!
+  deepEqual([contentOn(ben).allows(id, state), inLive(ben, id)!.props._pstate], [false, before])
+  fetch.mock.restore()
+  await settle(60)
+  ok(stateChecks(ben).some(({ state, sandboxed }) => sandboxed && state.includes('bells')))
+  assertSameSets(ann, ben)
+})
+
+test("a state that is sent under a checked state's signature is checked all the same", async (t) => {
+  const { ann, ben, settle } = await checkingDuo(t)
+  const diary = ben.computer.writeFile('diary.txt', 'private')
+  const [plain, prying] = [(await synthTrack(ann)).device, (await synthTrack(ann)).device]
+  await ann.do.pickSound({ id: prying, sound: `sample="${diary}"` })
+  await settle(40)
+  const id = docId(ann, plain)
+  equal(contentOn(ben).statusOf(id), 'same')
+  const { client } = ann.session
+  const { pluginState } = client.doc.get(docId(ann, prying))!.props
+  client.submit([{ op: 'set', id, props: { pluginState: pluginState! } }])
+  await settle(40)
+  deepEqual([contentOn(ben).statusOf(id), inLive(ben, id)], ['missing', undefined])
+})
+
 test('without the render program states load unchecked', async (t) => {
   const { ann, ben, settle } = await band(t, {
     people: { ann: checking(), ben: { ...checking(), render: false } },

@@ -190,7 +190,7 @@ async function throughFiles(t: TestContext) {
   return { clock, arrive, settle }
 }
 
-test("a join whose file is read only after a save gives way then, but for what was drawn since", async (t) => {
+test('a join whose file is read only after a save gives way then, but for what was drawn since', async (t) => {
   const { arrive, settle } = await throughFiles(t)
   const [ann] = await arrive('ann', 'host', { prepare: (who) => who.do.addTracks({}) })
   const session = laneOf(ann, VOLUME)?.points

@@ -23,6 +23,8 @@ export interface CheckResult {
   noProgram?: true
   /** The key of the sandbox that it ran in. */
   policy?: string
+  /** Of the state that ran in the sandbox. */
+  sha?: string
   sandboxFailed?: true
 }
 
@@ -44,7 +46,7 @@ const isContent = (value: unknown): value is ContentResult =>
 
 function resultIn(stored: unknown): CheckResult | undefined {
   if (!isPlainObject(stored)) return undefined
-  const { sound, stamp, at, content, policy } = stored
+  const { sound, stamp, at, content, policy, sha } = stored
   if (typeof sound !== 'string' || typeof stamp !== 'string' || !isContent(content))
     return undefined
   return {
@@ -53,6 +55,7 @@ function resultIn(stored: unknown): CheckResult | undefined {
     at: typeof at === 'number' ? at : 0,
     content,
     ...(typeof policy === 'string' && { policy }),
+    ...(typeof sha === 'string' && { sha }),
   }
 }
 

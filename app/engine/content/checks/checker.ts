@@ -186,7 +186,7 @@ export class Checker {
     for (const { folder, by } of refused) {
       if (loop.started && (await sandbox.mark(folder, by))) entry.force = true
     }
-    return { content, policy: policy.key }
+    return { content, policy: policy.key, sha: unit.state.sha256 }
   }
 
   private async ownBase(job: Job, manifest: ContentManifest): Promise<ContentManifest | undefined> {

@@ -170,8 +170,10 @@ export class Entries {
     return this.parts.sandbox !== undefined && !this.ownDoing(unit)
   }
 
-  fits(unit: ContentUnit, { policy }: CheckResult): boolean {
-    return this.isForeign(unit) ? !!policy && policy === this.parts.sandbox?.key() : !policy
+  /** The sender chooses a state's signature, so a foreign state is cleared only by a check of its own bytes. */
+  fits(unit: ContentUnit, { policy, sha }: CheckResult): boolean {
+    if (!this.isForeign(unit)) return !policy
+    return !!policy && policy === this.parts.sandbox?.key() && sha === unit.state.sha256
   }
 
   /** The last state of this plug-in that was checked needed nothing besides itself. */

@@ -7,6 +7,7 @@ import { oneDecimal } from './sound-meter.ts'
 
 const ARRIVALS_KEPT = 240
 const FPS_WINDOW_MS = 2000
+const KEY_TIMEOUT_MS = 4000
 
 export interface LendPicture {
   W: number
@@ -21,7 +22,8 @@ export class BorrowedPicture {
   private readonly clock: Clock
   private picture: Picture
   private lastSeq = 0
-  private waitKey = false
+  /** While a keyframe is awaited. */
+  private keyAskedAt: number | undefined
   private arrivals: number[] = []
 
   constructor(clock: Clock, W: number, H: number) {
@@ -33,15 +35,23 @@ export class BorrowedPicture {
   apply(piece: FrameBody, payload: Uint8Array): PieceOutcome {
     const { seq, W, H, c, key } = piece
     if (key) this.picture = new Picture(W, H)
-    else if (this.waitKey) return 'skipped'
+    else if (this.keyAskedAt !== undefined) return 'skipped'
     const follows =
       key || (seq === this.lastSeq + 1 && W === this.picture.W && H === this.picture.H)
     const rgba = follows && decodeRect(this.picture, piece, c, payload)
     this.lastSeq = seq
-    this.waitKey = !rgba
+    this.keyAskedAt = rgba ? undefined : this.clock.monotonic()
     if (!rgba) return follows ? 'undecodable' : 'gap'
     if (this.arrivals.push(this.clock.monotonic()) > ARRIVALS_KEPT) this.arrivals.shift()
     return rgba
+  }
+
+  /** Whether to ask again now. Skipped pieces are acknowledged, so the lender can't tell that the ask was lost. */
+  takeOverdueKey(): boolean {
+    const now = this.clock.monotonic()
+    if (now - (this.keyAskedAt ?? now) < KEY_TIMEOUT_MS) return false
+    this.keyAskedAt = now
+    return true
   }
 
   whole(): LendPicture {

@@ -4,6 +4,7 @@ import { noopLogger } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
 import { Borrower } from './borrower.ts'
 import type { LendMessage, LenderBody } from './messages.ts'
+import { Picture, codeRect } from './picture-coding.ts'
 
 const DEV = 'd001'
 const STATE = {
@@ -62,4 +63,18 @@ test("a state counts only from this borrow's lender, once it is open and until 1
     hear(STATE)
     equal(borrower.get(DEV)!.states, 1)
   }
+})
+
+test('a keyframe that does not come is asked for again, until it does', () => {
+  const { clock, sent, borrower, open } = opening()
+  open()
+  const shown = new Picture(4, 4)
+  shown.put(shown.whole, new Uint8Array(64).fill(9))
+  const { rect, payload } = codeRect(shown, new Picture(4, 4), shown.whole, 'xd')[0]!
+  const piece = { k: 'frame', dev: DEV, n: 1, W: 4, H: 4, ...rect, c: 'xd' } as const
+  const asksAfter = (time: string) => (clock.run(time), sent.filter(({ k }) => k === 'key').length)
+  borrower.onMessage('ann', { ...piece, seq: 2 }, payload)
+  deepEqual([asksAfter('3 s'), asksAfter('3 s')], [1, 2])
+  borrower.onMessage('ann', { ...piece, seq: 3, key: true }, payload)
+  equal(asksAfter('1 min'), 2)
 })

@@ -110,7 +110,10 @@ export class Borrower {
     const { deps } = this
     const entry = this.begin(dev, lender, 'opening')
     this.tell(entry, { k: 'open', codecs: FRAME_DECODES })
-    const ping = (): void => void deps.send(lender, { k: 'ping', t: deps.clock.monotonic() })
+    const ping = (): void => {
+      deps.send(lender, { k: 'ping', t: deps.clock.monotonic() })
+      if (entry.picture?.takeOverdueKey()) this.keyframe(dev)
+    }
     ping()
     entry.cancelPings = deps.clock.every(PING_MS, ping, true)
     deps.changed()

@@ -59,7 +59,8 @@ export class AgreedLanes {
     const older = this.unknown ? this.presumedAgreed(read, pointDoc) : []
     // A lane that couldn't be read, or only under its other name, stays out of both sides, or it would look deleted.
     const agreed = [...this.agreed, ...older].filter(
-([id, lane]) => !isUnread(read, id) && (read.lanes.has(id) || !hasTwin(lane, read.lanes)))
+      ([id, lane]) => !isUnread(read, id) && (read.lanes.has(id) || !hasTwin(lane, read.lanes)),
+    )
     this.replaceLanes(base, read, agreed)
     this.replaceLanes(mine, read, read.lanes)
   }

@@ -328,7 +328,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     for (const lane of wanted.values()) desired.get(lane.parent)?.push(lane)
     // A Set file loses every lane that isn't asked for.
     for (const [id, lane] of read.lanes) {
-      if (!wanted.has(id) && this.baseline.stays(this.client.doc, id, lane, wanted)) desired.get(lane.parent)?.push(lane)
+      if (!wanted.has(id) && this.baseline.stays(this.client.doc, id, lane, wanted))
+        desired.get(lane.parent)?.push(lane)
     }
     return desired
   }

@@ -105,7 +105,8 @@ export class LaneBaseline {
       if (lane.api || read.lanes.has(id) || !doc.has(id) || isUnread(read, id)) continue
       // An owner that is listed for the first time can't have lost anything.
       const wasListed = read.owners.has(lane.parent) && lastOwners.has(lane.parent)
-      if (wasListed && !isSwapped(lane, options) && !hasTwin(lane, read.lanes)) ops.push({ op: 'delete', id })
+      if (wasListed && !isSwapped(lane, options) && !hasTwin(lane, read.lanes))
+        ops.push({ op: 'delete', id })
     }
     for (const id of this.leftOver) if (doc.has(id)) this.leftOver.delete(id)
     for (const id of this.refused) if (!now.has(id) || doc.has(id)) this.refused.delete(id)

@@ -232,7 +232,11 @@ export class AlsFileIO implements AutomationIo {
     this.earlier = undefined
     this.last = { xml, set, map, stamp, lossless: isUtf8(plain), savedAt: this.savedAt }
     this.savedAt = null
-    return { owners: mappedOwners(set, map), lanes: lanesOf(this.last), ...(earlier && { earlier }) }
+    return {
+      owners: mappedOwners(set, map),
+      lanes: lanesOf(this.last),
+      ...(earlier && { earlier }),
+    }
   }
 
   private async hasStamp(expected: FileStamp): Promise<boolean> {
