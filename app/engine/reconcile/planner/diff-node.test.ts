@@ -237,3 +237,8 @@ test('envelopes: points that Live drops make no difference; those beyond its int
   )
   assert.deepEqual(sketch.plan({ clipEnvelopes: true }).notices, [])
 })
+
+test('a track that has no sound for its audio output yet stops sending its notes to another', () => {
+  const sketch = differing('track', { outType: 'main' }, { outType: 't:host', _audioOut: false })
+  assert.deepEqual(written(sketch), { outType: 'none' })
+})

@@ -18,7 +18,12 @@ export function planRouting(d: NodeDiff): void {
   for (const [typeKey, channelKey] of ROUTING_PAIRS) {
     const type = dn.props[typeKey]
     if (type === undefined || !d.reports(typeKey) || !isFree(typeKey)) continue
-    if (typeKey === 'outType' && ln.props._audioOut === false && takesAudio(p, type)) continue
+    if (typeKey === 'outType' && ln.props._audioOut === false && takesAudio(p, type)) {
+      // Until it has a sound to send there, its notes must not go on to a track of before.
+      const target = p.doc.get(routingTarget(current.outType) ?? '')
+      if (target?.props.kind === 'midi') changed.outType = 'none'
+      continue
+    }
     if (waitsForTarget(p, dn, type)) continue
     writeIfDiffers(typeKey)
     // The channels of this computer's own interface are each person's own.
