@@ -156,6 +156,20 @@ test('a clip that was refused for want of its track is shared when a restore bri
   assertSameSets(ann, ben)
 })
 
+test('a clip drawn in a scene that only a preview has decides for that version', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const sceneOf = ({ live }: Musician): string => live.set.tree.order('scenes')[1]!
+  await away(async () => {
+    await ben.do.rename({ id: sceneOf(ben), name: 'Chorus' })
+    await ann.do.erase({ id: sceneOf(ann) })
+  })
+  const props = { view: 'session', scene: sceneOf(ben), name: 'Hook' }
+  await ben.do.addClips({ track: named(ben, 'Lead'), props })
+  await settle()
+  deepEqual([statuses(ann), has(ann, 'Hook')], [['mine'], true])
+  assertSameSets(ann, ben)
+})
+
 test('the first loop of a Looper that was never read is no conflict', async (t) => {
   const { ann, ben, away, settle } = await song(t)
   const id = await ben.do.load({ track: named(ben, 'Lead'), device: 'Looper' })

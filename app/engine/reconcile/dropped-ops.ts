@@ -66,7 +66,7 @@ export class DroppedOps {
     }
   }
 
-  /** What was refused for want of its parent is shared after all when that comes back. */
+  /** What was refused for want of its parent or scene is shared after all when that comes back. */
   noteCreates(changes: readonly DocChange[]): void {
     const { client, shadow, ids, localOnly } = this.ctx
     if (localOnly.size === 0) return
@@ -77,11 +77,15 @@ export class DroppedOps {
     this.clock.after(0, () => {
       for (const liveId of Array.from(localOnly)) {
         const live = shadow.get(liveId)
-        const parent = ids.toDoc(live?.parent ?? '')
-        if (!live || !made.has(parent)) continue
+        if (!live) continue
+        const needs = [live.parent, textProp(live, 'scene')].flatMap(
+          (id) => ids.toDoc(id ?? null) ?? [],
+        )
         // Work in what only a preview has would decide its conflict.
-        const isPreviewed = client.holdsTouchedBy({ op: 'set', id: parent, props: {} }).length > 0
-        if (!isPreviewed) this.events.shareNew(live, live)
+        const isPreviewed = (id: string): boolean =>
+          client.holdsTouchedBy({ op: 'set', id, props: {} }).length > 0
+        if (needs.some((id) => made.has(id)) && !needs.some(isPreviewed))
+          this.events.shareNew(live, live)
       }
     })
   }

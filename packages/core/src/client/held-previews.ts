@@ -46,6 +46,11 @@ export class HeldPreviews {
       above.add(node.id)
       node = node.parent === null ? undefined : doc.get(node.parent)
     }
+    // A clip needs its scene as it needs its track.
+    const placed = op.op === 'create' ? op : doc.get(op.id)
+    const moved = op.op === 'set' ? op : undefined
+    const scene = moved?.props['scene'] ?? placed?.props['scene']
+    if (typeof scene === 'string') above.add(scene)
     const claims = new Set(claimedKeys(op))
     const touches = (held: DocOp): boolean =>
       (held.op === 'create' && above.has(held.id)) ||
