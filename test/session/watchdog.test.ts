@@ -63,6 +63,21 @@ test('an object that nobody touched for more than half an hour is still compared
   assert.deepEqual(hidden('Saturator', ann, ben), [1, 1])
 })
 
+test('a file that never comes stops only the looks at what waits for it', async (t) => {
+  const { ann, ben, pass } = await watched(t)
+  const track = ann.live.set.tree.order('tracks')[2]!
+  const props = { view: 'session', scene: ann.live.set.tree.order('scenes')[0]!, name: 'Take' }
+  await ann.do.addClips({ track, props, path: ann.computer.writeFile('take.wav', 'a take') })
+  await pass()
+  const file = { sha256: 'a'.repeat(64), name: 'lost.wav', size: 4 }
+  ann.session.client.submit([{ op: 'set', id: docId(ann, 'Take'), props: { file } }])
+  const { at } = lookAt(ben, 'Take')
+  await drift(ben, 'Saturator', 1)
+  await pass()
+  await pass()
+  assert.deepEqual([hidden('Saturator', ann, ben), lookAt(ben, 'Take').at], [[1, 1], at])
+})
+
 test("a clip's copy waits for the stop, and costs no note or envelope, old or new", async (t) => {
   const { ann, ben, clock, pass, told } = await watched(t)
   const id = named(ann, 'Riff')

@@ -193,12 +193,19 @@ export class Reconciler {
   }
 
   get idle(): boolean {
-    return this.hasNoWork() && !this.parts.managers.samples.busy()
+    return this.planIdle && !this.parts.managers.samples.busy()
   }
 
   /** Downloads that only wait for the storage folder don't count. */
   get buildIdle(): boolean {
-    return this.hasNoWork() && !this.parts.managers.samples.busyBeyondFolder()
+    return this.planIdle && !this.parts.managers.samples.busyBeyondFolder()
+  }
+
+  /** Apart from the downloads. */
+  get planIdle(): boolean {
+    const { dirty } = this.parts
+    const waits = dirty.ids.size + this.ctx.pauseWaits.size
+    return !this.writing && !dirty.scheduled && waits === 0
   }
 
   /** Collaborators' changes of devices and tracks would wait now. */
@@ -244,12 +251,6 @@ export class Reconciler {
     ]
       .filter(Boolean)
       .join('; ')
-  }
-
-  private hasNoWork(): boolean {
-    const { dirty } = this.parts
-    const waits = dirty.ids.size + this.ctx.pauseWaits.size
-    return !this.writing && !dirty.scheduled && waits === 0
   }
 
   private planDeps(): Partial<PlanDeps> {

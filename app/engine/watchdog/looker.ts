@@ -48,8 +48,20 @@ export class Looker {
     else this.nextAt = now + settings.gapMs
   }
 
-  private qualifies(node: DocNode): boolean {
+  /** What waits for a file is behind the session, and so may be the clips whose envelopes name such a device. */
+  private behind(): Set<string> {
     const { scope } = this
+    const ids = scope.samples.waiters().flatMap((id) => {
+      const node = scope.node(id)
+      if (node?.type !== 'device') return id
+      return [id, ...scope.ctx.client.doc.children(node.parent!, 'clip').map((clip) => clip.id)]
+    })
+    return new Set(ids)
+  }
+
+  private qualifies(node: DocNode, behind: ReadonlySet<string>): boolean {
+    const { scope } = this
+    if (behind.has(node.id)) return false
     // As for the planner, a failure counts only until the node changes.
     const failure = scope.ctx.failed.get(node.id)
     if (!scope.isWatched(node) || (failure && failure === signature(node))) return false
@@ -63,10 +75,11 @@ export class Looker {
     const { scope } = this
     const { now, settings, objects } = scope
     const { doc } = scope.ctx.client
+    const behind = this.behind()
     for (const queue of [scope.urgent, this.changed]) {
       for (const id of queue) {
         const node = doc.get(id)
-        if (node && !this.qualifies(node)) continue
+        if (node && !this.qualifies(node, behind)) continue
         if (!node || queue === scope.urgent) queue.delete(id)
         if (node) return node
       }
@@ -77,7 +90,7 @@ export class Looker {
     if (this.selectedTrack !== undefined && now - this.personAt < 4 * settings.focusMs) {
       const track = scope.ctx.ids.toDoc(this.selectedTrack)
       const shown = objectsOn(doc, track).find(
-        (node) => now - lookedAt(node) > settings.focusMs && this.qualifies(node),
+        (node) => now - lookedAt(node) > settings.focusMs && this.qualifies(node, behind),
       )
       if (shown) return shown
     }
@@ -86,7 +99,8 @@ export class Looker {
     for (const node of doc.children(SONG_ID).flatMap(({ id }) => objectsOn(doc, id))) {
       const isSlow = (objects.get(node.id)?.costMs ?? 0) > settings.slowMs
       if (now - lookedAt(node) <= (isSlow ? settings.slowEveryMs : settings.passMs)) continue
-      if ((!oldest || lookedAt(node) < lookedAt(oldest)) && this.qualifies(node)) oldest = node
+      if ((!oldest || lookedAt(node) < lookedAt(oldest)) && this.qualifies(node, behind))
+        oldest = node
     }
     return oldest
   }

@@ -15,7 +15,7 @@ import { label } from './watch-line.ts'
 import type { Watched } from './watched.ts'
 
 type Entry = WatchPresence['d'][number]
-export type SampleCache = Pick<Samples, 'cachedPath'>
+export type SampleCache = Pick<Samples, 'cachedPath' | 'waiters'>
 
 const NOT_WATCHED = new Set(['PluginDevice', 'AuPluginDevice'])
 const HAND_SLACK_MS = 1500

@@ -7,6 +7,7 @@ import { transferTrouble } from '../../storage/index.ts'
 import type { FileSync, TransferTrouble, TroubleKind } from '../../storage/index.ts'
 
 const REFETCH_MAX_MS = 300_000
+const SLOW_MS = 30_000
 
 interface Retry {
   waiters: Set<string>
@@ -24,8 +25,8 @@ export class SampleDownloads {
   private readonly ctx: Deps
   private readonly files: Files
   private readonly fetched: (docId: string | null) => void
-  /** By SHA-256: the nodes that wait for the running download. */
-  private readonly running = new Map<string, Set<string>>()
+  /** By SHA-256: the running download's start, and the nodes that wait for it. */
+  private readonly running = new Map<string, { since: number; waiters: Set<string> }>()
   private readonly retries = new Map<string, Retry>()
   private readonly timers: KeyedTimers
   private stopped = false
@@ -38,7 +39,7 @@ export class SampleDownloads {
   }
 
   fetch(docId: string, ref: FileRef, project: string | null): void {
-    const waiters = this.running.get(ref.sha256)
+    const waiters = this.running.get(ref.sha256)?.waiters
     if (waiters) waiters.add(docId)
     else void this.download(ref, project, new Set([docId]))
   }
@@ -55,6 +56,15 @@ export class SampleDownloads {
     return this.running.keys().some((sha256) => !this.files.waitsForFolder(sha256))
   }
 
+  busyBeyondSlow(): boolean {
+    const now = this.ctx.clock.monotonic()
+    return this.running.values().some(({ since }) => now - since < SLOW_MS)
+  }
+
+  waiters(): string[] {
+    return [...this.running.values()].flatMap(({ waiters }) => [...waiters])
+  }
+
   stop(): void {
     this.stopped = true
     this.timers.clear()
@@ -66,7 +76,7 @@ export class SampleDownloads {
     project: string | null,
     waiters: Set<string>,
   ): Promise<void> {
-    this.running.set(ref.sha256, waiters)
+    this.running.set(ref.sha256, { since: this.ctx.clock.monotonic(), waiters })
     const failure = await this.files.fetch(ref, project).then(
       () => null,
       (error: unknown) => ({ error }),

@@ -105,6 +105,16 @@ export class Samples {
     return this.downloads?.busyBeyondFolder() ?? false
   }
 
+  /** Whether a download runs that began just now. One of a file that the relay never got runs for ten minutes. */
+  busyBeyondSlow(): boolean {
+    return this.downloads?.busyBeyondSlow() ?? false
+  }
+
+  /** The nodes whose file is being downloaded. */
+  waiters(): string[] {
+    return this.downloads?.waiters() ?? []
+  }
+
   /** Uploads the files that the session names, the relay lacks and this computer has. */
   async provideMissing(): Promise<void> {
     const { ctx, files } = this

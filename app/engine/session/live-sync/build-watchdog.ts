@@ -14,7 +14,7 @@ export function buildWatchdog(
   if (!watchdog) return undefined
   const { client } = ctx
   const hooks: WatchdogHooks = {
-    idle: () => workers.reconciler.idle,
+    idle: () => workers.reconciler.planIdle && !workers.samples.busyBeyondSlow(),
     dirty: (docId) => workers.replan(docId),
     sharing: (liveId) => workers.capture.sharing(liveId),
     advertise: () => workers.capture.advertise(),
