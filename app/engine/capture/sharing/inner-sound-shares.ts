@@ -126,7 +126,9 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
       return
     }
     if (known === undefined) return flow.settle(target, plugins.settleMs)
-    if (scope.ctx.building() && !inner.editor) return plugins.noteKnown(slot, word)
+    // Closing the window reports the word again, and must not swallow the pick that is settling.
+    const isEcho = scope.ctx.building() && !inner.editor && !flow.busy(target)
+    if (isEcho) return plugins.noteKnown(slot, word)
     const change = {
       docId: node.id,
       inner,

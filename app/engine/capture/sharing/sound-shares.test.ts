@@ -207,6 +207,17 @@ test('an inner sound that the session says nothing of is shared by the peer whos
   assert.deepEqual(second.exports, [])
 })
 
+test('an inner sound that is picked during the build is shared although its window is closed again', (t) => {
+  const { report, layout, edit, world, clock, exports } = rack(t)
+  edit('rack', SAID)
+  layout('aaaaaa', '0.0')
+  clock.run('10 s')
+  world.building = true
+  for (const e of [true, false]) report('rack', { _np: { '0.0': { i: 'object', v: word(2), e } } })
+  clock.run('2 s')
+  assert.equal(exports.length, 1)
+})
+
 test('the sound of a plug-in that is moved inside its rack goes along with the new contents', async (t) => {
   const { layout, edit, clock, exports, sets, capture } = rack(t)
   edit('rack', SAID)
