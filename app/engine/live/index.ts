@@ -226,3 +226,4 @@ export {
 } from './shipped/index.ts'
 export type { TakeReader } from './shipped/index.ts'
 export * from './xml/index.ts'
+export { IndexFile } from './files/index.ts'

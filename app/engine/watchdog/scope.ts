@@ -1,6 +1,6 @@
 // What the watchdog's components share: what Live and the relay allow, the objects' records, and the
 // entries that this peer publishes.
-import { MAX_WATCH_LOOKS, WATCH_CANT_HEAL, WATCH_STUCK } from '@vantoro/core'
+import { MAX_WATCH_LOOKS, WATCH_CANT_HEAL, WATCH_STUCK, dropOldest } from '@vantoro/core'
 import type { DocNode, WatchPresence } from '@vantoro/core'
 import type { Samples } from '../capture/index.ts'
 import { textProp } from '../context/index.ts'
@@ -165,7 +165,7 @@ export class WatchScope {
     const { published } = this
     published.delete(entry[0])
     published.set(entry[0], entry)
-    if (published.size > MAX_WATCH_LOOKS) published.delete(published.keys().next().value!)
+    dropOldest(published, MAX_WATCH_LOOKS)
     this.hooks.advertise()
   }
 

@@ -495,3 +495,4 @@ export type {
   SyncEvents,
   SyncStatus,
 } from './client/index.ts'
+export { dropOldest } from './base/index.ts'

@@ -1,7 +1,7 @@
 // Follows which plug-ins sit where in each rack. The session names their sounds by place, so a rack that
 // was rearranged here shares none of them until its new contents have carried the keys along, or until
 // a minute has passed without that.
-import { isNestedSoundKey, nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
+import { dropOldest, isNestedSoundKey, nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
 import type { DocNode, Props } from '@vantoro/core'
 import {
   KeyedTimers,
@@ -200,5 +200,5 @@ export function keepLatest<Value>(
 ): void {
   map.delete(key)
   map.set(key, value)
-  for (const oldest of [...map.keys()].slice(0, -most)) map.delete(oldest)
+  dropOldest(map, most)
 }

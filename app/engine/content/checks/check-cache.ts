@@ -1,8 +1,8 @@
 // The results of checks, by plug-in version and sound. Those with content are kept in "checks.json",
 // with the states that this computer made. The file is never written over while it can't be read.
-import { fieldsOf, isPlainObject, parseJson } from '@vantoro/core'
+import { fieldsOf, isPlainObject, textsOf } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
-import { writeJsonAtomic } from '../../live/index.ts'
+import { IndexFile } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { formatOf, needsNothing } from '../../render/index.ts'
 import type { ContentResult, FoundPlugin } from '../../render/index.ts'
@@ -62,7 +62,7 @@ function resultIn(stored: unknown): CheckResult | undefined {
 const entriesOf = (value: unknown): [string, unknown][] => Object.entries(fieldsOf(value))
 
 export class CheckCache {
-  private readonly file: string
+  private readonly file: IndexFile
   private readonly computer: Pick<Computer, 'clock' | 'folders'>
   private readonly inUse: () => ReadonlySet<CheckResult | undefined>
   /** Oldest first. */
@@ -71,16 +71,14 @@ export class CheckCache {
   /** Oldest first. */
   private own = new Set<string>()
   private readonly droppedUnread = new Set<string>()
-  private loaded = false
   private cancelSave: Cancel | undefined
-  private writing = Promise.resolve()
 
   constructor(
     file: string,
     computer: Pick<Computer, 'clock' | 'folders'>,
     inUse: () => ReadonlySet<CheckResult | undefined>,
   ) {
-    this.file = file
+    this.file = new IndexFile(file, computer, (stored) => this.merge(stored))
     this.computer = computer
     this.inUse = inUse
   }
@@ -113,11 +111,11 @@ export class CheckCache {
 
   /** False while the file can't be read. */
   load(): boolean {
-    if (this.loaded) return true
-    const text = this.computer.folders.readIndexSync(this.file)
-    if (text === undefined) return false
-    const stored = parseJson(text ?? '')
-    if (isPlainObject(stored) && stored.v === CHECKS_KEPT) {
+    return this.file.load()
+  }
+
+  private merge(stored: Record<string, unknown>): void {
+    if (stored.v === CHECKS_KEPT) {
       for (const [key, value] of entriesOf(stored.results).reverse()) {
         const result = resultIn(value)
         if (result && !this.results.has(key) && !this.droppedUnread.has(key))
@@ -126,41 +124,35 @@ export class CheckCache {
       for (const [key, value] of entriesOf(stored.light)) {
         if (typeof value === 'boolean' && !this.light.has(key)) this.light.set(key, value)
       }
-      const own = Array.isArray(stored.own)
-        ? stored.own.filter((key) => typeof key === 'string')
-        : []
-      this.own = new Set([...own, ...this.own])
+      this.own = new Set([...textsOf(stored.own), ...this.own])
     }
     this.droppedUnread.clear()
-    return (this.loaded = true)
   }
 
   /** Makes a write that is pending now; never fails. */
   flush(): Promise<void> {
-    if (!this.cancelSave) return this.writing
+    if (!this.cancelSave) return this.file.written()
     this.cancelSave()
     this.cancelSave = undefined
-    return (this.writing = this.writing.then(() => this.save()))
+    // What isn't kept is checked again another day.
+    return this.file.save(() => this.contents()).catch(() => {})
   }
 
   private saveSoon(): void {
     this.cancelSave ??= this.computer.clock.after(SAVE_MS, () => void this.flush(), true)
   }
 
-  private async save(): Promise<void> {
-    if (!this.load()) return
+  private contents(): object {
     const newest = [...this.results]
       .filter(([, { content }]) => content)
       .sort(([, a], [, b]) => b.at - a.at)
       .slice(0, MAX_KEPT)
-    const stored = {
+    return {
       v: CHECKS_KEPT,
       results: Object.fromEntries(newest),
       light: Object.fromEntries(this.light),
       own: [...this.own].slice(-MAX_OWN),
     }
-    // What isn't kept is checked again another day.
-    await writeJsonAtomic(this.file, stored, this.computer).catch(() => {})
   }
 
   private trim(): void {
@@ -170,7 +162,7 @@ export class CheckCache {
       if (this.results.size <= MAX_HELD) return
       if (used.has(result)) continue
       this.results.delete(key)
-      if (!this.loaded) this.droppedUnread.add(key)
+      if (!this.file.loaded) this.droppedUnread.add(key)
     }
   }
 }

@@ -1,8 +1,8 @@
 // "sandbox.json": the plug-ins' base runs, and the library roots that a vendor marks. While the file
 // can't be read everything works from memory, and the file is left as it is.
-import { isPlainObject, messageOf, parseJson } from '@vantoro/core'
+import { isPlainObject, messageOf } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
-import { replaceFile } from '../../live/index.ts'
+import { IndexFile } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { vendorRootOk } from './folder-rules.ts'
 import type { SandboxPlaces } from './places.ts'
@@ -44,7 +44,7 @@ function baseIn(stored: unknown): SandboxBase | undefined {
 }
 
 export class SandboxIndex {
-  private readonly file: string
+  private readonly file: IndexFile
   private readonly places: SandboxPlaces
   private readonly computer: Pick<Computer, 'clock' | 'folders'>
   private readonly log: Logger
@@ -52,8 +52,6 @@ export class SandboxIndex {
   /** By the root's `low` form. */
   private readonly marked = new Map<string, MarkedRoot>()
   private readonly droppedUnread = new Set<string>()
-  private loaded = false
-  private writing = Promise.resolve()
 
   constructor(
     file: string,
@@ -61,14 +59,14 @@ export class SandboxIndex {
     computer: Pick<Computer, 'clock' | 'folders'>,
     log: Logger,
   ) {
-    this.file = file
+    this.file = new IndexFile(file, computer, (stored) => this.merge(stored))
     this.places = places
     this.computer = computer
     this.log = log
   }
 
   base(key: string): SandboxBase | undefined {
-    this.load()
+    this.file.load()
     return this.bases.get(key)
   }
 
@@ -78,36 +76,29 @@ export class SandboxIndex {
   }
 
   markedRoots(): string[] {
-    this.load()
+    this.file.load()
     return Array.from(this.marked.values(), ({ root }) => root)
   }
 
   /** False when it was marked already. */
   async mark(root: string, by: string): Promise<boolean> {
     const { paths } = this.places
-    this.load()
+    this.file.load()
     if (this.marked.has(paths.low(root))) return false
     this.marked.set(paths.low(root), { root: paths.canon(root), by, at: this.computer.clock.now() })
     while (this.marked.size > MAX_MARKED) {
       const [earliest] = [...this.marked].reduce((a, b) => (b[1].at < a[1].at ? b : a))
       this.marked.delete(earliest)
-      if (!this.loaded) this.droppedUnread.add(earliest)
+      if (!this.file.loaded) this.droppedUnread.add(earliest)
     }
     await this.save()
     return true
   }
 
-  private load(): boolean {
-    if (this.loaded) return true
-    const text = this.computer.folders.readIndexSync(this.file)
-    if (text === undefined) return false
-    const stored = parseJson(text ?? '')
-    if (isPlainObject(stored)) {
-      if (stored.v === KEPT_VERSION && isPlainObject(stored.bases)) this.takeBases(stored.bases)
-      if (Array.isArray(stored.marked)) this.takeMarked(stored.marked)
-    }
+  private merge(stored: Record<string, unknown>): void {
+    if (stored.v === KEPT_VERSION && isPlainObject(stored.bases)) this.takeBases(stored.bases)
+    if (Array.isArray(stored.marked)) this.takeMarked(stored.marked)
     this.droppedUnread.clear()
-    return (this.loaded = true)
   }
 
   private takeBases(stored: Record<string, unknown>): void {
@@ -131,25 +122,20 @@ export class SandboxIndex {
     }
   }
 
-  /** One write at a time, so that an older text never replaces a newer one. */
   private save(): Promise<void> {
-    return (this.writing = this.writing.then(() => this.write()))
+    return this.file
+      .save(() => this.contents())
+      .catch((error: unknown) =>
+        this.log.debug("the sandbox's checks couldn't be kept", { error: messageOf(error) }),
+      )
   }
 
-  private async write(): Promise<void> {
-    if (!this.load()) return
+  private contents(): object {
     const newest = [...this.bases].sort(([, a], [, b]) => b.at - a.at).slice(0, KEEP_BASES)
-    const stored = {
+    return {
       v: KEPT_VERSION,
       bases: Object.fromEntries(newest),
       marked: [...this.marked.values()],
-    }
-    try {
-      await replaceFile(this.file, JSON.stringify(stored), undefined, {
-        clock: this.computer.clock,
-      })
-    } catch (error) {
-      this.log.debug("the sandbox's checks couldn't be kept", { error: messageOf(error) })
     }
   }
 }

@@ -2,9 +2,9 @@
 // its store. The file is never written over while it can't be read.
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { isPlainObject, messageOf, parseJson } from '@vantoro/core'
+import { fieldsOf, isPlainObject, messageOf } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
-import { readJson, replaceFile } from '../../live/index.ts'
+import { IndexFile, readJson } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { Subst } from '../../storage/index.ts'
 import { ShareDrive } from './share-drive.ts'
@@ -61,18 +61,16 @@ function faceExists(store: string, key: string): boolean {
 }
 
 export class ShareIndex {
-  private readonly file: string
+  private readonly file: IndexFile
   private readonly store: string
   private readonly computer: IndexComputer
   private readonly log: Logger
   private known = new Set<string>()
   /** By `faceKey`. */
   private readonly have = new Map<string, Held>()
-  private loaded = false
-  private writing = Promise.resolve()
 
   constructor(dir: string, store: string, computer: IndexComputer, log: Logger) {
-    this.file = indexFile(dir)
+    this.file = new IndexFile(indexFile(dir), computer, (stored) => this.merge(versionOne(stored)))
     this.store = store
     this.computer = computer
     this.log = log
@@ -109,33 +107,26 @@ export class ShareIndex {
 
   /** False while the file can't be read. */
   load(): boolean {
-    if (this.loaded) return true
-    const text = this.computer.folders.readIndexSync(this.file)
-    if (text === undefined) return false
-    const stored = versionOne(parseJson(text ?? ''))
+    return this.file.load()
+  }
+
+  private merge(stored: Record<string, unknown>): void {
     this.known = new Set([...lettersIn(stored), ...this.known])
-    for (const [face, entry] of Object.entries(isPlainObject(stored.have) ? stored.have : {})) {
-      const { list, files, bytes } = isPlainObject(entry) ? entry : {}
+    for (const [face, entry] of Object.entries(fieldsOf(stored.have))) {
+      const { list, files, bytes } = fieldsOf(entry)
       const key = faceKey(face)
       if (typeof list !== 'string' || typeof files !== 'number' || this.have.has(key)) continue
       if (faceExists(this.store, key))
         this.have.set(key, { list, files, bytes: typeof bytes === 'number' ? bytes : 0 })
     }
-    return (this.loaded = true)
   }
 
-  /** One write at a time, so that an older text never replaces a newer one. */
-  private save(): Promise<void> {
-    return (this.writing = this.writing.then(() => this.write()))
-  }
-
-  private async write(): Promise<void> {
-    const { clock, folders } = this.computer
-    if (!this.load()) return
-    const stored = { v: 1, letters: this.letters(), have: Object.fromEntries(this.have) }
+  private async save(): Promise<void> {
     try {
-      folders.assertFolderKnownIn(this.store, false)
-      await replaceFile(this.file, JSON.stringify(stored), undefined, { clock })
+      await this.file.save(() => {
+        this.computer.folders.assertFolderKnownIn(this.store, false)
+        return { v: 1, letters: this.letters(), have: Object.fromEntries(this.have) }
+      })
     } catch (error) {
       this.log.debug("the shares' index couldn't be kept", { error: messageOf(error) })
     }

@@ -4,6 +4,7 @@ import { existsSync, renameSync, writeFileSync } from 'node:fs'
 import { mkdir, readFile, readdir, rm, stat, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
 import { crc32 } from 'node:zlib'
+import { SHA256_RE } from '@vantoro/core'
 import { replaceFile } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { componentOf } from '../../return/index.ts'
@@ -22,7 +23,7 @@ export async function keepState(
   dir: string,
   { clock, pid }: Pick<Computer, 'clock' | 'pid'>,
 ): Promise<string | null> {
-  if (!/^[0-9a-f]{64}$/.test(sha256)) return null
+  if (!SHA256_RE.test(sha256)) return null
   const folder = join(dir, 'states')
   const kept = join(folder, `${sha256}.bin`)
   const touch = () => utimes(kept, clock.now() / 1000, clock.now() / 1000).catch(() => {})

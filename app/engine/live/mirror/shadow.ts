@@ -1,6 +1,6 @@
 // The engine's mirror of Live's object tree, kept for one running session: filled from a snapshot and
 // kept current from every batch of Live's changes.
-import { setOwn } from '@vantoro/core'
+import { dropOldest, setOwn } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import type { LiveChanges, LiveNode, LiveSnapshot, OrderLists } from '../bridge/index.ts'
 import { paramKeyIndex } from './param-keys.ts'
@@ -214,11 +214,7 @@ export class Shadow {
     if (seq === undefined) return
     this.removedAt.delete(id)
     this.removedAt.set(id, seq)
-    if (this.removedAt.size <= REMOVED_KEPT) return
-    for (const oldest of this.removedAt.keys()) {
-      this.removedAt.delete(oldest)
-      break
-    }
+    dropOldest(this.removedAt, REMOVED_KEPT)
   }
 
   /** Tracks and returns are the return's siblings, under the song. */

@@ -1,6 +1,6 @@
 // One stretch of real-time automation, from the request to start until the stop. It owns everything that
 // a stop must end, so work that is still waiting then can't touch a later start.
-import { messageOf, noopLogger, textsOf } from '@vantoro/core'
+import { Queue, messageOf, noopLogger, textsOf } from '@vantoro/core'
 import type { Cancel, Logger } from '@vantoro/core'
 import { KeyedTimers } from '../../context/index.ts'
 import { IdMap } from '../../live/index.ts'
@@ -60,7 +60,7 @@ export class HelperSession {
   /** The helper stopped answering. */
   private lost: { at: number; reported: boolean } | null = null
   private starting: { synced(): void; fail(error: unknown): void } | null = null
-  private lastWrite: Promise<unknown> = Promise.resolve()
+  private readonly writes = new Queue()
 
   constructor(bridge: HelperBridge, options: LiveMemoryOptions, changed: () => void) {
     const { computer, logger: log = noopLogger, ids = new IdMap() } = options
@@ -160,7 +160,7 @@ export class HelperSession {
         lostTrack: (why) => this.lostTrack(why),
       }).run(desired, changed)
     }
-    return (this.lastWrite = this.lastWrite.then(write, write))
+    return this.writes.run(write)
   }
 
   retryUnplaced(): boolean {

@@ -1,6 +1,6 @@
 // The files that this computer has named in the document and not yet uploaded: where a copy of each lies
 // and what it was announced for. They are kept on disk, so that a later run can still deliver them.
-import { isFileRef, messageOf, parseNestedSoundKey } from '@vantoro/core'
+import { dropOldest, isFileRef, messageOf, parseNestedSoundKey } from '@vantoro/core'
 import type { Cancel, NodeType } from '@vantoro/core'
 import type { FailedShare, FolderEntry, ShareAbout } from '../../context/index.ts'
 import type { OwedLedger, OwedRecord } from '../../session/index.ts'
@@ -84,7 +84,7 @@ export class OwedFiles {
     const before = this.debts.get(sha256)
     const record = before?.record ?? this.record(sha256, about)
     this.debts.set(sha256, { path, record })
-    this.trim()
+    dropOldest(this.debts, OWED_KEPT)
     return before?.path === path && before.record === record ? this.writing : this.flush()
   }
 
@@ -134,7 +134,7 @@ export class OwedFiles {
       // A write made meanwhile has replaced what was read.
       this.written = meanwhile.size > 0 ? undefined : JSON.stringify(this.stored())
       for (const [sha256, debt] of meanwhile) this.debts.set(sha256, debt)
-      this.trim()
+      dropOldest(this.debts, OWED_KEPT)
       if (meanwhile.size > 0) this.writeSoon()
     } catch (error) {
       const fields = { error: messageOf(error) }
@@ -157,13 +157,6 @@ export class OwedFiles {
 
   private writeSoon(): void {
     this.cancelWrite ??= this.deps.clock.after(OWED_WRITE_MS, () => void this.flush(), true)
-  }
-
-  private trim(): void {
-    for (const oldest of this.debts.keys()) {
-      if (this.debts.size <= OWED_KEPT) return
-      this.debts.delete(oldest)
-    }
   }
 
   private stored(): OwedLedger {

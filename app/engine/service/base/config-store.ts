@@ -1,11 +1,12 @@
 // app.json as the service knows it: the last record loaded or written.
+import { Queue } from '@vantoro/core'
 import { loadAppConfig, updateAppConfig } from '../../live/index.ts'
 import type { AppConfig, AppConfigPatch, Computer } from '../../live/index.ts'
 
 export class ConfigStore {
   private readonly computer: Computer
   private record: AppConfig = {}
-  private lastWrite: Promise<unknown> = Promise.resolve()
+  private readonly writes = new Queue()
 
   constructor(computer: Computer) {
     this.computer = computer
@@ -24,11 +25,9 @@ export class ConfigStore {
     const { computer } = this
     // An empty record may be that of a file that couldn't be read at the start.
     const known = () => (Object.keys(this.record).length > 0 ? this.record : undefined)
-    const write = this.lastWrite.then(async () => {
+    return this.writes.run(async () => {
       this.record = await updateAppConfig(patch, computer.dataDir, computer, known)
     })
-    this.lastWrite = write.catch(() => {})
-    return write
   }
 
   /** This installation's id among its peers, made on first use. */
@@ -39,7 +38,7 @@ export class ConfigStore {
     return this.record.peer ?? made
   }
 
-  async written(): Promise<void> {
-    await this.lastWrite
+  written(): Promise<void> {
+    return this.writes.idle()
   }
 }

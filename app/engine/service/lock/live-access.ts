@@ -1,6 +1,6 @@
 // Whether this copy of the app may talk to Live: it takes the app lock, offers to take it over from
 // another copy, and lets go of Live when another one does so.
-import { capitalize, messageOf } from '@vantoro/core'
+import { Queue, capitalize, messageOf } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import type { LiveWatcher } from '../live/live-watcher.ts'
@@ -28,7 +28,7 @@ export class LiveAccess implements Flow {
   private lock: AppLock | undefined
   private cancelRetry: Cancel | undefined
   private reported: string | undefined
-  private lastChange: Promise<unknown> = Promise.resolve()
+  private readonly changes = new Queue()
 
   constructor(ctx: ServiceContext, deps: LiveAccessDeps) {
     this.ctx = ctx
@@ -61,9 +61,7 @@ export class LiveAccess implements Flow {
 
   /** Two overlapping attempts of one process would take each other's lock for a stale one. */
   private inTurn(change: () => Promise<void>): Promise<void> {
-    const done = this.lastChange.then(change)
-    this.lastChange = done.catch(() => {})
-    return done
+    return this.changes.run(change)
   }
 
   private showTaken(holder: LockRecord): void {

@@ -1,6 +1,6 @@
 // A list of session records in one JSON file, newest first. It may hold keys that nobody can give back,
 // so a change never takes a file that it can't make sense of for an empty one.
-import { isPlainObject, parseJson } from '@vantoro/core'
+import { Queue, isPlainObject, parseJson } from '@vantoro/core'
 import { readJson, readStateFile, renameWithRetry, writeJsonAtomic } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 
@@ -16,7 +16,7 @@ export interface RecordKind<Entry> {
 export class RecordFile<Entry extends { room: string }> {
   private readonly kind: RecordKind<Entry>
   private readonly computer: Pick<Computer, 'clock'>
-  private lastChange: Promise<unknown> = Promise.resolve()
+  private readonly changes = new Queue()
 
   constructor(kind: RecordKind<Entry>, computer: Pick<Computer, 'clock'>) {
     this.kind = kind
@@ -25,7 +25,7 @@ export class RecordFile<Entry extends { room: string }> {
 
   /** After the changes under way. Never fails. */
   async load(): Promise<Entry[]> {
-    await this.lastChange
+    await this.changes.idle()
     return this.entriesIn(await readJson(this.kind.path))
   }
 
@@ -69,7 +69,7 @@ export class RecordFile<Entry extends { room: string }> {
   private change(edit: (entries: Entry[]) => Entry[] | null): Promise<boolean> {
     const { path } = this.kind
     const { clock } = this.computer
-    const done = this.lastChange.then(async () => {
+    return this.changes.run(async () => {
       const text = await readStateFile(path, { clock })
       const stored = text === null ? null : parseJson(text.replace(/^\ufeff/, ''))
       const sessions = edit(this.entriesIn(stored))
@@ -79,8 +79,6 @@ export class RecordFile<Entry extends { room: string }> {
       await writeJsonAtomic(path, { version: 1, sessions }, { private: true, clock })
       return true
     })
-    this.lastChange = done.catch(() => {})
-    return done
   }
 
   private entriesIn(stored: unknown): Entry[] {

@@ -1,6 +1,6 @@
 // Every change that the service makes to the script's folders in Live: installing it, bringing it up to
 // date at the start, and giving it its current name.
-import { messageOf } from '@vantoro/core'
+import { Queue, messageOf } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import {
   allRunningLives,
@@ -42,12 +42,12 @@ export class ScriptKeeper implements Flow {
   readonly onStop = {
     timers: () => this.cancelRename?.(),
     // The process mustn't end between the two renames that swap a script folder.
-    storage: () => this.lastChange,
+    storage: () => this.changes.idle(),
   }
 
   private readonly ctx: ServiceContext
   private readonly deps: Deps
-  private lastChange: Promise<unknown> = Promise.resolve()
+  private readonly changes = new Queue()
   private cancelRename: Cancel | undefined
 
   constructor(ctx: ServiceContext, deps: Deps) {
@@ -126,8 +126,6 @@ export class ScriptKeeper implements Flow {
 
   /** An installation takes the staging folder of another one under way for a leftover. */
   private inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
-    const result = this.lastChange.then(change)
-    this.lastChange = result.catch(() => {})
-    return result
+    return this.changes.run(change)
   }
 }

@@ -1,6 +1,6 @@
 // Every local operation passes this gate on its way to the session. It decides, key by key, what may be
 // shared now; undo and automation have their own methods.
-import { messageOf, valuesEqual } from '@vantoro/core'
+import { dropOldest, messageOf, valuesEqual } from '@vantoro/core'
 import type { ApplyResult, DocChange, DocOp, OpKind } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { BuildGuard, Reconciler } from '../../reconcile/index.ts'
@@ -172,7 +172,7 @@ export class SubmitGate {
     if (op.op !== 'create' || (op.type !== 'note' && op.type !== 'clip')) return
     const made = op.type === 'note' ? this.ctx.notesMadeHere : this.ctx.clipsMadeHere
     made.add(op.id)
-    if (made.size > MADE_HERE_LIMITS[op.type]) made.delete(made.values().next().value!)
+    dropOldest(made, MADE_HERE_LIMITS[op.type])
   }
 
   private send(op: DocOp, kind: OpKind): void {

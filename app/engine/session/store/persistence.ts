@@ -1,7 +1,7 @@
 // Keeps a session's resume points current while Live is paired: the latest one whenever anything in it
 // changed, and a saved one whenever Live saves the Set.
 import { stat } from 'node:fs/promises'
-import { errorCode, messageOf } from '@vantoro/core'
+import { Queue, errorCode, messageOf } from '@vantoro/core'
 import type { Cancel, DocOp } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { sameStamp } from '../../live/index.ts'
@@ -49,7 +49,7 @@ export class Persistence {
   private readonly sources: PointSources
   private readonly everyMs: number
 
-  private queue: Promise<unknown> = Promise.resolve()
+  private readonly queue = new Queue()
   private cycle: Cancel | undefined
   private lostWatch: Cancel | undefined
 
@@ -84,7 +84,7 @@ export class Persistence {
 
   /** Writes a point now, changed or not. */
   flush(): Promise<void> {
-    return this.enqueue(() => this.save(true))
+    return this.queue.run(() => this.save(true))
   }
 
   /** Live may have saved the Set as it quit: watches the file for a while. */
@@ -95,13 +95,13 @@ export class Persistence {
     const tick = (): void => {
       if (clock.now() - lostAt > LOST_WATCH_MS) return this.endLostWatch()
       this.lostWatch = clock.after(LOST_LOOK_MS, tick, true)
-      this.enqueue(() => this.lookAfterLoss(lostAt)).catch(() => {})
+      this.queue.run(() => this.lookAfterLoss(lostAt)).catch(() => {})
     }
     this.lostWatch = clock.after(LOST_LOOK_MS, tick, true)
   }
 
   rewriteNamed(id: string, point: ResumePoint): Promise<void> {
-    return this.enqueue(async () => {
+    return this.queue.run(async () => {
       await this.keepApart()
       await this.store.saveLeft(id, point)
     })
@@ -140,19 +140,15 @@ export class Persistence {
   private scheduleCycle(ms = this.everyMs): void {
     const run = (): void => {
       this.scheduleCycle()
-      this.enqueue(() => this.save(false)).catch((error: unknown) => {
-        this.ctx.log.warn("could not save the session's state", { error: messageOf(error) })
-        if (errorCode(error) !== 'ENOSPC') return
-        this.ctx.problem({ nodeId: '', code: 'disk_full', message: DISK_FULL })
-      })
+      this.queue
+        .run(() => this.save(false))
+        .catch((error: unknown) => {
+          this.ctx.log.warn("could not save the session's state", { error: messageOf(error) })
+          if (errorCode(error) !== 'ENOSPC') return
+          this.ctx.problem({ nodeId: '', code: 'disk_full', message: DISK_FULL })
+        })
     }
     this.cycle = this.ctx.clock.after(ms, run, true)
-  }
-
-  private enqueue(work: () => Promise<void>): Promise<void> {
-    const done = this.queue.then(work)
-    this.queue = done.catch(() => {})
-    return done
   }
 
   private async save(forced: boolean): Promise<void> {

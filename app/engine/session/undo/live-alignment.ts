@@ -1,5 +1,6 @@
 // Makes the person's steps follow Live's own undo steps one for one. Changes wait with the report that
 // they followed until a later report says which of Live's steps recorded them.
+import { dropOldest } from '@vantoro/core'
 import type { DocChange } from '@vantoro/core'
 import type { StepKind, UndoHist } from '../../live/index.ts'
 import { append } from './step-lists.ts'
@@ -126,10 +127,7 @@ export class LiveAlignment {
       newest.text = topText
       changed = true
     }
-    for (const serial of this.steps.keys()) {
-      if (this.steps.size <= LIVE_KEEP) break
-      this.steps.delete(serial)
-    }
+    dropOldest(this.steps, LIVE_KEEP)
     return changed
   }
 

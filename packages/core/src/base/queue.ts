@@ -4,9 +4,14 @@ export class Queue {
   private last: Promise<unknown> = Promise.resolve()
 
   /** A step that fails doesn't hold up the next. */
-  run<T>(step: () => Promise<T>): Promise<T> {
+  run<T>(step: () => Promise<T> | T): Promise<T> {
     const result = this.last.then(step)
     this.last = result.catch(() => {})
     return result
+  }
+
+  /** Resolves when the steps queued so far have ended, however they did. */
+  async idle(): Promise<void> {
+    await this.last
   }
 }

@@ -9,6 +9,7 @@ import {
   type DroppedOp,
   type RejectCode,
   type RejectMessage,
+  dropOldest,
   lastOne,
 } from '@vantoro/core'
 import { errorText } from '../logger.ts'
@@ -212,11 +213,7 @@ export class Sequencer {
 
   private remember(b: string, seq: number): void {
     this.recentIds.set(b, seq)
-    if (this.recentIds.size <= this.context.opts.maxRecentIds) return
-    for (const earliest of this.recentIds.keys()) {
-      this.recentIds.delete(earliest)
-      return
-    }
+    dropOldest(this.recentIds, this.context.opts.maxRecentIds)
   }
 
   /** The session's next owner is a room loaded again, to which the peers reconnect. */

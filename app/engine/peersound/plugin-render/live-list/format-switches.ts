@@ -1,10 +1,8 @@
 // Which of Live's plug-in format switches the app turned on, and which of those the person turned off
 // again. One that they turned off is never turned on a second time.
-import { mkdir } from 'node:fs/promises'
-import { dirname } from 'node:path'
-import { Queue, isPlainObject, messageOf, parseJson } from '@vantoro/core'
+import { listOf, messageOf } from '@vantoro/core'
 import type { SyncContext } from '../../../context/index.ts'
-import { livePluginSwitchesReady, replaceFile } from '../../../live/index.ts'
+import { IndexFile, livePluginSwitchesReady } from '../../../live/index.ts'
 import type { PluginFormat } from '../../../live/index.ts'
 
 const FORMATS: readonly PluginFormat[] = ['vst2', 'vst3']
@@ -15,19 +13,17 @@ type Context = Pick<SyncContext, 'bridge' | 'computer' | 'log'>
 
 export class FormatSwitches {
   private readonly ctx: Context
-  private readonly path: string
+  private readonly file: IndexFile
   /** False says more than no entry: a file that is read only later doesn't bring it back. */
   private readonly lists: Record<List, Map<PluginFormat, boolean>> = {
     on: new Map(),
     declined: new Map(),
   }
-  private loaded = false
-  private readonly saves = new Queue()
 
   constructor(ctx: Context, path: string) {
     this.ctx = ctx
-    this.path = path
-    this.loadSwitches()
+    this.file = new IndexFile(path, ctx.computer, (stored) => this.merge(stored))
+    this.file.load()
   }
 
   /** Whether Live is to be asked to turn the format's switch on. */
@@ -38,7 +34,7 @@ export class FormatSwitches {
     if (!livePluginSwitchesReady(bridge.welcome)) return leave
     const gate = (await bridge.reloadLivePlugins({ peek: true })).gates?.[format]
     if (gate === undefined) return leave
-    this.loadSwitches()
+    this.file.load()
     if (gate) {
       const was = declined.get(format)
       declined.set(format, false)
@@ -62,38 +58,22 @@ export class FormatSwitches {
     return this.saveSwitches()
   }
 
-  private loadSwitches(): void {
-    if (this.loaded) return
-    const text = this.ctx.computer.folders.readIndexSync(this.path)
-    if (text === undefined) return
-    this.loaded = true
-    const stored = parseJson(text ?? '')
+  private merge(stored: Record<string, unknown>): void {
     for (const name of LISTS) {
       const list = this.lists[name]
-      const entries = isPlainObject(stored) && Array.isArray(stored[name]) ? stored[name] : []
+      const entries = listOf(stored[name])
       for (const format of FORMATS) {
         if (entries.includes(format) && !list.has(format)) list.set(format, true)
       }
     }
   }
 
-  private saveSwitches(): Promise<void> {
-    return this.saves.run(() => this.write())
-  }
-
-  /** A file that can't be read just now is not overwritten. */
-  private async write(): Promise<void> {
-    const { computer, log } = this.ctx
-    this.loadSwitches()
-    if (!this.loaded) return
-    const [on, declined] = LISTS.map((name) =>
-      FORMATS.filter((format) => this.lists[name].get(format)),
-    )
+  private async saveSwitches(): Promise<void> {
+    const formats = (name: List) => FORMATS.filter((format) => this.lists[name].get(format))
     try {
-      await mkdir(dirname(this.path), { recursive: true })
-      await replaceFile(this.path, `${JSON.stringify({ on, declined })}\n`, undefined, computer)
+      await this.file.save(() => ({ on: formats('on'), declined: formats('declined') }))
     } catch (error) {
-      log.warn("could not keep which of Live's switches Kestrin turned on", {
+      this.ctx.log.warn("could not keep which of Live's switches Kestrin turned on", {
         error: messageOf(error),
       })
     }

@@ -1,8 +1,7 @@
 // What each module file was found to hold, kept in "catalog.json" until the file changes.
-import { mkdir, stat } from 'node:fs/promises'
-import { dirname } from 'node:path'
-import { Queue, isPlainObject, parseJson } from '@vantoro/core'
-import { writeJsonAtomic } from '../../../live/index.ts'
+import { stat } from 'node:fs/promises'
+import { fieldsOf, isPlainObject } from '@vantoro/core'
+import { IndexFile } from '../../../live/index.ts'
 import type { Computer } from '../../../live/index.ts'
 import type { ScanResult, ScannedPlugin } from './scan-output.ts'
 
@@ -29,27 +28,23 @@ const isPlugin = (value: unknown): value is ScannedPlugin =>
   )
 
 export class ScanCache {
-  private readonly file: string | undefined
-  private readonly computer: Pick<Computer, 'clock' | 'folders'>
+  private readonly file: IndexFile | undefined
   private readonly learned = new Map<string, ScannedModule>()
-  private readonly writes = new Queue()
-  private loaded = false
   private dirty = false
 
   constructor(file: string | undefined, computer: Pick<Computer, 'clock' | 'folders'>) {
-    this.file = file
-    this.computer = computer
+    this.file =
+      file === undefined ? undefined : new IndexFile(file, computer, (stored) => this.merge(stored))
   }
 
   /** False while the file can't be read, as when its drive is away. */
   load(): boolean {
-    if (this.loaded || this.file === undefined) return true
-    const text = this.computer.folders.readIndexSync(this.file)
-    if (text === undefined) return false
-    const stored = parseJson(text ?? '')
-    const valid = isPlainObject(stored) && stored.v === 1
-    const modules = valid && isPlainObject(stored.modules) ? stored.modules : {}
-    for (const [module, entry] of Object.entries(modules)) {
+    return this.file?.load() ?? true
+  }
+
+  private merge(stored: Record<string, unknown>): void {
+    if (stored.v !== 1) return
+    for (const [module, entry] of Object.entries(fieldsOf(stored.modules))) {
       if (!isPlainObject(entry) || this.learned.has(module)) continue
       const { mtime, size, plugins, error } = entry
       if (typeof mtime !== 'number' || !Array.isArray(plugins)) continue
@@ -60,7 +55,6 @@ export class ScanCache {
         ...(typeof error === 'string' && { error }),
       })
     }
-    return (this.loaded = true)
   }
 
   pluginsOf(module: string, { mtime, size }: ModuleStamp): ScannedPlugin[] | undefined {
@@ -75,17 +69,13 @@ export class ScanCache {
     void this.save()
   }
 
-  save(): Promise<void> {
-    return this.writes.run(async () => {
-      if (this.file === undefined || !this.dirty || !this.load()) return
+  async save(): Promise<void> {
+    const contents = (): object | null => {
+      if (!this.dirty) return null
       this.dirty = false
-      try {
-        await mkdir(dirname(this.file), { recursive: true })
-        const modules = Object.fromEntries(this.learned)
-        await writeJsonAtomic(this.file, { v: 1, modules }, this.computer)
-      } catch {
-        // What isn't kept is scanned again another day.
-      }
-    })
+      return { v: 1, modules: Object.fromEntries(this.learned) }
+    }
+    // What isn't kept is scanned again another day.
+    await this.file?.save(contents).catch(() => {})
   }
 }
