@@ -16,6 +16,8 @@ import { judgeVitals } from './vitals.ts'
 
 const QUIET_MS = 45_000
 const SETTLE_LIMIT_MS = 300_000
+/** The watchdog looks at one object at a time, and heals a rack in about half a minute. */
+const HEAL_LIMIT_MS = 480_000
 const SHOWN = 15
 
 export interface Inspection {
@@ -42,7 +44,14 @@ export async function inspect(evening: Inspection): Promise<string[]> {
   client.connect()
   try {
     await check(() => comeToRest(seats, client))
-    await check(() => compareSets(evening))
+    await check(async () => {
+      const began = performance.now()
+      if ((await compareSets(evening)).length === 0) return []
+      while (performance.now() - began < HEAL_LIMIT_MS && (await compareSets(evening)).length > 0)
+        await delay(15_000)
+      say(`the watchdog got ${Math.round((performance.now() - began) / 1000)} s more`)
+      return [...(await comeToRest(seats, client)), ...(await compareSets(evening))]
+    })
     await check(async () => {
       const present = new Set(await seats[0]!.live.ask('clipNames'))
       const drawn = seats.flatMap(({ ownClips }) => [...ownClips])
@@ -77,6 +86,10 @@ async function comeToRest(seats: Seat[], client: SyncClient): Promise<string[]> 
   await until('everyone is back', inStep, SETTLE_LIMIT_MS / 2).catch(() => {})
   // A start that was followed late leaves a Live playing.
   await handsOff()
+
+  // A Live that had to unfreeze a track too often leaves it as it is for ten minutes, or until then.
+  if (seats.some(({ app }) => app.log.some(({ msg }) => msg.endsWith('left frozen for now'))))
+    await seats[0]!.live.ask('unfreeze')
 
   const traffic = async (): Promise<string> => {
     const lines = [`batch ${client.seq}`]

@@ -78,6 +78,10 @@ function handsOn(live: Live, seed: number) {
       await Promise.all(afterwards)
       await live.do.stop()
     },
+    async unfreeze(): Promise<void> {
+      const frozen = live.set.tree.order('tracks').filter((id) => live.set.get(id).props.frozen)
+      for (const id of frozen) await live.do.set({ id, props: { frozen: false } })
+    },
     save: (path?: string) => live.do.save(path ? { path } : {}),
     setFile: () => live.set.record.path,
     clipNames: () =>

@@ -39,6 +39,8 @@ export class Seat {
   private readonly liveOptions: LiveOptions
   private readonly seen = new Set<string>()
   private clipsDrawn = 0
+  /** What is done in a new Live before the running app has paired it is written over. */
+  private liveIsNew = false
   private inSessionAt = performance.now()
 
   static async start(name: string, live: LiveOptions, studio: Studio): Promise<Seat> {
@@ -105,6 +107,7 @@ export class Seat {
     const { state } = this.app
     if (!state) return
     const { session, opening, pending, notices, recent } = state
+    if (this.inStep) this.liveIsNew = false
     const isNew = (key: string): boolean => !this.seen.has(key) && !!this.seen.add(key)
     const run = this.app.enginesStarted
     for (const { id, title, body } of notices)
@@ -126,6 +129,7 @@ export class Seat {
   }
 
   async drawOwnClip(): Promise<void> {
+    if (this.liveIsNew) return
     const start = 8 * this.clipsDrawn++
     const name = `${this.name} at ${start}`
     if (!(await this.live.ask('drawOwnClip', this.name, name, start))) return
@@ -148,6 +152,7 @@ export class Seat {
     await this.live.kill()
     const drawn = [...this.ownClips]
     await away()
+    this.liveIsNew = true
     const { fill: _, demo: __, ...options } = this.liveOptions
     this.live = new PlayedLive({ ...options, setFile }, this.studio.random.int(2 ** 31))
     const left = new Set([...shared, ...(await this.live.ask('clipNames'))])
