@@ -1,27 +1,13 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
-import {
-  existsSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { Store } from '@vantoro/relay'
+import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
 
 const LIMIT = { timeout: 30_000 }
-
-function folder(t: TestContext): string {
-  const dir = mkdtempSync(join(tmpdir(), 'kestrin-folder-'))
-  t.after(() => rmSync(dir, { recursive: true, force: true }))
-  return dir
-}
 
 function run(t: TestContext, program: string, dir: string): ChildProcess {
   const child = fork(join(import.meta.dirname, program), [dir])
@@ -30,7 +16,7 @@ function run(t: TestContext, program: string, dir: string): ChildProcess {
 }
 
 test('of many relays that find a dead one, one at a time gets its folder', LIMIT, async (t) => {
-  const dir = folder(t)
+  const dir = temporaryFolder(t)
   const contenders = Array.from({ length: 8 }, () => run(t, 'contender.ts', dir))
   await Promise.all(contenders.map((contender) => once(contender, 'message')))
   const ends = contenders.map((contender) => once(contender, 'exit'))
@@ -42,7 +28,7 @@ test(
   'a killed relay keeps every acknowledged batch, and the next one continues',
   LIMIT,
   async (t) => {
-    const dir = folder(t)
+    const dir = temporaryFolder(t)
     const epochs = new Set<string>()
     let last = 0
     for (let round = 0; round < 3; round++) {
@@ -74,7 +60,7 @@ test(
 )
 
 test('a process id proves nothing by itself', LIMIT, async (t) => {
-  const dir = folder(t)
+  const dir = temporaryFolder(t)
   const lock = join(dir, 'relay.lock')
   const writer = run(t, 'writer.ts', dir)
   await once(writer, 'message')
@@ -96,7 +82,7 @@ test('a process id proves nothing by itself', LIMIT, async (t) => {
 })
 
 test('a relay that starts again in one process keeps the folder when the last one closes', (t) => {
-  const dir = folder(t)
+  const dir = temporaryFolder(t)
   const [last, next] = [new Store(dir), new Store(dir)]
   last.close()
   assert.equal(readFileSync(join(dir, 'relay.lock'), 'utf8'), String(process.pid))
@@ -105,7 +91,7 @@ test('a relay that starts again in one process keeps the folder when the last on
 })
 
 test('a lock that names nobody else is taken over', (t) => {
-  const dir = folder(t)
+  const dir = temporaryFolder(t)
   for (const content of ['', 'x', '-1', '1.5', String(process.pid)]) {
     writeFileSync(join(dir, 'relay.lock'), content)
     new Store(dir).close()
@@ -113,7 +99,7 @@ test('a lock that names nobody else is taken over', (t) => {
 })
 
 test("a relay leaves a later one's lock in its folder", (t) => {
-  const dir = folder(t)
+  const dir = temporaryFolder(t)
   const lock = join(dir, 'relay.lock')
   const store = new Store(dir)
   writeFileSync(lock, String(process.ppid))

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict'
 import { execFile } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { promisify } from 'node:util'
 import { parseOp } from '@vantoro/core'
 import type { DocOp } from '@vantoro/core'
 import { randomOp, randomSong, seededRandom } from '@vantoro/core/testing'
+import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
 
 const OPS = 20_000
 const BATCH = 100
@@ -28,8 +28,7 @@ test('two processes that replay one log hold the same document', async (t) => {
     ops.slice(i * BATCH, (i + 1) * BATCH),
   )
 
-  const folder = mkdtempSync(join(tmpdir(), 'vantoro-replay-'))
-  t.after(() => rmSync(folder, { recursive: true }))
+  const folder = temporaryFolder(t)
   const file = join(folder, 'log.json')
   writeFileSync(file, JSON.stringify({ start, batches }))
   const program = join(import.meta.dirname, 'replay.ts')

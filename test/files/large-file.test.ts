@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
 import { type TransferJob, type TransferReport, hashOf } from './transfer.ts'
 
 const MIB = 1024 * 1024
@@ -22,8 +21,7 @@ test(
     timeout: 60_000,
   },
   async (t) => {
-    const dir = mkdtempSync(join(tmpdir(), 'vantoro-large-'))
-    t.after(() => rmSync(dir, { recursive: true, force: true }))
+    const dir = temporaryFolder(t)
     const relay = run(t, 'relay.ts', dir)
     const [{ url, key }] = await once(relay, 'message')
     const sha256 = hashOf(SIZE)

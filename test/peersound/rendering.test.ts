@@ -7,6 +7,7 @@ import { FileSync } from '../../app/engine/storage/index.ts'
 import { readWav } from '../../stand-ins/render/index.ts'
 import { band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
+import { propsOf } from './captures.testing.ts'
 import {
   addClip,
   jobsOf,
@@ -20,7 +21,6 @@ import {
   uploadsGiveUp,
 } from './peer-sound.testing.ts'
 
-const propsOf = ({ session }: Musician, id: string) => session.client.doc.get(id)!.props
 const outFiles = ({ computer }: Musician): string[] =>
   readdirSync(join(computer.dataDir, 'cache', 'render', 'out'))
 

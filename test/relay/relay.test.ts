@@ -1,21 +1,15 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
 import { Doc } from '@vantoro/core'
 import type { BatchRecord } from '@vantoro/core'
+import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
 import { RelayProgram } from './program.ts'
 import { RawPeer, track } from './raw-peer.ts'
 
 const LIMIT = { timeout: 60_000 }
-
-function folder(t: TestContext): string {
-  const dir = mkdtempSync(join(tmpdir(), 'kestrin-relay-'))
-  t.after(() => rmSync(dir, { recursive: true, force: true }))
-  return dir
-}
 
 async function start(t: TestContext, dir: string): Promise<RelayProgram> {
   const relay = await RelayProgram.start(dir, '--log-level', 'debug')
@@ -30,7 +24,7 @@ const rename = (b: string, name: string): object => ({
 })
 
 test('host, editor and viewer work in one session', LIMIT, async (t) => {
-  const relay = await start(t, folder(t))
+  const relay = await start(t, temporaryFolder(t))
   const { room, editorKey, viewerKey, ownerKey } = await relay.createSession()
   const who = (name: string): object => ({ identity: { name, kind: 'bot' } })
   const host = await RawPeer.join(relay.url, room.id, editorKey, {
@@ -78,7 +72,7 @@ test('host, editor and viewer work in one session', LIMIT, async (t) => {
 })
 
 test('a relay killed during edits resumes where it was', LIMIT, async (t) => {
-  const dir = folder(t)
+  const dir = temporaryFolder(t)
   const killed = await start(t, dir)
   const { room, editorKey } = await killed.createSession()
   const ann = await RawPeer.join(killed.url, room.id, editorKey)
@@ -124,14 +118,14 @@ test('a relay killed during edits resumes where it was', LIMIT, async (t) => {
 })
 
 test('a relay goes on when nobody reads its log any more', LIMIT, async (t) => {
-  const relay = await start(t, folder(t))
+  const relay = await start(t, temporaryFolder(t))
   relay.process.stdout!.destroy()
   for (let i = 0; i < 3; i++) assert.ok((await relay.createSession()).room.id)
   assert.equal(await relay.end('SIGTERM'), 0)
 })
 
 test('a relay that can not have its data folder says why', LIMIT, async (t) => {
-  const dir = folder(t)
+  const dir = temporaryFolder(t)
   const first = await start(t, dir)
   const second = await start(t, dir)
   assert.equal(await second.ended, 1)

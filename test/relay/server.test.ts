@@ -1,9 +1,7 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { type AddressInfo, type Socket, connect, createServer } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Doc, laneId } from '@vantoro/core'
@@ -12,6 +10,7 @@ import { ManualClock } from '@vantoro/core/testing'
 import { startRelay, testConfig } from '@vantoro/relay'
 import type { CreatedRoom, RelayConfig, RelayOptions, RunningRelay } from '@vantoro/relay'
 import { WebSocket } from 'ws'
+import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
 import { RawPeer, track } from './raw-peer.ts'
 
 const LIMIT = { timeout: 30_000 }
@@ -30,8 +29,7 @@ const enter = (relay: RunningRelay, session: CreatedRoom, fields: object = {}): 
   RawPeer.join(relay.url, session.record.id, session.editorKey, fields)
 
 test('a failed start releases everything', LIMIT, async (t) => {
-  const dataDir = mkdtempSync(join(tmpdir(), 'kestrin-start-'))
-  t.after(() => rmSync(dataDir, { recursive: true }))
+  const dataDir = temporaryFolder(t)
   const { port } = await start(t)
   const clock = new ManualClock()
   const taken = startRelay(testConfig({ dataDir, port }), { clock })

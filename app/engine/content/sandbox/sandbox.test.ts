@@ -1,20 +1,12 @@
 import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  rmdirSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { ManualClock } from '@vantoro/core/testing'
 import { thisComputer } from '../../live/index.ts'
 import { parseContentManifest } from '../../render/index.ts'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import {
   ForeignSandbox,
   baseLines,
@@ -138,8 +130,7 @@ test('policy lines open marked libraries whole and everything else file by file'
 const NOVA = { format: 'vst3', module: 'D:\\Nova.vst3', name: 'Nova' } as const
 
 function bench(t: TestContext) {
-  const dir = mkdtempSync(join(tmpdir(), 'sandbox-'))
-  t.after(() => rmSync(dir, { recursive: true }))
+  const dir = temporaryFolder(t)
   const clock = new ManualClock()
   const program = {
     runs: 0,

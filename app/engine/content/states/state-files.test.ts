@@ -1,16 +1,15 @@
 import assert from 'node:assert/strict'
 import { createHash } from 'node:crypto'
-import { existsSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync, readdirSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { systemClock } from '@vantoro/core'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { asContainerFile, componentOf, keepState, stateSig, uidOf } from './index.ts'
 
 function rig(t: TestContext) {
-  const dir = mkdtempSync(join(tmpdir(), 'states-'))
-  t.after(() => rmSync(dir, { recursive: true }))
+  const dir = temporaryFolder(t)
   let now = 1_700_000_000_000
   const computer = { pid: 7, clock: { ...systemClock, now: () => (now += 1000) } }
   const file = (text: string) => {

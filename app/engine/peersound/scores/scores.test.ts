@@ -1,18 +1,10 @@
 import assert from 'node:assert/strict'
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { ManualClock } from '@vantoro/core/testing'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { PlayerScores } from './player-scores.ts'
 import { linesPlayedHere, scoreText } from './score-text.ts'
 import type { ScoreClip } from './score-text.ts'
@@ -28,8 +20,7 @@ const clip = (own: Partial<ScoreClip>): ScoreClip => ({
 })
 
 function scoresIn(t: TestContext, draws: number[] = []) {
-  const folder = mkdtempSync(join(tmpdir(), 'scores-'))
-  t.after(() => rmSync(folder, { recursive: true }))
+  const folder = temporaryFolder(t)
   const clock = new ManualClock()
   const randomBytes = (): Buffer => Buffer.from([draws.shift()! - 1, 0, 0, 0])
   const scores = new PlayerScores(() => folder, { clock, pid: 7, randomBytes })

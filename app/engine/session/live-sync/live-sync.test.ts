@@ -1,10 +1,10 @@
 import { deepEqual, equal } from 'node:assert/strict'
-import { appendFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { appendFileSync, mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { noopLogger } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { Notices } from './notices.ts'
 import { LiveOutputLatency, liveLogPath } from './output-latency.ts'
 
@@ -33,8 +33,7 @@ test('a problem is passed on once, and Live shows the first and the last text of
 })
 
 test("the output latency is the last plausible one in Live's log, looked up every 2 s", (t) => {
-  const homeDir = mkdtempSync(join(tmpdir(), 'vantoro-latency-'))
-  t.after(() => rmSync(homeDir, { recursive: true }))
+  const homeDir = temporaryFolder(t)
   const computer = { platform: 'darwin' as const, env: {}, homeDir, clock: new ManualClock() }
   const log = liveLogPath('12.1', computer)!
   equal(log, join(homeDir, 'Library/Preferences/Ableton/Live 12.1/Log.txt'))

@@ -1,19 +1,17 @@
 import { deepEqual, equal, match } from 'node:assert/strict'
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { readdirSync } from 'node:fs'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { noopLogger } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
 import { thisComputer } from '../../live/index.ts'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { SetNameFollower } from './set-name-follower.ts'
 import type { SaveAbility, SetNameDeps } from './types.ts'
 
 /** A guest with an unsaved Set in a session whose Set is called "Jam". Live refuses with `refusals`. */
 async function guest(t: TestContext, given: Partial<SetNameDeps>, refusals: string[] = []) {
-  const base = mkdtempSync(join(tmpdir(), 'vantoro-names-'))
-  t.after(() => rmSync(base, { recursive: true }))
+  const base = temporaryFolder(t)
   const clock = new ManualClock()
   const set: { path?: string } = {}
   const notices: string[] = []

@@ -1,6 +1,5 @@
 import { deepEqual, equal, ok } from 'node:assert/strict'
-import { existsSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -9,6 +8,7 @@ import { Doc, noopLogger } from '@vantoro/core'
 import type { DocOp, SyncClient } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
 import { IdMap, Shadow, thisComputer } from '../../live/index.ts'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { Persistence, SessionStore } from './index.ts'
 import type { ResumePoint } from './index.ts'
 
@@ -27,8 +27,7 @@ const point = (id: string, prev?: string): ResumePoint => ({
 })
 
 function room(t: TestContext) {
-  const dir = mkdtempSync(join(tmpdir(), 'vantoro-store-'))
-  t.after(() => rmSync(dir, { recursive: true, force: true }))
+  const dir = temporaryFolder(t)
   const clock = new ManualClock(Date.now())
   const computer = thisComputer({ clock, homeDir: dir, env: {} })
   const warnings: string[] = []

@@ -3,13 +3,11 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   rmSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
@@ -17,14 +15,14 @@ import type { TestContext } from 'node:test'
 import { listedPlugins, runScanner, writeModules } from '../../../../stand-ins/live/index.ts'
 import { runCommand } from '../../live/index.ts'
 import type { RunCommand } from '../../live/index.ts'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { LivePlugins } from './live-plugins.ts'
 import { liveScannerPath } from './places.ts'
 
 const SCANNER = join(import.meta.dirname, '../../../../stand-ins/live/scanner/main.ts')
 
 function computerIn(t: TestContext, platform: NodeJS.Platform, run?: RunCommand) {
-  const homeDir = mkdtempSync(join(tmpdir(), 'plugin-list-'))
-  t.after(() => rmSync(homeDir, { recursive: true }))
+  const homeDir = temporaryFolder(t)
   const database = join(homeDir, 'Live-plugins-1.db')
   writeModules(database, [])
   const scans: (readonly string[])[] = []

@@ -4,7 +4,7 @@ import type { Point } from '../base/index.ts'
 import { SCHEMA } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { CheckedDoc } from '../testing/index.ts'
-import type { CreateOp, DocOp, Props } from './index.ts'
+import type { CreateOp, Doc, DocOp, Props } from './index.ts'
 
 export const create = (
   type: NodeType,
@@ -68,4 +68,13 @@ export function smallSong(): CheckedDoc {
     if (result.status !== 'applied') throw new Error(JSON.stringify(result))
   }
   return song
+}
+
+/** Fails the test when an operation is dropped. */
+export function applyAll(doc: Doc, ops: readonly DocOp[]): Doc {
+  for (const op of ops) {
+    const result = doc.apply(op)
+    if (result.status === 'dropped') throw new Error(JSON.stringify(result).slice(0, 500))
+  }
+  return doc
 }

@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { laneId } from '../base/index.ts'
 import { Doc } from '../document/index.ts'
 import type { CreateOp, DocOp, Props } from '../document/index.ts'
+import { applyAll, remove, set } from '../document/small-song.testing.ts'
 import type { NodeType } from '../schema/index.ts'
 import { merge3, provenanceOf } from './index.ts'
 import type { Conflict, MergeResult } from './index.ts'
@@ -14,11 +15,9 @@ const create = (
   props: Props = {},
   order?: string,
 ): CreateOp => ({ op: 'create', id, type, parent, ...(order && { order }), props })
-const set = (id: string, props: Props): DocOp => ({ op: 'set', id, props })
 const move = (id: string, parent: string, order?: string): DocOp => {
   return { op: 'move', id, parent, ...(order && { order }) }
 }
-const remove = (id: string): DocOp => ({ op: 'delete', id })
 const splice = (id: string, from: number, to: number, value: number): DocOp => {
   return { op: 'splice', id, from, to, points: [[from, value]] }
 }
@@ -47,14 +46,6 @@ const SONG: DocOp[] = [
   create('clip', 'arr1', 'bass', { view: 'arrangement', kind: 'midi', start: 0, length: 4 }),
   lane('bass', 'mixer:pan'),
 ]
-
-function applyAll(doc: Doc, ops: readonly DocOp[]): Doc {
-  for (const op of ops) {
-    const result = doc.apply(op)
-    assert.notEqual(result.status, 'dropped', JSON.stringify(result).slice(0, 500))
-  }
-  return doc
-}
 
 /** Ann did `mine` offline, while Ben did `theirs`; what of the session is `own` she did herself. */
 function merge(

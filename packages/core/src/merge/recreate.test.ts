@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { laneId } from '../base/index.ts'
 import { Doc } from '../document/index.ts'
 import type { CreateOp, DocOp, Props } from '../document/index.ts'
+import { applyAll, set } from '../document/small-song.testing.ts'
 import type { NodeType } from '../schema/index.ts'
 import { randomOp, randomSong, seededRandom } from '../testing/index.ts'
 import type { SeededRandom } from '../testing/index.ts'
@@ -14,7 +15,6 @@ const CLIP: Props = { kind: 'midi', view: 'arrangement', start: 0, length: 4 }
 const create = (type: NodeType, id: string, parent: string, props: Props = {}): CreateOp => {
   return { op: 'create', id, type, parent, order: 'a0', props }
 }
-const set = (id: string, props: Props): DocOp => ({ op: 'set', id, props })
 
 const LANE = create('lane', laneId('t001', 'mixer:pan'), 't001', {
   target: 'mixer:pan',
@@ -30,13 +30,6 @@ function docOf(...ops: DocOp[]): Doc {
   const doc = Doc.empty()
   applyAll(doc, ops)
   return doc
-}
-
-function applyAll(doc: Doc, ops: readonly DocOp[]): void {
-  for (const op of ops) {
-    const result = doc.apply(op)
-    assert.notEqual(result.status, 'dropped', JSON.stringify(result).slice(0, 500))
-  }
 }
 
 /** A song that several people worked on for a while. */

@@ -185,12 +185,14 @@ test('malformed messages of a joined peer are answered and change nothing', () =
     // Brackets in a text are text.
     [`{"t":"x","a":"\\\\\\"${nested}"}`, 'error', 'unknown message type'],
   ]
-  const began = performance.now()
+  // Processor time: wall time would depend on how busy the machine is.
+  const began = process.threadCpuUsage()
   for (const [text, t, message] of cases) {
     const answer = socket.say(text)
     assert.deepEqual(answer && 'message' in answer && [answer.t, answer.message], [t, message])
   }
-  assert.ok(performance.now() - began < 1000, 'nobody else may notice')
+  const { user, system } = process.threadCpuUsage(began)
+  assert.ok(user + system < 1_000_000, 'other peers must not be held up')
   assert.equal(socket.closed, null)
 })
 

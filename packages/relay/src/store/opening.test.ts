@@ -67,7 +67,7 @@ test('a busy store closes completely: its folder can be deleted immediately', (t
   }
   const start = performance.now()
   store.close()
-  assert.ok(performance.now() - start < 4000, 'nobody is waited for in vain')
+  assert.ok(performance.now() - start < 4000, 'closing must not wait for a timeout')
   assert.deepEqual(files(dir), ['kestrin.sqlite'])
 })
 
