@@ -4,7 +4,7 @@ import type { Props } from '@vantoro/core'
 import { seededRandom } from '@vantoro/core/testing'
 import { RenderModel, SongPlan } from '../app/engine/render/index.ts'
 import { randomPluginSong } from '../app/engine/render/song.testing.ts'
-import { amount, median, percentile, report, timed } from './tools/index.ts'
+import { amount, median, percentile, report, timed, withLongestPause } from './tools/index.ts'
 
 const random = seededRandom(1)
 const song = randomPluginSong(random, 40, 50, 24)
@@ -19,6 +19,20 @@ const steps = (): number =>
   }, 0)
 report('2,000 clips of 40 tracks from nothing', timed(steps), 'ms', {
   beside: `JSON.stringify: ${amount(timed(() => JSON.stringify(doc.all())))}`,
+})
+
+song.set(SONG_ID, { tempo: 97 })
+const { ms, pauseMs } = await withLongestPause(async () => {
+  for (const results of ['rendersOf', 'liveRendersOf'] as const)
+    await model.prepare(
+      results,
+      song,
+      tracks.map(({ id }) => id),
+    )
+})
+report('after a tempo change, longest pause', pauseMs, 'ms', {
+  atMost: 50,
+  beside: `in all: ${amount(ms)}`,
 })
 
 const childOf = (id: string, type: 'clip' | 'note' | 'device'): string =>

@@ -136,6 +136,7 @@ export {
   sameStamp,
   sha256Hex,
   writeJsonAtomic,
+  parseLargeJson,
 } from './files/index.ts'
 export type { CommandOutcome, FileStamp, RunCommand } from './files/index.ts'
 export {

@@ -1,10 +1,18 @@
 // The engine's channel to the script inside Live: finds it, connects, and carries one JSON object a
 // line in each direction. Its owner decides when to connect again.
 import type { Duplex } from 'node:stream'
-import { Emitter, backoffDelay, isPlainObject, messageOf, noopLogger } from '@vantoro/core'
+import {
+  Emitter,
+  backoffDelay,
+  isPlainObject,
+  messageOf,
+  noopLogger,
+  parseJson,
+} from '@vantoro/core'
 import type { Cancel, Clock, Logger } from '@vantoro/core'
 import { thisComputer } from '../computer.ts'
 import type { Computer } from '../computer.ts'
+import { parseLargeJson } from '../files/index.ts'
 import { BridgeError, bridgeClosed, scriptUnread } from './bridge-error.ts'
 import { defaultDevicesFile, dialogInDevicesFile } from './devices-file.ts'
 import { DialogWait } from './dialog-wait.ts'
@@ -27,6 +35,8 @@ const CONNECT_MS = 8000
 const BUSY_RETRY_MS = 15_000
 const RETRY_FIRST_MS = 500
 const RETRY_MOST_MS = 5000
+/** A longer line, such as a large Set's snapshot, is parsed over several turns. */
+const LARGE_LINE = 8 * 2 ** 20
 const LOOPBACK = '127.0.0.1'
 
 /** Responses that carry Live's tree: the caller must get them before any later change is emitted. */
@@ -267,18 +277,25 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
 
   private greet(socket: Duplex, token: string): void {
     const lines = new LineReader(() => this.warnMalformed())
-    let waitsForAsker = false
+    let waiting = false
+    const resume = (): void => {
+      waiting = false
+      drain()
+    }
     const drain = (): void => {
-      while (!waitsForAsker && this.sock === socket) {
+      while (!waiting && this.sock === socket) {
         const line = lines.next()
         if (line === null) return
-        if (!this.accept(line) || !lines.hasLine) continue
+        if (line.length > LARGE_LINE) {
+          waiting = true
+          void this.acceptLarge(line, socket).finally(() => setImmediate(resume))
+          return
+        }
+        const text = line.toString()
+        if (text.trim() === '' || !this.accept(parseJson(text)) || !lines.hasLine) continue
         // The caller continues in a microtask; the rest of the stream waits until it has.
-        waitsForAsker = true
-        setImmediate(() => {
-          waitsForAsker = false
-          drain()
-        })
+        waiting = true
+        setImmediate(resume)
       }
     }
     socket.on('data', (chunk: Buffer) => {
@@ -292,15 +309,13 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
     this.sendRaw({ t: 'hello', token, agent: agentName, ...wishes })
   }
 
-  /** Handles one line; true when its caller must continue before the next one is read. */
-  private accept(line: string): boolean {
-    if (line.trim() === '') return false
-    let message: unknown
-    try {
-      message = JSON.parse(line)
-    } catch {
-      // Warned about below.
-    }
+  private async acceptLarge(line: Buffer, socket: Duplex): Promise<void> {
+    const message = await parseLargeJson(line).catch(() => undefined)
+    if (this.sock === socket) this.accept(message)
+  }
+
+  /** Handles one message; true when its caller must continue before the next one is read. */
+  private accept(message: unknown): boolean {
     if (!isPlainObject(message)) {
       this.warnMalformed()
       return false

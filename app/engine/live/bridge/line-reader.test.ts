@@ -9,7 +9,7 @@ test('a line that never ends takes no more space than its limit, and the next on
     lines.push(Buffer.from(part))
   }
   assert.deepEqual(
-    [lines.next(), lines.next(), lines.next(), tooLong],
+    [String(lines.next()), String(lines.next()), lines.next(), tooLong],
     ['{"a":1}', 'next', null, 1],
   )
 })

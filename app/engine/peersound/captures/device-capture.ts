@@ -242,8 +242,11 @@ export class DeviceCapture implements LimitedAudio {
 
   private async pass(): Promise<void> {
     const { recorders } = this
-    const { ctx, hooks, loop } = this.scope
-    const paired = ctx.status.ready && ctx.bridge.connected
+    const { ctx, hooks, loop, model } = this.scope
+    const isPaired = (): boolean => ctx.status.ready && ctx.bridge.connected
+    const tracks = this.gates(isPaired()).sharing ? this.selection.renderedTracks() : []
+    if (!(await model.prepare('rendersOf', ctx.client, tracks)) || !loop.started) return
+    const paired = isPaired()
     const gates = this.gates(paired)
     const selected = this.selection.select(gates)
     this.published.publish({ live: selected.live, need: paired ? hooks.needs() : [] })

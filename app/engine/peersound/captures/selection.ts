@@ -52,6 +52,15 @@ export class Selection {
     this.forced = forced
   }
 
+  /** The tracks whose renders `select` looks at. */
+  renderedTracks(): string[] {
+    const { doc } = this.scope.ctx.client
+    return this.chainsOf(doc)
+      .filter((chain) => !chain.bus && render.pluginRenderable(chain, chain.first, doc))
+      .filter((chain) => this.playing(chain).length > chain.first)
+      .map(({ trackId }) => trackId)
+  }
+
   select(gates: Gates): Selected {
     const { ctx } = this.scope
     const { doc } = ctx.client

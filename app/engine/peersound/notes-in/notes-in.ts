@@ -71,7 +71,7 @@ export class NotesIn {
     this.loop = new PassLoop({
       clock: ctx.clock,
       delayMs: AFTER_CHANGE_MS,
-      pass: async () => deps.players().forEach((player) => this.look(player)),
+      pass: () => this.pass(),
       failed: (error) =>
         ctx.log.warn('the notes that came in could not be looked at', { error: messageOf(error) }),
     })
@@ -102,6 +102,13 @@ export class NotesIn {
     } catch {
       return undefined
     }
+  }
+
+  private async pass(): Promise<void> {
+    const { ctx, deps, loop } = this
+    const tracks = deps.players().map(({ trackId }) => trackId)
+    if (!(await deps.model.prepare('liveRendersOf', ctx.client, tracks)) || !loop.started) return
+    for (const player of deps.players()) this.look(player)
   }
 
   private look({ trackId, instrumentId, link }: NotePlayer): void {

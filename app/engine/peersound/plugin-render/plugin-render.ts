@@ -257,6 +257,12 @@ export class PluginRender {
     const need = hearing.choose(chains)
     published.publish({ need, can: roles.can, soon: roles.soon })
     hearing.tellUnheard(all)
+    const isAskedFor = ({ deviceId }: { deviceId: string }): boolean =>
+      need.has(deviceId) || (roles.can.has(deviceId) && roles.neededByOthers(deviceId))
+    const tracks = chains
+      .filter(({ plugins }) => plugins.some(isAskedFor))
+      .map(({ trackId }) => trackId)
+    if (!(await this.scope.model.prepare('rendersOf', client, tracks)) || !goesOn()) return
     await hearing.carryOut(goesOn)
     if (goesOn()) maker.lead(chains, need)
   }

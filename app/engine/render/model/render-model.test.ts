@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { Doc, SONG_ID } from '@vantoro/core'
 import type { DocOp } from '@vantoro/core'
 import { randomOp, seededRandom } from '@vantoro/core/testing'
@@ -93,4 +94,18 @@ test('a process in another locale and time zone computes the same signatures fro
   const own = docs.map((doc) => signaturesOf(new RenderModel('win32'), doc))
   assert.ok(new Set(own.flat()).size > 300)
   assert.deepEqual(JSON.parse(printed), own)
+})
+
+test('a whole song is prepared over several turns, and given up while its tempo moves', async () => {
+  const song = randomPluginSong(seededRandom(1), 3, 50, 2)
+  const tracks = song.doc.children(SONG_ID, 'track').map(({ id }) => id)
+  const model = new RenderModel('win32')
+  const prepare = (): Promise<boolean> => model.prepare('rendersOf', song, tracks)
+  const withinTurn = () => Promise.race([nextTurn('later'), prepare()])
+  const overtaken = prepare()
+  song.set(SONG_ID, { tempo: 97 })
+  assert.equal(await overtaken, false)
+  assert.equal(await withinTurn(), 'later')
+  assert.equal(await prepare(), true)
+  assert.equal(await withinTurn(), true)
 })

@@ -3,6 +3,7 @@
 // time stay the same, and within a track that changed, each clip's is.
 //
 // Results are shared between callers, who must not change them.
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Doc, DocNode } from '@vantoro/core'
 import { shortDigest } from '../base/digests.ts'
 import { arrangementStart, isArrangementClip, isTake, targetOf } from '../base/nodes.ts'
@@ -38,6 +39,9 @@ import type { SongFacts } from './song-facts.ts'
 
 type Plugins = readonly ChainPlugin[]
 
+/** About 15 ms of work. */
+const CLIPS_PER_TURN = 40
+
 export class RenderModel {
   private readonly isWindows: boolean
   private readonly song = new SongReader()
@@ -49,6 +53,7 @@ export class RenderModel {
   private readonly feeders = new NodeCache<Feeder>()
   private readonly pieces = new NodeCache<Piece | undefined>()
   private readonly captures = new NodeCache<[string, CaptureRef][]>()
+  private clipsComputed = 0
   private allCaptures: { checksum: string; pool: ReadonlyMap<string, CaptureRef> } | undefined
 
   constructor(platform: NodeJS.Platform) {
@@ -80,6 +85,28 @@ export class RenderModel {
 
   tempoAnchors(song: SongTime, start: number, grid: number, span: number, max?: number): Anchor[] {
     return this.song.planOf(song).anchors(start, grid, span, max)
+  }
+
+  /**
+   * Has the tracks' results ready for a pass that asks for them all. After a tempo change that is every
+   * clip of the song, so it is spread over turns. False when the song's time changed again meanwhile:
+   * the pass should leave the work to the one that this change brings.
+   */
+  async prepare(
+    results: 'rendersOf' | 'liveRendersOf',
+    source: { readonly doc: Doc },
+    trackIds: readonly string[],
+  ): Promise<boolean> {
+    let computed = this.clipsComputed
+    for (const id of trackIds) {
+      this[results](source.doc, id)
+      if (this.clipsComputed - computed < CLIPS_PER_TURN) continue
+      const { captureKey } = this.song.factsOf(source.doc)
+      await nextTurn()
+      if (this.song.factsOf(source.doc).captureKey !== captureKey) return false
+      computed = this.clipsComputed
+    }
+    return true
   }
 
   // ---- renders ----
@@ -175,7 +202,7 @@ export class RenderModel {
       drivenState(doc, trackId, heard),
     ])
     const make = (clip: DocNode): ClipRenders | undefined => clipRendersOf(source, timing, clip)
-    return { chain, timing, clips: recordsOf(doc, clips, this.clipRenders, context, make) }
+    return { chain, timing, clips: this.recordsOf(doc, clips, this.clipRenders, context, make) }
   }
 
   // ---- captures ----
@@ -231,7 +258,24 @@ export class RenderModel {
     const make = (clip: DocNode): LiveClipRenders | undefined =>
       liveClipRendersOf({ doc, chain, timing, songTime }, clip)
     const clips = doc.children(trackId, 'clip')
-    return { chain, timing, clips: recordsOf(doc, clips, this.liveClips, context, make) }
+    return { chain, timing, clips: this.recordsOf(doc, clips, this.liveClips, context, make) }
+  }
+
+  private recordsOf<R extends { clip: DocNode }>(
+    doc: Doc,
+    clips: readonly DocNode[],
+    cache: NodeCache<R | undefined>,
+    context: string,
+    make: (clip: DocNode) => R | undefined,
+  ): R[] {
+    return clips.flatMap((clip) => {
+      const record = cache.get(doc, clip.id, context, () => {
+        this.clipsComputed++
+        return make(clip)
+      })
+      if (!record) return []
+      return [record.clip === clip ? record : { ...record, clip }]
+    })
   }
 
   private feederOf(doc: Doc, node: DocNode): Feeder {
@@ -249,20 +293,6 @@ const holds = (doc: Doc, node: DocNode): boolean => doc.get(node.id) === node
 
 const holdsClips = (doc: Doc, records: readonly { clip: DocNode }[]): boolean =>
   records.every(({ clip }) => holds(doc, clip))
-
-function recordsOf<R extends { clip: DocNode }>(
-  doc: Doc,
-  clips: readonly DocNode[],
-  cache: NodeCache<R | undefined>,
-  context: string,
-  make: (clip: DocNode) => R | undefined,
-): R[] {
-  return clips.flatMap((clip) => {
-    const record = cache.get(doc, clip.id, context, () => make(clip))
-    if (!record) return []
-    return [record.clip === clip ? record : { ...record, clip }]
-  })
-}
 
 /** All of a track that its clips' steps read through these devices: not its mixer, nor its name. */
 function drivenState(doc: Doc, trackId: string, devices: readonly DocNode[]): unknown[] {

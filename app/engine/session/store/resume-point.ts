@@ -1,7 +1,5 @@
 // A resume point: the session and Live at one moment, which a later return is merged against. This is
-// its stored form, its encoding and the lenient readers of its optional fields.
-import { Readable } from 'node:stream'
-import { createGzip } from 'node:zlib'
+// its stored form and the lenient readers of its optional fields.
 import { isPlainObject } from '@vantoro/core'
 import type { DocOp, DocSnapshot } from '@vantoro/core'
 import type { FileStamp, LiveSnapshot } from '../../live/index.ts'
@@ -57,37 +55,6 @@ export interface ResumePoint {
   /** Of a saved point: the save that it matches. */
   file?: SetFileStamp
   consumed?: Consumed
-}
-
-/** About 50 KB of JSON, written in a fraction of a millisecond. */
-const ENTRIES_AT_ONCE = 250
-
-function* listJson(list: readonly unknown[]): Generator<string> {
-  yield '['
-  for (let at = 0; at < list.length; at += ENTRIES_AT_ONCE) {
-    const piece = JSON.stringify(list.slice(at, at + ENTRIES_AT_ONCE))
-    yield (at === 0 ? '' : ',') + piece.slice(1, -1)
-  }
-  yield ']'
-}
-
-function* pointJson({ doc, live, ids, pending, ...rest }: ResumePoint): Generator<string> {
-  yield `${JSON.stringify(rest).slice(0, -1)},"doc":{"schema":${doc.schema},"nodes":`
-  yield* listJson(doc.nodes)
-  yield `},"live":{"orders":${JSON.stringify(live.orders)},"nodes":`
-  yield* listJson(live.nodes)
-  yield '},"ids":'
-  yield* listJson(ids)
-  yield ',"pending":'
-  yield* listJson(pending)
-  yield '}'
-}
-
-/** Serializes piece by piece, so that a large Set doesn't hold the event loop. */
-export async function encodePoint(point: ResumePoint): Promise<Buffer> {
-  // The fastest level: a point is written every two seconds while anyone works.
-  const zipped = Readable.from(pointJson(point)).compose(createGzip({ level: 1 }))
-  return Buffer.concat(await zipped.toArray())
 }
 
 export function isPoint(value: unknown): value is ResumePoint {

@@ -7,10 +7,11 @@ import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
 import { errorCode, isPlainObject, messageOf, noopLogger } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
-import { readJson, replaceFile, writeJsonAtomic } from '../../live/index.ts'
+import { parseLargeJson, readJson, replaceFile, writeJsonAtomic } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { ConflictChoices } from '../../return/index.ts'
-import { encodePoint, isPoint } from './resume-point.ts'
+import { PointEncoder } from './point-encoder.ts'
+import { isPoint } from './resume-point.ts'
 import type { ResumePoint } from './resume-point.ts'
 import { readChoices, readOwed, storedChoices } from './room-records.ts'
 import type { OwedLedger } from './room-records.ts'
@@ -53,6 +54,7 @@ export class SessionStore {
   private readonly log: Logger
   /** By file name: the last write queued. */
   private readonly writes = new Map<string, Promise<void>>()
+  private readonly encoder = new PointEncoder()
   private readonly holds = new Set<{ path: string }>()
   /** Of the latest point, once it was written from here: parsing a large one holds the event loop. */
   private latestId: string | undefined
@@ -183,7 +185,7 @@ export class SessionStore {
   private async loadPoint(file: string, log = this.log): Promise<ResumePoint | null> {
     try {
       const json = await promisify(gunzip)(await readFile(join(this.dir, file)))
-      const stored: unknown = JSON.parse(json.toString())
+      const stored = await parseLargeJson(json)
       if (isPoint(stored)) {
         // Earlier versions of the app wrote these; they must not be written on.
         for (const field of ['lanesHeld', 'held']) Reflect.deleteProperty(stored, field)
@@ -199,7 +201,7 @@ export class SessionStore {
 
   private savePoint(file: string, point: ResumePoint): Promise<void> {
     return this.queueWrite(file, async (path) => {
-      await replaceFile(path, await encodePoint(point), undefined, this.computer)
+      await replaceFile(path, await this.encoder.encode(point), undefined, this.computer)
     })
   }
 

@@ -3,8 +3,9 @@ import { readFile, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
-import { SHA256_RE, errorCode, isPlainObject, isRenderKey, parseJson } from '@vantoro/core'
+import { SHA256_RE, errorCode, isPlainObject, isRenderKey } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
+import { parseLargeJson } from '../../live/index.ts'
 import { normPath, totalSize, walk } from '../disk/index.ts'
 import type { WalkedFile } from '../disk/index.ts'
 
@@ -115,7 +116,7 @@ export class SessionScanner {
       const zipped = await readFile(path).catch(() => null)
       opened &&= zipped !== null
       const text = zipped && (await promisify(gunzip)(zipped).catch(() => null))
-      const point = text && parseJson(text.toString())
+      const point = text && (await parseLargeJson(text).catch(() => null))
       if (!isPlainObject(point)) {
         const fields = { room, file: rel }
         this.log.debug("a session's saved state couldn't be read for the storage scan", fields)

@@ -21,6 +21,8 @@ import type { DocNode } from './types.ts'
 interface Kids {
   owner: object
   ids: Set<string>
+  /** By the type that someone asked for, until a child comes, goes or moves. */
+  sorted?: Map<NodeType | undefined, string[]> | undefined
 }
 
 const slotKey = (trackId: string | null, sceneId: string): string => `${trackId}|${sceneId}`
@@ -63,17 +65,28 @@ export class NodeStore {
   }
 
   all(): DocNode[] {
-    // A third of the time that `Array.from` takes with a callback.
-    return [...this.nodes.values()].map(({ node }) => node)
+    // A list of its final size takes half the time of one that grows, or of `map`.
+    // oxlint-disable-next-line unicorn/no-new-array
+    const all = new Array<DocNode>(this.nodes.size)
+    let at = 0
+    for (const { node } of this.nodes.values()) all[at++] = node
+    return all
   }
 
   children(parentId: string, type?: NodeType): DocNode[] {
+    const kids = this.kids.get(parentId)
+    if (!kids) return []
+    const known = kids.sorted?.get(type)
+    if (known) return known.map((id) => this.get(id)!)
     const children: DocNode[] = []
-    for (const id of this.kids.get(parentId)?.ids ?? []) {
+    for (const id of kids.ids) {
       const { node } = this.nodes.get(id)!
       if (type === undefined || node.type === type) children.push(node)
     }
-    return children.sort(compareOrdered)
+    const ids = children.sort(compareOrdered).map(({ id }) => id)
+    kids.sorted ??= new Map()
+    kids.sorted.set(type, ids)
+    return children
   }
 
   childCount(parentId: string): number {
@@ -244,9 +257,13 @@ export class NodeStore {
     }
   }
 
+  /** The ids of the parent's children, about to be changed. */
   private kidsOf(parentId: string): Set<string> {
     const kids = this.kids.get(parentId)
-    if (kids?.owner === this.owner) return kids.ids
+    if (kids?.owner === this.owner) {
+      kids.sorted = undefined
+      return kids.ids
+    }
     const ids = new Set(kids?.ids)
     this.kids.set(parentId, { owner: this.owner, ids })
     return ids

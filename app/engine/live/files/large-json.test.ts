@@ -1,0 +1,20 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { parseJson } from '@vantoro/core'
+import { parseLargeJson } from './large-json.ts'
+
+const TEXT =
+  '{"a[":[1, "]\\",[" ,{"b":[2,[]]},"é\\\\"],"__proto__":{"c":[ ],"d":[[3],4]},"e":"[5]"}'
+
+test('at any slice size it agrees with JSON.parse, also on a text that is cut or lacks a character', async () => {
+  const damaged = Array.from(TEXT, (_, at) => [
+    TEXT.slice(0, at),
+    TEXT.slice(0, at) + TEXT.slice(at + 1),
+  ])
+  for (const text of [TEXT, '[1,2,3]', '[1,2}', '[1,,2]', '[ ,1]', ...damaged.flat()]) {
+    for (const sliceBytes of [0, 1, 7, 30]) {
+      const parsed = await parseLargeJson(Buffer.from(text), sliceBytes).catch(() => undefined)
+      assert.deepEqual(parsed, parseJson(text), text)
+    }
+  }
+})

@@ -1,0 +1,64 @@
+// Parses JSON of many megabytes, such as a large Set's nodes, without holding the event loop. Nearly all
+// of such a text stands in a few long lists, which are parsed a slice in each turn.
+import { setImmediate as nextTurn } from 'node:timers/promises'
+
+const SLICE_BYTES = 256 * 1024
+const [QUOTE, BACKSLASH, COMMA, LIST] = Buffer.from('"\\,[')
+
+/** What each byte does to the depth of nesting. */
+export const NESTING_STEPS = new Int8Array(256)
+for (const open of Buffer.from('[{')) NESTING_STEPS[open] = 1
+for (const close of Buffer.from(']}')) NESTING_STEPS[close] = -1
+
+/** Gives what `JSON.parse` gives, and rejects where that throws. */
+export async function parseLargeJson(bytes: Buffer, sliceBytes = SLICE_BYTES): Promise<unknown> {
+  const text = (from: number, to?: number): string => bytes.toString('utf8', from, to)
+  if (bytes.length <= sliceBytes) return JSON.parse(text(0))
+
+  const lists: unknown[][] = []
+  // The text without the items of its outermost lists: each holds its own number instead.
+  let outline = ''
+  let from = 0
+  for (let at = nextList(bytes, 0); at >= 0; at = nextList(bytes, from)) {
+    outline += `${text(from, at)}[${lists.length}`
+    const list: unknown[] = []
+    lists.push(list)
+    do {
+      from = sliceEnd(bytes, at + 1, sliceBytes)
+      const items = JSON.parse(`[${text(at + 1, from)}]`) as unknown[]
+      if (items.length === 0 && (bytes[at] === COMMA || bytes[from] === COMMA))
+        throw new SyntaxError('a list lacks an item beside a comma')
+      for (const item of items) list.push(item)
+      at = from
+      if (bytes[at] === COMMA) await nextTurn()
+    } while (bytes[at] === COMMA)
+  }
+  return JSON.parse(outline + text(from), (_key, value: unknown) =>
+    Array.isArray(value) ? lists[value[0] as number] : value,
+  )
+}
+
+function nextList(bytes: Buffer, from: number): number {
+  for (let at = from; at < bytes.length; at++) {
+    if (bytes[at] === LIST) return at
+    if (bytes[at] === QUOTE) at = closingQuote(bytes, at)
+  }
+  return -1
+}
+
+/** The end of the list, or the first comma between its items that is far enough on. */
+function sliceEnd(bytes: Buffer, from: number, sliceBytes: number): number {
+  for (let at = from, depth = 0; at < bytes.length; at++) {
+    const byte = bytes[at]!
+    if (byte === QUOTE) at = closingQuote(bytes, at)
+    else if ((depth += NESTING_STEPS[byte]!) < 0) return at
+    else if (byte === COMMA && depth === 0 && at - from >= sliceBytes) return at
+  }
+  return bytes.length
+}
+
+function closingQuote(bytes: Buffer, opening: number): number {
+  let at = opening + 1
+  while (at < bytes.length && bytes[at] !== QUOTE) at += bytes[at] === BACKSLASH ? 2 : 1
+  return at
+}

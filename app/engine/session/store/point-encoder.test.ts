@@ -1,0 +1,33 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { gunzipSync } from 'node:zlib'
+import { randomOp, randomSong, seededRandom } from '@vantoro/core/testing'
+import { Shadow } from '../../live/index.ts'
+import { PointEncoder } from './point-encoder.ts'
+import type { ResumePoint } from './resume-point.ts'
+
+test('each point reads back whole after any edits, though most of it is not written again', async (t) => {
+  const random = seededRandom(1)
+  const doc = randomSong(random, 4000)
+  const shadow = Shadow.from({ nodes: doc.all(), orders: {} })
+  const encoder = new PointEncoder()
+  const stringify = t.mock.method(JSON, 'stringify')
+  let [written, held] = [0, 0]
+  for (let seq = 0; seq < 20; seq++) {
+    doc.apply(randomOp(random, doc))
+    const notes = [...shadow.nodes.values()].filter(({ type }) => type === 'note')
+    shadow.upsert({ ...random.pick(notes), props: { velocity: seq } })
+    shadow.upsert({ ...random.pick(notes), id: `new${seq}` })
+    shadow.remove(random.pick(notes).id, new Set())
+    const lists = { doc: doc.snapshotView(), live: shadow.snapshot(), ids: [], pending: [] }
+    const point: ResumePoint = { version: 3, at: 0, seq, ...lists }
+
+    stringify.mock.resetCalls()
+    const zipped = await encoder.encode(point)
+    for (const { result = '' } of stringify.mock.calls) written += result.length
+    const text = gunzipSync(zipped).toString()
+    held += text.length
+    assert.deepEqual(JSON.parse(text), JSON.parse(JSON.stringify(point)))
+  }
+  assert.ok(written < held / 2, `${written} of ${held} characters were written`)
+})
