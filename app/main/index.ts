@@ -1,9 +1,9 @@
 // The main process's public names. They load without Electron.
+export { byteRange } from '@vantoro/core'
 export {
   LinkQueue,
   appLinkIn,
   bringToFront,
-  byteRange,
   fromWindow,
   frontCommand,
   launch,

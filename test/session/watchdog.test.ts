@@ -63,7 +63,7 @@ test('an object that nobody touched for more than half an hour is still compared
   assert.deepEqual(hidden('Saturator', ann, ben), [1, 1])
 })
 
-test('a file that never comes stops only the looks at what waits for it', async (t) => {
+test('a file that never comes holds up only the comparison of what waits for it', async (t) => {
   const { ann, ben, pass } = await watched(t)
   const track = ann.live.set.tree.order('tracks')[2]!
   const props = { view: 'session', scene: ann.live.set.tree.order('scenes')[0]!, name: 'Take' }

@@ -1,5 +1,5 @@
-// The managers of what devices hold beyond their knobs, as the other workers see them. Each faces two
-// ways: `prepare` exports from Live for a share, and `plan` decides what this Live must load.
+// The managers of what devices hold beyond their knobs, as the other workers see them. Each has two
+// sides: `prepare` exports from Live for a share, and `plan` decides what this Live must load.
 //
 // A "word" is the Remote Script's short signature of what Live holds now. A "slot" is a device's
 // document id or, for a plug-in inside a rack, its `innerSlot`.

@@ -9,10 +9,6 @@ export class KeyedTimers<Key = string> {
     this.clock = clock
   }
 
-  get size(): number {
-    return this.timers.size
-  }
-
   has(key: Key): boolean {
     return this.timers.has(key)
   }

@@ -116,7 +116,6 @@ export {
   PROJECT_INFO,
   SET_NEED_MIN,
   changesWords,
-  cut,
   documentsFolder,
   dropEmptyProject,
   factorySetPlaces,

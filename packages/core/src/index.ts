@@ -496,3 +496,5 @@ export type {
   SyncStatus,
 } from './client/index.ts'
 export { dropOldest } from './base/index.ts'
+export { byteRange } from './base/index.ts'
+export { clearedProps } from './base/index.ts'

@@ -1,3 +1,4 @@
+// Reading Live's XML files without building a tree.
 export {
   gunzipBounded,
   gunzipText,

@@ -1,3 +1,4 @@
+// Keeps automation lanes and clip envelopes in step with Live, and does so in real time where it can.
 export type {
   AutomationIo,
   AutomationOutcome,

@@ -1,14 +1,13 @@
 // Delivers the files that this computer named in the document and never uploaded: from a copy where
 // there is one, and else through a pass, which reads them from Live again. A file of which Live hasn't
 // even the object any more is withdrawn.
-import { fileCompanions, isFileRef, messageOf } from '@vantoro/core'
+import { clearedProps, fileCompanions, isFileRef, messageOf } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import { owedKind } from '../../return/index.ts'
 import type { OwedEntry } from '../../return/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import { isInLive, namesFile } from './scope.ts'
 import type { FolderScope } from './scope.ts'
-import { cleared } from './withdrawals.ts'
 import type { Withdrawals } from './withdrawals.ts'
 
 interface Naming {
@@ -158,7 +157,7 @@ export class OwedLook {
     const { ctx, ledger } = this.scope
     const record = ledger.owed.recordOn(entry)
     if (isInLive(ctx, entry.docId)) return ledger.noteOwed(entry)
-    const prev = record?.prev ?? cleared([key, ...fileCompanions(key)])
+    const prev = record?.prev ?? clearedProps([key, ...fileCompanions(key)])
     this.withdrawals.start({ ...entry, owed: true, words: '' }, prev, record?.also)
     return false
   }

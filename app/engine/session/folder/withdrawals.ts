@@ -1,6 +1,6 @@
 // Takes back the announcement of a file that exists nowhere any more: the session's earlier value
 // returns, in the document and in Live.
-import { isFileRef, messageOf, valuesEqual } from '@vantoro/core'
+import { clearedProps, isFileRef, messageOf, valuesEqual } from '@vantoro/core'
 import type { DocOp, Props } from '@vantoro/core'
 import type { FolderEntry } from '../../context/index.ts'
 import { isInLive, namesFile, tellLost } from './scope.ts'
@@ -8,9 +8,6 @@ import type { FolderScope } from './scope.ts'
 
 const ANSWER_EVENTS = ['batch', 'dropped', 'rejected', 'idle'] as const
 const NEXT_PAIRING = 'looked at again at the next pairing'
-
-export const cleared = (keys: readonly string[]): Props =>
-  Object.fromEntries(keys.map((key) => [key, null]))
 
 export class Withdrawals {
   private readonly scope: FolderScope
@@ -47,7 +44,7 @@ export class Withdrawals {
     if (!lacking || !mayWrite || !namesFile(ctx, entry)) return ledger.ungive(base)
     if (lacking.length === 0)
       return this.putBack(entry, base, workers.capture.folderWithdrawal(entry, prev, also))
-    if (!isInLive(ctx, node)) return this.putBack(entry, base, cleared(Object.keys(prev)))
+    if (!isInLive(ctx, node)) return this.putBack(entry, base, clearedProps(Object.keys(prev)))
     ctx.log.info(
       "a change of this computer's is withdrawn, but the session's server hasn't got the version before it: what this Live holds is read and shared",
       { kind, node, lacking },

@@ -1,3 +1,4 @@
+// Automation in a saved Set file, and the interface through which automation reaches Live.
 export { AlsFileIO } from './als-file-io.ts'
 export * from './automation-io.ts'
 export { envelopeXml, eventXml, extractLanes, patchLanes, toPoints } from './file-lanes.ts'

@@ -1,12 +1,5 @@
 // What a session's Set is called on this computer, where it goes, and how a new one is made.
-export {
-  changesWords,
-  cut,
-  isSessionsSet,
-  localSetName,
-  sameSetName,
-  utf8Length,
-} from './local-name.ts'
+export { changesWords, isSessionsSet, localSetName, sameSetName, utf8Length } from './local-name.ts'
 export type { LocalSetName } from './local-name.ts'
 export {
   NewSetError,

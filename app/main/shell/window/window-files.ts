@@ -3,6 +3,7 @@ import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { extname, join, resolve, sep } from 'node:path'
 import { Readable } from 'node:stream'
+import { byteRange } from '@vantoro/core'
 import type { Desktop, Pages } from '../desktop.ts'
 import type { Run } from '../run.ts'
 
@@ -43,17 +44,6 @@ export function serveWindowFiles(pages: Pages, folder: string): void {
     if (!type) return pages.fileResponse(file)
     return mediaResponse({ file, type, size: found.size }, request.headers.get('range'))
   })
-}
-
-/** Inclusive positions; null is the whole file. */
-type ByteRange = { start: number; end: number } | 'unsatisfiable' | null
-
-export function byteRange(header: string | null, size: number): ByteRange {
-  const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '') ?? []
-  if (!first && !last) return null
-  const start = first ? Number(first) : Math.max(0, size - Number(last))
-  const end = first && last ? Math.min(Number(last), size - 1) : size - 1
-  return start > end ? 'unsatisfiable' : { start, end }
 }
 
 function mediaResponse(

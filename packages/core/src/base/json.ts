@@ -88,6 +88,10 @@ function canonicalMap(map: object): string {
 export const withoutAbsent = (map: object): Record<string, unknown> =>
   Object.fromEntries(Object.entries(map).filter(([, member]) => member !== undefined))
 
+/** The props of a `set` that clears these keys. */
+export const clearedProps = (keys: readonly string[]): JsonObject =>
+  Object.fromEntries(keys.map((key) => [key, null]))
+
 /** A copy that shares nothing with the value. */
 export function cloneValue<T>(value: T): T {
   if (typeof value !== 'object' || value === null) return value

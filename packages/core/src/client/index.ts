@@ -1,3 +1,4 @@
+// The sync client: keeps one session's document in step with a relay.
 export { SyncClient } from './sync-client.ts'
 export type {
   ClientSocket,

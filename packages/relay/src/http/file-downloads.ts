@@ -1,9 +1,9 @@
 // File downloads, from the store or from an upload that is still in progress.
 import type { ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
-import { clamp } from '@vantoro/core'
+import { byteRange, clamp } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
-import type { Upload, ByteRange } from '../files/index.ts'
+import type { Upload } from '../files/index.ts'
 import { requireRoom } from './access.ts'
 import type { Exchange, SessionRoute } from './exchange.ts'
 import { SECURITY_HEADERS } from './requests.ts'
@@ -99,21 +99,4 @@ function whenGone(response: ServerResponse): AbortSignal {
   const gone = new AbortController()
   response.once('close', () => response.writableFinished || gone.abort())
   return gone.signal
-}
-
-/**
- * Null stands for the whole file, also when the header says something that isn't one plain range;
- * "unsatisfiable" for a range outside the file.
- */
-export function byteRange(
-  header: string | undefined,
-  size: number,
-): ByteRange | null | 'unsatisfiable' {
-  const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '') ?? []
-  if (from === '' && to === '') return null
-  const last = size - 1
-  // Without a start the number counts from the end.
-  const start = from === '' ? Math.max(0, size - Number(to)) : Number(from)
-  const end = from === '' || to === '' ? last : Math.min(Number(to), last)
-  return start > last || end < start ? 'unsatisfiable' : { start, end }
 }

@@ -7,9 +7,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, after, test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
+import { byteRange } from '@vantoro/core'
 import { startRelay, testConfig } from '../index.ts'
 import type { VersionRecord } from '../store/index.ts'
-import { byteRange } from './file-downloads.ts'
 import { NO_ACCESS } from './requests.ts'
 
 const MAX = 4000

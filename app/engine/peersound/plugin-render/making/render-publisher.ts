@@ -2,7 +2,7 @@
 // gets a render only under the signature that it has then.
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { SONG_ID, messageOf } from '@vantoro/core'
+import { SONG_ID, clearedProps, messageOf } from '@vantoro/core'
 import type { Doc, DocNode, FileRef, Props } from '@vantoro/core'
 import { announce } from '../../../capture/index.ts'
 import { fileHash } from '../../../context/index.ts'
@@ -36,9 +36,6 @@ interface Provisional {
 const allClips = (doc: Doc): DocNode[] =>
   doc.children(SONG_ID, 'track').flatMap(({ id }) => doc.children(id, 'clip'))
 
-const cleared = (keys: readonly string[]): Props =>
-  Object.fromEntries(keys.map((key) => [key, null]))
-
 const writeKey = (clipId: string, sig: string): string => `${clipId}:${sig}`
 
 function propsFor(
@@ -58,7 +55,7 @@ function propsFor(
       Object.assign(props, { [file]: clip.props.render, [sig]: sigs[earlier] })
     }
   }
-  return { ...cleared(orphanStepProps(clip, deviceIds(plugins.slice(0, -1)), sigs)), ...props }
+  return { ...clearedProps(orphanStepProps(clip, deviceIds(plugins.slice(0, -1)), sigs)), ...props }
 }
 
 export class RenderPublisher {
@@ -149,7 +146,7 @@ export class RenderPublisher {
 
   clearSilent(clips: readonly ClipRenders[]): void {
     for (const { clip, playback } of clips) {
-      if (playback.notes.length === 0) this.set(clip.id, cleared(renderPropsOf(clip)))
+      if (playback.notes.length === 0) this.set(clip.id, clearedProps(renderPropsOf(clip)))
     }
   }
 
@@ -226,7 +223,7 @@ export class RenderPublisher {
         "took back a render made before its plug-in's check, which found that something the sound needs isn't here",
         { clip: id },
       )
-      this.set(id, cleared(keys))
+      this.set(id, clearedProps(keys))
     }
     try {
       rmSync(this.pathOf(sig), { force: true })
