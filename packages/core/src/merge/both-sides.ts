@@ -81,7 +81,7 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
   const { before, mine, now } = sides
   const { id, type, props } = mine
   const changed: string[] = []
-  const clashing: string[] = []
+  let clashing: string[] = []
   for (const key in props) {
     const value = props[key]!
     if (merge.same(value, now.props[key])) continue
@@ -98,6 +98,9 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
     if (isTheirs && !isDerivedName(key, before, now)) clashing.push(key)
   }
   if (changed.length === 0) return
+  // What describes a changed file is disputed only when the file is.
+  const following = type === 'device' ? changed.flatMap(fileCompanions) : []
+  clashing = clashing.filter((key) => !following.includes(key))
   for (const keys of [changed, clashing]) keys.push(...companionsOf(mine, keys))
   // Of a groove, name and id can't go to different sides.
   const disputed = withWholeGroove(type, clashing)

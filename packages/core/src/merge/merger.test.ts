@@ -103,6 +103,12 @@ test('a disputed preset keeps its own files, whichever side changed them', () =>
     'Ann changed the files': both(rack('1', 'b'), rack('2', 'a')),
     'nobody changed the files': both(rack('1', 'a'), rack('2', 'a')),
     'Ben changed the files': both(rack('1', 'a'), rack('2', 'b')),
+    'an undisputed one takes its files along': {
+      before: rack('0', 'a'),
+      mine: rack('1', 'b'),
+      theirs: rack('0', 'c'),
+      ops: rack('1', 'b'),
+    },
     "a loop's signature follows it likewise": {
       before: [set('eq01', { loop: ref('0'), loopSig: 'empty' })],
       mine: [set('eq01', { loop: null })],
