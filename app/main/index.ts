@@ -6,7 +6,6 @@ export {
   bringToFront,
   fromWindow,
   frontCommand,
-  launch,
   mayBeInvite,
   openable,
   parseProfile,
