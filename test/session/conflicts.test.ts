@@ -202,3 +202,28 @@ test("a version too large for its record outlasts a failed save, and is only its
   await settle()
   equal(ann.session.client.doc.noteCount(named(ann, 'Riff')), 14_001)
 })
+
+test('a clip that lies under another only in an undecided version moves nothing in the session', async (t) => {
+  const { ann, ben, track, settle } = await song(t)
+  const draw = (who: Musician, start: number, name: string) =>
+    who.do.addClips({
+      track: named(who, 'Lead'),
+      props: { view: 'arrangement', start, length: 4, name },
+    })
+  await draw(ben, 0, 'Verse')
+  await settle()
+  ben.computer.network.cut()
+  await change(ben, 'Verse', { start: 16 })
+  await change(ann, 'Verse', { start: 8 })
+  await settle(30)
+  ben.computer.network.restore()
+  await settle(40)
+  await draw(ann, 16, 'Chorus')
+  await settle(40)
+  deepEqual(ann.live.set.tree.children(track, 'take'), [])
+  deepEqual(statuses(ben), ['open'])
+  conflictsOf(ben).keep('mine', 1)
+  await settle(40)
+  assertSameSets(ann, ben)
+  ok(has(ann, 'Verse') && has(ann, 'Chorus'))
+})

@@ -69,7 +69,9 @@ export class History {
     step.beside?.(which)
     // What an object had once it has permanently, empty if need be: the app can't be told otherwise.
     for (const change of made) {
-      if (change.what !== 'set' || change.after !== undefined || isSendKey(change.key)) continue
+      if (change.what !== 'set' || change.after !== undefined) continue
+      // But a send's keys go with its return.
+      if (isSendKey(change.key) && !tree.has(change.key.split(':').at(-1)!)) continue
       if (!(change.key in change.object.props))
         tree.set(change.object, change.key, emptyValue(change.key))
     }

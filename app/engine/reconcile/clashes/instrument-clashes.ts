@@ -75,7 +75,7 @@ export class InstrumentClashes {
   private settle(): void {
     const { doc } = this.ctx.client
     const ops: DocOp[] = []
-    for (const id of instrumentLosers(doc, this.order)) {
+    for (const id of this.placements.sessionLosers((of) => instrumentLosers(of, this.order))) {
       const loser = doc.get(id)!
       const track = doc.get(loser.parent!)!
       const mine = this.mine.has(id)

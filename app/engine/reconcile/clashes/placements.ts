@@ -1,6 +1,6 @@
 // Which of two clashing nodes is the later one, by the relay's order of batches, and when a clash has
 // rested long enough to be settled. Events only record and set the timer; decisions are taken on it.
-import type { BatchRecord, Cancel, DocOp } from '@vantoro/core'
+import type { BatchRecord, Cancel, Doc, DocOp } from '@vantoro/core'
 import { isViewer } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 
@@ -85,6 +85,16 @@ export class Placements {
     this.rules.settle()
     if (this.pending.size > 0) this.nextCheck = Math.min(this.nextCheck, this.rules.settleMs)
     if (this.nextCheck < Infinity) this.checkIn(this.nextCheck)
+  }
+
+  /**
+   * The losers that lose in the session too. A clash with a version that only this person previews is
+   * settled once that version is kept.
+   */
+  sessionLosers(find: (doc: Doc) => Set<string>): Set<string> {
+    const { client } = this.ctx
+    const losers = find(client.doc)
+    return client.holds().length > 0 ? losers.intersection(find(client.confirmedDoc)) : losers
   }
 
   /**

@@ -106,7 +106,7 @@ export class TakeClashes {
   private settle(): void {
     const { client, clipsMadeHere, log } = this.ctx
     const { doc } = client
-    const losers = laneLosers(doc, null, this.order)
+    const losers = this.placements.sessionLosers((of) => laneLosers(of, null, this.order))
     const newLanes = new Map<string, number>()
     const moves: { ops: DocOp[]; move: TakeMove }[] = []
     for (const id of losers) {
