@@ -121,3 +121,23 @@ for (const hasCopy of [true, false]) {
     deepEqual(lostNotices(ann).length, hasCopy ? 0 : 1)
   })
 }
+
+test('a new rack whose preset exists nowhere any more is made empty, and the person is told', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+  await settle()
+  ann.computer.network.bytesPerSecond = 2000
+  const name = ann.computer.randomBytes(20_000).toString('hex')
+  const chains = [{ name, devices: [{ className: 'Reverb', name: 'Reverb' }] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await clock.until(() => ben.session.client.doc.has(id))
+  await clock.finish(ann.kill())
+  await clock.runAsync('1 s')
+  ann.computer.network.bytesPerSecond = Infinity
+  await ann.restartLive()
+  await clock.finish(ann.join())
+  await settle(90)
+  ok(ben.live.set.tree.has(id))
+  assertSameSets(ann, ben)
+  deepEqual(lostNotices(ann).length, 1)
+})

@@ -61,7 +61,9 @@ export class Withdrawals {
     return sha256s.length === 0 ? [] : (this.scope.files?.missing([...new Set(sha256s)]) ?? [])
   }
 
-  private async putBack(entry: FolderEntry, sha256: string, props: Props): Promise<void> {
+  private async putBack(entry: FolderEntry, sha256: string, values: Props): Promise<void> {
+    // The document refuses null for this key.
+    const props = values.presetFiles === null ? { ...values, presetFiles: [] } : values
     const { ctx, ledger, workers, started } = this.scope
     const { kind, docId: node, slot } = entry
     const op: DocOp = { op: 'set', id: node, props }
