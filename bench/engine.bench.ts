@@ -9,8 +9,6 @@ import { ENGINE_MAIN, ForkedEngine, hostOnFreePort } from '../test/service/forke
 import { MeasuredEngine, startLiveIn } from './engine/measured-engine.ts'
 import { amount, durations, inFolder, median, report, timedAsync } from './tools/index.ts'
 
-/** What the start set going has to end first. */
-const REST_MS = 10_000
 const STARTS = 3
 const ROUNDS = 200
 const PUBLISHES = 200
@@ -45,7 +43,7 @@ async function withEngine(home: string, use: (engine: MeasuredEngine) => Promise
 }
 
 async function idle(what: string, engine: MeasuredEngine): Promise<void> {
-  const { percent, megabytes } = await engine.idle(REST_MS)
+  const { percent, megabytes } = await engine.idle()
   report(`idle, ${what}`, percent, '% of a core', { atMost: 1 })
   report(`idle, ${what}`, megabytes, 'MB', { atMost: 250 })
 }

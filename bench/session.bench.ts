@@ -1,6 +1,7 @@
 // From Live to Live with every worker on: engines and the relay in processes of their own, the virtual
 // Lives in this one.
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { REQUESTS, startLive } from '../stand-ins/live/index.ts'
 import type { Live, LiveOptions } from '../stand-ins/live/index.ts'
 import { RENDER_STAND_IN, installPlugin } from '../stand-ins/render/index.ts'
@@ -19,8 +20,8 @@ const PLUGIN_TRACKS = 4
 const TIMERS_MS = 20
 const MOVES = 300
 const EDITING_MS = 8000
-/** V8 shrinks its heap once after work has ended, which is no cost of being idle. */
-const HEAP_SHRINK_MS = 25_000
+/** With the rest that follows, the storage folder's first scan is over: it is made once an hour. */
+const IDLE_FROM_MS = 40_000
 
 interface Peer {
   live: Live
@@ -142,7 +143,9 @@ async function smallSet(add: AddPeer): Promise<number[]> {
   await quiet(ann, ben)
   const times = await faderLatencies(ann, ben)
   report('a fader from Live to Live, median', median(times), 'ms', { atMost: TIMERS_MS + 5 })
-  report('  99th percentile', percentile(times, 99), 'ms', { atMost: TIMERS_MS + 15 })
+  report('a fader from Live to Live, 99th percentile', percentile(times, 99), 'ms', {
+    atMost: TIMERS_MS + 15,
+  })
   return times
 }
 
@@ -162,6 +165,7 @@ async function hugeSet(add: AddPeer, inSmallSet: number[]): Promise<void> {
 
 async function largeSet(add: AddPeer): Promise<void> {
   const [ann, ben] = [await add({ fill: LARGE }), await add()]
+  const startedAt = performance.now()
   report('50,000 notes: uploaded', await timedAsync(() => host(ann)), 'ms', { atMost: 3000 })
   const built = await timedAsync(() => joinAs(ben, ann))
   const alone = await liveAlone(ben)
@@ -181,7 +185,8 @@ async function largeSet(add: AddPeer): Promise<void> {
   reportPause('50,000 notes: four people edit', pauses, 50)
 
   await quiet(ann)
-  const { percent } = await ann.engine.idle(HEAP_SHRINK_MS)
+  await sleep(Math.max(0, startedAt + IDLE_FROM_MS - performance.now()))
+  const { percent } = await ann.engine.idle()
   report('50,000 notes: idle', percent, '% of a core', { atMost: 1 })
 }
 

@@ -11,6 +11,8 @@ import type { Orders, Pause } from './program.ts'
 
 const PROGRAM = fileURLToPath(new URL('program.ts', import.meta.url))
 const IDLE_MS = 10_000
+/** V8 shrinks its heap once after work has ended, which is no cost of being idle. */
+const HEAP_SHRINK_MS = 25_000
 
 export const startLiveIn = (home: string, options: LiveOptions): Promise<Live> =>
   startLive({
@@ -39,8 +41,8 @@ export class MeasuredEngine extends ForkedEngine {
   }
 
   /** The percent of a core and the memory that it takes once it has rested. */
-  async idle(restMs: number): Promise<{ percent: number; megabytes: number }> {
-    await sleep(restMs)
+  async idle(): Promise<{ percent: number; megabytes: number }> {
+    await sleep(HEAP_SHRINK_MS)
     const before = await this.order('usage')
     await sleep(IDLE_MS)
     const { cpuMs, rss } = await this.order('usage')

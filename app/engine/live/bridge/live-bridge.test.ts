@@ -178,6 +178,19 @@ test("a response with Live's tree is delivered before any later change", async (
   assert.equal(state.seq, 4, 'the welcome was the first')
 })
 
+test('a snapshot that takes several turns to parse is not overtaken by a later change', async () => {
+  const note = { id: 'n', type: 'note', parent: 'clip', props: { text: 'x'.repeat(100_000) } }
+  const nodes = Array.from({ length: 100 }, () => note)
+  const script = new FakeScript({
+    snapshot: ({ rid }, live) => live.say({ t: 'snapshot', rid, nodes }, { t: 'changes' }),
+  })
+  await script.bridge.connect()
+  let read = 0
+  const readAtChange = new Promise((resolve) => script.bridge.on('changes', () => resolve(read)))
+  read = (await script.bridge.snapshot()).nodes.length
+  assert.equal(await readAtChange, nodes.length)
+})
+
 test('malformed lines from Live are skipped one by one', async () => {
   const script = new FakeScript()
   await script.bridge.connect()

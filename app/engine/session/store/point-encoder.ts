@@ -1,6 +1,7 @@
 // Writes resume points as gzipped JSON. A point is written every two seconds while anyone works, and
 // nearly all of it is as before: so its lists are compressed in pieces, each a gzip member of its own,
 // and a piece is used again while it holds the very same objects. Those never change once in a point.
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { gzip, gzipSync } from 'node:zlib'
 import type { ResumePoint } from './resume-point.ts'
@@ -9,6 +10,8 @@ import type { ResumePoint } from './resume-point.ts'
 const MOST_ENTRIES = 500
 /** A shorter piece takes in the next one, so that deletions don't leave ever smaller ones. */
 const FEWEST_ENTRIES = 100
+/** Even comparing takes its time in a huge Set. */
+const PIECES_PER_TURN = 50
 const COMMA = gzipSync(',')
 
 interface Piece {
@@ -40,6 +43,7 @@ export class PointEncoder {
         if (at > 0) members.push(COMMA)
         members.push(piece.zipped)
         at += piece.entries.length
+        if (pieces.size % PIECES_PER_TURN === 0) await nextTurn()
       }
     }
     this.pieces = pieces
