@@ -24,7 +24,9 @@ export async function runRandomTurns(seed: number, turns = 40): Promise<void> {
   try {
     while (done.length < turns) {
       const musician = random.pick([ann, ben])
-      const [name, action] = random.pick(Object.entries(ACTIONS[random.pick(THEMES)]![1]))
+      const [name, action] = random.chance(0.2)
+        ? (['undo', ACTIONS.playing![1].undo!] as const)
+        : random.pick(Object.entries(ACTIONS[random.pick(THEMES)]![1]))
       done.push(`${musician.name}: ${name}`)
       const any = picker(musician.live, random, () => false)
       const turn = { musician, hand: musician.live.do, random, any, beat: random.int(32) }
@@ -33,7 +35,7 @@ export async function runRandomTurns(seed: number, turns = 40): Promise<void> {
       const asLeft = describeSet(musician.live)
       await settle(12)
       // Without a command, what changed since is Live's own doing.
-      if (musician.commandCount > written && musician.problems.length === told) {
+      if (name !== 'undo' && musician.commandCount > written && musician.problems.length === told) {
         const changed = differencesBetween(asLeft, describeSet(musician.live))
         deepEqual(
           changed.filter((line) => !DERIVED.test(line)),

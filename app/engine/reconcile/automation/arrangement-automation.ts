@@ -84,6 +84,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private cancelWrite: Cancel | null = null
   private stopListening: Cancel | null = null
   private pendingNotified = false
+  /** While what a read brought is submitted. */
+  private sharing = false
   /** While a return's read is held for its merge, cycles do nothing. */
   private returnHold: { io: AutomationIo; read: LaneRead | null; saves: number } | null = null
 
@@ -287,7 +289,12 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     if (client.role === 'viewer') return
     if (ops.length > 0) {
       // A host's first lanes belong to the upload of the Set: they are no edit that could be undone.
-      baseline.noteResults(share(ops, { sync: livesWord }))
+      this.sharing = true
+      try {
+        baseline.noteResults(share(ops, { sync: livesWord }))
+      } finally {
+        this.sharing = false
+      }
       const waiting = baseline.refusedCount
       this.log.info('shared arrangement automation', {
         changes: ops.length,
@@ -373,9 +380,10 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private onDocChange(change: SyncChange): void {
     const { baseline } = this
     const touchesLanes = this.docLanes.follow(this.client.doc, change.changes)
-    const isToWrite = touchesLanes && change.origin !== 'local'
+    // A local change that no read brought is the person's undo, or their decision of a conflict.
+    const isToWrite = touchesLanes && !this.sharing
     if (this.current?.mode === 'save') {
-      if (isToWrite)
+      if (touchesLanes && change.origin !== 'local')
         this.announcePending(change.origin === 'remote' ? change.batch.actor.name : undefined)
       return
     }
