@@ -91,3 +91,10 @@ export async function band<const Names extends string = 'ann' | 'ben'>(
     ...(byName as Record<Names, Musician>),
   }
 }
+
+/** A track that was unfrozen too often takes nothing for ten minutes, and the person is told so. */
+export async function waitOutThawLimit({ musicians, clock, settle }: Band): Promise<void> {
+  if (!musicians.some(({ problems }) => problems.some(({ code }) => code === 'frozen'))) return
+  await clock.runAsync('10 min')
+  await settle()
+}

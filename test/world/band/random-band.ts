@@ -6,7 +6,7 @@ import { isFileRef, pause } from '@vantoro/core'
 import { Absences, namesIn } from './absences.ts'
 import { ACTIONS, PLUGINS, drift, picker, unlessRefused } from './actions.ts'
 import type { Action, Turn } from './actions.ts'
-import { band } from './band.ts'
+import { band, waitOutThawLimit } from './band.ts'
 import type { Band } from './band.ts'
 import { randomHabits } from './habits.ts'
 import type { Musician } from './musician.ts'
@@ -161,13 +161,6 @@ async function assertFilesDelivered({ musicians, clock }: Band): Promise<void> {
     .flatMap(({ props }) => Object.values(props).flat())
     .flatMap((value) => (isFileRef(value) && !('data' in value) ? [value.sha256] : []))
   deepEqual(await clock.finish(files!.missing(named)), [], 'the relay lacks files')
-}
-
-/** A track that was unfrozen too often takes nothing for ten minutes, and the person is told so. */
-async function waitOutThawLimit({ musicians, clock, settle }: Band): Promise<void> {
-  if (!musicians.some(({ problems }) => problems.some(({ code }) => code === 'frozen'))) return
-  await clock.runAsync('10 min')
-  await settle()
 }
 
 /** Until nobody hears a version of their own. */

@@ -2,9 +2,9 @@
 // maker left it, in every Set: an evening's end can't show an edit that was undone for everyone alike.
 import { deepEqual } from 'node:assert/strict'
 import { ACTIONS, PLUGINS, picker, unlessRefused } from './actions.ts'
-import { band } from './band.ts'
+import { band, waitOutThawLimit } from './band.ts'
 import { randomHabits } from './habits.ts'
-import { assertSameSets, describeSet, differencesBetween } from './same-sets.ts'
+import { assertSameSets, describeSet, differences, differencesBetween } from './same-sets.ts'
 
 const THEMES = ['mixing', 'structure', 'clips', 'automation', 'contents']
 /** Live derives these a moment after the edit. */
@@ -42,6 +42,7 @@ export async function runRandomTurns(seed: number, turns = 40): Promise<void> {
           [],
         )
       }
+      if (differences(ann.live, ben.live).length > 0) await waitOutThawLimit(group)
       assertSameSets(ann, ben)
     }
   } catch (error) {
