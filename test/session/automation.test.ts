@@ -322,7 +322,9 @@ test('a helper that is still starting is asked three more times before the Set f
 })
 
 test("the app's undo takes a lane out of its own person's Live too", async (t) => {
-  const { ann, ben, clock, settle } = await band(t, { people: { ann: { live: { tracks: 1 } }, ben: {} } })
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
   const id = ann.live.set.tree.order('tracks')[0]!
   await ann.do.draw({ id, target: 'mixer:pan', points: [[4, 0.5]] })
   await settle()
