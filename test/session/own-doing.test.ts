@@ -251,3 +251,18 @@ test("Live's echo of a track that is yet to get its group doesn't take it out of
   assertSameSets(ann, ben)
   equal(ann.live.set.tree.order('tracks').length, 3)
 })
+
+test('the copy of a frozen track stays frozen', async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: { live: { tracks: 1 } }, ben: {} } })
+  const id = ann.live.set.tree.order('tracks')[0]!
+  await ann.do.set({ id, props: { frozen: true } })
+  await settle()
+  await ann.do.duplicate({ id })
+  await settle()
+  assertSameSets(ann, ben)
+  const { tree } = ben.live.set
+  deepEqual(
+    tree.order('tracks').map((track) => tree.get(track)!.props.frozen),
+    [true, true],
+  )
+})

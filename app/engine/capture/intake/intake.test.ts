@@ -215,3 +215,19 @@ test('the upload brings the Set whatever the order of the snapshot, and keeps wh
     ['Not shared with the session: clip already has 25000 notes (2 objects in all)'],
   )
 })
+
+test('what Live has outside of a deleted track leaves it in the document first, with its notes', (t) => {
+  for (const movedBy of ['the same batch', 'a collaborator']) {
+    const rig = captureRig(t)
+    withScenes(rig, 1)
+    rig.both('doomed', 'track', 'song', { kind: 'midi' })
+    const byBatch = movedBy === 'the same batch'
+    rig.both('clip', 'clip', byBatch ? 'doomed' : 'midi', { ...CLIP, scene: 'scene0' })
+    rig.both('note', 'note', 'clip', { pitch: 60, start: 0, duration: 1, velocity: 100 })
+    if (!byBatch) rig.ctx.client.doc.apply({ op: 'move', id: 'clip', parent: 'doomed' })
+    const upserts = byBatch ? [{ ...rig.upsert('clip', {}), parent: 'midi' }] : []
+    rig.batch({ upserts, deletes: ['doomed'] })
+    assert.deepEqual(ops(rig), ['move clip', 'delete doomed'], movedBy)
+    assert.ok(rig.ctx.client.doc.has('note'))
+  }
+})

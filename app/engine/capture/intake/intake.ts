@@ -1,6 +1,6 @@
 // The entry point for Live's changes: applies a batch of them to the mirror, then turns its deletes,
 // objects and orders into operations.
-import { isNodeType, listOf, valuesEqual } from '@vantoro/core'
+import { SONG_ID, isNodeType, listOf, valuesEqual } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import { audioOutCame, tracksMoved } from '../../context/index.ts'
 import { docProps } from '../../live/index.ts'
@@ -71,8 +71,17 @@ export class Intake {
     if (!scope.ready) return
     if (scope.viewer) return this.undo(touched.difference(echoesIn(changes, upserts)), deleted)
 
-    this.shareDeletes(deleted, touched)
+    const goneNodes = deleted.length > 0 ? this.forgetGone(touched) : []
+    // The document deletes all that is inside: what Live has elsewhere must leave first.
+    const waiting = new Set(deleted.filter(({ docId }) => survivorsOf(scope, docId).length > 0))
+    for (const one of deleted) if (!waiting.has(one)) this.shareDelete(one)
     for (const upsert of inJudgingOrder(scope, upserts)) this.shareUpsert(upsert)
+    for (const one of waiting) {
+      for (const live of survivorsOf(scope, one.docId)) this.sharePlace(live)
+      this.shareDelete(one)
+    }
+    // A collaborator had moved these out of what was deleted, and Live was yet to follow.
+    for (const id of goneNodes) if (scope.doc.has(id) && !scope.liveOf(id)) scope.giveBack(id)
     for (const { up, first } of upserts) {
       const node = first.readSign && scope.nodeOf(up)
       if (node) scope.giveBack(node.id)
@@ -122,28 +131,31 @@ export class Intake {
     reconcile.soon(VIEWER_UNDO_MS)
   }
 
-  private shareDeletes(deleted: readonly Deleted[], touched: ReadonlySet<string>): void {
-    if (deleted.length === 0) return
-    const { ctx, managers } = this.scope
-    const { ids, shadow } = ctx
-    // Live names only the top of what it deleted; the mirror knows what was inside.
+  /** Live names only the top of what it deleted; the mirror knew what was inside. Gives their nodes. */
+  private forgetGone(touched: ReadonlySet<string>): string[] {
+    const { ids, shadow } = this.scope.ctx
     const gone = [...touched].filter((liveId) => !shadow.has(liveId))
-    const goneNodes = gone.map((liveId) => ids.toDoc(liveId))
     for (const liveId of gone) this.forget(liveId)
-    for (const { liveId, docId, type } of deleted) {
-      // A node that a reload paired with a new object outlives the object whose id it bears.
-      const isTheNode = type === 'envelope' || ids.toLive(docId) === liveId
-      if (isTheNode && type === 'device') {
-        managers.presets.forget(docId)
-        managers.plugins.forget(docId)
-      }
-      if (isTheNode && this.scope.doc.has(docId)) ctx.submit({ op: 'delete', id: docId })
-      ids.forgetLive(liveId)
+    return gone.map((liveId) => ids.toDoc(liveId))
+  }
+
+  private shareDelete({ liveId, docId, type }: Deleted): void {
+    const { ctx, managers, doc } = this.scope
+    // A node that a reload paired with a new object outlives the object whose id it bears.
+    const isTheNode = type === 'envelope' || ctx.ids.toLive(docId) === liveId
+    if (isTheNode && type === 'device') {
+      managers.presets.forget(docId)
+      managers.plugins.forget(docId)
     }
-    // A collaborator had moved these out of what was deleted, and Live was yet to follow.
-    for (const docId of goneNodes) {
-      if (this.scope.doc.has(docId) && !this.scope.liveOf(docId)) this.scope.giveBack(docId)
-    }
+    if (isTheNode && doc.has(docId)) ctx.submit({ op: 'delete', id: docId })
+    ctx.ids.forgetLive(liveId)
+  }
+
+  /** A collaborator moved the object into what the person has deleted: it stays where Live has it. */
+  private sharePlace(live: LiveNode): void {
+    const place = Object.entries(live.props).filter(([key]) => key === 'scene' || key === 'start')
+    const up = { ...live, props: Object.fromEntries(place) }
+    this.shareUpsert({ ...OUTSIDE_A_BATCH, up, moved: true })
   }
 
   private forget(liveId: string): void {
@@ -189,6 +201,16 @@ export class Intake {
     const devices = added('device')
     if (devices.length > 0) reconcile.wakeEnvelopes?.(devices)
   }
+}
+
+/** The clips and devices that the document has in this track or scene, and that Live still has. */
+function survivorsOf(scope: CaptureScope, docId: string): LiveNode[] {
+  const { doc } = scope
+  const inside =
+    doc.get(docId)?.type === 'scene'
+      ? doc.children(SONG_ID, 'track').flatMap(({ id }) => doc.sessionClipAt(id, docId) ?? [])
+      : [...doc.children(docId, 'clip'), ...doc.children(docId, 'device')]
+  return inside.flatMap(({ id }) => scope.liveOf(id) ?? [])
 }
 
 const modifiesSet = ({ deletes, orders, upserts }: LiveChanges): boolean =>

@@ -46,6 +46,8 @@ export class NodeEdits {
     const { scope, deps } = this
     if (facts.moved) this.shareMove(node, live)
     if ('_automated' in up.props) scope.giveBack(node.id)
+    // No command takes a sample out of the others' devices.
+    if (up.props._path === null && isFileRef(node.props.file)) scope.giveBack(node.id)
 
     const unlisted: string[] = []
     const values = scope.docProps(up, unlisted)

@@ -428,6 +428,14 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
       outcome: 'omit',
     },
     {
+      // Its maker may have duplicated a frozen track, and shares that a moment later.
+      name: "the first read of a track's frozen state",
+      on: TRACK,
+      when: ({ key }, { before, fromSession }) =>
+        key === 'frozen' && fromSession && before?.frozen === undefined,
+      outcome: 'giveBackIfSet',
+    },
+    {
       name: "the first read of an object's setting",
       when: ({ key }, { node, newKeys }) => newKeys.has(key) && isObjectSettingKey(node.type, key),
       outcome: (value, { node }) => {
