@@ -129,6 +129,17 @@ test('a sound that changes while its files are hashed is kept, and offered again
   equal(asks.length, 2)
 })
 
+test("a share that the document doesn't take is a failure, and can be made later", async (t) => {
+  const { ann, ben, settle, addPatch, share } = await sharingDuo(t)
+  const { id } = await addPatch()
+  const submit = t.mock.method(ann.session.client, 'submit', () => [])
+  match(await share(id), /the session didn't take the change/)
+  submit.mock.restore()
+  await settle(30)
+  deepEqual([shareOn(ben, id), storeOf(ann)], [null, {}])
+  match(await share(id), SHARED)
+})
+
 test('a share that fails leaves the folder of another with the same files; both devices get them', async (t) => {
   const { ann, ben, clock, settle, addPatch, share } = await sharingDuo(t)
   const failing = await addPatch(`${patchOf(DRUMS)} window="${DRUMS}"`)
@@ -245,6 +256,16 @@ test('files that are here from another share still get the new letter', async (t
   ])
   await settle()
   equal(bensSubst.paths['Q:'], contentOn(ben).store)
+
+  // A letter that is taken costs no system command for each edit.
+  bensSubst.disks.add('K')
+  const list = t.mock.method(bensSubst, 'list')
+  for (let i = 0; i < 10; i++) {
+    const pshare = { ...shareOn(ann, id)!, drive: 'K', name: `ann ${i}` }
+    ann.session.client.submit([{ op: 'set', id, props: { pshare } }])
+    await settle(1)
+  }
+  equal(list.mock.callCount(), 1)
 })
 
 test('in the window: the question, "always this folder", and the letter after a restart', async (t) => {
@@ -263,14 +284,17 @@ test('in the window: the question, "always this folder", and the letter after a 
   install(ann.computer, 'Samples', {
     'Drums/tom.wav': 'a tom',
     'Keys/a.wav': 'a key',
+    'Loops/a.wav': 'a loop',
     'Private/a.wav': 'a secret',
   })
   equal(await ann.call('content.share', { deviceId: 'd' }), 'Files are shared in a session.')
   await ann.call('session.host')
   await ben.call('session.join', { link: ann.link })
-  const addPatch = async (sound: string) => {
-    await ann.do.pickSound({ id: (await synthTrack(ann)).device, sound })
+  const addPatch = async (sound: string, device?: string) => {
+    const id = device ?? (await synthTrack(ann)).device
+    await ann.do.pickSound({ id, sound })
     await clock.runAsync('60 s')
+    return id
   }
   const questions = () =>
     ann.state.notices.filter(({ action }) => action?.command === 'content.share')
@@ -289,7 +313,10 @@ test('in the window: the question, "always this folder", and the letter after a 
   deepEqual([questions(), ann.stored('app.json').shareFolders], [[], [DRUMS, 'D:\\Samples\\Keys']])
 
   await addPatch(patchOf(DRUMS, ['tom.wav']))
-  await addPatch(patchOf('D:\\Samples\\Private', ['a.wav']))
+  // An earlier question about the device would share folders that it doesn't name.
+  const device = await addPatch(patchOf('D:\\Samples\\Loops', ['a.wav']))
+  await addPatch(patchOf('D:\\Samples\\Private', ['a.wav']), device)
+  match(questions()[0]!.body, /Private/)
   deepEqual([questions().length, samplesOf(ben)], [1, ['a key', 'a kick', 'a snare', 'a tom']])
   ok(ben.state.notices.some((notice) => notice.title === "A patch's own samples"))
   ok(ben.activity.some((line) => line.includes('copying 3 files (18 bytes) to this computer')))

@@ -116,6 +116,19 @@ test("the lent instance follows the session's state, also back to one of its own
   equal(bens.status(), "gone: the plug-in isn't lent from here any more")
 })
 
+test('a sound that changes while an open is decided is the one that opens', async (t) => {
+  const { ann, bens, clock, liveId } = await lendingDuo(t)
+  const { lend } = sessionOf(ann).sync
+  const [lendable, slow] = [lend.lendable.bind(lend), Promise.withResolvers<void>()]
+  t.mock.method(lend, 'lendable', (dev: string) => lendable(dev).finally(() => slow.promise))
+  await bens.open()
+  await ann.do.pickSound({ id: liveId, sound: 'pad knob1="0.75"' })
+  await clock.runAsync('60 s')
+  slow.resolve()
+  await clock.runAsync('10 s')
+  equal(await bens.slider(), 240)
+})
+
 test('a borrower who has the plug-in gets the new state into their own Live too', async (t) => {
   const unchecked = { ...OWNING, service: { lend: true, content: false as const } }
   const { ben, bens, clock } = await lendingDuo(t, { people: { ann: unchecked, ben: unchecked } })
@@ -261,8 +274,10 @@ test('a borrow outlives a broken connection, and ends when nothing is done in it
   deepEqual(ann.view.lend!.lending, [])
 
   await bens.open()
+  await bens.drag(80)
   ben.computer.network.drop()
-  await clock.runAsync('20 s')
+  await clock.runAsync('40 s')
+  match(soundInLive(ann), /knob1="0.25"/, 'the change just before the break arrives')
   await bens.drag(100)
   equal(await bens.slider(), 100)
   await clock.runAsync('602 s')

@@ -322,8 +322,12 @@ export class PluginLend {
 
   private async pluginToOpen(dev: string): Promise<LendablePlugin | undefined> {
     const plugin = await this.lendable(dev)
-    if (plugin?.state && !this.lender.devices().includes(dev))
-      this.lendables.opensWith(dev, plugin.state.sha)
+    if (!plugin?.state) return plugin
+    // Only a device that is lent already follows the document.
+    const { sha } = plugin.state
+    if (fileHash(this.ctx.client.doc.get(dev)?.props.pluginState) !== sha)
+      return this.pluginToOpen(dev)
+    if (!this.lender.devices().includes(dev)) this.lendables.opensWith(dev, sha)
     return plugin
   }
 

@@ -13,6 +13,7 @@ import {
 } from '../messages/index.ts'
 import { RETRY_MS } from './options.ts'
 import type { ShareFiles, ShareScope } from './options.ts'
+import { TRUSTED_MS } from './share-drive.ts'
 import {
   NOT_A_LIST,
   copyInto,
@@ -48,6 +49,8 @@ export class ReceivedShares {
   private readonly failed = new Map<string, { at: number; why: string }>()
   /** By a list's SHA-256: what its files really add up to. */
   private readonly listedBytes = new Map<string, number>()
+  /** By letter: when it was last looked after. */
+  private readonly letterKeptAt = new Map<string, number>()
 
   constructor(scope: ShareScope) {
     this.scope = scope
@@ -59,7 +62,10 @@ export class ReceivedShares {
     const { libs } = share
     if (this.isMine(share)) for (const lib of libs) void this.uploads.complete(lib)
     if (!content.isChecked(id)) return
-    if (this.isMine(share)) return void drive.ensure(share.drive)
+    if (this.isMine(share)) {
+      if (this.takeLetterDue(share)) void drive.ensure(share.drive)
+      return
+    }
     const bytes = sum(libs.map((lib) => lib.bytes))
     if (bytes > limits.shareBytes) return libs.forEach((lib) => this.fail(lib, tooBig(bytes)))
 
@@ -71,7 +77,7 @@ export class ReceivedShares {
     }
     if (lacking.length > 0) return
     // The files may have come in another session, under another letter.
-    void this.makeLetter(id, share)
+    if (this.takeLetterDue(share)) void this.makeLetter(id, share)
     if (content.statusOf(id) !== 'same') return
     const amount = { files: sum(libs.map((lib) => lib.files)), bytes }
     const text = shareArrivedMessage({ ...this.patchOf(id, share), ...amount })
@@ -93,6 +99,14 @@ export class ReceivedShares {
   private isMine({ by, name }: ContentShare): boolean {
     const { me } = this.scope
     return by === undefined ? name === me.name : by === me.peer
+  }
+
+  /** A pass follows every edit, and each look at a letter that can't be made starts a program. */
+  private takeLetterDue({ drive }: ContentShare): boolean {
+    const now = this.scope.ctx.clock.monotonic()
+    if (now - (this.letterKeptAt.get(drive) ?? -Infinity) < TRUSTED_MS) return false
+    this.letterKeptAt.set(drive, now)
+    return true
   }
 
   private patchOf(id: string, { name }: ContentShare) {

@@ -9,7 +9,7 @@ import { withinWin } from '../sandbox/index.ts'
 
 export const SHARE_LETTERS: readonly string[] = ['W', 'V', 'Q', 'K', 'J', 'L', 'T', 'R', 'O', 'N']
 /** A letter that was found to point at the store isn't looked at again for so long. */
-const TRUSTED_MS = 30_000
+export const TRUSTED_MS = 30_000
 
 type LetterState = { is: 'ours' } | { is: 'free' } | { is: 'taken'; by: string }
 

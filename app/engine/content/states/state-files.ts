@@ -5,6 +5,7 @@ import { mkdir, readFile, readdir, rm, stat, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
 import { crc32 } from 'node:zlib'
 import { SHA256_RE } from '@vantoro/core'
+import { pluginIdOfValue, stateValue } from '../../context/index.ts'
 import { replaceFile } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { componentOf } from '../../return/index.ts'
@@ -80,12 +81,11 @@ export async function asContainerFile(path: string, format: string, dir: string)
 /** A device's `pluginSig`. Of a container only the component's part counts. */
 export function stateSig(uid: string, data: Buffer): string {
   const counted = componentOf(data)
-  return `${uid}:${crc32(counted).toString(16).padStart(8, '0')}:${counted.length}`
+  return stateValue(uid, crc32(counted), counted.length)
 }
 
 /** The plug-in's id as its signature has it. */
 export function uidOf(sig: unknown, pluginId: unknown): string {
-  const parts = typeof sig === 'string' ? sig.split(':') : []
-  if (parts.length >= 3) return parts.slice(0, -2).join(':')
+  if (typeof sig === 'string' && sig.split(':').length >= 3) return pluginIdOfValue(sig)
   return typeof pluginId === 'string' ? pluginId : ''
 }

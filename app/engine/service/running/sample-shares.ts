@@ -47,21 +47,29 @@ export class SampleShares implements Flow {
 
   wire(run: RunningSession): void {
     const { sync } = run.session
-    run.on(sync, 'shareAsk', (ask) => run.notice(questionOf(ask)))
+    run.on(sync, 'shareAsk', (ask) => {
+      // Its answer would share the folders of now, which an earlier question doesn't name.
+      this.removeQuestion(ask.deviceId)
+      run.notice(questionOf(ask))
+    })
     run.on(sync, 'shareReport', ({ text }) => run.tell(text, true))
     // If it can't be saved, the person is asked again another day.
     run.on(sync, 'shareAlways', (folder) => void this.settings.shareAlways(folder).catch(() => {}))
   }
 
   private async share(deviceId: string, always: boolean): Promise<string> {
-    const { current, store } = this.ctx
+    const { current } = this.ctx
     if (!current) return 'Files are shared in a session.'
     if (current.view.access === 'viewer')
       return "You view this session: you can't share files with it."
-    store.removeNotices(
+    this.removeQuestion(deviceId)
+    return current.session.sync.shares.share(deviceId, { always })
+  }
+
+  private removeQuestion(deviceId: string): void {
+    this.ctx.store.removeNotices(
       ({ action }) => action?.command === 'content.share' && action.params?.deviceId === deviceId,
     )
-    return current.session.sync.shares.share(deviceId, { always })
   }
 
   private async restoreDrives(): Promise<void> {

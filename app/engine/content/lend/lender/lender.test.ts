@@ -1,8 +1,9 @@
 // The lender against a plug-in that the stand-in can't play: one that changes its state by itself, and
 // never says when a person changed it.
 import { deepEqual, equal } from 'node:assert/strict'
-import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { createHash, randomBytes } from 'node:crypto'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { Emitter, noopLogger } from '@vantoro/core'
@@ -25,6 +26,9 @@ function lending(t: TestContext, on = true) {
     getState: async () =>
       Buffer.concat([Uint8Array.of(++plugin.reads), Buffer.from(`${FILLING} knob=${plugin.knob}`)]),
     mouse: async (_inst: number, _plugin: number, _kind: string, x: number) => (plugin.knob = x),
+    setState: async (_inst: number, _plugin: number, { file }: { file: string }) =>
+      (plugin.knob = Number(readFileSync(file, 'utf8').slice(-3))),
+    render: done,
     capture: done,
     closeEditor: done,
     close: done,
@@ -33,6 +37,8 @@ function lending(t: TestContext, on = true) {
   const sent: LenderMessage[] = []
   const asks: string[] = []
   let heard = (): void => {}
+  const dir = temporaryFolder(t)
+  const sandbox = { allow: done }
   const lender = new Lender({
     send: (_to, head) => (sent.push(head), heard(), true),
     buffered: () => 0,
@@ -53,7 +59,8 @@ function lending(t: TestContext, on = true) {
     },
     changed: () => {},
     host: async () => host as unknown as WarmHost,
-    dir: temporaryFolder(t),
+    allow: () => sandbox.allow(),
+    dir,
     log: noopLogger,
     clock,
     pid: 1,
@@ -67,6 +74,15 @@ function lending(t: TestContext, on = true) {
     sent,
     asks,
     say,
+    plugin,
+    sandbox,
+    /** The document gets a state with this knob. */
+    sessionState: (knob: number) => {
+      const [path, bytes] = [join(dir, `${knob}`), `knob=${knob}`]
+      writeFileSync(path, bytes)
+      const sha = createHash('sha256').update(bytes).digest('hex')
+      return lender.sessionState('d001', { path, sha, own: true })
+    },
     click: (x: number) => say({ k: 'in', e: [['m', 'up', x, 0, 'left', 0, 0]] }),
     nextMessage: () => new Promise<void>((resolve) => (heard = resolve)),
     states: () => sent.flatMap((head) => (head.k === 'state' ? [[head.n, head.ref.name]] : [])),
@@ -92,6 +108,51 @@ test('a change that the plug-in does not report is shared when the driver is qui
     [1, 'knob=200'],
     [1, 'knob=300'],
   ])
+})
+
+test('a state that never reached the document goes to the next driver, unless the document has moved on', async (t) => {
+  const { lender, say, click, nextMessage, states, clock } = lending(t)
+  const open = async (n: number) => {
+    say({ k: 'open', codecs: ['xd'] }, n)
+    await nextMessage()
+    await clock.runAsync('1 s')
+  }
+  await open(1)
+  click(200)
+  lender.peerLeft('ben')
+  await nextMessage()
+  await open(2)
+  lender.cameBack('d001', "a collaborator's")
+  await open(3)
+  deepEqual(states(), [
+    [1, 'knob=200'],
+    [2, 'knob=200'],
+  ])
+})
+
+test('a state that is replaced while its sandbox is widened never reaches the instance', async (t) => {
+  for (const replacedBy of ['an undo', "the driver's state"]) {
+    const { lender, say, click, nextMessage, clock, plugin, sandbox, sessionState } = lending(t)
+    say({ k: 'open', codecs: ['xd'] })
+    await nextMessage()
+    if (replacedBy === 'an undo') await sessionState(200)
+    else {
+      click(200)
+      say({ k: 'close' })
+      await nextMessage()
+    }
+    await clock.runAsync('1 s')
+
+    const widened = Promise.withResolvers<void>()
+    sandbox.allow = () => widened.promise
+    await sessionState(300)
+    await clock.runAsync('1 s')
+    if (replacedBy === 'an undo') await sessionState(200)
+    else equal(lender.cameBack('d001', lender.made('d001')!), true)
+    widened.resolve()
+    await clock.runAsync('1 s')
+    equal(plugin.knob, 200, replacedBy)
+  }
 })
 
 test('an open fails while lending is off, without a common codec, or without a window', async (t) => {
@@ -120,6 +181,27 @@ test('repeated asks reach the person once, and a flood is cut at the burst', (t)
   }
   for (let i = 0; i < 1000; i++) lender.onMessage('ben', { k: 'ping', t: i })
   equal(sent.length, 480)
+})
+
+test('fewer picture bytes wait for their acknowledgement while the driver plays', () => {
+  const piecesSent = (playing: boolean): number => {
+    let pieces = 0
+    const sender = new PictureSender(
+      {
+        driver: { codec: 'xd', playing },
+        send: () => ++pieces > 0,
+        buffered: () => 0,
+        clock: new ManualClock(),
+      },
+      200,
+      100,
+    )
+    // Noise: 60,000 bytes a piece.
+    for (let i = 0; i < 20; i++)
+      sender.show({ W: 200, H: 100, x: 0, y: 0, w: 200, h: 100, bgra: randomBytes(80_000) })
+    return pieces
+  }
+  deepEqual([piecesSent(false), piecesSent(true)], [9, 3])
 })
 
 test('pictures wait for a full socket, and start over after a failed send or a lost acknowledgement', () => {

@@ -211,6 +211,7 @@ export class LentPlugin implements LendScope {
         const buffered = (): number => deps.buffered()
         this.pictures = new PictureSender({ driver, send, buffered, clock: deps.clock }, w, h)
         this.tell(driver, { k: 'opened', name: name.slice(0, LONGEST.name), W: w, H: h })
+        this.states.resend(driver)
         await open.host().capture(open.inst, 0, FPS)
       } catch (error) {
         if (this.driver !== driver) return

@@ -9,6 +9,7 @@ import { KeyedTimers } from '../../../context/index.ts'
 import { StateWatch, componentOf } from '../../../return/index.ts'
 import { asContainerFile, keepState, stateSig } from '../../states/index.ts'
 import type { LendState } from '../lend-sandbox.ts'
+import type { LenderBody } from '../messages.ts'
 import type { OpenInstance } from './lent-instance.ts'
 import { baseline, calmReads } from './state-reads.ts'
 import { shortSha } from './types.ts'
@@ -32,6 +33,9 @@ export class StateExchange {
   private stateSha: string | undefined
   /** The states that were shared and that the document hasn't shown yet, oldest first. */
   private underWay: string[] = []
+  /** The message of the last shared state, until the document shows that state or somebody else's. */
+  private undelivered: LenderBody | undefined
+  /** The session's state, until the instance was given it or another replaces it. */
   private pending: LendState | undefined
   private readonly causes = new Set<string>()
   /** The plug-in itself said that its state changed. */
@@ -46,8 +50,8 @@ export class StateExchange {
 
   /** The instance has just loaded this state. */
   async loaded(open: OpenInstance, state: LendState | undefined): Promise<void> {
+    this.forgetHeld()
     this.stateSha = state?.sha
-    this.underWay = []
     this.watch = await baseline(open, this.scope.deps.clock)
   }
 
@@ -60,7 +64,17 @@ export class StateExchange {
     this.unsaid = false
   }
 
+  private forgetHeld(): void {
+    this.stateSha = this.undelivered = undefined
+    this.underWay = []
+  }
+
   // ---- from the instance to the session ----
+
+  /** The message may have been lost with a connection: this driver would see a sound that the session lacks. */
+  resend(driver: LendDriver): void {
+    if (this.undelivered) this.scope.tell(driver, this.undelivered)
+  }
 
   signal(cause: string): void {
     this.signaled = true
@@ -137,8 +151,8 @@ export class StateExchange {
     this.stateSha = this.made = ref.sha256
     this.underWay.push(ref.sha256)
     const id = scope.plugin.pluginId
-    const sig = stateSig(id, reads[1])
-    const sent = scope.tell(driver, { k: 'state', ref, id, sig })
+    this.undelivered = { k: 'state', ref, id, sig: stateSig(id, reads[1]) }
+    const sent = scope.tell(driver, this.undelivered)
     const fields = { state: shortSha(ref.sha256), to: driver.peer, sent }
     scope.log('info', "a lent plug-in's state shared with its driver", fields)
   }
@@ -179,6 +193,7 @@ export class StateExchange {
   cameBack(sha: string): boolean {
     const at = this.underWay.indexOf(sha)
     this.underWay.splice(0, at + 1)
+    if (at < 0 || this.underWay.length === 0) this.undelivered = undefined
     // It replaced whatever the session had before.
     if (at >= 0) this.pending = undefined
     return at >= 0
@@ -201,20 +216,23 @@ export class StateExchange {
   givePending(): void {
     const { scope, pending } = this
     if (!pending || !scope.instance.isOpen || scope.driver?.buttons) return
-    this.pending = undefined
     void scope.instance.enqueue((open) => this.give(open, pending))
   }
 
   private async give(open: OpenInstance, state: LendState): Promise<void> {
     const { scope } = this
     const { clock, dir } = scope.deps
-    if (state.sha === this.stateSha) return
+    if (this.pending !== state) return
     const began = clock.monotonic()
     let file = state.path
     try {
+      if (state.sha === this.stateSha) return
       file = await asContainerFile(file, scope.plugin.format, dir)
       await scope.instance.allow(state, open.host())
       if (!scope.streaming) await open.host().render(open.inst, WAKE_FRAMES)
+      // Widening the sandbox may have taken minutes.
+      if (this.pending !== state) return
+      this.forgetHeld()
       const taken = await open.host().setState(open.inst, 0, { file })
       await this.loaded(open, state)
       scope.log('info', "a lent plug-in was given the session's state", {
@@ -230,6 +248,8 @@ export class StateExchange {
         there: existsSync(file),
         error: messageOf(error),
       })
+    } finally {
+      if (this.pending === state) this.pending = undefined
     }
   }
 }
