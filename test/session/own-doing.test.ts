@@ -84,6 +84,23 @@ test("a viewer's fader, new track and delete go back by themselves, and nothing 
   assertSameSets(ann, vic)
 })
 
+test("a viewer's envelope goes back in a Set that was opened again, under other ids", async (t) => {
+  const { ann, vic, clock, settle } = await band(t, {
+    people: { ann: {}, vic: { role: 'viewer' } },
+  })
+  const { tree } = ann.live.set
+  const props = { view: 'session', scene: tree.order('scenes')[0]! }
+  await ann.do.addClips({ track: tree.order('tracks')[0]!, props })
+  await settle()
+  await vic.do.save({ path: vic.computer.writeFile('Song.als', '') })
+  await clock.finish(vic.restartLive())
+  await settle()
+  const { id } = [...vic.live.set.tree.all()].find(({ type }) => type === 'clip')!
+  await vic.do.draw({ id, target: 'mixer:volume', points: [[0, 0.5]] })
+  await settle()
+  assertSameSets(ann, vic)
+})
+
 test("a viewer's rack that is laid out otherwise isn't written to without end", async (t) => {
   const vic = { role: 'viewer', live: { habits: { echo: 60 } } } as const
   const group = await band(t, { people: { ann: { live: { demo: true } }, vic } })

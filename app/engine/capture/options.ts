@@ -1,4 +1,5 @@
 // What `Capture` is given by the run that builds it.
+import type { LiveNode } from '../live/index.ts'
 import type {
   BlobManager,
   GrooveManager,
@@ -14,7 +15,8 @@ import type { SettlingOptions } from './sharing/contents-settling.ts'
 /** The Reconciler, as `Capture` reaches it. */
 export interface ReconcileHooks {
   /** Has the node planned in the next run. */
-  dirty(docId: string): void
+  /** `live`: the object, for when the document lacks the node and its id alone doesn't find it. */
+  dirty(docId: string, live?: LiveNode): void
   /** Asks for a run. */
   soon(delayMs?: number): void
   /** The session deleted the node, and Live still has it or is making it. */

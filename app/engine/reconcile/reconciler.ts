@@ -9,6 +9,7 @@ import type {
   SyncContext,
 } from '../context/index.ts'
 import { docIdOfLive } from '../live/index.ts'
+import type { LiveNode } from '../live/index.ts'
 import { InstrumentClashes } from './clashes/instrument-clashes.ts'
 import { TakeClashes } from './clashes/take-clashes.ts'
 import { WAKE_DELAY_MS } from './dirty-set.ts'
@@ -83,6 +84,12 @@ export class Reconciler {
       // While its removal waits, a report of it must not bring it back into the session as new.
       if (!ctx.localOnly.has(live.id)) this.parts.changes.noteDelete(docId, live.id)
     }
+  }
+
+  /** An object of Live's that the document lacks. */
+  markRemoval(live: LiveNode): void {
+    const removal = removalOf(this.ctx, live)
+    this.parts.dirty.mark(removal.id, removal)
   }
 
   /** The person changed the node through the app's undo or redo: it doesn't wait for their pause. */

@@ -125,8 +125,12 @@ export class Intake {
   }
 
   private undo(touched: ReadonlySet<string>, deleted: readonly Deleted[]): void {
-    const { reconcile } = this.scope
-    for (const liveId of touched) reconcile.dirty(this.identify(liveId).docId)
+    const { reconcile, ctx, doc } = this.scope
+    for (const liveId of touched) {
+      const { docId, type } = this.identify(liveId)
+      if (type === 'envelope' && !doc.has(docId)) reconcile.dirty(docId, ctx.shadow.get(liveId))
+      else reconcile.dirty(docId)
+    }
     for (const { docId } of deleted) reconcile.dirty(docId)
     reconcile.soon(VIEWER_UNDO_MS)
   }

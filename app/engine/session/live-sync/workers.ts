@@ -400,7 +400,8 @@ export class Workers {
       plugins,
       blobs,
       {
-        dirty: (docId) => this.reconciler.markDirty(docId),
+        dirty: (docId, live) =>
+          live ? this.reconciler.markRemoval(live) : this.reconciler.markDirty(docId),
         soon: (ms) => this.reconciler.soon(ms),
         deletedBySession: (docId) => this.reconciler.deletedBySession(docId),
         keptOut: (docId) => this.reconciler.keptOut(docId),
