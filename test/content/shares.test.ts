@@ -145,7 +145,15 @@ test('a share that fails leaves the folder of another with the same files; both 
   const failing = await addPatch(`${patchOf(DRUMS)} window="${DRUMS}"`)
   const good = [await addPatch(), await addPatch(`other ${patchOf(DRUMS)}`)]
   const answers = [failing, good[0]!].map(({ id }) => ann.session.sync.shares.share(id))
+  // The good share is still running when the other fails.
+  const files = ann.session.files!
+  const shareFile = files.share.bind(files)
+  t.mock.method(files, 'share', async (...args: Parameters<typeof shareFile>) => {
+    await answers[0]
+    return shareFile(...args)
+  })
   const [failed, shared] = await clock.finish(Promise.all(answers))
+  deepEqual(samplesOf(ann), Object.values(KIT))
   match(failed!, /didn't prove the same/)
   match(shared!, SHARED)
   match(await share(failing.id), /didn't prove the same/)
