@@ -101,7 +101,7 @@ export class Capture {
 
     ctx.structureApplied = () => {
       trackers.holds.askNotTakenAgain()
-      trackers.holds.completeSendSwitches()
+      trackers.holds.completeSends()
     }
     ctx.awaitsCreate = (live) => this.newObjects.awaitsCreate(live)
     ctx.contentsLoadedOver = (docId, liveId, sha256) =>

@@ -10,8 +10,8 @@ const NAME_HOLD_MS = 800
 /** Two Lives that derive different names, as when one lacks a plug-in, would answer each other for ever. */
 const NAME_SHARES = 2
 const FREEZE_SHARE_MS = 2000
-/** Time enough for a return's maker to share its send switches. */
-const SEND_SWITCH_HOLD_MS = 5000
+/** Time enough for a return's maker to share its sends. */
+const SENDS_HOLD_MS = 5000
 const TOOK_ASK_MS = 2000
 /** The least time between two new writes of one key that Live doesn't take. */
 const TOOK_ASK_AGAIN_MS = 30_000
@@ -21,7 +21,7 @@ export class ValueHolds {
   private readonly scope: CaptureScope
   private readonly names: KeyedTimers
   private readonly freezes: KeyedTimers
-  private readonly sendSwitches: KeyedTimers
+  private readonly sends: KeyedTimers
   private readonly asks: KeyedTimers
   private readonly namesShared = new Map<string, { name: string; times: number }>()
   private readonly notTaken = new Set<string>()
@@ -31,7 +31,7 @@ export class ValueHolds {
     this.scope = scope
     this.names = new KeyedTimers(scope.ctx.clock)
     this.freezes = new KeyedTimers(scope.ctx.clock)
-    this.sendSwitches = new KeyedTimers(scope.ctx.clock)
+    this.sends = new KeyedTimers(scope.ctx.clock)
     this.asks = new KeyedTimers(scope.ctx.clock)
   }
 
@@ -68,23 +68,27 @@ export class ValueHolds {
   }
 
   /**
-   * Of two returns made at once, neither maker knows the other's send, and each Live switches it by the
-   * order in which it got them. The Live that made the send's return says its value first, then any.
+   * Gives the session the sends that it has no value for, and that Lives may therefore hold differently:
+   * between two returns that were made at once, or to one that came back. The Live that made the send's
+   * return says its value first, then any.
    */
-  completeSendSwitches(): void {
+  completeSends(): void {
     const { scope } = this
     const share = (speaksFor: (returnId: string) => boolean): void => {
-      const returns = scope.mayShare ? scope.doc.children(SONG_ID, 'return') : []
-      const keys = returns.filter(({ id }) => speaksFor(id)).map(({ id }) => SEND_SWITCH + id)
-      for (const { id, props } of returns) {
-        const live = scope.liveOf(id)
+      if (!scope.mayShare) return
+      const returns = scope.doc.children(SONG_ID, 'return')
+      const keys = returns
+        .filter(({ id }) => speaksFor(id))
+        .flatMap(({ id }) => [`send:${id}`, SEND_SWITCH + id])
+      for (const { id, props } of [...scope.doc.children(SONG_ID, 'track'), ...returns]) {
+        const lacking = keys.filter((key) => !(key in props))
+        const live = lacking.length > 0 ? scope.liveOf(id) : undefined
         const values = Object.entries(live ? scope.docProps(live) : {})
-        const lacking = values.filter(([key]) => keys.includes(key) && !(key in props))
-        scope.set(id, Object.fromEntries(lacking), 'sync')
+        scope.set(id, Object.fromEntries(values.filter(([key]) => lacking.includes(key))), 'sync')
       }
     }
-    this.sendSwitches.set('own', SEND_SWITCH_HOLD_MS, () => share((id) => !scope.fromSession(id)))
-    this.sendSwitches.set('all', 2 * SEND_SWITCH_HOLD_MS, () => share(() => true))
+    this.sends.set('own', SENDS_HOLD_MS, () => share((id) => !scope.fromSession(id)))
+    this.sends.set('all', 2 * SENDS_HOLD_MS, () => share(() => true))
   }
 
   /** Live made another value of one that was written: it is written again, but not for ever. */
@@ -112,7 +116,7 @@ export class ValueHolds {
   stop(): void {
     this.names.clear()
     this.freezes.clear()
-    this.sendSwitches.clear()
+    this.sends.clear()
     this.asks.clear()
     this.notTaken.clear()
   }
