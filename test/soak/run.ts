@@ -17,12 +17,18 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   merge: checkMerge,
   planner: followRandomSet,
   turns: runRandomTurns,
-  absences: (seed) => runRandomBand({ seed, watchdog: true, away: true }),
+  absences: (seed) => runRandomBand({ seed, everyWorker: true, away: true }),
   drives: (seed) =>
-    runRandomBand({ seed, watchdog: true, drives: true, only: ['contents', 'clips'] }),
+    runRandomBand({ seed, everyWorker: true, drives: true, only: ['contents', 'clips'] }),
   'drives-and-absences': (seed) =>
-    runRandomBand({ seed, watchdog: true, drives: true, away: true, only: ['contents', 'clips'] }),
-  evening: (seed) => runRandomBand({ seed, watchdog: true }),
+    runRandomBand({
+      seed,
+      everyWorker: true,
+      drives: true,
+      away: true,
+      only: ['contents', 'clips'],
+    }),
+  evening: (seed) => runRandomBand({ seed, everyWorker: true }),
 }
 
 const { values } = parseArgs({

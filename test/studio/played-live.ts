@@ -11,8 +11,8 @@ import { Refusal, startLive } from '../../stand-ins/live/index.ts'
 import type { Live, LiveOptions } from '../../stand-ins/live/index.ts'
 import { ACTIONS, picker } from '../world/index.ts'
 import type { Turn } from '../world/index.ts'
-import { describeOnGround } from './common-ground.ts'
-import type { Ground } from './common-ground.ts'
+import { describeOnGround } from '../world/index.ts'
+import type { Ground } from '../world/index.ts'
 
 /** The tracks that only their owner touches. */
 const OWN = 'Own '

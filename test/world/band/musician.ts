@@ -1,6 +1,7 @@
 // One person in a simulated session: their computer with its Live, and the `Session` that runs on it.
 import { readFileSync } from 'node:fs'
 import { gunzipSync } from 'node:zlib'
+import { fieldsOf, textOf } from '@vantoro/core'
 import type { Problem } from '../../../app/engine/context/index.ts'
 import { Session, SessionStore } from '../../../app/engine/session/index.ts'
 import type { ReplaceAsk, SessionOptions } from '../../../app/engine/session/index.ts'
@@ -73,9 +74,14 @@ export class Musician {
     return this.current !== undefined
   }
 
-  /** How many commands their Live has been sent. */
+  /** How many commands their Live has been sent, but for the minutely tries of a plug-in that it lacks. */
   get commandCount(): number {
-    return this.live.record.filter(({ what }) => what === 'command').length
+    const { record, rig } = this.live
+    return record.filter(({ what, said }) => {
+      const { c, plugin } = fieldsOf(said)
+      const isTry = c === 'create' && plugin && !rig.plugins.includes(textOf(fieldsOf(plugin).name))
+      return what === 'command' && !isTry
+    }).length
   }
 
   get do(): Live['do'] {

@@ -8,14 +8,20 @@ import { ACTIONS, PLUGINS, drift, picker, unlessRefused } from './actions.ts'
 import type { Action, Turn } from './actions.ts'
 import { band, waitOutThawLimit } from './band.ts'
 import type { Band } from './band.ts'
+import { describeOnGround } from './common-ground.ts'
 import { randomHabits } from './habits.ts'
-import type { Musician } from './musician.ts'
-import { assertSameSets, differences } from './same-sets.ts'
+import type { Musician, MusicianOptions } from './musician.ts'
+import { assertNoDifferences, differencesBetween } from './same-sets.ts'
 
 const NAMES = ['ann', 'ben', 'cat', 'dan']
 const NEED_THE_APP = new Set(['undo', 'flip'])
 const LATE_ROUNDS = 4
 const OWN = 'Own '
+const LACKED = PLUGINS[1]!
+const EVERY_WORKER: MusicianOptions = {
+  render: true,
+  session: { watchdog: {}, content: {}, shares: {}, lend: { enabled: true }, setName: {} },
+}
 
 export interface EveningOptions {
   seed: number
@@ -25,8 +31,11 @@ export interface EveningOptions {
   only?: readonly string[]
   /** People also go away and come back, and decide the conflicts of that. */
   away?: boolean
-  /** Everyone runs the settings watchdog, and also changes settings that no key carries. */
-  watchdog?: boolean
+  /**
+   * Everyone runs what the app runs, and also changes settings that only the watchdog carries. In
+   * every fourth evening somebody lacks a plug-in.
+   */
+  everyWorker?: boolean
   /** The drives with people's storage folders come and go. */
   drives?: boolean
 }
@@ -70,28 +79,31 @@ export async function runRandomBand({
   actions = 30,
   only,
   away,
-  watchdog,
+  everyWorker = false,
   drives = false,
 }: EveningOptions): Promise<void> {
   const names = NAMES.slice(0, 2 + (seed % 3))
   // Mostly a small Set: it is quicker, and people get in each other's way more often.
   const song = seed % 10 === 0 ? { demo: true } : { fill: { tracks: 3, clips: 6, notes: 18 } }
-  const people = names.map((name, place) => [
-    name,
-    {
-      live: { ...(place === 0 && song), habits: randomHabits(seed, place), plugins: PLUGINS },
-      ...(watchdog && { session: { watchdog: {} } }),
-      drive: drives,
-    },
-  ])
-  const group = await band(null, { seed, people: Object.fromEntries(people) })
+  const lacking = everyWorker && seed % 4 === 3 ? names.at(-1) : undefined
+  const people = names.map((name, place) => {
+    const plugins = PLUGINS.filter((plugin) => name !== lacking || plugin !== LACKED)
+    const live = { ...(place === 0 && song), habits: randomHabits(seed, place), plugins }
+    return [name, { live, drive: drives, ...(everyWorker && EVERY_WORKER) }]
+  })
+  const group = await band(null, { seed, people: Object.fromEntries(people), onDisk: everyWorker })
   const { clock, musicians, logged } = group
+  const unlikeHosts = ({ name, live }: Musician): string[] => {
+    const ground = name === lacking ? { lackedPlugin: LACKED } : {}
+    const hosts = describeOnGround(musicians[0]!.live, ground)
+    return differencesBetween(hosts, describeOnGround(live, ground))
+  }
   const absences = away ? new Absences(group) : undefined
   try {
     const own = musicians.map((musician) => new OwnWork(musician))
     for (const work of own) await work.begin()
     await absences?.begin()
-    const themes: typeof ACTIONS = watchdog ? { ...ACTIONS, drift: [1, { drift }] } : ACTIONS
+    const themes: typeof ACTIONS = everyWorker ? { ...ACTIONS, drift: [1, { drift }] } : ACTIONS
     const chosen = Object.entries(themes).flatMap(([theme, [weight, rows]]) => {
       const wanted = Object.entries(rows).filter(
         ([name]) => !only || only.includes(theme) || only.includes(name),
@@ -113,17 +125,17 @@ export async function runRandomBand({
       drive?.setPlugged(true)
       if (drive) await clock.finish(drive.findMissingFiles())
     }
-    if (watchdog) await clock.runAsync('8 min')
+    if (everyWorker) await clock.runAsync('8 min')
     await group.settle(60)
     const hadRecords = musicians.some(hasOpenRecord)
     await decideConflicts(group)
     await waitOutThawLimit(group)
     // What an open record kept the watchdog from healing takes another pass of it.
-    const isUnequal = musicians.some(({ live }) => differences(musicians[0]!.live, live).length > 0)
-    if (watchdog && hadRecords && isUnequal) await clock.runAsync('8 min')
-    if (watchdog || drives) await decideLateConflicts(group)
+    const isUnequal = musicians.some((one) => unlikeHosts(one).length > 0)
+    if (everyWorker && hadRecords && isUnequal) await clock.runAsync('8 min')
+    if (everyWorker || drives) await decideLateConflicts(group)
     await assertFilesDelivered(group)
-    assertSameSets(musicians[0]!, ...musicians.slice(1))
+    for (const one of musicians) assertNoDifferences(musicians[0]!, one, unlikeHosts(one))
     const present = namesIn(musicians[0]!)
     deepEqual(
       own

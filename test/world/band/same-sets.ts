@@ -178,12 +178,17 @@ export function assertSameSets(
   first: { name: string; live: Live },
   ...others: { name: string; live: Live }[]
 ): void {
-  for (const other of others) {
-    const found = differences(first.live, other.live)
-    if (found.length === 0) continue
-    const lines = found.slice(0, SHOWN_DIFFERENCES).join('\n  ')
-    throw new Error(
-      `${first.name}'s Set and ${other.name}'s differ in ${found.length} values:\n  ${lines}`,
-    )
-  }
+  for (const other of others) assertNoDifferences(first, other, differences(first.live, other.live))
+}
+
+export function assertNoDifferences(
+  first: { name: string },
+  other: { name: string },
+  found: string[],
+): void {
+  if (found.length === 0) return
+  const lines = found.slice(0, SHOWN_DIFFERENCES).join('\n  ')
+  throw new Error(
+    `${first.name}'s Set and ${other.name}'s differ in ${found.length} values:\n  ${lines}`,
+  )
 }

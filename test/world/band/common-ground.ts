@@ -1,9 +1,9 @@
 // A Set as far as two different Lives can both hold it: without a plug-in that one lacks, and with only
 // the knobs that both versions have, called by their names.
 import type { Json } from '@vantoro/core'
-import { findDevice, listParameters } from '../../stand-ins/live/index.ts'
-import type { Live } from '../../stand-ins/live/index.ts'
-import { describeSet } from '../world/index.ts'
+import { findDevice, listParameters } from '../../../stand-ins/live/index.ts'
+import type { Live } from '../../../stand-ins/live/index.ts'
+import { describeSet } from './same-sets.ts'
 
 type LiveObject = ReturnType<Live['set']['get']>
 type Chains = NonNullable<LiveObject['inside']>['chains']
