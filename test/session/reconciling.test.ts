@@ -279,3 +279,37 @@ test('what a track that was unfrozen too often refused goes in once it is unfroz
   await settle()
   assertSameSets(ann, ben)
 })
+
+test("what Live still reports of a clip that the app's undo deleted doesn't bring it back", async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const props = { view: 'arrangement', start: 0, length: 4 }
+  const id = await ann.do.addClips({ track: firstTrack(ann), props })
+  await settle()
+  ann.session.undo.undo()
+  await ann.do.set({ id, props: { muted: true } })
+  await settle()
+  assert.deepEqual(onFirstTrack(ben, 'clip'), [])
+  assertSameSets(ann, ben)
+})
+
+test('a clip that another one cuts on its way keeps its length when it is moved in the same run', async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const track = firstTrack(ann)
+  const clipAt = (start: number) =>
+    ann.do.addClips({ track, props: { view: 'arrangement', start, length: 4 } })
+  const [first, second] = [await clipAt(12), await clipAt(8)]
+  await settle()
+  ann.session.sync.applyEdits([
+    { op: 'set', id: first, props: { start: 6 } },
+    { op: 'set', id: second, props: { start: 10, startMarker: 2 } },
+  ])
+  await settle()
+  assert.deepEqual(
+    onFirstTrack(ben, 'clip').map(({ props }) => [props.start, props.length]),
+    [
+      [6, 4],
+      [10, 4],
+    ],
+  )
+  assertSameSets(ann, ben)
+})

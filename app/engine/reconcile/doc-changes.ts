@@ -160,7 +160,7 @@ export class DocChanges {
     return lacking.length > 0
   }
 
-  private mark(changes: readonly DocChange[]): void {
+  mark(changes: readonly DocChange[]): void {
     const { doc } = this.ctx.client
     const { dirty } = this.parts
     const freedLanes = new Map<string, DocNode>()

@@ -1,6 +1,6 @@
 // Makes this Live follow the session's document. Changes mark nodes dirty; a run has them planned, sends
 // the commands, and acts on what Live made of them. What can't go in yet waits until it is woken.
-import type { DocNode, DocOp, DroppedOp, SyncChange } from '@vantoro/core'
+import type { DocChange, DocNode, DocOp, DroppedOp, SyncChange } from '@vantoro/core'
 import type {
   BlobManager,
   FolderApply,
@@ -64,6 +64,12 @@ export class Reconciler {
   /** Starts no run: `soon` does. `removed` is the node as it was, when the document has lost it. */
   markDirty(docId: string, removed?: DocNode): void {
     this.parts.dirty.mark(docId, removed)
+  }
+
+  /** Local changes that didn't come from Live: it gets them as it gets a collaborator's. */
+  follow(changes: readonly DocChange[]): void {
+    this.parts.changes.mark(changes)
+    this.parts.dirty.soon()
   }
 
   /** Every node, and every object that only Live has. Starts no run. */

@@ -88,17 +88,18 @@ export function takenByLive(ctx: Context, answer: Answer): string[] {
  * file's whole length first.
  */
 function coveredClips(shadow: Shadow, { batch, state }: Answer): string[] {
-  const placed = new Set<string>()
+  const written = { start: new Set<string>(), length: new Set<string>() }
   const deleted = new Set<string>()
   for (const { cmd } of batch) {
-    const setsPlace = cmd.c === 'set' && ('start' in cmd.props || 'length' in cmd.props)
-    if (setsPlace || cmd.c === 'move') placed.add(cmd.id)
+    if (cmd.c === 'move' || (cmd.c === 'set' && 'start' in cmd.props)) written.start.add(cmd.id)
+    if (cmd.c === 'set' && 'length' in cmd.props) written.length.add(cmd.id)
     if (cmd.c === 'delete') deleted.add(cmd.id)
   }
+  const isCut = (upsert: LiveNode, key: 'start' | 'length'): boolean =>
+    isChanged(shadow, upsert, key) && !written[key].has(upsert.id)
   const trimmed = state.upserts
-    .filter((upsert) => isChanged(shadow, upsert, 'start') || isChanged(shadow, upsert, 'length'))
+    .filter((upsert) => isCut(upsert, 'start') || isCut(upsert, 'length'))
     .map(({ id }) => id)
-    .filter((id) => !placed.has(id))
   return [...state.deletes, ...trimmed].filter(
     (id) => shadow.prop(id, 'view') === 'arrangement' && !deleted.has(id),
   )

@@ -83,7 +83,7 @@ export class Withdrawals {
       const message = `a change withdrawn wasn't taken by the session's server (somebody is changing it): ${NEXT_PAIRING}`
       return ctx.log.info(message, { node })
     }
-    workers.gate.followInLive(changes)
+    workers.reconciler.follow(changes)
     ctx.log.info(
       "Live was restarted before a file this computer owes was uploaded, and came back without that value: the session's earlier value is back",
       { kind, node, ...(slot !== undefined && { slot }) },

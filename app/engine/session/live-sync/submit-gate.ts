@@ -15,7 +15,7 @@ const HOLDS_LOGGED_EVERY = 200
 
 export interface SubmitGateOptions {
   build: BuildGuard
-  reconciler: Pick<Reconciler, 'markDirty' | 'markOwn' | 'soon' | 'onDropped'>
+  reconciler: Pick<Reconciler, 'markDirty' | 'follow' | 'markOwn' | 'soon' | 'onDropped'>
   kept: Returning['kept']
   /** A return is reading Live or has not merged yet. */
   returnPending: () => boolean
@@ -100,7 +100,7 @@ export class SubmitGate {
     for (const result of results) {
       if (result.status !== 'applied') continue
       for (const change of result.changes) this.options.reconciler.markOwn(idOfChange(change))
-      this.followInLive(result.changes)
+      this.options.reconciler.follow(result.changes)
     }
     return results
   }
@@ -111,15 +111,6 @@ export class SubmitGate {
     if (client.role === 'viewer') return []
     for (const op of ops) this.options.conflicts.beforeLocalEdit(op)
     return client.submit(ops, options)
-  }
-
-  /** The Reconciler doesn't write local changes by itself: most of them came from Live. */
-  followInLive(changes: readonly DocChange[]): void {
-    const { reconciler } = this.options
-    for (const change of changes) {
-      reconciler.markDirty(idOfChange(change), change.kind === 'delete' ? change.node : undefined)
-    }
-    reconciler.soon()
   }
 
   /** While the session is first written into Live, what Live reports is mostly its echo. */
@@ -183,7 +174,7 @@ export class SubmitGate {
       if (result?.status === 'applied') {
         if (op.op === 'create') localOnly.delete(ids.toLive(op.id))
         if (kind === 'decision' || tookOtherwise(op, result.changes))
-          this.followInLive(result.changes)
+          reconciler.follow(result.changes)
       } else if (result?.status === 'dropped') {
         const { code, reason } = result
         log.debug('local op not applicable', { op: op.op, code, reason })
