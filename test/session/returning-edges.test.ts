@@ -310,3 +310,12 @@ test('a newer file that names no point is merged when it is like the last save, 
   ok(has(ben, 'Lead'))
   assertSameSets(ann, ben)
 })
+
+test('a track that froze just before the app closed is frozen for everyone after the return', async (t) => {
+  const { ann, ben, away, clock } = await song(t)
+  await change(ben, 'Lead', { frozen: true })
+  await clock.runAsync('1 s')
+  await away()
+  equal(valueOf(ann, 'Lead', 'frozen'), true)
+  assertSameSets(ann, ben)
+})

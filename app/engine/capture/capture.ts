@@ -1,7 +1,7 @@
 // Turns what Live reports into operations on the document, and keeps out what Live does by itself. One
 // `Capture` serves one run. It reaches the other workers only through the context and the Reconciler's
 // hooks.
-import type { Focus, Json, LaunchEvent, Props, SyncSwitchName } from '@vantoro/core'
+import type { DocOp, Focus, Json, LaunchEvent, Props, SyncSwitchName } from '@vantoro/core'
 import type {
   BlobManager,
   FailedShare,
@@ -129,6 +129,11 @@ export class Capture {
   /** Whether a plug-in's present sound, by its manager's slot, may yet be shared as the person's pick. */
   soundInDoubt(slot: string): boolean {
     return this.shares.verdicts.inDoubt(slot)
+  }
+
+  /** Edits that stand in the mirror and aren't submitted yet. */
+  heldEdits(): DocOp[] {
+    return this.trackers.holds.heldEdits()
   }
 
   heardInput(): void {

@@ -2,6 +2,7 @@
 // didn't take. Each timer looks at the mirror and the document again, and does nothing when either
 // moved on.
 import { SONG_ID } from '@vantoro/core'
+import type { DocOp } from '@vantoro/core'
 import { KeyedTimers } from '../../context/index.ts'
 import type { CaptureScope } from '../scope.ts'
 import { SEND_SWITCH } from './key-families.ts'
@@ -65,6 +66,11 @@ export class ValueHolds {
         scope.set(docId, { frozen: true })
       }
     })
+  }
+
+  /** The person's edits that only wait for their time. */
+  heldEdits(): DocOp[] {
+    return this.freezes.keys().map((id) => ({ op: 'set', id, props: { frozen: true } }))
   }
 
   /**

@@ -98,6 +98,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
         setPath: () => set.path,
         agreed: () => workers.returning.ledger(),
         unshared: () => unsharedObjects(ctx),
+        heldEdits: () => workers.capture.heldEdits(),
         lanes: () => this.agreedLanes(),
         watch: () => workers.watchdog?.baselines(),
         told: (id) => bridge.notePoint(id),

@@ -23,6 +23,8 @@ export interface PointSources {
   setPath(): string | undefined
   agreed(): ResumePoint['agreed']
   unshared(): string[]
+  /** The person's edits that Live has reported and the client hasn't been given yet. */
+  heldEdits?(): DocOp[]
   lanes?(): ResumePoint['lanes']
   watch?(): ResumePoint['watch']
   /** Has Live note the point's id in its Set. */
@@ -124,7 +126,7 @@ export class Persistence {
       at: clock.now(),
       seq: client.seq,
       doc: client.confirmedDoc.snapshotView(),
-      pending: client.unconfirmedEdits().map(asItIsNow),
+      pending: [...client.unconfirmedEdits().map(asItIsNow), ...(sources.heldEdits?.() ?? [])],
       ...(previews.length > 0 && { previews: Object.fromEntries(previews) }),
       live: shadow.snapshot(),
       ids: ids.pairs(),
