@@ -13,6 +13,8 @@ export class LineReader {
   private readonly lines: Buffer[] = []
   private unfinished: Buffer[] = []
   private unfinishedBytes = 0
+  /** How many of the unfinished parts `depth` counts. */
+  private scanned = 0
   private depth = 0
   private tooDeep = false
   private readonly longest: number
@@ -44,22 +46,23 @@ export class LineReader {
   private hold(part: Buffer): void {
     if (part.length === 0) return
     this.unfinishedBytes += part.length
-    this.depth += depthChange(part)
-    this.tooDeep ||= this.depth > DEEPEST
     if (this.unfinishedBytes <= this.longest) this.unfinished.push(part)
-    // The rest of the line is still scanned, to find its end.
+    // The rest of the line is still searched, to find its end.
     else this.unfinished = []
+    while (this.unfinishedBytes > LONG_LINE && this.scanned < this.unfinished.length) {
+      this.depth += depthChange(this.unfinished[this.scanned++]!)
+      this.tooDeep ||= this.depth > DEEPEST
+    }
   }
 
   private finish(): void {
     const { unfinished, unfinishedBytes, tooDeep } = this
     this.unfinished = []
-    this.unfinishedBytes = this.depth = 0
+    this.unfinishedBytes = this.scanned = this.depth = 0
     this.tooDeep = false
     if (unfinishedBytes === 0) return
-    if (unfinishedBytes > this.longest || (unfinishedBytes > LONG_LINE && tooDeep)) {
-      this.onUnreadable()
-    } else this.lines.push(unfinished.length > 1 ? Buffer.concat(unfinished) : unfinished[0]!)
+    if (unfinishedBytes > this.longest || tooDeep) this.onUnreadable()
+    else this.lines.push(unfinished.length > 1 ? Buffer.concat(unfinished) : unfinished[0]!)
   }
 }
 

@@ -16,6 +16,8 @@ import { isUnmappedTarget } from './id-map.ts'
 import type { IdMap } from './id-map.ts'
 import { Shadow } from './shadow.ts'
 
+const NO_KEYS: ReadonlySet<string> = new Set()
+
 /** Whether the peers keep a key to themselves now. */
 export type HeldKeys = (type: NodeType, key: string) => boolean
 
@@ -62,8 +64,8 @@ export function docKeys(
   ids: IdMap,
   { id, type }: Pick<LiveNode, 'id' | 'type'>,
   keys: unknown,
-): Set<string> {
-  if (!Array.isArray(keys) || keys.length === 0) return new Set()
+): ReadonlySet<string> {
+  if (!Array.isArray(keys) || keys.length === 0) return NO_KEYS
   const named = keys.filter((key) => typeof key === 'string').map((key) => [key, null] as const)
   return new Set(Object.keys(ids.props(type, Object.fromEntries(named), 'toDoc', id)))
 }

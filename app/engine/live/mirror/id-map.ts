@@ -24,7 +24,8 @@ const UNMAPPED_TARGET = /^[^:]+:\?\d+(?::mod)?$/
 /** Whether a target's parameter has no counterpart on the side that it was translated for. */
 export const isUnmappedTarget = (target: string): boolean => UNMAPPED_TARGET.test(target)
 
-const ID_KEYS = ['send:', 'ov:send:', 'sendOn:']
+/** The beginning of a key that ends in an id. */
+const ID_KEY = /^(?:send|ov:send|sendOn):/
 const MAX_MAP_KEY = /^(?:mx|nm):/
 
 type Place = 'id' | 'source' | 'ids' | 'target' | 'maxMap'
@@ -177,8 +178,9 @@ export class IdMap {
     const source = map ? translateParamKeys(props, map, direction, dropped) : props
     const places = ID_VALUES.get(type)
     const translated: Props = {}
-    for (const [key, value] of Object.entries(source)) {
-      const prefix = ID_KEYS.find((known) => key.startsWith(known))
+    for (const key of Object.keys(source)) {
+      const value = source[key]!
+      const prefix = ID_KEY.exec(key)?.[0]
       if (prefix) translated[prefix + this[direction](key.slice(prefix.length))] = value
       else {
         const place = isDevice && MAX_MAP_KEY.test(key) ? 'maxMap' : places?.get(key)

@@ -132,7 +132,7 @@ export class HelperSession {
     const { mirror, forms, ids } = this
     if (!mirror.synced) return null
     const { knows = () => true } = this.options
-    const listed = [...mirror.owners, ...(this.grants.clipsOn ? mirror.clips : [])]
+    const listed = mirror.owners.ids.concat(this.grants.clipsOn ? mirror.clips.ids : [])
     const owners = new Set(listed.map((id) => ids.toDoc(id)).filter((id) => knows(id)))
     const lanes = [...mirror.lanes.values()].flatMap((lane) => {
       const record = mirror.isListed(lane) ? forms.toRecord(lane) : null

@@ -1,5 +1,6 @@
 // Every lane that the helper inside Live announced, followed change by change. A change applies only to
 // the version that it names; anything else means that the mirror has lost track.
+import { valuesEqual } from '@vantoro/core'
 import type { Clock, Logger } from '@vantoro/core'
 import type { LaneUpdate } from '../../live/index.ts'
 import { MALFORMED, keyOf, readItem } from './helper-protocol.ts'
@@ -20,6 +21,20 @@ export interface LaneWatch {
   deferred: boolean
 }
 
+/** The helper sends a whole list for every new clip, so most are replaced before anyone looks into them. */
+class IdList {
+  readonly ids: readonly string[]
+  private set: ReadonlySet<string> | undefined
+
+  constructor(ids: readonly string[] = []) {
+    this.ids = ids
+  }
+
+  has(id: string): boolean {
+    return (this.set ??= new Set(this.ids)).has(id)
+  }
+}
+
 export class LaneMirror {
   /** A change replaces the record and its points: whoever holds one keeps that version. */
   readonly lanes = new Map<string, LiveLane>()
@@ -27,8 +42,8 @@ export class LaneMirror {
   readonly unreadable = new Map<string, LaneName>()
   /** An item of this announcement didn't even name its lane. */
   incomplete = false
-  owners: ReadonlySet<string> = new Set()
-  clips: ReadonlySet<string> = new Set()
+  owners = new IdList()
+  clips = new IdList()
 
   private readonly hooks: MirrorHooks
   /** Since when an announcement of all lanes is under way; null once it is complete. */
@@ -108,8 +123,9 @@ export class LaneMirror {
 
   private replaceList(list: 'owners' | 'clips', ids: readonly string[]): void {
     const before = this[list]
-    this[list] = new Set(ids)
-    if (before.size !== this[list].size || ids.some((id) => !before.has(id))) this.hooks.changed()
+    if (valuesEqual(before.ids, ids)) return
+    this[list] = new IdList(ids)
+    if (before.ids.length !== ids.length || ids.some((id) => !before.has(id))) this.hooks.changed()
   }
 
   /** A text says why the item doesn't fit what the mirror holds. */

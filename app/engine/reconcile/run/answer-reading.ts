@@ -98,6 +98,7 @@ function coveredClips(shadow: Shadow, { batch, state }: Answer): string[] {
   const isCut = (upsert: LiveNode, key: 'start' | 'length'): boolean =>
     isChanged(shadow, upsert, key) && !written[key].has(upsert.id)
   const trimmed = state.upserts
+    .filter(({ type }) => type !== 'note')
     .filter((upsert) => isCut(upsert, 'start') || isCut(upsert, 'length'))
     .map(({ id }) => id)
   return [...state.deletes, ...trimmed].filter(

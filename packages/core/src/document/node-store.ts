@@ -46,7 +46,8 @@ export class NodeStore {
   private noteCounts = new Map<string, number>()
   /** The sum of the hashes of all nodes but those that changed since someone asked for it. */
   private sum = ZERO_HASH
-  private changed = new Set<StoredNode>()
+  /** Those nodes; null until someone first asks, when it would hold every one. */
+  private changed: Set<StoredNode> | null = null
   /** Of the nodes with children that someone asked about, until anything in their subtree changes. */
   private readonly subtrees = new Map<string, { hash: Hash64; text: string }>()
 
@@ -104,7 +105,10 @@ export class NodeStore {
   }
 
   checksum(): string {
-    for (const stored of this.changed) this.sum = addHashes(this.sum, stored.hash())
+    for (const stored of this.changed ?? this.nodes.values()) {
+      this.sum = addHashes(this.sum, stored.hash())
+    }
+    this.changed ??= new Set()
     this.changed.clear()
     return hashHex(this.sum)
   }
@@ -113,7 +117,7 @@ export class NodeStore {
     const known = this.subtrees.get(id)
     if (known) return known.text
     // Gives every node its hash.
-    if (this.changed.size > 0) this.checksum()
+    if (this.changed?.size !== 0) this.checksum()
     return hashHex(this.subtreeHash(id))
   }
 
@@ -134,7 +138,7 @@ export class NodeStore {
     const { id, type, parent } = node
     const stored = new StoredNode(this.owner, node)
     this.nodes.set(id, stored)
-    this.changed.add(stored)
+    this.changed?.add(stored)
     this.forgetSubtrees(id)
     if (parent !== null) this.kidsOf(parent).add(id)
     const scene = sceneOf(node)
@@ -146,7 +150,8 @@ export class NodeStore {
   remove(id: string): void {
     const stored = this.nodes.get(id)
     if (!stored) return
-    if (!this.changed.delete(stored)) this.sum = subtractHashes(this.sum, stored)
+    if (stored.isHashed) this.sum = subtractHashes(this.sum, stored)
+    else this.changed?.delete(stored)
     this.forgetSubtrees(id)
     this.nodes.delete(id)
     this.kids.delete(id)
@@ -218,6 +223,7 @@ export class NodeStore {
     copy.slots = new Map(this.slots)
     copy.noteCounts = new Map(this.noteCounts)
     copy.sum = this.sum
+    copy.changed = new Set()
     return copy
   }
 
@@ -244,7 +250,7 @@ export class NodeStore {
     if (stored.isHashed) {
       this.sum = subtractHashes(this.sum, stored)
       stored.isHashed = false
-      this.changed.add(stored)
+      this.changed?.add(stored)
     }
     return stored
   }
