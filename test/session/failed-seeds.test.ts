@@ -1,0 +1,12 @@
+// Evenings that once went wrong, where no smaller scenario shows the fault. A seed holds only while the
+// simulation draws its chances as it does now.
+import { test } from 'node:test'
+import { runRandomBand } from '../world/index.ts'
+
+const EVENINGS: [title: string, options: Parameters<typeof runRandomBand>[0]][] = [
+  ['a session in which somebody lacks a plug-in falls quiet', { seed: 300_015 }],
+]
+
+for (const [title, options] of EVENINGS) {
+  test(`${title} (seed ${options.seed})`, () => runRandomBand({ everyWorker: true, ...options }))
+}
