@@ -238,3 +238,26 @@ test('a groove arrives as its file', async (t) => {
   assertSameSets(ann, ben)
   ok(JSON.stringify(commands(ben, 'create').at(-1)).includes('My Swing.agr'))
 })
+
+for (const kind of ['data', 'sound']) {
+  test(`a collaborator's ${kind} that waited for a change here goes in when that is taken back`, async (t) => {
+    const { ann, ben, clock, settle, track } = await duo(t)
+    const id = await (kind === 'data'
+      ? ann.do.loadMax({ track, name: 'Shaper' })
+      : ann.do.load({ track, device: 'Glass', plugin: true }))
+    const give = (who: typeof ann, text: string) =>
+      kind === 'data' ? who.do.drawData({ id, data: text }) : who.do.pickSound({ id, sound: text })
+    await settle(70)
+    await give(ann, '[1]')
+    await settle(70)
+    ben.computer.network.freeze()
+    await give(ann, '[2]')
+    await clock.runAsync('5 s')
+    await give(ben, '')
+    ben.computer.network.restore()
+    await clock.runAsync(200)
+    await give(ben, '[1]')
+    await settle(70)
+    assertSameSets(ann, ben)
+  })
+}

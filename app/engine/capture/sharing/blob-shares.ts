@@ -4,6 +4,7 @@ import { isFileRef } from '@vantoro/core'
 import {
   EMPTY_BLOB_SIG,
   KeyedTimers,
+  NO_BLOB,
   fileHash,
   isEmptiedBlob,
   sessionHasBlob,
@@ -60,8 +61,12 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     if (word === undefined || !node || scope.viewer || !blobs.wants(live)) return
     const { id, props } = node
     const known = blobs.knownOf(id)
-    if (word === known) return
     const file = fileHash(props.blob)
+    if (word === known) {
+      // A change was taken back, for which a collaborator's data may have waited.
+      if (sessionHasBlob(props) && blobs.appliedOf(id) !== (file ?? NO_BLOB)) scope.giveBack(id)
+      return
+    }
     if (deps.person.justWorked()) this.attended.set(id, word)
 
     const own = blobs.takeOwnForm(id, word)

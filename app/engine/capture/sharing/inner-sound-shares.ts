@@ -118,7 +118,11 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     if (said !== undefined) this.fillLabels(node, sound)
 
     const [known, isRetry] = [plugins.knownOf(slot), flow.retryDue(target)]
-    if (known === word && !isRetry) return
+    if (known === word && !isRetry) {
+      // A change was taken back, for which a collaborator's sound may have waited.
+      if (file && said !== word && plugins.appliedOf(slot) !== file) scope.giveBack(node.id)
+      return
+    }
     if (known === undefined && (file || fromSession)) return plugins.noteKnown(slot, word)
     if (said === word) {
       plugins.noteKnown(slot, word)

@@ -65,7 +65,11 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
       this.knobsBack(id, { seq: plugins.knobs.toldBefore(id), at: readAt })
     }
     const known = plugins.knownOf(id)
-    if (known === word) return
+    if (known === word) {
+      // A change was taken back, for which a collaborator's sound may have waited.
+      if (file && props.pluginSig !== word && plugins.appliedOf(id) !== file) scope.giveBack(id)
+      return
+    }
     if (known === undefined && (file || scope.fromSession(id))) {
       plugins.noteKnown(id, word)
       // The plan decides whether the session's sound goes in.
