@@ -263,3 +263,18 @@ test('a change right after a heal wins over it', async (t) => {
   assert.deepEqual(hidden('Saturator', ann, ben), [2, 2])
   assert.deepEqual(told(), ['ann healed', 'ann sent', 'ben healed', 'ben sent'])
 })
+
+test('a clip that drifted on a track that only a conflict keeps is sent once the track is kept', async (t) => {
+  const { ann, ben, track, pass } = await watched(t)
+  ann.computer.network.cut()
+  await ann.do.rename({ id: track, name: 'Solo' })
+  await ben.do.erase({ id: named(ben, 'Lead') })
+  await pass()
+  ann.computer.network.restore()
+  await pass()
+  await drift(ann, 'Riff', 1)
+  await pass()
+  ann.session.sync.conflicts.keep('mine', 'all')
+  await pass()
+  assert.deepEqual(hidden('Riff', ann, ben), [1, 1])
+})

@@ -68,6 +68,8 @@ export class Claims {
       since: scope.since ?? Number.MAX_SAFE_INTEGER,
       can: scope.canClaim,
     }
+    // The relay would drop a claim on an object that only an open record keeps here.
+    if (!scope.ctx.client.confirmedDoc.has(id)) return
     // What a heal is about to replace must not be sent, unless the person has changed it since.
     if (scope.hooks.recordOpen(id) || (watched.heal && !watched.edited)) return
     const authority = authorityOf([me, ...others])
