@@ -319,3 +319,18 @@ test('a track that froze just before the app closed is frozen for everyone after
   equal(valueOf(ann, 'Lead', 'frozen'), true)
   assertSameSets(ann, ben)
 })
+
+test('the first sound of a plug-in that reached Live after the last point is merged', async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  await ben.do.hang({ ms: 3500 })
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await clock.until(() => ann.session.client.doc.has(id) && ann.session.client.pendingOps === 0)
+  await clock.finish(ann.leave())
+  await clock.until(() => ben.live.set.tree.has(id))
+  await clock.finish(ben.kill())
+  await clock.runAsync('5 s')
+  await ben.do.pickSound({ id, sound: 'bells' })
+  await clock.finish(ben.join())
+  await settle()
+  equal(ben.session.client.doc.get(id)!.props.pluginSig, ben.live.set.get(id).props._pstate)
+})

@@ -14,6 +14,8 @@ import type { Doc, DocNode, DocOp, Json, Logger, Props } from '@vantoro/core'
 import { sameValue } from '../../context/index.ts'
 import { NOT_KNOWN, clearedValue, resumeKeyOf, sameByHash, setBase } from '../../return/index.ts'
 
+const FILE_CLASSES = new Set(['file', 'derived'])
+
 export const same = sameByHash(sameValue)
 
 /** The documents of a return's merge. */
@@ -117,7 +119,12 @@ function baseOfLate(
   sent: DocNode,
   pending: readonly DocOp[],
 ): void {
-  base.unset(sent.id, changedKeys(mine.get(sent.id)!, sent.props))
+  const now = mine.get(sent.id)!
+  // Live was sent no such file: it is the first one, and the person's.
+  const firstFiles = Object.keys(now.props).filter(
+    (key) => !(key in sent.props) && FILE_CLASSES.has(resumeKeyOf(now.type, key).class),
+  )
+  base.unset(sent.id, [...changedKeys(now, sent.props), ...firstFiles])
   for (const op of pending) mine.apply(cloneValue(op))
   revertOps(base, point, pending)
 }
