@@ -58,6 +58,8 @@ export interface Setting extends Partial<DesktopOptions>, Pick<LaunchOptions, 'f
 }
 
 export async function startShell(t: TestContext, setting: Setting = {}) {
+  // Before the folder's removal: the exit writes into it.
+  t.after(() => desktop.app.exit(0))
   const { homeDir = temporaryFolder(t), clock = new ManualClock() } = setting
   const engines: PlayedEngine[] = []
   const printed: string[] = []
@@ -67,7 +69,6 @@ export async function startShell(t: TestContext, setting: Setting = {}) {
     homeDir,
     fork: (_script, args, options) => engines[engines.push(new PlayedEngine(args, options)) - 1]!,
   })
-  t.after(() => desktop.app.exit(0))
   setting.prepare?.(desktop)
   const { updates, ...options } = setting
   const computer = thisComputer({ clock, homeDir, env: {}, platform: 'linux', ...setting.computer })
