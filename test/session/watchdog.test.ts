@@ -278,3 +278,23 @@ test('a clip that drifted on a track that only a conflict keeps is sent once the
   await pass()
   assert.deepEqual(hidden('Riff', ann, ben), [1, 1])
 })
+
+test("a Looper that is loaded from an older preset gets the session's loop again", async (t) => {
+  const { ann, ben, track, pass } = await watched(t)
+  const id = await ann.do.load({ track, device: 'Looper' })
+  await ann.do.recordLoop({ id, audio: 'the first take' })
+  await pass()
+  await drift(ann, 'Looper', 1)
+  await pass()
+  const { preset, presetSig } = ann.session.client.doc.get(docId(ann, 'Looper'))!.props
+  await drift(ann, 'Looper', 2)
+  await pass()
+  await ann.do.recordLoop({ id, audio: 'the second take' })
+  await pass()
+  const { loop } = ben.live.set.get(named(ben, 'Looper')).inside!
+  const props = { preset: preset!, presetSig: presetSig! }
+  ann.session.client.submit([{ op: 'set', id: docId(ann, 'Looper'), props }])
+  await ann.computer.clock.runAsync('15 s')
+  assert.deepEqual(hidden('Looper', ben), [1])
+  assert.deepEqual(ben.live.set.get(named(ben, 'Looper')).inside!.loop, loop)
+})

@@ -63,6 +63,8 @@ export interface BlobManager extends AppliedContents {
 export type PreparedLoop = { empty: true } | { ref: FileRef; sig: string }
 
 export interface LoopManager extends AppliedContents {
+  /** The next plan puts the session's loop in again. */
+  giveAgain(id: string): void
   prepare(live: LiveNode, wanted: Wanted): Promise<PreparedLoop>
   plan(node: DocNode, live: LiveNode | undefined): LoopPlan | undefined
   /** Returns the props to submit. */

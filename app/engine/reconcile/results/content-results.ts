@@ -120,7 +120,7 @@ export class ContentResults {
     }
     if (loaded) presets.records.noteLoadSettling(docId, clock.now() + LOAD_SETTLE_MS)
     if (reloaded) {
-      this.blobReplaced(docId, cmd.id)
+      this.dataReplaced(docId, cmd.id)
       journal.noteReloaded(docId)
       events.reloaded?.(docId, loads)
     }
@@ -135,13 +135,19 @@ export class ContentResults {
     ctx.contentsNoted?.(docId, cmd.id)
   }
 
-  /** A Max device's preset brings the data it was saved with: no edit, and perhaps older than the session's. */
-  private blobReplaced(docId: string, liveId: string): void {
+  /** A preset brings the Max data or loop it was saved with: no edit, and perhaps older than the session's. */
+  private dataReplaced(docId: string, liveId: string): void {
     const { managers, dirty } = this.parts
-    const word = textProp(this.ctx.shadow.get(liveId), '_blobsig')
-    if (word === undefined) return
-    managers.blobs.noteKnown(docId, word)
-    managers.blobs.giveAgain(docId)
-    dirty.mark(docId)
+    const live = this.ctx.shadow.get(liveId)
+    const kinds = [
+      [managers.blobs, textProp(live, '_blobsig')],
+      [managers.loops, textProp(live, '_loop')],
+    ] as const
+    for (const [manager, word] of kinds) {
+      if (!manager || word === undefined) continue
+      manager.noteKnown(docId, word)
+      manager.giveAgain(docId)
+      dirty.mark(docId)
+    }
   }
 }
