@@ -137,6 +137,27 @@ test('a sound against a knob is one conflict, and either side comes back whole',
   deepEqual(knobs(), [0.5])
 })
 
+test("a rack that plays the person's version at a second return takes the session's when they choose it", async (t) => {
+  const { ann, ben, away, clock, settle } = await withContents(t)
+  const addChain = (one: Musician) =>
+    one.do.addChain({ id: named(one, 'Audio Effect Rack'), chain: { name: one.name, devices: [] } })
+  await away(async () => {
+    await addChain(ben)
+    await addChain(ann)
+    await ann.do.addChain({
+      id: named(ann, 'Audio Effect Rack'),
+      chain: { name: 'C', devices: [] },
+    })
+    await settle()
+  })
+  deepEqual(statuses(ben), ['open'])
+  await clock.finish(ben.leave())
+  await clock.finish(ben.join())
+  conflictsOf(ben).keep('theirs', 1)
+  await settle(30)
+  assertSameSets(ann, ben)
+})
+
 test('a plug-in whose state changes by itself shares nothing', async (t) => {
   const { ann, ben, away, clock } = await song(t, {
     ann: { habits: { soundNoise: true } },

@@ -223,7 +223,9 @@ export class ReturnRead {
     const isReadable = word !== undefined || kind === 'blob' || kind === 'loop'
 
     if (previewed.has(first)) {
-      if (word === undefined || word === (entry?.preview ?? said)) return
+      if (word === undefined) return
+      if (word === entry?.preview) return this.noteHeld(seen, previewed.get(first))
+      if (word === (entry?.preview ?? said)) return
       for (const key of keys) this.editedOver.add(slotKey(docId, key))
       Object.assign(seen, { against: slotValues(file, atPoint), key: undefined })
     } else if (!unconfirmed) {
@@ -235,7 +237,7 @@ export class ReturnRead {
       const isUnchanged = isTheirs || (kind !== 'loop' && word === (entry?.word ?? said))
       if (isUnchanged && !waits.isUnread(docId, file) && !this.isForced(docId, live, file)) {
         this.seen.push(seen)
-        this.noteAgreed(seen, entry)
+        if (word === entry?.word) this.noteHeld(seen, against[keys[0]], entry?.key)
         return this.takeUnchanged(seen)
       }
     }
@@ -284,17 +286,17 @@ export class ReturnRead {
       side.set(docId, { ...whole(against), ...side.get(docId) })
   }
 
-  /** The managers start empty: without this they would load what Live already holds. */
-  private noteAgreed({ docId, file, against }: Seen, entry: AgreedEntry | undefined): void {
+  /** The managers start empty: without this they would load what Live holds, or miss what it lacks. */
+  private noteHeld({ docId, file }: Seen, value: Json | undefined, key?: string): void {
     const { presets, plugins } = this.parts.modules
     const { kind, word } = file
-    const sha = hashOf(against[file.keys[0]])
-    if (word === undefined || word !== entry?.word) return
+    const sha = hashOf(value)
+    if (word === undefined) return
     if (kind === 'sound' && sha !== undefined)
       this.notes.push(() => plugins.noteApplied(managerSlot(docId, file), sha, word))
     if (kind !== 'preset') return
     this.notes.push(() => {
-      presets.records.noteKnown(docId, { digest: word, key: entry.key })
+      presets.records.noteKnown(docId, { digest: word, key })
       presets.records.noteLoaded(docId, sha ?? null)
     })
   }
