@@ -6,7 +6,7 @@ import type { Doc, DocOp, Json, Props } from '@vantoro/core'
 import { fileHash } from '../../context/index.ts'
 import type { LiveNode, LiveSnapshot } from '../../live/index.ts'
 import { NOT_KNOWN, hashOf, valuesFor } from '../merge-base.ts'
-import type { AgreedEntry, AgreedLedger } from './agreed-ledger.ts'
+import type { AgreedLedger } from './agreed-ledger.ts'
 import type { FileReader } from './file-reader.ts'
 import {
   filesOf,
