@@ -64,7 +64,7 @@ test('an object that nobody touched for more than half an hour is still compared
 })
 
 test('a file that never comes holds up only the comparison of what waits for it', async (t) => {
-  const { ann, ben, pass } = await watched(t)
+  const { ann, ben, clock, pass } = await watched(t)
   const track = ann.live.set.tree.order('tracks')[2]!
   const props = { view: 'session', scene: ann.live.set.tree.order('scenes')[0]!, name: 'Take' }
   await ann.do.addClips({ track, props, path: ann.computer.writeFile('take.wav', 'a take') })
@@ -76,6 +76,15 @@ test('a file that never comes holds up only the comparison of what waits for it'
   await pass()
   await pass()
   assert.deepEqual([hidden('Saturator', ann, ben), lookAt(ben, 'Take').at], [[1, 1], at])
+
+  // In a reopened Set the same file keeps the build from ending.
+  await ben.do.save({})
+  await clock.finish(ben.restartLive())
+  await pass()
+  await drift(ben, 'Saturator', 2)
+  await pass()
+  await pass()
+  assert.deepEqual(hidden('Saturator', ann, ben), [2, 2])
 })
 
 test("a clip's copy waits for the stop, and costs no note or envelope, old or new", async (t) => {

@@ -173,7 +173,8 @@ export class Claims {
     noteOwnCopy(scope, id, copy)
     this.submitting = id
     try {
-      scope.ctx.submit({ op: 'set', id, props: copy.props }, 'sync')
+      // No echo of Live's: a build that still waits for some file must not hold it back.
+      scope.ctx.submit({ op: 'set', id, props: copy.props }, 'sync', [], true)
     } finally {
       this.submitting = undefined
     }
