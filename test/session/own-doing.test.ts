@@ -1,5 +1,6 @@
 // What Live does by itself stays in that Live; what the person does meanwhile travels.
 import { deepEqual, equal, notEqual, ok } from 'node:assert/strict'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import type { DocOp, Props } from '@vantoro/core'
@@ -282,4 +283,22 @@ test('the copy of a frozen track stays frozen', async (t) => {
     tree.order('tracks').map((track) => tree.get(track)!.props.frozen),
     [true, true],
   )
+})
+
+test('a track whose maker crashed before Live said whether it is frozen ends alike everywhere', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  const id = ben.live.set.tree.order('tracks')[0]!
+  await ben.do.set({ id, props: { frozen: true } })
+  await settle()
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await settle()
+  // The reopened Set's frozen track is paired with the new one, which has its name and place.
+  await ben.do.rename({ id, name: 'Bass' })
+  await ben.do.addTracks({ index: 0 })
+  await clock.runAsync('100 ms')
+  await clock.finish(ben.restartLive())
+  await settle(30)
+  assertSameSets(ann, ben)
 })

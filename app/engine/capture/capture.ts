@@ -101,7 +101,7 @@ export class Capture {
 
     ctx.structureApplied = () => {
       trackers.holds.askNotTakenAgain()
-      trackers.holds.completeSends()
+      trackers.holds.completeTracks()
     }
     ctx.awaitsCreate = (live) => this.newObjects.awaitsCreate(live)
     ctx.contentsLoadedOver = (docId, liveId, sha256) =>

@@ -189,7 +189,7 @@ export class Intake {
     for (const list of Object.values(orders)) syncOrder(this.scope, list)
     const { scenes, tracks, returns } = orders
     if (scenes || tracks || returns) this.deps.holds.askNotTakenAgain()
-    if (returns) this.deps.holds.completeSends()
+    if (returns) this.deps.holds.completeTracks()
     if (scenes || tracks) this.scope.reconcile.wakeLast?.()
   }
 

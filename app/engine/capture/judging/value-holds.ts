@@ -76,16 +76,18 @@ export class ValueHolds {
   /**
    * Gives the session the sends that it has no value for, and that Lives may therefore hold differently:
    * between two returns that were made at once, or to one that came back. The Live that made the send's
-   * return says its value first, then any.
+   * return says its value first, then any. So too for whether a track is frozen, which its maker's
+   * Live tells a moment after the track, and never if it crashed in between.
    */
-  completeSends(): void {
+  completeTracks(): void {
     const { scope } = this
-    const share = (speaksFor: (returnId: string) => boolean): void => {
+    const share = (speaksFor: (returnId: string) => boolean, ...others: string[]): void => {
       if (!scope.mayShare) return
       const returns = scope.doc.children(SONG_ID, 'return')
       const keys = returns
         .filter(({ id }) => speaksFor(id))
         .flatMap(({ id }) => [`send:${id}`, SEND_SWITCH + id])
+        .concat(others)
       for (const { id, props } of [...scope.doc.children(SONG_ID, 'track'), ...returns]) {
         const lacking = keys.filter((key) => !(key in props))
         const live = lacking.length > 0 ? scope.liveOf(id) : undefined
@@ -94,7 +96,7 @@ export class ValueHolds {
       }
     }
     this.sends.set('own', SENDS_HOLD_MS, () => share((id) => !scope.fromSession(id)))
-    this.sends.set('all', 2 * SENDS_HOLD_MS, () => share(() => true))
+    this.sends.set('all', 2 * SENDS_HOLD_MS, () => share(() => true, 'frozen'))
   }
 
   /** Live made another value of one that was written: it is written again, but not for ever. */
