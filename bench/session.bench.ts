@@ -186,8 +186,11 @@ async function largeSet(add: AddPeer): Promise<void> {
 
   await quiet(ann)
   await sleep(Math.max(0, startedAt + IDLE_FROM_MS - performance.now()))
-  const { percent } = await ann.engine.idle()
-  report('50,000 notes: idle', percent, '% of a core', { atMost: 1 })
+  const { percent, medianPercent } = await ann.engine.idle()
+  report('50,000 notes: idle', percent, '% of a core', {
+    atMost: 1,
+    beside: `in the median 2 s: ${amount(medianPercent, '%')}`,
+  })
 }
 
 const inSmallSet = await withPeers(smallSet)

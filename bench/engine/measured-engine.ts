@@ -7,11 +7,17 @@ import { defaultDiscoveryFile } from '../../app/engine/live/index.ts'
 import { startLive } from '../../stand-ins/live/index.ts'
 import type { Live, LiveOptions } from '../../stand-ins/live/index.ts'
 import { ForkedEngine } from '../../test/service/forked-engine.ts'
+import { median } from '../tools/index.ts'
 import type { Orders, Pause } from './program.ts'
 
 const PROGRAM = fileURLToPath(new URL('program.ts', import.meta.url))
 const IDLE_MS = 10_000
-/** V8 shrinks its heap once after work has ended, which is no cost of being idle. */
+/** The longest period of an idle engine's frequent timers. */
+const PART_MS = 2000
+/**
+ * V8 shrinks its heap once after work has ended, which is no cost of being idle. It may also do so a
+ * minute later, within the measurement: then the median part is far below the whole.
+ */
 const HEAP_SHRINK_MS = 25_000
 
 export const startLiveIn = (home: string, options: LiveOptions): Promise<Live> =>
@@ -41,11 +47,21 @@ export class MeasuredEngine extends ForkedEngine {
   }
 
   /** The percent of a core and the memory that it takes once it has rested. */
-  async idle(): Promise<{ percent: number; megabytes: number }> {
+  async idle(): Promise<{ percent: number; medianPercent: number; megabytes: number }> {
     await sleep(HEAP_SHRINK_MS)
-    const before = await this.order('usage')
-    await sleep(IDLE_MS)
-    const { cpuMs, rss } = await this.order('usage')
-    return { percent: (100 * (cpuMs - before.cpuMs)) / IDLE_MS, megabytes: rss / 1e6 }
+    const first = await this.order('usage')
+    let last = first
+    const parts: number[] = []
+    while (parts.length < IDLE_MS / PART_MS) {
+      const before = last
+      await sleep(PART_MS)
+      last = await this.order('usage')
+      parts.push(last.cpuMs - before.cpuMs)
+    }
+    return {
+      percent: (100 * (last.cpuMs - first.cpuMs)) / IDLE_MS,
+      medianPercent: (100 * median(parts)) / PART_MS,
+      megabytes: last.rss / 1e6,
+    }
   }
 }

@@ -13,7 +13,7 @@ test('at any slice size it agrees with JSON.parse, also on a text that is cut or
   ])
   for (const text of [TEXT, '[1,2,3]', '[1,2}', '[1,,2]', '[ ,1]', ...damaged.flat()]) {
     for (const sliceBytes of [0, 1, 7, 30]) {
-      const parsed = await parseLargeJson(Buffer.from(text), sliceBytes).catch(() => undefined)
+      const parsed = await parseLargeJson(Buffer.from(text), { sliceBytes }).catch(() => undefined)
       assert.deepEqual(parsed, parseJson(text), text)
     }
   }

@@ -10,8 +10,17 @@ export const NESTING_STEPS = new Int8Array(256)
 for (const open of Buffer.from('[{')) NESTING_STEPS[open] = 1
 for (const close of Buffer.from(']}')) NESTING_STEPS[close] = -1
 
+interface LargeJsonOptions {
+  sliceBytes?: number
+  /** Items of the outermost lists that the caller doesn't need: a large text's are left out. */
+  skips?: (item: unknown) => boolean
+}
+
 /** Gives what `JSON.parse` gives, and rejects where that throws. */
-export async function parseLargeJson(bytes: Buffer, sliceBytes = SLICE_BYTES): Promise<unknown> {
+export async function parseLargeJson(
+  bytes: Buffer,
+  { sliceBytes = SLICE_BYTES, skips }: LargeJsonOptions = {},
+): Promise<unknown> {
   const text = (from: number, to?: number): string => bytes.toString('utf8', from, to)
   if (bytes.length <= sliceBytes) return JSON.parse(text(0))
 
@@ -28,7 +37,7 @@ export async function parseLargeJson(bytes: Buffer, sliceBytes = SLICE_BYTES): P
       const items = JSON.parse(`[${text(at + 1, from)}]`) as unknown[]
       if (items.length === 0 && (bytes[at] === COMMA || bytes[from] === COMMA))
         throw new SyntaxError('a list lacks an item beside a comma')
-      for (const item of items) list.push(item)
+      for (const item of items) if (!skips?.(item)) list.push(item)
       at = from
       if (bytes[at] === COMMA) await nextTurn()
     } while (bytes[at] === COMMA)

@@ -15,8 +15,11 @@ export const capturedFiles = (
   { props }: DocNode,
   renderDir: string,
 ): [ref: FileRef, made: string | null][] =>
-  Object.entries(props).flatMap(([key, ref]): [FileRef, string | null][] => {
-    if (!(key.startsWith(CAP_FILE) || key.startsWith(PASSAGE_PREFIX)) || !isFileRef(ref)) return []
-    const folder = FOLDERS.find(([name]) => name.test(ref.name))?.[1]
-    return [[ref, folder ? join(renderDir, folder, ref.name) : null]]
-  })
+  Object.keys(props)
+    .filter((key) => key.startsWith(CAP_FILE) || key.startsWith(PASSAGE_PREFIX))
+    .flatMap((key): [FileRef, string | null][] => {
+      const ref = props[key]
+      if (!isFileRef(ref)) return []
+      const folder = FOLDERS.find(([name]) => name.test(ref.name))?.[1]
+      return [[ref, folder ? join(renderDir, folder, ref.name) : null]]
+    })

@@ -4,7 +4,14 @@ import { isPlainObject } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import { fileHash } from '../../context/index.ts'
 import { NOT_KNOWN } from '../merge-base.ts'
-import { filesOf, isSlotName, slotKey, slotValues, valuesSetBy } from './file-slots.ts'
+import {
+  filesOf,
+  isSlotName,
+  mayHaveFiles,
+  slotKey,
+  slotValues,
+  valuesSetBy,
+} from './file-slots.ts'
 import type { FileSlot } from './file-slots.ts'
 import type { KeptValues } from './kept-values.ts'
 import type { ReturnContext } from './options.ts'
@@ -128,7 +135,7 @@ export class AgreedLedger {
 
   private *slots(): Generator<[docId: string, file: FileSlot]> {
     const { shadow, ids } = this.ctx
-    for (const live of shadow.exceptNotes())
+    for (const live of shadow.exceptNotes().filter(mayHaveFiles))
       for (const file of filesOf(live)) yield [ids.toDoc(live.id), file]
   }
 

@@ -39,11 +39,13 @@ export const slotKey = (docId: string, slot: string): string => `${docId} ${slot
 export const managerSlot = (docId: string, { inner }: FileSlot): string =>
   inner ? innerSlot(docId, inner.path) : docId
 
+export const mayHaveFiles = ({ type, props }: LiveNode): boolean =>
+  type === 'device' || (type === 'clip' && props.kind === 'audio')
+
 function kindsOf(live: LiveNode): FileKind[] {
-  const { className, kind, _recording, _pmissing } = live.props
+  const { className, _recording, _pmissing } = live.props
   const tells = (file: FileKind): boolean => textProp(live, KINDS[file].word) !== undefined
-  if (live.type === 'clip')
-    return kind === 'audio' && tells('sample') && _recording !== true ? ['sample'] : []
+  if (live.type === 'clip') return tells('sample') && _recording !== true ? ['sample'] : []
   const has: Record<FileKind, boolean> = {
     blob: tells('blob') || isMaxClass(className),
     loop: tells('loop') || className === 'Looper',
@@ -63,7 +65,7 @@ function innerFile(path: string, live: LiveNode | undefined): Pick<FileSlot, 'sl
 }
 
 export function filesOf(live: LiveNode | undefined): FileSlot[] {
-  if (live?.type !== 'device' && live?.type !== 'clip') return []
+  if (!live || !mayHaveFiles(live)) return []
   const slots = kindsOf(live).map((kind): FileSlot => ({
     slot: kind,
     kind,

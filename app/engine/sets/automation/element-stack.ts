@@ -5,8 +5,8 @@ import { attr } from '../../live/index.ts'
 interface Frame {
   name: string
   attrs: string
-  /** The names of the children opened so far. */
-  children: string[] | null
+  /** Where its own name stands in the stack's `names`; those of its children follow. */
+  at: number
   /** How often each name stands among the first `counted` children. */
   counts: Map<string, number> | null
   counted: number
@@ -24,19 +24,23 @@ const POSITION_FOR_ID = /^(?:TrackSendHolder|ReturnBranch|AudioBranchSendInfo|Mx
 
 export class ElementStack {
   private readonly frames: Frame[] = []
+  /** Up to `used`: the open elements and their earlier siblings. A list for each element costs too much. */
+  private readonly names: string[] = []
+  private used = 0
 
   get length(): number {
     return this.frames.length
   }
 
   push(name: string, attrs: string): void {
-    const parent = this.frames[this.frames.length - 1]
-    if (parent) (parent.children ??= []).push(name)
-    this.frames.push({ name, attrs, children: null, counts: null, counted: 0, path: null })
+    const at = this.used++
+    this.names[at] = name
+    this.frames.push({ name, attrs, at, counts: null, counted: 0, path: null })
   }
 
   pop(): void {
-    this.frames.pop()
+    const frame = this.frames.pop()
+    if (frame) this.used = frame.at + 1
   }
 
   /** The name of the innermost element's parent (1), grandparent (2) and so on; 0 is its own. */
@@ -52,7 +56,7 @@ export class ElementStack {
     let path = at > depth ? this.frames[at]!.path! : ''
     while (++at <= last) {
       const frame = this.frames[at]!
-      const segment = segmentOf(frame, this.frames[at - 1]!)
+      const segment = segmentOf(frame, this.frames[at - 1]!, this.names)
       frame.path = path = path === '' ? segment : `${path}/${segment}`
     }
     return path
@@ -60,11 +64,12 @@ export class ElementStack {
 }
 
 /** `frame` is the last child of `parent`. */
-function segmentOf({ name, attrs }: Frame, parent: Frame): string {
-  const position = parent.children!.length - 1
+function segmentOf({ name, attrs, at }: Frame, parent: Frame, names: readonly string[]): string {
+  const first = parent.at + 1
+  const position = at - first
   const counts = (parent.counts ??= new Map<string, number>())
   while (parent.counted < position) {
-    const sibling = parent.children![parent.counted++]!
+    const sibling = names[first + parent.counted++]!
     counts.set(sibling, (counts.get(sibling) ?? 0) + 1)
   }
   const namesakes = counts.get(name) ?? 0

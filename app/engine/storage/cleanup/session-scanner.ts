@@ -68,6 +68,10 @@ export function livePaths(
   return paths
 }
 
+/** Notes name no files, and holding all of a large Set's would nearly double the engine's heap. */
+const isNoteNode = (item: unknown): boolean =>
+  isPlainObject(item) && item.type === 'note' && item.op === undefined
+
 const nodesOf = (part: unknown): unknown[] =>
   isPlainObject(part) && Array.isArray(part.nodes) ? part.nodes : []
 
@@ -116,7 +120,7 @@ export class SessionScanner {
       const zipped = await readFile(path).catch(() => null)
       opened &&= zipped !== null
       const text = zipped && (await promisify(gunzip)(zipped).catch(() => null))
-      const point = text && (await parseLargeJson(text).catch(() => null))
+      const point = text && (await parseLargeJson(text, { skips: isNoteNode }).catch(() => null))
       if (!isPlainObject(point)) {
         const fields = { room, file: rel }
         this.log.debug("a session's saved state couldn't be read for the storage scan", fields)
