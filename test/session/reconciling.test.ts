@@ -1,5 +1,6 @@
 // What one Live can't take as it stands, seen in whole sessions.
 import assert from 'node:assert/strict'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { assertSameSets, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
@@ -187,13 +188,22 @@ test('a clip drawn over one that a collaborator is moving stands beside it in ev
   assert.equal(onFirstTrack(ann, 'clip').length, 2)
 })
 
-test('two returns made at once have the same send switches in every Set', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
-  ben.computer.network.latency = [400, 400]
-  await clock.finish(Promise.all([ann, ben].map(({ live }) => live.do.add({ type: 'return' }))))
-  await settle()
-  assertSameSets(ann, ben)
-})
+for (const restarts of [false, true]) {
+  test(`two returns made at once have the same send switches in every Set${restarts ? ', also when both Lives restart then' : ''}`, async (t) => {
+    const { ann, ben, clock, settle, musicians } = await band(t, {
+      people: { ann: ONE_TRACK, ben: {} },
+    })
+    ben.computer.network.latency = [400, 400]
+    await clock.finish(Promise.all(musicians.map(({ live }) => live.do.add({ type: 'return' }))))
+    await clock.runAsync('3 s')
+    for (const one of restarts ? musicians : []) {
+      await one.do.save({ path: join(one.computer.homeDir, 'Song.als') })
+      await clock.finish(one.restartLive())
+    }
+    await settle(restarts ? 30 : undefined)
+    assertSameSets(ann, ben)
+  })
+}
 
 test('a clip that a collaborator moved out of a track outlives that track, deleted a moment later', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {

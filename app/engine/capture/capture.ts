@@ -172,6 +172,7 @@ export class Capture {
   /** Once the context is ready: shares the Max data, loops and edits that waited for that. */
   shareWaiting(): void {
     this.shares.shareWaiting()
+    this.trackers.holds.completeTracks()
     const batches = this.duringUpload ?? []
     this.duringUpload = undefined
     for (const changes of batches) this.intake.onLiveChanges(changes)

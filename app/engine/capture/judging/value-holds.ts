@@ -83,6 +83,8 @@ export class ValueHolds {
     const { scope } = this
     const share = (speaksFor: (returnId: string) => boolean, ...others: string[]): void => {
       if (!scope.mayShare) return
+      // A build would hold the values back as echoes.
+      if (scope.ctx.building()) return this.completeTracks()
       const returns = scope.doc.children(SONG_ID, 'return')
       const keys = returns
         .filter(({ id }) => speaksFor(id))
