@@ -167,12 +167,18 @@ export async function runRandomBand({
 /** The relay has every file that the document names, or somebody was told about its node. */
 async function assertFilesDelivered({ musicians, clock }: Band): Promise<void> {
   const { client, files } = musicians[0]!.session
-  const told = new Set(musicians.flatMap(({ problems }) => problems.map(({ nodeId }) => nodeId)))
-  const named = [...client.doc.all()]
-    .filter(({ id }) => !told.has(id))
-    .flatMap(({ props }) => Object.values(props).flat())
-    .flatMap((value) => (isFileRef(value) && !('data' in value) ? [value.sha256] : []))
-  deepEqual(await clock.finish(files!.missing(named)), [], 'the relay lacks files')
+  const lackedUntold = (): Promise<string[]> => {
+    const told = new Set(musicians.flatMap(({ problems }) => problems.map(({ nodeId }) => nodeId)))
+    const named = [...client.doc.all()]
+      .filter(({ id }) => !told.has(id))
+      .flatMap(({ props }) => Object.values(props).flat())
+      .flatMap((value) => (isFileRef(value) && !('data' in value) ? [value.sha256] : []))
+    return clock.finish(files!.missing(named))
+  }
+  if ((await lackedUntold()).length === 0) return
+  // A download tells of a file that doesn't come only when it gives up.
+  await clock.runAsync('10 min')
+  deepEqual(await lackedUntold(), [], 'the relay lacks files')
 }
 
 /** Until nobody hears a version of their own. */
