@@ -55,18 +55,23 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     this.flow = new ShareFlow(scope, this)
   }
 
+  /** The known word once more means a change taken back, for which a collaborator's data may have waited. */
+  reported(live: LiveNode): void {
+    const { scope, blobs } = this
+    const node = scope.nodeOf(live)
+    if (!node || wordOf(live) !== blobs.knownOf(node.id)) return this.changed(live)
+    const wanted = fileHash(node.props.blob) ?? NO_BLOB
+    if (sessionHasBlob(node.props) && blobs.appliedOf(node.id) !== wanted) scope.giveBack(node.id)
+  }
+
   changed(live: LiveNode): void {
     const { scope, blobs, deps } = this
     const [word, node] = [wordOf(live), scope.nodeOf(live)]
     if (word === undefined || !node || scope.viewer || !blobs.wants(live)) return
     const { id, props } = node
     const known = blobs.knownOf(id)
+    if (word === known) return
     const file = fileHash(props.blob)
-    if (word === known) {
-      // A change was taken back, for which a collaborator's data may have waited.
-      if (sessionHasBlob(props) && blobs.appliedOf(id) !== (file ?? NO_BLOB)) scope.giveBack(id)
-      return
-    }
     if (deps.person.justWorked()) this.attended.set(id, word)
 
     const own = blobs.takeOwnForm(id, word)

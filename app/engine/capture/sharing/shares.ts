@@ -78,7 +78,7 @@ export class Shares {
     }
     if (typeof changed._pback === 'number') this.sounds.cameBack(live, changed._pback)
     if ('_np' in changed || '_nsig' in changed) this.racks.changed(live)
-    if ('_blobsig' in changed) this.blobs.changed(live)
+    if ('_blobsig' in changed) this.blobs.reported(live)
     if ('_loop' in changed) this.loops?.changed(live)
     if ('_rnamefix' in changed) healReturnNames(scope, live)
   }
