@@ -4,6 +4,7 @@ import { test } from 'node:test'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { launchChromium, skip } from '../../packages/relay/src/pages/chromium.testing.ts'
 import { startDemo } from '../../stand-ins/demo/demo.ts'
 import { NEEDS_SHELL } from '../render/studio.testing.ts'
@@ -45,7 +46,10 @@ test(
         .waitFor()
     }
     const eventually = async (holds: () => unknown): Promise<void> => {
-      while (!(await holds())) await ben.waitForTimeout(50)
+      while (!(await holds())) {
+        deepEqual(errors, [])
+        await delay(50, null, { signal: t.signal })
+      }
     }
     const button = (page: typeof ann, name: string) =>
       page.getByRole('button', { name, exact: true })
