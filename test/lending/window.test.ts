@@ -4,7 +4,7 @@ import { test } from 'node:test'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
+import { eventually } from '@vantoro/core/testing'
 import { launchChromium, skip } from '../../packages/relay/src/pages/chromium.testing.ts'
 import { startDemo } from '../../stand-ins/demo/demo.ts'
 import { NEEDS_SHELL } from '../render/studio.testing.ts'
@@ -45,12 +45,8 @@ test(
         .first()
         .waitFor()
     }
-    const eventually = async (holds: () => unknown): Promise<void> => {
-      while (!(await holds())) {
-        deepEqual(errors, [])
-        await delay(50, null, { signal: t.signal })
-      }
-    }
+    const until = (holds: () => unknown): Promise<void> =>
+      eventually(t, () => (deepEqual(errors, []), holds()), 50)
     const button = (page: typeof ann, name: string) =>
       page.getByRole('button', { name, exact: true })
 
@@ -62,18 +58,18 @@ test(
 
     const canvas = ben.locator('canvas')
     await canvas.waitFor()
-    await eventually(async () => (await ben.evaluate(WHITE_PIXELS)) === 320)
+    await until(async () => (await ben.evaluate(WHITE_PIXELS)) === 320)
     await canvas.click({ position: { x: 80, y: 10 } })
-    await eventually(async () => (await ben.evaluate(WHITE_PIXELS)) === 80)
+    await until(async () => (await ben.evaluate(WHITE_PIXELS)) === 80)
     await button(ben, 'A').click({ delay: 300 })
-    await eventually(() => ben.evaluate('peak > 0.05 && peak < 0.2'))
+    await until(() => ben.evaluate('peak > 0.05 && peak < 0.2'))
     if (process.env.SCREENSHOTS)
       await ben.screenshot({ path: join(process.env.SCREENSHOTS, 'lending.png') })
 
     await ben.reload()
     await canvas.waitFor()
-    await eventually(async () => (await ben.evaluate(WHITE_PIXELS)) === 80)
-    await eventually(() => demo.ben.shell.engine.state?.session?.lend?.plugins[0]?.borrow?.states)
+    await until(async () => (await ben.evaluate(WHITE_PIXELS)) === 80)
+    await until(() => demo.ben.shell.engine.state?.session?.lend?.plugins[0]?.borrow?.states)
     deepEqual(errors, [])
   },
 )

@@ -13,7 +13,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { Doc, newId } from '@vantoro/core'
 import type { DocOp, Props } from '@vantoro/core'
-import { seededRandom } from '@vantoro/core/testing'
+import { eventually, seededRandom } from '@vantoro/core/testing'
 import {
   IdMap,
   LiveBridge,
@@ -210,7 +210,10 @@ test("a late response doesn't resurrect deleted objects", async (t) => {
   await live.do('late', { ms: 400 })
   const props = { kind: 'midi' }
   const making = engine.apply({ c: 'create', type: 'track', id: 'madeHere', index: 0, props })
-  while ((await live.do<unknown[]>('told', { what: 'command' })).length === 0);
+  await eventually(
+    t,
+    async () => (await live.do<unknown[]>('told', { what: 'command' })).length > 0,
+  )
   await live.do('erase', { id: 'madeHere' })
   await making
   await engine.bridge.ping()

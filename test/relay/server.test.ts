@@ -6,7 +6,7 @@ import { type TestContext, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Doc, laneId } from '@vantoro/core'
 import type { ApplyResult, DocOp } from '@vantoro/core'
-import { ManualClock } from '@vantoro/core/testing'
+import { ManualClock, eventually } from '@vantoro/core/testing'
 import { startRelay, testConfig } from '@vantoro/relay'
 import type { CreatedRoom, RelayConfig, RelayOptions, RunningRelay } from '@vantoro/relay'
 import { WebSocket } from 'ws'
@@ -61,7 +61,7 @@ test('a socket is let in or refused before any handshake', LIMIT, async (t) => {
   assert.ok(first instanceof WebSocket)
   first.close()
   await once(first, 'close')
-  while (relay.metrics.get('kestrin_connections_open') === 2) await sleep(5)
+  await eventually(t, () => relay.metrics.get('kestrin_connections_open') < 2)
   assert.ok((await open('/ws')) instanceof WebSocket)
   const stopped = relay.close()
   assert.equal(await open('/ws'), 503)

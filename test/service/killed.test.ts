@@ -2,7 +2,7 @@ import { deepEqual, equal, match } from 'node:assert/strict'
 import { randomBytes } from 'node:crypto'
 import { test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
-import { seededRandom } from '@vantoro/core/testing'
+import { eventually, seededRandom } from '@vantoro/core/testing'
 import type { Live } from '../../stand-ins/live/index.ts'
 import { CountingProxy } from '../files/counting-proxy.ts'
 import { differences } from '../world/index.ts'
@@ -40,9 +40,8 @@ test(
       if (!ben.state?.session) ben.answerTo('session.join', { link }).catch(() => {})
       return ben
     }
-    const inStep = async (): Promise<void> => {
-      while (!t.signal.aborted && differences(annLive, benLive).length > 0) await delay(100)
-    }
+    const inStep = (): Promise<void> =>
+      eventually(t, () => differences(annLive, benLive).length === 0, 100)
 
     let ben = await start()
     await ben.until(({ session }) => session?.sync === 'in-sync' && !session.joining)
@@ -73,9 +72,7 @@ test(
     const [annHome, benHome] = [newHome(t), newHome(t)]
     const plugins = ['Glass']
     const [annLive, benLive] = [await annHome.live({ plugins }), await benHome.live({ plugins })]
-    const until = async (holds: () => boolean): Promise<void> => {
-      while (!t.signal.aborted && !holds()) await delay(100)
-    }
+    const until = (holds: () => boolean): Promise<void> => eventually(t, holds, 100)
     const ann = annHome.engine()
     await Promise.all([connected(ann), hostOnFreePort(ann)])
     await ann.call('session.host')

@@ -1,7 +1,7 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { existsSync, readFileSync } from 'node:fs'
 import { suite, test } from 'node:test'
-import { setTimeout as delay } from 'node:timers/promises'
+import { eventually } from '@vantoro/core/testing'
 import { formatShareLink, parseLink } from '../../app/engine/access/index.ts'
 import { differences } from '../world/index.ts'
 import { ENGINE_MAIN, hostOnFreePort } from './forked-engine.ts'
@@ -79,7 +79,7 @@ suite('forked engines', { concurrency: true, timeout: 120_000 }, () => {
     }
     await annLive.do.addTracks({ name: 'Lead' })
     await ben.until(({ session }) => session?.activity.some(({ text }) => text.includes('Lead')))
-    while (differences(annLive, benLive).length > 0) await delay(100, null, { signal: t.signal })
+    await eventually(t, () => differences(annLive, benLive).length === 0, 100)
 
     equal(await ann.stop(), 0)
     await ben.until(({ session }) => session?.syncDetail?.includes('left the session'))

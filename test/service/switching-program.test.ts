@@ -3,7 +3,7 @@ import { deepEqual, ok } from 'node:assert/strict'
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { test } from 'node:test'
-import { setTimeout as delay } from 'node:timers/promises'
+import { eventually } from '@vantoro/core/testing'
 import { differences } from '../world/index.ts'
 import { hostOnFreePort } from './forked-engine.ts'
 import { connected, newHome } from './forked-homes.ts'
@@ -14,9 +14,7 @@ test(
   "a guest's new Set opens through Live's program, and the session outlives a kill",
   options,
   async (t) => {
-    const until = async (holds: () => unknown): Promise<void> => {
-      while (!t.signal.aborted && !holds()) await delay(50)
-    }
+    const until = (holds: () => unknown): Promise<void> => eventually(t, holds, 50)
     const [annHome, benHome] = [newHome(t), newHome(t)]
     const [annLive, benLive] = [await annHome.live({ demo: true }), await benHome.live()]
     const song = benHome.dataFile('../Mine.als')

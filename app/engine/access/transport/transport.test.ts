@@ -5,7 +5,7 @@ import type { Socket } from 'node:net'
 import { Readable } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import { test } from 'node:test'
-import { setTimeout as pause } from 'node:timers/promises'
+import { eventually } from '@vantoro/core/testing'
 import { WebSocketServer } from 'ws'
 import { serve } from '../loopback.testing.ts'
 import { plainTransport, transportFor } from './index.ts'
@@ -86,14 +86,14 @@ test('the live connection reports bytes before their message is complete', async
   let messages = 0
   client.onmessage = () => messages++
   const [, line] = await upgraded
-  while (client.readyState !== 1) await pause(1)
+  await eventually(t, () => client.readyState === 1)
   const before = client.bytesReceived!
   // The head of a binary frame of 64,000 bytes, and the first 1,000 of them.
   line.write(Buffer.concat([Buffer.from([0x82, 126, 0xfa, 0x00]), Buffer.alloc(1000)]))
-  while (client.bytesReceived! < before + 1004) await pause(1)
+  await eventually(t, () => client.bytesReceived! >= before + 1004)
   assert.equal(messages, 0)
   line.write(Buffer.alloc(63_000))
-  while (messages === 0) await pause(1)
+  await eventually(t, () => messages > 0)
   client.close()
   sockets.close()
 })

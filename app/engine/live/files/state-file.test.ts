@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { noopLogger } from '@vantoro/core'
-import { ManualClock } from '@vantoro/core/testing'
+import { ManualClock, eventually } from '@vantoro/core/testing'
 import { FolderMemo, folderReachableSync } from './folder-memo.ts'
 import { removeShareCopy } from './share-copy.ts'
 import {
@@ -92,7 +92,7 @@ test("a folder behind a link to a lost drive is unreachable, one that doesn't ex
   assert.equal(folderReachableSync(join(folder, 'not', 'made')), true)
 })
 
-test("a shared file's copy that can't be removed is logged and left to the cleanup", async () => {
+test("a shared file's copy that can't be removed is logged and left to the cleanup", async (t) => {
   const said: string[] = []
   const log = (line: string): void => void said.push(line)
   const copy = join(folder, 'copy')
@@ -100,6 +100,6 @@ test("a shared file's copy that can't be removed is logged and left to the clean
   removeShareCopy(copy, { ...noopLogger, info: log, warn: log }, new FolderMemo())
   assert.equal((await readdir(folder)).includes('copy'), false)
   removeShareCopy('no\0path', { ...noopLogger, info: log, warn: log }, new FolderMemo())
-  while (said.length < 2) await new Promise((resolve) => setImmediate(resolve))
+  await eventually(t, () => said.length === 2)
   assert.match(said[1]!, /its writer's sweep takes it later/)
 })

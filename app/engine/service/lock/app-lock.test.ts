@@ -2,7 +2,8 @@ import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
 import { existsSync, utimesSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
-import { pause, systemClock } from '@vantoro/core'
+import { systemClock } from '@vantoro/core'
+import { eventually } from '@vantoro/core/testing'
 import { thisComputer } from '../../live/index.ts'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { AppBusyError, AppLock } from './app-lock.ts'
@@ -53,7 +54,7 @@ test('the control server obeys only its token, and others read what the holder r
 
   deepEqual(await runningStatus(other), { app: lock.info, status: null })
   lock.report({ live: { connected: true } })
-  while (!existsSync(statusFile(one))) await pause(systemClock, 5)
+  await eventually(t, () => existsSync(statusFile(one)))
   deepEqual((await runningStatus(other))?.status?.live, { connected: true })
 
   writeFileSync(lockFile(one), JSON.stringify({ pid: 2, command: 'desktop' }))

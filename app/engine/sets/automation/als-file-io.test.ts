@@ -44,7 +44,7 @@ async function begin(t: TestContext) {
   /** The clock moves on until real files and their events have brought this about. */
   const until = async (done: () => boolean): Promise<void> => {
     while (!done()) {
-      await sleep(1)
+      await sleep(1, null, { signal: t.signal })
       clock.run(100)
     }
   }

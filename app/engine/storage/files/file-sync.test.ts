@@ -12,6 +12,7 @@ import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { FileRef } from '@vantoro/core'
+import { eventually } from '@vantoro/core/testing'
 import { ApiError } from '../../access/index.ts'
 import { sha256Hex } from '../../live/index.ts'
 import { cachePath } from './index.ts'
@@ -156,7 +157,7 @@ test('a file that another program holds open is shared once released', LIMIT, as
   ann.files.on('waiting', (file) => waiting.push(file))
   const take = session.write('take.wav', 'take')
   const sharing = ann.files.share(take)
-  while (waiting.length === 0) await pause(1)
+  await eventually(t, () => waiting.length > 0)
   ann.files.retryNow()
   await pause(20)
   assert.deepEqual(waiting, [{ path: take, name: 'take.wav' }])
@@ -182,7 +183,7 @@ test('a file that another program holds open is shared once released', LIMIT, as
   }
   const ben = session.join('ben', { hash, readLocked })
   const borrowing = ben.files.share(session.write('held.wav', 'unreadable'))
-  while (ben.transfers.length === 0) await pause(1)
+  await eventually(t, () => ben.transfers.length > 0)
   finished = true
   const ref = await borrowing
   assert.deepEqual([ref!.name, ref!.size], ['held.wav', 52])
@@ -252,7 +253,7 @@ test(
       [ben.files.copyOf(copy), ben.files.localPath(edit, project)],
       [edit.sha256, copy],
     )
-    while (!text(join(ben.cache, 'copies.json')).includes(edit.sha256)) await pause(5)
+    await eventually(t, () => text(join(ben.cache, 'copies.json')).includes(edit.sha256))
 
     // The index of links is gone: a linked file counts only once it was read.
     writeFileSync(other, 'again')

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { setTimeout as pause } from 'node:timers/promises'
+import { eventually } from '@vantoro/core/testing'
 import type { PlaceMissing } from '../place/index.ts'
 import type { FilesPlace, WriteGate, SpaceGrant, WaitOptions } from '../space/index.ts'
 import { cachePath } from './index.ts'
@@ -91,7 +91,7 @@ test('a download waits for space, and goes on when its disk was full', LIMIT, as
   session.write(`ben/cache/${ref.sha256.slice(0, 2)}/other`, '')
   gate.set({ full: true })
   const fetching = ben.files.fetch(ref, null, { kind: 'recreatable' })
-  while (ben.transfers.length === 0) await pause(1)
+  await eventually(t, () => ben.transfers.length > 0)
   const why =
     'Not enough space on E: for “kick.wav” (4 bytes): free up 1 MB and it comes by itself.'
   assert.deepEqual([ben.transfers[0]!.state, ben.transfers[0]!.detail], ['waiting', why])
@@ -132,7 +132,7 @@ test('what needs the storage folder waits while its drive is unplugged', LIMIT, 
   }
   const project = join(session.folder, 'Song Project')
   const first = ben.files.fetch(kick, project)
-  while (ben.transfers.at(-1)?.state !== 'waiting') await pause(1)
+  await eventually(t, () => ben.transfers.at(-1)?.state === 'waiting')
   assert.equal(ben.transfers.at(-1)!.detail, WAITS)
   assert.deepEqual(
     [ben.files.waitsForFolder(kick.sha256), ben.files.waitsForFolder(snare.sha256)],
@@ -147,7 +147,7 @@ test('what needs the storage folder waits while its drive is unplugged', LIMIT, 
 
   // Asked for while it is out: the file may be there when the drive is back.
   const second = ben.files.fetch(snare)
-  while (!ben.transfers.some(({ name }) => name === 'snare.wav')) await pause(1)
+  await eventually(t, () => ben.transfers.some(({ name }) => name === 'snare.wav'))
   session.write(`ben/cache/${snare.sha256.slice(0, 2)}/${snare.sha256}.wav`, 'tschak')
   gate.set({})
   assert.equal(readFileSync(await first, 'utf8'), 'boom')
@@ -164,7 +164,7 @@ test('what needs the storage folder waits while its drive is unplugged', LIMIT, 
   gate.set({ missing: GONE })
   rmSync(ben.cache, { recursive: true })
   const never = assert.rejects(ben.files.fetch(snare), { message: 'the session was left' })
-  while (!ben.files.waitsForFolder(snare.sha256)) await pause(1)
+  await eventually(t, () => ben.files.waitsForFolder(snare.sha256))
   assert.equal(folder!.left(), false)
   ben.files.leave()
   await never
@@ -190,7 +190,7 @@ test(
     assert.equal(await session.join('ben').files.hasRoom('/disk', 5), true)
     const take = session.write('take.wav', 'take')
     const sharing = ann.files.share(take, () => held)
-    while (!ann.log.some((line) => line.includes("there isn't room for it"))) await pause(1)
+    await eventually(t, () => ann.log.some((line) => line.includes("there isn't room for it")))
     held = false
     await sharing
     const hold = `take:${take}`

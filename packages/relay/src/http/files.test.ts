@@ -259,7 +259,7 @@ test('a relay that stops deletes the files of a deleted session first', async (t
   )
   assert.equal((await files()).length, 100)
   const deletion = call('DELETE', '', undefined, {}, ownerKey).catch(() => {})
-  while (own.rooms.record(id)) await setImmediate()
+  while (own.rooms.record(id)) await setImmediate(null, { signal: t.signal })
   await own.close()
   await deletion
   assert.deepEqual(await files(), [])
