@@ -7,15 +7,13 @@ import { type TestContext, test } from 'node:test'
 import { Store } from '@vantoro/relay'
 import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
 
-const LIMIT = { timeout: 30_000 }
-
 function run(t: TestContext, program: string, dir: string): ChildProcess {
   const child = fork(join(import.meta.dirname, program), [dir])
   t.after(() => child.kill('SIGKILL'))
   return child
 }
 
-test('of many relays that find a dead one, one at a time gets its folder', LIMIT, async (t) => {
+test('of many relays that find a dead one, one at a time gets its folder', async (t) => {
   const dir = temporaryFolder(t)
   const contenders = Array.from({ length: 8 }, () => run(t, 'contender.ts', dir))
   await Promise.all(contenders.map((contender) => once(contender, 'message')))
@@ -24,42 +22,38 @@ test('of many relays that find a dead one, one at a time gets its folder', LIMIT
   for (const end of ends) assert.deepEqual(await end, [null, 'SIGKILL'])
 })
 
-test(
-  'a killed relay keeps every acknowledged batch, and the next one continues',
-  LIMIT,
-  async (t) => {
-    const dir = temporaryFolder(t)
-    const epochs = new Set<string>()
-    let last = 0
-    for (let round = 0; round < 3; round++) {
-      const writer = run(t, 'writer.ts', dir)
-      let told = last
-      writer.on('message', (seq) => {
-        assert.equal(seq, ++told)
-        if (told !== last + 700) return
-        assert.throws(() => new Store(dir), {
-          message: `Another relay (process ${writer.pid}) is already using ${dir}. Stop it first, or give this one its own data folder.`,
-        })
-        writer.kill('SIGKILL')
+test('a killed relay keeps every acknowledged batch, and the next one continues', async (t) => {
+  const dir = temporaryFolder(t)
+  const epochs = new Set<string>()
+  let last = 0
+  for (let round = 0; round < 3; round++) {
+    const writer = run(t, 'writer.ts', dir)
+    let told = last
+    writer.on('message', (seq) => {
+      assert.equal(seq, ++told)
+      if (told !== last + 700) return
+      assert.throws(() => new Store(dir), {
+        message: `Another relay (process ${writer.pid}) is already using ${dir}. Stop it first, or give this one its own data folder.`,
       })
-      await once(writer, 'exit')
+      writer.kill('SIGKILL')
+    })
+    await once(writer, 'exit')
 
-      const store = new Store(dir)
-      epochs.add(store.epoch)
-      const { doc, seq } = store.loadDoc('amber-chord-417')
-      const batches = store.batchesAfter('amber-chord-417', seq)
-      for (const { ops } of batches) for (const op of ops) doc.apply(op)
-      assert.equal(doc.checksum(), batches.at(-1)?.sum)
-      last = store.getRoom('amber-chord-417')!.seq
-      assert.equal(seq + batches.length, last)
-      assert.ok(last >= told && told > 0)
-      store.close()
-    }
-    assert.equal(epochs.size, 1)
-  },
-)
+    const store = new Store(dir)
+    epochs.add(store.epoch)
+    const { doc, seq } = store.loadDoc('amber-chord-417')
+    const batches = store.batchesAfter('amber-chord-417', seq)
+    for (const { ops } of batches) for (const op of ops) doc.apply(op)
+    assert.equal(doc.checksum(), batches.at(-1)?.sum)
+    last = store.getRoom('amber-chord-417')!.seq
+    assert.equal(seq + batches.length, last)
+    assert.ok(last >= told && told > 0)
+    store.close()
+  }
+  assert.equal(epochs.size, 1)
+})
 
-test('a process id proves nothing by itself', LIMIT, async (t) => {
+test('a process id proves nothing by itself', async (t) => {
   const dir = temporaryFolder(t)
   const lock = join(dir, 'relay.lock')
   const writer = run(t, 'writer.ts', dir)

@@ -11,7 +11,6 @@ import { RelayProgram } from '../relay/program.ts'
 import { EngineProcess } from './engine-process.ts'
 import { CountingProxy } from './counting-proxy.ts'
 
-const LIMIT = { timeout: 60_000 }
 const MIB = 1024 * 1024
 const TAKE = 64 * MIB
 /** On its way when a connection breaks, and lost. */
@@ -52,31 +51,27 @@ async function start(t: TestContext) {
 const announced = (engine: EngineProcess): Promise<FileRef> =>
   new Promise((resolve) => engine.once('ready', resolve))
 
-test(
-  'a relay that is killed halfway costs a transfer only what was in flight',
-  LIMIT,
-  async (t) => {
-    const { relay, startRelay, take, ann, ben } = await start(t)
-    ben.line.passes = () => {
-      if (ben.line.received > TAKE / 3) relay.process.kill('SIGKILL')
-      return true
-    }
-    const sharing = ann.engine.share(take)
-    const ref = await announced(ann.engine)
-    const fetching = ben.engine.fetch(ref)
-    await relay.ended
-    const before = ben.line.received
-    ben.line.passes = () => true
-    const { url } = await startRelay()
-    for (const { line } of [ann, ben]) line.port = Number(new URL(url).port)
-    assert.equal(await sha256File(await fetching), ref.sha256)
-    assert.deepEqual(await sharing, ref)
-    assert.ok(before < TAKE, 'the relay ended too late')
-    assert.ok(ben.line.received < TAKE + IN_FLIGHT, `${ben.line.received / MIB} MiB received`)
-  },
-)
+test('a relay that is killed halfway costs a transfer only what was in flight', async (t) => {
+  const { relay, startRelay, take, ann, ben } = await start(t)
+  ben.line.passes = () => {
+    if (ben.line.received > TAKE / 3) relay.process.kill('SIGKILL')
+    return true
+  }
+  const sharing = ann.engine.share(take)
+  const ref = await announced(ann.engine)
+  const fetching = ben.engine.fetch(ref)
+  await relay.ended
+  const before = ben.line.received
+  ben.line.passes = () => true
+  const { url } = await startRelay()
+  for (const { line } of [ann, ben]) line.port = Number(new URL(url).port)
+  assert.equal(await sha256File(await fetching), ref.sha256)
+  assert.deepEqual(await sharing, ref)
+  assert.ok(before < TAKE, 'the relay ended too late')
+  assert.ok(ben.line.received < TAKE + IN_FLIGHT, `${ben.line.received / MIB} MiB received`)
+})
 
-test('after a change of network a transfer abandons the stalled connection', LIMIT, async (t) => {
+test('after a change of network a transfer abandons the stalled connection', async (t) => {
   const { take, ann, ben } = await start(t)
   const ref = await ann.engine.share(take)
   const hung = new Promise<void>((resolve) => {

@@ -30,49 +30,45 @@ async function startHost(t: TestContext, home: string, port = '0') {
   return { host, url }
 }
 
-test(
-  'a guest joins by the link, and picks up where it was when the host comes back',
-  { timeout: 120_000 },
-  async (t) => {
-    const home = await mkdtemp(join(tmpdir(), 'vantoro-'))
-    const { host, url } = await startHost(t, home)
-    const api = new RelayApi(url)
-    const { room, editorKey: key } = await api.createRoom('Night Drive')
-    assert.equal((await checkSession({ server: url, room: room.id, key })).name, 'Night Drive')
-    const guest = api.syncClient({ room: room.id, key, identity: { name: 'Ben', kind: 'live' } })
-    t.after(async () => {
-      guest.close()
-      await rm(home, { recursive: true })
-    })
-    guest.connect()
-    await guest.whenSynced()
+test('a guest joins by the link, and picks up where it was when the host comes back', async (t) => {
+  const home = await mkdtemp(join(tmpdir(), 'vantoro-'))
+  const { host, url } = await startHost(t, home)
+  const api = new RelayApi(url)
+  const { room, editorKey: key } = await api.createRoom('Night Drive')
+  assert.equal((await checkSession({ server: url, room: room.id, key })).name, 'Night Drive')
+  const guest = api.syncClient({ room: room.id, key, identity: { name: 'Ben', kind: 'live' } })
+  t.after(async () => {
+    guest.close()
+    await rm(home, { recursive: true })
+  })
+  guest.connect()
+  await guest.whenSynced()
 
-    const take = join(home, 'take.wav')
-    await writeFile(take, Buffer.alloc(FILE_BYTES, 'take'))
-    const sha256 = await sha256File(take)
-    await api.uploadBlob(room.id, key, sha256, take, FILE_BYTES)
-    const copy = join(home, 'copy.wav')
-    const offline = new Promise((resolve) => guest.once('status', resolve))
-    const progress = (): void => void host.kill('SIGKILL')
-    await assert.rejects(api.downloadBlob(room.id, key, sha256, copy, { progress }))
-    const { size } = await stat(`${copy}.part`)
-    assert.ok(size > 0 && size < FILE_BYTES)
+  const take = join(home, 'take.wav')
+  await writeFile(take, Buffer.alloc(FILE_BYTES, 'take'))
+  const sha256 = await sha256File(take)
+  await api.uploadBlob(room.id, key, sha256, take, FILE_BYTES)
+  const copy = join(home, 'copy.wav')
+  const offline = new Promise((resolve) => guest.once('status', resolve))
+  const progress = (): void => void host.kill('SIGKILL')
+  await assert.rejects(api.downloadBlob(room.id, key, sha256, copy, { progress }))
+  const { size } = await stat(`${copy}.part`)
+  assert.ok(size > 0 && size < FILE_BYTES)
 
-    assert.equal(await offline, 'offline')
-    const reason = offlineReason(guest.lastClose!.code, await probeRelay(url), null, 1, null, false)
-    assert.equal(
-      offlineText(reason, url),
-      "The host's computer doesn't answer: it may be asleep, or Vantoro was closed there.",
-    )
+  assert.equal(await offline, 'offline')
+  const reason = offlineReason(guest.lastClose!.code, await probeRelay(url), null, 1, null, false)
+  assert.equal(
+    offlineText(reason, url),
+    "The host's computer doesn't answer: it may be asleep, or Vantoro was closed there.",
+  )
 
-    const again = await startHost(t, home, new URL(url).port)
-    guest.checkConnection("the computer's network changed")
-    await guest.whenSynced()
-    const lengths: number[] = []
-    await api.downloadBlob(room.id, key, sha256, copy, { progress: (bytes) => lengths.push(bytes) })
-    assert.ok(lengths[0]! > size)
-    assert.equal(await sha256File(copy), sha256)
-    again.host.kill('SIGKILL')
-    await once(again.host, 'exit')
-  },
-)
+  const again = await startHost(t, home, new URL(url).port)
+  guest.checkConnection("the computer's network changed")
+  await guest.whenSynced()
+  const lengths: number[] = []
+  await api.downloadBlob(room.id, key, sha256, copy, { progress: (bytes) => lengths.push(bytes) })
+  assert.ok(lengths[0]! > size)
+  assert.equal(await sha256File(copy), sha256)
+  again.host.kill('SIGKILL')
+  await once(again.host, 'exit')
+})

@@ -21,7 +21,7 @@ const LISTENER = `window.peak = 0
 
 test(
   "Ben turns and hears Ann's plug-in in his window, and the session gets its state",
-  { skip: skip || NEEDS_SHELL.skip, timeout: 180_000 },
+  { skip: skip || NEEDS_SHELL.skip },
   async (t) => {
     const folder = mkdtempSync(join(tmpdir(), 'vantoro-'))
     const demo = await startDemo(folder, { lending: true })

@@ -9,8 +9,6 @@ import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
 import { RelayProgram } from './program.ts'
 import { RawPeer, track } from './raw-peer.ts'
 
-const LIMIT = { timeout: 60_000 }
-
 async function start(t: TestContext, dir: string): Promise<RelayProgram> {
   const relay = await RelayProgram.start(dir, '--log-level', 'debug')
   t.after(() => relay.process.kill('SIGKILL'))
@@ -23,7 +21,7 @@ const rename = (b: string, name: string): object => ({
   ops: [{ op: 'set', id: 't001', props: { name } }],
 })
 
-test('host, editor and viewer work in one session', LIMIT, async (t) => {
+test('host, editor and viewer work in one session', async (t) => {
   const relay = await start(t, temporaryFolder(t))
   const { room, editorKey, viewerKey, ownerKey } = await relay.createSession()
   const who = (name: string): object => ({ identity: { name, kind: 'bot' } })
@@ -71,7 +69,7 @@ test('host, editor and viewer work in one session', LIMIT, async (t) => {
   assert.match(relay.output, /Friends reach this relay at http/)
 })
 
-test('a relay killed during edits resumes where it was', LIMIT, async (t) => {
+test('a relay killed during edits resumes where it was', async (t) => {
   const dir = temporaryFolder(t)
   const killed = await start(t, dir)
   const { room, editorKey } = await killed.createSession()
@@ -117,14 +115,14 @@ test('a relay killed during edits resumes where it was', LIMIT, async (t) => {
   assert.equal((await old.next('batch')).seq, seq + 1)
 })
 
-test('a relay goes on when nobody reads its log any more', LIMIT, async (t) => {
+test('a relay goes on when nobody reads its log any more', async (t) => {
   const relay = await start(t, temporaryFolder(t))
   relay.process.stdout!.destroy()
   for (let i = 0; i < 3; i++) assert.ok((await relay.createSession()).room.id)
   assert.equal(await relay.end('SIGTERM'), 0)
 })
 
-test('a relay that can not have its data folder says why', LIMIT, async (t) => {
+test('a relay that can not have its data folder says why', async (t) => {
   const dir = temporaryFolder(t)
   const first = await start(t, dir)
   const second = await start(t, dir)

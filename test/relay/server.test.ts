@@ -13,8 +13,6 @@ import { WebSocket } from 'ws'
 import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
 import { RawPeer, track } from './raw-peer.ts'
 
-const LIMIT = { timeout: 30_000 }
-
 async function start(
   t: TestContext,
   config: Partial<RelayConfig> = {},
@@ -28,7 +26,7 @@ async function start(
 const enter = (relay: RunningRelay, session: CreatedRoom, fields: object = {}): Promise<RawPeer> =>
   RawPeer.join(relay.url, session.record.id, session.editorKey, fields)
 
-test('a failed start releases everything', LIMIT, async (t) => {
+test('a failed start releases everything', async (t) => {
   const dataDir = temporaryFolder(t)
   const { port } = await start(t)
   const clock = new ManualClock()
@@ -38,7 +36,7 @@ test('a failed start releases everything', LIMIT, async (t) => {
   assert.equal(clock.pending, 0)
 })
 
-test('a socket is let in or refused before any handshake', LIMIT, async (t) => {
+test('a socket is let in or refused before any handshake', async (t) => {
   const allowedOrigins = ['https://vantoro.example']
   const relay = await start(t, { maxConnectionsPerIp: 2, allowedOrigins })
   const open = async (path: string, origin?: string): Promise<WebSocket | number> => {
@@ -69,7 +67,7 @@ test('a socket is let in or refused before any handshake', LIMIT, async (t) => {
   await stopped
 })
 
-test('a person banned on two computers comes back when the host lets them', LIMIT, async (t) => {
+test('a person banned on two computers comes back when the host lets them', async (t) => {
   const relay = await start(t)
   const session = relay.rooms.create('Song')
   const host = await enter(relay, session, { owner: session.ownerKey })
@@ -97,7 +95,7 @@ test('a person banned on two computers comes back when the host lets them', LIMI
   assert.ok((await enter(relay, { ...session, editorKey: keys!.editor })).welcome)
 })
 
-test("a fault in one session doesn't affect the others", LIMIT, async (t) => {
+test("a fault in one session doesn't affect the others", async (t) => {
   const relay = await start(t)
   const [broken, sound] = [relay.rooms.create('One'), relay.rooms.create('Two')]
   const [ann, ben] = [await enter(relay, broken), await enter(relay, sound)]
@@ -119,49 +117,45 @@ test("a fault in one session doesn't affect the others", LIMIT, async (t) => {
   assert.equal((await returned.next('batch')).seq, 1)
 })
 
-test(
-  'a large session is joined over a slow connection, and a dead connection is closed',
-  LIMIT,
-  async (t) => {
-    const clock = new ManualClock()
-    const connectionLimits = { maxBufferedBytes: 10_000_000 }
-    const relay = await start(t, {}, { clock, drainMs: 0, connectionLimits })
-    const session = relay.rooms.create('Large')
-    const room = relay.rooms.get(session.record.id)!
-    const ann = await enter(relay, session)
-    ann.say({ t: 'ops', b: 'b001', ops: [track('t001')] })
-    const points = Array.from({ length: 250_000 }, (_, i) => [i, Math.abs(Math.sin(i))])
-    for (const [i, target] of ['mixer:volume', 'mixer:pan', 'mixer:panL'].entries()) {
-      const props = { target, kind: 'float', points }
-      const lane = { op: 'create', id: laneId('t001', target), type: 'lane', parent: 't001', props }
-      ann.say({ t: 'ops', b: `lane-${i}`, ops: [lane] })
-      await ann.until((message) => message.t === 'batch' && message.seq === 2 + i)
-    }
+test('a large session is joined over a slow connection, and a dead connection is closed', async (t) => {
+  const clock = new ManualClock()
+  const connectionLimits = { maxBufferedBytes: 10_000_000 }
+  const relay = await start(t, {}, { clock, drainMs: 0, connectionLimits })
+  const session = relay.rooms.create('Large')
+  const room = relay.rooms.get(session.record.id)!
+  const ann = await enter(relay, session)
+  ann.say({ t: 'ops', b: 'b001', ops: [track('t001')] })
+  const points = Array.from({ length: 250_000 }, (_, i) => [i, Math.abs(Math.sin(i))])
+  for (const [i, target] of ['mixer:volume', 'mixer:pan', 'mixer:panL'].entries()) {
+    const props = { target, kind: 'float', points }
+    const lane = { op: 'create', id: laneId('t001', target), type: 'lane', parent: 't001', props }
+    ann.say({ t: 'ops', b: `lane-${i}`, ops: [lane] })
+    await ann.until((message) => message.t === 'batch' && message.seq === 2 + i)
+  }
 
-    const line = await slowLine(t, relay.port)
-    const slow = RawPeer.join(line.url, session.record.id, session.editorKey)
-    while (room.peerCount < 2) await line.pass(1)
-    for (let round = 0; round < 2; round++) {
-      await line.pass(4_000_000)
-      ann.say({ t: 'ops', b: `round-${round}`, ops: [track(`r${round}00`)] })
-      await ann.until((message) => message.t === 'batch' && message.seq === 5 + round)
-      clock.run('30 s')
-      await answers(ann)
-      assert.equal(room.peerCount, 2, `round ${round}`)
-    }
-    await line.open()
-    const { welcome } = await slow
-    assert.ok(JSON.stringify(welcome).length > 20_000_000)
-    await (await slow).until((message) => message.t === 'batch' && message.seq === 6)
+  const line = await slowLine(t, relay.port)
+  const slow = RawPeer.join(line.url, session.record.id, session.editorKey)
+  while (room.peerCount < 2) await line.pass(1)
+  for (let round = 0; round < 2; round++) {
+    await line.pass(4_000_000)
+    ann.say({ t: 'ops', b: `round-${round}`, ops: [track(`r${round}00`)] })
+    await ann.until((message) => message.t === 'batch' && message.seq === 5 + round)
+    clock.run('30 s')
+    await answers(ann)
+    assert.equal(room.peerCount, 2, `round ${round}`)
+  }
+  await line.open()
+  const { welcome } = await slow
+  assert.ok(JSON.stringify(welcome).length > 20_000_000)
+  await (await slow).until((message) => message.t === 'batch' && message.seq === 6)
 
-    await line.cut()
-    for (let round = 0; round < 3; round++) {
-      clock.run('30 s')
-      await answers(ann)
-    }
-    assert.equal(room.peerCount, 1)
-  },
-)
+  await line.cut()
+  for (let round = 0; round < 3; round++) {
+    clock.run('30 s')
+    await answers(ann)
+  }
+  assert.equal(room.peerCount, 1)
+})
 
 /** Its pong has arrived once the relay has answered what was said after it. */
 async function answers(peer: RawPeer): Promise<void> {

@@ -8,7 +8,7 @@ import { ENGINE_MAIN, hostOnFreePort } from './forked-engine.ts'
 import type { ForkedEngine } from './forked-engine.ts'
 import { connected, newHome } from './forked-homes.ts'
 
-suite('forked engines', { concurrency: true, timeout: 120_000 }, () => {
+suite('forked engines', { concurrency: true }, () => {
   test('the engine publishes, answers, logs and stops, and ignores what is malformed', async (t) => {
     const home = newHome(t)
     const engine = home.engine({

@@ -8,7 +8,7 @@ import { differences } from '../world/index.ts'
 import { hostOnFreePort } from './forked-engine.ts'
 import { connected, newHome } from './forked-homes.ts'
 
-const options = { timeout: 90_000, skip: process.platform !== 'linux' }
+const options = { skip: process.platform !== 'linux' }
 
 test(
   "a guest's new Set opens through Live's program, and the session outlives a kill",

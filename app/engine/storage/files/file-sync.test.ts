@@ -19,7 +19,6 @@ import { cachePath } from './index.ts'
 import { TestSession } from './session.testing.ts'
 import type { TestPeer } from './session.testing.ts'
 
-const LIMIT = { timeout: 20_000 }
 const refOf = (name: string, content: string): FileRef => ({
   sha256: sha256Hex(content),
   name,
@@ -47,7 +46,7 @@ test('nothing of a shared name but letters and digits of its extension gets into
   }
 })
 
-test('each content is transferred once, however many share or request it', LIMIT, async (t) => {
+test('each content is transferred once, however many share or request it', async (t) => {
   const session = await TestSession.start(t)
   const [ann, ben] = [session.join('ann'), session.join('ben')]
   const paths = ['Music/kick.wav', 'Music/copy of kick.wav'].map((name) =>
@@ -78,7 +77,7 @@ test('each content is transferred once, however many share or request it', LIMIT
   ])
 })
 
-test('many small samples need few requests, and the smallest go first', LIMIT, async (t) => {
+test('many small samples need few requests, and the smallest go first', async (t) => {
   const session = await TestSession.start(t)
   const ann = session.join('ann', { concurrency: 1 })
   const sizes = Array.from({ length: 60 }, (_, i) => 1 + ((i * 37) % 60))
@@ -102,7 +101,7 @@ test('many small samples need few requests, and the smallest go first', LIMIT, a
   assert.ok(ben.api.noted.length < 70, ben.api.noted.join())
 })
 
-test('a take is shared only once it is whole', LIMIT, async (t) => {
+test('a take is shared only once it is whole', async (t) => {
   const session = await TestSession.start(t)
   const ann = session.join('ann', { settleMs: 60 })
   const take = join(session.folder, 'take.wav')
@@ -145,7 +144,7 @@ test('a take is shared only once it is whole', LIMIT, async (t) => {
   clearInterval(timer)
 })
 
-test('a file that another program holds open is shared once released', LIMIT, async (t) => {
+test('a file that another program holds open is shared once released', async (t) => {
   const session = await TestSession.start(t)
   let held = true
   const hash = async (path: string): Promise<string> => {
@@ -192,7 +191,7 @@ test('a file that another program holds open is shared once released', LIMIT, as
   assert.equal(ben.log.filter((line) => line.includes("Live's handle")).length, 1)
 })
 
-test('a path whose content changed is never used for the old content', LIMIT, async (t) => {
+test('a path whose content changed is never used for the old content', async (t) => {
   const session = await TestSession.start(t)
   const ann = session.join('ann')
   const vox = session.write('vox.wav', 'first')
@@ -215,100 +214,92 @@ test('a path whose content changed is never used for the old content', LIMIT, as
   assert.deepEqual([ann.files.copyOf(path), ann.files.localPath(refOf('', 'edited'))], [null, path])
 })
 
-test(
-  "a project's copy takes no space, and editing it leaves the shared content right",
-  LIMIT,
-  async (t) => {
-    const session = await TestSession.start(t)
-    const ref = await session.share(session.join('ann'), 'vox.wav', 'first')
-    const ben = session.join('ben')
-    const project = join(session.folder, 'Song Project')
-    const copy = await ben.files.fetch(ref, project)
-    assert.equal(copy, join(project, 'Samples/Imported/Vantoro/vox.wav'))
-    const cached = cachePath(ben.cache, ref)
-    assert.equal(statSync(copy).ino, statSync(cached).ino)
-    assert.deepEqual([ben.files.copyOf(copy), ben.files.copyOf(cached)], [ref.sha256, ref.sha256])
-    assert.equal(ben.files.localPath(ref, project), copy)
-    const index = { copies: { [ref.sha256]: [copy] } }
-    assert.equal(text(join(ben.cache, 'copies.json')), JSON.stringify(index))
+test("a project's copy takes no space, and editing it leaves the shared content right", async (t) => {
+  const session = await TestSession.start(t)
+  const ref = await session.share(session.join('ann'), 'vox.wav', 'first')
+  const ben = session.join('ben')
+  const project = join(session.folder, 'Song Project')
+  const copy = await ben.files.fetch(ref, project)
+  assert.equal(copy, join(project, 'Samples/Imported/Vantoro/vox.wav'))
+  const cached = cachePath(ben.cache, ref)
+  assert.equal(statSync(copy).ino, statSync(cached).ino)
+  assert.deepEqual([ben.files.copyOf(copy), ben.files.copyOf(cached)], [ref.sha256, ref.sha256])
+  assert.equal(ben.files.localPath(ref, project), copy)
+  const index = { copies: { [ref.sha256]: [copy] } }
+  assert.equal(text(join(ben.cache, 'copies.json')), JSON.stringify(index))
 
-    // Another song's copy shares nothing with it.
-    const elsewhere = await ben.files.fetch(ref, join(session.folder, 'Other Project'))
-    writeFileSync(copy, 'edited in place')
-    assert.equal(text(elsewhere), 'first')
-    rmSync(elsewhere)
-    for (const engine of [ben, session.join('ben')]) {
-      assert.equal(engine.files.localPath(ref, project), null)
-      assert.equal(engine.files.localPath(ref), null)
-    }
-    const other = await ben.files.fetch(ref, project)
-    assert.deepEqual([basename(other), text(other)], ['vox (2).wav', 'first'])
-    assert.equal(text(copy), 'edited in place')
-    assert.deepEqual([text(cached), await ben.files.fetch(ref, project)], ['first', other])
+  // Another song's copy shares nothing with it.
+  const elsewhere = await ben.files.fetch(ref, join(session.folder, 'Other Project'))
+  writeFileSync(copy, 'edited in place')
+  assert.equal(text(elsewhere), 'first')
+  rmSync(elsewhere)
+  for (const engine of [ben, session.join('ben')]) {
+    assert.equal(engine.files.localPath(ref, project), null)
+    assert.equal(engine.files.localPath(ref), null)
+  }
+  const other = await ben.files.fetch(ref, project)
+  assert.deepEqual([basename(other), text(other)], ['vox (2).wav', 'first'])
+  assert.equal(text(copy), 'edited in place')
+  assert.deepEqual([text(cached), await ben.files.fetch(ref, project)], ['first', other])
 
-    // Shared, the edited copy stands for what it holds now.
-    const edit = (await ben.files.share(copy))!
-    assert.deepEqual(edit, refOf('vox.wav', 'edited in place'))
-    assert.deepEqual(
-      [ben.files.copyOf(copy), ben.files.localPath(edit, project)],
-      [edit.sha256, copy],
-    )
-    await eventually(t, () => text(join(ben.cache, 'copies.json')).includes(edit.sha256))
+  // Shared, the edited copy stands for what it holds now.
+  const edit = (await ben.files.share(copy))!
+  assert.deepEqual(edit, refOf('vox.wav', 'edited in place'))
+  assert.deepEqual(
+    [ben.files.copyOf(copy), ben.files.localPath(edit, project)],
+    [edit.sha256, copy],
+  )
+  await eventually(t, () => text(join(ben.cache, 'copies.json')).includes(edit.sha256))
 
-    // The index of links is gone: a linked file counts only once it was read.
-    writeFileSync(other, 'again')
-    rmSync(join(session.folder, 'ben', 'storage-uses.json'), { force: true })
-    const anew = session.join('ben')
-    assert.equal(anew.files.localPath(ref), null)
-    assert.equal(text(await anew.files.fetch(ref)), 'first')
-  },
-)
+  // The index of links is gone: a linked file counts only once it was read.
+  writeFileSync(other, 'again')
+  rmSync(join(session.folder, 'ben', 'storage-uses.json'), { force: true })
+  const anew = session.join('ben')
+  assert.equal(anew.files.localPath(ref), null)
+  assert.equal(text(await anew.files.fetch(ref)), 'first')
+})
 
-test(
-  "file names from peers can't escape the project or overwrite a file in it",
-  LIMIT,
-  async (t) => {
-    const session = await TestSession.start(t)
-    const [ann, ben] = [session.join('ann'), session.join('ben', { uses: undefined! })]
-    const project = join(session.folder, 'Song Project')
-    const folder = join(project, 'Samples', 'Imported', 'Vantoro')
-    session.write('Song Project/Samples/Imported/Vantoro/kick.wav', 'mine')
-    const names = ['../../../../evil.als', '..\\..\\kick.wav', 'sub/kick.wav', 'aux.wav', '..']
-    const refs = await Promise.all(
-      names.map(async (name, i) => ({ ...(await session.share(ann, `${i}`, `their ${i}`)), name })),
-    )
-    const paths = await Promise.all(refs.map((ref) => ben.files.fetch(ref, project)))
-    assert.deepEqual(
-      paths.map((path) => dirname(path)),
-      names.map(() => folder),
-    )
-    assert.deepEqual(readdirSync(folder).toSorted(), [
-      '_aux.wav',
-      'evil.als',
-      'kick (2).wav',
-      'kick (3).wav',
-      'kick.wav',
-      'sample',
-    ])
-    assert.deepEqual(
-      paths.map(text),
-      names.map((_, i) => `their ${i}`),
-    )
-    assert.equal(text(join(folder, 'kick.wav')), 'mine')
-    assert.deepEqual(readdirSync(session.folder).includes('evil.als'), false)
+test("file names from peers can't escape the project or overwrite a file in it", async (t) => {
+  const session = await TestSession.start(t)
+  const [ann, ben] = [session.join('ann'), session.join('ben', { uses: undefined! })]
+  const project = join(session.folder, 'Song Project')
+  const folder = join(project, 'Samples', 'Imported', 'Vantoro')
+  session.write('Song Project/Samples/Imported/Vantoro/kick.wav', 'mine')
+  const names = ['../../../../evil.als', '..\\..\\kick.wav', 'sub/kick.wav', 'aux.wav', '..']
+  const refs = await Promise.all(
+    names.map(async (name, i) => ({ ...(await session.share(ann, `${i}`, `their ${i}`)), name })),
+  )
+  const paths = await Promise.all(refs.map((ref) => ben.files.fetch(ref, project)))
+  assert.deepEqual(
+    paths.map((path) => dirname(path)),
+    names.map(() => folder),
+  )
+  assert.deepEqual(readdirSync(folder).toSorted(), [
+    '_aux.wav',
+    'evil.als',
+    'kick (2).wav',
+    'kick (3).wav',
+    'kick.wav',
+    'sample',
+  ])
+  assert.deepEqual(
+    paths.map(text),
+    names.map((_, i) => `their ${i}`),
+  )
+  assert.equal(text(join(folder, 'kick.wav')), 'mine')
+  assert.deepEqual(readdirSync(session.folder).includes('evil.als'), false)
 
-    // An engine that ended early may not have recorded its copies: they are found by their content.
-    rmSync(join(ben.cache, 'copies.json'))
-    const anew = session.join('ben', { uses: undefined! })
-    assert.deepEqual(await Promise.all(refs.map((ref) => anew.files.fetch(ref, project))), paths)
+  // An engine that ended early may not have recorded its copies: they are found by their content.
+  rmSync(join(ben.cache, 'copies.json'))
+  const anew = session.join('ben', { uses: undefined! })
+  assert.deepEqual(await Promise.all(refs.map((ref) => anew.files.fetch(ref, project))), paths)
 
-    for (const sha256 of ['../../../api/info', 'A'.repeat(64), '']) {
-      await assert.rejects(ben.files.fetch({ sha256, name: 'x.wav', size: 1 }), { status: 400 })
-    }
-  },
-)
+  for (const sha256 of ['../../../api/info', 'A'.repeat(64), '']) {
+    await assert.rejects(ben.files.fetch({ sha256, name: 'x.wav', size: 1 }), { status: 400 })
+  }
+})
 
-test('names that some file systems treat as equal get separate files', LIMIT, async (t) => {
+test('names that some file systems treat as equal get separate files', async (t) => {
   const session = await TestSession.start(t)
   const [ann, ben] = [session.join('ann'), session.join('ben', { uses: undefined! })]
   const names = ['Snare.wav', 'snare.wav', 'caf\u00e9.wav', 'cafe\u0301.wav', 'hat.wav']
@@ -323,7 +314,7 @@ test('names that some file systems treat as equal get separate files', LIMIT, as
   assert.equal(readdirSync(dirname(part)).length, 5)
 })
 
-test('a refusal fails a transfer; network errors are retried', LIMIT, async (t) => {
+test('a refusal fails a transfer; network errors are retried', async (t) => {
   const session = await TestSession.start(t)
   const ann = session.join('ann', { giveUpMs: 300 })
   const failures = [new ApiError(503, 'restarting'), new Error('upload stalled')]
@@ -365,7 +356,7 @@ test('a refusal fails a transfer; network errors are retried', LIMIT, async (t) 
   await assert.rejects(ben.files.share(ref.name), ended)
 })
 
-test("files that nobody uploads don't block other downloads", LIMIT, async (t) => {
+test("files that nobody uploads don't block other downloads", async (t) => {
   const session = await TestSession.start(t)
   const ref = await session.share(session.join('ann'), 'long.wav', 'long'.repeat(1000))
   const ben = session.join('ben', { announcedWaitMs: 20_000 })
@@ -376,7 +367,7 @@ test("files that nobody uploads don't block other downloads", LIMIT, async (t) =
   assert.ok(ends.every(({ status }) => status === 'rejected'))
 })
 
-test("high latency doesn't raise the number of concurrent downloads", LIMIT, async (t) => {
+test("high latency doesn't raise the number of concurrent downloads", async (t) => {
   const session = await TestSession.start(t)
   const ann = session.join('ann')
   const refs = await Promise.all(['a', 'b'].map((name) => session.share(ann, name, name)))

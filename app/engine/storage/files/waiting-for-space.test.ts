@@ -8,7 +8,6 @@ import type { FilesPlace, WriteGate, SpaceGrant, WaitOptions } from '../space/in
 import { cachePath } from './index.ts'
 import { TestSession } from './session.testing.ts'
 
-const LIMIT = { timeout: 20_000 }
 const GONE: PlaceMissing = { why: 'drive', drive: 'E:', path: 'E:\\Files', code: 'ENOENT' }
 const WAITS = 'Waiting for E: to be connected: Vantoro keeps its files on it.'
 const coded = (code: string): Error => Object.assign(new Error(code), { code })
@@ -76,7 +75,7 @@ class TestGate implements WriteGate {
   }
 }
 
-test('a download waits for space, and goes on when its disk was full', LIMIT, async (t) => {
+test('a download waits for space, and goes on when its disk was full', async (t) => {
   const session = await TestSession.start(t)
   const ref = await session.share(session.join('ann'), 'kick.wav', 'boom')
   const gate = new TestGate()
@@ -110,7 +109,7 @@ test('a download waits for space, and goes on when its disk was full', LIMIT, as
   assert.equal(ben.transfers.at(-1)!.state, 'done')
 })
 
-test('what needs the storage folder waits while its drive is unplugged', LIMIT, async (t) => {
+test('what needs the storage folder waits while its drive is unplugged', async (t) => {
   const session = await TestSession.start(t)
   const ann = session.join('ann')
   const [kick, snare] = [
@@ -172,32 +171,28 @@ test('what needs the storage folder waits while its drive is unplugged', LIMIT, 
   assert.equal(ben.files.stopped, false)
 })
 
-test(
-  'space is requested only by the writes that need it, and released afterwards',
-  LIMIT,
-  async (t) => {
-    const session = await TestSession.start(t)
-    const gate = new TestGate()
-    let held = true
-    const hash = async (): Promise<string> => {
-      if (held) throw coded('EBUSY')
-      return 'a'.repeat(64)
-    }
-    const readLocked = async (): Promise<{ size: number }> => assert.fail('there is no room')
-    const ann = session.join('ann', { space: gate, hash, readLocked })
-    gate.set({ full: true })
-    assert.equal(await ann.files.hasRoom('/disk', 5, 'render:1'), false)
-    assert.equal(await session.join('ben').files.hasRoom('/disk', 5), true)
-    const take = session.write('take.wav', 'take')
-    const sharing = ann.files.share(take, () => held)
-    await eventually(t, () => ann.log.some((line) => line.includes("there isn't room for it")))
-    held = false
-    await sharing
-    const hold = `take:${take}`
-    assert.deepEqual(
-      new Set(gate.noted),
-      new Set(['allows 5 render:1', `allows 4 ${hold}`, `drop ${hold}`]),
-    )
-    assert.equal(gate.noted.at(-1), `drop ${hold}`)
-  },
-)
+test('space is requested only by the writes that need it, and released afterwards', async (t) => {
+  const session = await TestSession.start(t)
+  const gate = new TestGate()
+  let held = true
+  const hash = async (): Promise<string> => {
+    if (held) throw coded('EBUSY')
+    return 'a'.repeat(64)
+  }
+  const readLocked = async (): Promise<{ size: number }> => assert.fail('there is no room')
+  const ann = session.join('ann', { space: gate, hash, readLocked })
+  gate.set({ full: true })
+  assert.equal(await ann.files.hasRoom('/disk', 5, 'render:1'), false)
+  assert.equal(await session.join('ben').files.hasRoom('/disk', 5), true)
+  const take = session.write('take.wav', 'take')
+  const sharing = ann.files.share(take, () => held)
+  await eventually(t, () => ann.log.some((line) => line.includes("there isn't room for it")))
+  held = false
+  await sharing
+  const hold = `take:${take}`
+  assert.deepEqual(
+    new Set(gate.noted),
+    new Set(['allows 5 render:1', `allows 4 ${hold}`, `drop ${hold}`]),
+  )
+  assert.equal(gate.noted.at(-1), `drop ${hold}`)
+})
