@@ -38,7 +38,8 @@ test('a failed start releases everything', async (t) => {
 
 test('a socket is let in or refused before any handshake', async (t) => {
   const allowedOrigins = ['https://vantoro.example']
-  const relay = await start(t, { maxConnectionsPerIp: 2, allowedOrigins })
+  const config = { maxConnectionsPerIp: 2, allowedOrigins }
+  const relay = await start(t, config, { drainMs: 60_000 })
   const open = async (path: string, origin?: string): Promise<WebSocket | number> => {
     const ws = new WebSocket(relay.url.replace('http', 'ws') + path, { ...(origin && { origin }) })
     const opened = once(ws, 'open').then(() => ws)
@@ -54,16 +55,18 @@ test('a socket is let in or refused before any handshake', async (t) => {
     assert.equal(await open('/ws', origin), 403)
   }
   const first = await open('/ws?room=x', relay.url)
-  await open('/ws', allowedOrigins[0])
+  const second = await open('/ws', allowedOrigins[0])
   assert.equal(await open('/ws'), 429)
-  assert.ok(first instanceof WebSocket)
+  assert.ok(first instanceof WebSocket && second instanceof WebSocket)
   first.close()
   await once(first, 'close')
   await eventually(t, () => relay.metrics.get('kestrin_connections_open') < 2)
-  assert.ok((await open('/ws')) instanceof WebSocket)
+  const third = await open('/ws')
+  assert.ok(third instanceof WebSocket)
   const stopped = relay.close()
   assert.equal(await open('/ws'), 503)
   assert.equal((await fetch(`${relay.url}/readyz`)).status, 503)
+  for (const socket of [second, third]) socket.close()
   await stopped
 })
 
