@@ -83,14 +83,16 @@ for (const [steps, ending] of CASES) {
 }
 
 test("a Live that comes back with the session's value has nothing to share", async (t) => {
-  const { ann, ben, put, plug, restartLive, logged } = await onDrive(t, [CONTENTS.sound])
+  const inner = CONTENTS['sound in a rack']
+  const group = await onDrive(t, [inner])
+  const { ann, ben, put, plug, restartLive } = group
   await plug(false)
   await put(ben, 'bens')
   await restartLive()
   await plug(true)
   assertSameSets(ann, ben)
-  match(heard(ann, CONTENTS.sound), /saved/)
-  ok(logged.some(({ message }) => message.endsWith('nothing to share')))
+  match(heard(ann, inner), /saved/)
+  deepEqual(verdicts(group), ['alike'])
 })
 
 for (const saves of [undefined, true]) {

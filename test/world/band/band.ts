@@ -98,3 +98,15 @@ export async function waitOutThawLimit({ musicians, clock, settle }: Band): Prom
   await clock.runAsync('10 min')
   await settle()
 }
+
+/** A clip for which the session had no slot stays in its maker's Live alone. They were told so, and remove it. */
+export async function removeUnsharedClips({ musicians, settle }: Band): Promise<void> {
+  for (const musician of musicians) {
+    for (const { code, message, nodeId: id } of musician.problems) {
+      const isRefused = code === 'slot_occupied' && message.startsWith('Not shared')
+      const stands = id && musician.live.set.tree.has(id) && !musician.session.client.doc.has(id)
+      if (isRefused && stands) await musician.do.erase({ id })
+    }
+  }
+  await settle()
+}

@@ -6,7 +6,7 @@ import { isFileRef, pause } from '@vantoro/core'
 import { Absences, namesIn } from './absences.ts'
 import { ACTIONS, PLUGINS, drift, picker, unlessRefused } from './actions.ts'
 import type { Action, Turn } from './actions.ts'
-import { band, waitOutThawLimit } from './band.ts'
+import { band, removeUnsharedClips, waitOutThawLimit } from './band.ts'
 import type { Band } from './band.ts'
 import { describeOnGround } from './common-ground.ts'
 import { randomHabits } from './habits.ts'
@@ -127,6 +127,7 @@ export async function runRandomBand({
     }
     if (everyWorker) await clock.runAsync('8 min')
     await group.settle(60)
+    await removeUnsharedClips(group)
     const hadRecords = musicians.some(hasOpenRecord)
     await decideConflicts(group)
     await waitOutThawLimit(group)
