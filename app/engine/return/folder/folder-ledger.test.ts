@@ -193,7 +193,7 @@ test('the person hears once that another value replaced a lost first one', async
 
 test('owed files are written when they change, and lead back to a value that the relay has', async () => {
   const { ledger, world, saved } = rig()
-  await ledger.owed.flush()
+  await ledger.owed.flushOwed()
   world.prev = EARLIER
   for (const path of ['/drive/a', '/drive/a', '/drive/b']) await ledger.owe(SHA, path, SHARE)
   deepEqual(

@@ -284,7 +284,7 @@ export class FolderLedger implements FolderLedgerPort {
   owedAnswered(lacking: ReadonlySet<string>): void {
     for (const sha256 of lacking) this.lacked.add(sha256)
     const delivered = this.forgetOwed((sha256) => !lacking.has(sha256))
-    this.owed.settle(delivered)
+    this.owed.settleOwed(delivered)
   }
 
   owedUnanswered(): void {

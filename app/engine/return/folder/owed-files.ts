@@ -85,7 +85,7 @@ export class OwedFiles {
     const record = before?.record ?? this.record(sha256, about)
     this.debts.set(sha256, { path, record })
     dropOldest(this.debts, OWED_KEPT)
-    return before?.path === path && before.record === record ? this.writing : this.flush()
+    return before?.path === path && before.record === record ? this.writing : this.flushOwed()
   }
 
   uploadStarted(sha256: string): void {
@@ -104,10 +104,10 @@ export class OwedFiles {
 
   paid(sha256: string): void {
     this.uploads.delete(sha256)
-    this.settle([sha256])
+    this.settleOwed([sha256])
   }
 
-  settle(sha256s: Iterable<string>): void {
+  settleOwed(sha256s: Iterable<string>): void {
     for (const sha256 of sha256s) if (this.debts.delete(sha256)) this.writeSoon()
   }
 
@@ -120,7 +120,7 @@ export class OwedFiles {
     this.writeSoon()
   }
 
-  async load(): Promise<void> {
+  async loadOwed(): Promise<void> {
     try {
       const stored = await this.store?.loadOwed()
       if (!stored) return
@@ -142,7 +142,7 @@ export class OwedFiles {
     }
   }
 
-  flush(): Promise<void> {
+  flushOwed(): Promise<void> {
     this.cancelWrite?.()
     this.cancelWrite = undefined
     const text = JSON.stringify(this.stored())
@@ -156,7 +156,7 @@ export class OwedFiles {
   }
 
   private writeSoon(): void {
-    this.cancelWrite ??= this.deps.clock.after(OWED_WRITE_MS, () => void this.flush(), true)
+    this.cancelWrite ??= this.deps.clock.after(OWED_WRITE_MS, () => void this.flushOwed(), true)
   }
 
   private stored(): OwedLedger {

@@ -77,7 +77,7 @@ export class FolderRuntime implements FolderOutlet {
     this.passWaits = false
     this.withdrawals.stop()
     this.scope.ledger.clear()
-    void this.scope.ledger.owed.flush()
+    void this.scope.ledger.owed.flushOwed()
   }
 
   // ---- for the ledger ----

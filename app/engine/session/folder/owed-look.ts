@@ -61,7 +61,7 @@ export class OwedLook {
       owed.owing().filter((sha) => !owed.uploading(sha) && !ledger.withdrawing(sha)),
     )
     const namings = this.namingsOf(idle)
-    owed.settle(idle.difference(new Set(namings.map(({ ref }) => ref.sha256))))
+    owed.settleOwed(idle.difference(new Set(namings.map(({ ref }) => ref.sha256))))
     const { copies, uncopied } = this.takeInHand(namings, files)
     const due = uncopied.map(({ ref }) => ref.sha256)
     const asked = new Set([...due, ...copies.keys()])
@@ -87,7 +87,7 @@ export class OwedLook {
       .filter((sha256) => ledger.lacks(sha256))
     ledger.owedAnswered(new Set([...lacking, ...unasked]))
     for (const sha256 of asked.difference(lacking)) {
-      owed.settle([sha256])
+      owed.settleOwed([sha256])
       ledger.ungive(sha256)
     }
     for (const [sha256, copy] of copies) if (lacking.has(sha256)) void this.upload(copy, files)
@@ -130,7 +130,7 @@ export class OwedLook {
     const holders = (): Naming[] => namings.filter(({ entry }) => this.stillHolds(entry))
     if (holders().length === 0) {
       ledger.ungive(sha256)
-      if (this.namingsOf(new Set([sha256])).length === 0) ledger.owed.settle([sha256])
+      if (this.namingsOf(new Set([sha256])).length === 0) ledger.owed.settleOwed([sha256])
       return
     }
     ledger.owed.uploadStarted(sha256)

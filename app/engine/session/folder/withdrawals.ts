@@ -75,7 +75,7 @@ export class Withdrawals {
     if (!started()) return
     if (changes) {
       workers.capture.folderLost(entry)
-      ledger.owed.settle([sha256])
+      ledger.owed.settleOwed([sha256])
     }
     ledger.withdrawEnded(entry)
     ledger.ungive(sha256)

@@ -138,7 +138,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     workers.resync.onPeers(ctx.client.peers)
     set.takeOpenSet()
     const choices = await this.options.store?.loadPrefs()
-    await this.run.folder.owed.load()
+    await this.run.folder.owed.loadOwed()
     if (this.started) workers.conflicts.start(choices)
     await this.pairing.initialize({ mode: this.options.mode ?? 'join', starting: true, otherSet })
     if (!this.started) return
@@ -161,7 +161,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   async flush(): Promise<void> {
     await this.workers.conflicts.flush()
     await this.persistence?.flush()
-    await this.run.folder.owed.flush()
+    await this.run.folder.owed.flushOwed()
   }
 
   /** The storage folder can be reached again. Undefined when its pass has to wait for Live. */
