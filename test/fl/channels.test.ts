@@ -58,6 +58,8 @@ test('a channel leaves a group that is gone, and a group that FL refuses is not 
   const ben = await studio.enter('Ben')
   ann.fl.set('groups', ['Unsorted', 'Keys'])
   await becomes(() => ben.fl.channels('group'), ['Unsorted', 'Unsorted'])
+  // Ann's FL is regrouped as well, which an edit must not cross.
+  await studio.settle()
 
   for (const token of ben.fl.project.rack) ben.fl.lockedKeys.add(`ch.${token}.group`)
   for (const token of ann.fl.project.rack) {

@@ -15,6 +15,7 @@ const contents = ({ fl }: Member): unknown => ({
   song: SHARED.map((key) => fl.get(key)),
   names: fl.channels(),
   levels: fl.channels('vol'),
+  pans: fl.channels('pan'),
   samples: fl.channels('sample').map((value) => value && basename((value as string[])[0]!)),
   notes: fl.project.rack.map((token) => fl.get(`nt.1.${token}`)),
 })
@@ -34,7 +35,7 @@ function watchedSetter({ fl, log }: Member, wronglyUndone: string[]) {
       if (stamp(key) === value) continue
       const held = log
         .slice(writtenAt.get(key))
-        .some((line) => line.includes('is changing that') && line.includes(key))
+        .some((line) => line.includes('yours was undone') && line.includes(key))
       if (known.has(stamp(key)) && !held) wronglyUndone.push(`${value} became ${stamp(key)}`)
       edits.delete(key)
       writtenAt.set(key, log.length)
@@ -76,14 +77,14 @@ async function play(studio: Studio, seed: number): Promise<void> {
       () => token && below(2) && fl.deleteChannel(token),
       () => token && fl.moveChannel(token, below(fl.project.rack.length)),
       () => token && fl.set(`ch.${token}.vol`, below(4)),
+      () => token && set(`ch.${token}.pan`, step),
       () => token && set(`nt.1.${token}`, [[step, 60]]),
       () => token && fl.set(`ch.${token}.sample`, [samples[below(samples.length)]!, '']),
       () => below(2) && session.client.drop(),
     ]
     edits[below(edits.length)]!()
     if (below(2)) await (below(4) ? nextTurn() : sleep(2))
-    // A hold of the person's own earlier connection has ended by the time they are back.
-    if (members.some((member) => !member.session.client.online) || !below(4)) studio.time += 1000
+    if (!below(4)) studio.time += 1000
   }
   const passing = setInterval(() => (studio.time += 1000), 1)
   await studio.settle().finally(() => clearInterval(passing))
@@ -94,12 +95,17 @@ async function play(studio: Studio, seed: number): Promise<void> {
   deepEqual(wronglyUndone, [])
   for (const { fl } of members)
     for (const [key, value] of own) deepEqual([key, fl.get(key)], [key, value])
-  for (const [index, { fl }] of members.entries()) {
+  // No key stays blocked for anybody.
+  const keysOf = ({ fl }: Member): string[] => [
+    ...SHARED,
+    ...fl.project.rack.flatMap((token) => [`ch.${token}.vol`, `ch.${token}.pan`, `nt.1.${token}`]),
+  ]
+  for (const [index, member] of members.entries()) {
     studio.time += 1000
-    for (const key of SHARED) fl.set(key, 100 + index)
+    for (const key of keysOf(member)) member.fl.set(key, [[100 + index]])
     await studio.settle()
-    for (const member of members)
-      for (const key of SHARED) deepEqual(member.fl.get(key), 100 + index)
+    for (const other of members)
+      for (const key of keysOf(other)) deepEqual([key, other.fl.get(key)], [key, [[100 + index]]])
   }
 }
 

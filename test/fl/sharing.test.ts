@@ -112,6 +112,35 @@ test("edits into a dying connection arrive, unless another's came first", async 
   )
 })
 
+test("a person's own hold from before a lost connection does not undo their next edit", async (t) => {
+  const { studio, ann, ben } = await duo(t)
+  ben.fl.set('tempo', 90)
+  await studio.settle()
+  for (const tempo of [91, 92]) {
+    ben.session.client.drop()
+    ben.fl.set('tempo', tempo)
+    await studio.settle()
+    for (const { fl } of [ann, ben]) equal(fl.get('tempo'), tempo)
+  }
+})
+
+test('what arrived before a connection was lost is not sent again over later changes', async (t) => {
+  const { studio, ann, ben } = await duo(t)
+  const { client } = ann.session
+  // No echo reaches Ann's client from here on.
+  Reflect.get(client, 'socket').removeAllListeners('message')
+  for (const name of ['Hat', 'Clap']) ann.fl.addChannel(name)
+  await becomes(() => ben.fl.channels(), ['Kick', 'Lead', 'Hat', 'Clap'])
+  const [, , hat, clap] = ben.fl.project.rack
+  ben.fl.moveChannel(hat!, 0)
+  ben.fl.deleteChannel(clap!)
+  await ben.flushed()
+  await becomes(() => ben.session.client.idle, true)
+  client.drop()
+  await studio.settle()
+  for (const { fl } of [ann, ben]) deepEqual(fl.channels(), ['Hat', 'Kick', 'Lead'])
+})
+
 test("the host's project survives FL quitting before the upload, and FL rejoins later", async (t) => {
   const studio = studioFor(t)
   const ann = await studio.enter('Ann', (fl) => {

@@ -119,7 +119,7 @@ export class Bridge {
 
   private subscribe(): void {
     const { fl, relay, mirror, log } = this.ctx
-    relay.rejoin = (before, pending) => this.rejoined(before, pending)
+    relay.rejoin = (...args) => this.rejoined(...args)
     this.subscriptions.push(
       relay.on('change', (change) => this.remote(change)),
       relay.on('refused', (_why, id, props, by) => this.incoming.refused(id, props, by)),
@@ -143,9 +143,9 @@ export class Bridge {
     this.incoming.remote(change)
   }
 
-  private rejoined(before: FlDoc, pending: Batch[]): Batch[] {
+  private rejoined(before: FlDoc, waiting: Batch[], arrived: FlOp[]): Batch[] {
     const { relay, keys, log } = this.ctx
-    const { batches, lost } = sortOut(before, relay.doc, pending)
+    const { batches, lost } = sortOut(before, relay.doc, waiting, arrived)
     const lostKeys = [...new Set(lost.flatMap(([id, prop]) => keys.keyOf(id, prop) ?? []))]
     if (lostKeys.length > 0)
       log(

@@ -25,26 +25,20 @@ export function sortOut(
   before: FlDoc,
   after: FlDoc,
   waiting: Batch[],
+  arrived: FlOp[],
 ): { batches: Batch[]; lost: [id: string, prop: string][] } {
-  // A value equal to the session's did arrive, only its echo did not. The edits after it still count.
-  const arrivedIn = new Map<string, number>()
-  for (const [index, { ops }] of waiting.entries())
-    for (const op of ops.filter((op) => op.op === 'set'))
-      for (const [prop, value] of Object.entries(op.props))
-        if (same(value, after.prop(op.id, prop))) arrivedIn.set(`${op.id} ${prop}`, index)
-
   const lost: [string, string][] = []
-  const drops = (index: number, id: string, prop: string): boolean => {
-    if (same(before.prop(id, prop), after.prop(id, prop)) || !after.has(id)) return false
-    const arrived = arrivedIn.get(`${id} ${prop}`)
-    if (arrived === undefined) lost.push([id, prop])
-    return index <= (arrived ?? index)
+  const withoutChanged = (op: FlOp): FlOp[] => {
+    if (op.op !== 'set') return [op]
+    return withoutProps(op, (prop) => {
+      const theirs = after.prop(op.id, prop)
+      if (!after.has(op.id) || same(before.prop(op.id, prop), theirs)) return false
+      if (!same(op.props[prop], theirs)) lost.push([op.id, prop])
+      return true
+    })
   }
-  const batches = waiting.map((batch, index) => ({
-    ...batch,
-    ops: batch.ops.flatMap((op): FlOp[] =>
-      op.op === 'set' ? withoutProps(op, (prop) => drops(index, op.id, prop)) : [op],
-    ),
-  }))
+  // A hold may have refused these, and its answer went with the connection.
+  arrived.forEach(withoutChanged)
+  const batches = waiting.map((batch) => ({ ...batch, ops: batch.ops.flatMap(withoutChanged) }))
   return { batches: batches.filter(({ ops }) => ops.length > 0), lost }
 }

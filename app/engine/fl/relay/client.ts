@@ -1,5 +1,6 @@
 // One peer's connection to an FL session's relay. Its document is never optimistic: this peer's own
 // operations reach it only when the relay broadcasts them.
+import { randomUUID } from 'node:crypto'
 import { WebSocket } from 'ws'
 import { Emitter, TimerScope } from '@vantoro/core'
 import type { JsonObject } from '@vantoro/core'
@@ -43,10 +44,14 @@ export class RelayClient extends Emitter<Events> {
   readonly presences = new Map<string, JsonObject>()
   /** The relay's clock minus this computer's, in ms. */
   clockOffset = 0
-  /** Chooses what is sent after a reconnection, of the unconfirmed batches and then the queued ones. */
-  rejoin = (_before: FlDoc, pending: Batch[]): Batch[] => pending
+  /**
+   * Chooses what is sent after a reconnection, of the batches that never arrived. What did arrive is
+   * in both documents, so that they differ by the others' changes alone.
+   */
+  rejoin = (_before: FlDoc, waiting: Batch[], _arrived: FlOp[]): Batch[] => waiting
   private readonly options: RelayClientOptions
   private readonly outbox = new Outbox()
+  private readonly id = randomUUID()
   private timers: TimerScope
   private socket: WebSocket | undefined
   private presence: JsonObject | undefined
@@ -142,7 +147,9 @@ export class RelayClient extends Emitter<Events> {
     this.socket = socket
     this.ready = false
     socket.on('open', () =>
-      socket.send(JSON.stringify({ t: 'hello', room, name, color } satisfies PeerMessage)),
+      socket.send(
+        JSON.stringify({ t: 'hello', room, name, color, client: this.id } satisfies PeerMessage),
+      ),
     )
     socket.on('error', (error) => first?.reject(error))
     socket.on('message', (data) => {
@@ -171,7 +178,7 @@ export class RelayClient extends Emitter<Events> {
       case 'welcome': {
         const before = this.doc
         this.welcomed(message)
-        if (!first) return this.resume(before)
+        if (!first) return this.resume(before, message.received ?? 0)
         this.timers.every(PING.everyMs, () => this.ping(), true)
         return first.resolve()
       }
@@ -210,14 +217,18 @@ export class RelayClient extends Emitter<Events> {
     for (const ms of PING.soonMs) this.timers.after(ms, () => this.ping(), true)
   }
 
-  private resume(before: FlDoc): void {
-    let batches = this.outbox.takeAll()
+  private resume(before: FlDoc, received: number): void {
+    const { arrived, waiting } = this.outbox.takeAll(received)
+    const ops = arrived.flatMap((batch) => batch.ops).filter((op) => before.apply(op))
+    let batches = waiting
     try {
-      batches = this.rejoin(before, batches)
+      batches = this.rejoin(before, waiting, ops)
     } catch {
       // Sending all of them loses no work.
     }
     for (const batch of batches) this.submit(batch.ops, batch)
+    // In place of the echoes that were lost.
+    if (ops.length > 0) this.emit('change', { ops, mine: true, from: this.me })
     this.emit('peers', this.peers)
     this.emit('back')
   }

@@ -17,10 +17,13 @@ export type Welcome = {
   nodes: FlNode[]
   peers: FlPeer[]
   presences: { from: string; p: JsonObject }[]
+  /** The `ref` of the client's last batch that arrived. */
+  received?: number
 }
 
 export type PeerMessage =
-  | { t: 'hello'; room: string; name: string; color?: string | undefined }
+  /** `client` is a secret by which the relay knows the sender again after a lost connection. */
+  | { t: 'hello'; room: string; name: string; color?: string | undefined; client?: string }
   | { t: 'ops'; ops: FlOp[]; share?: true; ref?: number }
   | { t: 'presence'; p: JsonObject }
   | { t: 'ping'; c: number }

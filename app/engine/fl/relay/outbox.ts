@@ -59,10 +59,13 @@ export class Outbox {
     this.properties = undefined
   }
 
-  takeAll(): Batch[] {
-    const batches = [...this.batches.values()]
+  /** `received` is the `ref` of the last batch that the relay got. */
+  takeAll(received: number): { arrived: Batch[]; waiting: Batch[] } {
+    const batches = [...this.batches]
     this.batches.clear()
     this.properties = undefined
-    return batches
+    const take = (hasArrived: boolean): Batch[] =>
+      batches.filter(([ref]) => Number(ref) <= received === hasArrived).map(([, batch]) => batch)
+    return { arrived: take(true), waiting: take(false) }
   }
 }

@@ -13,6 +13,8 @@ const MAX_NAME = 80
 const COLOR = /^#[0-9a-f]{6}$/
 
 type Connection = { send(text: string): void }
+/** `client` stays the same when the person reconnects, unlike the peer's id. */
+type Member = { peer: FlPeer; client: string }
 
 const unheld = (id: string, key: string): boolean => id === SESSION_ID && key.startsWith('sw.')
 
@@ -31,8 +33,10 @@ export class Room {
   readonly doc = FlDoc.empty()
   emptySince: number | undefined
   private seq = 0
-  private readonly members = new Map<Connection, FlPeer>()
-  private readonly holds = new Map<string, { peer: FlPeer; until: number }>()
+  private readonly members = new Map<Connection, Member>()
+  private readonly holds = new Map<string, Member & { until: number }>()
+  /** By client, the `ref` of its last batch. */
+  private readonly received = new Map<string, number>()
   private readonly presences = new Map<string, JsonObject>()
   private readonly clock: Clock
   private readonly holdMs: number
@@ -43,10 +47,12 @@ export class Room {
   }
 
   get peers(): FlPeer[] {
-    return [...this.members.values()]
+    return Array.from(this.members.values(), ({ peer }) => peer)
   }
 
   admit(connection: Connection, hello: JsonObject): void {
+    const client = textOf(hello.client) || randomUUID()
+    for (const [lost, member] of this.members) if (member.client === client) this.leave(lost)
     const taken = new Set(this.peers.map((peer) => peer.color))
     const wanted = textOf(hello.color).toLowerCase()
     const color =
@@ -56,27 +62,31 @@ export class Room {
       name: textOf(hello.name).slice(0, MAX_NAME) || 'Somebody',
       color,
     }
-    this.members.set(connection, peer)
+    this.members.set(connection, { peer, client })
     this.emptySince = undefined
     const { seq, peers } = this
     const presences = Array.from(this.presences, ([from, p]) => ({ from, p }))
-    send(connection, { t: 'welcome', me: peer.id, seq, nodes: this.doc.all(), peers, presences })
+    const received = this.received.get(client) ?? 0
+    const nodes = this.doc.all()
+    send(connection, { t: 'welcome', me: peer.id, seq, nodes, peers, presences, received })
     this.broadcast({ t: 'peers', peers })
   }
 
   leave(connection: Connection): void {
-    this.presences.delete(this.members.get(connection)?.id ?? '')
+    this.presences.delete(this.members.get(connection)?.peer.id ?? '')
     this.members.delete(connection)
     this.broadcast({ t: 'peers', peers: this.peers })
     if (this.members.size === 0) this.emptySince = this.clock.now()
   }
 
   receive(connection: Connection, { t, ops, share, ref, p }: JsonObject): void {
-    const peer = this.members.get(connection)
-    if (!peer) return
+    const member = this.members.get(connection)
+    if (!member) return
+    const { peer, client } = member
     if (t === 'ops' && Array.isArray(ops)) {
       const refuse = (refusal: Refusal): void => send(connection, { t: 'refused', ref, ...refusal })
-      const applied = this.order(ops, peer, share !== true && this.holdMs > 0, refuse)
+      if (typeof ref === 'number') this.received.set(client, ref)
+      const applied = this.order(ops, member, share !== true && this.holdMs > 0, refuse)
       if (applied.length > 0)
         this.broadcast({ t, seq: ++this.seq, from: peer.id, ops: applied, ref })
     } else if (t === 'presence' && isPresence(p)) {
@@ -91,7 +101,7 @@ export class Room {
 
   private order(
     ops: Json[],
-    peer: FlPeer,
+    member: Member,
     withHolds: boolean,
     refuse: (refusal: Refusal) => void,
   ): FlOp[] {
@@ -100,7 +110,7 @@ export class Room {
     for (const sent of ops as unknown[]) {
       let op = isFlOp(sent) ? sent : undefined
       if (op?.op === 'set' && withHolds) {
-        op = this.withoutHeld(op, peer, now, refuse)
+        op = this.withoutHeld(op, member, now, refuse)
         if (!op) continue
       }
       if (!op || !this.doc.apply(op)) {
@@ -112,7 +122,7 @@ export class Room {
       if (op.op !== 'set' || !withHolds) continue
       for (const key of Object.keys(op.props))
         if (!unheld(op.id, key))
-          this.holds.set(`${op.id} ${key}`, { peer, until: now + this.holdMs })
+          this.holds.set(`${op.id} ${key}`, { ...member, until: now + this.holdMs })
     }
     return applied
   }
@@ -120,7 +130,7 @@ export class Room {
   /** Undefined when holds left nothing of the operation. */
   private withoutHeld(
     op: FlSet,
-    peer: FlPeer,
+    { client }: Member,
     now: number,
     refuse: (refusal: Refusal) => void,
   ): FlSet | undefined {
@@ -129,7 +139,7 @@ export class Room {
     let by = ''
     for (const key of Object.keys(props)) {
       const hold = this.holds.get(`${op.id} ${key}`)
-      if (!hold || hold.peer.id === peer.id || hold.until <= now) continue
+      if (!hold || hold.client === client || hold.until <= now) continue
       delete props[key]
       held.push(key)
       by = hold.peer.name
