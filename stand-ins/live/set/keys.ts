@@ -365,10 +365,9 @@ export function keySpec(type: ObjectType, key: string, props: Props = {}): KeySp
   if (fixed) return fixed
   if (type === 'clip') return spec(props.kind === 'audio' ? AUDIO_CLIP : MIDI_CLIP, key)
   if (type === 'device' && key.startsWith('p:')) return parameterSpec(props, key)
-  // A rack knows the knobs inside it by its present layout only.
-  if (type === 'device' && key.startsWith('n:') && (props[key] ?? null) === null) {
-    return undefined
-  }
+  // A rack knows the knobs and chains inside it by its present layout only.
+  const known = key.startsWith('n:') ? key : key.replace(/^(c:.*:).*/, '$1name')
+  if (type === 'device' && /^[cn]:/.test(key) && (props[known] ?? null) === null) return undefined
   return FAMILIES[type]?.find(([pattern]) => pattern.test(key))?.[1]
 }
 

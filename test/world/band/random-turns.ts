@@ -21,6 +21,10 @@ export async function runRandomTurns(seed: number, turns = 40): Promise<void> {
   })
   const { ann, ben, clock, random, settle } = group
   const done: string[] = []
+  const countPatches = (): number =>
+    [ann, ben].flatMap(({ live }) =>
+      [...live.set.tree.all()].filter(({ props }) => '_blobsig' in props),
+    ).length
   try {
     while (done.length < turns) {
       const musician = random.pick([ann, ben])
@@ -33,7 +37,10 @@ export async function runRandomTurns(seed: number, turns = 40): Promise<void> {
       const [told, written] = [musician.problems.length, musician.commandCount]
       await clock.finish(unlessRefused(() => action({ ...turn, later: () => {} })))
       const asLeft = describeSet(musician.live)
+      const patches = countPatches()
       await settle(12)
+      // While a Max patch loads, its data may go by itself, so nobody's clearing counts.
+      if (countPatches() > patches) await clock.runAsync('30 s')
       // Without a command, what changed since is Live's own doing.
       if (name !== 'undo' && musician.commandCount > written && musician.problems.length === told) {
         const changed = differencesBetween(asLeft, describeSet(musician.live))
