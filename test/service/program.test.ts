@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { suite, test } from 'node:test'
 import { eventually } from '@vantoro/core/testing'
 import { formatShareLink, parseLink } from '../../app/engine/access/index.ts'
-import { differences } from '../world/index.ts'
+import { differences, rearrange } from '../world/index.ts'
 import { ENGINE_MAIN, hostOnFreePort } from './forked-engine.ts'
 import type { ForkedEngine } from './forked-engine.ts'
 import { connected, newHome } from './forked-homes.ts'
@@ -77,9 +77,16 @@ suite('forked engines', { concurrency: true }, () => {
           session?.sync === 'in-sync' && session.peers.length === 2 && !session.joining,
       )
     }
-    await annLive.do.addTracks({ name: 'Lead' })
-    await ben.until(({ session }) => session?.activity.some(({ text }) => text.includes('Lead')))
-    await eventually(t, () => differences(annLive, benLive).length === 0, 100)
+    for (const [live, other] of [
+      [annLive, ben],
+      [benLive, ann],
+    ] as const) {
+      await rearrange(live.do, live.set)
+      await other.until(({ session }) =>
+        session?.activity.some(({ text }) => text.includes('Lead')),
+      )
+      await eventually(t, () => differences(annLive, benLive).length === 0, 100)
+    }
 
     equal(await ann.stop(), 0)
     await ben.until(({ session }) => session?.syncDetail?.includes('left the session'))

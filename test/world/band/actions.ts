@@ -205,6 +205,27 @@ export function picker(
   }
 }
 
+/** Makes tracks, devices, scenes, clips and notes, moves some of them, and deletes others. */
+export async function rearrange(hand: Live['do'], { tree }: Live['set']): Promise<void> {
+  const [first] = tree.order('tracks')
+  const track = await hand.addTracks({ name: 'Lead', index: 1 })
+  const scene = await hand.add({ type: 'scene' })
+  const [operator, effect] = [
+    await hand.load({ track, device: 'Operator' }),
+    await hand.load({ track, device: 'Reverb' }),
+  ]
+  const notes = [{ pitch: 60 }, { pitch: 64 }]
+  const slot = await hand.addClips({ track, props: { view: 'session', scene }, notes })
+  const inTime = { view: 'arrangement', start: 0, length: 4 }
+  const clip = await hand.addClips({ track, props: inTime, notes })
+  await hand.move({ id: track, before: first! })
+  await hand.move({ id: effect, track: first! })
+  await hand.set({ id: clip, props: { start: 8 } })
+  const [note, another] = tree.children(clip, 'note')
+  await hand.set({ id: note!.id, props: { pitch: 72 } })
+  for (const id of [another!.id, slot, operator, tree.order('scenes')[0]!]) await hand.erase({ id })
+}
+
 export async function unlessRefused(run: () => unknown): Promise<void> {
   try {
     await run()
