@@ -7,7 +7,7 @@ import { presetXml } from '../../app/engine/sets/index.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { commands } from './contents.testing.ts'
-import { named } from './returning.testing.ts'
+import { change, named } from './returning.testing.ts'
 import { docId, drift, hidden, watched } from './watchdog.testing.ts'
 
 const lookAt = (who: Musician, name: string) => who.session.sync.watchdog!.looked(docId(who, name))!
@@ -85,6 +85,15 @@ test('a file that never comes holds up only the comparison of what waits for it'
   await pass()
   await pass()
   assert.deepEqual(hidden('Saturator', ann, ben), [2, 2])
+})
+
+test('a device that Live fails to export holds up no other object', async (t) => {
+  const { ann, ben, pass } = await watched(t)
+  await ben.do.refuse({ kind: 'device export', code: 'failed', times: 1000 })
+  await change(ben, 'Saturator', { 'p:1': 0 })
+  await drift(ben, 'Riff', 1)
+  await pass()
+  assert.deepEqual(hidden('Riff', ann), [1])
 })
 
 test("a clip's copy waits for the stop, and costs no note or envelope, old or new", async (t) => {

@@ -8,6 +8,7 @@ import type { WatchScope } from './scope.ts'
 import type { WatchLook } from './watched.ts'
 
 const CANT_COPY = new Set(['no_target', 'unsupported', 'no_file', 'fault'])
+const BUSY = new Set(['busy', 'unavailable', 'lost'])
 
 const objectsOn = (doc: Doc, track: string): DocNode[] => [
   ...doc.children(track, 'device'),
@@ -86,7 +87,10 @@ export class Looker {
     }
     if (playing) return undefined
 
-    const lookedAt = ({ id }: DocNode): number => objects.get(id)?.look?.at ?? -Infinity
+    const lookedAt = ({ id }: DocNode): number => {
+      const { look, failedAt = -Infinity } = objects.get(id) ?? {}
+      return Math.max(look?.at ?? -Infinity, failedAt)
+    }
     if (this.selectedTrack !== undefined && now - this.personAt < 4 * settings.focusMs) {
       const track = scope.ctx.ids.toDoc(this.selectedTrack)
       const shown = objectsOn(doc, track).find(
@@ -139,6 +143,11 @@ export class Looker {
     } catch (error) {
       const code = error instanceof DevicePresetError ? error.code : ''
       if (CANT_COPY.has(code)) watched.unwatched = true
+      // One that fails every time must not hold up the others.
+      if (!BUSY.has(code)) {
+        this.changed.delete(id)
+        watched.failedAt = scope.now
+      }
       if (code === 'fault')
         ctx.log.info(`watchdog: Live can't write a copy of a ${type}: not watched`, { node: id })
       else ctx.log.debug('watchdog: a look failed', { node: id, error: messageOf(error) })

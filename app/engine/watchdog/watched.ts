@@ -24,6 +24,8 @@ export interface WatchHeal {
 export interface Watched {
   look?: WatchLook
   costMs?: number
+  /** When a look failed that wasn't merely untimely. */
+  failedAt?: number
   unwatched?: true
   /** Relay time of the last change made here that no key carried. */
   edited?: number

@@ -58,10 +58,10 @@ const PLUGIN: Rows[] = [
   }),
   under('PluginDesc/Vst3PluginInfo[]/Preset/Vst3Preset[]', VST3_PRESET),
   under('PluginDesc/VstPluginInfo[]', {
-    c: `${PLUGIN_INFO} Category Flags Inputs IsShellClient NumberOf{Parameters,Programs} Outputs Path
+    c: `${PLUGIN_INFO} Category Flags Inputs IsShellClient NumberOf{Parameters,Programs} Outputs
       PlugName UniqueId Version VstVersion`,
     v: 'WinPos{X,Y}',
-    l: 'LastPresetFolder',
+    l: 'LastPresetFolder Path',
   }),
   under('PluginDesc/VstPluginInfo[]/Preset/VstPreset[]', VST2_PRESET),
   { v: 'PluginDesc/AuPluginInfo[]/{WinPosX,WinPosY,Preset/AuPreset[]/IsFolded}' },
