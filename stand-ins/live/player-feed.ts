@@ -72,7 +72,8 @@ export class PlayerFeed {
     return this.run ? Math.floor(((this.live.clock.now() - this.run.t) / 1000) * TAP_RATE) : 0
   }
 
-  private flush(stops: boolean): void {
+  /** Gives the Players what has been played since the last time. */
+  flush(stops: boolean): void {
     if (!this.run) return
     const { addOns, playerHost } = this.live
     const { at, t, tempo } = this.run

@@ -25,9 +25,9 @@ interface People {
 }
 
 /** Ben has no plug-ins. */
-export async function song(t: TestContext, { ann, ben = {}, cy = {} }: People) {
+export async function song(t: TestContext, { ann, ben = {}, cy = {} }: People, seed = 1) {
   const hearsNothing = { session: { render: { hear: false } } }
-  const made = await band(t, { people: { ann, ben, cy: { ...hearsNothing, ...cy } } })
+  const made = await band(t, { seed, people: { ann, ben, cy: { ...hearsNothing, ...cy } } })
   const play = async (person: Musician, ms: number, at = 0): Promise<void> => {
     await person.do.play({ at })
     await made.clock.runAsync(ms)
@@ -38,8 +38,13 @@ export async function song(t: TestContext, { ann, ben = {}, cy = {} }: People) {
 }
 
 /** Ben lacks an instrument behind a MIDI effect that only Live can play. */
-export async function behindEffect(t: TestContext, first: MusicianOptions) {
-  const made = await song(t, { ann: first })
+export async function behindEffect(
+  t: TestContext,
+  ann: MusicianOptions,
+  cy: MusicianOptions = {},
+  seed?: number,
+) {
+  const made = await song(t, { ann, cy }, seed)
   const parts = await synthTrack(made.ann)
   await made.ann.do.load({ track: parts.track, ...unfollowable })
   await made.clock.runAsync('20 s')

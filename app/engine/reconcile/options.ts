@@ -24,6 +24,7 @@ export type SampleFiles = Pick<
   | 'ownDiffers'
   | 'fetch'
   | 'created'
+  | 'waiters'
 >
 
 export interface Managers {

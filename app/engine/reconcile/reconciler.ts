@@ -237,6 +237,13 @@ export class Reconciler {
     return this.writing || Iterator.from(docIds).some(isAwaited)
   }
 
+  /** The nodes whose latest version is still on its way into Live. */
+  behind(): Set<string> {
+    const { dirty, inFlight, managers } = this.parts
+    const waits = [dirty.ids, this.ctx.pauseWaits, inFlight.nodes(), managers.samples.waiters()]
+    return new Set(waits.flatMap((ids) => [...ids]))
+  }
+
   deletedBySession(docId: string): boolean {
     return this.parts.changes.deletedBySession(docId)
   }

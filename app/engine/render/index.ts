@@ -188,7 +188,13 @@ export {
   withTempo,
 } from './steps/clip-keys.ts'
 export { exactNotes } from './steps/exact-notes.ts'
-export { carriesExpression, driverOf, liveStepSig, pointsOver } from './steps/live-parts.ts'
+export {
+  carriesExpression,
+  driverOf,
+  isClipSound,
+  liveStepSig,
+  pointsOver,
+} from './steps/live-parts.ts'
 export { clipSignature, playbackDigest } from './steps/render-steps.ts'
 export { lackingRuns, planSteps, stepsToMake } from './steps/step-plan.ts'
 export type {

@@ -68,6 +68,8 @@ export class OpenSet {
   /** The app's Players that the Set's file held. */
   readonly savedPlayers: Player[] = []
   server: string | null = null
+  /** The Set is about to change: what it has played so far, it played as it is now. */
+  beforeEdit = (): void => {}
   /** Whether Live would ask before it closes the Set. */
   dirty = false
   readonly options: SetOptions
@@ -99,6 +101,7 @@ export class OpenSet {
 
   edit<T>(by: By, text: string, work: () => T, goesOn = false): T {
     if (this.edit_) return work()
+    this.beforeEdit()
     const edit: Edit = { by, changes: [] }
     this.edit_ = edit
     let result: T
@@ -142,6 +145,7 @@ export class OpenSet {
   }
 
   takeBack(which: Which, by: By = 'person'): string | null {
+    this.beforeEdit()
     const edit: Edit = { by, changes: [] }
     this.edit_ = edit
     let text: string | null = null

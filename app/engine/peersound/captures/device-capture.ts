@@ -305,10 +305,12 @@ export class DeviceCapture implements LimitedAudio {
   private async cut({ toCut }: Selected): Promise<void> {
     const { ctx, loop, journal, where, model } = this.scope
     const taps = [...this.recorders.kept.values()]
-    for (const { trackId, deviceId } of taps) {
-      const { chain } = model.liveRendersOf(ctx.client.doc, trackId)
-      if (toCut.has(trackId) && chain.kind === 'ok') this.fingerprints.watch(chain, deviceId)
-    }
+    this.fingerprints.look(
+      taps.flatMap(({ trackId, deviceId }) => {
+        const { chain } = model.liveRendersOf(ctx.client.doc, trackId)
+        return toCut.has(trackId) && chain.kind === 'ok' ? [{ chain, deviceId }] : []
+      }),
+    )
     for (const tap of taps) {
       const { trackId } = tap
       if (!loop.started) return

@@ -7,19 +7,26 @@ import type { OkLiveChain } from '../../render/index.ts'
 import { shortSig, stepsAt } from '../sound/clip-captures.ts'
 import type { ClipStep } from '../sound/clip-captures.ts'
 import { passagesOf } from '../sound/passages.ts'
+import type { Passage } from '../sound/passages.ts'
+import { placeOf } from './clip-slices.ts'
 import { timeOfDay } from './scope.ts'
 import type { CaptureScope } from './scope.ts'
+import { SoundEdits } from './sound-edits.ts'
 
 const ENTRIES_KEPT = 8
 const MOST_KEYS = 20_000
 
 export interface SigEntry {
   sig: string
+  /** Where the clip stood: recordings are searched for it there. */
+  place: string
   /** Wall time. */
   since: number
   tempo: number
   /** So long after `since` Live may still have played the sound before. */
   margin: number
+  /** Until then Live certainly played it. */
+  until?: number
 }
 
 /** Oldest first. */
@@ -32,8 +39,8 @@ interface Parts {
 }
 
 export function heldThrough(history: History, wall0: number, wall1: number): SigEntry | undefined {
-  const at = history.findLastIndex(({ since, margin }) => since + margin <= wall0)
-  return (history[at + 1]?.since ?? Infinity) > wall1 ? history[at] : undefined
+  const entry = history.findLast(({ since, margin }) => since + margin <= wall0)
+  return (entry?.until ?? Infinity) > wall1 ? entry : undefined
 }
 
 export function notHeld(history: History, wall0: number, wall1: number): string {
@@ -44,8 +51,11 @@ export function notHeld(history: History, wall0: number, wall1: number): string 
   if (entry.since + entry.margin > wall0) {
     return `its fingerprint became ${shortSig(entry.sig)} at ${timeOfDay(entry.since)}, within ${entry.margin} ms before the sound began (an edit from somebody else may not have been in this Live yet)`
   }
-  if (!next) return '?'
-  return `its fingerprint changed to ${shortSig(next.sig)} at ${timeOfDay(next.since)}, before the sound ended at ${timeOfDay(wall1)}`
+  const what =
+    next && next.sig !== entry.sig
+      ? `its fingerprint changed to ${shortSig(next.sig)} at ${timeOfDay(next.since)}`
+      : `an edit came to it at ${timeOfDay(entry.until ?? 0)}`
+  return `${what}, before the sound ended at ${timeOfDay(wall1)}`
 }
 
 /** The track or bus that a node belongs to; the song for itself. */
@@ -71,16 +81,19 @@ export class Fingerprints {
   readonly histories = new Map<string, History>()
   private readonly scope: CaptureScope
   private readonly parts = new Map<string, Parts>()
+  private readonly soundEdits: SoundEdits
   /** By track: when somebody else, and when the person here, last changed it. */
   private readonly remoteEdits = new Map<string, number>()
   private readonly localEdits = new Map<string, number>()
 
   constructor(scope: CaptureScope) {
     this.scope = scope
+    this.soundEdits = new SoundEdits(scope)
   }
 
   onChange(event: SyncChange): void {
     if (event.origin === 'local' && event.kind !== 'edit') return
+    this.soundEdits.note(event)
     const { client, clock } = this.scope.ctx
     const edits = event.origin === 'local' ? this.localEdits : this.remoteEdits
     for (const change of event.changes) {
@@ -99,8 +112,14 @@ export class Fingerprints {
     return this.histories.get(keyOf({ one, step }, k)) ?? []
   }
 
-  watch(chain: OkLiveChain, unitId: string): void {
-    const { ctx, model, journal, where, timings } = this.scope
+  /** Notes what holds now at the recorded units. */
+  look(places: readonly { chain: OkLiveChain; deviceId: string }[]): void {
+    for (const { chain, deviceId } of places) this.watch(chain, deviceId)
+    this.soundEdits.looked()
+  }
+
+  private watch(chain: OkLiveChain, unitId: string): void {
+    const { ctx, model, journal, where, timings, loop } = this.scope
     const { trackId } = chain
     const latest = (edits: Map<string, number>): number =>
       Math.max(
@@ -113,28 +132,41 @@ export class Fingerprints {
       ctx.clock.now(),
     ]
     const { tempo } = model.liveRendersOf(ctx.client.doc, trackId).timing
+    const isBehind = this.soundEdits.behindOn(chain)
 
     /** Returns the entry that a new fingerprint replaced. */
-    const note = (key: string, sig: string): SigEntry | undefined => {
-      const history = this.histories.get(key) ?? []
-      const last = history.at(-1)
-      if (last?.sig === sig) return undefined
-      const margin = remote > (last?.since ?? 0) ? timings.steadyMs : 0
-      const since = margin === 0 && local > (last?.since ?? 0) && local <= now ? local : now
+    const note = (at: ClipStep, sig: string, passage?: Passage): SigEntry | undefined => {
+      const key = keyOf(at, passage?.k)
+      const place = JSON.stringify(placeOf(ctx, at.one.clip) ?? null)
       // An entry's age counts from its end: what held for an hour may have been played a moment ago.
-      const kept = history.filter(
-        (_, i) => now - (history[i + 1]?.since ?? now) < 2 * timings.chunkKeepMs,
+      const history = (this.histories.get(key) ?? []).filter(
+        (entry) => entry.place === place && now - (entry.until ?? now) < 2 * timings.chunkKeepMs,
       )
-      this.histories.set(key, [...kept.slice(-ENTRIES_KEPT), { sig, since, tempo, margin }])
-      return last
+      this.histories.set(key, history)
+      const last = history.at(-1)
+      const isOpen = last !== undefined && last.until === undefined
+      const editedAt = this.soundEdits.editedAt(chain, at.one.clip)
+      const waits = isBehind(at.one, passage)
+      // A bus is edited all the time, mostly elsewhere in the song.
+      const isSame = last?.sig === sig && (chain.bus !== undefined || editedAt === undefined)
+      if (waits) loop.schedule()
+      if (isOpen && isSame && !waits) return undefined
+      if (isOpen) last.until = Math.min(now, editedAt ?? now)
+      if (waits) return undefined
+      const margin = remote > (last?.since ?? 0) ? timings.steadyMs : 0
+      const isOwn = margin === 0 && local > (last?.since ?? 0) && local <= now
+      const since = isOwn && (isOpen || !last) ? local : now
+      const entry = { sig, place, since, tempo, margin }
+      this.histories.set(key, [...history.slice(-ENTRIES_KEPT), entry])
+      return last?.sig === sig ? undefined : last
     }
 
     if (this.histories.size > MOST_KEYS) for (const map of [this.histories, this.parts]) map.clear()
     for (const at of stepsAt(this.scope, trackId, unitId)) {
       const { one, step } = at
       if (one.along) {
-        const changed = passagesOf(one.clip, one.playback).filter(({ k }) =>
-          note(keyOf(at, k), passageSig(one, step, k)),
+        const changed = passagesOf(one.clip, one.playback).filter((passage) =>
+          note(at, passageSig(one, step, passage.k), passage),
         )
         if (changed.length > 0)
           journal.event(
@@ -142,8 +174,8 @@ export class Fingerprints {
           )
         continue
       }
-      const key = keyOf(at, 0)
-      const [old, before] = [note(key, step.sig), this.parts.get(key)]
+      const key = keyOf(at)
+      const [old, before] = [note(at, step.sig), this.parts.get(key)]
       if (before && !old) continue
       const upTo = step.index + 1
       const keys = chain.units.slice(0, upTo).map((unit) => unit.key)
@@ -161,5 +193,5 @@ export class Fingerprints {
   }
 }
 
-const keyOf = ({ one, step }: ClipStep, k: number): string =>
+const keyOf = ({ one, step }: ClipStep, k = 0): string =>
   `${one.clip.id}|${step.deviceId}${one.along ? `|${k}` : ''}`

@@ -1,30 +1,27 @@
 // Decides which stretch of a tap's recording is the sound of which clip.
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { liveNoteExpressionPlayed, liveNoteExpressionReady } from '../../live/index.ts'
-import { carriesExpression, keptCapture, passageSig } from '../../render/index.ts'
+import { carriesExpression, keptCapture } from '../../render/index.ts'
 import { shortSig, stepsAt } from '../sound/clip-captures.ts'
 import type { ClipStep } from '../sound/clip-captures.ts'
-import { LEAD_IN_PASSAGES, passagesOf, storedPassages } from '../sound/passages.ts'
-import type { Passage } from '../sound/passages.ts'
+import { passagesOf } from '../sound/passages.ts'
 import { secondsOf } from '../sound/wav.ts'
-import { arrangementSound, beatText, renderedSessionSound, sessionSound } from '../taps/cutters.ts'
-import type { ClipSlice, CutSound } from '../taps/cutters.ts'
-import { ARRANGEMENT_ROLE, renderRoles } from '../taps/render-passes.ts'
-import { wallAtBeat } from '../taps/run-maps.ts'
-import { arrangementOff, chunkReader } from '../taps/tap-index.ts'
-import type { ChunkReader, SessionLaunch } from '../taps/tap-index.ts'
-import { runsOf } from '../taps/tap-runs.ts'
+import { arrangementSound, renderedSessionSound, sessionSound } from '../taps/cutters.ts'
+import type { ClipSlice } from '../taps/cutters.ts'
+import { ARRANGEMENT_ROLE } from '../taps/render-passes.ts'
+import { arrangementOff } from '../taps/tap-index.ts'
 import type { TapRun } from '../taps/tap-runs.ts'
 import { CaptureSharer } from './capture-sharer.ts'
 import type { Take } from './capture-sharer.ts'
 import { slicesOf } from './clip-slices.ts'
 import { heldThrough, notHeld } from './fingerprints.ts'
-import type { Fingerprints, History } from './fingerprints.ts'
+import type { Fingerprints, SigEntry } from './fingerprints.ts'
+import { PassageCutter } from './passage-cutter.ts'
+import { arrangementWalls, readRecording, spanText, whyNotArrangement } from './recording.ts'
+import type { Recording } from './recording.ts'
 import { tapKey, timeOfDay } from './scope.ts'
 import type { CaptureScope, CaptureTap } from './scope.ts'
 import type { TapFolders } from './tap-folders.ts'
-
-const SILENCE_WHY =
-  "the tap heard only exact silence over it, and Vantoro in this Live doesn't say whether the track played its Arrangement clips"
 
 const EXPRESSION = {
   missing: {
@@ -41,44 +38,23 @@ const EXPRESSION = {
 const EARLY_WHY =
   "heard before Vantoro in this Live was known to tell a clip of its notes' own expression (Live restarted, or paired again, since)"
 
-/** What one tap has recorded. */
-interface Recording {
-  runs: TapRun[]
-  read: ChunkReader
-  log: SessionLaunch[]
-  roles: Map<TapRun, string>
-  chunksOf: (run: TapRun) => string
-  /** The rest of its tail is still to be recorded. */
-  stillRings: (run: TapRun, sound: CutSound) => boolean
-}
-
 interface Heard extends Take {
   chunks: string
   span: string
 }
 
-/** Why a sound that was heard in real time is not the Arrangement's. */
-function whyNotArrangement(
-  log: readonly SessionLaunch[],
-  { frames, wall0, wall1 }: CutSound,
-): string | undefined {
-  const { why, known } = arrangementOff(log, wall0, wall1)
-  return why ?? (!known && frames.every((sample) => sample === 0) ? SILENCE_WHY : undefined)
-}
+const soundText = ({ sig, since, margin }: SigEntry): string =>
+  `the sound of fingerprint ${shortSig(sig)} (it held from ${timeOfDay(since)}, margin ${margin} ms)`
 
-function spanText({ where }: ClipSlice, run: TapRun, sound: CutSound): string {
-  const seconds = secondsOf(sound)
-  const length = (seconds * run.pieces[0]!.tempo) / 60
-  const beats =
-    'arr' in where ? `beats ${beatText(where.arr)} to ${beatText(where.arr + length)}, ` : ''
-  return `${beats}${seconds.toFixed(3)} s heard ${timeOfDay(sound.wall0)} to ${timeOfDay(sound.wall1)}${sound.tailCut ? ', its tail cut' : ''}`
-}
+const olderText = (current: string): string =>
+  `an older one (the clip's is ${shortSig(current)} now)`
 
 export class TapCutter {
   private readonly scope: CaptureScope
   private readonly folders: TapFolders
   private readonly fingerprints: Fingerprints
   private readonly sharer: CaptureSharer
+  private readonly passages: PassageCutter
   /** By tap key: its chunks and the document, as of the last cut. */
   private readonly cutStates = new Map<string, string>()
   /** Since when this process of Live is known to play the expression that the app sets. */
@@ -89,6 +65,7 @@ export class TapCutter {
     this.folders = folders
     this.fingerprints = fingerprints
     this.sharer = new CaptureSharer(scope, (key) => this.cutStates.delete(key))
+    this.passages = new PassageCutter(scope, fingerprints, this.sharer)
   }
 
   connected(): void {
@@ -131,7 +108,14 @@ export class TapCutter {
     )
     if (waiting.length === 0) return
     const slices = slicesOf(ctx, model.liveRendersOf(ctx.client.doc, tap.trackId).clips)
-    const recording = this.read(tap, names, [...slices.values()], rolling)
+    const recording = readRecording({
+      folders: this.folders,
+      link: tap.link,
+      listed: names,
+      slices: [...slices.values()],
+      rolling,
+      decide: (text) => void journal.decide(text),
+    })
     const sharedSigs = new Set<string>()
     for (const at of waiting) {
       if (!loop.started) return
@@ -140,7 +124,7 @@ export class TapCutter {
       const [slice, history] = [slices.get(id), this.fingerprints.of(at)]
       const passages = tap.dry || one.along ? passagesOf(one.clip, one.playback) : []
       if (passages.length > 0) {
-        if (slice) await this.cutPassages(tap, at, slice, passages, recording)
+        if (slice) await this.passages.cut(tap, at, slice, passages, recording)
       } else if (sharedSigs.has(step.sig)) continue
       else if (history.length === 0)
         journal.decide(`${where(id)}: not cut: its fingerprint wasn't seen yet`)
@@ -149,12 +133,12 @@ export class TapCutter {
           `${where(id)}: not cut: where it is isn't known here (an Arrangement clip without a start, or a scene this Live hasn't)`,
         )
       } else {
-        const best = this.bestOf(at, slice, history, recording)
+        const best = await this.bestOf(tap, at, slice, recording)
         if (!best) continue
-        const { sig, since, margin } = best.entry
-        const credit = `${where(id)}: ${best.chunks} (${best.span}): the sound of fingerprint ${shortSig(sig)} (it held from ${timeOfDay(since)}, margin ${margin} ms)`
+        const { sig } = best.entry
+        const credit = `${where(id)}: ${best.chunks} (${best.span}): ${soundText(best.entry)}`
         if (sig !== step.sig) {
-          await this.keepOlder(tap, at, best, credit)
+          await this.sharer.share(tap, best, [id], false, `${credit}, ${olderText(step.sig)}`)
           continue
         }
         sharedSigs.add(sig)
@@ -166,68 +150,51 @@ export class TapCutter {
     }
   }
 
-  private read(
-    { link }: CaptureTap,
-    listed: string[],
-    slices: ClipSlice[],
-    rolling: boolean,
-  ): Recording {
-    const chunks = this.folders.readChunks(link, listed)
-    const names = chunks.map(({ name }) => name)
-    const runs = runsOf(chunks.map(({ index }) => index))
-    const chunksOf = ({ pieces }: TapRun): string => {
-      const own = [...new Set(pieces.map(({ chunk }) => names[chunk]))]
-      return `${own.length > 1 ? 'chunks' : 'chunk'} ${own.join(', ')}`
-    }
-    const roles = renderRoles(slices, runs, names, (run, text) =>
-      this.scope.journal.decide(`Live's render in ${chunksOf(run)}: ${text}`),
-    )
-    // A capture is never replaced under its fingerprint: one taken too early would lack its tail for good.
-    const stillRings = (run: TapRun, { wall1 }: CutSound): boolean =>
-      rolling &&
-      run.mode === 'realtime' &&
-      run === runs.at(-1) &&
-      wall1 >= wallAtBeat(run, run.to)! - 1
-    return {
-      runs,
-      roles,
-      chunksOf,
-      stillRings,
-      log: this.folders.sessionLog(link),
-      read: chunkReader(chunks.map(({ wav }) => wav)),
-    }
-  }
-
-  /** Of the newest fingerprint that was heard, with its whole tail if there is such a sound. */
-  private bestOf(
+  /**
+   * Of the newest fingerprint that was heard, with its whole tail if there is such a sound. Somebody who
+   * loops four bars leaves dozens of takes: only those that may be the best are read.
+   */
+  private async bestOf(
+    tap: CaptureTap,
     at: ClipStep,
     slice: ClipSlice,
-    history: History,
     recording: Recording,
-  ): Heard | undefined {
-    const { journal, where } = this.scope
-    const heard = recording.runs.flatMap(
-      (run) => this.hear(at, slice, history, run, recording) ?? [],
-    )
-    const rank = ({ entry, sound }: Heard): number =>
-      2 * history.indexOf(entry) + (sound.tailCut ? 0 : 1)
-    const [best, ...others] = heard.sort((a, b) => rank(b) - rank(a))
-    for (const { chunks, span, entry } of others) {
-      const has =
-        entry === best!.entry
-          ? 'it too, rung to its end'
-          : `a newer one's (${shortSig(best!.entry.sig)})`
-      journal.decide(
-        `${where(slice.id)}: ${chunks} (${span}): the sound of fingerprint ${shortSig(entry.sig)}, not taken: ${best!.chunks} has ${has}`,
-      )
+  ): Promise<Heard | undefined> {
+    const { journal, where, loop } = this.scope
+    const history = this.fingerprints.of(at)
+    const rankIn = (run: TapRun): number => {
+      const walls = arrangementWalls(run, slice)
+      const entry = walls && heldThrough(history, ...walls)
+      return entry ? history.indexOf(entry) : history.length - 1
+    }
+    const takes = recording.runs
+      .map((run) => ({ run, rank: rankIn(run) }))
+      .sort((a, b) => b.rank - a.rank)
+    let best: Heard | undefined
+    for (const { run, rank } of takes) {
+      if (!loop.started) return undefined
+      const found = best ? history.indexOf(best.entry) : -1
+      if (rank < found || (rank === found && !best?.sound.tailCut)) break
+      const heard = this.hear(tap, at, slice, run, recording)
+      if (!heard) continue
+      await nextTurn()
+      const isNewer = history.indexOf(heard.entry) > found
+      if (isNewer || (heard.entry === best?.entry && !heard.sound.tailCut)) best = heard
+      else {
+        const has =
+          heard.entry === best!.entry ? 'it too' : `a newer one's (${shortSig(best!.entry.sig)})`
+        journal.decide(
+          `${where(slice.id)}: ${heard.chunks} (${heard.span}): the sound of fingerprint ${shortSig(heard.entry.sig)}, not taken: ${best!.chunks} has ${has}`,
+        )
+      }
     }
     return best
   }
 
   private hear(
+    tap: CaptureTap,
     at: ClipStep,
     slice: ClipSlice,
-    history: History,
     run: TapRun,
     recording: Recording,
   ): Heard | undefined {
@@ -235,27 +202,58 @@ export class TapCutter {
     const [inArrangement, offline] = ['arr' in slice.where, run.mode === 'offline']
     if (offline && roles.get(run) !== (inArrangement ? ARRANGEMENT_ROLE : slice.id))
       return undefined
+    const chunks = recording.chunksOf(run, slice)
     const refuse = (text: string): undefined =>
-      void this.scope.journal.decide(
-        `${this.scope.where(slice.id)}: ${recording.chunksOf(run)}${text}`,
-      )
+      void this.scope.journal.decide(`${this.scope.where(slice.id)}: ${chunks}${text}`)
     const unheard = this.expressionUnheard(at, run)
     if (unheard) return refuse(`: not its sound: ${unheard}`)
 
+    const walls = arrangementWalls(run, slice)
+    if (walls) {
+      const [wall0, wall1] = walls
+      const why = this.whyUseless(tap, at, wall0, wall1, arrangementOff(log, ...walls).why)
+      const times = { wall0, wall1, tailCut: false }
+      if (why) return refuse(` (${spanText(slice, run, (wall1 - wall0) / 1000, times)}): ${why}`)
+    }
     const reasons: string[] = []
-    const why = (reason: string): void => void reasons.push(reason)
+    const tell = (reason: string): void => void reasons.push(reason)
     const cutter = inArrangement ? arrangementSound : offline && renderedSessionSound
-    const sound = cutter ? cutter(run, slice, read, why) : sessionSound(run, slice, log, read, why)
+    const sound = cutter
+      ? cutter(run, slice, read, tell)
+      : sessionSound(run, slice, log, read, tell)
     if (!sound) return reasons.length > 0 ? refuse(`: not cut: ${reasons.join('; ')}`) : undefined
     if (recording.stillRings(run, sound)) return undefined
-    const span = spanText(slice, run, sound)
+    const span = spanText(slice, run, secondsOf(sound), sound)
     const off = inArrangement && !offline ? whyNotArrangement(log, sound) : undefined
-    const entry = heldThrough(history, sound.wall0, sound.wall1)
-    if (off || !entry)
-      return refuse(
-        ` (${span}): not its sound: ${off ?? notHeld(history, sound.wall0, sound.wall1)}`,
-      )
-    return { sound, entry, span, chunks: recording.chunksOf(run) }
+    const why = this.whyUseless(tap, at, sound.wall0, sound.wall1, off)
+    if (why) return refuse(` (${span}): ${why}`)
+    const entry = heldThrough(this.fingerprints.of(at), sound.wall0, sound.wall1)!
+    return { sound, entry, span, chunks }
+  }
+
+  /** What the clip was before its last edit is better to hear than a guide sound. */
+  private whyUseless(
+    tap: CaptureTap,
+    at: ClipStep,
+    wall0: number,
+    wall1: number,
+    off: string | undefined,
+  ): string | undefined {
+    const {
+      one: { clip },
+      step,
+    } = at
+    const history = this.fingerprints.of(at)
+    const entry = heldThrough(history, wall0, wall1)
+    if (off || !entry) return `not its sound: ${off ?? notHeld(history, wall0, wall1)}`
+    if (entry.sig === step.sig) return undefined
+    const text = `${soundText(entry)}, ${olderText(step.sig)}: not kept`
+    if (tap.dry) return `${text} (the sound that arrives at a place is wanted as it is now)`
+    const kept = keptCapture(clip, step.deviceId)?.sig
+    const isSame = kept === entry.sig
+    return isSame || history.findLastIndex(({ sig }) => sig === kept) > history.indexOf(entry)
+      ? `${text} (its last capture, ${shortSig(kept)}, is ${isSame ? 'that one' : 'newer'})`
+      : undefined
   }
 
   private expressionUnheard({ one: { clip } }: ClipStep, run: TapRun): string | undefined {
@@ -268,73 +266,5 @@ export class TapCutter {
     const kind = here ? 'untold' : 'missing'
     notices.info(`expr-${kind}`, clip.id, (where) => `${where}: ${EXPRESSION[kind].notice}`)
     return EXPRESSION[kind].why
-  }
-
-  /** What the clip was before its last edit is better to hear than a guide sound. */
-  private async keepOlder(
-    tap: CaptureTap,
-    at: ClipStep,
-    take: Take,
-    credit: string,
-  ): Promise<void> {
-    const {
-      one: { clip },
-      step,
-    } = at
-    const text = `${credit}, an older one (the clip's is ${shortSig(step.sig)} now)`
-    const drop = (why: string): void => void this.scope.journal.decide(`${text}: not kept (${why})`)
-    if (tap.dry) return drop('the sound that arrives at a place is wanted as it is now')
-    const history = this.fingerprints.of(at)
-    const kept = keptCapture(clip, step.deviceId)?.sig
-    const isSame = kept === take.entry.sig
-    if (isSame || history.findLastIndex(({ sig }) => sig === kept) > history.indexOf(take.entry)) {
-      return drop(`its last capture, ${shortSig(kept)}, is ${isSame ? 'that one' : 'newer'}`)
-    }
-    await this.sharer.share(tap, take, [clip.id], false, text)
-  }
-
-  /** A tap's passage is replaced by one that more of the song ran into. */
-  private async cutPassages(
-    tap: CaptureTap,
-    at: ClipStep,
-    slice: ClipSlice,
-    passages: Passage[],
-    { runs, read, log, stillRings }: Recording,
-  ): Promise<void> {
-    if (!('arr' in slice.where)) return
-    const start = slice.where.arr
-    const made = storedPassages(at.one, at.step)
-    const soundOf = (run: TapRun, { at: beat, len, last }: Passage): CutSound | null => {
-      const next = last ? slice.next : start + beat + len
-      return arrangementSound(
-        run,
-        { ...slice, where: { arr: start + beat }, length: len, next },
-        read,
-      )
-    }
-    for (const passage of passages) {
-      const { k } = passage
-      const most = tap.dry ? 0 : Math.min(k, LEAD_IN_PASSAGES)
-      const [history, sig] = [this.fingerprints.of(at, k), passageSig(at.one, at.step, k)]
-      let bestLead = made.has(k) ? (made.get(k)!.lead ?? 0) : -1
-      let best: Take | undefined
-      for (const run of runs) {
-        if (bestLead >= most || !this.scope.loop.started) break
-        const sound = run.mode === 'realtime' && soundOf(run, passage)
-        const entry =
-          sound && !whyNotArrangement(log, sound) && heldThrough(history, sound.wall0, sound.wall1)
-        if (!sound || !entry || entry.sig !== sig || (passage.last && stillRings(run, sound)))
-          continue
-        const ranIn = (before: CutSound | null): boolean =>
-          before !== null &&
-          !arrangementOff(log, before.wall0, sound.wall1).why &&
-          heldThrough(history, before.wall0, sound.wall1) === entry
-        let lead = 0
-        while (lead < most && ranIn(soundOf(run, passages[k - lead - 1]!))) lead++
-        if (lead > bestLead) [best, bestLead] = [{ sound, entry }, lead]
-      }
-      if (best)
-        await this.sharer.sharePassage(tap, slice.id, passage, best, tap.dry ? undefined : bestLead)
-    }
   }
 }

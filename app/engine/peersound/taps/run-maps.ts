@@ -57,6 +57,16 @@ export const heardSpan = (run: TapRun): { from: number; to: number } => ({
 export const beatAfter = (run: TapRun, beat: number, seconds: number): number =>
   beatOfFrame(run, frameOfBeat(run, beat) + seconds * run.rate)
 
+/** When the sound of these beats was heard; undefined unless the run holds it whole. */
+export function wallsOf(run: TapRun, from: number, to: number): [number, number] | undefined {
+  const heard = heardSpan(run)
+  if (heard.from > from + EPS || heard.to < to - EPS) return undefined
+  const [start, end] = [from, to].map((beat) =>
+    wallAtBeat(run, beatOfFrame(run, frameOfBeat(run, beat) + run.latency)),
+  )
+  return start == null || end == null ? undefined : [start, end]
+}
+
 /** Reads only the frames of these beats. */
 export function framesOf(
   run: TapRun,

@@ -73,6 +73,10 @@ export class InFlight {
     this.answered++
   }
 
+  nodes(): Iterable<string> {
+    return this.served.keys()
+  }
+
   isMaking(docId: string): boolean {
     return (this.made.get(docId) ?? -1) >= this.answered
   }

@@ -34,6 +34,11 @@ export const BUS_CLIP_NOT_SOUND: KeyList = {
   prefixes: ['fa.', '_', 'cap@', 'capSig@', 'pas@', 'render'],
 }
 
+export const isClipSound = (key: string): boolean =>
+  key === 'file' ||
+  (!BUS_CLIP_NOT_SOUND.keys.includes(key) &&
+    !BUS_CLIP_NOT_SOUND.prefixes.some((start) => key.startsWith(start)))
+
 const AUDIO_CLIP_NOT_SOUND: KeyList = {
   keys: [
     ...BUS_CLIP_NOT_SOUND.keys,

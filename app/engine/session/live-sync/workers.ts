@@ -263,12 +263,24 @@ export class Workers {
         changed: () => this.run.emit('captures'),
         fromNotes: (id) => this.effects.makesFromNotes(id),
         makes: (id) => this.effects.words().includes(id) || this.effects.soon().includes(id),
+        behind: (trackIds) => this.behindIn(trackIds),
         liveChanges: (changes) => this.capture.onLiveChanges(changes),
       },
       options.capture,
     )
     render.setLimitedAudio(devices)
     return devices
+  }
+
+  private behindIn(trackIds: readonly string[]): Set<string> {
+    const { ctx, plugins } = this
+    const { client, shadow, ids } = ctx
+    const behind = this.reconciler.behind()
+    for (const device of trackIds.flatMap((id) => client.doc.children(id, 'device'))) {
+      const live = shadow.get(ids.toLive(device.id))
+      if (live && plugins.isHeldBack(device, live)) behind.add(device.id)
+    }
+    return behind
   }
 
   private buildNotesIn(dir: string): NotesIn {

@@ -229,6 +229,10 @@ export class PluginStates implements PluginStateManager {
     })
   }
 
+  isHeldBack(node: DocNode, live: LiveNode): boolean {
+    return this.available && this.planner.isHeldBack(node, live)
+  }
+
   noteSetting(slot: string): void {
     this.judging.stamp(slot, 'settingAt')
   }

@@ -4,6 +4,7 @@ import type { DocNode, FileRef } from '@vantoro/core'
 import {
   baseOfSound,
   deviceName,
+  innerPlugins,
   innerSlot,
   isViewer,
   pluginIdOfValue,
@@ -96,6 +97,25 @@ export class StatePlanner {
     const cached = this.parts.samples.cachedPath(ref)
     if (!cached) return { kind: 'need', ref }
     return this.load(slot, ref, cached, pluginIdOfValue(sessionWord ?? ''), name || 'plug-in')
+  }
+
+  /** A plug-in in Live keeps its former state, because the session's isn't allowed in yet. */
+  isHeldBack({ id, props }: DocNode, live: LiveNode): boolean {
+    const { ledger, allowedBy } = this.parts
+    const isBarred = (slot: string, gateId: string, ref: unknown): boolean =>
+      isFileRef(ref) && ledger.get(slot).applied !== ref.sha256 && !allowedBy(gateId, ref.sha256)
+    const sig = textProp(live, '_nsig') ?? ''
+    return (
+      isBarred(id, id, props.pluginState) ||
+      innerPlugins(live).some(({ path }) => {
+        const slot = innerSlot(id, path)
+        return isBarred(
+          slot,
+          innerPluginId(id, path) ?? slot,
+          props[nestedSoundKey(sig, path, 's')],
+        )
+      })
+    )
   }
 
   private load(

@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { FileSync } from '../../app/engine/storage/index.ts'
+import { behindEffect, eventsOf, player, propsOf } from './captures.testing.ts'
+import { note, scoreOn } from './peer-sound.testing.ts'
+
+test('a note that came and went while the clip played spoils that recording', async (t) => {
+  const { ann, ben, track, clip, clock, play } = await behindEffect(t, player('Nova'))
+  const there = ben.session.sync.ids.toLive(clip)
+  await clock.until(() => clock.now() % 300 === 0)
+  await ann.do.play({ at: 0 })
+  await clock.runAsync(300)
+  const [added] = await ben.do.notes({ clip: there, add: [{ props: note(72, 1) }] })
+  await clock.runAsync(150)
+  await ben.do.notes({ clip: there, remove: [added!] })
+  await clock.runAsync('4 s')
+  await ann.do.stop()
+  await clock.runAsync('4 s')
+  assert.equal(scoreOn(ben, track)[0]?.state, 'stale', eventsOf(ann))
+  await play(ann, 3000)
+  assert.equal(scoreOn(ben, track)[0]?.state, 'current', eventsOf(ann))
+})
+
+test('a clip is not given what was heard at its new place before it was moved there', async (t) => {
+  const { ann, ben, track, clip, clock, play } = await behindEffect(t, player('Nova'))
+  await play(ann, 5000, 8)
+  await ann.do.set({ id: clip, props: { start: 12 } })
+  await clock.runAsync('5 s')
+  assert.equal(scoreOn(ben, track)[0]?.state, 'stale', eventsOf(ann))
+  await play(ann, 5000, 8)
+  assert.equal(scoreOn(ben, track)[0]?.state, 'current', eventsOf(ann))
+})
+
+test("what plays while a collaborator's patch is still on its way is not taken for the new one", async (t) => {
+  const people = [player('Nova'), player('Nova')] as const
+  const { ann, cy, device, clip, clock, play } = await behindEffect(t, ...people)
+  const fetched = Reflect.get(FileSync.prototype, 'fetch') as FileSync['fetch']
+  const slow = t.mock.method(
+    FileSync.prototype,
+    'fetch',
+    async function (this: FileSync, ...args: Parameters<FileSync['fetch']>) {
+      await new Promise<void>((resolve) => void clock.after(8000, resolve))
+      return fetched.apply(this, args)
+    },
+  )
+  const state = propsOf(ann, device).pluginState
+  await cy.do.pickSound({ id: cy.session.sync.ids.toLive(device), sound: 'Cave' })
+  await clock.until(() => propsOf(ann, device).pluginState !== state)
+  await clock.runAsync(900)
+  await play(ann, 3000)
+  assert.equal(propsOf(ann, clip)[`cap@${device}`], undefined, eventsOf(ann))
+  slow.mock.restore()
+  await clock.runAsync('5 s')
+  await play(ann, 3000)
+  assert.ok(propsOf(ann, clip)[`cap@${device}`], eventsOf(ann))
+})
