@@ -20,7 +20,11 @@ async function duo(t: TestContext) {
     fl.set('mx.1.fx0', 'Echo')
     fl.set('mx.1.fx0p3', 0.25)
   })
-  const ben = await studio.enter('Ben', (fl) => fl.addChannel('Old', 'Other', 2))
+  const ben = await studio.enter('Ben', (fl) => {
+    fl.addChannel('Old', 'Other', 2)
+    fl.set(`nt.2.${fl.addChannel('Kick')}`, [[5, 36]])
+    fl.set('cl.0.t2', [[0, 2, 96]])
+  })
   const [kick, lead] = ben.fl.project.rack
   await eventually(() => ok(ben.fl.get(`ch.${kick}.sample`)))
   await studio.settle()
@@ -38,8 +42,10 @@ test("the guest's project becomes the host's, and rack edits cross without an ec
   const { studio, ann, ben, kick, lead, sampleAtBen } = await duo(t)
   deepEqual(ben.fl.channels(), ['Kick', 'Lead'])
   deepEqual(
-    [`nt.1.${lead}`, 'cl.0.t1', 'mx.1.fx0p3'].map((key) => ben.fl.get(key)),
-    [[[0, 60]], [[0, kick, 96]], 0.25],
+    [`nt.1.${lead}`, 'cl.0.t1', 'mx.1.fx0p3', `nt.2.${kick}`, 'cl.0.t2'].map((key) =>
+      ben.fl.get(key),
+    ),
+    [[[0, 60]], [[0, kick, 96]], 0.25, [], []],
   )
   deepEqual(
     [basename(sampleAtBen()), readFileSync(sampleAtBen(), 'utf8')],
@@ -155,6 +161,20 @@ test("the host's project survives FL quitting before the upload, and FL rejoins 
   ben.fl.addChannel('Bass')
   await ann.open()
   await becomes(() => ann.fl.channels(), ['Kick', 'Bass'])
+})
+
+test('a channel deleted just before FL was opened again stays deleted', async (t) => {
+  const { ann, ben, kick } = await duo(t)
+  const socket = Reflect.get(ben.session.client, 'socket') as unknown as WebSocket
+  socket.pause()
+  ben.fl.deleteChannel(kick)
+  await ben.flushed()
+  ben.fl.close()
+  const opened = ben.open()
+  await becomes(() => ben.fl.channels().length, 2)
+  socket.resume()
+  await opened
+  for (const { fl } of [ann, ben]) await becomes(() => fl.channels(), ['Lead'])
 })
 
 test('hostile files, paths, operations and frames do no harm', async (t) => {

@@ -24,7 +24,20 @@ export class Incoming {
     this.parts.rack.join(textsOf(mirror.local.get('rack')))
     for (const { id, props } of relay.doc.all())
       for (const prop of Object.keys(props)) this.settle(id, prop)
+    this.clearOwnMusic()
     this.parts.rack.reconcile()
+  }
+
+  /** The notes and clips of the project that FL had open would sound among the session's. */
+  private clearOwnMusic(): void {
+    const { keys, mirror, relay } = this.ctx
+    for (const [key, value] of mirror.local) {
+      const { id, type, prop } = keys.placeOf(key) ?? {}
+      if (!id || !prop || (type !== 'notes' && type !== 'clips')) continue
+      if (mirror.sessionValue(key) !== undefined || relay.inFlight(id, prop)) continue
+      const empty = key.startsWith('lp.') ? 0 : []
+      if (!same(value, empty)) this.parts.writer.queueWrite(key, empty)
+    }
   }
 
   remote({ ops, mine }: Change): void {
@@ -35,8 +48,9 @@ export class Incoming {
     for (const op of ops) {
       if (mine) channels.confirm(op)
       if (op.op === 'delete') {
-        // A channel that FL is making just now has no token yet.
-        if (!mine && (keys.tokOf(op.id) || channels.isNew(op.id) || rack.racking)) {
+        // A channel that FL is making just now has no token yet. Also this peer's own deletion may
+        // find one, when FL was opened again before its echo.
+        if (keys.tokOf(op.id) || channels.isNew(op.id) || rack.racking) {
           channels.forget(op.id)
           rackChanged = true
         }
