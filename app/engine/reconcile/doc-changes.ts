@@ -183,11 +183,13 @@ export class DocChanges {
       }
     }
     if (cameBack) this.reviewDeletes(true)
-    // The clips that Live cut for a deleted one get their length back.
-    for (const gone of freedLanes.values()) {
-      const clips = doc.children(gone.parent!, 'clip').filter(isArrangementClip)
-      dirty.markEach(clips.filter((clip) => laneOf(clip) === laneOf(gone)))
-    }
+    for (const gone of freedLanes.values()) this.mainLaneFreed(gone)
+  }
+
+  /** The clips that Live cut for a deleted one get their length back. */
+  private mainLaneFreed(gone: DocNode): void {
+    const clips = this.ctx.client.doc.children(gone.parent!, 'clip').filter(isArrangementClip)
+    this.parts.dirty.markEach(clips.filter((clip) => laneOf(clip) === laneOf(gone)))
   }
 
   private markDeleted(node: DocNode): void {

@@ -116,17 +116,19 @@ export class DroppedOps {
       ctx.localOnly.add(ctx.ids.toLive(op.id))
       // What is in an object that stays local was told with it.
       if (ctx.localOnly.has(ctx.ids.toLive(op.parent))) return
-      const tell = (told: string): void =>
-        ctx.problem({
-          nodeId: op.id,
-          code: told,
-          message: `Not shared with the session: ${reason}`,
-        })
-      if (code !== 'parent_missing') return tell(code)
-      this.clock.after(PARENT_LOOK_MS, () =>
-        tell(this.goneLately(op.parent) ? 'parent_gone' : code),
-      )
+      if (code === 'parent_missing') this.parentRefused(op.id, op.parent, reason)
+      else this.tellUnshared(op.id, code, reason)
     }
+  }
+
+  private parentRefused(id: string, parent: string, reason: string): void {
+    this.clock.after(PARENT_LOOK_MS, () =>
+      this.tellUnshared(id, this.goneLately(parent) ? 'parent_gone' : 'parent_missing', reason),
+    )
+  }
+
+  private tellUnshared(nodeId: string, code: string, reason: string): void {
+    this.ctx.problem({ nodeId, code, message: `Not shared with the session: ${reason}` })
   }
 
   private isHarmless(op: SetOp, keys: readonly string[]): boolean {

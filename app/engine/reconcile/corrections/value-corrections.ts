@@ -126,7 +126,7 @@ export class ValueCorrections {
   }
 
   /** Live keyed a rack's inner knobs anew: `moved` gives the new key for each former one. */
-  followMovedKnobs({ id, props }: DocNode, moved: Readonly<Record<string, string>>): void {
+  translated({ id, props }: DocNode, moved: Readonly<Record<string, string>>): void {
     const knobs: Props = {}
     for (const [from, to] of Object.entries(moved)) {
       const value = props[from]

@@ -81,7 +81,7 @@ export class Successes {
     const { docId, node, result } = outcome
     const { translated, warnings = [], skipped = [] } = result
     if (node?.type === 'device') {
-      if (translated) values.followMovedKnobs(node, translated)
+      if (translated) values.translated(node, translated)
       routing.routeAgain(node, warnings.some(isDeviceRoutePending))
     }
     if (warnings.length > 0) this.tellWarnings(outcome)
