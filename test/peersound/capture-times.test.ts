@@ -1,8 +1,20 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import type { Clock } from '@vantoro/core'
 import { FileSync } from '../../app/engine/storage/index.ts'
 import { behindEffect, eventsOf, player, propsOf } from './captures.testing.ts'
-import { note, scoreOn } from './peer-sound.testing.ts'
+import { note, owner, scoreOn } from './peer-sound.testing.ts'
+
+function slowDownloads(t: TestContext, clock: Clock): () => void {
+  const fetch = Reflect.get(FileSync.prototype, 'fetch') as FileSync['fetch']
+  const slow: FileSync['fetch'] = async function (this: FileSync, ...args) {
+    await new Promise<void>((resolve) => void clock.after(8000, resolve))
+    return fetch.apply(this, args)
+  }
+  const { mock } = t.mock.method(FileSync.prototype, 'fetch', slow)
+  return () => mock.restore()
+}
 
 test('a note that came and went while the clip played spoils that recording', async (t) => {
   const { ann, ben, track, clip, clock, play } = await behindEffect(t, player('Nova'))
@@ -34,23 +46,31 @@ test('a clip is not given what was heard at its new place before it was moved th
 test("what plays while a collaborator's patch is still on its way is not taken for the new one", async (t) => {
   const people = [player('Nova'), player('Nova')] as const
   const { ann, cy, device, clip, clock, play } = await behindEffect(t, ...people)
-  const fetched = Reflect.get(FileSync.prototype, 'fetch') as FileSync['fetch']
-  const slow = t.mock.method(
-    FileSync.prototype,
-    'fetch',
-    async function (this: FileSync, ...args: Parameters<FileSync['fetch']>) {
-      await new Promise<void>((resolve) => void clock.after(8000, resolve))
-      return fetched.apply(this, args)
-    },
-  )
+  const restore = slowDownloads(t, clock)
   const state = propsOf(ann, device).pluginState
   await cy.do.pickSound({ id: cy.session.sync.ids.toLive(device), sound: 'Cave' })
   await clock.until(() => propsOf(ann, device).pluginState !== state)
   await clock.runAsync(900)
   await play(ann, 3000)
   assert.equal(propsOf(ann, clip)[`cap@${device}`], undefined, eventsOf(ann))
-  slow.mock.restore()
+  restore()
   await clock.runAsync('5 s')
   await play(ann, 3000)
   assert.ok(propsOf(ann, clip)[`cap@${device}`], eventsOf(ann))
+})
+
+test('notes are not shared that a MIDI effect played before it had its new contents', async (t) => {
+  const { ann, ben, track, clip, clock, play } = await behindEffect(t, owner('Nova'))
+  const restore = slowDownloads(t, clock)
+  const effect = ben.session.client.doc.children(track, 'device')[0]!
+  await ann.do.drawData({ id: effect.id, data: 'x'.repeat(90000) })
+  const before = JSON.stringify(propsOf(ben, effect.id))
+  await clock.until(() => JSON.stringify(propsOf(ben, effect.id)) !== before)
+  await clock.runAsync('2 s')
+  await play(ben, 2000)
+  assert.doesNotMatch(JSON.stringify(propsOf(ben, clip)), /notesin-/)
+  restore()
+  await clock.runAsync('5 s')
+  await play(ben, 3000)
+  assert.match(JSON.stringify(propsOf(ben, clip)), /notesin-/)
 })

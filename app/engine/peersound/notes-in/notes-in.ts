@@ -40,6 +40,8 @@ export interface NotesInDeps {
   /** The folder of the files that it writes. */
   dir: string
   players: () => readonly NotePlayer[]
+  /** The nodes whose latest version isn't in this Live yet. Of devices it asks those on these tracks. */
+  behind: (trackIds: readonly string[]) => ReadonlySet<string>
 }
 
 /** A clip's arrival signature, as long as it holds: one that comes back after an undo is shared again. */
@@ -128,6 +130,7 @@ export class NotesIn {
       const start = arrangementStart(clip)
       if (start === undefined || isMuted(clip) || (chain.first === 0 && !clipHasGroove(clip)))
         continue
+      if (!this.ctx.shadow.has(this.ctx.ids.toLive(clip.id))) continue
       const { key, sig } = arrivalOf(chain, one, clips)
       if (this.arrivals.get(clip.id)?.sig !== sig)
         this.arrivals.set(clip.id, { sig, since: now, shared: false })
@@ -156,11 +159,14 @@ export class NotesIn {
     if (!track || arrOff || live || pauseWaits.has(trackId)) return false
     if (doc.children(trackId, 'device').some(({ id }) => pauseWaits.has(id))) return false
     const inLive = shadow.orders.get(`devices:${track.id}`) ?? []
+    const behind = this.deps.behind([trackId])
     return units
       .slice(0, first)
       .every(
         ({ deviceId }, i) =>
-          inLive[i] === ids.toLive(deviceId) && shadow.get(inLive[i])?.props._pmissing !== true,
+          inLive[i] === ids.toLive(deviceId) &&
+          shadow.get(inLive[i])?.props._pmissing !== true &&
+          !behind.has(deviceId),
       )
   }
 

@@ -285,7 +285,13 @@ export class Workers {
 
   private buildNotesIn(dir: string): NotesIn {
     const { ctx, model, render, options } = this
-    const deps = { files: options.files, model, dir, players: () => render.notePlayers() }
+    const deps = {
+      files: options.files,
+      model,
+      dir,
+      players: () => render.notePlayers(),
+      behind: (trackIds: readonly string[]) => this.behindIn(trackIds),
+    }
     const notesIn = new NotesIn(ctx, deps, options.notesIn)
     render.setNotesWritten((link) => notesIn.writes(link))
     return notesIn
