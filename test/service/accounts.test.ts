@@ -113,6 +113,18 @@ test('the answer of a canceled sign-in counts for nothing', async (t) => {
   equal(ann.state.account?.status, 'signed-out')
 })
 
+test('a sign-out that the service answers late does not end the next sign-in', async (t) => {
+  const { ann, accounts, signIn } = await online(t, 'ann')
+  await signIn(ann, 'ann@example.com')
+  accounts.delay = async (route) => {
+    if (!route.endsWith('/logout')) return
+    await ann.service.call('account.emailStart', { email: 'ann@example.com' })
+    await ann.service.call('account.emailVerify', { code: accounts.mails.at(-1)!.text })
+  }
+  await ann.call('account.signOut')
+  equal(ann.state.account?.status, 'signed-in')
+})
+
 test("keys that couldn't be read once are neither replaced nor registered", async (t) => {
   const { ann, accounts, vault, unreadable, signIn } = await online(t, 'ann')
   await signIn(ann, 'ann@example.com')

@@ -167,7 +167,7 @@ export class AccountManager extends Emitter<{ change: [] }> {
     } catch (error) {
       if (!(error instanceof CloudError)) throw error
       if (error.code !== 'signed_out') throw asAccountError(error)
-      if (generation === credentials.generation) await this.forget()
+      await this.forget(generation)
       throw new AccountError('You were signed out. Sign in again.', 'sign_in_required')
     }
   }
@@ -199,8 +199,9 @@ export class AccountManager extends Emitter<{ change: [] }> {
   }
 
   async signOut(): Promise<void> {
+    const { generation } = this.credentials
     await this.withCloud((api) => api.logout()).catch(() => {})
-    await this.forget()
+    await this.forget(generation)
   }
 
   async rename(name: string): Promise<void> {
@@ -250,15 +251,17 @@ export class AccountManager extends Emitter<{ change: [] }> {
   }
 
   async removeDevice(id: string): Promise<void> {
+    const { generation } = this.credentials
     const { account } = await this.withCloud((api) => api.removeDevice(id))
-    if (!account) return this.forget()
+    if (!account) return this.forget(generation)
     if (account.user.id === this.accountId) await this.keep(account)
     void this.refresh()
   }
 
   async deleteAccount(): Promise<void> {
+    const { generation } = this.credentials
     await this.withCloud((api) => api.deleteAccount())
-    await this.forget()
+    await this.forget(generation)
   }
 
   putPicture(bytes: Uint8Array<ArrayBuffer>, mime: string): Promise<void> {
@@ -305,7 +308,9 @@ export class AccountManager extends Emitter<{ change: [] }> {
     return this.forget()
   }
 
-  private async forget(): Promise<void> {
+  /** The service may have answered late: a newer sign-in than the one that it ended stays. */
+  private async forget(generation = this.credentials.generation): Promise<void> {
+    if (generation !== this.credentials.generation) return
     this.pass = this.emailChange = undefined
     await Promise.all([this.credentials.forget(), this.keep(null)])
   }
