@@ -138,6 +138,22 @@ test('a borrower who has the plug-in gets the new state into their own Live too'
   match(soundInLive(ben), /knob1="0.25"/)
 })
 
+test('a knob turned while the session is still being written into Live is shared', async (t) => {
+  const { ann, ben, add, bens, clock, deviceId } = await lendingDuo(t)
+  // Kept warm, so that Cy's window opens at once.
+  await bens.open()
+  await ben.call('lend.close', { deviceId })
+  const cy = await add('cy', LACKING)
+  await cy.call('session.join', { link: ann.link })
+  const cys = borrowing(cy, deviceId)
+  await clock.runAsync('1 s')
+  await cy.call('lend.open', { deviceId, lenderId: '' })
+  await clock.runAsync('1 s')
+  await cys.drag(80)
+  await clock.runAsync('3 s')
+  deepEqual([sessionOf(cy).sync.ctx.building(), cys.borrow()!.states], [true, 1])
+})
+
 test('a lost piece costs one ask for a keyframe', async (t) => {
   const { ann, ben, bens, clock } = await lendingDuo(t)
   ben.computer.network.latency = [200, 200]

@@ -250,10 +250,9 @@ export class PluginLend {
     if (client.role === 'viewer' || client.doc.get(dev)?.type !== 'device') return false
     const isThere = (): boolean => fileHash(client.doc.get(dev)?.props.pluginState) === ref.sha256
     if (isThere()) return true
-    submit(
-      { op: 'set', id: dev, props: { pluginState: ref, pluginId: id, pluginSig: sig } },
-      'edit',
-    )
+    const props = { pluginState: ref, pluginId: id, pluginSig: sig }
+    // The person's own, also while Live's echoes are held back because the session is being written there.
+    submit({ op: 'set', id: dev, props }, 'edit', [], true)
     this.hooks.submitted?.(dev)
     return isThere()
   }
