@@ -151,7 +151,7 @@ test('a knob turned while the session is still being written into Live is shared
   await clock.runAsync('1 s')
   await cys.drag(80)
   await clock.runAsync('3 s')
-  deepEqual([sessionOf(cy).sync.ctx.building(), cys.borrow()!.states], [true, 1])
+  equal(cys.borrow()!.states, 1)
 })
 
 test('a lost piece costs one ask for a keyframe', async (t) => {

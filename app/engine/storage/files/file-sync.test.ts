@@ -82,13 +82,16 @@ test('many small samples need few requests, and the smallest go first', async (t
   const ann = session.join('ann', { concurrency: 1 })
   const sizes = Array.from({ length: 60 }, (_, i) => 1 + ((i * 37) % 60))
   const refs: FileRef[] = []
+  const asked = () =>
+    ann.api.noted.reduce((sum, call) => sum + Number(/^ask (\d+)/.exec(call)?.[1] ?? 0), 0)
+  // The first that is ready doesn't wait for the others to be; here it is sent only once they are.
+  ann.api.before = () => eventually(t, () => asked() === sizes.length)
   const paths = sizes.map((size) => session.write(`kit/${size}.wav`, 'x'.repeat(size)))
   await Promise.all(paths.map((path) => ann.files.share(path, undefined, (ref) => refs.push(ref))))
   const puts = ann.api.noted.filter((call) => call.startsWith('put'))
   assert.equal(puts.length, 60)
   assert.ok(ann.api.noted.length - puts.length < 10, ann.api.noted.join())
   const order = puts.map((call) => Number(call.slice(4)))
-  // The first that is ready doesn't wait for the others to be.
   assert.deepEqual(
     order.slice(1),
     order.slice(1).toSorted((a, b) => a - b),

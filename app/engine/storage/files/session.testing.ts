@@ -18,8 +18,9 @@ class RecordingApi extends RelayApi {
   before: (call: string, sha256: string) => void | Promise<void> = () => {}
 
   override async missingBlobs(room: string, key: string, hashes: string[]) {
+    const missing = await super.missingBlobs(room, key, hashes)
     this.noted.push(`ask ${hashes.length}`)
-    return super.missingBlobs(room, key, hashes)
+    return missing
   }
 
   override async uploadBlob(...args: Parameters<RelayApi['uploadBlob']>): Promise<void> {
