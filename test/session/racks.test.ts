@@ -114,6 +114,33 @@ test('of two crossing changes of a rack one wins everywhere, and the other perso
   equal(told.filter(({ said }) => JSON.stringify(said).includes('just before you')).length, 1)
 })
 
+test("a new chain doesn't take the zones of one that was deleted in its place", async (t) => {
+  const { ann, ben, settle, track } = await duo(t)
+  const id = await ann.do.load({
+    track,
+    device: 'Audio Effect Rack',
+    chains: [
+      { name: 'A', devices: [] },
+      { name: 'B', devices: [] },
+    ],
+  })
+  await ann.do.set({ id, props: { 'c:1:z.sel_min': 33 } })
+  await settle(70)
+  await ben.do.eraseChain({ id, chain: '1' })
+  await settle()
+  assertSameSets(ann, ben)
+
+  // A Live that never had the former chain.
+  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+  await ann.restartLive()
+  await settle(70)
+  const here = ann.session.sync.ids.toLive(id)
+  await ann.do.addChain({ id: here, chain: { name: 'C', devices: [] } })
+  await settle()
+  equal(ann.live.set.get(here).props['c:1:z.sel_min'], 0)
+  assertSameSets(ann, ben)
+})
+
 test('a rack whose plug-in is missing is changed though Live faults on saving it', async (t) => {
   const { ann, ben, settle, track } = await duo(t, {
     ben: { plugins: [], habits: { exportFaults: true } },

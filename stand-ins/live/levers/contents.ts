@@ -3,7 +3,7 @@
 import { giveData, giveLoop } from '../actions/contents.ts'
 import { addDevice } from '../actions/devices.ts'
 import { chainsByPath, editRack } from '../actions/racks.ts'
-import { freshChains } from '../devices/inside-racks.ts'
+import { freshChains, innerDevices } from '../devices/inside-racks.ts'
 import { readDevice } from '../file/presets.ts'
 import type { Live } from '../live.ts'
 import { Refusal, missing } from '../set/objects.ts'
@@ -36,6 +36,16 @@ export const addChain = (live: Live, { id, chain }: One & { chain: Chain }): voi
   inRack(live, id, 'Insert Chain', (chains) => {
     const place = chain.isReturn ? chains.length : chains.filter(({ isReturn }) => !isReturn).length
     chains.splice(place, 0, ...freshChains([chain], live.newId))
+  })
+
+/** `chain` is its path, such as "1" or "r0". */
+export const eraseChain = (live: Live, { id, chain }: One & { chain: string }): void =>
+  inRack(live, id, 'Delete Chain', (chains) => {
+    const found = chainsByPath(chains).get(chain)
+    if (!found) throw missing('chain')
+    const lists = [chains, ...innerDevices(chains).map(([, device]) => device.chains ?? [])]
+    const list = lists.find((some) => some.includes(found))!
+    list.splice(list.indexOf(found), 1)
   })
 
 export const addInner = (

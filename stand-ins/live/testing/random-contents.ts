@@ -54,7 +54,11 @@ export async function randomContentEdit(
     const end = `${path}.${chain?.devices.length}`
     if (chain) edits.push(() => hand.addInner({ id, at: end, device: effect() }))
     for (const [at, { className }] of random.shuffle(innerDevices(chains)).slice(0, 1)) {
-      edits.push(() => hand.eraseInner({ id, at }))
+      const within = at.slice(0, at.lastIndexOf('.'))
+      const isAlone = chainsByPath(chains).get(within)?.devices.length === 1
+      edits.push(() =>
+        isAlone ? hand.eraseChain({ id, chain: within }) : hand.eraseInner({ id, at }),
+      )
       if (className === 'OriginalSimpler')
         edits.push(() => hand.dropSample({ id, inner: at, path: sample() }))
       else edits.push(() => hand.moveInner({ id, from: at, to: end }))

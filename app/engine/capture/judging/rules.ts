@@ -5,6 +5,7 @@ import {
   MACRO_VARIATIONS,
   SONG_DOC_KEYS,
   SONG_ID,
+  isChainZoneKey,
   isDeviceIoKey,
   isLiveOwnSlot,
   isMacroVariationKey,
@@ -112,6 +113,9 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
   const { ctx, reconcile } = scope
   const { plugins, presets } = scope.managers
   const { person, reads, warps, patches, motions, holds, echoes } = trackers
+  // The document keeps the keys of a chain that was deleted: they say nothing of one added in its place.
+  const isOfAddedChain = (key: string, { node, before }: Report): boolean =>
+    isChainZoneKey(key) && before?._zread === true && !reads.justLoaded(node.id)
   const echoesKnobs = ({ node, live }: Report): boolean =>
     live.props._pedit === false && plugins.knobs.knobsSetLately(node.id, KNOBS_ECHO_MS)
 
@@ -369,8 +373,11 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     {
       name: "the first read of a device's setting",
       on: DEVICE,
-      when: ({ key }, { node, newKeys }) =>
-        newKeys.has(key) && !isMacroVariationKey(key) && (isLateDeviceKey(key) || isMax(node)),
+      when: ({ key }, report) =>
+        report.newKeys.has(key) &&
+        !isMacroVariationKey(key) &&
+        (isLateDeviceKey(key) || isMax(report.node)) &&
+        !isOfAddedChain(key, report),
       outcome: ({ session }, { node }) => firstRead(session, reads.inFirstRead(node.id)),
     },
     {
