@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import type { Clock } from '@vantoro/core'
 import { FileSync } from '../../app/engine/storage/index.ts'
-import { behindEffect, eventsOf, player, propsOf } from './captures.testing.ts'
+import { behindEffect, eventsOf, player, propsOf, song, tapsOn } from './captures.testing.ts'
 import { note, owner, scoreOn } from './peer-sound.testing.ts'
 
 function slowDownloads(t: TestContext, clock: Clock): () => void {
@@ -73,4 +73,29 @@ test('notes are not shared that a MIDI effect played before it had its new conte
   await clock.runAsync('5 s')
   await play(ben, 3000)
   assert.match(JSON.stringify(propsOf(ben, clip)), /notesin-/)
+})
+
+test("a bus's sound is not captured while one of its tracks is soloed", async (t) => {
+  const { ann, ben, clock, play } = await song(t, { ann: player('Hall') })
+  const track = await ann.do.addTracks({})
+  await ann.do.addClips({
+    track,
+    props: { view: 'arrangement', start: 0, length: 8 },
+    notes: [note(69)],
+  })
+  const hall = await ann.do.load({ track: 'master', device: 'Hall', plugin: true })
+  await clock.until(() => tapsOn(ann, 'master').length > 0)
+  await clock.runAsync('5 s')
+  const { set } = ann.live
+  const solo = (on: boolean): void =>
+    set.edit('person', 'Solo', () => set.tree.set(set.get('master'), '_busOff', on))
+  const isCaptured = (): boolean => `pas@${hall}.0` in propsOf(ben, 'master')
+  solo(true)
+  await clock.runAsync('1 s')
+  await play(ann, 6000)
+  solo(false)
+  await clock.runAsync('5 s')
+  assert.equal(isCaptured(), false)
+  await play(ann, 6000)
+  assert.equal(isCaptured(), true, eventsOf(ann))
 })

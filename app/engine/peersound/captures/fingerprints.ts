@@ -151,7 +151,8 @@ export class Fingerprints {
       const isSame = last?.sig === sig && (chain.bus !== undefined || editedAt === undefined)
       if (waits) loop.schedule()
       if (isOpen && isSame && !waits) return undefined
-      if (isOpen) last.until = Math.min(now, editedAt ?? now)
+      // What Live didn't tell of as an edit may have begun before it told.
+      if (isOpen) last.until = editedAt ?? now - timings.steadyMs
       if (waits) return undefined
       const margin = remote > (last?.since ?? 0) ? timings.steadyMs : 0
       const isOwn = margin === 0 && local > (last?.since ?? 0) && local <= now

@@ -11,6 +11,7 @@ import {
 } from '../../render/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { LiveClipRenders, OkLiveChain } from '../../render/index.ts'
+import { localPlayOf } from '../scores/score-text.ts'
 import type { Passage } from '../sound/passages.ts'
 import type { CaptureScope } from './scope.ts'
 
@@ -69,7 +70,9 @@ export class SoundEdits {
         return (node && soundOf(node)) ?? []
       }),
     )
-    const isChainBehind = tracks.some((id) => places.has(id))
+    // A bus is off while a track that feeds it is soloed or plays a Session clip.
+    const isOff = bus && localPlayOf(ctx.shadow.get(ctx.ids.toLive(trackId))?.props).arrOff
+    const isChainBehind = isOff || tracks.some((id) => places.has(id))
     if (!bus)
       return ({ clip }) =>
         isChainBehind || places.has(clip.id) || !ctx.shadow.has(ctx.ids.toLive(clip.id))
