@@ -3,6 +3,7 @@ import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Props } from '@vantoro/core'
 import type { ReplaceAsk } from '../../app/engine/session/index.ts'
+import { takenPoint } from '../../app/engine/session/store/taken-point.testing.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { change, conflictsOf, has, named, song, statuses, valueOf } from './returning.testing.ts'
@@ -233,7 +234,7 @@ test("a setting that the point lacks is judged by the helper's first read of it"
     await clock.finish(ben.leave())
     const point = (await clock.finish(store.loadLatest()))!
     for (const { props } of point.live.nodes) delete props[key]
-    await clock.finish(store.saveLatest(point))
+    await clock.finish(store.saveLatest(takenPoint(point)))
     scriptSays(ben, named(ben, 'Looper'), { [key]: value, _hfirst: first })
     await clock.finish(ben.join())
     await settle()
@@ -269,7 +270,7 @@ test('a point of an earlier version, with its previews among the pending work, k
     await clock.finish(ben.leave())
     const { previews, ...point } = (await clock.finish(store.loadLatest()))!
     const pending = Object.values(previews!).flat()
-    await clock.finish(store.saveLatest({ ...point, version, pending }))
+    await clock.finish(store.saveLatest(takenPoint({ ...point, version, pending })))
     await change(ben, 'Lead', { mute: true })
     await clock.finish(ben.join())
     await settle()

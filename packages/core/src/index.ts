@@ -17,6 +17,7 @@ export {
   MODULATION_SUFFIX,
   NESTED_TARGET_MARK,
   Pauses,
+  PiecewiseList,
   Queue,
   SMALLEST_INTEGER,
   SONG_ID,
@@ -47,6 +48,7 @@ export {
   fnv1a64,
   fnv1a64Bytes,
   fromB64urlBytes,
+  inPieces,
   isApiEnvelopeTarget,
   isFiniteNumber,
   isMidiCtrlTarget,
@@ -94,6 +96,7 @@ export type {
   LogFields,
   Logger,
   NewId,
+  Pieces,
   Point,
 } from './base/index.ts'
 export {

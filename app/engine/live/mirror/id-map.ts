@@ -3,12 +3,13 @@
 import {
   MAX_OBJECT_PREFIX,
   MODULATION_SUFFIX,
+  PiecewiseList,
   deriveId,
   envelopeId,
   isModulationTarget,
   setOwn,
 } from '@vantoro/core'
-import type { Json, Props } from '@vantoro/core'
+import type { Json, Pieces, Props } from '@vantoro/core'
 import { paramTarget, translateParamKeys } from './param-keys.ts'
 import type { Direction } from './param-keys.ts'
 import type { ParamMap } from './param-map.ts'
@@ -45,9 +46,13 @@ const ID_VALUES: ReadonlyMap<string, ReadonlyMap<string, Place>> = new Map(
   ]),
 )
 
+type Pair = [liveId: string, docId: string]
+
 export class IdMap {
   private readonly toDocMap = new Map<string, string>()
   private readonly toLiveMap = new Map<string, string>()
+  /** Null until someone first asks for pieces. */
+  private pieces: PiecewiseList<Pair> | null = null
   private paramMaps: ParamMapResolver | null = null
 
   static from(pairs: Iterable<readonly [liveId: string, docId: string]>): IdMap {
@@ -59,10 +64,20 @@ export class IdMap {
   clear(): void {
     this.toDocMap.clear()
     this.toLiveMap.clear()
+    this.pieces = null
   }
 
-  pairs(): [liveId: string, docId: string][] {
+  pairs(): Pair[] {
     return [...this.toDocMap]
+  }
+
+  /** For one who takes them often: after Live was started again, every object is in a pair. */
+  pairsInPieces(): Pieces<Pair> {
+    if (!this.pieces) {
+      this.pieces = new PiecewiseList()
+      for (const pair of this.toDocMap) this.pieces.set(pair[0], pair)
+    }
+    return this.pieces.pieces()
   }
 
   get size(): number {
@@ -77,6 +92,7 @@ export class IdMap {
     if (liveId === docId) return
     this.toDocMap.set(liveId, docId)
     this.toLiveMap.set(docId, liveId)
+    this.pieces?.set(liveId, [liveId, docId])
   }
 
   forgetLive(liveId: string): void {
@@ -84,6 +100,7 @@ export class IdMap {
     if (docId === undefined) return
     this.toDocMap.delete(liveId)
     this.toLiveMap.delete(docId)
+    this.pieces?.delete(liveId)
   }
 
   /** The id itself for an object in no pair: whether it exists, the document knows. */

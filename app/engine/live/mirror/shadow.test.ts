@@ -52,7 +52,9 @@ test('an update changes what it names; a shorter list of parameters takes their 
   const evil = JSON.parse('{"__proto__":{"name":"x"}}') as Props
   shadow.apply(changes({ upserts: [node('device', 'D', 'R', evil)] }))
   assert.equal(shadow.get('D')?.props.name, undefined)
-  assert.deepEqual(Shadow.from(shadow.snapshot()).snapshot(), shadow.snapshot())
+  const taken = shadow.snapshot()
+  const copy = Shadow.from({ ...taken, nodes: taken.nodes.flat() })
+  assert.deepEqual(copy.snapshot(), taken)
 })
 
 test('an answer does not bring back what Live deleted after it', () => {
@@ -107,7 +109,7 @@ test('a snapshot stays as it was while the mirror changes', () => {
   const taken = shadow.snapshot()
   shadow.upsert({ ...track, props: { name: 'Lead' } })
   shadow.forgetProp('t001', 'pan')
-  assert.deepEqual([taken.nodes, shadow.get('t001')?.props], [[track], { name: 'Lead' }])
+  assert.deepEqual([taken.nodes.flat(), shadow.get('t001')?.props], [[track], { name: 'Lead' }])
 
   // Each one builds on the one before, and is the mirror of its moment all the same.
   const steps = [
@@ -124,7 +126,7 @@ test('a snapshot stays as it was while the mirror changes', () => {
       [...shadow.exceptNotes()],
       nodes.filter(({ type }) => type !== 'note'),
     )
-    return [shadow.snapshot().nodes, nodes]
+    return [shadow.snapshot().nodes.flat(), nodes]
   })
   for (const [snapshot, mirror] of moments) assert.deepEqual(snapshot, mirror)
 })

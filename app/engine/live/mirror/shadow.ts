@@ -1,7 +1,7 @@
 // The engine's mirror of Live's object tree, kept for one running session: filled from a snapshot and
 // kept current from every batch of Live's changes.
-import { dropOldest, setOwn } from '@vantoro/core'
-import type { Json, Props } from '@vantoro/core'
+import { PiecewiseList, dropOldest, setOwn } from '@vantoro/core'
+import type { Json, Pieces, Props } from '@vantoro/core'
 import type { LiveChanges, LiveNode, LiveSnapshot, OrderLists } from '../bridge/index.ts'
 import { paramKeyIndex } from './param-keys.ts'
 
@@ -25,7 +25,7 @@ export class Shadow {
   private readonly removedAt = new Map<string, number>()
   private readonly notNotes = new Map<string, LiveNode>()
   /** The objects as the last snapshot had them, and those that came or changed since. */
-  private last: { nodes: Map<string, LiveNode>; changed: Set<LiveNode> } | null = null
+  private last: { nodes: PiecewiseList<LiveNode>; changed: Set<LiveNode> } | null = null
 
   static from(snapshot: LiveSnapshot): Shadow {
     const shadow = new Shadow()
@@ -54,13 +54,13 @@ export class Shadow {
    * For reading only. It shares unchanged objects with the snapshot before it, and their props with
    * the mirror, which copies them before it changes any.
    */
-  snapshot(): LiveSnapshot {
+  snapshot(): { nodes: Pieces<LiveNode>; orders: OrderLists } {
     const orders: OrderLists = {}
     for (const [key, list] of this.orders) setOwn(orders, key, [...list])
-    const nodes = this.last?.nodes ?? new Map<string, LiveNode>()
+    const nodes = this.last?.nodes ?? new PiecewiseList<LiveNode>()
     for (const node of (this.last?.changed ?? this.nodes).values()) nodes.set(node.id, { ...node })
     this.last = { nodes, changed: new Set() }
-    return { nodes: [...nodes.values()], orders }
+    return { nodes: nodes.pieces(), orders }
   }
 
   /** Nearly all objects of a large Set are notes, and most searches aren't for them. */

@@ -33,7 +33,7 @@ export function rewriteNamed(
   const agreed = workers.returning.asRead()
   const asRead = {
     live: shadow.snapshot(),
-    ids: ids.pairs(),
+    ids: ids.pairsInPieces(),
     ...(set.instance && { instance: set.instance }),
     ...(set.path && { set: set.path }),
     ...(Object.keys(agreed).length > 0 && { agreed }),
@@ -47,7 +47,7 @@ export function rewriteNamed(
       version: 3,
       at,
       seq,
-      doc: client.confirmedDoc.snapshotView(),
+      doc: client.confirmedDoc.snapshotInPieces(),
       pending: [],
       ...(previews.size > 0 && { previews: Object.fromEntries(structuredClone(previews)) }),
       ...asRead,

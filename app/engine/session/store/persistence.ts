@@ -5,7 +5,7 @@ import { Queue, errorCode, messageOf } from '@vantoro/core'
 import type { Cancel, DocOp } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { sameStamp } from '../../live/index.ts'
-import type { ResumePoint, SetFileStamp } from './resume-point.ts'
+import type { ResumePoint, SetFileStamp, TakenPoint } from './resume-point.ts'
 import type { SessionStore } from './session-store.ts'
 
 const LOST_WATCH_MS = 30_000
@@ -55,7 +55,7 @@ export class Persistence {
   private cycle: Cancel | undefined
   private lostWatch: Cancel | undefined
 
-  private last: ResumePoint | undefined
+  private last: TakenPoint | undefined
   private lastWritten = ''
   private lanes = { seen: undefined as unknown, changes: 0 }
   private watch = { seen: undefined as unknown, changes: 0, at: -Infinity }
@@ -102,14 +102,14 @@ export class Persistence {
     this.lostWatch = clock.after(LOST_LOOK_MS, tick, true)
   }
 
-  rewriteNamed(id: string, point: ResumePoint): Promise<void> {
+  rewriteNamed(id: string, point: TakenPoint): Promise<void> {
     return this.queue.run(async () => {
       await this.keepApart()
       await this.store.saveLeft(id, point)
     })
   }
 
-  point(): ResumePoint & { id: string } {
+  point(): TakenPoint & { id: string } {
     const { client, shadow, ids, clock, computer } = this.ctx
     const { sources } = this
     const previews = client
@@ -125,11 +125,11 @@ export class Persistence {
       ...(this.last?.id && { prev: this.last.id }),
       at: clock.now(),
       seq: client.seq,
-      doc: client.confirmedDoc.snapshotView(),
+      doc: client.confirmedDoc.snapshotInPieces(),
       pending: [...client.unconfirmedEdits().map(asItIsNow), ...(sources.heldEdits?.() ?? [])],
       ...(previews.length > 0 && { previews: Object.fromEntries(previews) }),
       live: shadow.snapshot(),
-      ids: ids.pairs(),
+      ids: ids.pairsInPieces(),
       ...(unshared.length > 0 && { unshared }),
       ...(instance && { instance }),
       ...(set && { set }),

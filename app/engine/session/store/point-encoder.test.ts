@@ -2,14 +2,16 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { gunzipSync } from 'node:zlib'
 import { randomOp, randomSong, seededRandom } from '@vantoro/core/testing'
-import { Shadow } from '../../live/index.ts'
+import { IdMap, Shadow } from '../../live/index.ts'
 import { PointEncoder } from './point-encoder.ts'
-import type { ResumePoint } from './resume-point.ts'
+import type { TakenPoint } from './resume-point.ts'
 
 test('each point reads back whole after any edits, though most of it is not written again', async (t) => {
   const random = seededRandom(1)
   const doc = randomSong(random, 4000)
   const shadow = Shadow.from({ nodes: doc.all(), orders: {} })
+  // As after a new start of Live.
+  const ids = IdMap.from(doc.all().map(({ id }) => [`${id}b`, id]))
   const encoder = new PointEncoder()
   const stringify = t.mock.method(JSON, 'stringify')
   let [written, held] = [0, 0]
@@ -19,15 +21,30 @@ test('each point reads back whole after any edits, though most of it is not writ
     shadow.upsert({ ...random.pick(notes), props: { velocity: seq } })
     shadow.upsert({ ...random.pick(notes), id: `new${seq}` })
     shadow.remove(random.pick(notes).id, new Set())
-    const lists = { doc: doc.snapshotView(), live: shadow.snapshot(), ids: [], pending: [] }
-    const point: ResumePoint = { version: 3, at: 0, seq, ...lists }
+    ids.bind(`again${seq}`, random.pick(notes).id)
+    if (seq === 10) for (const { id } of notes.slice(0, 1500)) shadow.remove(id, new Set())
+    const lists = { doc: doc.snapshotInPieces(), live: shadow.snapshot() }
+    const point: TakenPoint = {
+      version: 3,
+      at: 0,
+      seq,
+      ...lists,
+      ids: ids.pairsInPieces(),
+      pending: [],
+    }
 
     stringify.mock.resetCalls()
     const zipped = await encoder.encode(point)
     for (const { result = '' } of stringify.mock.calls) written += result.length
     const text = gunzipSync(zipped).toString()
     held += text.length
-    assert.deepEqual(JSON.parse(text), JSON.parse(JSON.stringify(point)))
+    const whole = {
+      ...point,
+      doc: doc.toSnapshot(),
+      live: { nodes: [...shadow.nodes.values()], orders: {} },
+      ids: ids.pairs(),
+    }
+    assert.deepEqual(JSON.parse(text), JSON.parse(JSON.stringify(whole)))
   }
   assert.ok(written < held / 2, `${written} of ${held} characters were written`)
 })

@@ -1,8 +1,8 @@
 // A resume point: the session and Live at one moment, which a later return is merged against. This is
 // its stored form and the lenient readers of its optional fields.
 import { isPlainObject } from '@vantoro/core'
-import type { DocOp, DocSnapshot } from '@vantoro/core'
-import type { FileStamp, LiveSnapshot } from '../../live/index.ts'
+import type { Doc, DocOp, DocSnapshot } from '@vantoro/core'
+import type { FileStamp, IdMap, LiveSnapshot, Shadow } from '../../live/index.ts'
 import type { LaneRecord } from '../../reconcile/index.ts'
 
 export interface SetFileStamp extends FileStamp {
@@ -55,6 +55,13 @@ export interface ResumePoint {
   /** Of a saved point: the save that it matches. */
   file?: SetFileStamp
   consumed?: Consumed
+}
+
+/** A point as it is taken, every two seconds while anyone works. */
+export interface TakenPoint extends Omit<ResumePoint, 'doc' | 'live' | 'ids'> {
+  doc: ReturnType<Doc['snapshotInPieces']>
+  live: ReturnType<Shadow['snapshot']>
+  ids: ReturnType<IdMap['pairsInPieces']>
 }
 
 export function isPoint(value: unknown): value is ResumePoint {

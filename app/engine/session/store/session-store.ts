@@ -12,7 +12,7 @@ import type { Computer } from '../../live/index.ts'
 import type { ConflictChoices } from '../../return/index.ts'
 import { PointEncoder } from './point-encoder.ts'
 import { isPoint } from './resume-point.ts'
-import type { ResumePoint } from './resume-point.ts'
+import type { ResumePoint, TakenPoint } from './resume-point.ts'
 import { readChoices, readOwed, storedChoices } from './room-records.ts'
 import type { OwedLedger } from './room-records.ts'
 
@@ -77,16 +77,16 @@ export class SessionStore {
     return this.loadPoint(SAVED)
   }
 
-  async saveLatest(point: ResumePoint): Promise<void> {
+  async saveLatest(point: TakenPoint): Promise<void> {
     await this.savePoint(LATEST, point)
     this.latestId = point.id
   }
 
-  saveSaved(point: ResumePoint): Promise<void> {
+  saveSaved(point: TakenPoint): Promise<void> {
     return this.savePoint(SAVED, point)
   }
 
-  async saveLeft(id: string, point: ResumePoint): Promise<void> {
+  async saveLeft(id: string, point: TakenPoint): Promise<void> {
     if (POINT_ID.test(id)) await this.savePoint(leftFile(id), { ...point, id })
   }
 
@@ -199,7 +199,7 @@ export class SessionStore {
     return null
   }
 
-  private savePoint(file: string, point: ResumePoint): Promise<void> {
+  private savePoint(file: string, point: TakenPoint): Promise<void> {
     return this.queueWrite(file, async (path) => {
       await replaceFile(path, await this.encoder.encode(point), undefined, this.computer)
     })

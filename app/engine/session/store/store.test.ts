@@ -11,6 +11,7 @@ import { IdMap, Shadow, thisComputer } from '../../live/index.ts'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { Persistence, SessionStore } from './index.ts'
 import type { ResumePoint } from './index.ts'
+import { takenPoint } from './taken-point.testing.ts'
 
 const DAY = 24 * 3600_000
 
@@ -69,12 +70,12 @@ async function writer(t: TestContext) {
 test('a point that was kept apart is found by its id, and only the newest four stay', async (t) => {
   const { dir, store, open } = room(t)
   for (let n = 1; n <= 5; n++) {
-    await store.saveLatest(point(`p${n}`, `before${n}`))
+    await store.saveLatest(takenPoint(point(`p${n}`, `before${n}`)))
     // By the store that wrote it, and by that of a later run.
     await (n % 2 ? store : open()).keepLeft()
     utimesSync(join(dir, `left-p${n}.json.gz`), n, n)
   }
-  await store.saveLatest(point('a/b', 'last'))
+  await store.saveLatest(takenPoint(point('a/b', 'last')))
   await store.keepLeft()
   deepEqual(await store.loadById('p2'), point('p2', 'before2'))
   const found = ['p1', 'p5', 'before3', 'last', 'a/b'].map((id) => store.loadById(id))

@@ -20,6 +20,8 @@ export {
   keysBetween,
 } from './order-keys.ts'
 export * from './pauses.ts'
+export { PiecewiseList, inPieces } from './piecewise-list.ts'
+export type { Pieces } from './piecewise-list.ts'
 export * from './points.ts'
 export {
   CHAIN_TARGET_MARK,

@@ -1,6 +1,7 @@
 // The session document: a tree of nodes under the song, held alike by every peer and every relay.
 // What it returns is its own, for reading only; it changes through operations.
 import { MASTER_ID, SONG_ID } from '../base/index.ts'
+import type { Pieces } from '../base/index.ts'
 import { specFor } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { applyCreate } from './create.ts'
@@ -49,6 +50,11 @@ export class Doc {
    */
   snapshotView(): DocSnapshot {
     return { schema: SCHEMA_VERSION, nodes: this.store.freeze() }
+  }
+
+  /** The same for one who takes it often: a piece is the same array for as long as nothing in it changes. */
+  snapshotInPieces(): { schema: number; nodes: Pieces<DocNode> } {
+    return { schema: SCHEMA_VERSION, nodes: this.store.freezeInPieces() }
   }
 
   clone(): Doc {

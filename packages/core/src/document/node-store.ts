@@ -4,6 +4,7 @@
 // A clone shares its nodes with the document it was made from: whoever changes one first takes a
 // copy. Hashes wait until someone asks for the checksum, since many documents are never asked.
 import {
+  PiecewiseList,
   ZERO_HASH,
   addHashes,
   applySplice,
@@ -12,7 +13,7 @@ import {
   hashHex,
   subtractHashes,
 } from '../base/index.ts'
-import type { Hash64, Json, Point, Splice } from '../base/index.ts'
+import type { Hash64, Json, Pieces, Point, Splice } from '../base/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { pointsOf } from './checksum.ts'
 import { StoredNode } from './stored-node.ts'
@@ -50,6 +51,8 @@ export class NodeStore {
   private changed: Set<StoredNode> | null = null
   /** Of the nodes with children that someone asked about, until anything in their subtree changes. */
   private readonly subtrees = new Map<string, { hash: Hash64; text: string }>()
+  /** Null until someone first asks for pieces. */
+  private pieces: PiecewiseList<DocNode> | null = null
 
   // ---- reading ----
 
@@ -138,6 +141,7 @@ export class NodeStore {
     const { id, type, parent } = node
     const stored = new StoredNode(this.owner, node)
     this.nodes.set(id, stored)
+    this.pieces?.set(id, node)
     this.changed?.add(stored)
     this.forgetSubtrees(id)
     if (parent !== null) this.kidsOf(parent).add(id)
@@ -154,6 +158,7 @@ export class NodeStore {
     else this.changed?.delete(stored)
     this.forgetSubtrees(id)
     this.nodes.delete(id)
+    this.pieces?.delete(id)
     this.kids.delete(id)
     this.noteCounts.delete(id)
     const { node } = stored
@@ -233,6 +238,16 @@ export class NodeStore {
     return this.all()
   }
 
+  /** The same, without looking at each. */
+  freezeInPieces(): Pieces<DocNode> {
+    this.share()
+    if (!this.pieces) {
+      this.pieces = new PiecewiseList()
+      for (const [id, { node }] of this.nodes) this.pieces.set(id, node)
+    }
+    return this.pieces.pieces()
+  }
+
   /** Prepares the nodes for sharing: none is changed in place any more, and each has its hash. */
   private share(): void {
     this.checksum()
@@ -246,6 +261,7 @@ export class NodeStore {
     if (stored.owner !== this.owner) {
       stored = stored.copyFor(this.owner)
       this.nodes.set(id, stored)
+      this.pieces?.set(id, stored.node)
     }
     if (stored.isHashed) {
       this.sum = subtractHashes(this.sum, stored)
