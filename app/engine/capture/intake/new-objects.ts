@@ -55,9 +55,9 @@ export class NewObjects {
   awaitsCreate(object: LiveNode): boolean {
     const { contents, grooves } = this.shares
     const live = this.creates.deviceOf(object) ?? object
-    if (this.scope.nodeOf(live)) return false
     const flow = live.type === 'groove' ? grooves?.flow : contents.flow
-    return this.idHolds.has(live.id) || flow?.inFlight({ live }) === true
+    const waits = this.idHolds.has(live.id) || flow?.inFlight({ live }) === true
+    return waits && !this.scope.nodeOf(live)
   }
 
   stop(): void {

@@ -43,7 +43,7 @@ function temporaryName(path: string): string {
  */
 export async function replaceFile(
   path: string,
-  data: string | Uint8Array,
+  data: string | Uint8Array | AsyncIterable<Uint8Array>,
   ready: () => boolean | Promise<boolean> = () => true,
   { mode, clock = systemClock }: Timed & { mode?: number } = {},
 ): Promise<boolean> {

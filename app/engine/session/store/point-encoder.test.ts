@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { buffer } from 'node:stream/consumers'
 import { test } from 'node:test'
 import { gunzipSync } from 'node:zlib'
 import { randomOp, randomSong, seededRandom } from '@vantoro/core/testing'
@@ -34,7 +35,7 @@ test('each point reads back whole after any edits, though most of it is not writ
     }
 
     stringify.mock.resetCalls()
-    const zipped = await encoder.encode(point)
+    const zipped = await buffer(encoder.encode(point))
     for (const { result = '' } of stringify.mock.calls) written += result.length
     const text = gunzipSync(zipped).toString()
     held += text.length

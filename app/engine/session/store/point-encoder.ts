@@ -8,13 +8,15 @@ import { inPieces } from '@vantoro/core'
 import type { TakenPoint } from './resume-point.ts'
 
 const COMMA = gzipSync(',')
+/** Copying all of a large Set's into one buffer would hold the event loop. */
+const MEMBERS_TOGETHER = 64
 
 const zip = (text: string): Promise<Buffer> => promisify(gzip)(text, { level: 1 })
 
 export class PointEncoder {
   private readonly zipped = new WeakMap<readonly unknown[], Buffer>()
 
-  async encode({ doc, live, ids, pending, ...rest }: TakenPoint): Promise<Buffer> {
+  async *encode({ doc, live, ids, pending, ...rest }: TakenPoint): AsyncGenerator<Buffer> {
     const sections = [
       [`${JSON.stringify(rest).slice(0, -1)},"doc":{"schema":${doc.schema},"nodes":[`, doc.nodes],
       [`]},"live":{"orders":${JSON.stringify(live.orders)},"nodes":[`, live.nodes],
@@ -28,9 +30,10 @@ export class PointEncoder {
       for (const [place, piece] of pieces.entries()) {
         if (place > 0) members.push(COMMA)
         members.push(this.zipped.get(piece) ?? (await this.zip(piece)))
+        if (members.length >= MEMBERS_TOGETHER) yield Buffer.concat(members.splice(0))
       }
     }
-    return Buffer.concat(members)
+    yield Buffer.concat(members)
   }
 
   private async zip(piece: readonly unknown[]): Promise<Buffer> {

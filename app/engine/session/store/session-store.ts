@@ -201,7 +201,7 @@ export class SessionStore {
 
   private savePoint(file: string, point: TakenPoint): Promise<void> {
     return this.queueWrite(file, async (path) => {
-      await replaceFile(path, await this.encoder.encode(point), undefined, this.computer)
+      await replaceFile(path, this.encoder.encode(point), undefined, this.computer)
     })
   }
 
