@@ -185,6 +185,35 @@ test("a rack that settled after its load still follows a collaborator's change a
   assertSameSets(ann, ben)
 })
 
+for (const side of ['mine', 'theirs'] as const) {
+  test(`a rack's sounds go with its contents when a return keeps ${side}`, async (t) => {
+    const { ann, ben, track, settle, clock } = await duo(t)
+    const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Smoke' }] }]
+    const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+    await settle(70)
+    await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+    await settle(3)
+    const rack = ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(id))
+    await clock.finish(ben.leave())
+    await ann.do.pickSound({ id, inner: '0.0', sound: 'bells' })
+    await ben.do.addInner({ id: rack, at: '0.0', device: { className: 'Reverb', name: 'Reverb' } })
+    await settle(70)
+    await clock.finish(ben.join())
+    await settle(70)
+    ben.session.sync.conflicts.keep(side, 'all')
+    await settle(70)
+    assertSameSets(ann, ben)
+    const { props } = ann.session.client.doc.get(ann.session.sync.ids.toDoc(id))!
+    const sounds = Object.keys(props).filter((key) => /^np:.*:s$/.test(key) && props[key])
+    const [device] = ann.live.set.get(id).inside!.chains![0]!.devices
+    deepEqual(
+      [sounds.map((key) => key.split(':')[2]), device!.name],
+      side === 'mine' ? [['0.1'], 'Reverb'] : [['0.0'], 'Smoke'],
+    )
+    equal(Buffer.from(device!.sound ?? '').includes('bells'), side === 'theirs')
+  })
+}
+
 test("a rack that came empty, as Live was too busy to save it, isn't shared back empty", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const setters = settersOf(ann, 'preset')

@@ -1,9 +1,9 @@
 // Reads, for one return, the contents that Live's mirror doesn't hold. Slot by slot it decides whether
 // the content changed since the resume point, exports it where it did, and gathers the person's version
 // and its base.
-import { isFileRef, isPluginKnobKey } from '@vantoro/core'
+import { isFileRef, isNestedSoundKey, isPluginKnobKey, parseNestedSoundKey } from '@vantoro/core'
 import type { Doc, DocOp, Json, Props } from '@vantoro/core'
-import { fileHash } from '../../context/index.ts'
+import { fileHash, textProp } from '../../context/index.ts'
 import type { LiveNode, LiveSnapshot } from '../../live/index.ts'
 import { NOT_KNOWN, hashOf, valuesFor } from '../merge-base.ts'
 import type { AgreedLedger } from './agreed-ledger.ts'
@@ -73,6 +73,8 @@ export class ReturnRead {
   /** Live isn't the run that the point was taken in. */
   private readonly restarted: boolean
   private readonly seen: Seen[] = []
+  /** Racks and other devices with new contents. */
+  private readonly renewed = new Set<Seen>()
   private readonly notes: (() => void)[] = []
   private readonly editedOver = new Set<string>()
 
@@ -125,6 +127,7 @@ export class ReturnRead {
       const file = slotOf(live, slot)
       if (live && file) await this.lookAt(docId, live, file, abort)
     }
+    for (const seen of this.renewed) this.soundsWithContents(seen)
     const { count, waitedMs } = this
     if (count === 0 && waitedMs <= 1000) return
     log.info("return: read from Live what its first picture can't say", {
@@ -169,6 +172,7 @@ export class ReturnRead {
         })
       }
     }
+    if (count > 0) for (const seen of this.renewed) this.soundsWithContents(seen)
     return count
   }
 
@@ -278,7 +282,34 @@ export class ReturnRead {
     Object.assign(propsIn(this.mine, docId), values)
     const base = propsIn(this.base, docId)
     for (const knob of seen.gave.filter(isPluginKnobKey)) base[knob] ??= atPoint?.[knob] ?? null
+    if (file.kind === 'preset') this.renewed.add(seen)
     return true
+  }
+
+  /**
+   * Sounds inside a rack belong to one layout of it, and the person's contents bring theirs. Where the
+   * session's contents or sounds changed as well, all of it is kept from one side.
+   */
+  private soundsWithContents({ docId, file, live, atPoint = {} }: Seen): void {
+    const layout = textProp(live, '_nsig')
+    if (layout === undefined) return
+    const session = this.parts.ctx.client.confirmedDoc.get(docId)?.props ?? {}
+    const [mine, base] = [propsIn(this.mine, docId), propsIn(this.base, docId)]
+    const isStanding = (key: string): boolean => (session[key] ?? null) !== null
+    const former = Object.keys(session).filter((key) => {
+      const sound = parseNestedSoundKey(key)
+      return sound && sound.sig !== layout && isStanding(key)
+    })
+    const isCrossed = ['preset', ...former.filter((key) => isFileRef(session[key]))].some(
+      (key) => fileHash(session[key]) !== fileHash(atPoint[key]),
+    )
+    for (const key of former) {
+      mine[key] = null
+      base[key] = isCrossed ? NOT_KNOWN : session[key]!
+    }
+    if (!isCrossed) return
+    const own = Object.keys(mine).filter((key) => isNestedSoundKey(key) && !isStanding(key))
+    Object.assign(base, valuesFor([...file.keys, ...own], NOT_KNOWN))
   }
 
   private takeUnchanged({ docId, against }: Seen): void {
