@@ -110,6 +110,22 @@ test('a Live that crashes under a running app gets every content back, and empti
   deepEqual(setters.flat(), [])
 })
 
+test("what an older Live couldn't load is never its person's version", async (t) => {
+  const { ann, ben, away, clock, track, settle } = await song(t, { ben: { liveVersion: '12.3.2' } })
+  const reverb = { className: 'Reverb', name: 'Reverb' }
+  const chains = [{ name: 'Wet', devices: [reverb] }]
+  await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle(40)
+  const presets = settersOf(ann, 'preset')
+  await ben.do.save({})
+  for (const restarts of [true, false, true]) {
+    await away(async () => {
+      if (restarts) await clock.finish(ben.restartLive())
+    })
+    deepEqual([statuses(ben), presets], [[], []])
+  }
+})
+
 test('a sound against a knob is one conflict, and either side comes back whole', async (t) => {
   const { ann, ben, away, settle } = await withContents(t)
   await away(async () => {

@@ -147,6 +147,8 @@ export interface PresetManager {
   /** Fails with a `PresetError`, unless the storage folder does. */
   prepare(live: LiveNode, wanted: Wanted): Promise<PreparedPreset>
   resolve(node: DocNode): PresetPlan
+  /** Whether the preset is in the cache, in a format that this Live can't read. */
+  isTooNew(preset: FileRef): boolean
   /** The content key of a preset that is in the cache. */
   keyOf(preset: FileRef): string | undefined
   /** Keys of the files that a preset refers to, by whether this computer has them. */

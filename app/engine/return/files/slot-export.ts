@@ -137,8 +137,11 @@ export class SlotExport {
 
   private async preset(read: SlotRead, wanted: Wanted): Promise<SlotContent> {
     const { presets } = this.modules
-    const { file, live, docId, against } = read
+    const { file, live, docId, against, atPoint } = read
     if (!presets.canReload || !presets.wants(live)) return {}
+    // This Live only has the device's shell, which would empty the device for everyone.
+    if (isFileRef(atPoint?.preset) && presets.isTooNew(atPoint.preset))
+      return { note: () => this.noteKept(read) }
     const { preset, files, key, left } = await presets.prepare(live, wanted)
     const loaded = (sha: string | null) => (): void => {
       presets.records.noteKnown(docId, {

@@ -68,6 +68,12 @@ export class PresetResolver {
     }
   }
 
+  isTooNew(preset: FileRef): boolean {
+    const { ctx, samples } = this.parts
+    const template = samples.cachedPath(preset)
+    return !!template && !this.formats.check(preset.sha256, template, ctx.bridge.welcome).ok
+  }
+
   private fromTemplate(node: DocNode, preset: FileRef, template: string): PresetPlan {
     const { index, records } = this.parts
     const tooNew = this.tooNew(node, preset, template)

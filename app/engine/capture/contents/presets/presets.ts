@@ -143,6 +143,10 @@ export class Presets implements PresetManager {
     return this.resolver.resolve(node)
   }
 
+  isTooNew(preset: FileRef): boolean {
+    return this.resolver.isTooNew(preset)
+  }
+
   keyOf(preset: FileRef): string | undefined {
     return this.index.keyOf(preset)
   }
