@@ -33,6 +33,20 @@ test('a note that came and went while the clip played spoils that recording', as
   assert.equal(scoreOn(ben, track)[0]?.state, 'current', eventsOf(ann))
 })
 
+test('knobs that are turned behind the plug-in while it plays leave its capture alone', async (t) => {
+  const { ann, ben, track, clock } = await behindEffect(t, player('Nova'))
+  const reverb = await ann.do.load({ track, device: 'Reverb' })
+  await clock.runAsync('5 s')
+  await ann.do.play({ at: 0 })
+  for (let turn = 1; turn <= 20; turn++) {
+    await clock.runAsync(100)
+    await ann.do.set({ id: reverb, props: { 'p:1': turn / 20 } })
+  }
+  await ann.do.stop()
+  await clock.runAsync('8 s')
+  assert.equal(scoreOn(ben, track)[0]?.state, 'current', eventsOf(ann))
+})
+
 test('a clip is not given what was heard at its new place before it was moved there', async (t) => {
   const { ann, ben, track, clip, clock, play } = await behindEffect(t, player('Nova'))
   await play(ann, 5000, 8)

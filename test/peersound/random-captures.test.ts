@@ -42,9 +42,9 @@ for (const seed of SEEDS) {
       await random.pick<() => unknown>([
         add,
         async () => {
-          await add()
+          const remove = await add()
           await clock.runAsync(`${random.int(3000)} ms`)
-          await who.do.undo()
+          await who.do.notes({ clip, remove })
         },
         () => addClip(who, there, free, 69 + random.int(12)),
         () => who.do.set({ id: clip, props: { start: free } }),

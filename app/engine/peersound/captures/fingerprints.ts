@@ -145,8 +145,8 @@ export class Fingerprints {
       this.histories.set(key, history)
       const last = history.at(-1)
       const isOpen = last !== undefined && last.until === undefined
-      const editedAt = this.soundEdits.editedAt(chain, at.one.clip)
-      const waits = isBehind(at.one, passage)
+      const editedAt = this.soundEdits.editedAt(chain, at)
+      const waits = isBehind(at, passage)
       // A bus is edited all the time, mostly elsewhere in the song.
       const isSame = last?.sig === sig && (chain.bus !== undefined || editedAt === undefined)
       if (waits) loop.schedule()
