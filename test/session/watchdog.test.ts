@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
-import { WATCH_STUCK } from '@vantoro/core'
+import { WATCH_STUCK, pause } from '@vantoro/core'
 import { presetXml } from '../../app/engine/sets/index.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
@@ -316,3 +316,55 @@ test("a Looper that is loaded from an older preset gets the session's loop again
   assert.deepEqual(hidden('Looper', ben), [1])
   assert.deepEqual(ben.live.set.get(named(ben, 'Looper')).inside!.loop, loop)
 })
+
+for (let seed = 1; seed <= Number(process.env.SEEDS ?? 1); seed++) {
+  test(`notes, knobs and contents outlive the heals of their clip and rack, seed ${seed}`, async (t) => {
+    const watchdog = { claimsPerHour: 99, healsPerHour: 99 }
+    const { ann, ben, track, clock, random, pass } = await watched(t, { watchdog, seed })
+    const name = 'Audio Effect Rack'
+    await ann.do.load({ track, device: name, chains: [{ name: 'A', devices: [] }] })
+    await pass()
+    const rack = (who: Musician) => who.live.set.get(named(who, name))
+    const knobs = { 'p:1': 0, 'p:2': 0 }
+    const rounds = [1, 2, 3]
+    const work = async (who: Musician, key: keyof typeof knobs): Promise<void> => {
+      for (const round of rounds) {
+        const steps = [
+          () => drift(who, 'Riff', random.int(1000)),
+          () => drift(who, name, random.int(1000)),
+          () =>
+            who.do.notes({
+              clip: named(who, 'Riff'),
+              add: [{ props: { pitch: round, start: Number(key === 'p:1') } }],
+            }),
+          () =>
+            who.do.set({ id: named(who, name), props: { [key]: (knobs[key] = random.int(127)) } }),
+          () => (random.chance(0.5) ? who.do.play({}) : who.do.stop()),
+          () =>
+            who === ben &&
+            who.do.addInner({
+              id: named(who, name),
+              at: '0.0',
+              device: { ...REVERB, name: `${round}` },
+            }),
+        ]
+        while (steps.length > 0) {
+          await pause(clock, random.int(random.chance(0.5) ? 2000 : 20_000))
+          await steps.splice(random.int(steps.length), 1)[0]!()
+        }
+      }
+    }
+    await clock.finish(Promise.all([work(ann, 'p:1'), work(ben, 'p:2')]), '1 h')
+    for (const who of [ann, ben]) await who.do.stop()
+    await pass()
+    await pass()
+    assertSameSets(ann, ben)
+    const { props, inside } = rack(ann)
+    assert.deepEqual([props['p:1'], props['p:2']], Object.values(knobs))
+    assert.deepEqual(
+      inside!.chains![0]!.devices.map((device) => device.name).sort(),
+      rounds.map(String),
+    )
+    assert.equal(ann.live.set.tree.children(named(ann, 'Riff'), 'note').length, 7)
+  })
+}

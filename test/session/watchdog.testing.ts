@@ -22,14 +22,18 @@ interface Setting {
   /** Of the guests. */
   live?: LiveOptions
   watchdog?: WatchdogOptions
+  seed?: number
 }
 
-export async function watched(t: TestContext, { guests = [], live = {}, watchdog }: Setting = {}) {
+export async function watched(
+  t: TestContext,
+  { guests = [], live = {}, watchdog, seed }: Setting = {},
+) {
   // A short pass: the tests wait for several.
   const session = { watchdog: { passMs: 20_000, ...watchdog } }
   const people: Record<string, MusicianOptions> = { ann: { session } }
   for (const name of ['ben', ...guests]) people[name] = { live, session }
-  const group = await band(t, { people })
+  const group = await band(t, { people, ...(seed && { seed }) })
   const { clock, musicians } = group
   const [ann, ben] = musicians as [Musician, Musician]
 
