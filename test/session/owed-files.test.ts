@@ -7,9 +7,28 @@ import type { TestContext } from 'node:test'
 import { fileHash } from '../../app/engine/context/index.ts'
 import type { OwedLedger } from '../../app/engine/session/index.ts'
 import { assertSameSets } from '../world/index.ts'
-import type { Musician } from '../world/index.ts'
+import type { Band, Musician } from '../world/index.ts'
 import { duo } from './contents.testing.ts'
 import { lostNotices, verdicts } from './drive.testing.ts'
+
+function owedBy({ computer }: Musician, room: string): OwedLedger {
+  const file = join(computer.dataDir, 'sessions', room, 'owed.json')
+  return JSON.parse(readFileSync(file, 'utf8')) as OwedLedger
+}
+
+/** The simulated kill lets the share tidy up, which a real one doesn't. */
+async function killLeaving(copy: string, { clock }: Pick<Band, 'clock'>, musician: Musician) {
+  const bytes = readFileSync(copy)
+  await clock.finish(musician.kill())
+  await clock.runAsync('1 s')
+  mkdirSync(dirname(copy), { recursive: true })
+  writeFileSync(copy, bytes)
+}
+
+const soundOf = ({ live }: Musician): string =>
+  Buffer.from(
+    [...live.set.tree.all()].find(({ props }) => props.name === 'Glass')!.inside!.sound!,
+  ).toString('latin1')
 
 async function killedDuringUpload(t: TestContext, saves?: 'before the device') {
   const group = await duo(t)
@@ -25,8 +44,7 @@ async function killedDuringUpload(t: TestContext, saves?: 'before the device') {
   await settle()
 
   const named = () => fileHash(ben.session.client.doc.get(id)?.props.pluginState)
-  const owedFile = join(ann.computer.dataDir, 'sessions', room.room, 'owed.json')
-  const owed = () => JSON.parse(readFileSync(owedFile, 'utf8')) as OwedLedger
+  const owed = () => owedBy(ann, room.room)
   const earlier = named()
   let owedAtSubmit: string[] = []
   ann.session.client.on('change', () => (owedAtSubmit = owed().owed))
@@ -35,12 +53,7 @@ async function killedDuringUpload(t: TestContext, saves?: 'before the device') {
   await clock.until(() => named() !== earlier)
   const sha256 = named()!
   const copy = owed().at[sha256]!
-  const bytes = readFileSync(copy)
-  await clock.finish(ann.kill())
-  await clock.runAsync('1 s')
-  // The simulated kill lets the share tidy up, which a real one doesn't.
-  mkdirSync(dirname(copy), { recursive: true })
-  writeFileSync(copy, bytes)
+  await killLeaving(copy, group, ann)
   ok(owedAtSubmit.includes(sha256))
   deepEqual(await clock.finish(ben.session.files!.missing([sha256])), [sha256])
   ann.computer.network.bytesPerSecond = Infinity
@@ -50,10 +63,6 @@ async function killedDuringUpload(t: TestContext, saves?: 'before the device') {
     named,
     earlier,
     loseCopy: () => rmSync(copy),
-    sound: ({ live }: Musician) =>
-      Buffer.from(
-        [...live.set.tree.all()].find(({ props }) => props.name === 'Glass')!.inside!.sound!,
-      ).toString('latin1'),
     comeBack: async () => {
       await clock.finish(ann.join())
       await settle(90)
@@ -65,28 +74,28 @@ async function killedDuringUpload(t: TestContext, saves?: 'before the device') {
 
 for (const from of ['its copy', 'Live']) {
   test(`an owed file is uploaded from ${from}`, async (t) => {
-    const { ann, ben, loseCopy, comeBack, sound, owing } = await killedDuringUpload(t)
+    const { ann, ben, loseCopy, comeBack, owing } = await killedDuringUpload(t)
     if (from === 'Live') loseCopy()
     else await ann.restartLive()
     await comeBack()
-    ok(sound(ben).includes('bells'))
+    ok(soundOf(ben).includes('bells'))
     deepEqual([lostNotices(ann), owing()], [[], []])
   })
 }
 
 test('an owed file that exists nowhere is withdrawn, and the person is told', async (t) => {
-  const { ann, named, earlier, loseCopy, comeBack, sound, owing } = await killedDuringUpload(t)
+  const { ann, named, earlier, loseCopy, comeBack, owing } = await killedDuringUpload(t)
   loseCopy()
   await ann.restartLive()
   await comeBack()
   deepEqual([named(), owing()], [earlier, []])
-  match(sound(ann), /shared/)
+  match(soundOf(ann), /shared/)
   match(lostNotices(ann).join(), /the session's earlier version is back, in your Live too/)
 })
 
 test("an owed file that a collaborator's sound has replaced is given up", async (t) => {
   const group = await killedDuringUpload(t)
-  const { ann, ben, id, clock, named, loseCopy, sound } = group
+  const { ann, ben, id, clock, named, loseCopy } = group
   loseCopy()
   // Without the plug-in, Live can't tell which sound it has.
   await ann.restartLive({ plugins: [] })
@@ -95,32 +104,57 @@ test("an owed file that a collaborator's sound has replaced is given up", async 
   await ben.do.pickSound({ id, sound: 'gongs' })
   await clock.runAsync('90 s')
   deepEqual(verdicts(group), ['waiting', 'theirs'])
-  match(sound(ben), /gongs/)
+  match(soundOf(ben), /gongs/)
   deepEqual(await clock.finish(ben.session.files!.missing([named()!])), [])
 })
 
 test('without an earlier file to go back to, what Live holds is shared instead', async (t) => {
-  const { ann, ben, relay, earlier, loseCopy, comeBack, sound } = await killedDuringUpload(t)
+  const { ann, ben, relay, earlier, loseCopy, comeBack } = await killedDuringUpload(t)
   loseCopy()
   const { store } = relay.running
   const has = store.roomHasBlob.bind(store)
   store.roomHasBlob = (room, sha256) => (sha256 === earlier ? null : has(room, sha256))
   await ann.restartLive()
   await comeBack()
-  match(sound(ben), /saved/)
+  match(soundOf(ben), /saved/)
   match(lostNotices(ann).join(), /what your Live holds now is shared in its place/)
 })
 
 for (const hasCopy of [true, false]) {
   test(`the owed file of a device that Live has lost is ${hasCopy ? 'uploaded from its copy' : 'withdrawn'}`, async (t) => {
-    const { ann, ben, loseCopy, comeBack, sound } = await killedDuringUpload(t, 'before the device')
+    const { ann, ben, loseCopy, comeBack } = await killedDuringUpload(t, 'before the device')
     if (!hasCopy) loseCopy()
     await ann.restartLive()
     await comeBack()
-    match(sound(ben), hasCopy ? /bells/ : /shared/)
+    match(soundOf(ben), hasCopy ? /bells/ : /shared/)
     deepEqual(lostNotices(ann).length, hasCopy ? 0 : 1)
   })
 }
+
+test('an owed file that only a version of a conflict names is uploaded too', async (t) => {
+  const group = await duo(t)
+  const { ann, ben, settle, clock, track, room } = group
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle()
+  await clock.finish(ann.leave())
+  await ann.do.pickSound({ id, sound: `bells${ann.computer.randomBytes(200_000).toString('hex')}` })
+  await ben.do.pickSound({ id, sound: 'gongs' })
+  await settle()
+  ann.computer.network.bytesPerSecond = 20_000
+  await clock.finish(ann.join())
+  await clock.runAsync('2 s')
+  ann.session.sync.conflicts.keep('theirs', 'all')
+  await clock.runAsync('1 s')
+  await killLeaving(Object.values(owedBy(ann, room.room).at)[0]!, group, ann)
+
+  ann.computer.network.bytesPerSecond = Infinity
+  await clock.finish(ann.join())
+  await settle(90)
+  await clock.finish(ann.leave())
+  ben.session.sync.conflicts.restore(1)
+  await settle()
+  match(soundOf(ben), /bells/)
+})
 
 test('a new rack whose preset exists nowhere any more is made empty, and the person is told', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)

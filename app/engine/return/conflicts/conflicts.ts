@@ -1,7 +1,7 @@
 // Manages the conflict records on this computer: lists them, has Live play the person's version until
 // they decide, and answers each of their choices with one sentence.
 import { conflictId, messageOf } from '@vantoro/core'
-import type { Cancel, DocOp, Json, KeptWork, SyncEvents } from '@vantoro/core'
+import type { Cancel, DocOp, FileRef, Json, KeptWork, SyncEvents } from '@vantoro/core'
 import type { LiveWrite, SyncContext } from '../../context/index.ts'
 import { Choices } from './choices.ts'
 import type { ConflictChoices, SaveChoices, Side } from './choices.ts'
@@ -183,6 +183,11 @@ export class Conflicts {
 
   unplayed(): Map<string, DocOp[]> {
     return this.played.unplayed()
+  }
+
+  /** The files that the versions name; anyone may restore one. */
+  files(): FileRef[] {
+    return this.records.files()
   }
 
   /** The author's version of a record that is too large to carry it. */

@@ -1,7 +1,14 @@
 // The conflict records of the document, and their two versions wherever those are kept: in the record, in
 // this computer's choices when they are too large for it, or in a held preview.
-import { CONFLICT_MAX_BYTES, LIMITS, SONG_ID, specFor, validateValue } from '@vantoro/core'
-import type { DocNode, DocOp, Json, Props, SyncClient } from '@vantoro/core'
+import {
+  CONFLICT_MAX_BYTES,
+  LIMITS,
+  SONG_ID,
+  isFileRef,
+  specFor,
+  validateValue,
+} from '@vantoro/core'
+import type { DocNode, DocOp, FileRef, Json, Props, SyncClient } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import type { Choices, DecidedHow, Side } from './choices.ts'
 
@@ -176,6 +183,17 @@ export class Records {
       record.target,
       ...[...this.mineOps(record), ...this.stored(record, 'theirs')].map(({ id }) => id),
     ]
+  }
+
+  /** The files that any version names. */
+  files(): FileRef[] {
+    const ops = this.all().flatMap((record) => [
+      ...this.mineOps(record),
+      ...this.stored(record, 'theirs'),
+    ])
+    return ops.flatMap((op) =>
+      'props' in op ? Object.values(op.props).flat().filter(isFileRef) : [],
+    )
   }
 
   /** The props that put these versions into the record. One too large for it is kept on this computer. */

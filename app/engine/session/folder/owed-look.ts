@@ -61,8 +61,14 @@ export class OwedLook {
       owed.owing().filter((sha) => !owed.uploading(sha) && !ledger.withdrawing(sha)),
     )
     const namings = this.namingsOf(idle)
-    owed.settleOwed(idle.difference(new Set(namings.map(({ ref }) => ref.sha256))))
+    const named = new Set(namings.map(({ ref }) => ref.sha256))
+    const inConflicts = this.conflictFilesOf(idle.difference(named))
+    owed.settleOwed(idle.difference(named).difference(inConflicts))
     const { copies, uncopied } = this.takeInHand(namings, files)
+    for (const [sha256, ref] of inConflicts) {
+      const path = this.copyOf(ref, files)
+      if (path !== null) copies.set(sha256, { ref, path, namings: [] })
+    }
     const due = uncopied.map(({ ref }) => ref.sha256)
     const asked = new Set([...due, ...copies.keys()])
     if (asked.size === 0) return
@@ -112,7 +118,7 @@ export class OwedLook {
       if (!this.stillHolds(entry) || ledger.inHand(entry)) continue
       if (entry.kind === 'sound' && workers.capture.soundRetrying(entry.liveId, entry.slot))
         continue
-      const path = files.localPath(ref) ?? ledger.owed.owedCopy(ref.sha256)
+      const path = this.copyOf(ref, files)
       if (path === null && isInLive(ctx, entry.docId)) ledger.noteOwed(entry)
       else ledger.give(entry)
       if (path === null) uncopied.push(naming)
@@ -128,9 +134,11 @@ export class OwedLook {
     const { ctx, ledger, started } = this.scope
     const { sha256, name } = ref
     const holders = (): Naming[] => namings.filter(({ entry }) => this.stillHolds(entry))
-    if (holders().length === 0) {
+    const self = new Set([sha256])
+    const inConflicts = this.conflictFilesOf(self).size > 0
+    if (holders().length === 0 && !inConflicts) {
       ledger.ungive(sha256)
-      if (this.namingsOf(new Set([sha256])).length === 0) ledger.owed.settleOwed([sha256])
+      if (this.namingsOf(self).length === 0) ledger.owed.settleOwed(self)
       return
     }
     ledger.owed.uploadStarted(sha256)
@@ -168,6 +176,17 @@ export class OwedLook {
     return isInLive(ctx, entry.docId)
       ? workers.capture.folderValueOf(entry) === entry.base
       : namesFile(ctx, entry)
+  }
+
+  private copyOf(ref: FileRef, files: FileSync): string | null {
+    return files.localPath(ref) ?? this.scope.ledger.owed.owedCopy(ref.sha256)
+  }
+
+  /** Those that a version of a conflict names: a collaborator may restore it when this computer is off. */
+  private conflictFilesOf(sha256s: ReadonlySet<string>): Map<string, FileRef> {
+    const files = this.scope.workers.conflicts.files()
+    const owed = files.filter((ref) => sha256s.has(ref.sha256) && !('data' in ref))
+    return new Map(owed.map(({ sha256, name, size }) => [sha256, { sha256, name, size }]))
   }
 
   private namingsOf(sha256s: ReadonlySet<string>): Naming[] {
