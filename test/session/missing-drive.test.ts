@@ -191,3 +191,22 @@ test('a rack that is added without the drive gets its contents when it is back',
   deepEqual(statuses(ben), [])
   assertSameSets(ann, ben)
 })
+
+test("a sound picked over a conflict's version is no part of it when the app was killed before it could share it", async (t) => {
+  const { sound } = CONTENTS
+  const { ann, ben, clock, put, plug, wait } = await onDrive(t, [sound])
+  await clock.finish(ben.leave())
+  await put(ann, 'anns')
+  await put(ben, 'bens')
+  await clock.finish(ben.join()).then(wait)
+  deepEqual(statuses(ben), ['open'])
+  await plug(false)
+  await put(ben, 'newer')
+  await clock.finish(ben.kill())
+  await plug(true)
+  await clock.finish(ben.join()).then(wait)
+  conflictsOf(ben).keep('mine', 'all')
+  await wait()
+  assertSameSets(ann, ben)
+  match(heard(ann, sound), /newer/)
+})

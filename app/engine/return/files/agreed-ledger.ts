@@ -160,10 +160,16 @@ export class AgreedLedger {
       : (was ?? held())
     const { preview: _preview, notMine: _notMine, ...entry } = values ?? {}
     if (agree || this.merged.get(id) === fileHash(session[keys[0]])) this.merged.delete(id)
-    if (previewed !== undefined && records.holds(file, docId, previewed, word))
-      return { ...entry, preview: word }
     // The word of a failed share is known too, yet a return must read the slot.
-    if (!agree && this.ctx.folder.isUnshared(docId, file.kind, file.inner?.path)) {
+    const isUnshared = !agree && this.ctx.folder.isUnshared(docId, file.kind, file.inner?.path)
+    if (previewed !== undefined) {
+      if (!isUnshared && records.holds(file, docId, previewed, word))
+        return { ...entry, preview: word }
+      // Edited over: without the preview's word, a return would take the one at its point for it.
+      const played = was?.preview ?? (isUnshared ? NOT_KNOWN : word)
+      if (played !== word) return { ...entry, preview: played }
+    }
+    if (isUnshared) {
       const isFirst = entry.word === undefined && fileHash(session[keys[0]]) === null
       return isFirst ? { props: slotValues(file, session), word: NOT_KNOWN } : entry
     }
