@@ -313,6 +313,7 @@ export class Live {
   private savedAddOns(): AddOns {
     this.playerFeed.stop()
     this.set.ui.watcher = () => this.playerFeed.update()
+    this.set.ui.launcher = (what, id) => this.playerFeed.launch(what, id)
     this.set.beforeEdit = () => this.playerFeed.flush(false)
     return new AddOns(
       this.set,

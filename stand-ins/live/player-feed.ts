@@ -1,5 +1,5 @@
-// Plays the Set to its Players. Only the Arrangement sounds, each clip once from its start, as no device
-// changes it; an audio clip is one low note, and a bus hears every track.
+// Plays the Set to its Players: the Arrangement, each clip once from its start, until a track plays a
+// Session clip. No device changes the sound, an audio clip is one low note, and a bus hears every track.
 import type { Cancel } from '@vantoro/core'
 import { TAP_RATE } from '../player/index.ts'
 import type { Played, SongNote } from '../player/index.ts'
@@ -9,6 +9,8 @@ import type { UiState } from './set/ui-state.ts'
 
 const CHUNK_MS = 500
 const AUDIO_PITCH = 57
+/** Launches wait for the next bar. */
+const BAR = 4
 /** What a freeze renders after each pass. */
 const RING_BEATS = 2
 
@@ -18,6 +20,8 @@ export class PlayerFeed {
   /** The frames of the run that the Players have heard. */
   private heard = 0
   private timer: Cancel | undefined
+  /** By track: the Session clip that plays since a beat, or null once it was stopped. */
+  private readonly launched = new Map<string, { clip: LiveObject; at: number } | null>()
 
   constructor(live: Live) {
     this.live = live
@@ -33,6 +37,17 @@ export class PlayerFeed {
     this.run = run
     this.heard = this.framesSoFar()
     if (run) this.timer = clock.every(CHUNK_MS, () => this.flush(false), true)
+  }
+
+  launch(what: string, id: string | undefined): void {
+    const { set, clock } = this.live
+    const clip = what === 'clip' ? set.get(id ?? '', 'clip') : null
+    const trackId = clip?.parent ?? id
+    if (!trackId || (what !== 'clip' && what !== 'stop')) return
+    const { position } = set.ui
+    const at = Math.ceil(position / BAR - 1e-6) * BAR
+    const ms = ((at - position) * 60_000) / (set.song.props.tempo as number)
+    clock.after(ms, () => this.begin(trackId, clip && { clip, at }), true)
   }
 
   /** The Arrangement, then each Session clip in the order of the scenes. */
@@ -68,6 +83,16 @@ export class PlayerFeed {
     this.run = null
   }
 
+  private begin(trackId: string, session: { clip: LiveObject; at: number } | null): void {
+    const { set, addOns, playerHost, clock } = this.live
+    this.flush(false)
+    this.launched.set(trackId, session)
+    const slot = session ? set.tree.order('scenes').indexOf(session.clip.props.scene as string) : -1
+    for (const { id, link } of addOns.players)
+      if (id === trackId)
+        playerHost.recorderOf(link)?.logLaunch(clock.now(), slot, session?.at ?? '-')
+  }
+
   private framesSoFar(): number {
     return this.run ? Math.floor(((this.live.clock.now() - this.run.t) / 1000) * TAP_RATE) : 0
   }
@@ -97,9 +122,19 @@ export class PlayerFeed {
     const { tree, song } = this.live.set
     const owner = tree.get(ownerId)
     const isTrack = owner?.type === 'track' && owner.props.kind !== 'group'
-    return (isTrack ? [owner] : tree.children(song.id, 'track'))
-      .flatMap(({ id }) => tree.children(id, 'clip').filter(inArrangement))
-      .flatMap((clip) => this.notesOf(clip, clip.props.start as number))
+    return (isTrack ? [owner] : tree.children(song.id, 'track')).flatMap(({ id }) => {
+      const session = this.launched.get(id)
+      if (session) return this.roundsOf(session)
+      const clips = session === null ? [] : tree.children(id, 'clip').filter(inArrangement)
+      return clips.flatMap((clip) => this.notesOf(clip, clip.props.start as number))
+    })
+  }
+
+  private roundsOf({ clip, at }: { clip: LiveObject; at: number }): SongNote[] {
+    const rounds = clip.props.looping ? (this.live.set.ui.position - at) / lengthOf(clip) + 1 : 1
+    return Array.from({ length: Math.ceil(rounds) }, (_, i) => at + i * lengthOf(clip)).flatMap(
+      (start) => this.notesOf(clip, start),
+    )
   }
 
   private notesOf(clip: LiveObject, at: number): SongNote[] {

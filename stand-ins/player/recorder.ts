@@ -96,6 +96,14 @@ export class Recorder {
     this.wrote(path)
   }
 
+  /** What Live's side notes beside the chunks: which slot of its track plays, and since which beat. */
+  logLaunch(wall: number, slot: number, start: number | '-'): void {
+    const dir = join(this.folder, 'taps', String(this.link))
+    if (!existsSync(join(dir, 'arm'))) return
+    const row = [wall, 'playing', slot, start, 'fired', -1, 'arrangement', 0]
+    appendFileSync(join(dir, 'session.log'), lines([row]))
+  }
+
   record(played: Played): void {
     if (played.frames > 0) this.writeChunk(played, '', 'realtime', [])
   }

@@ -245,3 +245,33 @@ test("a bus's plug-in is captured in passages after 15 s without a maker", async
   assert.match(JSON.stringify(propsOf(ben, 'master')[`pas@${hall}.1`]), /"lead":1/, eventsOf(ann))
   assert.deepEqual(pitchesIn(scoreOn(ben, 'master')[0]?.file), [69])
 })
+
+test('a launched Session clip is captured from its second round on', async (t) => {
+  const { ann, ben, track, clock } = await behindEffect(t, player('Nova'))
+  const [scene] = ann.live.set.tree.children('song', 'scene')
+  const clip = await ann.do.addClips({
+    track,
+    props: { view: 'session', scene: scene!.id },
+    notes: [note(76), note(79, 3)],
+  })
+  await clock.runAsync('3 s')
+  await ann.do.launch({ what: 'clip', id: clip })
+  await clock.runAsync('6 s')
+  await ann.do.launch({ what: 'stop', id: track })
+  await clock.runAsync('5 s')
+  await ann.do.stop()
+  await clock.runAsync('5 s')
+  const [silent, line] = scoreOn(ben, track).sort((a, b) => a.view.localeCompare(b.view))
+  assert.equal(silent?.state, 'stale', 'the Arrangement clip at that place was not heard')
+  assert.deepEqual([line?.state, line?.loop, line?.length], ['current', true, 4], eventsOf(ann))
+  const notes = [-1, 0, 3].map((start, i) => ({
+    pitch: i === 1 ? 76 : 79,
+    start,
+    duration: 1,
+    velocity: 100,
+  }))
+  const expected = tapSound({ notes, beat: 0, tempo: 120, frames: 2 * TAP_RATE })
+  const { frames } = (await readSound(line!.file!))!
+  assert.equal(frames.length, expected.length)
+  assert.ok(frames.every((sample, i) => Math.abs(sample - expected[i]!) < 1e-6))
+})

@@ -34,6 +34,7 @@ export class UiState {
   recording = false
   /** Hears of every start, stop and jump, among other changes. */
   watcher: (() => void) | undefined
+  launcher: ((what: Launch['what'], id: string | undefined) => void) | undefined
   private selection: Selection = { trackId: null, sceneId: null, clipId: null }
   private view: 'session' | 'arrangement' = 'session'
   private cursor = 0
@@ -134,6 +135,7 @@ export class UiState {
       if (this.launches.length > LAUNCHES_KEPT) this.launches.shift()
     }
     if (starts && !this.run) this.play(true)
+    this.launcher?.(what, id)
     this.touch()
     return t
   }
