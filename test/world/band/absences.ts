@@ -1,27 +1,24 @@
 // A person goes away in the middle of an evening: the app is quit or killed, Live is saved, crashes and
 // is opened again, they work meanwhile, and they come back, sometimes only to be killed again.
 import { deepEqual } from 'node:assert/strict'
+import { existsSync, readFileSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { pause } from '@vantoro/core'
 import { RelayApi } from '../../../app/engine/storage/index.ts'
 import type { Turn } from './actions.ts'
 import type { Band } from './band.ts'
 import type { Musician } from './musician.ts'
-
-const MARK = /mark\d+x|\w+ at \d+/g
-
-export const namesIn = ({ live }: Musician): Set<unknown> =>
-  new Set([...live.set.tree.all()].map(({ props }) => props.name))
+import { isInSetFile, leaveTrace, tracesIn, tracesInLive } from './traces.ts'
 
 export class Absences {
   private readonly group: Band
-  /** Names typed while away that stood in a Live when its app came back. */
+  /** Traces of edits made while away that stood in a Live when its app came back. */
   private readonly owed = new Set<string>()
-  /** Names that the relay ever got, as values or inside conflict records. */
+  /** Those that the relay ever got, as values, in files or inside conflict records. */
   private readonly delivered = new Set<string>()
-  /** Names that only a Live had when it crashed: no app could have saved those. */
-  private readonly crashed = new Set<unknown>()
-  private marks = 0
+  /** Those that only a Live had when it crashed: no app could have saved them. */
+  private readonly crashed = new Set<string>()
+  private edits = 0
   private stopWatching = (): void => {}
 
   constructor(group: Band) {
@@ -41,7 +38,7 @@ export class Absences {
       identity,
     })
     client.on('batch', ({ ops }) => {
-      for (const name of JSON.stringify(ops).match(MARK) ?? []) this.delivered.add(name)
+      for (const trace of tracesIn(JSON.stringify(ops))) this.delivered.add(trace)
     })
     client.connect()
     this.stopWatching = () => client.close()
@@ -75,8 +72,16 @@ export class Absences {
   ): Promise<void> {
     const { random, clock } = this.group
     const { log } = musician.computer
-    let typed: string[] = []
+    let made: string[] = []
+    const edit = async (): Promise<void> => {
+      const trace = await leaveTrace(musician, ++this.edits, random, any())
+      log.debug('does', { action: 'leave a trace', trace })
+      made.push(trace)
+    }
     const how = random.pick(['kill', 'leave'] as const)
+    // The app may not even have heard of the last edit.
+    if (random.chance(0.5)) await edit()
+    await pause(clock, random.pick([0, 30, 300]))
     log.debug('does', { action: how })
     await musician[how]()
     for (let isBack = false; !isBack;) {
@@ -84,16 +89,7 @@ export class Absences {
         await pause(clock, random.pick([0, 300, 3000]))
         if (random.chance(0.15)) await this.restartLive(musician)
         else if (random.chance(0.6)) await work()
-        else {
-          const [id, name] = [
-            any()(random.pick(['clip', 'scene', 'track'])),
-            `mark${++this.marks}x`,
-          ]
-          log.debug('does', { action: 'mark', id, name })
-          if (musician.live.set.tree.has(id))
-            await musician.live.do.rename({ id, name }).catch(() => {})
-          typed.push(name)
-        }
+        else await edit()
       }
       // The app starts no session while its folder is missing.
       musician.drive?.setPlugged(true)
@@ -101,8 +97,8 @@ export class Absences {
       await musician.drive?.storage.missingNow(true)
       const killedAfter = random.chance(0.4) ? random.pick([100, 400, 2500]) * random() : undefined
       log.debug('does', { action: 'come back', killedAfter })
-      const standing = namesIn(musician)
-      typed = typed.filter((name) => standing.has(name))
+      const standing = tracesInLive(musician)
+      made = made.filter((trace) => standing.has(trace))
       const joined = musician.join().then(
         () => true,
         () => false,
@@ -112,7 +108,7 @@ export class Absences {
         await pause(clock, killedAfter).then(() =>
           Promise.all([musician.inSession && musician.kill(), joined]),
         )
-      if (isBack) for (const name of typed) this.owed.add(name)
+      if (isBack) for (const trace of made) this.owed.add(trace)
     }
     await musician.session.client.whenIdle(3600_000)
   }
@@ -122,9 +118,9 @@ export class Absences {
     const saves = this.group.random.chance(0.6)
     musician.computer.log.debug('does', { action: 'restart Live', saves })
     if (saves) await musician.live.do.save({})
-    const before = namesIn(musician)
+    const before = tracesInLive(musician)
     await musician.restartLive()
-    for (const name of before.difference(namesIn(musician))) this.crashed.add(name)
+    for (const trace of before.difference(tracesInLive(musician))) this.crashed.add(trace)
   }
 
   private decide({ session: { sync }, computer }: Musician): void {
@@ -137,18 +133,27 @@ export class Absences {
     else conflicts.keep(choice, n)
   }
 
-  /** A name that isn't in the Sets went down with a Live, or is in a copy that the person was told of. */
-  isAccountedFor(name: string): boolean {
-    if (this.crashed.has(name) && !this.delivered.has(name)) return true
+  /** What isn't in the Sets went down with a Live, or is in a copy that the person was told of. */
+  isAccountedFor(trace: string): boolean {
+    if (this.crashed.has(trace) && !this.delivered.has(trace)) return true
     return this.group.musicians.some(({ keptCopies }) =>
-      keptCopies.some((xml) => xml.includes(`"${name}"`)),
+      keptCopies.some((xml) => isInSetFile(trace, xml)),
     )
   }
 
   assertNothingLost(): void {
+    for (const trace of this.tracesInFiles()) this.delivered.add(trace)
     const lost = [...this.owed.difference(this.delivered)].filter(
-      (name) => !this.isAccountedFor(name),
+      (trace) => !this.isAccountedFor(trace),
     )
     deepEqual(lost, [], 'offline work is gone')
+  }
+
+  private tracesInFiles(): string[] {
+    const { filesDir } = this.group.relay
+    if (!existsSync(filesDir)) return []
+    return readdirSync(filesDir, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .flatMap(({ parentPath, name }) => tracesIn(readFileSync(join(parentPath, name), 'latin1')))
   }
 }

@@ -3,7 +3,7 @@
 // work.
 import { deepEqual } from 'node:assert/strict'
 import { isFileRef, pause } from '@vantoro/core'
-import { Absences, namesIn } from './absences.ts'
+import { Absences } from './absences.ts'
 import { ACTIONS, PLUGINS, drift, picker, unlessRefused } from './actions.ts'
 import type { Action, Turn } from './actions.ts'
 import { band, removeUnsharedClips, waitOutThawLimit } from './band.ts'
@@ -191,6 +191,9 @@ async function decideConflicts({ musicians, random, settle }: Band): Promise<voi
   }
   await settle(30)
 }
+
+const namesIn = ({ live }: Musician): Set<unknown> =>
+  new Set([...live.set.tree.all()].map(({ props }) => props.name))
 
 const hasOpenRecord = ({ session }: Musician): boolean =>
   session.sync.conflicts.list().some(({ status }) => status === 'open')

@@ -1,5 +1,6 @@
 // The real relay, with its HTTP API, its WebSockets, its database and its files, on a simulated machine.
 import type { Server } from 'node:http'
+import { join } from 'node:path'
 import { Doc } from '@vantoro/core'
 import type { Clock, DocSnapshot, Logger, NewId, SessionKind } from '@vantoro/core'
 import { startRelay, testConfig } from '@vantoro/relay'
@@ -84,6 +85,11 @@ export class SimRelay {
   get running(): RunningRelay {
     if (!this.current) throw new Error('the relay is stopped')
     return this.current
+  }
+
+  /** Where its files lie, each under its SHA-256. */
+  get filesDir(): string {
+    return join(this.config.dataDir, 'files')
   }
 
   /** After `stop`, it starts with what it had stored. */
