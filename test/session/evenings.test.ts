@@ -1,5 +1,5 @@
 import { test } from 'node:test'
-import { runRandomBand, runRandomTurns } from '../world/index.ts'
+import { runRandomBand, runRandomReturns, runRandomTurns } from '../world/index.ts'
 
 // `npm run soak -- --only evening` runs thousands.
 const ONLINE = [
@@ -39,3 +39,7 @@ test('people who also change what no key carries end with equal, quiet Sets', ()
 // `npm run soak -- --only turns` runs more.
 test('an edit that crosses no other stands as its maker left it, in every Set', () =>
   runRandomTurns(1))
+
+// `npm run soak -- --only returns` runs more.
+test('what one person does alone while away stands as they left it, in every Set', () =>
+  runRandomReturns(18))

@@ -99,6 +99,19 @@ test('what the session got around the last point is recognised in the reopened S
   }
 })
 
+test("an envelope's own loop, set or cleared while away, reaches the session", async (t) => {
+  const { ann, ben, away } = await song(t)
+  const target = 'mixer:volume'
+  await ben.do.draw({ id: named(ben, 'Riff'), target, points: [[0, 0.5]] })
+  await away()
+  for (const loop of [[0, 2, 0, 0, 1, 2, 0, 2], null]) {
+    await away(() => ben.do.loopEnvelope({ id: named(ben, 'Riff'), target, loop }))
+    const [envelope] = ann.live.set.tree.children(named(ann, 'Riff'), 'envelope')
+    deepEqual([envelope?.inside?.turns ?? null, statuses(ben)], [loop, []])
+    assertSameSets(ann, ben)
+  }
+})
+
 test('the host parts clips that were laid over each other while it was away', async (t) => {
   const { ann, ben, clock, settle } = await song(t)
   const arrange = (who: Musician, start: number) =>

@@ -9,7 +9,12 @@ import { checkMerge } from '../../packages/core/src/merge/random-merge.testing.t
 import { followRandomSet } from '../planner/random-sets.ts'
 import { runStudioEvening } from '../studio/evening.ts'
 import { runSocketSession } from '../sync/socket-session.ts'
-import { runRandomBand, runRandomSession, runRandomTurns } from '../world/index.ts'
+import {
+  runRandomBand,
+  runRandomReturns,
+  runRandomSession,
+  runRandomTurns,
+} from '../world/index.ts'
 
 const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   sync: (seed) => runRandomSession({ seed, peer: { merge: true } }),
@@ -17,6 +22,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   merge: checkMerge,
   planner: followRandomSet,
   turns: runRandomTurns,
+  returns: runRandomReturns,
   absences: (seed) => runRandomBand({ seed, everyWorker: true, away: true }),
   drives: (seed) =>
     runRandomBand({ seed, everyWorker: true, drives: true, only: ['contents', 'clips'] }),

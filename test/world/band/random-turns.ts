@@ -6,9 +6,9 @@ import { band, waitOutThawLimit } from './band.ts'
 import { randomHabits } from './habits.ts'
 import { assertSameSets, describeSet, differences, differencesBetween } from './same-sets.ts'
 
-const THEMES = ['mixing', 'structure', 'clips', 'automation', 'contents']
+export const THEMES = ['mixing', 'structure', 'clips', 'automation', 'contents']
 /** Live derives a track's name a moment after the edit, and lists more parameters of a new device. */
-const DERIVED = /^(?:track|return) \d+ name:|\/device \d+ (?:params:|p:\d+: nothing against)/
+export const DERIVED = /^(?:track|return) \d+ name:|\/device \d+ (?:params:|p:\d+: nothing against)/
 
 export async function runRandomTurns(seed: number, turns = 40): Promise<void> {
   const live = (place: number) => ({ habits: randomHabits(seed, place), plugins: PLUGINS })

@@ -10,7 +10,13 @@ const NUMBERS = /(?<![\d.])0\.\d{4,}/g
 
 const ofNumber = (value: unknown): string => `=${Number(value).toFixed(5)}`
 
+/** Small files travel inside their reference. */
+const INLINE_FILES = /(?<="data":")[^"]+/g
+
 export const tracesIn = (text: string): string[] => [
+  ...(text.match(INLINE_FILES) ?? []).flatMap((data) =>
+    tracesIn(Buffer.from(data, 'base64').toString('latin1')),
+  ),
   ...(text.match(NAMES) ?? []),
   ...(text.match(NUMBERS) ?? []).map(ofNumber),
 ]

@@ -10,6 +10,9 @@ import { isUnread } from './lane-baseline.ts'
 import type { LaneRead, LanesById } from './lane-baseline.ts'
 import { hasTwin } from './lane-twins.ts'
 
+/** What is kept of an envelope of the scripting interface, whose points are in Live's mirror. */
+export const loopOnly = (lane: LaneRecord): LaneRecord => ({ ...lane, points: [] })
+
 export class AgreedLanes {
   private readonly client: Pick<SyncClient, 'confirmedDoc' | 'seq'>
   private agreed: LanesById = new Map()
@@ -39,14 +42,10 @@ export class AgreedLanes {
     )
     for (const [id, lane] of baseline) {
       const node = confirmedDoc.get(id)
-      if (
-        node &&
-        !lane.api &&
-        sameLoop(lane.loop, loopOf(node)) &&
-        this.hasSessionsPoints(id, lane)
-      ) {
-        agreed.set(id, lane)
-      }
+      if (!node || !sameLoop(lane.loop, loopOf(node))) continue
+      if (lane.api) {
+        if (lane.loop !== undefined) agreed.set(id, loopOnly(lane))
+      } else if (this.hasSessionsPoints(id, lane)) agreed.set(id, lane)
     }
     this.agreed = agreed
     this.cached = { baseline, seq, list: [...agreed.values()] }
@@ -63,6 +62,16 @@ export class AgreedLanes {
     )
     this.replaceLanes(base, read, agreed)
     this.replaceLanes(mine, read, read.lanes)
+    for (const [id, { api, loop }] of read.lanes)
+      if (api && loop !== undefined) this.putLoop(id, loop, base, mine)
+  }
+
+  /** The scripting interface tells everything else of such an envelope. */
+  private putLoop(id: string, loop: number[] | null, base: Doc, mine: Doc): void {
+    const agreed = this.agreed.get(id)?.loop ?? null
+    if (agreed) base.apply({ op: 'set', id, props: { loop: agreed } })
+    // Without an agreed loop, Live may just not have been given the session's yet.
+    if (loop || agreed) mine.apply({ op: 'set', id, props: { loop } })
   }
 
   private presumedAgreed(read: LaneRead, pointDoc: Doc | null | undefined): [string, LaneRecord][] {

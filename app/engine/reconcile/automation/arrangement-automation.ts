@@ -14,7 +14,7 @@ import type {
 } from '@vantoro/core'
 import type { Computer } from '../../live/index.ts'
 import type { AutomationIo, AutomationOutcome, LaneRecord } from '../../sets/index.ts'
-import { AgreedLanes } from './agreed-lanes.ts'
+import { AgreedLanes, loopOnly } from './agreed-lanes.ts'
 import { sameCurve, samePoints } from './compare-lanes.ts'
 import { DocLaneIndex } from './doc-lanes.ts'
 import { LaneBaseline } from './lane-baseline.ts'
@@ -169,7 +169,9 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
 
   returnLanesRead(): LaneRecord[] | null {
     const read = this.returnHold?.read
-    return read ? [...read.lanes.values()].filter(({ api }) => !api) : null
+    return read
+      ? Array.from(read.lanes.values(), (lane) => (lane.api ? loopOnly(lane) : lane))
+      : null
   }
 
   /** Puts the held read into the two documents of a return's merge; false without one. */

@@ -1,0 +1,73 @@
+// People go away in turns, work at random without the app and come back. Nobody else edits meanwhile, so
+// every edit must stand as its maker left it, in every Set.
+import { deepEqual } from 'node:assert/strict'
+import { join } from 'node:path'
+import { ACTIONS, PLUGINS, picker, unlessRefused } from './actions.ts'
+import { band, waitOutThawLimit } from './band.ts'
+import { randomHabits } from './habits.ts'
+import { DERIVED, THEMES } from './random-turns.ts'
+import { assertSameSets, describeSet, differences, differencesBetween } from './same-sets.ts'
+
+/** A Live that is started again has forgotten which controls a hand had taken from their lanes. */
+const isOverride = (line: string, changed: string[]): boolean =>
+  changed.some((other) => {
+    const [, place, key] = /^(.*) ov:(\S+): nothing against true$/.exec(other) ?? []
+    return line === other || (key !== undefined && line.startsWith(`${place} ${key}:`))
+  })
+
+export async function runRandomReturns(seed: number, returns = 12): Promise<void> {
+  const live = (place: number) => ({ habits: randomHabits(seed, place), plugins: PLUGINS })
+  const group = await band(null, {
+    seed,
+    people: {
+      ann: { live: { ...live(0), fill: { tracks: 2, clips: 4, notes: 8 } } },
+      ben: { live: live(1) },
+    },
+  })
+  const { ann, ben, clock, random, settle } = group
+  const done: string[] = []
+  try {
+    for (const { computer } of [ann, ben])
+      await computer.do.save({ path: join(computer.homeDir, 'Song.als') })
+    for (let count = 0; count < returns; count++) {
+      await clock.runAsync(random.pick(['100 ms', '3 s', '20 s']))
+      const musician = random.pick([ann, ben])
+      const how = random.pick(['kill', 'leave'] as const)
+      done.push(`${musician.name}: ${how}`)
+      await clock.finish(musician[how]())
+      for (let edits = 1 + random.int(4); edits > 0; edits--) {
+        const [name, action] = random.pick(Object.entries(ACTIONS[random.pick(THEMES)]![1]))
+        done.push(name)
+        const any = picker(musician.live, random, () => false)
+        const turn = { musician, hand: musician.live.do, random, any, beat: random.int(32) }
+        await clock.finish(unlessRefused(() => action({ ...turn, later: () => {} })))
+        await clock.runAsync(random.pick(['10 ms', '1 s']))
+        if (random.chance(0.15)) {
+          done.push('save and restart Live')
+          await musician.do.save({})
+          await clock.finish(musician.restartLive())
+        }
+      }
+      await clock.runAsync('30 s')
+      const asLeft = describeSet(musician.live)
+      const told = musician.problems.length + musician.asked.length
+      await clock.finish(musician.join())
+      await settle(12)
+      if (musician.problems.length + musician.asked.length === told) {
+        const changed = differencesBetween(asLeft, describeSet(musician.live))
+        deepEqual(
+          changed.filter((line) => !DERIVED.test(line) && !isOverride(line, changed)),
+          [],
+        )
+      }
+      deepEqual(musician.session.sync.conflicts.list(), [])
+      if (differences(ann.live, ben.live).length > 0) await waitOutThawLimit(group)
+      assertSameSets(ann, ben)
+    }
+  } catch (error) {
+    const last = done.slice(-9).join(', ')
+    throw new Error(`a return of seed ${seed} went wrong (${last})`, { cause: error })
+  } finally {
+    await group.close()
+  }
+}
