@@ -38,7 +38,7 @@ export {
   formatReport,
   kid,
   parseTree,
-  valueAt,
+  valueAttr,
   verifyModel,
 } from './compare/index.ts'
 export type { ElementReport, SetCompareReport, SetModel, XmlNode } from './compare/index.ts'

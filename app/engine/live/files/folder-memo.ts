@@ -35,21 +35,21 @@ export class FolderMemo {
     this.clock = clock
   }
 
-  know(folder: WatchedFolder): () => void {
+  knowFolder(folder: WatchedFolder): () => void {
     this.folders.add(folder)
     return () => void this.folders.delete(folder)
   }
 
-  changed(): void {
+  folderChanged(): void {
     this.generation++
     this.unreadable.clear()
   }
 
-  answered(): void {
+  folderAnswered(): void {
     this.answers++
   }
 
-  get answerCount(): number {
+  get folderAnswers(): number {
     return this.answers
   }
 

@@ -63,7 +63,9 @@ test('an index in an unreachable folder is undefined; a missing one in a reachab
   assert.equal(memo.readIndexSync(file, true), null)
 
   let [out, looks] = [true, 0]
-  const forget = memo.know({ out: (path) => (looks++, path.startsWith(folder) ? out : undefined) })
+  const forget = memo.knowFolder({
+    out: (path) => (looks++, path.startsWith(folder) ? out : undefined),
+  })
   await writeFile(file, 'text')
   assert.equal(memo.readIndexSync(file, true), undefined)
   out = false
@@ -74,7 +76,7 @@ test('an index in an unreachable folder is undefined; a missing one in a reachab
     [undefined, 0],
     'until the watcher speaks',
   )
-  memo.changed()
+  memo.folderChanged()
   assert.equal(memo.readIndexSync(file, true), 'text')
   out = true
   assert.throws(() => memo.assertFolderKnownIn(folder, true), { code: 'EPLACEGONE' })

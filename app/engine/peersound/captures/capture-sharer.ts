@@ -60,7 +60,7 @@ export class CaptureSharer {
       },
     } = this.scope
     if (!this.owed.has(key)) return false
-    const isSilent = folders.folderWatched(dir) && folders.answerCount === this.owed.get(key)
+    const isSilent = folders.folderWatched(dir) && folders.folderAnswers === this.owed.get(key)
     if (isSilent || folders.folderKnownOut(dir)) return true
     this.owed.delete(key)
     this.cutAgain(key)
@@ -191,7 +191,7 @@ export class CaptureSharer {
       if (journal.decide(`${what}: its file couldn't be written (${error})`) && warn)
         log.warn('could not write a capture', { error })
       const isGone = errorCode(cause) === 'EPLACEGONE' || computer.folders.folderOutSync(dir)
-      if (isGone) this.owed.set(tapKey(tap), computer.folders.answerCount)
+      if (isGone) this.owed.set(tapKey(tap), computer.folders.folderAnswers)
       return undefined
     }
   }

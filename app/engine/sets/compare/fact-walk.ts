@@ -8,7 +8,7 @@ import { numberText } from './numbers.ts'
 import { below, noteIds, siblingSteps } from './references.ts'
 import type { References } from './references.ts'
 import type { SetElement } from './types.ts'
-import { attrOf, attributesOf, kid, valueAt } from './xml-tree.ts'
+import { attrOf, attributesOf, kid, valueAttr } from './xml-tree.ts'
 import type { XmlNode } from './xml-tree.ts'
 
 const MEDIA = new Set(['SampleRef', 'MxPatchRef'])
@@ -78,7 +78,7 @@ export class FactWalk {
   ): void {
     if (isTodo(scope.className, path)) this.element.todo.add(facts.prefix + step)
     if (isParam(node)) {
-      const value = valueAt(node, 'Manual')
+      const value = valueAttr(node, 'Manual')
       if (value !== null) facts.set(step, numberText(value))
       return
     }
@@ -95,7 +95,7 @@ export class FactWalk {
   }
 
   private ownValue(node: XmlNode, parent: XmlNode, value: string, scope: Scope): string {
-    if (node.tag === 'UserName' && valueAt(parent, 'ShouldShowPresetName') === 'false') return ''
+    if (node.tag === 'UserName' && valueAttr(parent, 'ShouldShowPresetName') === 'false') return ''
     // The only Live object ids that get here are those that a Max device points to.
     if (node.tag === 'LomId') return this.references.object(value, this.element.key)
     return this.normalize(node, 'Value', value, scope)
@@ -112,14 +112,14 @@ export class FactWalk {
     switch (node.tag) {
       case 'AutomationEnvelope':
       case 'ClipEnvelope': {
-        const id = valueAt(node, 'EnvelopeTarget', 'PointeeId')
+        const id = valueAttr(node, 'EnvelopeTarget', 'PointeeId')
         return id === null ? null : this.references.pointee(id, this.element.key)
       }
       case 'KeyTrack':
-        return valueAt(node, 'MidiKey')
+        return valueAttr(node, 'MidiKey')
       case 'MxDEmptyFileDrop':
       case 'MxDFullFileDrop':
-        return valueAt(node, 'Name')
+        return valueAttr(node, 'Name')
       case 'PerNoteEventList': {
         const id = attrOf(node, 'NoteId')
         if (!notes || id === null) return null
@@ -154,9 +154,9 @@ function neverCounts(node: XmlNode, parent: XmlNode, scope: Scope, parentPath: s
     case 'SampleUsageHint':
       return MEDIA.has(parent.tag)
     case 'Tempo':
-      return parent.tag === 'Scene' && valueAt(parent, 'IsTempoEnabled') === 'false'
+      return parent.tag === 'Scene' && valueAttr(parent, 'IsTempoEnabled') === 'false'
     case 'TimeSignatureId':
-      return parent.tag === 'Scene' && valueAt(parent, 'IsTimeSignatureEnabled') === 'false'
+      return parent.tag === 'Scene' && valueAttr(parent, 'IsTimeSignatureEnabled') === 'false'
   }
   if (isLomId(node.tag)) return !parentPath.includes('IdRefList')
   // Live has dozens of kinds of mapping, all of one shape.
@@ -167,9 +167,9 @@ function neverCounts(node: XmlNode, parent: XmlNode, scope: Scope, parentPath: s
 function fileText(outer: XmlNode): string {
   // A file dropped on a Max device is a reference inside a reference.
   const file = kid(outer, 'FileRef') ?? outer
-  const size = valueAt(file, 'OriginalFileSize')
-  if (size && size !== '0') return `${size} bytes, CRC ${valueAt(file, 'OriginalCrc') ?? '?'}`
-  const name = lastSegment(valueAt(file, 'Path') || valueAt(file, 'RelativePath') || '')
+  const size = valueAttr(file, 'OriginalFileSize')
+  if (size && size !== '0') return `${size} bytes, CRC ${valueAttr(file, 'OriginalCrc') ?? '?'}`
+  const name = lastSegment(valueAttr(file, 'Path') || valueAttr(file, 'RelativePath') || '')
   return name === '' ? 'no file' : `file ${name}`
 }
 

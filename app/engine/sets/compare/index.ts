@@ -10,6 +10,6 @@ export type {
   SetElement,
   SetModel,
 } from './types.ts'
-export { DEVICES, childrenAt, kid, parseTree, valueAt } from './xml-tree.ts'
+export { DEVICES, childrenAt, kid, parseTree, valueAttr } from './xml-tree.ts'
 export type { XmlNode } from './xml-tree.ts'
 export { trackKeys } from './references.ts'

@@ -1,6 +1,6 @@
 // Live numbers its objects anew in every Set. These tables turn such a number into the key, the place
 // or the name of what it points to, which is the same in two Sets that hold the same music.
-import { DEVICES, attrOf, childrenAt, kid, valueAt } from './xml-tree.ts'
+import { DEVICES, attrOf, childrenAt, kid, valueAttr } from './xml-tree.ts'
 import type { XmlNode } from './xml-tree.ts'
 
 const SESSION_ID = /"kestrin\.id"\s*:\s*"([^"]+)"/
@@ -21,7 +21,8 @@ export function trackKeys(tracks: readonly XmlNode[]): string[] {
   for (const track of tracks) {
     const kind = track.tag === 'ReturnTrack' ? 'return' : 'track'
     const position = counts[kind]++
-    const id = SESSION_ID.exec(valueAt(track, 'ViewData') ?? '')?.[1] ?? `${track.tag}#${position}`
+    const id =
+      SESSION_ID.exec(valueAttr(track, 'ViewData') ?? '')?.[1] ?? `${track.tag}#${position}`
     let key = `${kind}:${id}`
     for (let n = 2; keys.has(key); n++) key = `${kind}:${id}~${n}`
     keys.add(key)
@@ -46,7 +47,7 @@ export const below = (place: string, step: string): string =>
 export function noteIds(clip: XmlNode): Map<string, string> {
   const notes = new Map<string, string>()
   for (const keyTrack of childrenAt(clip, 'Notes', 'KeyTracks')) {
-    const pitch = valueAt(keyTrack, 'MidiKey') ?? '?'
+    const pitch = valueAttr(keyTrack, 'MidiKey') ?? '?'
     childrenAt(keyTrack, 'Notes').forEach((note, position) => {
       const id = attrOf(note, 'NoteId')
       if (id !== null) notes.set(id, `${pitch}#${position}`)
@@ -65,7 +66,7 @@ export class References {
   private readonly chains = new Map<string, string>()
 
   addTrack(key: string, track: XmlNode): void {
-    const link = valueAt(track, 'LinkedTrackGroupId') ?? NONE
+    const link = valueAttr(track, 'LinkedTrackGroupId') ?? NONE
     if (link !== NONE) this.linked.set(link, [...(this.linked.get(link) ?? []), key].toSorted())
     const id = attrOf(track, 'Id')
     if (id === null) return
@@ -76,7 +77,7 @@ export class References {
   addGrooves(grooves: readonly XmlNode[]): void {
     for (const groove of grooves) {
       const id = attrOf(groove, 'Id')
-      if (id !== null) this.grooves.set(id, valueAt(groove, 'Name') ?? `groove ${id}`)
+      if (id !== null) this.grooves.set(id, valueAttr(groove, 'Name') ?? `groove ${id}`)
     }
   }
 
@@ -85,7 +86,7 @@ export class References {
     const target = isTargetTag(node.tag) ? attrOf(node, 'Id') : null
     if (target !== null) this.pointees.set(target, { element, place })
     if (node.kids.length === 0) return
-    const object = node.tag === 'MxDIdRef' ? null : valueAt(node, 'LomId')
+    const object = node.tag === 'MxDIdRef' ? null : valueAttr(node, 'LomId')
     if (object && object !== '0') this.objects.set(object, { element, place })
     const stepOf = siblingSteps()
     for (const child of node.kids) {

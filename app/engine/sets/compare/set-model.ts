@@ -5,7 +5,7 @@ import { FactWalk } from './fact-walk.ts'
 import { Facts } from './facts.ts'
 import { References, trackKeys } from './references.ts'
 import type { ElementKind, SetElement, SetModel } from './types.ts'
-import { childrenAt, kid, parseTree, valueAt } from './xml-tree.ts'
+import { childrenAt, kid, parseTree, valueAttr } from './xml-tree.ts'
 import type { XmlNode } from './xml-tree.ts'
 
 const HEADER_LENGTH = 4096
@@ -30,7 +30,7 @@ export function verifyModel(xml: string): SetModel {
   if (main) nodes.set(newElement('main', 'main', 'Main'), main)
   const scenes = childrenAt(set, 'Scenes')
   scenes.forEach((scene, index) => {
-    const name = valueAt(scene, 'Name') || `Scene ${index + 1}`
+    const name = valueAttr(scene, 'Name') || `Scene ${index + 1}`
     nodes.set(newElement(`scene:${index + 1}`, 'scene', name), scene)
   })
   const ownMembers = set.kids.filter(({ tag }) => !ELEMENT_LISTS.has(tag))
@@ -39,7 +39,7 @@ export function verifyModel(xml: string): SetModel {
   for (const [element, node] of nodes) references.indexPlaces(element.key, node)
   for (const [element, node] of nodes) {
     if (element.kind === 'track') {
-      element.group = references.trackKey(valueAt(node, 'TrackGroupId') ?? '') ?? null
+      element.group = references.trackKey(valueAttr(node, 'TrackGroupId') ?? '') ?? null
     }
     new FactWalk(element, references).walk(node)
   }
@@ -57,7 +57,8 @@ function newElement(key: string, kind: ElementKind, name: string): SetElement {
 
 function trackElement(key: string, index: number, track: XmlNode): SetElement {
   const { tag } = track
-  const name = valueAt(track, 'Name', 'EffectiveName') ?? valueAt(track, 'Name', 'UserName') ?? tag
+  const name =
+    valueAttr(track, 'Name', 'EffectiveName') ?? valueAttr(track, 'Name', 'UserName') ?? tag
   const element = newElement(key, tag === 'ReturnTrack' ? 'return' : 'track', name)
   return { ...element, index, ...(tag === 'GroupTrack' && { isGroup: true }) }
 }

@@ -70,7 +70,7 @@ export const childrenAt = (node: XmlNode | undefined, ...tags: string[]): readon
   kid(node, ...tags)?.kids ?? NO_KIDS
 
 /** The `Value` attribute of the node that the tags lead to. */
-export function valueAt(node: XmlNode | undefined, ...tags: string[]): string | null {
+export function valueAttr(node: XmlNode | undefined, ...tags: string[]): string | null {
   const found = kid(node, ...tags)
   return found ? attrOf(found, 'Value') : null
 }

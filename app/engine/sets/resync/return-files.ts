@@ -1,6 +1,6 @@
 // What a Set says about a return outside the return's own element, or by positions that another Set
 // doesn't share: the sends from it and into it.
-import { childrenAt, kid, parseTree, trackKeys, valueAt } from '../compare/index.ts'
+import { childrenAt, kid, parseTree, trackKeys, valueAttr } from '../compare/index.ts'
 import type { XmlNode } from '../compare/index.ts'
 
 /** Tracks are named by their keys in the file, and by their ids when Live is told. */
@@ -24,7 +24,7 @@ export function returnFiles(xml: string): Map<number, ReturnFile> {
   const tracks = nodes.map((node, index) => ({ index, key: keys[index]!, sends: sendsOf(node) }))
   const returns = tracks.filter(({ index }) => nodes[index]!.tag === 'ReturnTrack')
   const fileOf = (own: (typeof tracks)[number], k: number): ReturnFile => ({
-    pre: PRE.get(valueAt(childrenAt(set, 'SendsPre')[k])) ?? null,
+    pre: PRE.get(valueAttr(childrenAt(set, 'SendsPre')[k])) ?? null,
     sends: returns.flatMap(({ key }, j) => {
       const send = own.sends[j]
       return j !== k && send ? { to: key, ...send } : []
@@ -42,8 +42,8 @@ function sendsOf(track: XmlNode): ({ value: number; on: boolean } | undefined)[]
   return childrenAt(track, 'DeviceChain', 'Mixer', 'Sends')
     .filter(({ tag }) => tag === 'TrackSendHolder')
     .map((holder) => {
-      const value = Number(valueAt(holder, 'Send', 'Manual'))
-      const on = valueAt(holder, 'EnabledByUser') === 'true'
+      const value = Number(valueAttr(holder, 'Send', 'Manual'))
+      const on = valueAttr(holder, 'EnabledByUser') === 'true'
       return Number.isFinite(value) ? { value, on } : undefined
     })
 }

@@ -32,12 +32,12 @@ test('the index of copies survives an unreachable folder and other writers', asy
 
   let out = true
   const computer = thisComputer()
-  computer.folders.know({ out: (path) => (path.startsWith(cache) ? out : undefined) })
+  computer.folders.knowFolder({ out: (path) => (path.startsWith(cache) ? out : undefined) })
   const copies = new ProjectCopies(cache, noopLogger, computer)
   await copies.add(A, kick)
   assert.deepEqual([copies.of(A), copies.contentOf(old)], [[kick], null])
   out = false
-  computer.folders.changed()
+  computer.folders.folderChanged()
   assert.deepEqual(copies.of(A, project), [old, kick])
   assert.deepEqual(copies.of(A, home), [])
 

@@ -160,7 +160,7 @@ export class CachePlace extends Emitter<CachePlaceEvents> {
   start(): void {
     if (this.unregister) return
     const { folders, platform } = this.computer
-    this.unregister = folders.know({
+    this.unregister = folders.knowFolder({
       out: (path) => (isInside(path, this.home, platform) ? this.missing !== null : undefined),
       slow: () => this.isUnusable,
     })
@@ -231,10 +231,10 @@ export class CachePlace extends Emitter<CachePlaceEvents> {
     if (state.missing) this.wrote = false
     if (!silently) {
       this.logChange(state, before)
-      this.computer.folders.changed()
+      this.computer.folders.folderChanged()
       this.emit('change', state, before)
     }
-    this.computer.folders.answered()
+    this.computer.folders.folderAnswered()
     this.emit('answer', state.missing !== null)
   }
 
@@ -251,7 +251,7 @@ export class CachePlace extends Emitter<CachePlaceEvents> {
   }
 
   private usableChanged(): void {
-    this.computer.folders.changed()
+    this.computer.folders.folderChanged()
     this.emit('usable', !this.isUnusable)
   }
 }

@@ -94,7 +94,7 @@ test('a blob is emptied even while the storage folder is away', (t) => {
   const emptied = deviceNode(new BlobStates(...peer.parts).noteEmptied(DEVICE))
   const blobs = new BlobStates(...peer.parts)
   assert.equal(blobs.plan(emptied, deviceNode({ _blobsig: '00000000:0' })), undefined)
-  peer.ctx.computer.folders.know({ out: () => true })
+  peer.ctx.computer.folders.knowFolder({ out: () => true })
   const path = `${peer.home}/tmp/Vantoro/empty blob.bin`
   assert.deepEqual(blobs.plan(emptied, holding('data')), { kind: 'apply', path, sha: NO_BLOB })
   assert.equal(readFileSync(path).length, 0)
