@@ -49,6 +49,11 @@ const soundText = ({ sig, since, margin }: SigEntry): string =>
 const olderText = (current: string): string =>
   `an older one (the clip's is ${shortSig(current)} now)`
 
+function whatIsBetter({ entry, sound }: Heard, passedOver: Heard): string {
+  if (entry !== passedOver.entry) return `a newer one's (${shortSig(entry.sig)})`
+  return sound.tailCut ? 'it too' : 'it too, rung to its end'
+}
+
 export class TapCutter {
   private readonly scope: CaptureScope
   private readonly folders: TapFolders
@@ -179,12 +184,12 @@ export class TapCutter {
       if (!heard) continue
       await nextTurn()
       const isNewer = history.indexOf(heard.entry) > found
-      if (isNewer || (heard.entry === best?.entry && !heard.sound.tailCut)) best = heard
-      else {
-        const has =
-          heard.entry === best!.entry ? 'it too' : `a newer one's (${shortSig(best!.entry.sig)})`
+      const isBetter = isNewer || (heard.entry === best?.entry && !heard.sound.tailCut)
+      const passedOver = isBetter ? best : heard
+      if (isBetter) best = heard
+      if (best && passedOver) {
         journal.decide(
-          `${where(slice.id)}: ${heard.chunks} (${heard.span}): the sound of fingerprint ${shortSig(heard.entry.sig)}, not taken: ${best!.chunks} has ${has}`,
+          `${where(slice.id)}: ${passedOver.chunks} (${passedOver.span}): the sound of fingerprint ${shortSig(passedOver.entry.sig)}, not taken: ${best.chunks} has ${whatIsBetter(best, passedOver)}`,
         )
       }
     }
