@@ -115,7 +115,13 @@ export class StorageFlow implements Flow {
   private folderBack(): void {
     // So that the window loads the pictures again.
     this.ctx.state.pictures++
-    this.ctx.current?.session.folderBack()
+    try {
+      this.ctx.current?.session.folderBack()
+    } catch (error) {
+      // The shared drives and a session that waits need the folder as well.
+      const fields = { what: 'session', error: messageOf(error) }
+      this.ctx.log.warn("something that follows the folder's return failed", fields)
+    }
     this.tell('folderBack')
   }
 
