@@ -26,12 +26,16 @@ export interface TapChunk {
   name: string
   wav: string
   index: TapIndex
+  /** Wall time. */
+  writtenAt: number
 }
 
 export class TapFolders {
   private readonly scope: CaptureScope
   private readonly scores: PlayerScores
   private lastFolder: string | undefined
+  /** By link and name: the chunks that were read whole. They are many, and every pass asks for them. */
+  private readonly chunks = new Map<number, Map<string, TapChunk>>()
 
   constructor(scope: CaptureScope) {
     this.scope = scope
@@ -93,10 +97,13 @@ export class TapFolders {
     const dir = this.dirOf(link)
     if (!dir) return []
     const names = namesIn(dir).flatMap((name) => (name.endsWith('.idx') ? [name.slice(0, -4)] : []))
+    const known = this.chunks.get(link)
+    for (const name of known?.keys() ?? []) if (!names.includes(name)) known!.delete(name)
     return names.sort().filter((name) => {
       try {
-        if (ctx.clock.now() - statSync(join(dir, `${name}.idx`)).mtimeMs <= timings.chunkKeepMs)
-          return true
+        const at = known?.get(name)?.writtenAt ?? writtenAt(dir, name)
+        if (ctx.clock.now() - at <= timings.chunkKeepMs) return true
+        known?.delete(name)
         removeChunk(dir, name)
       } catch {
         // In use or gone: the next pass looks again.
@@ -107,9 +114,13 @@ export class TapFolders {
 
   readChunks(link: number, names: readonly string[]): TapChunk[] {
     const dir = this.dirOf(link)
+    const known = this.chunks.get(link) ?? new Map<string, TapChunk>()
+    this.chunks.set(link, known)
     return names.flatMap((name) => {
       try {
-        return dir ? this.readChunk(dir, link, name) : []
+        const chunk = known.get(name) ?? (dir && this.readChunk(dir, link, name))
+        if (chunk) known.set(name, chunk)
+        return chunk || []
       } catch {
         return []
       }
@@ -125,11 +136,9 @@ export class TapFolders {
     }
   }
 
-  private readChunk(dir: string, link: number, name: string): TapChunk[] {
-    const skip = (why: string): [] => {
-      this.scope.journal.decide(`the tap's chunk ${name} ${why}`)
-      return []
-    }
+  private readChunk(dir: string, link: number, name: string): TapChunk | undefined {
+    const skip = (why: string): undefined =>
+      void this.scope.journal.decide(`the tap's chunk ${name} ${why}`)
     const wav = join(dir, `${name}.wav`)
     const index = parseTapIndex(readFileSync(join(dir, `${name}.idx`), 'utf8'))
     if (!index) return skip("can't be read: its index isn't one")
@@ -137,7 +146,7 @@ export class TapFolders {
     const size = statSync(wav, { throwIfNoEntry: false })?.size
     if (size === undefined) return skip("can't be read: its WAV isn't there")
     const expected = WAV_HEADER + index.frames * CHUNK_FRAME
-    if (size === expected) return [{ name, wav, index }]
+    if (size === expected) return { name, wav, index, writtenAt: writtenAt(dir, name) }
     removeChunk(dir, name)
     return skip(`is damaged (${size} bytes, ${expected} written: a disk that filled up?): not used`)
   }
@@ -151,6 +160,8 @@ export class TapFolders {
     return this.folder && join(this.folder, 'taps', String(link))
   }
 }
+
+const writtenAt = (dir: string, name: string): number => statSync(join(dir, `${name}.idx`)).mtimeMs
 
 function removeChunk(dir: string, name: string): void {
   for (const ending of ['wav', 'idx']) rmSync(join(dir, `${name}.${ending}`), { force: true })
