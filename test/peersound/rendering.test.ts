@@ -34,6 +34,18 @@ async function trio(t: TestContext) {
   return { ...made, ...song, first, backup }
 }
 
+test('a newcomer renders while the session is still being written into their Live', async (t) => {
+  const people = { ann: { live: { plugins: ['Nova'] } }, ben: {} }
+  const { ann, ben, clock, settle, add } = await band(t, { people })
+  const { clip } = await synthTrack(ann)
+  for (let i = 0; i < 30; i++) await ann.do.addTracks({})
+  await settle()
+  const cy = await add('cy', owner('Nova'))
+  await clock.finish(cy.join())
+  await clock.runAsync('10 s')
+  assert.ok(propsOf(ben, clip).render)
+})
+
 test('one of two owners renders, and after an edit by anyone the score is stale, then current', async (t) => {
   const { ann, ben, first, backup, track, clip, clock, settle } = await trio(t)
   assert.deepEqual(jobsOf(first, backup), [1, 0])

@@ -1,6 +1,6 @@
 // Every local operation passes this gate on its way to the session. It decides, key by key, what may be
 // shared now; undo and automation have their own methods.
-import { dropOldest, messageOf, valuesEqual } from '@vantoro/core'
+import { dropOldest, isRenderKey, messageOf, parseNestedSoundKey, valuesEqual } from '@vantoro/core'
 import type { ApplyResult, DocChange, DocOp, OpKind } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { BuildGuard, Reconciler } from '../../reconcile/index.ts'
@@ -27,6 +27,10 @@ type Context = Pick<
   SyncContext,
   'client' | 'ids' | 'localOnly' | 'status' | 'log' | 'notesMadeHere' | 'clipsMadeHere'
 >
+
+/** Sounds made for peers, and what a plug-in's sound needs: Live never reports them. */
+const isMadeBesideLive = (key: string): boolean =>
+  isRenderKey(key) || key === 'pcontent' || parseNestedSoundKey(key)?.what === 'c'
 
 const keysOf = (op: DocOp): string[] => (op.op === 'set' ? Object.keys(op.props) : [])
 
@@ -116,10 +120,10 @@ export class SubmitGate {
   /** While the session is first written into Live, what Live reports is mostly its echo. */
   private pastBuildGuard(op: DocOp, making: readonly string[], theirs: boolean): DocOp | null {
     const { build } = this.options
-    if (!build.active) return op
+    const keys = keysOf(op)
+    if (!build.active || (op.op === 'set' && keys.every(isMadeBesideLive))) return op
     const has = (id: string): boolean => this.ctx.client.doc.has(id)
     if (op.op === 'create' && !has(op.id)) build.noteMade(op.id)
-    const keys = keysOf(op)
     if (!theirs && build.holds(op, has)) {
       this.noteHeld(op, keys)
       return null
