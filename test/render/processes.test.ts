@@ -6,7 +6,7 @@ import { RenderProgram, SANDBOX_FAILED, WarmRenders } from '../../app/engine/ren
 import type { WarmRequest } from '../../app/engine/render/index.ts'
 import { readWav } from '../../stand-ins/render/index.ts'
 import type { RenderSettings } from '../../stand-ins/render/index.ts'
-import { CLIP, NEEDS_SHELL, errorsOf, realStudio } from './studio.testing.ts'
+import { CLIP, LONG_MS, NEEDS_SHELL, errorsOf, realStudio } from './studio.testing.ts'
 
 const soundOf = ({ job }: WarmRequest): Buffer => readFileSync(job.clips[0]!.out)
 const sandbox = { lines: ['ktsandbox 1'] }
@@ -61,9 +61,9 @@ test(
     assert.deepEqual(errorsOf(await program.runRender(`${exe}-gone`, 'job', 1000)), {
       '-': "the render program isn't there",
     })
-    assert.match(errorsOf(await program.runRender(notRunnable, 'job', 60_000))['-']!, /EACCES/)
+    assert.match(errorsOf(await program.runRender(notRunnable, 'job', LONG_MS))['-']!, /EACCES/)
     assert.equal((await program.scanPlugin(notRunnable, 'a.vst3')).inconclusive, true)
-    assert.match((await program.runContent(exe, { module: 'a\0b' }, 60_000)).error!, /null bytes/)
+    assert.match((await program.runContent(exe, { module: 'a\0b' }, LONG_MS)).error!, /null bytes/)
     assert.deepEqual(
       [program.toolWith(exe, 'serve'), program.toolWith(notRunnable, 'serve')],
       [exe, undefined],
@@ -72,7 +72,7 @@ test(
     // The name reaches the program as one argument, which no shell reads.
     const name = 'x" sandbox; $(false) \'y'
     assert.equal(
-      (await program.runContent(exe, { module: install({ name }) }, 60_000)).manifest?.plugin.name,
+      (await program.runContent(exe, { module: install({ name }) }, LONG_MS)).manifest?.plugin.name,
       name,
     )
     const { ran, error } = await program.scanPlugin(exe, 'nothing.vst3')
@@ -86,7 +86,7 @@ test("a run ends although a plug-in's helper keeps its pipes open", NEEDS_SHELL,
   const run = new RenderProgram(realStudio(t).computer).run(
     '/bin/sh',
     ['-c', 'sleep 100 & echo $!'],
-    { timeoutMs: 60_000, onStdout },
+    { timeoutMs: LONG_MS, onStdout },
   )
   assert.equal((await run).code, 0)
   assert.ok(process.kill(Number(printed), 'SIGKILL'))

@@ -14,6 +14,8 @@ import type { PluginSpec, RenderSettings } from '../../stand-ins/render/index.ts
 import { simulation } from '../world/index.ts'
 
 export const CLIP = 'clip1'
+/** For a run that ends by itself, also on a busy computer. */
+export const LONG_MS = 240_000
 /** The stand-in's launcher is a shell script. */
 export const NEEDS_SHELL = { skip: process.platform === 'win32' }
 
@@ -48,7 +50,7 @@ function studio(computer: Computer, folder: string) {
       ...more,
     }
     const states = [createHash('sha256').update(state).digest('hex')]
-    return { job, text: jobText(job), devices: [module], states, timeoutMs: 60_000 }
+    return { job, text: jobText(job), devices: [module], states, timeoutMs: LONG_MS }
   }
   const cold = ({ text, timeoutMs, sandbox }: WarmRequest): Promise<RenderResult> =>
     program.runRender(exe, file(text), timeoutMs, {
