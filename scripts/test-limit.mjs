@@ -1,6 +1,6 @@
 // Loaded into each test file's process. A test that times out is reported, but what it started may keep
 // the process alive, and the runner waits for that without end.
-const LIMIT_MS = 10 * 60_000
+const LIMIT_MS = 20 * 60_000
 
 if (process.env.NODE_TEST_CONTEXT) {
   const end = () => {
