@@ -110,8 +110,7 @@ export class ShareMaker {
     }
     plugins.noteAuthored(id, pluginState.sha256)
     content.adopt(id, pluginState.sha256, proven)
-    ctx.submit({ op: 'set', id, props }, 'sync')
-    // As while the session is being written into Live, when local changes are held back.
+    ctx.submit({ op: 'set', id, props }, 'sync', [], true)
     if (fileHash(ctx.client.doc.get(id)?.props.pluginState) !== pluginState.sha256)
       throw new Error("the session didn't take the change")
     hooks.dirty?.(id)
