@@ -210,3 +210,16 @@ test("a sound picked over a conflict's version is no part of it when the app was
   assertSameSets(ann, ben)
   match(heard(ann, sound), /newer/)
 })
+
+test("a collaborator's earlier sound that waited for the drive doesn't replace the person's", async (t) => {
+  const { sound } = CONTENTS
+  const { ann, ben, put, plug, restartLive } = await onDrive(t, [sound])
+  await put(ann, 'anns')
+  // Nobody has noticed yet that the drive is gone, so the new Live's first load fails.
+  ben.drive!.setPlugged(false)
+  await restartLive()
+  await put(ben, 'bens')
+  await plug(true)
+  assertSameSets(ann, ben)
+  match(heard(ann, sound), /bens/)
+})

@@ -142,7 +142,8 @@ export class FolderLedger implements FolderLedgerPort {
     const found = this.work.sent.has(entryKey(name))
       ? this.restarts.reopen(entry)
       : (entry.reopened ?? 'same')
-    if (found === 'same') return entry.theirs ?? building
+    // What the session had before the change may reach Live only now: its file waited for the folder too.
+    if (found === 'same') return !entry.owed || building
     return found === 'mine' || found === 'unknown'
   }
 
@@ -196,7 +197,9 @@ export class FolderLedger implements FolderLedgerPort {
       sent.set(key, Object.assign(sent.get(key) ?? entry, theirs && { theirs }, by && { by }))
       this.deps.log.info(cut ? CUT : TURNED, { kind: entry.kind, node: entry.docId })
     }
-    this.work.endGiving(slot)
+    this.work.giving.delete(key)
+    // After a failed share the session's value goes into Live.
+    this.work.replan([entry.docId])
     if (cut) this.deps.outlet().pass()
     else if (turned) this.passSoon()
     else if (entry.owed && entry.reopened === 'lost') this.deps.outlet().sharedInstead(entry)
