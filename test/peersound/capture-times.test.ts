@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import type { Clock } from '@vantoro/core'
+import { PluginStates } from '../../app/engine/capture/index.ts'
 import { FileSync } from '../../app/engine/storage/index.ts'
 import { behindEffect, eventsOf, player, propsOf, song, tapsOn } from './captures.testing.ts'
 import { note, owner, scoreOn } from './peer-sound.testing.ts'
@@ -13,6 +14,12 @@ function slowDownloads(t: TestContext, clock: Clock): () => void {
     return fetch.apply(this, args)
   }
   const { mock } = t.mock.method(FileSync.prototype, 'fetch', slow)
+  return () => mock.restore()
+}
+
+/** The content checks have a device planned again once they allow its state. */
+function uncheckedStates(t: TestContext): () => void {
+  const { mock } = t.mock.method(PluginStates.prototype, 'allowedBy', () => false)
   return () => mock.restore()
 }
 
@@ -57,21 +64,27 @@ test('a clip is not given what was heard at its new place before it was moved th
   assert.equal(scoreOn(ben, track)[0]?.state, 'current', eventsOf(ann))
 })
 
-test("what plays while a collaborator's patch is still on its way is not taken for the new one", async (t) => {
-  const people = [player('Nova'), player('Nova')] as const
-  const { ann, cy, device, clip, clock, play } = await behindEffect(t, ...people)
-  const restore = slowDownloads(t, clock)
-  const state = propsOf(ann, device).pluginState
-  await cy.do.pickSound({ id: cy.session.sync.ids.toLive(device), sound: 'Cave' })
-  await clock.until(() => propsOf(ann, device).pluginState !== state)
-  await clock.runAsync(900)
-  await play(ann, 3000)
-  assert.equal(propsOf(ann, clip)[`cap@${device}`], undefined, eventsOf(ann))
-  restore()
-  await clock.runAsync('5 s')
-  await play(ann, 3000)
-  assert.ok(propsOf(ann, clip)[`cap@${device}`], eventsOf(ann))
-})
+for (const [what, hinder] of [
+  ['downloaded', slowDownloads],
+  ['checked', uncheckedStates],
+] as const) {
+  test(`what plays while a collaborator's patch is still being ${what} is not taken for the new one`, async (t) => {
+    const people = [player('Nova'), player('Nova')] as const
+    const { ann, cy, device, clip, clock, play } = await behindEffect(t, ...people)
+    const restore = hinder(t, clock)
+    const state = propsOf(ann, device).pluginState
+    await cy.do.pickSound({ id: cy.session.sync.ids.toLive(device), sound: 'Cave' })
+    await clock.until(() => propsOf(ann, device).pluginState !== state)
+    await clock.runAsync(900)
+    await play(ann, 3000)
+    assert.equal(propsOf(ann, clip)[`cap@${device}`], undefined, eventsOf(ann))
+    restore()
+    ann.session.sync['workers'].replan(device)
+    await clock.runAsync('5 s')
+    await play(ann, 3000)
+    assert.ok(propsOf(ann, clip)[`cap@${device}`], eventsOf(ann))
+  })
+}
 
 test('notes are not shared that a MIDI effect played before it had its new contents', async (t) => {
   const { ann, ben, track, clip, clock, play } = await behindEffect(t, owner('Nova'))

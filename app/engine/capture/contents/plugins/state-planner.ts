@@ -104,18 +104,15 @@ export class StatePlanner {
     const { ledger, allowedBy } = this.parts
     const isBarred = (slot: string, gateId: string, ref: unknown): boolean =>
       isFileRef(ref) && ledger.get(slot).applied !== ref.sha256 && !allowedBy(gateId, ref.sha256)
+    if (props.pluginSig !== live.props._pstate && isBarred(id, id, props.pluginState)) return true
     const sig = textProp(live, '_nsig') ?? ''
-    return (
-      isBarred(id, id, props.pluginState) ||
-      innerPlugins(live).some(({ path }) => {
-        const slot = innerSlot(id, path)
-        return isBarred(
-          slot,
-          innerPluginId(id, path) ?? slot,
-          props[nestedSoundKey(sig, path, 's')],
-        )
-      })
-    )
+    return innerPlugins(live).some(({ path, value }) => {
+      const [slot, gateId] = [innerSlot(id, path), innerPluginId(id, path)]
+      return (
+        value !== props[nestedSoundKey(sig, path, 'v')] &&
+        isBarred(slot, gateId ?? slot, props[nestedSoundKey(sig, path, 's')])
+      )
+    })
   }
 
   private load(
