@@ -1,6 +1,7 @@
 import { deepEqual, equal, ok } from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { textOf } from '@vantoro/core'
 import { realPresetPaths, withRealFiles } from '../../app/engine/sets/presets/preset.testing.ts'
 import { randomContentEdit } from '../../stand-ins/live/index.ts'
 import { assertSameSets } from '../world/index.ts'
@@ -112,6 +113,25 @@ test('of two crossing changes of a rack one wins everywhere, and the other perso
   assertSameSets(ann, ben)
   const told = [ann, ben].flatMap(({ live }) => live.record.filter(({ what }) => what === 'notify'))
   equal(told.filter(({ said }) => JSON.stringify(said).includes('just before you')).length, 1)
+})
+
+test('a knob in a rack that was rearranged keeps what it was turned to since', async (t) => {
+  const { ann, ben, settle, track } = await duo(t)
+  const chains = [{ name: 'A', devices: [REVERB] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle(70)
+  const knob = (): string => `n:${textOf(ben.live.set.get(id).props._nsig)}:0.0:Reverb:4`
+  await ann.do.set({ id, props: { [knob()]: 1 } })
+  await settle()
+  await ben.do.addChain({ id, chain: { name: 'B', devices: [REVERB] } })
+  await settle(70)
+  await ann.do.set({ id, props: { [knob()]: 2 } })
+  await settle()
+  // Ben's Live is given the rack's values again, and some of them have keys from before.
+  await ann.do.set({ id, props: { 'p:1': 64 } })
+  await settle()
+  equal(ann.live.set.get(id).props[knob()], 2)
+  assertSameSets(ann, ben)
 })
 
 test("a new chain doesn't take the zones of one that was deleted in its place", async (t) => {

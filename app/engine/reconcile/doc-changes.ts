@@ -5,6 +5,7 @@ import type { DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
 import { isInstrument, isViewer, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
 import type { LiveNode } from '../live/index.ts'
+import type { FormerKnobs } from './corrections/former-knobs.ts'
 import { grooveNameCorrections, touchesGrooveNames } from './corrections/groove-names.ts'
 import type { NoteCorrections } from './corrections/note-corrections.ts'
 import type { DirtySet } from './dirty-set.ts'
@@ -33,6 +34,7 @@ interface Parts {
   retries: Pick<Retries, 'wakeThawed'>
   inFlight: InFlight
   notes: NoteCorrections
+  formerKnobs: FormerKnobs
 }
 
 export class DocChanges {
@@ -48,7 +50,7 @@ export class DocChanges {
   }
 
   handle({ origin, changes }: SyncChange): void {
-    const { dirty, notes, inFlight } = this.parts
+    const { dirty, notes, inFlight, formerKnobs } = this.parts
     this.grooveNamesFollow(changes)
     let woke = false
     for (const change of changes) woke = this.wakeFor(change) || woke
@@ -61,7 +63,10 @@ export class DocChanges {
       const regrouped = changes.filter((change) => change.kind === 'set' && change.key === 'group')
       this.mark(regrouped)
       woke ||= regrouped.length > 0
-    } else this.mark(changes)
+    } else {
+      formerKnobs.noteChanges(changes)
+      this.mark(changes)
+    }
     if (woke || origin !== 'local') dirty.soon()
   }
 

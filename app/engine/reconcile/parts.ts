@@ -2,6 +2,7 @@
 import { TimerScope } from '@vantoro/core'
 import type { SyncContext } from '../context/index.ts'
 import { ActivityReporter } from './activity.ts'
+import { FormerKnobs } from './corrections/former-knobs.ts'
 import { NoteCorrections } from './corrections/note-corrections.ts'
 import { ValueCorrections } from './corrections/value-corrections.ts'
 import { ValueRechecks } from './corrections/value-rechecks.ts'
@@ -68,6 +69,7 @@ export function buildParts(
     orders: new OrderChecks(ctx, dirty),
     notes: new NoteCorrections(ctx, dirty),
     values: new ValueCorrections(ctx, rechecks),
+    formerKnobs: new FormerKnobs(ctx),
   }
   const shared = { ...base, ...waits, ...writes }
 
@@ -89,6 +91,7 @@ export function buildParts(
     ...shared,
     moreDeps: () => ({
       cutUntold: (docId) => waits.retries.cutUntold(docId),
+      formerKnob: (docId, key) => writes.formerKnobs.isDue(docId, key),
       ...writes.refusals.planDeps(),
       ...owner.planDeps(),
     }),

@@ -150,13 +150,14 @@ const KEY_RULES: readonly KeyRule[] = [
     return AUDIO_TO_RE.test(key) && isFileRef(dn.props.preset) && !p.deps.routeEdited?.(dn.id, key)
   }),
 
-  rule('another layout of the rack', DEVICE, ({ ln }, key) => {
+  rule('another layout of the rack', DEVICE, ({ p, dn, ln }, key) => {
     if (!key.startsWith('n:') && !isNestedChainKey(key)) return false
     const present = textProp(ln, '_nsig')
     const sig = signatureOf(key)!
     if (present === undefined || sig === present) return present === undefined
     // The script finds a knob of a former layout by its path and class.
-    return !(INNER_KNOB.test(key) && textProp(ln, '_nwas')?.split(',').includes(sig))
+    const isKnown = INNER_KNOB.test(key) && textProp(ln, '_nwas')?.split(',').includes(sig)
+    return !isKnown || p.deps.formerKnob?.(dn.id, key) === false
   }),
   rule('inner knob listed otherwise', DEVICE, ({ p, dn }, key) => {
     const inner = INNER_KNOB.exec(key)?.[1]

@@ -55,6 +55,8 @@ export interface ContentDeps {
   pluginStateInner?: (dn: DocNode, ln: LiveNode) => readonly InnerPluginPlan[]
   /** True once when a device's knobs are to be written again after a state load. */
   resound?: (docId: string) => boolean
+  /** A knob inside a rack was turned under its key in a former layout. Absent: each was. */
+  formerKnob?: (docId: string, key: string) => boolean
   /** The plug-in moves this knob by itself. */
   moving?: (docId: string, key: string) => boolean
   blob?: (dn: DocNode, ln: LiveNode) => Maybe<BlobPlan>

@@ -2,6 +2,7 @@
 import { isFileRef, nodePath } from '@vantoro/core'
 import type { Clock, DocNode } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
+import type { FormerKnobs } from '../corrections/former-knobs.ts'
 import type { ValueCorrections } from '../corrections/value-corrections.ts'
 import type { DirtySet } from '../dirty-set.ts'
 import type { SampleFiles } from '../options.ts'
@@ -62,6 +63,7 @@ interface Parts {
   routing: RoutingWaits
   contents: ContentResults
   values: ValueCorrections
+  formerKnobs: FormerKnobs
   journal: WriteJournal
   samples: Pick<SampleFiles, 'created'>
   deviceMade(docId: string): void
@@ -77,11 +79,14 @@ export class Successes {
   }
 
   handle(outcome: Outcome): void {
-    const { routing, contents, values } = this.parts
+    const { routing, contents, values, formerKnobs } = this.parts
     const { docId, node, result } = outcome
     const { translated, warnings = [], skipped = [] } = result
     if (node?.type === 'device') {
-      if (translated) values.translated(node, translated)
+      if (translated) {
+        if (isOf(outcome, 'set')) formerKnobs.noteWritten(docId, outcome.cmd.props)
+        values.translated(node, translated)
+      }
       routing.routeAgain(node, warnings.some(isDeviceRoutePending))
     }
     if (warnings.length > 0) this.tellWarnings(outcome)
