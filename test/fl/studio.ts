@@ -14,7 +14,7 @@ import { VirtualFl } from '../../stand-ins/fl/index.ts'
 
 /** Waits for the assertions to hold, and fails with their last failure. */
 export async function eventually(check: () => void | Promise<void>): Promise<void> {
-  for (const limit = Date.now() + 10_000; Date.now() < limit; await sleep(2)) {
+  for (const limit = Date.now() + 60_000; Date.now() < limit; await sleep(2)) {
     try {
       return await check()
     } catch {

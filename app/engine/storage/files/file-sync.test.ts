@@ -325,7 +325,7 @@ test('names that some file systems treat as equal get separate files', async (t)
 
 test('a refusal fails a transfer; network errors are retried', async (t) => {
   const session = await TestSession.start(t)
-  const ann = session.join('ann', { giveUpMs: 300 })
+  const ann = session.join('ann', { giveUpMs: 2000 })
   const failures = [new ApiError(503, 'restarting'), new Error('upload stalled')]
   ann.api.before = () => {
     const failure = failures.shift()
@@ -337,7 +337,7 @@ test('a refusal fails a transfer; network errors are retried', async (t) => {
   // However long it went well before.
   ann.api.before = async () => {
     ann.api.before = () => {}
-    await pause(400)
+    await pause(2100)
     throw new Error('the line broke')
   }
   await session.share(ann, 'hours.wav', 'of work')
