@@ -39,6 +39,7 @@ function lending(t: TestContext, on = true) {
   let heard = (): void => {}
   const dir = temporaryFolder(t)
   const sandbox = { allow: done }
+  const person = { on }
   const lender = new Lender({
     send: (_to, head) => (sent.push(head), heard(), true),
     buffered: () => 0,
@@ -50,7 +51,7 @@ function lending(t: TestContext, on = true) {
       pluginId: 'nova',
     }),
     peer: (name) => ({ name, role: 'editor' }),
-    on: () => on,
+    on: () => person.on,
     ask: (from) => void asks.push(from),
     share: async (path) => {
       const bytes = readFileSync(path)
@@ -76,6 +77,7 @@ function lending(t: TestContext, on = true) {
     say,
     plugin,
     sandbox,
+    person,
     /** The document gets a state with this knob. */
     sessionState: (knob: number) => {
       const [path, bytes] = [join(dir, `${knob}`), `knob=${knob}`]
@@ -162,12 +164,19 @@ test('an open fails while lending is off, without a common codec, or without a w
   on.say({ k: 'open', codecs: [] })
   on.say({ k: 'open', codecs: ['xd'] })
   await on.nextMessage()
+  const late = lending(t)
+  late.say({ k: 'open', codecs: ['xd'] })
+  late.person.on = false
+  await late.nextMessage()
   deepEqual(
-    [...off.sent, ...on.sent].map((head) => 'why' in head && `${head.code}: ${head.why}`),
+    [...off.sent, ...on.sent, ...late.sent].map(
+      (head) => 'why' in head && `${head.code}: ${head.why}`,
+    ),
     [
       "off: they haven't said yes to lending their plug-ins",
       "cant: your Vantoro can't show its pictures: update it",
       "gone: Nova's window couldn't be opened (no editor)",
+      "off: they haven't said yes to lending their plug-ins",
     ],
   )
 })

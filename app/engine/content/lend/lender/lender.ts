@@ -174,7 +174,9 @@ export class Lender {
     if (opens.get(dev) !== n) return
     opens.delete(dev)
     if (!plugin) return refuse(REFUSALS.plugin)
-    if (this.stopped || !deps.on()) return
+    if (this.stopped) return
+    // Switched off meanwhile: without an answer the borrower would wait for ever.
+    if (!deps.on()) return refuse(REFUSALS.off)
     const taken = this.whyTaken(from, dev)
     if (taken) return refuse(taken)
 
