@@ -6,6 +6,7 @@ import type { Props } from '@vantoro/core'
 import { quantize } from '../base/digests.ts'
 import { TOO_MUCH_WHY } from '../base/limits.ts'
 import { RenderModel } from '../model/render-model.ts'
+import { signaturesOf } from '../model/signatures.testing.ts'
 import { NO_LENGTH_WHY } from '../notes/reasons.ts'
 import { SESSION_LOOP, Song, file, shown } from '../song.testing.ts'
 import type { Effect, NoteRow } from '../song.testing.ts'
@@ -60,6 +61,36 @@ test('signatures are taken over the texts that every peer writes', () => {
     JSON.stringify(quantize({ b: 0.1 + 0.2, a: [-1234567.5, 12345675] })),
     '{"a":[-1234568,12345680],"b":0.3}',
   )
+})
+
+// A failure here means that what sessions already hold no longer counts as current: raise the version
+// constant of the part that changed, or undo the change.
+test('the signatures that sessions have stored stay valid', () => {
+  const song = new Track([[60, 0.5, 1]], { start: 8, groove: 'Swing' }, [
+    ['MidiArpeggiator', { Style: 4 }],
+  ])
+  song.set(SONG_ID, { groove: 0.7 })
+  song.add('groove', SONG_ID, { name: 'Swing', timing: 0.3 })
+  song.lane(MASTER_ID, 'mixer:Tempo', [
+    [0, 90],
+    [16, 120, 0.2, 0, 0.8, 1],
+  ])
+  song.envelope(song.own, `${song.synth}:1`, [[0, 2]])
+  const audio = song.track('audio')
+  const rack = song.add('device', audio, {
+    className: 'AudioEffectGroupDevice',
+    'np:0a0a0a:0.1:v': '0123abcd:1:2',
+    'np:0a0a0a:0.1:s': file('c'),
+    'np:0a0a0a:0.1:k': 'audio_effect',
+    'n:0a0a0a:0.0:Eq8:3': 0.1,
+    'x:view_mode': 1,
+  })
+  song.lane(audio, `${rack}:n:0a0a0a:0.0:Eq8:3`, [[9, 1]])
+  song.clip(audio, [], { start: 4, file: file('b'), gain: 0.3 })
+  song.plugin(song.add('return', SONG_ID, {}))
+  const sigs = signaturesOf(new RenderModel('win32'), song.doc)
+  assert.equal(sigs.length, 11)
+  assert.equal(sha(sigs.join()), '2767b9df2ea94c6156873a1893ddd577')
 })
 
 test('a clip behind Chord, Scale and Arpeggiator', () => {
