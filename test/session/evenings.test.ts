@@ -41,5 +41,7 @@ test('an edit that crosses no other stands as its maker left it, in every Set', 
   runRandomTurns(1))
 
 // `npm run soak -- --only returns` runs more.
-test('what one person does alone while away stands as they left it, in every Set', () =>
-  runRandomReturns(18))
+for (const seed of [18, 111]) {
+  test(`what one person does alone while away stands as they left it, in every Set (seed ${seed})`, () =>
+    runRandomReturns(seed))
+}

@@ -11,7 +11,7 @@ import {
   specFor,
 } from '@vantoro/core'
 import type { Doc, DocNode, DocOp, Json, Logger, Props } from '@vantoro/core'
-import { sameValue } from '../../context/index.ts'
+import { lanedKeys, sameValue } from '../../context/index.ts'
 import { NOT_KNOWN, clearedValue, resumeKeyOf, sameByHash, setBase } from '../../return/index.ts'
 
 const FILE_CLASSES = new Set(['file', 'derived'])
@@ -98,7 +98,10 @@ export function onTheWay(
       continue
     }
     for (const key in props) {
-      if (same(before.props[key], props[key]) || !same(now.props[key], props[key])) continue
+      if (same(before.props[key], props[key])) continue
+      // Live never gets a value that a lane moves, so what the person then does to it crosses nothing.
+      const isMoved = !same(now.props[key], before.props[key]) && lanedKeys(point, node).has(key)
+      if (!isMoved && !same(now.props[key], props[key])) continue
       putValue(base, id, key, props[key])
       values.push(`${id} ${key}`)
     }
