@@ -51,6 +51,12 @@ export async function runRandomReturns(seed: number, returns = 12): Promise<void
       await clock.runAsync('30 s')
       const asLeft = describeSet(musician.live)
       const told = musician.problems.length + musician.asked.length
+      while (random.chance(0.4)) {
+        done.push('killed on return')
+        const joined = musician.join().catch(() => {})
+        await clock.runAsync(1 + random.int(random.pick([100, 400, 2500])))
+        await clock.finish(Promise.all([musician.inSession && musician.kill(), joined]))
+      }
       await clock.finish(musician.join())
       await settle(12)
       if (musician.problems.length + musician.asked.length === told) {

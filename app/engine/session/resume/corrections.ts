@@ -81,6 +81,15 @@ export function clearedKeys({ base, mine }: MergeDocs): string[] {
   return cleared
 }
 
+/**
+ * Live is never given a value that a lane moves, or one of a rack's chain that is gone. What the person
+ * then does to it crosses nobody's work.
+ */
+function isLeftToLive({ base, point }: MergeDocs, node: DocNode, key: string): boolean {
+  const isTold = base.get(node.id)?.props[key] !== undefined
+  return isTold ? lanedKeys(point, node).has(key) : /^[cn]:/.test(key)
+}
+
 /** What the session had confirmed at the point and Live received only afterwards. */
 export function onTheWay(
   docs: MergeDocs,
@@ -99,9 +108,8 @@ export function onTheWay(
     }
     for (const key in props) {
       if (same(before.props[key], props[key])) continue
-      // Live never gets a value that a lane moves, so what the person then does to it crosses nothing.
-      const isMoved = !same(now.props[key], before.props[key]) && lanedKeys(point, node).has(key)
-      if (!isMoved && !same(now.props[key], props[key])) continue
+      const isNew = !same(now.props[key], before.props[key]) && isLeftToLive(docs, node, key)
+      if (!isNew && !same(now.props[key], props[key])) continue
       putValue(base, id, key, props[key])
       values.push(`${id} ${key}`)
     }
