@@ -88,9 +88,8 @@ async function comeToRest(seats: Seat[], client: SyncClient): Promise<string[]> 
   await handsOff()
 
   // A Live that had to unfreeze a track too often leaves it as it is for ten minutes, or until then.
-  if (seats.some(({ app }) => app.log.some(({ msg }) => msg.endsWith('left frozen for now'))))
-    await seats[0]!.live.ask('unfreeze')
-
+  const isLeftFrozen = (): boolean =>
+    seats.some(({ app }) => app.log.some(({ msg }) => msg.endsWith('left frozen for now')))
   const traffic = async (): Promise<string> => {
     const lines = [`batch ${client.seq}`]
     for (const seat of seats) {
@@ -108,7 +107,14 @@ async function comeToRest(seats: Seat[], client: SyncClient): Promise<string[]> 
   }
   const began = performance.now()
   let [before, since] = ['', began]
-  while (performance.now() - since < QUIET_MS) {
+  const isQuiet = async (): Promise<boolean> => {
+    if (performance.now() - since < QUIET_MS) return false
+    // Only now does the host's Live surely have all frozen tracks.
+    if (!isLeftFrozen() || (await seats[0]!.live.ask('unfreeze')) === 0) return true
+    since = performance.now()
+    return false
+  }
+  while (!(await isQuiet())) {
     const now = await traffic()
     if (performance.now() - began > SETTLE_LIMIT_MS) return [`it doesn't fall quiet: ${now}`]
     if (now !== before) [before, since] = [now, performance.now()]

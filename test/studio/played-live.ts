@@ -78,9 +78,11 @@ function handsOn(live: Live, seed: number) {
       await Promise.all(afterwards)
       await live.do.stop()
     },
-    async unfreeze(): Promise<void> {
+    /** Gives the number of tracks. */
+    async unfreeze(): Promise<number> {
       const frozen = live.set.tree.order('tracks').filter((id) => live.set.get(id).props.frozen)
       for (const id of frozen) await live.do.set({ id, props: { frozen: false } })
+      return frozen.length
     },
     save: (path?: string) => live.do.save(path ? { path } : {}),
     setFile: () => live.set.record.path,
