@@ -36,6 +36,10 @@ for (const seed of [1, 5]) {
 test('people who also change what no key carries end with equal, quiet Sets', () =>
   runRandomBand({ seed: 3, actions: 20, only: ['drift', 'clips', 'contents'], everyWorker: true }))
 
+// `npm run soak -- --only settings` runs more.
+test('people who change any property of anything end with equal Sets', () =>
+  runRandomBand({ seed: 1, only: ['settings', 'structure', 'contents'], settings: true }))
+
 // `npm run soak -- --only turns` runs more.
 test('an edit that crosses no other stands as its maker left it, in every Set', () =>
   runRandomTurns(1))

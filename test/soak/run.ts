@@ -34,6 +34,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
       away: true,
       only: ['contents', 'clips'],
     }),
+  settings: (seed) => runRandomBand({ seed, settings: true }),
   evening: (seed) => runRandomBand({ seed, everyWorker: true }),
 }
 

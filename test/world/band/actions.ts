@@ -188,6 +188,29 @@ export const drift: Action = ({ musician: { live }, hand, any, random }) => {
   return isOnTrack && hand.drift({ id, value: random.int(1000) })
 }
 
+const SETTING_TYPES = ['track', 'return', 'scene', 'clip', 'note', 'device', 'locator', 'groove']
+/** What an object is, what has an action of its own, and edges that two people can push past each other. */
+const NO_SETTING =
+  /^(?:_|ov:|params$|className$|insertName$|kind$|view$|group$|take$|scene$|link$|frozen$|x:compat|looping$|length$|loop\w|\w+Marker$)/
+
+/** Changes any property that Live reports, whatever it stands for. */
+export const setting: Action = ({ musician: { live }, hand, any, random }) => {
+  const id = any(random.pick(SETTING_TYPES))
+  const { props = {} } = live.set.tree.get(id) ?? {}
+  const keys = Object.keys(props).filter((key) => !NO_SETTING.test(key))
+  if (keys.length === 0) return undefined
+  const families = Map.groupBy(keys, (key) => key.split(/[:.]/, 1)[0])
+  const key = random.pick(random.pick([...families.values()]))
+  const was = props[key]
+  const value =
+    typeof was === 'boolean'
+      ? !was
+      : typeof was === 'number'
+        ? random.pick([0, 1, was + 1, was / 2])
+        : random.pick(['', 'Other'])
+  return hand.set({ id, props: { [key]: value } })
+}
+
 /** `reserved`: tracks that are left alone, with all that is in them. */
 export function picker(
   live: Live,

@@ -4,7 +4,7 @@
 import { deepEqual } from 'node:assert/strict'
 import { isFileRef, pause } from '@vantoro/core'
 import { Absences } from './absences.ts'
-import { ACTIONS, PLUGINS, drift, picker, unlessRefused } from './actions.ts'
+import { ACTIONS, PLUGINS, drift, picker, setting, unlessRefused } from './actions.ts'
 import type { Action, Turn } from './actions.ts'
 import { band, removeUnsharedClips, waitOutThawLimit } from './band.ts'
 import type { Band } from './band.ts'
@@ -38,6 +38,8 @@ export interface EveningOptions {
   everyWorker?: boolean
   /** The drives with people's storage folders come and go. */
   drives?: boolean
+  /** People also change any property of anything. */
+  settings?: boolean
 }
 
 /** A track that nobody else touches: every clip drawn on it must reach every Set. */
@@ -81,6 +83,7 @@ export async function runRandomBand({
   away,
   everyWorker = false,
   drives = false,
+  settings = false,
 }: EveningOptions): Promise<void> {
   const names = NAMES.slice(0, 2 + (seed % 3))
   // Mostly a small Set: it is quicker, and people get in each other's way more often.
@@ -103,7 +106,11 @@ export async function runRandomBand({
     const own = musicians.map((musician) => new OwnWork(musician))
     for (const work of own) await work.begin()
     await absences?.begin()
-    const themes: typeof ACTIONS = everyWorker ? { ...ACTIONS, drift: [1, { drift }] } : ACTIONS
+    const themes: typeof ACTIONS = {
+      ...ACTIONS,
+      ...(everyWorker && { drift: [1, { drift }] }),
+      ...(settings && { settings: [8, { setting }] }),
+    }
     const chosen = Object.entries(themes).flatMap(([theme, [weight, rows]]) => {
       const wanted = Object.entries(rows).filter(
         ([name]) => !only || only.includes(theme) || only.includes(name),
