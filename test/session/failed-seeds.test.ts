@@ -9,6 +9,10 @@ const EVENINGS: [title: string, options: Parameters<typeof runRandomBand>[0]][] 
     'a sample whose upload ended with its app and its Live is told as missing',
     { seed: 315_248, away: true, actions: 16 },
   ],
+  [
+    'a group that Live dropped with its last track is made again for a new one',
+    { seed: 2060, settings: true, everyWorker: false },
+  ],
 ]
 
 for (const [title, options] of EVENINGS) {

@@ -28,9 +28,13 @@ export class Dependents {
     return this.ctx.client.doc
   }
 
-  /** A group track can be made only once Live has one of its tracks. */
+  /**
+   * A group track can be made only once Live has one of its tracks, and is made again when Live dropped
+   * it with the last of them.
+   */
   wakeGroup(groupId: unknown): boolean {
-    if (typeof groupId !== 'string' || !this.dirty.isStuck(groupId)) return false
+    if (typeof groupId !== 'string' || !this.doc.has(groupId)) return false
+    if (!this.dirty.isStuck(groupId) && liveOf(this.ctx, groupId)) return false
     this.dirty.wake(groupId)
     return true
   }
