@@ -3,6 +3,7 @@ import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import { fileHash } from '../../app/engine/context/index.ts'
 import { assertSameSets } from '../world/index.ts'
+import { PLUGINS } from './contents.testing.ts'
 import { CONTENTS, heard, lostNotices, onDrive, verdicts } from './drive.testing.ts'
 import { conflictsOf, named, statuses } from './returning.testing.ts'
 
@@ -222,4 +223,21 @@ test("a collaborator's earlier sound that waited for the drive doesn't replace t
   await plug(true)
   assertSameSets(ann, ben)
   match(heard(ann, sound), /bens/)
+})
+
+test('a sound picked after Live was restarted without the last one is a change of its own', async (t) => {
+  const { sound } = CONTENTS
+  const { ann, ben, clock, put, plug } = await onDrive(t, [sound])
+  await plug(false)
+  await put(ben, 'bens')
+  await put(ann, 'anns')
+  await clock.finish(ben.restartLive({ plugins: PLUGINS }))
+  // The session is still being written into the new Live when the drive returns.
+  await clock.runAsync('3 s')
+  const id = named(ben, sound.name)
+  await ben.do.openWindow({ id })
+  await sound.put(ben, id, 'newer')
+  await plug(true)
+  assertSameSets(ann, ben)
+  match(heard(ann, sound), /newer/)
 })

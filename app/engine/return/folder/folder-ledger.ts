@@ -16,7 +16,14 @@ import { runOf } from './options.ts'
 import type { LedgerDeps, LiveRun, OwedEntry } from './options.ts'
 import { OwedFiles } from './owed-files.ts'
 import type { OwedStore } from './owed-files.ts'
-import { PendingWork, entryKey, isContested, knobOver, watches } from './pending-work.ts'
+import {
+  PendingWork,
+  entryKey,
+  isContested,
+  knobOver,
+  standsInLive,
+  watches,
+} from './pending-work.ts'
 import type { Reshare, SlotName } from './pending-work.ts'
 import { runPass } from './return-pass.ts'
 import type { FolderPassCounts, FolderPassHooks } from './return-pass.ts'
@@ -108,7 +115,7 @@ export class FolderLedger implements FolderLedgerPort {
     const held = new Set<string>()
     let contested = false
     const hits = (entry: FolderEntry): boolean => {
-      if (entry.docId !== docId || entry.owed) return false
+      if (entry.docId !== docId || !standsInLive(entry)) return false
       const own = keys.filter(
         (key) => knobOver(entry, key) || (entry.theirs && watches(entry, key)),
       )
@@ -163,7 +170,7 @@ export class FolderLedger implements FolderLedgerPort {
 
   isUnshared(docId: string, kind: ShareKind, slot?: string): boolean {
     const entry = this.work.entryOf({ kind, docId, ...(slot !== undefined && { slot }) })
-    return entry !== undefined && !entry.owed && entry.reopened !== 'lost'
+    return entry !== undefined && standsInLive(entry)
   }
 
   entries(): { sent: FolderEntry[]; applied: FolderApply[] } {

@@ -41,8 +41,13 @@ export function watches({ kind, slot }: SlotName, key: string): boolean {
 export const knobOver = ({ kind, slot }: SlotName, key: string): boolean =>
   kind === 'sound' && slot === undefined && isPluginKnobKey(key)
 
+/** Live still holds the person's change. What they do after a restart that lost it is another change. */
+export const standsInLive = ({ owed, reopened }: FolderEntry): boolean =>
+  !owed && reopened !== 'lost'
+
 /** Both sides changed the slot, and the person's side is still to be merged. */
-export const isContested = ({ theirs, owed }: FolderEntry): boolean => theirs === true && !owed
+export const isContested = (entry: FolderEntry): boolean =>
+  entry.theirs === true && standsInLive(entry)
 
 export class PendingWork {
   /** These four by `entryKey`; `sent` in the order first remembered. */
