@@ -9,6 +9,7 @@ import type { OwedLedger } from '../../app/engine/session/index.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Band, Musician } from '../world/index.ts'
 import { duo } from './contents.testing.ts'
+import { named } from './returning.testing.ts'
 import { lostNotices, verdicts } from './drive.testing.ts'
 
 function owedBy({ computer }: Musician, room: string): OwedLedger {
@@ -82,6 +83,29 @@ for (const from of ['its copy', 'Live']) {
     deepEqual([lostNotices(ann), owing()], [[], []])
   })
 }
+
+test("a Max device's data that was changed after the kill is shared in place of the owed one", async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const id = await ann.do.loadMax({ track, name: 'Shaper' })
+  await settle(60)
+  const dataOf = ({ live }: Musician): string =>
+    [...live.set.tree.all()]
+      .map(({ inside }) => Buffer.from(inside?.blob ?? []).toString('latin1'))
+      .join('')
+  const shared = () => fileHash(ben.session.client.doc.get(id)?.props.blob)
+  await clock.finish(ann.kill())
+  await ann.do.drawData({ id, data: '["one"]' })
+  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+  const before = shared()
+  const joined = ann.join().catch(() => {})
+  await clock.until(() => shared() !== before)
+  await clock.finish(Promise.all([ann.kill(), joined]))
+  await clock.finish(ann.restartLive())
+  await ann.do.drawData({ id: named(ann, 'Shaper'), data: '["two"]' })
+  await clock.finish(ann.join())
+  await settle(60)
+  deepEqual([dataOf(ann), dataOf(ben)], ['["two"]', '["two"]'])
+})
 
 test('an owed file that exists nowhere is withdrawn, and the person is told', async (t) => {
   const { ann, named, earlier, loseCopy, comeBack, owing } = await killedDuringUpload(t)

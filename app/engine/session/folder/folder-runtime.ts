@@ -11,6 +11,7 @@ import type {
   FolderPassHooks,
   LiveRun,
 } from '../../return/index.ts'
+import type { OwedRecord } from '../store/index.ts'
 import type { LiveSyncEvents } from '../live-sync/index.ts'
 import type { PairedSet } from '../pairing/index.ts'
 import { OwedLook } from './owed-look.ts'
@@ -63,14 +64,24 @@ export class FolderRuntime implements FolderOutlet {
 
   /** The files that a return must not read, because the ledger has them in its care. */
   leavesAlone(): (docId: string, kind: string) => boolean {
-    const { ctx, ledger } = this.scope
+    const { ctx, ledger, workers } = this.scope
     // An announcement that never reached the session is offline work like any other.
     const owed = ledger.owed.owing().flatMap((sha256) => {
       const record = ledger.owed.owedOf(sha256)
       return record && namesFile(ctx, { ...record, base: sha256 }) ? [record] : []
     })
-    const own = [...owed, ...ledger.entries().sent]
-    return (docId, kind) => own.some((entry) => entry.docId === docId && entry.kind === kind)
+    // What the person has changed since isn't in the owed file. The other kinds' words also move by themselves.
+    const isOutdated = (record: OwedRecord): boolean => {
+      const word = workers.capture.folderWord(record, ctx.shadow.get(ctx.ids.toLive(record.docId)))
+      const isTold = word !== undefined && record.sig !== undefined
+      return (record.kind === 'blob' || record.kind === 'sound') && isTold && word !== record.sig
+    }
+    const { sent } = ledger.entries()
+    return (docId, kind) => {
+      const isIt = (entry: { docId: string; kind: string }): boolean =>
+        entry.docId === docId && entry.kind === kind
+      return sent.some(isIt) || owed.some((record) => isIt(record) && !isOutdated(record))
+    }
   }
 
   stop(): void {
