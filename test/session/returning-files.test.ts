@@ -174,6 +174,24 @@ test("a rack that plays the person's version at a second return takes the sessio
   assertSameSets(ann, ben)
 })
 
+test('a sound picked inside a rack that a collaborator had rearranged is shared, and no conflict', async (t) => {
+  const { ann, ben, away, track, settle } = await song(t)
+  const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Smoke' }] }]
+  const toAnn = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle(40)
+  const toBen = named(ben, 'Audio Effect Rack')
+  await ben.do.pickSound({ id: toBen, inner: '0.0', sound: 'gongs' })
+  await settle(40)
+  const device = { className: 'PluginDevice', name: 'Glass' }
+  await ann.do.addInner({ id: toAnn, at: '0.1', device })
+  await settle(40)
+  await away(() => ben.do.pickSound({ id: toBen, inner: '0.0', sound: 'bells' }))
+  deepEqual(statuses(ben), [])
+  const { sound } = ann.live.set.get(toAnn).inside!.chains![0]!.devices[0]!
+  match(Buffer.from(sound!).toString('latin1'), /bells/)
+  assertSameSets(ann, ben)
+})
+
 test('a plug-in whose state changes by itself shares nothing', async (t) => {
   const { ann, ben, away, clock } = await song(t, {
     ann: { habits: { soundNoise: true } },

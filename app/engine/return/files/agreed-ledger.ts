@@ -87,8 +87,11 @@ export class AgreedLedger {
     this.merged.clear()
   }
 
-  entry(docId: string, { slot }: FileSlot): AgreedEntry | undefined {
-    return this.agreed.get(docId)?.get(slot)
+  /** None where the values are a rack's former layout's: those say nothing of the keys it has now. */
+  entry(docId: string, { slot, inner, keys }: FileSlot): AgreedEntry | undefined {
+    const entry = this.agreed.get(docId)?.get(slot)
+    const isFormer = inner && Object.keys(entry?.props ?? {}).some((key) => !keys.includes(key))
+    return isFormer ? undefined : entry
   }
 
   noteMerged(docId: string, file: FileSlot, values: Props): void {
