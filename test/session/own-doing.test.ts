@@ -249,12 +249,22 @@ test("a setting that the person moves before a device's first read becomes a con
   const id = await ann.do.load({ track: ann.live.set.tree.order('tracks')[0]!, device: 'Simpler' })
   const onBen = () => ben.session.sync.ids.toLive(id)
   await clock.until(() => ben.live.set.tree.has(onBen()))
-  await ben.do.set({ id: onBen(), props: { 'x:voices': 9 } })
+  // The session has no text for the device, which is a value too.
+  await ben.do.set({ id: onBen(), props: { 'x:voices': 9, info: 'Soft' } })
   await settle()
-  const voices = [ann.live.set.get(id), ben.live.set.get(onBen())].map(
-    ({ props }) => props['x:voices'],
-  )
-  deepEqual([voices, ben.session.sync.conflicts.list().length], [[5, 9], 1])
+  const shown = [ann.live.set.get(id), ben.live.set.get(onBen())].map(({ props }) => [
+    props['x:voices'],
+    props.info,
+  ])
+  const { conflicts } = ben.session.sync
+  deepEqual(shown, [
+    [5, null],
+    [9, 'Soft'],
+  ])
+  equal(conflicts.list().length, 1)
+  conflicts.keep('mine', 'all')
+  await settle()
+  assertSameSets(ann, ben)
 })
 
 test("Live's echo of a track that is yet to get its group doesn't take it out of that group", async (t) => {
