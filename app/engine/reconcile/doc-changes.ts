@@ -143,7 +143,7 @@ export class DocChanges {
     const leaves = change.kind === 'delete' || change.kind === 'move'
     const key = change.kind === 'set' ? change.key : ''
     if (key === 'frozen' && node.props.frozen !== true) retries.wakeThawed()
-    if (leaves && isInstrument(node)) woken.push(waiting.wake('instrument'))
+    if (leaves && isInstrument(node)) woken.push(waiting.wake('instrument', 'instrumentLeaves'))
     if (key === 'group' || change.kind === 'create') {
       woken.push(dependents.wakeGroup(node.props.group))
     }

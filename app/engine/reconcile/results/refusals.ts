@@ -71,7 +71,8 @@ export class Refusals {
 
     if (code === 'slot_occupied' && node?.type === 'clip') waiting.add('slot', docId)
     if (kind === 'move' && isInstrument(node) && says("Couldn't move device")) {
-      if (increment(this.moveTries, docId) <= MOVE_TRIES) waiting.add('instrument', docId)
+      const triesAgain = increment(this.moveTries, docId) <= MOVE_TRIES
+      waiting.add(triesAgain ? 'instrument' : 'instrumentLeaves', docId)
     }
     const room = NO_ROOM.get(code)
     if (kind === 'create' && room && !waiting.waitForRoom(room, docId)) return

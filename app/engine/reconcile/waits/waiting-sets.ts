@@ -16,6 +16,8 @@ export type WaitReason =
   | 'freeze'
   /** The track has another instrument. */
   | 'instrument'
+  /** Live refused the move to such a track too often: tried again when the session takes one away. */
+  | 'instrumentLeaves'
   /** Another Arrangement clip lies at the place. */
   | 'lane'
   /** Another Session clip is in the slot. */
@@ -34,6 +36,7 @@ const WAKE: Record<WaitReason, 'replan' | 'retry' | 'remove'> = {
   kind: 'replan',
   freeze: 'replan',
   instrument: 'retry',
+  instrumentLeaves: 'retry',
   lane: 'replan',
   slot: 'retry',
   last: 'remove',

@@ -67,6 +67,24 @@ test('an instrument and a clip that lose their place come once the winner is del
   assert.deepEqual(made(), ['synth1', 'take1', 'take2', 'note'])
 })
 
+test('an instrument moves once the one on its new track is deleted, however often that was refused', async (t) => {
+  const r = await rig(t)
+  const [from, to] = r.tracks
+  r.add('device', 'synth1', from, OPERATOR)
+  r.add('device', 'synth2', to, OPERATOR)
+  await r.run()
+  r.move('synth1', to)
+  for (let tries = 0; tries < 6; tries++) {
+    await r.run()
+    r.reconciler.wakeKinds(false)
+  }
+  await r.run(GIVEN_UP)
+  assert.equal(r.inLive('synth1')?.parent, from)
+  r.remove('synth2')
+  await r.run()
+  assert.equal(r.inLive('synth1')?.parent, to)
+})
+
 test('a clip waits for its slot, and then comes with its notes', async (t) => {
   const r = await rig(t)
   const [track] = r.tracks
