@@ -193,6 +193,9 @@ const SETTING_TYPES = ['track', 'return', 'scene', 'clip', 'note', 'device', 'lo
 const NO_SETTING =
   /^(?:_|ov:|params$|className$|insertName$|kind$|view$|group$|take$|scene$|link$|frozen$|x:compat|looping$|length$|loop\w|\w+Marker$)/
 
+/** People choose from the grid that Live shows, in which no two colours are nearly the same. */
+const COLORS = [0xff94a6, 0xffa529, 0x1aff2f, 0x5cffe8]
+
 /** Changes any property that Live reports, whatever it stands for. */
 export const setting: Action = ({ musician: { live }, hand, any, random }) => {
   const id = any(random.pick(SETTING_TYPES))
@@ -206,7 +209,7 @@ export const setting: Action = ({ musician: { live }, hand, any, random }) => {
     typeof was === 'boolean'
       ? !was
       : typeof was === 'number'
-        ? random.pick([0, 1, was + 1, was / 2])
+        ? random.pick(key === 'color' ? COLORS : [0, 1, was + 1, was / 2])
         : random.pick(['', 'Other'])
   return hand.set({ id, props: { [key]: value } })
 }
