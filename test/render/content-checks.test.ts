@@ -131,7 +131,7 @@ test('a check that fails says why', async (t) => {
 })
 
 test('the program is asked once what it can do, whoever asks, until its file changes', async (t) => {
-  const { ann, exe } = await simulatedStudio(t)
+  const { ann, clock, exe } = await simulatedStudio(t)
   const canServe = (): boolean => new RenderProgram(ann).renderCaps(exe).has('serve')
   ann.render.blocked = true
   assert.equal(canServe(), false)
@@ -141,4 +141,10 @@ test('the program is asked once what it can do, whoever asks, until its file cha
   assert.equal(canServe(), true)
   appendFileSync(exe, ' ')
   assert.equal(canServe(), false)
+
+  ann.render.settings.caps = ['serve']
+  appendFileSync(exe, ' ')
+  await clock.finish(new RenderProgram(ann).learnCaps())
+  ann.render.blocked = true
+  assert.equal(canServe(), true)
 })

@@ -2,7 +2,7 @@
 // jobs, content checks and scans with time limits. No run rejects: every outcome is in its result.
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { findBundled } from '../../live/index.ts'
-import type { Computer } from '../../live/index.ts'
+import type { CommandOutcome, Computer } from '../../live/index.ts'
 import { CAP_WORDS, WINDOWS_CAPS, parseCaps } from './capabilities.ts'
 import type { Capability } from './capabilities.ts'
 import { ScanOutput } from './catalog/scan-output.ts'
@@ -75,6 +75,12 @@ const failed = (error: string): RenderResult => ({
 export type RenderProgramComputer = ChildComputer &
   Pick<Computer, 'env' | 'platform' | 'runSync' | 'capsKept'>
 
+/** Another file in the program's place is asked anew. */
+function capsKey(exe: string): string {
+  const { size, mtimeMs } = statSync(exe)
+  return [exe, size, Math.round(mtimeMs)].join('|')
+}
+
 export class RenderProgram {
   private readonly computer: RenderProgramComputer
   private readonly running = new Set<() => Promise<RunEnd>>()
@@ -92,15 +98,26 @@ export class RenderProgram {
     if (this.computer.platform === 'win32') return WINDOWS_CAPS
     const { capsKept } = this.computer
     try {
-      const { size, mtimeMs } = statSync(exe)
-      const key = [exe, size, Math.round(mtimeMs)].join('|')
-      if (!capsKept.has(key)) {
-        const { code, stdout } = this.computer.runSync(exe, ['caps'], CAPS_MS)
-        if (code === 0) capsKept.set(key, parseCaps(stdout))
-      }
+      const key = capsKey(exe)
+      if (!capsKept.has(key)) this.keepCaps(key, this.computer.runSync(exe, ['caps'], CAPS_MS))
       return capsKept.get(key) ?? new Set()
     } catch {
       return new Set()
+    }
+  }
+
+  /** Asks ahead, so that `renderCaps` needn't hold the event loop in the middle of a session. */
+  async learnCaps(): Promise<void> {
+    const exe = this.renderTool()
+    if (exe === undefined || this.computer.platform === 'win32') return
+    try {
+      const key = capsKey(exe)
+      let stdout = ''
+      const onStdout = (text: string): void => void (stdout += text)
+      const { code } = await this.run(exe, ['caps'], { timeoutMs: CAPS_MS, onStdout })
+      this.keepCaps(key, { code, stdout })
+    } catch {
+      // `renderCaps` will ask again.
     }
   }
 
@@ -219,6 +236,10 @@ export class RenderProgram {
   /** Ends the runs that are under way; each completes as after a crash. */
   async stop(): Promise<void> {
     await Promise.all(Array.from(this.running, (stop) => stop()))
+  }
+
+  private keepCaps(key: string, { code, stdout }: CommandOutcome): void {
+    if (code === 0) this.computer.capsKept.set(key, parseCaps(stdout))
   }
 }
 

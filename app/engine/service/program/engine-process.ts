@@ -2,6 +2,7 @@
 import { Emitter, messageOf, pause } from '@vantoro/core'
 import { FlEngine } from '../../fl/index.ts'
 import { appLog, thisComputer } from '../../live/index.ts'
+import { RenderProgram } from '../../render/index.ts'
 import { startVirtualLive } from '../../setup/index.ts'
 import type { ServiceOptions } from '../base/index.ts'
 import type { CollabService } from '../collab-service.ts'
@@ -75,6 +76,7 @@ export async function runEngineProcess(
     exit: (code) => process.exit(code),
   })
   service = engine.service
+  void new RenderProgram(computer).learnCaps()
   await engine.run()
   return service
 }
