@@ -20,8 +20,11 @@ const PLUGIN_TRACKS = 4
 const TIMERS_MS = 20
 const MOVES = 300
 const EDITING_MS = 8000
-/** With the rest that follows, the storage folder's first scan is over: it is made once an hour. */
-const IDLE_FROM_MS = 40_000
+/**
+ * The storage folder's first scan is over: it is made once an hour, a minute after the engine's start.
+ * The rest that follows is for the heap, which V8 shrinks some 15 s after the scan.
+ */
+const IDLE_FROM_MS = 65_000
 
 interface Peer {
   live: Live
