@@ -143,6 +143,7 @@ export async function runRandomBand({
     if (everyWorker && hadRecords && isUnequal) await clock.runAsync('8 min')
     if (everyWorker || drives) await decideLateConflicts(group)
     await assertFilesDelivered(group)
+    await thawIncompleteTracks(group)
     for (const one of musicians) assertNoDifferences(musicians[0]!, one, unlikeHosts(one))
     const present = namesIn(musicians[0]!)
     deepEqual(
@@ -187,6 +188,26 @@ async function assertFilesDelivered({ musicians, clock }: Band): Promise<void> {
   // A download tells of a file that doesn't come only when it gives up.
   await clock.runAsync('10 min')
   deepEqual(await lackedUntold(), [], 'the relay lacks files')
+}
+
+/**
+ * A track isn't frozen while it lacks a clip, and a file that nobody has any more never comes. They
+ * were told of it: whoever still has the track frozen unfreezes it.
+ */
+async function thawIncompleteTracks({ musicians, settle }: Band): Promise<void> {
+  const problems = musicians.flatMap((one) => one.problems)
+  const lacked = problems.flatMap(({ code, nodeId }) => (code === 'file' && nodeId) || [])
+  for (const { live, session, do: hand } of musicians) {
+    const { ids } = session.sync
+    for (const clip of lacked) {
+      const { type, parent } = session.client.doc.get(clip) ?? {}
+      if (type !== 'clip' || !parent || live.set.tree.has(ids.toLive(clip))) continue
+      const id = ids.toLive(parent)
+      if (live.set.tree.get(id)?.props.frozen !== true) continue
+      await hand.freeze({ id, on: false })
+      await settle()
+    }
+  }
 }
 
 /** Until nobody hears a version of their own. */
