@@ -112,6 +112,27 @@ for (const saves of [undefined, true]) {
   })
 }
 
+for (const contested of [false, true]) {
+  test(`a sound goes with its plug-in to another place in the rack${contested ? ', and is merged there' : ''}`, async (t) => {
+    const inner = CONTENTS['sound in a rack']
+    const { ann, ben, put, plug, wait } = await onDrive(t, [inner])
+    await plug(false)
+    await put(ben, 'bens')
+    if (contested) await put(ann, 'anns')
+    const device = { className: 'Reverb', name: 'Reverb' }
+    await ben.do.addInner({ id: named(ben, inner.name), at: '0.0', device })
+    await wait()
+    await plug(true)
+    await wait()
+    equal(statuses(ben).length, contested ? 1 : 0)
+    conflictsOf(ben).keep('mine', 'all')
+    await wait()
+    assertSameSets(ann, ben)
+    const [, moved] = ann.live.set.get(named(ann, inner.name)).inside!.chains![0]!.devices
+    match(Buffer.from(moved!.sound!).toString('latin1'), /bens/)
+  })
+}
+
 for (const [contested, verdict] of [
   [false, 'lost'],
   [true, 'theirs'],

@@ -73,6 +73,8 @@ export interface FolderLedgerPort {
   keeps(docId: string, kind: ShareKind, slot: string | undefined, building: boolean): boolean
   /** True while Live holds a change of the person's there that couldn't be shared. */
   isUnshared(docId: string, kind: ShareKind, slot?: string): boolean
+  /** A rack was rearranged in Live: where each of its plug-ins was, and is now under the layout `sig`. */
+  rackRearranged(docId: string, sig: string, places: ReadonlyMap<string, string>): void
   applyFailed(apply: FolderApply, paths: readonly string[]): 'no' | 'out' | 'candidate'
   decide(apply: FolderApply, problems: readonly Problem[]): void
 }

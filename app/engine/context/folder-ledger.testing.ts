@@ -10,6 +10,7 @@ export function steadyFolder(report: (problem: Problem) => void): FolderLedgerPo
     lacks: no,
     holdFetch: no,
     keeps: no,
+    rackRearranged: nothing,
     isUnshared: no,
     reshareEnded: nothing,
     paid: nothing,

@@ -112,7 +112,10 @@ export class RackPlugins {
       const places = this.racks.get(node.id)?.layouts.get(was.sig) ?? []
       const [object] = [...places].find(([, path]) => path === was.path) ?? ['']
       const path = now.get(object)
-      if (sig && path) carried[nestedSoundKey(sig, path, was.what)] = node.props[key] ?? null
+      if (!sig || !path) continue
+      const present = nestedSoundKey(sig, path, was.what)
+      // A sound that was shared for the new place already is newer.
+      if (remade || node.props[present] == null) carried[present] = node.props[key] ?? null
     }
     for (const { path, value } of remade ? atSave : []) {
       if (value === undefined) continue
@@ -151,11 +154,18 @@ export class RackPlugins {
     const known = this.racks.get(docId)
     const was = known?.object === object ? known : undefined
     if (!was) this.remakes.cancel(live.id)
+    const before = was?.layouts.get(was.sig)
     const layouts = was?.layouts ?? new Map<string, Places>()
     if (sig) keepLatest(layouts, sig, placesOf(inners), LAYOUTS_KEPT)
     this.racks.set(docId, { object, sig, makeUp, layouts })
     if (!was?.sig || was.makeUp === makeUp || inner.innerLoadedLately(docId)) return
     inner.noteInnerRemade(docId)
+    const now = placesOf(inners)
+    const places = [...(before ?? [])].flatMap(([id, path]) => {
+      const place = now.get(id)
+      return place === undefined ? [] : [[path, place] as const]
+    })
+    this.scope.ctx.folder.rackRearranged(docId, sig, new Map(places))
     this.sounds.flow.cancelInnerSettles(live.id)
     this.remakes.set(live.id, INNER_REMADE_OVER_MS, () => this.remakeOver(live.id))
   }

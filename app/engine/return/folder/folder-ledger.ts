@@ -162,6 +162,10 @@ export class FolderLedger implements FolderLedgerPort {
     this.restarts.liveSeen(run)
   }
 
+  rackRearranged(docId: string, sig: string, places: ReadonlyMap<string, string>): void {
+    this.work.moveInnerSounds(docId, sig, places)
+  }
+
   /** The nodes with a change of the person's that nobody else has. */
   unshared(): string[] {
     const waiting = this.work.sent.values().filter(({ owed }) => !owed)

@@ -1,6 +1,6 @@
 // What waits for the storage folder, and how the document's changes bear on it: failed shares, shares
 // that a pass has started again, changes that Live couldn't take, and owed files being handed over.
-import { isPluginKnobKey, parseNestedSoundKey, valuesEqual } from '@vantoro/core'
+import { isPluginKnobKey, nestedSoundKey, parseNestedSoundKey, valuesEqual } from '@vantoro/core'
 import type { DocChange, SyncChange } from '@vantoro/core'
 import type { FailedShare, FolderApply, FolderEntry, ShareKind } from '../../context/index.ts'
 import type { LedgerDeps } from './options.ts'
@@ -85,6 +85,28 @@ export class PendingWork {
     this.sent.set(entryKey(entry), held ? { ...entry, held } : entry)
   }
 
+  /** What waits of a plug-in inside a rack goes with it to its new place. */
+  moveInnerSounds(docId: string, sig: string, places: ReadonlyMap<string, string>): void {
+    const moved = [...this.sent].flatMap(([key, entry]) => {
+      const { kind, slot, owed } = entry
+      const isInner = entry.docId === docId && kind === 'sound' && slot !== undefined && !owed
+      const place = isInner ? places.get(slot) : undefined
+      return place === undefined ? [] : [{ key, entry, place }]
+    })
+    for (const { key } of moved) this.sent.delete(key)
+    for (const { entry, place } of moved) {
+      entry.slot = place
+      if (entry.basis) {
+        const values = Object.entries(entry.basis).map(([key, value]) => {
+          const inner = parseNestedSoundKey(key)
+          return [inner ? nestedSoundKey(sig, place, inner.what) : key, value]
+        })
+        entry.basis = Object.fromEntries(values)
+      }
+      this.sent.set(entryKey(entry), entry)
+    }
+  }
+
   noteApplied(change: FolderApply): void {
     const key = `${change.docId}:${change.kind}:${change.slot ?? ''}`
     this.applied.set(key, { ...this.applied.get(key), ...change })
@@ -124,11 +146,20 @@ export class PendingWork {
   onDocChange(event: SyncChange): void {
     if (this.heldFetches.size === 0 && this.tables.every(({ size }) => size === 0)) return
     const freed: string[] = []
+    // A rack's new contents carry the session's sounds to their new keys: what waits isn't among them.
+    const carriers = new Set(
+      event.changes.flatMap((change) =>
+        change.kind === 'set' && change.key === 'preset' ? change.id : [],
+      ),
+    )
     for (const change of event.changes) {
       if (change.kind === 'delete') this.forget(change.node.id)
       if (change.kind !== 'set') continue
-      if (event.origin === 'local') this.wroteHere(change.id, change.key)
-      else this.wroteThere(change, event.origin === 'remote' ? event.batch.actor.name : undefined)
+      if (event.origin === 'local') {
+        const isInner = parseNestedSoundKey(change.key) !== null
+        if (!isInner || (change.value != null && !carriers.has(change.id)))
+          this.wroteHere(change.id, change.key)
+      } else this.wroteThere(change, event.origin === 'remote' ? event.batch.actor.name : undefined)
       for (const [key, given] of this.giving) {
         if (given.docId !== change.id || !watches(given, change.key)) continue
         this.giving.delete(key)
