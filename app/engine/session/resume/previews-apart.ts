@@ -114,13 +114,16 @@ export function previewsApart(
   previews: ReadonlyMap<string, Preview>,
   filePlays: FilePlays,
 ): string[] {
-  const { base, mine, point } = docs
+  const { base, mine, point, session } = docs
   const edited: string[] = []
   for (const [id, preview] of previews) {
     const { ops, atPoint, recorded } = preview
     if (recorded && ops.every((op) => plays(docs, op, preview, filePlays))) {
       lateIntoBase(docs, ops)
       undoOn(mine, base, ops)
+      // An object that a collaborator deleted may be made again from these, which lack its files.
+      const orphaned = ops.filter((op) => op.op === 'set' && !session.has(op.id))
+      for (const doc of [base, mine]) revertOps(doc, point, orphaned)
       continue
     }
     if (recorded) edited.push(id)
