@@ -2,10 +2,9 @@
 // every edit must stand as its maker left it, in every Set.
 import { deepEqual } from 'node:assert/strict'
 import { join } from 'node:path'
-import { ACTIONS, PLUGINS, picker, unlessRefused } from './actions.ts'
-import { band, waitOutThawLimit } from './band.ts'
-import { randomHabits } from './habits.ts'
-import { DERIVED, THEMES } from './random-turns.ts'
+import { ACTIONS, picker, unlessRefused } from './actions.ts'
+import { waitOutThawLimit } from './band.ts'
+import { DERIVED, THEMES, annAndBen } from './random-turns.ts'
 import { assertSameSets, describeSet, differences, differencesBetween } from './same-sets.ts'
 
 /** A Live that is started again has forgotten which controls a hand had taken from their lanes. */
@@ -16,14 +15,7 @@ const isOverride = (line: string, changed: string[]): boolean =>
   })
 
 export async function runRandomReturns(seed: number, returns = 12): Promise<void> {
-  const live = (place: number) => ({ habits: randomHabits(seed, place), plugins: PLUGINS })
-  const group = await band(null, {
-    seed,
-    people: {
-      ann: { live: { ...live(0), fill: { tracks: 2, clips: 4, notes: 8 } } },
-      ben: { live: live(1) },
-    },
-  })
+  const group = await annAndBen(seed)
   const { ann, ben, clock, random, settle } = group
   const done: string[] = []
   try {

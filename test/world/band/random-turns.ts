@@ -10,15 +10,20 @@ export const THEMES = ['mixing', 'structure', 'clips', 'automation', 'contents']
 /** Live derives a track's name a moment after the edit, and lists more parameters of a new device. */
 export const DERIVED = /^(?:track|return) \d+ name:|\/device \d+ (?:params:|p:\d+: nothing against)/
 
-export async function runRandomTurns(seed: number, turns = 40): Promise<void> {
+/** Ann hosts a small Set, and Ben joins her. */
+export function annAndBen(seed: number) {
   const live = (place: number) => ({ habits: randomHabits(seed, place), plugins: PLUGINS })
-  const group = await band(null, {
+  return band(null, {
     seed,
     people: {
       ann: { live: { ...live(0), fill: { tracks: 2, clips: 4, notes: 8 } } },
       ben: { live: live(1) },
     },
   })
+}
+
+export async function runRandomTurns(seed: number, turns = 40): Promise<void> {
+  const group = await annAndBen(seed)
   const { ann, ben, clock, random, settle } = group
   const done: string[] = []
   const countPatches = (): number =>
