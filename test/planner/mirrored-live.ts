@@ -128,7 +128,9 @@ export class MirroredLive {
       }
     }
     return diffDocs(this.toDoc(wanted), wanted)
-      .filter((change) => change.kind !== 'set' || !sameValue(change.value, change.prev))
+      .filter(
+        (change) => change.kind !== 'set' || !sameValue(change.value, change.prev, change.key),
+      )
       .map((change) => JSON.stringify(change))
   }
 

@@ -35,6 +35,8 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
       only: ['contents', 'clips'],
     }),
   settings: (seed) => runRandomBand({ seed, settings: true }),
+  late: (seed) =>
+    runRandomBand({ seed, late: true, only: ['clips', 'automation'], away: seed % 2 === 0 }),
   evening: (seed) => runRandomBand({ seed, everyWorker: true }),
 }
 

@@ -1,16 +1,36 @@
 // When a value of Live's counts as the session's, and what a device's routing values mean.
 import { nearlyEqual, valuesEqual } from '@vantoro/core'
+import type { Point } from '@vantoro/core'
 
-/** Live keeps most numbers as 32-bit floats. */
-const TOLERANCE = 1e-5
+const SMALLEST_STEP = 1e-5
+/** Live keeps numbers as 32-bit floats, which are this close to what they were set to. */
+const FLOAT_ERROR = 2 ** -22
+/** A knob's value also went through the curve of its scale: 700 Hz comes back as 699.99945. */
+const KNOB_ERROR = 1e-5
 
-export function sameValue(a: unknown, b: unknown): boolean {
-  if (typeof a === 'number' && typeof b === 'number') return nearlyEqual(a, b, TOLERANCE)
+const near = (a: number, b: number, error: number): boolean =>
+  Math.abs(a - b) <= SMALLEST_STEP || nearlyEqual(a, b, error)
+
+/** Only a device's values and a strip's sends have a colon in their key. */
+const isKnobKey = (key: string): boolean => key.includes(':')
+
+/**
+ * Whether two values of a key are the same to Live. A beat is compared more closely than a knob: late in
+ * a song a clip's small move would else count as none.
+ */
+export function sameValue(a: unknown, b: unknown, key: string): boolean {
+  if (typeof a === 'number' && typeof b === 'number')
+    return near(a, b, isKnobKey(key) ? KNOB_ERROR : FLOAT_ERROR)
   if (Array.isArray(a) && Array.isArray(b)) {
-    return a.length === b.length && a.every((item, index) => sameValue(item, b[index]))
+    return a.length === b.length && a.every((item, index) => sameValue(item, b[index], key))
   }
   return valuesEqual(a, b)
 }
+
+/** Points of a lane: a beat, and the values of the knob that it moves. */
+export const samePoint = (a: Point, b: Point): boolean =>
+  a.length === b.length &&
+  a.every((value, i) => near(value, b[i]!, i === 0 ? FLOAT_ERROR : KNOB_ERROR))
 
 /** A track's name as Live shows it: without the spaces around it. */
 export const liveName = (name: string): string => name.replace(/^ +| +$/g, '')

@@ -5,7 +5,7 @@ import type { NodeType, Props } from '@vantoro/core'
 import { Shadow } from '../live/index.ts'
 import { lanedKeys } from './laned-keys.ts'
 import { instrumentLosers, notesInLive } from './live-limits.ts'
-import { isRouteNone, routeChannelKey } from './live-values.ts'
+import { isRouteNone, routeChannelKey, samePoint, sameValue } from './live-values.ts'
 import { tracksMoved } from './track-changes.ts'
 
 function twoInstruments(): Doc {
@@ -22,6 +22,13 @@ test('the later instrument stays, and the greater id on a tie', () => {
   const doc = twoInstruments()
   assert.deepEqual([...instrumentLosers(doc)], ['aaaa'])
   assert.deepEqual([...instrumentLosers(doc, (id) => (id === 'aaaa' ? Infinity : 7))], ['bbbb'])
+})
+
+test('Live may round a knob, and a small move late in a song is one', () => {
+  const [beat, knob] = ['start', 'p:3']
+  assert.ok(sameValue(700, 699.99945, knob) && !sameValue(700, 699.9, knob))
+  assert.ok(sameValue(8000.1, Math.fround(8000.1), beat) && !sameValue(8000, 8000.005, beat))
+  assert.ok(samePoint([8000, 700], [8000, 699.99945]) && !samePoint([8000, 700], [8000.005, 700]))
 })
 
 test('Live holds one note of a pitch at a time', () => {

@@ -21,7 +21,7 @@ type RefusalTest = (node: DocNode, op: SetOp, keys: readonly string[]) => boolea
 
 /** It asked for what the document holds anyway. */
 const saidTheSame: RefusalTest = (node, { props }, keys) =>
-  keys.every((key) => key in props && sameValue(props[key], node.props[key] ?? null))
+  keys.every((key) => key in props && sameValue(props[key], node.props[key] ?? null, key))
 
 /** It asked only for a name that Live derived by itself. */
 const livesOwnName: RefusalTest = (node, { props }, keys) =>

@@ -3,7 +3,6 @@ export {
   ArrangementAutomation,
   LiveMemoryIO,
   laneKey,
-  samePoint,
   samePoints,
   saveKeys,
 } from './automation/index.ts'

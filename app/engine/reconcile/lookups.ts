@@ -19,7 +19,8 @@ export const liveOf = ({ shadow, ids }: Mirror, docId: string): LiveNode | undef
 export function standsInLive(mirror: Mirror, clip: DocNode): boolean {
   const live = liveOf(mirror, clip.id)
   return (
-    live?.parent === mirror.ids.toLive(clip.parent!) && sameValue(clipSpan(live), clipSpan(clip))
+    live?.parent === mirror.ids.toLive(clip.parent!) &&
+    sameValue(clipSpan(live), clipSpan(clip), 'start')
   )
 }
 

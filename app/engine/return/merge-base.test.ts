@@ -51,7 +51,11 @@ test('a base that is not known is neither side’s, and a bad value takes no goo
   equal(setBase(base, 'device', wanted, sides, noopLogger), false)
   const { props } = base.get('device')!
   deepEqual(
-    [same(props.pluginState, file('0')), props[KNOB], same(props.preset, file('c'))],
+    [
+      same(props.pluginState, file('0'), 'pluginState'),
+      props[KNOB],
+      same(props.preset, file('c'), 'preset'),
+    ],
     [true, 0.75, true],
   )
   setBase(base, 'song', { metronome: NOT_KNOWN }, sides, noopLogger)

@@ -9,10 +9,8 @@ import {
   validateValue,
   valuesEqual,
 } from '@vantoro/core'
-import type { Doc, DocNode, Json, Logger, NodeType, Props, ValueSpec } from '@vantoro/core'
+import type { Doc, DocNode, Json, Logger, NodeType, Props, Same, ValueSpec } from '@vantoro/core'
 import { carriedKey } from './key-classes.ts'
-
-export type Same = (a: unknown, b: unknown) => boolean
 
 export const NOT_KNOWN = '\0not known'
 const NOBODYS_FILE = { sha256: '0'.repeat(64), name: 'not known', size: 0 }
@@ -35,9 +33,9 @@ export const hashOf = (value: unknown): string | undefined =>
 /** Files are equal by their content, whatever they are called. */
 export const sameByHash =
   (same: Same): Same =>
-  (a, b) => {
+  (a, b, key) => {
     const [one, other] = [hashOf(a), hashOf(b)]
-    return one === undefined && other === undefined ? same(a, b) : one === other
+    return one === undefined && other === undefined ? same(a, b, key) : one === other
   }
 
 export const valuesFor = (keys: Iterable<string>, value: Json): Props =>
@@ -61,7 +59,8 @@ export function neitherSide(
   return (
     spec &&
     candidates(spec).find(
-      (value) => validateValue(spec, value) === null && !sides.some((side) => same(side, value)),
+      (value) =>
+        validateValue(spec, value) === null && !sides.some((side) => same(side, value, key)),
     )
   )
 }
@@ -149,7 +148,7 @@ class Versions {
   }
 
   readonly mineChanged = (key: string): boolean => this.mineDiffers(key, this.base)
-  readonly theyChanged = (key: string): boolean => !this.equal(this.current[key], this.base[key])
+  readonly theyChanged = (key: string): boolean => !this.equal(key, this.current, this.base)
   readonly isApart = (key: string): boolean => this.mineDiffers(key, this.current)
 
   /** Every key on which the sides differ conflicts, so that the person chooses one whole version. */
@@ -162,11 +161,11 @@ class Versions {
   }
 
   private mineDiffers(key: string, other: Props): boolean {
-    return this.mine[key] !== undefined && !this.equal(this.mine[key], other[key])
+    return this.mine[key] !== undefined && !this.equal(key, this.mine, other)
   }
 
-  private equal(a: Json = null, b: Json = null): boolean {
-    return (a === null && b === null) || this.same(a, b)
+  private equal(key: string, { [key]: a = null }: Props, { [key]: b = null }: Props): boolean {
+    return (a === null && b === null) || this.same(a, b, key)
   }
 }
 

@@ -485,7 +485,7 @@ export {
   splitRefs,
   targetRef,
 } from './merge/index.ts'
-export type { Conflict, MergeSettings } from './merge/index.ts'
+export type { Conflict, MergeSettings, Same } from './merge/index.ts'
 export { SyncClient } from './client/index.ts'
 export type {
   ClientSocket,

@@ -18,7 +18,7 @@ export interface Turn {
   random: SeededRandom
   /** A random object that anyone may edit; an id that Live refuses when there is none. */
   any: (type: string, test?: (props: Record<string, unknown>) => boolean) => string
-  /** A beat in the first eight bars. */
+  /** One of the few beats where people work. */
   beat: number
   /** Runs something after a while, at the latest when everyone has stopped editing. */
   later: (ms: number, run: () => unknown) => void

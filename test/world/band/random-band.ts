@@ -16,6 +16,7 @@ import { assertNoDifferences, differencesBetween } from './same-sets.ts'
 const NAMES = ['ann', 'ben', 'cat', 'dan']
 const NEED_THE_APP = new Set(['undo', 'flip'])
 const LATE_ROUNDS = 4
+const LATE_BEAT = 8000
 const OWN = 'Own '
 const LACKED = PLUGINS[1]!
 const EVERY_WORKER: MusicianOptions = {
@@ -40,6 +41,8 @@ export interface EveningOptions {
   drives?: boolean
   /** People also change any property of anything. */
   settings?: boolean
+  /** People work an hour into the song, where they also move clips by thousandths of a beat. */
+  late?: boolean
 }
 
 /** A track that nobody else touches: every clip drawn on it must reach every Set. */
@@ -84,6 +87,7 @@ export async function runRandomBand({
   everyWorker = false,
   drives = false,
   settings = false,
+  late = false,
 }: EveningOptions): Promise<void> {
   const names = NAMES.slice(0, 2 + (seed % 3))
   // Mostly a small Set: it is quicker, and people get in each other's way more often.
@@ -118,7 +122,9 @@ export async function runRandomBand({
       return wanted.length > 0 ? Array.from({ length: weight }, () => wanted) : []
     })
     await clock.finish(
-      Promise.all(musicians.map((one, i) => work(group, one, own[i]!, chosen, actions, absences))),
+      Promise.all(
+        musicians.map((one, i) => work(group, one, own[i]!, chosen, { actions, late }, absences)),
+      ),
       '2 h',
     )
     await clock.until(() => musicians.every(({ session }) => session.client.status === 'synced'))
@@ -239,7 +245,7 @@ async function work(
   musician: Musician,
   own: OwnWork,
   themes: [string, Action][][],
-  count: number,
+  { actions, late }: Required<Pick<EveningOptions, 'actions' | 'late'>>,
   absences: Absences | undefined,
 ): Promise<void> {
   const afterwards: Promise<unknown>[] = []
@@ -255,11 +261,12 @@ async function work(
     if (!undoes && (name === 'undo' || random.chance(0.1))) return unlessRefused(() => own.draw())
     if (!musician.inSession && NEED_THE_APP.has(name)) return
     musician.computer.log.debug('does', { action: name })
+    const beat = late ? LATE_BEAT + 4 * random.int(4) + random.int(4) / 200 : random.int(32)
     await unlessRefused(() =>
-      action({ musician, hand: musician.live.do, random, any: any(), beat: random.int(32), later }),
+      action({ musician, hand: musician.live.do, random, any: any(), beat, later }),
     )
   }
-  for (let done = 0; done < count; done++) {
+  for (let done = 0; done < actions; done++) {
     await pause(clock, random.pick([0, 30, 300, 3000]))
     if (musician.drive && random.chance(0.2)) musician.drive.setPlugged(!musician.drive.plugged)
     if (absences && random.chance(0.25)) await absences.happen(musician, act, any)

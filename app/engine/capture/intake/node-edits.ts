@@ -12,7 +12,7 @@ import {
   valuesEqual,
 } from '@vantoro/core'
 import type { DocNode, Props } from '@vantoro/core'
-import { pluginIdOf, sameValue } from '../../context/index.ts'
+import { pluginIdOf, samePoint } from '../../context/index.ts'
 import { docKeys, isMaxClass, liveGrooveIdsReady, orderKeyFor } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { fileToShare } from '../../storage/index.ts'
@@ -171,7 +171,7 @@ export class NodeEdits {
       delete change.kind
     }
     if (type === 'envelope' && change.points !== undefined) {
-      const splice = diffPoints(pointsOf(node), pointsOf({ ...node, props: change }), sameValue)
+      const splice = diffPoints(pointsOf(node), pointsOf({ ...node, props: change }), samePoint)
       if (splice) this.scope.ctx.submit({ op: 'splice', id, ...splice })
       delete change.points
     }

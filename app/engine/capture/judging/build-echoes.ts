@@ -125,7 +125,7 @@ export class BuildEchoes {
     }
     // A value that once was the session's can only have been changed since.
     const { key, node, told } = echo
-    if (sameValue(told[key], node.props[key])) this.noteGiven(liveId, key)
+    if (sameValue(told[key], node.props[key], key)) this.noteGiven(liveId, key)
     return !this.given?.get(liveId)?.has(key)
   }
 }

@@ -45,7 +45,8 @@ export class KnobMotions {
     const value = this.lastValues.get(knobOf(docId, key))
     this.lastValues.delete(knobOf(docId, key))
     const node = scope.doc.get(docId)
-    if (value === undefined || !node || sameValue(value, node.props[key]) || !scope.mayShare) return
+    if (value === undefined || !node || sameValue(value, node.props[key], key) || !scope.mayShare)
+      return
     scope.set(docId, { [key]: value })
     const listed = LISTED_KNOB.test(key) ? 1 : 0
     scope.managers.plugins.knobs.noteKnobEdit(docId, { listed, own: isPluginKnobKey(key) })

@@ -75,7 +75,7 @@ export class MaxPatches {
     const move = this.patches.get(docId)?.moves.get(key)
     return (
       move !== undefined &&
-      sameValue(move.value, value) &&
+      sameValue(move.value, value, key) &&
       this.scope.since(move.at) <= PATCH_AGAIN * this.reads.firstReadMs &&
       this.person.nobodyAtWork()
     )

@@ -122,7 +122,7 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
   return [
     {
       name: "the session's value",
-      when: ({ value, session }) => sameValue(value, session),
+      when: ({ key, value, session }) => sameValue(value, session, key),
       effect: ({ key }, { live }) => echoes.noteGiven(live.id, key),
       outcome: 'omit',
     },
@@ -521,7 +521,11 @@ function olderLoad(scope: CaptureScope, { id, props }: DocNode, reported: Report
   if (!presets.records.loadSettling(id)) return false
   const [loaded, wanted] = [presets.records.loadedOf(id), fileHash(props.preset)]
   if (!loaded || !wanted || loaded === wanted) return false
-  return sameValue(presets.records.olderValueOf(id, loaded, reported.key), reported.value)
+  return sameValue(
+    presets.records.olderValueOf(id, loaded, reported.key),
+    reported.value,
+    reported.key,
+  )
 }
 
 function defaultGrooveAway(scope: CaptureScope, { props }: DocNode): boolean {

@@ -67,14 +67,16 @@ export class WarpWatch {
   /** Whether the clip's loop, markers and length follow warp markers of Live's own. */
   liveTimed(clip: DocNode, { props: { warps } }: LiveNode): boolean {
     return (
-      warps !== undefined && !sameValue(warps, clip.props.warps) && this.liveWarpedClip(clip.id)
+      warps !== undefined &&
+      !sameValue(warps, clip.props.warps, 'warps') &&
+      this.liveWarpedClip(clip.id)
     )
   }
 
   /** Whether the verdict on the clip's markers has to wait for Live's analysis file. */
   waits(clip: DocNode, reported: Json | undefined): boolean {
     if (this.holds.has(clip.id)) return true
-    if (reported === undefined || sameValue(reported, clip.props.warps)) return false
+    if (reported === undefined || sameValue(reported, clip.props.warps, 'warps')) return false
     return !this.liveWarped(clip) && this.analysisComing(clip)
   }
 
@@ -108,7 +110,7 @@ export class WarpWatch {
       return scope.giveBack(docId)
     }
     const changed = Object.entries(scope.docProps(live)).filter(
-      ([key, value]) => isWarpKey(key) && !sameValue(value, clip.props[key]),
+      ([key, value]) => isWarpKey(key) && !sameValue(value, clip.props[key], key),
     )
     if (changed.length === 0) return
     const props = Object.fromEntries(changed)
@@ -145,7 +147,7 @@ export class WarpWatch {
   private ownWarpsStill(docId: string): boolean {
     const own = this.ownWarps.get(docId)
     if (own === undefined) return false
-    if (sameValue(own, this.scope.liveOf(docId)?.props.warps)) return true
+    if (sameValue(own, this.scope.liveOf(docId)?.props.warps, 'warps')) return true
     this.ownWarps.delete(docId)
     return false
   }

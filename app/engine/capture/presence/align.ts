@@ -15,7 +15,7 @@ export function align(scope: CaptureScope, name: SyncSwitchName): void {
     if (!node) continue
     const values = docProps(ids, node.type, live.props, true, { log, held: switches.only(name) })
     const changed = Object.entries(values).filter(
-      ([key, value]) => !sameValue(value, node.props[key]),
+      ([key, value]) => !sameValue(value, node.props[key], key),
     )
     scope.set(node.id, Object.fromEntries(changed), 'sync')
   }

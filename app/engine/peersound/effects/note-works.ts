@@ -67,7 +67,7 @@ export function notesWay(
     ROUTE_SETTING.test(key) ||
     (key.startsWith('n:') && beforeOnWay(key.split(':')[2] ?? '', sound.path))
   const differs = Object.entries(rack.props).some(
-    ([key, value]) => value !== null && routes(key) && !sameValue(value, live[key]),
+    ([key, value]) => value !== null && routes(key) && !sameValue(value, live[key], key),
   )
   return differs ? undefined : render.noteWay(here.route)
 }

@@ -1,19 +1,17 @@
-// When two lanes count as the same. Live keeps 32-bit floats, so numbers are compared with a tolerance.
-import { pointListsEqual, pointsEqual } from '@vantoro/core'
+// When two lanes count as the same.
+import { pointListsEqual } from '@vantoro/core'
 import type { Point } from '@vantoro/core'
-import { sameValue } from '../../context/index.ts'
+import { samePoint, sameValue } from '../../context/index.ts'
 import type { LaneRecord } from '../../sets/index.ts'
 
 type Curve = Pick<LaneRecord, 'points' | 'loop'>
-
-export const samePoint = (a: Point, b: Point): boolean => pointsEqual(a, b) || sameValue(a, b)
 
 export const samePoints = (a: Point[], b: Point[]): boolean =>
   a === b || pointListsEqual(a, b, samePoint)
 
 /** A loop that isn't known matches anything; null matches only null. */
 export const sameLoop = (a: Curve['loop'], b: Curve['loop']): boolean =>
-  a === undefined || b === undefined || sameValue(a, b)
+  a === undefined || b === undefined || sameValue(a, b, 'loop')
 
 export const sameCurve = (a: Curve, b: Curve): boolean =>
   sameLoop(a.loop, b.loop) && samePoints(a.points, b.points)

@@ -7,7 +7,6 @@ export type {
 } from '../../sets/index.ts'
 export { ArrangementAutomation, saveKeys } from './arrangement-automation.ts'
 export type { AutomationStart } from './arrangement-automation.ts'
-export { samePoint } from './compare-lanes.ts'
 export { laneKey } from './lane-ids.ts'
 export { LiveMemoryIO } from './live-memory-io.ts'
 export { samePoints } from './compare-lanes.ts'

@@ -3,7 +3,8 @@
 import { diffPoints, pointsOf } from '@vantoro/core'
 import type { ApplyResult, Doc, DocNode, DocOp } from '@vantoro/core'
 import type { AutomationSnapshot, LaneRecord } from '../../sets/index.ts'
-import { sameCurve, sameLoop, samePoint } from './compare-lanes.ts'
+import { samePoint } from '../../context/index.ts'
+import { sameCurve, sameLoop } from './compare-lanes.ts'
 import { createLane, loopOf } from './doc-lanes.ts'
 import { hasTwin } from './lane-twins.ts'
 

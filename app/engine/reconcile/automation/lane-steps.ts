@@ -3,7 +3,8 @@ import { upperBound } from '@vantoro/core'
 import type { Point } from '@vantoro/core'
 import { KEPT_LANES, isTrivial, withDefaultPoint } from '../../sets/index.ts'
 import type { LaneRecord } from '../../sets/index.ts'
-import { sameLoop, samePoint } from './compare-lanes.ts'
+import { samePoint } from '../../context/index.ts'
+import { sameLoop } from './compare-lanes.ts'
 import type { Grants, LaneName, LiveLane, WriteOp } from './helper-protocol.ts'
 
 export const MAX_REQUEST_POINTS = 8000

@@ -39,7 +39,8 @@ interface Written {
 
 type Verdict = 'leave' | 'take over' | 'edge' | 'kept' | 'older'
 
-const stillWanted = ({ node, key, asked }: Written): boolean => sameValue(node.props[key], asked)
+const stillWanted = ({ node, key, asked }: Written): boolean =>
+  sameValue(node.props[key], asked, key)
 
 /** A channel that was left behind when its routing was set to none. */
 function isStaleChannel(written: Written): boolean {
@@ -73,11 +74,11 @@ const RULES: readonly [applies: (written: Written) => boolean, verdict: Verdict]
   [({ key, offTime }) => key === 'warps' || (offTime && REGION_KEYS.includes(key)), 'leave'],
   [isStaleChannel, 'take over'],
   [isReference, 'leave'],
-  [({ key, asked, live }) => live[key] === undefined || sameValue(live[key], asked), 'leave'],
+  [({ key, asked, live }) => live[key] === undefined || sameValue(live[key], asked, key), 'leave'],
   [isNameAsLiveShowsIt, 'leave'],
   [(written) => !stillWanted(written), 'leave'],
   [({ key }) => key === 'length' || key === 'start', 'edge'],
-  [({ key, live, before }) => sameValue(live[key], before()[key]), 'kept'],
+  [({ key, live, before }) => sameValue(live[key], before()[key], key), 'kept'],
   [({ pending }) => pending(), 'leave'],
   [({ olderLive }) => olderLive(), 'older'],
 ]
@@ -106,8 +107,9 @@ export class ValueCorrections {
     const object = liveOf(ctx, id)
     if (!node || !object || isViewer(ctx)) return
     const live = valuesOf(ctx, object)
-    const offTime = 'warps' in values && 'warps' in live && !sameValue(live.warps, values.warps)
-    if (offTime && sameValue(node.props.warps, values.warps)) this.tellOffTime(id)
+    const offTime =
+      'warps' in values && 'warps' in live && !sameValue(live.warps, values.warps, 'warps')
+    if (offTime && sameValue(node.props.warps, values.warps, 'warps')) this.tellOffTime(id)
 
     let propsBefore: Props | undefined
     const before = (): Props => (propsBefore ??= objectBefore ? valuesOf(ctx, objectBefore) : {})

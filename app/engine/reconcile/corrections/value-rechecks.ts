@@ -88,11 +88,11 @@ export class ValueRechecks {
   retryRefused({ id, props }: SetOp, keys: readonly string[]): boolean {
     const refused = keys.filter((key) => {
       const sent = this.corrections.get(`${id}:${key}`)
-      if (!sent || !sameValue(sent.value, props[key])) return false
+      if (!sent || !sameValue(sent.value, props[key], key)) return false
       this.corrections.delete(`${id}:${key}`)
       this.clock.after(AFTER_LEASE_MS, () => {
         const { wanted, value } = sent
-        if (!sameValue(this.otherValue(id, key, wanted), value)) return
+        if (!sameValue(this.otherValue(id, key, wanted), value, key)) return
         if (this.ctx.client.hasPendingWrite(id, key)) return
         this.takeOver(id, { [key]: value }, { [key]: wanted })
       })
@@ -104,9 +104,10 @@ export class ValueRechecks {
   /** Live's value, when the document still wants this one and Live still holds another. */
   private otherValue(docId: string, key: string, wanted: Json): Json | undefined {
     const live = liveOf(this.ctx, docId)
-    if (!live || !sameValue(this.ctx.client.doc.get(docId)?.props[key], wanted)) return undefined
+    if (!live || !sameValue(this.ctx.client.doc.get(docId)?.props[key], wanted, key))
+      return undefined
     const here = valuesOf(this.ctx, live)[key]
-    return sameValue(here, wanted) ? undefined : here
+    return sameValue(here, wanted, key) ? undefined : here
   }
 
   private writeAgain(docId: string): void {

@@ -1,8 +1,8 @@
 // The notes and envelopes of one plan. They are gathered during the walk and sent last, when their clips
 // and the devices that they move are there.
-import { isNativeEnvelope } from '@vantoro/core'
-import type { Doc, DocNode, Json, Props } from '@vantoro/core'
-import { sameValue, textProp } from '../../context/index.ts'
+import { isNativeEnvelope, pointListsEqual } from '@vantoro/core'
+import type { Doc, DocNode, Point, Props } from '@vantoro/core'
+import { samePoint, textProp } from '../../context/index.ts'
 import { isUnmappedTarget, paramTarget } from '../../live/index.ts'
 import type { EnvelopeCommand, LiveNode, NoteChange, NotesCommand } from '../../live/index.ts'
 import { paramNameAt, paramsNotHere } from './param-checks.ts'
@@ -17,15 +17,15 @@ export const isLeftToModule = (doc: Doc, envelope: DocNode): boolean =>
   isNativeEnvelope(doc.get(envelope.parent!)?.props.view, textProp(envelope, 'target') ?? '')
 
 /** Of several points at one time Live keeps the first and the last. */
-export function twoAtATime(points: readonly Json[]): Json[] {
-  const together = (a: Json | undefined, b: Json | undefined): boolean =>
-    Array.isArray(a) && Array.isArray(b) && Math.abs(Number(a[0]) - Number(b[0])) <= SAME_TIME
+export function twoAtATime(points: readonly Point[]): Point[] {
+  const together = (a: Point | undefined, b: Point | undefined): boolean =>
+    a !== undefined && b !== undefined && Math.abs(a[0]! - b[0]!) <= SAME_TIME
   return points.filter(
     (point, i) => !together(points[i - 1], point) || !together(point, points[i + 1]),
   )
 }
 
-const pointsIn = ({ points }: Props): Json[] => (Array.isArray(points) ? points : [])
+const pointsIn = ({ points }: Props): Point[] => (Array.isArray(points) ? (points as Point[]) : [])
 
 /** The Live ids of the notes that a command adds, changes or removes. */
 export const noteIdsOf = ({ add = [], modify = [], remove = [] }: NotesCommand): string[] => [
@@ -67,11 +67,12 @@ export class ClipContents {
 
   diffEnvelope(dn: DocNode, ln: LiveNode): void {
     const points = pointsIn(dn.props)
-    if (sameValue(twoAtATime(points), twoAtATime(pointsIn(ln.props)))) return
+    const shown = twoAtATime(pointsIn(ln.props))
+    if (pointListsEqual(twoAtATime(points), shown, samePoint)) return
     this.writeLiveEnvelope(dn.id, ln, points)
   }
 
-  writeLiveEnvelope(docId: string, ln: LiveNode, points: Json[] | null): void {
+  writeLiveEnvelope(docId: string, ln: LiveNode, points: Point[] | null): void {
     this.write(docId, ln.parent!, textProp(ln, 'target') ?? '', points)
   }
 
@@ -118,7 +119,7 @@ export class ClipContents {
     return ln !== undefined && (this.p.deleting.has(clip) || this.p.underDeleted(ln))
   }
 
-  private write(docId: string, clip: string, target: string, points: Json[] | null): void {
+  private write(docId: string, clip: string, target: string, points: Point[] | null): void {
     this.envelopes.set(docId, planned(docId, { c: 'envelope', clip, target, points }))
   }
 

@@ -135,7 +135,7 @@ const KEY_RULES: readonly KeyRule[] = [
   rule('routing without channels', DEVICE, ({ current, dn }, key) => {
     if (current[key] !== null || !key.endsWith('routing_channel') || !isDeviceIoKey(key))
       return false
-    return sameValue(current[typeKeyOf(key)], dn.props[typeKeyOf(key)])
+    return sameValue(current[typeKeyOf(key)], dn.props[typeKeyOf(key)], key)
   }),
 
   rule('Configure list not read', DEVICE, ({ ln }, key) => {
@@ -203,7 +203,11 @@ const KEY_RULES: readonly KeyRule[] = [
     return typeof ln.props._mvread !== 'number' || !exists
   }),
 
-  rule('equal', ANY, (d, key, value) => sameValue(value, d.current[key]) && !isRewritten(d, key)),
+  rule(
+    'equal',
+    ANY,
+    (d, key, value) => sameValue(value, d.current[key], key) && !isRewritten(d, key),
+  ),
   rule('equal but for the letter', ['return'], (d, key, value) => {
     return key === 'name' && sameReturnName(value, d.current.name)
   }),
@@ -219,7 +223,7 @@ const KEY_RULES: readonly KeyRule[] = [
   rule('another parameter in its place', DEVICE, (d, key, value) => {
     const message = d.checkParam?.(key)
     if (!message) return false
-    if (message !== PARAM_WAITS && !sameValue(value, d.current[key])) {
+    if (message !== PARAM_WAITS && !sameValue(value, d.current[key], key)) {
       d.p.notice({ docId: d.dn.id, code: 'param_mismatch', message })
     }
     return true

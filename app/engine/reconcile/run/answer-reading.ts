@@ -53,7 +53,7 @@ export function changedByLive(ctx: Context, { upserts }: LiveChanges): string[] 
 }
 
 const isChanged = (shadow: Shadow, { id, props }: LiveNode, key: string): boolean =>
-  key in props && !sameValue(props[key], shadow.prop(id, key))
+  key in props && !sameValue(props[key], shadow.prop(id, key), key)
 
 function stripChanged({ shadow, ids, client }: Context, upsert: LiveNode): boolean {
   if (isChanged(shadow, upsert, 'name') || isChanged(shadow, upsert, 'nameOwn')) return true
@@ -61,7 +61,7 @@ function stripChanged({ shadow, ids, client }: Context, upsert: LiveNode): boole
   const keys = ROUTING_KEYS.filter((key) => key in wanted && isChanged(shadow, upsert, key))
   if (keys.length === 0) return false
   const now = ids.props(upsert.type, upsert.props, 'toDoc')
-  return keys.some((key) => !sameValue(now[key], wanted[key]))
+  return keys.some((key) => !sameValue(now[key], wanted[key], key))
 }
 
 /** A device takes inner keys only under its present layout, and settings once it has reported them. */

@@ -72,7 +72,7 @@ export class RoutingWaits {
       const live = liveOf(this.ctx, device.id)
       if (!live) continue
       const differs = routesOf(device).some(
-        ([key, value]) => value !== null && value !== -1 && !sameValue(value, live.props[key]),
+        ([key, value]) => value !== null && value !== -1 && !sameValue(value, live.props[key], key),
       )
       if (differs && this.wakes.spend(device)) this.replan(device.id)
     }

@@ -41,7 +41,7 @@ export class OwnWrites {
     const result = work()
     for (const [id, was] of before) {
       for (const [key, value] of Object.entries(this.shown(id))) {
-        if (!same(was[key], value)) put(this.marks, id, key, value)
+        if (!same(was[key], value, key)) put(this.marks, id, key, value)
       }
     }
     return result
@@ -50,7 +50,7 @@ export class OwnWrites {
   dropStale(): void {
     for (const [id, marks] of this.marks) {
       for (const [key, value] of marks)
-        if (!same(this.shown(id)[key], value)) remove(this.marks, id, key)
+        if (!same(this.shown(id)[key], value, key)) remove(this.marks, id, key)
     }
   }
 
@@ -61,7 +61,7 @@ export class OwnWrites {
       if (!marks) continue
       const props = this.shown(docId)
       const marked = loads ? [...marks.keys()] : keys.filter((key) => marks.has(key))
-      const standing = marked.filter((key) => same(marks.get(key), props[key]))
+      const standing = marked.filter((key) => same(marks.get(key), props[key], key))
       for (const key of marked) remove(this.marks, docId, key)
       // After a load Live may report any key of the node.
       for (const key of loads && standing.length > 0 ? Object.keys(props) : standing) {
@@ -70,7 +70,7 @@ export class OwnWrites {
           this.written
             .get(docId)
             ?.get(key)
-            ?.filter((entry) => !same(entry.value, value)) ?? []
+            ?.filter((entry) => !same(entry.value, value, key)) ?? []
         put(this.written, docId, key, [...others, { value, at }].slice(-WRITES_PER_KEY))
       }
     }
@@ -89,12 +89,12 @@ export class OwnWrites {
         !this.written
           .get(id)
           ?.get(key)
-          ?.some((entry) => same(entry.value, value))
+          ?.some((entry) => same(entry.value, value, key))
       ) {
         remove(this.written, id, key)
         remove(this.marks, id, key)
         theirs.push([key, value])
-      } else if (same(this.shown(id)[key], value)) {
+      } else if (same(this.shown(id)[key], value, key)) {
         log.debug("what Live told is the app's own writing for a conflict: not shared", {
           node: id,
           key,

@@ -36,7 +36,7 @@ export class FirstReads {
       docProps(ids, node.type, live.props, true, { log, liveId: live.id }),
     ).filter(
       ([key, value]) =>
-        key in touched && node.props[key] !== undefined && !sameValue(value, node.props[key]),
+        key in touched && node.props[key] !== undefined && !sameValue(value, node.props[key], key),
     )
     if (mine.length === 0) return
     this.returning.mergeRead(docId, Object.fromEntries(mine))

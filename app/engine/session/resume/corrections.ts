@@ -36,7 +36,7 @@ export const changedKeys = (node: DocNode, made: Props): string[] =>
   Object.keys(made).filter(
     (key) =>
       key in node.props &&
-      !same(node.props[key], made[key]) &&
+      !same(node.props[key], made[key], key) &&
       isMutable(node, key) &&
       resumeKeyOf(node.type, key).class !== 'derived',
   )
@@ -107,9 +107,9 @@ export function onTheWay(
       continue
     }
     for (const key in props) {
-      if (same(before.props[key], props[key])) continue
-      const isNew = !same(now.props[key], before.props[key]) && isLeftToLive(docs, node, key)
-      if (!isNew && !same(now.props[key], props[key])) continue
+      if (same(before.props[key], props[key], key)) continue
+      const isNew = !same(now.props[key], before.props[key], key) && isLeftToLive(docs, node, key)
+      if (!isNew && !same(now.props[key], props[key], key)) continue
       putValue(base, id, key, props[key])
       values.push(`${id} ${key}`)
     }
@@ -154,7 +154,7 @@ export function deletedAsConfirmed({ base, mine, point }: MergeDocs): void {
       continue
     }
     for (const key in { ...before, ...props }) {
-      if (!same(before[key], props[key])) putValue(base, id, key, props[key])
+      if (!same(before[key], props[key], key)) putValue(base, id, key, props[key])
     }
   }
 }
@@ -195,8 +195,8 @@ export function firstReadBase(
     if (key in before || theirs == null || resumeKeyOf('device', key).class !== 'helper') continue
     if (key in hands) values[key] = NOT_KNOWN
     else if (!(key in first)) continue
-    else if (same(value, first[key])) values[key] = value
-    else values[key] = same(theirs, then[key]) ? theirs : NOT_KNOWN
+    else if (same(value, first[key], key)) values[key] = value
+    else values[key] = same(theirs, then[key], key) ? theirs : NOT_KNOWN
   }
   setBase(base, id, values, [now, shared], log)
 }

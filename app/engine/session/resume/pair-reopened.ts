@@ -49,6 +49,6 @@ function isTwin(ids: IdMap, { type, props }: DocNode, live: LiveNode): boolean {
       !(key in props) ||
       (isStrip && key === 'name') ||
       resumeKeyOf(type, key).class !== 'snapshot' ||
-      same(value, props[key]),
+      same(value, props[key], key),
   )
 }

@@ -1,7 +1,7 @@
 // Live plays the person's version of each open conflict, and that is no offline work. A preview that still
 // stands is taken out of their version; one that they edited over is merged with their edits.
 import { createOpOf, pointsOf, pointsWithin } from '@vantoro/core'
-import type { CreateOp, Doc, DocOp, SetOp, SpliceOp } from '@vantoro/core'
+import type { CreateOp, Doc, DocOp, Point, SetOp, SpliceOp } from '@vantoro/core'
 import { samePoints } from '../../reconcile/index.ts'
 import { resumeKeyOf } from '../../return/index.ts'
 import { changedKeys, putValue, revertOps, same } from './corrections.ts'
@@ -28,7 +28,7 @@ function setPlays(
   const { type, props } = mine.get(op.id)!
   const before = preview.atPoint ? base.get(op.id) : undefined
   return Object.entries(op.props).every(([key, value]) => {
-    const shows = (other: unknown): boolean => same(props[key] ?? null, other ?? null)
+    const shows = (other: unknown): boolean => same(props[key] ?? null, other ?? null, key)
     const { class: kind } = resumeKeyOf(type, key)
     if (kind === 'derived') return true
     if (kind === 'file') return preview.current ? filePlays(op.id, key) : shows(before?.props[key])
@@ -51,8 +51,8 @@ function plays(docs: MergeDocs, op: DocOp, preview: Preview, filePlays: FilePlay
     case 'create':
       return (
         !op.props.points ||
-        same(now.props.points, op.props.points) ||
-        (!!before && same(now.props.points, before.props.points))
+        samePoints(pointsOf(now), op.props.points as Point[]) ||
+        (!!before && samePoints(pointsOf(now), pointsOf(before)))
       )
     case 'splice': {
       const shown = pointsWithin(pointsOf(now), op.from, op.to)

@@ -5,9 +5,8 @@
 import { Doc, SONG_ID, isNativeEnvelope, messageOf } from '@vantoro/core'
 import type { DocNode, Json, Props } from '@vantoro/core'
 import type { Capture } from '../../capture/index.ts'
-import { textProp } from '../../context/index.ts'
+import { samePoint, textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import { samePoint } from '../../reconcile/index.ts'
 import type { LaneRecord, Reconciler } from '../../reconcile/index.ts'
 import { RETURN_STALLED_MS, agreedOf, checkWanted } from '../../return/index.ts'
 import type {

@@ -40,7 +40,7 @@ function mergeClipPlace(merge: MergeState, { before, mine, now }: Sides): boolea
   const { id, type, props } = mine
   if (!before || type !== 'clip' || props.view !== 'arrangement') return false
   const isAt = (a: DocNode, b: DocNode): boolean =>
-    a.parent === b.parent && same(a.props.start, b.props.start)
+    a.parent === b.parent && same(a.props.start, b.props.start, 'start')
   if (isAt(mine, before) || isAt(now, before)) return false
   if (merge.own(id, MOVE_KEY) || merge.own(id, 'start')) return false
   if (isAt(mine, now)) return true
@@ -84,15 +84,15 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
   let clashing: string[] = []
   for (const key in props) {
     const value = props[key]!
-    if (merge.same(value, now.props[key])) continue
+    if (merge.same(value, now.props[key], key)) continue
     if (leftOut.includes(key) || merge.isHeld(id, key)) continue
     if (key === 'points' && hasPoints(type)) {
       mergePoints(merge, sides)
       continue
     }
-    const isMine = !before || !merge.same(value, before.props[key])
+    const isMine = !before || !merge.same(value, before.props[key], key)
     if (!isMine || specFor(type, key)?.immutable) continue
-    const isTheirs = !merge.same(now.props[key], before?.props[key]) && !merge.own(id, key)
+    const isTheirs = !merge.same(now.props[key], before?.props[key], key) && !merge.own(id, key)
     if (isTheirs && (isDerivedName(key, before, mine) || isDerivedName(key, now, mine))) continue
     changed.push(key)
     if (isTheirs && !isDerivedName(key, before, now)) clashing.push(key)

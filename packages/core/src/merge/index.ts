@@ -6,6 +6,7 @@ export type {
   MergeResult,
   MergeSettings,
   Provenance,
+  Same,
 } from './types.ts'
 export { conflictId } from './conflict-records.ts'
 export { keptOps } from './kept-ops.ts'

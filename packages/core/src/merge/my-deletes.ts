@@ -71,7 +71,7 @@ function touchedReferences(merge: MergeState, id: string, changed: Iterable<stri
   const { base, current } = merge
   const { type } = current.get(id)!
   const isTheirs = (holder: string, key: string): boolean =>
-    !merge.same(base.get(holder)?.props[key], current.get(holder)?.props[key]) &&
+    !merge.same(base.get(holder)?.props[key], current.get(holder)?.props[key], key) &&
     !merge.own(holder, key)
   return [
     ...nodesOf(current, changed)

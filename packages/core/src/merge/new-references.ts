@@ -40,7 +40,7 @@ export class NewReferences {
       if (made.length === 0 || !this.counts(node)) continue
       const before = base.get(node.id)?.props
       for (const { target, keys } of made) {
-        if (keys.every((key) => same(node.props[key], before?.[key]))) continue
+        if (keys.every((key) => same(node.props[key], before?.[key], key))) continue
         let references = byTarget.get(target)
         if (!references) byTarget.set(target, (references = []))
         const last = references.at(-1)

@@ -114,7 +114,7 @@ export class OrphanRoots {
         const to = this.roots.get(target)
         if (!to || this.merge.inSession(target) || this.causes.get(id)!.includes(to)) continue
         const before = base.get(id)?.props
-        const isMine = keys.some((key) => !same(props[key], before?.[key]))
+        const isMine = keys.some((key) => !same(props[key], before?.[key], key))
         if (isMine) to.isWanted = true
         found.push({ id, keys, to, isMine })
       }

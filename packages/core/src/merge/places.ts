@@ -22,7 +22,7 @@ export function sceneOf({ type, props }: Pick<DocNode, 'type' | 'props'>): strin
 /** Those of the place's keys in which `node` is elsewhere than `there`. */
 const otherPlaceKeys = ({ same }: Versions, node: DocNode, there: DocNode): string[] =>
   PLACE_KEYS.filter(
-    (key) => node.props[key] !== undefined && !same(node.props[key], there.props[key]),
+    (key) => node.props[key] !== undefined && !same(node.props[key], there.props[key], key),
   )
 
 /** Nobody in the session moved the node. */
@@ -33,7 +33,7 @@ export function samePlace({ base, current, same }: Versions, id: string): boolea
     before !== undefined &&
     now !== undefined &&
     !hasMoved(before, now) &&
-    PLACE_KEYS.every((key) => same(before.props[key], now.props[key]))
+    PLACE_KEYS.every((key) => same(before.props[key], now.props[key], key))
   )
 }
 

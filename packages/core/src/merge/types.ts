@@ -19,11 +19,13 @@ export interface MergeAuthor {
   peer?: string
 }
 
+/** Equality of two values of a key. */
+export type Same = (a: unknown, b: unknown, key: string) => boolean
+
 /** What a caller may change of a merge. */
 export interface MergeSettings {
   provenance?: Provenance
-  /** Equality of two values of a key. */
-  same?: (a: unknown, b: unknown) => boolean
+  same?: Same
   samePoint?: (a: Point, b: Point) => boolean
   /** Nodes that the merge leaves alone. */
   ignore?: (node: DocNode) => boolean

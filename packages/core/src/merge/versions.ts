@@ -6,7 +6,7 @@ import type { Doc, DocNode } from '../document/index.ts'
 import { NAME_OWN } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { NODE_KEY } from './provenance.ts'
-import type { MergeSettings, Provenance } from './types.ts'
+import type { MergeSettings, Provenance, Same } from './types.ts'
 
 export interface Shared {
   mine: DocNode
@@ -30,7 +30,7 @@ export class Versions {
   readonly gone: DocNode[] = []
   /** Nodes that the person and the session both have, but not alike. */
   readonly shared: Shared[] = []
-  readonly same: (a: unknown, b: unknown) => boolean
+  readonly same: Same
   readonly samePoint: PointEquality
   private readonly ignore: (node: DocNode) => boolean
   private readonly provenance: Provenance | undefined
@@ -88,7 +88,7 @@ export class Versions {
   sameProp(type: NodeType, key: string, a: Json | undefined, b: Json | undefined): boolean {
     return key === 'points' && hasPoints(type) && Array.isArray(a) && Array.isArray(b)
       ? this.samePoints(a as Point[], b as Point[])
-      : this.same(a, b)
+      : this.same(a, b, key)
   }
 
   /** Whether two versions of a node differ in anything but what `except` accepts. */
