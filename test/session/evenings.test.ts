@@ -41,7 +41,7 @@ test('people who change any property of anything end with equal Sets', () =>
   runRandomBand({ seed: 1, only: ['settings', 'structure', 'contents'], settings: true }))
 
 test('clips that move by thousandths of a beat late in a song stand alike in every Set', () =>
-  runRandomBand({ seed: 2, late: true, only: ['clips'] }))
+  runRandomBand({ seed: 1, late: true, only: ['clips'] }))
 
 // `npm run soak -- --only turns` runs more.
 test('an edit that crosses no other stands as its maker left it, in every Set', () =>
