@@ -107,6 +107,42 @@ test("a Max device's data that was changed after the kill is shared in place of 
   deepEqual([dataOf(ann), dataOf(ben)], ['["two"]', '["two"]'])
 })
 
+const LATER_WORK = {
+  "another plug-in's sound": {
+    owed: (ann, id, sound) => ann.do.pickSound({ id, inner: '0.0', sound }),
+    later: (ann, id) => ann.do.pickSound({ id, inner: '0.1', sound: 'gongs' }),
+  },
+  'a new chain': {
+    owed: (ann, id, name) => ann.do.addChain({ id, chain: { name, devices: [] } }),
+    later: (ann, id) => ann.do.addChain({ id, chain: { name: 'gongs', devices: [] } }),
+  },
+} satisfies Record<string, Record<string, (ann: Musician, ...texts: [string, string]) => unknown>>
+
+for (const [what, { owed, later }] of Object.entries(LATER_WORK)) {
+  test(`${what} in a rack of which a file is owed is shared after a restart of Live`, async (t) => {
+    const group = await duo(t)
+    const { ann, ben, settle, clock, track, room } = group
+    const devices = ['Glass', 'Smoke'].map((name) => ({ className: 'PluginDevice', name }))
+    const chains = [{ name: 'A', devices }]
+    const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+    await settle(70)
+    ann.computer.network.bytesPerSecond = 20_000
+    await owed(ann, id, ann.computer.randomBytes(100_000).toString('hex'))
+    await clock.runAsync('6 s')
+    await killLeaving(Object.values(owedBy(ann, room.room).at)[0]!, group, ann)
+    ann.computer.network.bytesPerSecond = Infinity
+    await later(ann, id)
+    await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+    await ann.restartLive()
+    await clock.finish(ann.join())
+    await settle(70)
+    assertSameSets(ann, ben)
+    const [chain, , newest] = ben.live.set.get(id).inside!.chains!
+    const sound = Buffer.from(chain!.devices[1]!.sound ?? '').toString('latin1')
+    match(`${newest?.name} ${sound}`, /gongs/)
+  })
+}
+
 test('an owed file that exists nowhere is withdrawn, and the person is told', async (t) => {
   const { ann, named, earlier, loseCopy, comeBack, owing } = await killedDuringUpload(t)
   loseCopy()

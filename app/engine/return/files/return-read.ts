@@ -17,7 +17,7 @@ import {
   valuesSetBy,
   wordOn,
 } from './file-slots.ts'
-import type { FileKind, FileSlot } from './file-slots.ts'
+import type { FileSlot } from './file-slots.ts'
 import { knobsArePlayed } from './helper-waits.ts'
 import type { HelperWaits } from './helper-waits.ts'
 import type { KeptValues } from './kept-values.ts'
@@ -35,7 +35,7 @@ export interface PointState {
 }
 
 /** True for slots that someone else answers for. */
-export type SkipSlot = (docId: string, kind: FileKind) => boolean
+export type SkipSlot = (docId: string, slot: string) => boolean
 
 export interface ReadParts {
   ctx: ReturnContext
@@ -179,7 +179,7 @@ export class ReturnRead {
   private readonly moving = (live: LiveNode): boolean => {
     if (!knobsArePlayed(live)) return false
     const docId = this.parts.ctx.ids.toDoc(live.id)
-    return !this.skip(docId, 'sound') && filesOf(live).some(({ kind }) => kind === 'sound')
+    return filesOf(live).some(({ kind, slot }) => kind === 'sound' && !this.skip(docId, slot))
   }
 
   /**
@@ -218,7 +218,7 @@ export class ReturnRead {
     const { kind, word, keys } = file
     const first = slotKey(docId, keys[0])
     const unconfirmed = this.pending.has(first)
-    if (!unconfirmed && this.skip(docId, kind)) return
+    if (!unconfirmed && this.skip(docId, file.slot)) return
     const entry = ledger.entry(docId, file)
     const said = wordOn(this.liveAtPoint.get(docId), file)
     const atPoint = this.point.get(docId)?.props ?? {}

@@ -10,6 +10,7 @@ import type {
   FolderPassCounts,
   FolderPassHooks,
   LiveRun,
+  SkipSlot,
 } from '../../return/index.ts'
 import type { OwedRecord } from '../store/index.ts'
 import type { LiveSyncEvents } from '../live-sync/index.ts'
@@ -63,23 +64,23 @@ export class FolderRuntime implements FolderOutlet {
   }
 
   /** The files that a return must not read, because the ledger has them in its care. */
-  leavesAlone(): (docId: string, kind: string) => boolean {
+  leavesAlone(): SkipSlot {
     const { ctx, ledger, workers } = this.scope
     // An announcement that never reached the session is offline work like any other.
     const owed = ledger.owed.owing().flatMap((sha256) => {
       const record = ledger.owed.owedOf(sha256)
       return record && namesFile(ctx, { ...record, base: sha256 }) ? [record] : []
     })
-    // What the person has changed since isn't in the owed file. The other kinds' words also move by themselves.
+    // What the person has changed since isn't in the owed file. A Looper has no word that tells.
     const isOutdated = (record: OwedRecord): boolean => {
       const word = workers.capture.folderWord(record, ctx.shadow.get(ctx.ids.toLive(record.docId)))
       const isTold = word !== undefined && record.sig !== undefined
-      return (record.kind === 'blob' || record.kind === 'sound') && isTold && word !== record.sig
+      return record.kind === 'loop' || (isTold && word !== record.sig)
     }
     const { sent } = ledger.entries()
-    return (docId, kind) => {
-      const isIt = (entry: { docId: string; kind: string }): boolean =>
-        entry.docId === docId && entry.kind === kind
+    return (docId, slot) => {
+      const isIt = (entry: Pick<FailedShare, 'kind' | 'docId' | 'slot'>): boolean =>
+        entry.docId === docId && shareFileOf(entry.kind, entry.slot, undefined)?.slot === slot
       return sent.some(isIt) || owed.some((record) => isIt(record) && !isOutdated(record))
     }
   }
