@@ -1,7 +1,9 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
+import { isFileRef } from '@vantoro/core'
 import { assertSameSets, band } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
 
 const CLIP = { view: 'arrangement', start: 0, length: 4 }
 
@@ -28,6 +30,41 @@ test("an audio clip plays from the other side's project folder, and follows a ne
     [],
   )
 })
+
+const WITH_A_SAMPLE = {
+  'an audio clip': ({ do: hand }, [, , track], path) =>
+    hand.addClips({ track: track!, props: CLIP, path }),
+  'a rack': ({ do: hand }, [track], path) => {
+    const devices = [{ className: 'OriginalSimpler', name: 'Simpler', path }]
+    return hand.load({ track: track!, device: 'Drum Rack', chains: [{ name: 'A', devices }] })
+  },
+} satisfies Record<
+  string,
+  (who: Musician, tracks: readonly string[], path: string) => Promise<string>
+>
+
+for (const [what, add] of Object.entries(WITH_A_SAMPLE)) {
+  test(`the sample of ${what} is uploaded by the next run of the app, though Live was restarted without it`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+    await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+    await settle()
+    const path = ann.computer.writeFile('take.wav', Buffer.alloc(2_000_000, 1))
+    const { network } = ann.computer
+    network.bytesPerSecond = 50_000
+    const id = await add(ann, ann.live.set.tree.order('tracks'), path)
+    await clock.until(() => ben.session.client.doc.has(id))
+    await clock.runAsync('10 s')
+    await clock.finish(ann.kill())
+    network.bytesPerSecond = Infinity
+    await clock.finish(ann.restartLive())
+    await clock.finish(ann.join())
+    await settle(70)
+    assertSameSets(ann, ben)
+    const wanted = Object.values(ben.session.client.doc.get(id)!.props).flat().filter(isFileRef)
+    const sha256s = wanted.map(({ sha256 }) => sha256)
+    deepEqual(await clock.finish(ben.session.files!.missing(sha256s)), [])
+  })
+}
 
 test("a file that isn't on the relay yet is told once, and then arrives by itself", async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })

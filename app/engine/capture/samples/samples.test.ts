@@ -65,9 +65,9 @@ test('a refused download is tried again only on request', async (t) => {
   )
 })
 
-test('a path is the clip’s own while it is shared, and a former path names no file', (t) => {
+test('a path is the clip’s own while it is shared, and a former path names no file', async (t) => {
   const hashed = new Map<string, (ref: FileRef) => void>()
-  const { samples, shadow, sets, dir } = begin(t, {
+  const { samples, shadow, sets, dir, clock } = begin(t, {
     share: (path, _, ready) => new Promise(() => hashed.set(path, ready!)),
     knownContent: () => fileRef(9).sha256,
   })
@@ -80,8 +80,10 @@ test('a path is the clip’s own while it is shared, and a former path names no 
     samples.ownDiffers('clip1', '/new.wav', FILE),
   ]
   hashed.get('/old.wav')!(fileRef(2))
+  await clock.runAsync(0)
   assert.deepEqual(answers(), [true, false])
   hashed.get('/new.wav')!(fileRef(3))
+  await clock.runAsync(0)
   assert.deepEqual([answers(), sets()], [[false, true], [{ file: fileRef(3) }]])
 
   const path = join(dir, 'FILE 1.bin')

@@ -8,6 +8,7 @@ import { KeyedTimers, fileHash, mediaMissingMessage } from '../../context/index.
 import type { FailedShare, SyncContext } from '../../context/index.ts'
 import { fileToShare, transferTrouble } from '../../storage/index.ts'
 import type { FileSync } from '../../storage/index.ts'
+import { announce } from '../contents/index.ts'
 import { textOf } from '../scope.ts'
 import { SampleDownloads, troubleSentence } from './sample-downloads.ts'
 
@@ -56,7 +57,6 @@ export class Samples {
     if (!byPass && ctx.folder.mergesInstead(docId, 'sample')) return
     const wanted = (): boolean =>
       this.hooks.active() && ctx.client.doc.has(docId) && this.livePath(docId) === path
-    // Called as soon as the file is hashed, so that peers can ask for it while it uploads.
     const name = (file: FileRef | null): void => {
       if (!file || !wanted()) return
       if (this.sharing.get(docId) === path) this.sharing.delete(docId)
@@ -66,10 +66,11 @@ export class Samples {
       ctx.submit({ op: 'set', id: docId, props: { file } }, 'edit', undefined, before === null)
     }
     this.sharing.set(docId, path)
-    void files
-      .share(path, wanted, name)
-      .then(name, (error: unknown) => this.shareFailed(docId, path, error))
-      .finally(ended)
+    const about = { kind: 'sample', liveId: ctx.ids.toLive(docId) } as const
+    const { announced, done } = announce(files, path, wanted, ctx.folder, about)
+    // Peers can ask for it while it uploads.
+    announced.then(name, () => {})
+    void done.then(name, (error: unknown) => this.shareFailed(docId, path, error)).finally(ended)
   }
 
   /** For the folder ledger's pass; false when there is nothing to share. */

@@ -32,7 +32,7 @@ export function owedKind(
   type: NodeType,
   key: string,
 ): Pick<FailedShare, 'kind' | 'slot'> | undefined {
-  if (type === 'groove' && key === 'file') return { kind: 'groove' }
+  if (key === 'file') return { kind: type === 'groove' ? 'groove' : 'sample' }
   if (type !== 'device') return undefined
   const inner = parseNestedSoundKey(key)
   if (inner?.what === 's') return { kind: 'sound', slot: inner.path }
@@ -48,6 +48,8 @@ export class OwedFiles {
   private readonly uploads = new Map<string, number>()
   private written: string | undefined = JSON.stringify(this.stored())
   private writing = Promise.resolve()
+  /** The write that follows `writing`. */
+  private nextWrite: Promise<void> | undefined
   private cancelWrite: Cancel | undefined
 
   constructor(deps: LedgerDeps, store: OwedStore | undefined) {
@@ -74,18 +76,23 @@ export class OwedFiles {
   }
 
   owedCopy(sha256: string): string | null {
-    const path = this.debts.get(sha256)?.path
-    return path !== undefined && (this.deps.watch?.holds(path) ?? true) ? path : null
+    const { path, record } = this.debts.get(sha256) ?? {}
+    if (path === undefined) return null
+    // A sample, which has no record, lies where its person keeps it.
+    return !record || (this.deps.watch?.holds(path) ?? true) ? path : null
   }
 
   /** Resolves once the owed file is recorded on disk. */
   owe(sha256: string, path: string, about: ShareAbout): Promise<void> {
     this.uploadStarted(sha256)
     const before = this.debts.get(sha256)
+    // The samples of a large Set must not push out what only its copy holds.
+    if (about.kind === 'sample' && !before && this.debts.size >= OWED_KEPT) return this.writing
     const record = before?.record ?? this.record(sha256, about)
     this.debts.set(sha256, { path, record })
     dropOldest(this.debts, OWED_KEPT)
-    return before?.path === path && before.record === record ? this.writing : this.flushOwed()
+    const isKnown = before?.path === path && before.record === record
+    return isKnown ? (this.nextWrite ?? this.writing) : this.flushOwed()
   }
 
   uploadStarted(sha256: string): void {
@@ -142,17 +149,28 @@ export class OwedFiles {
     }
   }
 
+  /** One write covers all that changes while the last one runs. */
   flushOwed(): Promise<void> {
     this.cancelWrite?.()
     this.cancelWrite = undefined
-    const text = JSON.stringify(this.stored())
-    if (!this.store || text === this.written) return this.writing
+    return (this.nextWrite ??= this.writing.then(() => {
+      this.nextWrite = undefined
+      return (this.writing = this.write())
+    }))
+  }
+
+  private async write(): Promise<void> {
+    const stored = this.stored()
+    const text = JSON.stringify(stored)
+    if (!this.store || text === this.written) return
     this.written = text
-    return (this.writing = this.store.saveOwed(this.stored()).catch((error: unknown) => {
+    try {
+      await this.store.saveOwed(stored)
+    } catch (error) {
       const fields = { error: messageOf(error) }
       this.deps.log.warn("the files this computer owes the session couldn't be written", fields)
-      if (this.written === text) this.written = undefined
-    }))
+      this.written = undefined
+    }
   }
 
   private writeSoon(): void {

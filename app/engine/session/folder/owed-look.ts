@@ -1,7 +1,7 @@
 // Delivers the files that this computer named in the document and never uploaded: from a copy where
 // there is one, and else through a pass, which reads them from Live again. A file of which Live hasn't
 // even the object any more is withdrawn.
-import { clearedProps, fileCompanions, isFileRef, messageOf } from '@vantoro/core'
+import { clearedProps, fileCompanions, isFileRef, listOf, messageOf } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import { owedKind } from '../../return/index.ts'
 import type { OwedEntry } from '../../return/index.ts'
@@ -62,10 +62,10 @@ export class OwedLook {
     )
     const namings = this.namingsOf(idle)
     const named = new Set(namings.map(({ ref }) => ref.sha256))
-    const inConflicts = this.conflictFilesOf(idle.difference(named))
-    owed.settleOwed(idle.difference(named).difference(inConflicts))
+    const others = this.otherFilesOf(idle.difference(named))
+    owed.settleOwed(idle.difference(named).difference(others))
     const { copies, uncopied } = this.takeInHand(namings, files)
-    for (const [sha256, ref] of inConflicts) {
+    for (const [sha256, ref] of others) {
       const path = this.copyOf(ref, files)
       if (path !== null) copies.set(sha256, { ref, path, namings: [] })
     }
@@ -119,6 +119,7 @@ export class OwedLook {
       if (entry.kind === 'sound' && workers.capture.soundRetrying(entry.liveId, entry.slot))
         continue
       const path = this.copyOf(ref, files)
+      if (path === null && entry.kind === 'sample') continue
       if (path === null && isInLive(ctx, entry.docId)) ledger.noteOwed(entry)
       else ledger.give(entry)
       if (path === null) uncopied.push(naming)
@@ -135,8 +136,7 @@ export class OwedLook {
     const { sha256, name } = ref
     const holders = (): Naming[] => namings.filter(({ entry }) => this.stillHolds(entry))
     const self = new Set([sha256])
-    const inConflicts = this.conflictFilesOf(self).size > 0
-    if (holders().length === 0 && !inConflicts) {
+    if (holders().length === 0 && this.otherFilesOf(self).size === 0) {
       ledger.ungive(sha256)
       if (this.namingsOf(self).length === 0) ledger.owed.settleOwed(self)
       return
@@ -163,6 +163,8 @@ export class OwedLook {
   /** The relay lacks the file too. True when a pass is to read it from Live. */
   private withoutCopy({ key, entry }: Naming): boolean {
     const { ctx, ledger } = this.scope
+    // A sample lies where its person keeps it, and may come back there.
+    if (entry.kind === 'sample') return false
     const record = ledger.owed.recordOn(entry)
     if (isInLive(ctx, entry.docId)) return ledger.noteOwed(entry)
     const prev = record?.prev ?? clearedProps([key, ...fileCompanions(key)])
@@ -182,9 +184,16 @@ export class OwedLook {
     return files.localPath(ref) ?? this.scope.ledger.owed.owedCopy(ref.sha256)
   }
 
-  /** Those that a version of a conflict names: a collaborator may restore it when this computer is off. */
-  private conflictFilesOf(sha256s: ReadonlySet<string>): Map<string, FileRef> {
-    const files = this.scope.workers.conflicts.files()
+  /**
+   * Those inside racks, and those that a version of a conflict names: a collaborator may restore it when
+   * this computer is off.
+   */
+  private otherFilesOf(sha256s: ReadonlySet<string>): Map<string, FileRef> {
+    const { ctx, workers } = this.scope
+    const inRacks = ctx.client.doc
+      .all()
+      .flatMap(({ props }) => listOf(props.presetFiles).filter(isFileRef))
+    const files = [...workers.conflicts.files(), ...inRacks]
     const owed = files.filter((ref) => sha256s.has(ref.sha256) && !('data' in ref))
     return new Map(owed.map(({ sha256, name, size }) => [sha256, { sha256, name, size }]))
   }
@@ -193,7 +202,7 @@ export class OwedLook {
     const { ctx, workers } = this.scope
     const namings: Naming[] = []
     for (const { id: docId, type, props } of ctx.client.doc.all()) {
-      if (type !== 'device' && type !== 'groove') continue
+      if (type !== 'device' && type !== 'groove' && type !== 'clip') continue
       for (const [key, value] of Object.entries(props)) {
         if (!isFileRef(value) || !sha256s.has(value.sha256)) continue
         const owed = owedKind(type, key)

@@ -2,7 +2,7 @@
 // which files a collaborator needs beside it.
 import { MAX_PRESET_FILES, messageOf } from '@vantoro/core'
 import type { FileRef, Logger } from '@vantoro/core'
-import type { PackFileRef, Wanted } from '../../../context/index.ts'
+import type { FolderLedgerPort, PackFileRef, Wanted } from '../../../context/index.ts'
 import {
   BY_PATH,
   isAbsolutePath,
@@ -33,6 +33,9 @@ export interface FileSources {
   finder: FileFinder
   index: TemplateIndex
   log: Logger
+  folder: FolderLedgerPort
+  /** Of the device. */
+  liveId: string
 }
 
 export interface Template {
@@ -143,7 +146,8 @@ class PresetFiles {
   }
 
   private announce(path: string): Announcement {
-    return announce(this.sources.files, path, this.wanted)
+    const { files, folder, liveId } = this.sources
+    return announce(files, path, this.wanted, folder, { kind: 'sample', liveId })
   }
 
   private async ownFiles(shas: Map<string, string>): Promise<FileRef[]> {

@@ -107,7 +107,8 @@ export class Presets implements PresetManager {
 
     const node = ctx.client.doc.get(ctx.ids.toDoc(live.id))
     if (isFileRef(node?.props.preset)) index.packSamplesOf(node.props.preset)
-    const sources = { files, samples, finder, index, log: ctx.log }
+    const { log, folder } = ctx
+    const sources = { files, samples, finder, index, log, folder, liveId: live.id }
     const { uploads, ...made } = await makeTemplate(sources, xml, presetFilesOf(node), wanted)
 
     const name = deviceName(live, 'device')
