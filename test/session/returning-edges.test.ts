@@ -170,6 +170,33 @@ test('a clip that was refused for want of its track is shared when a restore bri
   assertSameSets(ann, ben)
 })
 
+test('work in a track that a collaborator deleted, and that is yet to leave Live, becomes a conflict', async (t) => {
+  const works: [did: string, work: (ben: Musician) => unknown][] = [
+    ['nothing', () => {}],
+    [
+      'a note',
+      (ben) => ben.do.notes({ clip: named(ben, 'Riff'), add: [{ props: { pitch: 72 } }] }),
+    ],
+    ['a pan', (ben) => change(ben, 'Lead', { pan: 0.25 })],
+  ]
+  for (const [did, work] of works) {
+    const { ann, ben, away, clock, settle, track, close } = await song(t)
+    // As while the person's hand is in Live.
+    ben.session.sync.hold()
+    await ann.do.erase({ id: track })
+    await clock.until(() => !ben.session.client.doc.has(track))
+    await work(ben)
+    await clock.runAsync('1 s')
+    await away()
+    deepEqual([did, statuses(ben)], [did, did === 'nothing' ? [] : ['open']])
+    conflictsOf(ben).keep('mine', 'all')
+    await settle()
+    assertSameSets(ann, ben)
+    equal(has(ann, 'Riff'), did !== 'nothing')
+    await close()
+  }
+})
+
 test('a clip drawn in a scene that only a preview has decides for that version', async (t) => {
   const { ann, ben, away, settle } = await song(t)
   const sceneOf = ({ live }: Musician): string => live.set.tree.order('scenes')[1]!

@@ -16,6 +16,7 @@ import type {
 import type { LiveChanges, LiveNode } from '../live/index.ts'
 import { Creates } from './intake/creates.ts'
 import { Intake } from './intake/intake.ts'
+import { LateEdits } from './intake/late-edits.ts'
 import { NewObjects } from './intake/new-objects.ts'
 import { NodeEdits } from './intake/node-edits.ts'
 import { uploadAll } from './intake/upload.ts'
@@ -53,6 +54,7 @@ export class Capture {
   private readonly creates: Creates
   private readonly shares: Shares
   private readonly newObjects: NewObjects
+  private readonly lateEdits: LateEdits
   private readonly intake: Intake
   private readonly presence: Presence
   private readonly folder: FolderHooks
@@ -79,6 +81,7 @@ export class Capture {
     this.creates = new Creates(scope)
     const shares = (this.shares = new Shares(scope, trackers, this.creates, options))
     this.newObjects = new NewObjects(scope, this.creates, shares)
+    this.lateEdits = new LateEdits(scope)
     this.folder = new FolderHooks(scope)
     this.presence = new Presence(ctx, () => ({
       render: renderWords?.(),
@@ -90,6 +93,7 @@ export class Capture {
     this.intake = new Intake(scope, {
       ...trackers,
       newObjects: this.newObjects,
+      lateEdits: this.lateEdits,
       edits: new NodeEdits(scope, { ...trackers, judge, params, shares }),
       heardFocus(focus) {
         shares.song.heardFocus(focus)
@@ -133,7 +137,7 @@ export class Capture {
 
   /** Edits that stand in the mirror and aren't submitted yet. */
   heldEdits(): DocOp[] {
-    return this.trackers.holds.heldEdits()
+    return [...this.trackers.holds.heldEdits(), ...this.lateEdits.ops()]
   }
 
   heardInput(): void {

@@ -9,6 +9,7 @@ import { OUTSIDE_A_BATCH, firstSights } from '../judging/report.ts'
 import type { BatchFacts } from '../judging/report.ts'
 import type { Trackers } from '../judging/rules.ts'
 import type { CaptureScope } from '../scope.ts'
+import type { LateEdits } from './late-edits.ts'
 import type { NewObjects } from './new-objects.ts'
 import type { NodeEdits } from './node-edits.ts'
 import { inJudgingOrder, syncOrder } from './order.ts'
@@ -23,6 +24,7 @@ const PLACED_TYPES: ReadonlySet<string> = new Set(['clip', 'device', 'take'])
 export interface IntakeDeps extends Pick<Trackers, 'person' | 'holds' | 'echoes'> {
   newObjects: Pick<NewObjects, 'share'>
   edits: Pick<NodeEdits, 'share'>
+  lateEdits: Pick<LateEdits, 'note'>
   /** Every focus that Live reports, before anything else of its batch. */
   heardFocus: (focus: LiveFocus) => void
   publishFocus: (focus: LiveFocus) => void
@@ -96,7 +98,10 @@ export class Intake {
     if (live.type === 'lane') return
     const node = this.scope.nodeOf(live)
     if (node) this.deps.edits.share(node, live, up, facts)
-    else this.deps.newObjects.share(live)
+    else {
+      this.deps.lateEdits.note(live, up, facts.before)
+      this.deps.newObjects.share(live)
+    }
   }
 
   priorValue(docId: string, key: string): Json | undefined {

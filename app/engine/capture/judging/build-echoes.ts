@@ -13,6 +13,9 @@ const LIVES_OWN_NAME: Partial<Record<DocNode['type'], RegExp>> = {
   track: /^\d+-(?:Audio|MIDI|Group)$/,
   return: /^[A-L]-Return$/,
 }
+export const isLivesOwnName = (type: string, name: unknown): boolean =>
+  typeof name === 'string' && LIVES_OWN_NAME[type as DocNode['type']]?.test(name) === true
+
 const SONG_SCALE: ReadonlySet<string> = new Set(['rootNote', 'scaleName', 'scaleMode'])
 const CLIP_SCALE: ReadonlySet<string> = new Set(['scale.on', 'scale.root', 'scale.name'])
 
@@ -39,10 +42,7 @@ const madeIf =
     test(echo) || undefined
 
 const MADE_RULES: readonly MadeRule[] = [
-  madeIf(
-    ({ key, value, node }) =>
-      key === 'name' && typeof value === 'string' && LIVES_OWN_NAME[node.type]?.test(value),
-  ),
+  madeIf(({ key, value, node }) => key === 'name' && isLivesOwnName(node.type, value)),
   ({ key, node, fromSession, grown }) =>
     key === 'params' ? fromSession && (isMaxClass(node.props.className) || !grown) : undefined,
   madeIf(({ key, node, fromSession }) => key === 'fades' && node.type === 'clip' && fromSession),

@@ -26,6 +26,9 @@ function frozen(held: HeldKeys): HeldKeys {
 export function agreedBase(atPoint: Doc, point: ResumePoint, confirmed: Doc): Doc {
   const base = atPoint.clone()
   revertOps(base, confirmed, point.pending)
+  // Live held an edit of what the session had deleted. Any difference makes that a conflict.
+  for (const op of point.pending)
+    if (op.op === 'set' && !confirmed.has(op.id)) base.unset(op.id, Object.keys(op.props))
   for (const id of point.unshared ?? []) if (!confirmed.has(id)) base.apply({ op: 'delete', id })
   return base
 }

@@ -1,0 +1,47 @@
+// The person's edits in what a collaborator has deleted. It stays in Live until their pause, and goes with
+// whatever they still did in it. If the app ends before that, their return asks them about it: so a
+// resume point must not take these edits for something that the session agreed to.
+import { valuesEqual } from '@vantoro/core'
+import type { DocOp, Props } from '@vantoro/core'
+import type { LiveNode } from '../../live/index.ts'
+import { isLivesOwnName } from '../judging/build-echoes.ts'
+import type { CaptureScope } from '../scope.ts'
+
+export class LateEdits {
+  private readonly scope: CaptureScope
+  /** By document id. */
+  private readonly edits = new Map<string, Props>()
+
+  constructor(scope: CaptureScope) {
+    this.scope = scope
+  }
+
+  /** `before`: the mirror's props before Live reported `up`; none for a new object. */
+  note(live: LiveNode, up: LiveNode, before: Props | undefined): void {
+    const { scope } = this
+    const { localOnly, ids } = scope.ctx
+    const docId = scope.docIdOf(live)
+    if (scope.reconcile.deletedBySession(docId)) {
+      const changed = Object.entries(up.props).filter(
+        ([key, value]) =>
+          before?.[key] !== undefined &&
+          !valuesEqual(value, before[key]) &&
+          !(key === 'name' && isLivesOwnName(live.type, value)),
+      )
+      const props = scope.docProps({ ...up, props: Object.fromEntries(changed) })
+      if (Object.keys(props).length > 0)
+        this.edits.set(docId, { ...this.edits.get(docId), ...props })
+    } else if (
+      live.parent !== null &&
+      (localOnly.has(live.parent) || scope.reconcile.deletedBySession(ids.toDoc(live.parent)))
+    ) {
+      localOnly.add(live.id)
+    }
+  }
+
+  ops(): DocOp[] {
+    for (const id of this.edits.keys())
+      if (!this.scope.reconcile.deletedBySession(id)) this.edits.delete(id)
+    return Array.from(this.edits, ([id, props]) => ({ op: 'set', id, props }))
+  }
+}
