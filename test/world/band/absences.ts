@@ -10,7 +10,7 @@ import type { Band } from './band.ts'
 import type { Musician } from './musician.ts'
 import { isInSetFile, leaveTrace, tracesIn, tracesInLive } from './traces.ts'
 
-/** While the session is first written into Live, such a value counts as set by Live itself. */
+/** Until the session stands in Live for good, such a value counts as set by Live itself. */
 const isAutomatedPan = ({ live: { set } }: Musician, trace: string): boolean =>
   set.tree.allLanes().some(({ parent, target }) => {
     const { pan } = set.tree.get(parent)?.props ?? {}
@@ -86,10 +86,11 @@ export class Absences {
       made.push(trace)
     }
     const how = random.pick(['kill', 'leave'] as const)
-    const { broughtIn } = musician.session.sync
+    // `broughtIn` comes true before the last passes, in which Live's echoes are still held.
+    const isBuilding = musician.session.sync['ctx'].building()
     // The app may not even have heard of the last edit.
     if (random.chance(0.5)) await edit()
-    if (!broughtIn) made = made.filter((trace) => !isAutomatedPan(musician, trace))
+    if (isBuilding) made = made.filter((trace) => !isAutomatedPan(musician, trace))
     await pause(clock, random.pick([0, 30, 300]))
     log.debug('does', { action: how })
     await musician[how]()
