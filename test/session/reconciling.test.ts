@@ -323,3 +323,23 @@ test('a clip that another one cuts on its way keeps its length when it is moved 
   )
   assertSameSets(ann, ben)
 })
+
+test('of two groups that are dragged into each other at once one holds the other', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 2 } }, ben: {} },
+  })
+  const groups: string[] = []
+  for (const id of tracksOf(ann)) groups.push(await ann.do.group({ tracks: [id] }))
+  await settle()
+  const [first, second] = groups as [string, string]
+  const ids = (musician: Musician, id: string): string =>
+    musician.session.sync.ids.toLive(ann.session.sync.ids.toDoc(id))
+  await clock.finish(
+    Promise.all([
+      ann.live.do.move({ id: first, group: second }),
+      ben.live.do.move({ id: ids(ben, second), group: ids(ben, first) }),
+    ]),
+  )
+  await settle(30)
+  assertSameSets(ann, ben)
+})

@@ -11,11 +11,12 @@ export type PlacedTrack = [track: DocNode, group: string | null]
 
 /** The tracks as Live's list should have them, each with the group that it should be in. */
 export function treeOrder(tracks: readonly DocNode[]): PlacedTrack[] {
-  const groups = new Set(tracks.filter(({ props }) => props.kind === 'group').map(({ id }) => id))
-  const members = Map.groupBy(tracks, (track) => {
-    const group = textProp(track, 'group')
-    return group !== undefined && group !== track.id && groups.has(group) ? group : null
-  })
+  const byId = new Map(tracks.map((track) => [track.id, track]))
+  const groupOf = (id: string): string | null => {
+    const group = byId.get(textProp(byId.get(id), 'group') ?? '')
+    return group?.props.kind === 'group' && group.id !== id ? group.id : null
+  }
+  const members = Map.groupBy(tracks, ({ id }) => groupOf(id))
   const placed = new Map<string, PlacedTrack>()
   const place = (track: DocNode, group: string | null): void => {
     if (placed.has(track.id)) return
@@ -23,8 +24,10 @@ export function treeOrder(tracks: readonly DocNode[]): PlacedTrack[] {
     for (const member of members.get(track.id) ?? []) place(member, track.id)
   }
   for (const track of members.get(null) ?? []) place(track, null)
-  // Groups that hold each other have no top.
-  for (const track of tracks) if (!placed.has(track.id)) placed.set(track.id, [track, null])
+  // Of groups that hold each other the first becomes the outermost: none may lose all its tracks.
+  for (const track of tracks) {
+    if (groupsAround(track.id, groupOf).includes(track.id)) place(track, null)
+  }
   return [...placed.values()]
 }
 
