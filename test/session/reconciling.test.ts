@@ -142,6 +142,28 @@ test('a track that is deleted and brought back while its removal waits still fol
   assertSameSets(ann, ben)
 })
 
+test('a track that goes from one group to another, and past that to the master, does so in every Set', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 3 } }, ben: {} },
+  })
+  const [one, two] = tracksOf(ann) as [string, string]
+  const [track, other] = [
+    await ann.do.addTracks({ kind: 'audio', name: 'Voice' }),
+    await ann.do.addTracks({ kind: 'audio', name: 'Choir' }),
+  ]
+  const group = await ann.do.group({ tracks: [one, two] })
+  const former = await ann.do.group({ tracks: [track, other] })
+  await settle()
+  ann.computer.network.cut()
+  await ann.do.move({ id: track, group, before: two })
+  await ann.do.ungroup({ id: former })
+  await ann.do.set({ id: track, props: { outType: 'main' } })
+  await clock.runAsync('3 s')
+  ann.computer.network.restore()
+  await settle()
+  assertSameSets(ann, ben)
+})
+
 test('a track that is deleted while someone records goes when they stop', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const track = await ben.do.addTracks({ kind: 'audio' })

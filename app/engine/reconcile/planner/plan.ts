@@ -10,7 +10,7 @@ import { linkCommands } from './links.ts'
 import { orderCommands } from './list-order.ts'
 import { emitClipPlacements, emitLocatorMoves } from './placements.ts'
 import type { PlanDeps } from './plan-deps.ts'
-import type { PlanResult } from './plan-result.ts'
+import type { PlanResult, PlannedCommand } from './plan-result.ts'
 import { Planning } from './planning.ts'
 import { emitSlotMoves } from './slot-moves.ts'
 import { walk } from './walk.ts'
@@ -42,7 +42,11 @@ export function plan(
   // A new group changes the nesting in ways that only Live's answer tells.
   const groups = p.result.commands.some(({ cmd }) => 'members' in cmd)
   if (touched.has('track') && deps.structure && !groups) {
-    for (const drag of layoutCommands(p)) p.emitUnless(deps.pause, drag)
+    for (const drag of layoutCommands(p)) {
+      p.emitUnless(deps.pause, drag)
+      // Live routes a track anew that enters or leaves a group, over what was written just before.
+      if (isRouted(updates, drag.docId)) p.defer(drag.docId)
+    }
   }
   deletes.emitLast()
   if (touched.has('track') && deps.links) for (const link of linkCommands(p)) p.emit(link)
@@ -56,3 +60,8 @@ export function plan(
   holdFreezes(p)
   return p.result
 }
+
+const isRouted = (updates: Iterable<PlannedCommand>, track: string): boolean =>
+  Iterator.from(updates).some(
+    ({ docId, cmd }) => docId === track && cmd.c === 'set' && 'outType' in cmd.props,
+  )
