@@ -10,12 +10,20 @@ import type { Band } from './band.ts'
 import type { Musician } from './musician.ts'
 import { isInSetFile, leaveTrace, tracesIn, tracesInLive } from './traces.ts'
 
-/** Until the session stands in Live for good, such a value counts as set by Live itself. */
+/** Until the session stands in Live for good, a pan that a lane moves counts as set by Live itself. */
 const isAutomatedPan = ({ live: { set } }: Musician, trace: string): boolean =>
   set.tree.allLanes().some(({ parent, target }) => {
     const { pan } = set.tree.get(parent)?.props ?? {}
     return target === 'mixer:pan' && tracesIn(JSON.stringify([pan])).includes(trace)
   })
+
+/** Until then a Max device's data counts as written by its patch, which does that as it loads. */
+const isMaxData = ({ live: { set } }: Musician, trace: string): boolean =>
+  [...set.tree.all()].some(({ inside }) =>
+    Buffer.from(inside?.blob ?? [])
+      .toString()
+      .includes(trace),
+  )
 
 export class Absences {
   private readonly group: Band
@@ -90,7 +98,8 @@ export class Absences {
     const isBuilding = musician.session.sync['ctx'].building()
     // The app may not even have heard of the last edit.
     if (random.chance(0.5)) await edit()
-    if (isBuilding) made = made.filter((trace) => !isAutomatedPan(musician, trace))
+    if (isBuilding)
+      made = made.filter((trace) => !isAutomatedPan(musician, trace) && !isMaxData(musician, trace))
     await pause(clock, random.pick([0, 30, 300]))
     log.debug('does', { action: how })
     await musician[how]()
