@@ -84,6 +84,27 @@ for (const from of ['its copy', 'Live']) {
   })
 }
 
+test("a Looper's owed loop is uploaded from its copy, though Live was restarted without it", async (t) => {
+  const group = await duo(t)
+  const { ann, ben, settle, clock, track, room } = group
+  const id = await ann.do.load({ track, device: 'Looper' })
+  await settle()
+  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+  ann.computer.network.bytesPerSecond = 20_000
+  const audio = ann.computer.randomBytes(100_000).toString('hex')
+  await ann.do.recordLoop({ id, audio })
+  await clock.until(() => ben.session.client.doc.get(id)?.props.loop !== undefined)
+  await killLeaving(Object.values(owedBy(ann, room.room).at)[0]!, group, ann)
+  ann.computer.network.bytesPerSecond = Infinity
+  await clock.finish(ann.restartLive())
+  await clock.finish(ann.join())
+  await settle()
+  for (const { live } of [ann, ben]) {
+    const looper = [...live.set.tree.all()].find(({ props }) => props.name === 'Looper')
+    ok(Buffer.from(looper!.inside!.loop ?? '').includes(audio))
+  }
+})
+
 test("a Max device's data that was changed after the kill is shared in place of the owed one", async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const id = await ann.do.loadMax({ track, name: 'Shaper' })

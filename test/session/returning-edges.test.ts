@@ -221,6 +221,20 @@ test('the first loop of a Looper that was never read is no conflict', async (t) 
   assertSameSets(ann, ben)
 })
 
+test("a collaborator's first loop is no conflict for a Live that was restarted without one", async (t) => {
+  const { ann, ben, away, settle, track } = await song(t)
+  const id = await ann.do.load({ track, device: 'Looper' })
+  await settle()
+  await ben.do.save({})
+  await settle(3)
+  await away(async () => {
+    await ann.do.recordLoop({ id, audio: 'the first loop..' })
+    await ben.restartLive()
+  })
+  deepEqual(statuses(ben), [])
+  assertSameSets(ann, ben)
+})
+
 test("a sound picked right after a collaborator's arrived, just before the app closes, is shared", async (t) => {
   const { ann, ben, away, clock, settle, track } = await song(t)
   const id = await ann.do.load({ track, device: 'Glass', plugin: true })

@@ -3,7 +3,7 @@
 // and its base.
 import { isFileRef, isNestedSoundKey, isPluginKnobKey, parseNestedSoundKey } from '@vantoro/core'
 import type { Doc, DocOp, Json, Props } from '@vantoro/core'
-import { fileHash, textProp } from '../../context/index.ts'
+import { fileHash, loopHeld, textProp } from '../../context/index.ts'
 import type { LiveNode, LiveSnapshot } from '../../live/index.ts'
 import { NOT_KNOWN, hashOf, valuesFor } from '../merge-base.ts'
 import type { AgreedLedger } from './agreed-ledger.ts'
@@ -259,9 +259,12 @@ export class ReturnRead {
     const { kind, word, keys } = file
     const confirmed = ctx.client.confirmedDoc.get(docId)?.props
     seen.against = slotValues(file, ctx.client.doc.get(docId)?.props ?? seen.atPoint)
-    const isSameLoop = kind === 'loop' && !this.restarted && word !== undefined && word === said
-    if (isSameLoop && confirmed && records.notMine(file, docId, word, confirmed))
-      return this.takeUnchanged(seen)
+    if (kind === 'loop' && word !== undefined && said !== undefined) {
+      const isTheirs = !this.restarted && word === said && confirmed
+      const isEmptyStill = !loopHeld(word) && !loopHeld(said)
+      if (isEmptyStill || (isTheirs && records.notMine(file, docId, word, confirmed)))
+        return this.takeUnchanged(seen)
+    }
     this.seen.push(seen)
     if (!(await this.read(seen, abort))) return this.takeUnchanged(seen)
     // Where the session never had a version there is nothing to ask, and none that could be put into Live.

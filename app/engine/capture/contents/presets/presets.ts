@@ -77,9 +77,9 @@ export class Presets implements PresetManager {
       files,
       exports: new DeviceExport({ ctx, files, samples, records, retryMs, innerPlace }),
     }
-    for (const folder of [join(dir, 'presets', 'in'), this.out.folder]) {
-      if (!computer.folders.folderKnownOut(folder)) removeOlder(folder, clock.now() - DAY_MS)
-    }
+    this.out.tidy()
+    const folder = join(dir, 'presets', 'in')
+    if (!computer.folders.folderKnownOut(folder)) removeOlder(folder, clock.now() - DAY_MS)
   }
 
   get available(): boolean {
