@@ -112,24 +112,35 @@ for (const saves of [undefined, true]) {
   })
 }
 
-for (const contested of [false, true]) {
-  test(`a sound goes with its plug-in to another place in the rack${contested ? ', and is merged there' : ''}`, async (t) => {
+const CONTESTED = {
+  never: 'is shared there',
+  before: "is merged with a collaborator's earlier one",
+  after: "is merged with a collaborator's later one",
+}
+for (const contested of ['never', 'before', 'after'] as const) {
+  test(`a sound goes with its plug-in to another place in the rack, and ${CONTESTED[contested]}`, async (t) => {
     const inner = CONTENTS['sound in a rack']
     const { ann, ben, put, plug, wait } = await onDrive(t, [inner])
+    const assertHeard = async (sound: RegExp): Promise<void> => {
+      await wait()
+      assertSameSets(ann, ben)
+      const [, moved] = ann.live.set.get(named(ann, inner.name)).inside!.chains![0]!.devices
+      match(Buffer.from(moved!.sound!).toString('latin1'), sound)
+    }
     await plug(false)
     await put(ben, 'bens')
-    if (contested) await put(ann, 'anns')
+    if (contested === 'before') await put(ann, 'anns')
     const device = { className: 'Reverb', name: 'Reverb' }
     await ben.do.addInner({ id: named(ben, inner.name), at: '0.0', device })
     await wait()
+    if (contested === 'after') await put(ann, 'anns')
     await plug(true)
     await wait()
-    equal(statuses(ben).length, contested ? 1 : 0)
-    conflictsOf(ben).keep('mine', 'all')
-    await wait()
-    assertSameSets(ann, ben)
-    const [, moved] = ann.live.set.get(named(ann, inner.name)).inside!.chains![0]!.devices
-    match(Buffer.from(moved!.sound!).toString('latin1'), /bens/)
+    equal(statuses(ben).length, contested === 'never' ? 0 : 1)
+    conflictsOf(ben).keep('theirs', 'all')
+    if (contested !== 'never') await assertHeard(/anns/)
+    conflictsOf(ben).restore(1)
+    await assertHeard(/bens/)
   })
 }
 

@@ -33,6 +33,11 @@ export interface FolderEntry extends FailedShare {
   set?: string
   mark?: string
   goneAt?: number
+  /**
+   * Of a plug-in in a rack that was rearranged since, as "<layout>:<path>": where the session may have its
+   * sound.
+   */
+  places?: string[]
   /** How the folder was out, completing "… while …". */
   words: string
   /** A collaborator has written a watched key since. */

@@ -1,5 +1,6 @@
 // Remembers the shares and writes that failed while the storage folder was out of reach, keeps the
 // person's edits and the collaborators' apart meanwhile, and sorts everything out when it is back.
+import { isNestedSoundKey } from '@vantoro/core'
 import type { Cancel, SyncChange } from '@vantoro/core'
 import type {
   FailedShare,
@@ -109,9 +110,11 @@ export class FolderLedger implements FolderLedgerPort {
   }
 
   /** Those of an edit's keys that would overwrite a collaborator's change, or split a sound from its knobs. */
-  heldAtSubmit(docId: string, keys: string[]): string[] {
+  heldAtSubmit(docId: string, given: string[]): string[] {
     const { sent, reshares } = this.work
     if (sent.size === 0 && reshares.size === 0) return []
+    // A rack's new contents carry the session's sounds along: those aren't the person's.
+    const keys = given.includes('preset') ? given.filter((key) => !isNestedSoundKey(key)) : given
     const held = new Set<string>()
     let contested = false
     const hits = (entry: FolderEntry): boolean => {

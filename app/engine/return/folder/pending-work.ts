@@ -31,10 +31,16 @@ const NOT_THERE = "the folder with Vantoro's files wasn't there"
 
 export const entryKey = ({ kind, docId, slot = '' }: SlotName): string => `${kind}:${docId}:${slot}`
 
-export function watches({ kind, slot }: SlotName, key: string): boolean {
+const placeOf = ({ sig, path }: { sig: string; path: string }): string => `${sig}:${path}`
+
+export function watches(
+  { kind, slot, places }: SlotName & Pick<FolderEntry, 'places'>,
+  key: string,
+): boolean {
   if (kind !== 'sound' || slot === undefined) return WATCHED[kind].includes(key)
   const inner = parseNestedSoundKey(key)
-  return inner?.path === slot && (inner.what === 's' || inner.what === 'v')
+  if (inner?.what !== 's' && inner?.what !== 'v') return false
+  return places ? places.includes(placeOf(inner)) : inner.path === slot
 }
 
 /** A plug-in's knobs travel with its sound. */
@@ -76,11 +82,11 @@ export class PendingWork {
     const words = this.deps.watch?.words() ?? (held ? NOT_ANSWERING : earlier?.words || NOT_THERE)
     const { held: _, ...entry } = { ...failure, words }
     if (earlier) {
-      const { base, basis, was, theirs, by } = earlier
+      const { base, basis, was, theirs, by, places } = earlier
       delete entry.basis
       delete entry.was
       Object.assign(entry, { base }, basis && { basis }, was !== undefined && { was })
-      Object.assign(entry, theirs && { theirs }, by !== undefined && { by })
+      Object.assign(entry, theirs && { theirs }, by !== undefined && { by }, places && { places })
     }
     this.sent.set(entryKey(entry), held ? { ...entry, held } : entry)
   }
@@ -97,6 +103,8 @@ export class PendingWork {
     for (const { entry, place } of moved) {
       entry.slot = place
       if (entry.basis) {
+        const before = Object.keys(entry.basis).flatMap((key) => parseNestedSoundKey(key) ?? [])
+        entry.places = [...(entry.places ?? before.map(placeOf)), placeOf({ sig, path: place })]
         const values = Object.entries(entry.basis).map(([key, value]) => {
           const inner = parseNestedSoundKey(key)
           return [inner ? nestedSoundKey(sig, place, inner.what) : key, value]

@@ -58,6 +58,9 @@ function mergeHeld(scope: FolderScope, entry: FolderEntry, retry: () => void): b
   const live = ctx.shadow.get(ctx.ids.toLive(node))
   const file = shareFileOf(kind, slot, live)
   if (!live || !file) return false
+  // The session's sound gets its new key only with the contents of a rack that was rearranged.
+  const isMoving = ledger.isUnshared(node, 'preset') || ctx.client.hasPendingWrite(node, 'preset')
+  if (slot !== undefined && isMoving) return false
   const ended = (made: boolean): void => {
     if (!started()) return
     ledger.conflictEnded(entry, made)
