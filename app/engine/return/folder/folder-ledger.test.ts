@@ -1,6 +1,6 @@
 import { deepEqual, equal } from 'node:assert/strict'
 import { test } from 'node:test'
-import { noopLogger } from '@vantoro/core'
+import { nestedSoundKey, noopLogger } from '@vantoro/core'
 import type { Props, SyncChange } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
 import type { FolderFound } from '../../capture/index.ts'
@@ -176,6 +176,23 @@ test('a share that a new pairing cut is made again', async () => {
   ledger.reshareEnded(SHARE)
   back()
   deepEqual(calls, ['reshare', 'pass', 'reshare'])
+})
+
+test('a plug-in that was moved in its rack while its sound was shared is sorted out again', () => {
+  for (const theirs of [false, true]) {
+    const { ledger, write, back } = rig()
+    const moved = { ...SHARE, slot: '0.1' }
+    ledger.shareFailed({ ...SHARE, slot: '0.0' }, GONE, PROBLEM)
+    if (theirs) write('resync', nestedSoundKey('0123ab', '0.0', 's'))
+    back()
+    ledger.rackRearranged('synth', '4567cd', new Map([['0.0', '0.1']]))
+    equal(ledger.inConflict(moved), theirs)
+    ledger.reshareEnded(moved)
+    deepEqual(
+      ledger.entries().sent.map(({ slot }) => slot),
+      ['0.1'],
+    )
+  }
 })
 
 test('the person hears once that another value replaced a lost first one', async () => {

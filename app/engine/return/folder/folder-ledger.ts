@@ -38,6 +38,8 @@ const HELD_KNOB = "a knob of a sound held for the folder of Vantoro's files: hel
 const CUT = "a share the folder's pass started was cut by Live's pairing: sorted out again"
 const TURNED =
   "a share the folder's pass started of what a collaborator wrote meanwhile: merged by the next pass"
+const MOVED =
+  "a share the folder's pass started of a plug-in that was moved in its rack meanwhile: sorted out again"
 
 function noteNewEdit(reshare: Reshare): void {
   if (reshare.merging) reshare.newer++
@@ -204,18 +206,19 @@ export class FolderLedger implements FolderLedgerPort {
     const reshare = reshares.get(key)
     reshares.delete(key)
     if (!reshare) return this.work.endGiving(slot)
-    const { entry, turned } = reshare
+    const { entry, turned, moved } = reshare
     const cut = reshare.pairing !== this.restarts.pairings
-    if (cut || turned) {
+    if (cut || turned || moved) {
       const { theirs, by } = entry
       sent.set(key, Object.assign(sent.get(key) ?? entry, theirs && { theirs }, by && { by }))
-      this.deps.log.info(cut ? CUT : TURNED, { kind: entry.kind, node: entry.docId })
+      const message = cut ? CUT : turned ? TURNED : MOVED
+      this.deps.log.info(message, { kind: entry.kind, node: entry.docId })
     }
     this.work.giving.delete(key)
     // After a failed share the session's value goes into Live.
     this.work.replan([entry.docId])
     if (cut) this.deps.outlet().pass()
-    else if (turned) this.passSoon()
+    else if (turned || moved) this.passSoon()
     else if (entry.owed && entry.reopened === 'lost') this.deps.outlet().sharedInstead(entry)
   }
 

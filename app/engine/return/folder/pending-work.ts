@@ -16,6 +16,8 @@ export interface Reshare {
   newer: number
   /** A collaborator's write met it after it had started as a plain share. */
   turned: boolean
+  /** Its plug-in got another place in the rack meanwhile. */
+  moved?: true
 }
 
 const WATCHED: Record<ShareKind, readonly string[]> = {
@@ -55,6 +57,12 @@ export const standsInLive = ({ owed, reopened }: FolderEntry): boolean =>
 export const isContested = (entry: FolderEntry): boolean =>
   entry.theirs === true && standsInLive(entry)
 
+function rekey<Value>(table: Map<string, Value>, keyOf: (value: Value) => string): void {
+  const moved = [...table].filter(([key, value]) => key !== keyOf(value))
+  for (const [key] of moved) table.delete(key)
+  for (const [, value] of moved) table.set(keyOf(value), value)
+}
+
 export class PendingWork {
   /** These four by `entryKey`; `sent` in the order first remembered. */
   readonly sent = new Map<string, FolderEntry>()
@@ -93,26 +101,28 @@ export class PendingWork {
 
   /** What waits of a plug-in inside a rack goes with it to its new place. */
   moveInnerSounds(docId: string, sig: string, places: ReadonlyMap<string, string>): void {
-    const moved = [...this.sent].flatMap(([key, entry]) => {
-      const { kind, slot, owed } = entry
+    const running = new Map(
+      Array.from(this.reshares.values(), (reshare) => [reshare.entry, reshare]),
+    )
+    for (const entry of new Set([...this.sent.values(), ...running.keys()])) {
+      const { kind, slot, owed, basis } = entry
       const isInner = entry.docId === docId && kind === 'sound' && slot !== undefined && !owed
       const place = isInner ? places.get(slot) : undefined
-      return place === undefined ? [] : [{ key, entry, place }]
-    })
-    for (const { key } of moved) this.sent.delete(key)
-    for (const { entry, place } of moved) {
+      if (place === undefined) continue
       entry.slot = place
-      if (entry.basis) {
-        const before = Object.keys(entry.basis).flatMap((key) => parseNestedSoundKey(key) ?? [])
-        entry.places = [...(entry.places ?? before.map(placeOf)), placeOf({ sig, path: place })]
-        const values = Object.entries(entry.basis).map(([key, value]) => {
-          const inner = parseNestedSoundKey(key)
-          return [inner ? nestedSoundKey(sig, place, inner.what) : key, value]
-        })
-        entry.basis = Object.fromEntries(values)
-      }
-      this.sent.set(entryKey(entry), entry)
+      const reshare = running.get(entry)
+      if (reshare) reshare.moved = true
+      if (!basis) continue
+      const before = Object.keys(basis).flatMap((key) => parseNestedSoundKey(key) ?? [])
+      entry.places = [...(entry.places ?? before.map(placeOf)), placeOf({ sig, path: place })]
+      const values = Object.entries(basis).map(([key, value]) => {
+        const inner = parseNestedSoundKey(key)
+        return [inner ? nestedSoundKey(sig, place, inner.what) : key, value]
+      })
+      entry.basis = Object.fromEntries(values)
     }
+    rekey(this.sent, entryKey)
+    rekey(this.reshares, ({ entry }) => entryKey(entry))
   }
 
   noteApplied(change: FolderApply): void {

@@ -74,7 +74,8 @@ function mergeHeld(scope: FolderScope, entry: FolderEntry, retry: () => void): b
       slot: file.slot,
       base: basis,
       by,
-      still: () => started() && ledger.inConflict(entry),
+      // The plug-in may have got another place in its rack.
+      still: () => started() && entry.slot === slot && ledger.inConflict(entry),
       newer: () => ledger.newerOf(entry),
     })
     .then(
