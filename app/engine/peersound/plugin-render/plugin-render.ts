@@ -21,7 +21,8 @@ import type { PluginRenderOptions, RenderSwitches } from './options.ts'
 import { PluginsHere } from './plugins-here.ts'
 import type * as Ports from './ports.ts'
 import { Roles } from './roles.ts'
-import type { Neighbours, RenderScope } from './scope.ts'
+import { deviceIds } from './scope.ts'
+import type { Neighbours, OkChain, RenderScope } from './scope.ts'
 
 const PROVIDE_MS = 60_000
 
@@ -257,11 +258,12 @@ export class PluginRender {
     const need = hearing.choose(chains)
     published.publish({ need, can: roles.can, soon: roles.soon })
     hearing.tellUnheard(all)
-    const isAskedFor = ({ deviceId }: { deviceId: string }): boolean =>
-      need.has(deviceId) || (roles.can.has(deviceId) && roles.neededByOthers(deviceId))
-    const tracks = chains
-      .filter(({ plugins }) => plugins.some(isAskedFor))
-      .map(({ trackId }) => trackId)
+    const isAskedFor = ({ plugins }: OkChain): boolean => {
+      const ids = deviceIds(plugins)
+      const renders = ids.some((id) => roles.can.has(id))
+      return ids.some((id) => need.has(id) || (renders && roles.neededByOthers(id)))
+    }
+    const tracks = chains.filter(isAskedFor).map(({ trackId }) => trackId)
     if (!(await this.scope.model.prepare('rendersOf', client, tracks)) || !goesOn()) return
     await hearing.carryOut(goesOn)
     if (goesOn()) maker.lead(chains, need)
