@@ -99,6 +99,31 @@ test("deleting the Player deletes the plug-in for all, and Live's Undo brings it
   )
 })
 
+test('what is added among plug-ins that are missing here goes behind them, also while away', async (t) => {
+  const { ann, ben, track, clock, settle } = await duo(t)
+  await ann.do.load({ track, device: 'Hall', plugin: true })
+  await settle()
+  const chain = (): unknown[] => {
+    const devices = ann.session.client.doc.children(track, 'device')
+    // With equal keys the order would hang on the ids.
+    assert.equal(new Set(devices.map(({ order }) => order)).size, devices.length)
+    return devices.map(({ props }) => props.name)
+  }
+  const echo = await ben.do.load({ track, device: 'Echo' })
+  await ben.do.load({ track, device: 'Delay' })
+  await settle()
+  assert.deepEqual(chain(), ['Nova', 'Hall', 'Echo', 'Delay'])
+  await ben.do.move({ id: echo, index: 1 })
+  await settle()
+  assert.deepEqual(chain(), ['Nova', 'Hall', 'Delay', 'Echo'])
+  await clock.finish(ben.leave())
+  await ben.do.load({ track, device: 'Reverb' })
+  await ben.do.load({ track, device: 'Pitch' })
+  await clock.finish(ben.join())
+  await settle()
+  assert.deepEqual(chain(), ['Pitch', 'Nova', 'Hall', 'Delay', 'Echo', 'Reverb'])
+})
+
 test("a viewer's deleted Player stays away, and deletes nothing", async (t) => {
   const { ann, ben, track, device, settle } = await duo(t, { role: 'viewer' })
   await ben.do.deletePlayer({ link: playersOn(ben, track)[0]!.link })

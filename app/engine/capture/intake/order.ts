@@ -1,6 +1,5 @@
 // Sorts a batch's objects for judging, and gives siblings their order keys in the document.
-import { keyBetween } from '@vantoro/core'
-import { longestIncreasing } from '../../live/index.ts'
+import { deviceKey, lackingDevices, longestIncreasing } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
@@ -62,19 +61,24 @@ function slotMove(scope: CaptureScope, up: LiveNode): SlotMove | undefined {
 /** Moves the fewest nodes so that the document's order follows one of Live's lists. */
 export function syncOrder(scope: CaptureScope, liveIds: readonly string[]): void {
   const { ids, pauseWaits, submit } = scope.ctx
-  const siblings = liveIds.flatMap((liveId) => {
-    const { id, parent, order } = scope.doc.get(ids.toDoc(liveId)) ?? {}
-    return id && parent && order && !pauseWaits.has(id) ? [{ id, parent, order }] : []
+  const here = liveIds.map((liveId) => ids.toDoc(liveId))
+  const siblings = here.flatMap((docId) => {
+    const { id, type, parent, order, props } = scope.doc.get(docId) ?? {}
+    return id && parent && order && !pauseWaits.has(id)
+      ? [{ id, type, parent, order, kind: props?.kind }]
+      : []
   })
   const kept = longestIncreasing(siblings.map(({ order }) => order))
   let lower: string | null = null
-  for (const [place, { id, parent, order }] of siblings.entries()) {
+  for (const [place, { id, type, parent, order, kind }] of siblings.entries()) {
     if (kept.has(place)) {
       lower = order
       continue
     }
-    const upper = siblings.find((_, later) => later > place && kept.has(later))?.order ?? null
-    lower = keyBetween(lower, lower !== null && upper !== null && upper <= lower ? null : upper)
+    const next = siblings.find((_, later) => later > place && kept.has(later))?.order ?? null
+    const upper = lower !== null && next !== null && next <= lower ? null : next
+    const lacking = type === 'device' ? lackingDevices(scope.doc, parent, here) : []
+    lower = deviceKey(lacking, kind, lower, upper)
     submit({ op: 'move', id, parent, order: lower })
   }
 }

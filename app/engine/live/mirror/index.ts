@@ -12,6 +12,7 @@ export {
   needsPreset,
   sharedItsOwnWay,
 } from './device-classes.ts'
+export { chainSection, deviceKey, lackingDevices } from './device-places.ts'
 export {
   createOp,
   docIdOfLive,

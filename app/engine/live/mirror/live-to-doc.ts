@@ -3,6 +3,7 @@ import { Doc, TYPE_RANK, atOnce, isNodeType, noopLogger, splitRefs } from '@vant
 import type { CreateOp, DocNode, Logger, Props, SetOp } from '@vantoro/core'
 import type { LiveNode } from '../bridge/index.ts'
 import { liveOwnDevice } from './device-classes.ts'
+import { deviceKey, lackingDevices } from './device-places.ts'
 import { createOp, docProps, ownMidiInput } from './doc-values.ts'
 import type { HeldKeys } from './doc-values.ts'
 import { IdMap, isUnmappedTarget } from './id-map.ts'
@@ -20,6 +21,8 @@ export interface LiveToDocOptions {
   held?: HeldKeys
   /** For two documents that will be compared, the same ones. */
   renames?: ParamRenames
+  /** Has the devices that this Live lacks, if the reference hasn't. */
+  session?: Doc
 }
 
 /**
@@ -36,7 +39,7 @@ export function* liveToDocSteps(
   shadow: Shadow,
   ids: IdMap,
   reference: Doc,
-  { log = noopLogger, held, renames }: LiveToDocOptions = {},
+  { log = noopLogger, held, renames, session = reference }: LiveToDocOptions = {},
 ): Generator<void, Doc> {
   const toReference = IdMap.from(ids.pairs())
   toReference.setParamMaps(
@@ -47,7 +50,7 @@ export function* liveToDocSteps(
     ),
   )
   const options = { log, ...(held && { held }) }
-  const orders = orderKeys(shadow, toReference, reference)
+  const orders = orderKeys(shadow, toReference, reference, session)
   const doc = Doc.empty()
   const creates: CreateOp[] = []
   let done = 0
@@ -90,17 +93,43 @@ export function* liveToDocSteps(
 }
 
 /** Live ids to order keys, for every list of siblings. */
-function orderKeys(shadow: Shadow, ids: IdMap, reference: Doc): Map<string, string> {
+function orderKeys(shadow: Shadow, ids: IdMap, reference: Doc, session: Doc): Map<string, string> {
   const keys = new Map<string, string>()
   for (const list of shadow.orders.values()) {
-    const present = list.filter((id) => shadow.has(id))
-    const known = present.map((id) => {
+    const present = list.flatMap((id) => shadow.get(id) ?? [])
+    const known = present.map(({ id, parent }) => {
       const node = reference.get(ids.toDoc(id))
-      return node && node.parent === ids.toDoc(shadow.get(id)!.parent) ? node.order : null
+      return node && node.parent === ids.toDoc(parent) ? node.order : null
     })
-    for (const [place, key] of keysInOrder(known).entries()) keys.set(present[place]!, key)
+    const ordered = keysInOrder(known)
+    if (present[0]?.type === 'device') placeDevices(present, known, ordered, ids, session)
+    for (const [place, key] of ordered.entries()) keys.set(present[place]!.id, key)
   }
   return keys
+}
+
+/** New and moved devices also find their place among those that this Live lacks. */
+function placeDevices(
+  devices: readonly LiveNode[],
+  known: readonly (string | null)[],
+  ordered: string[],
+  ids: IdMap,
+  session: Doc,
+): void {
+  const here = devices.map(({ id }) => ids.toDoc(id))
+  const lacking = lackingDevices(session, ids.toDoc(devices[0]!.parent!), here)
+  if (lacking.length === 0) return
+  const isKept = (key: string, place: number): boolean => key === known[place]
+  for (const [place, key] of ordered.entries()) {
+    if (isKept(key, place)) continue
+    const upper = ordered.find((next, later) => later > place && isKept(next, later)) ?? null
+    ordered[place] = deviceKey(
+      lacking,
+      devices[place]!.props.kind,
+      ordered[place - 1] ?? null,
+      upper,
+    )
+  }
 }
 
 function shapeAs(known: DocNode | undefined, props: Props, live: LiveNode): void {

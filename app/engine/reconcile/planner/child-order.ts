@@ -1,19 +1,17 @@
 // The places of devices in their chains and of take lanes on their tracks. An index holds only at the
 // moment of its command, so each is taken from the list as the commands before it leave it.
 import type { Doc, DocNode } from '@vantoro/core'
-import { Shadow } from '../../live/index.ts'
+import { Shadow, chainSection } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { outOfOrder } from './list-order.ts'
 import { planned } from './plan-result.ts'
 import type { Planning } from './planning.ts'
 
-const chainSection = ({ props: { kind } }: DocNode): number =>
-  kind === 'midi_effect' ? 0 : kind === 'instrument' ? 1 : 2
-
 /** The node and its like in the order in which Live holds them. */
 export function siblingsOf(doc: Doc, { type, parent }: DocNode): DocNode[] {
   const siblings = doc.children(parent!, type)
-  return type === 'device' ? siblings.sort((a, b) => chainSection(a) - chainSection(b)) : siblings
+  if (type !== 'device') return siblings
+  return siblings.sort((a, b) => chainSection(a.props.kind) - chainSection(b.props.kind))
 }
 
 export const listKeyOf = (p: Planning, { type, parent }: DocNode): string =>

@@ -10,7 +10,7 @@ import { revertOps } from './corrections.ts'
 
 type Context = Pick<
   SyncContext,
-  'bridge' | 'shadow' | 'ids' | 'renames' | 'switches' | 'clock' | 'log'
+  'bridge' | 'client' | 'shadow' | 'ids' | 'renames' | 'switches' | 'clock' | 'log'
 >
 
 /** A switch flipped between the two documents would make its keys look like the person's work. */
@@ -59,13 +59,18 @@ export class MirrorDocs {
     const stopListening = bridge.on('changes', ({ upserts, deletes, orders }) => {
       changed ||= upserts.length + deletes.length + Object.keys(orders).length > 0
     })
-    const doc = await this.inSlices(liveToDocSteps(shadow, ids, base, this.options), () => changed)
+    const steps = liveToDocSteps(shadow, ids, base, this.mineOptions)
+    const doc = await this.inSlices(steps, () => changed)
     stopListening()
     return doc
   }
 
   mineAtOnce(base: Doc): Doc {
-    return liveToDoc(this.ctx.shadow, this.ctx.ids, base, this.options)
+    return liveToDoc(this.ctx.shadow, this.ctx.ids, base, this.mineOptions)
+  }
+
+  private get mineOptions(): LiveToDocOptions {
+    return { ...this.options, session: this.ctx.client.confirmedDoc }
   }
 
   private async inSlices(

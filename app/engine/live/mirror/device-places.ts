@@ -1,0 +1,34 @@
+// Live tells a device's place only among the devices that it has. The document may have more there, such
+// as plug-ins that aren't installed on this computer.
+import { keyBetween } from '@vantoro/core'
+import type { Doc, DocNode } from '@vantoro/core'
+
+/** Live keeps the devices of a chain in these sections. */
+export const chainSection = (kind: unknown): number =>
+  kind === 'midi_effect' ? 0 : kind === 'instrument' ? 1 : 2
+
+/** The document's devices on a track but for those `here`, in their order. */
+export function lackingDevices(doc: Doc, parent: string, here: readonly string[]): DocNode[] {
+  const known = new Set(here)
+  return doc.children(parent, 'device').filter(({ id }) => !known.has(id))
+}
+
+/**
+ * An order key between those of the neighbours (null for none). What is lacking between them plays before
+ * the device, as its stand-in in Live does, unless it belongs to a later section.
+ */
+export function deviceKey(
+  lacking: readonly DocNode[],
+  kind: unknown,
+  lower: string | null,
+  upper: string | null,
+): string {
+  const keys = lacking
+    .filter(({ props }) => chainSection(props.kind) <= chainSection(kind))
+    .map(({ order }) => order!)
+  const isBetween = (key: string, from: string | null): boolean =>
+    (from === null || key > from) && (upper === null || key < upper)
+  const before = keys.findLast((key) => isBetween(key, lower)) ?? lower
+  const after = lacking.find(({ order }) => isBetween(order!, before))?.order ?? upper
+  return keyBetween(before, after)
+}
