@@ -17,13 +17,13 @@ const isAutomatedPan = ({ live: { set } }: Musician, trace: string): boolean =>
     return target === 'mixer:pan' && tracesIn(JSON.stringify([pan])).includes(trace)
   })
 
-/** Until then a Max device's data counts as written by its patch, which does that as it loads. */
-const isMaxData = ({ live: { set } }: Musician, trace: string): boolean =>
-  [...set.tree.all()].some(({ inside }) =>
-    Buffer.from(inside?.blob ?? [])
-      .toString()
-      .includes(trace),
-  )
+/** Until then the data of the session's Max devices counts as written by their patches, as they load. */
+function isMaxData({ live: { set }, session }: Musician, trace: string): boolean {
+  const { ids, clipsFromSession } = session.sync['ctx']
+  return [...set.tree.all()]
+    .filter(({ id }) => clipsFromSession.has(ids.toDoc(id)))
+    .some(({ inside }) => Buffer.from(inside?.blob ?? []).includes(trace))
+}
 
 export class Absences {
   private readonly group: Band
