@@ -52,6 +52,22 @@ test("during the first build Live's echoes stay local, and a fader that the pers
   assertSameSets(ann, ben)
 })
 
+test('once the session stands in Live, what the person changes is shared although the build is still checked', async (t) => {
+  const { ann, add, clock, settle } = await band(t, { people: { ann: {} } })
+  const [track] = ann.live.set.tree.order('tracks') as [string]
+  await ann.do.draw({ id: track, target: 'mixer:pan', points: [[0, 0.5]] })
+  await settle()
+  const ben = await add('ben')
+  await clock.finish(ben.join())
+  await clock.until(() => ben.session.sync.broughtIn)
+  ok(ben.session.sync['ctx'].building())
+  await ben.do.set({ id: 'song', props: { rootNote: 5 } })
+  await ben.do.set({ id: idAt(ben, track), props: { pan: 0.25 } })
+  await settle()
+  deepEqual([propsAt(ann, 'song').rootNote, propsAt(ann, track).pan], [5, 0.25])
+  assertSameSets(ann, ben)
+})
+
 test("a plug-in that the person adds during the build, and that is slow to say its id, isn't removed", async (t) => {
   const plugins = [PLUGIN]
   const { ann, add, clock, settle } = await band(t, { people: { ann: { live: { plugins } } } })

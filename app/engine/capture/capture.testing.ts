@@ -129,6 +129,7 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
     handAgo: () => world.personAgo,
     hand: () => world.hand,
     building: () => world.building,
+    broughtIn: () => !world.building,
     builtAgo: () => undefined,
     madeInBuild: () => false,
     wroteInto: () => {},

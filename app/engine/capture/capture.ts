@@ -297,6 +297,6 @@ function createTrackers(scope: CaptureScope, firstReadMs: number): Trackers {
     patches: new MaxPatches(scope, person, reads),
     motions: new KnobMotions(scope),
     holds: new ValueHolds(scope),
-    echoes: new BuildEchoes(scope),
+    echoes: new BuildEchoes(scope, person),
   }
 }

@@ -107,6 +107,8 @@ export interface SyncContext extends SharedState {
   readonly hand: () => boolean
   /** The session is being written into Live for the first time after an adoption. */
   readonly building: () => boolean
+  /** The session stands in Live, though the build may still be checking that. */
+  readonly broughtIn: () => boolean
   /** Milliseconds since the last build ended; null during a build, undefined when none has ended. */
   readonly builtAgo: () => number | null | undefined
   readonly madeInBuild: (docId: string) => boolean

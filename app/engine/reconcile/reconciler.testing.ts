@@ -85,6 +85,7 @@ export async function rig(
     handAgo: () => null,
     hand: () => false,
     building: () => false,
+    broughtIn: () => true,
     builtAgo: () => undefined,
     madeInBuild: () => false,
     keepInside: () => null,

@@ -6,6 +6,7 @@ import { isRouteKey, lanedKeys, sameValue } from '../../context/index.ts'
 import { isMaxClass, paramKeyIndex, paramName } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
 import { isDefaultGrooveKey, isNestedMacroDefaultKey, isSongToolKey } from './key-families.ts'
+import type { PersonActivity } from './person-activity.ts'
 import type { Report } from './report.ts'
 
 /** The names that Live gives tracks and returns by itself. */
@@ -31,6 +32,8 @@ interface Echo {
   grown: Props | undefined
   fromSession: boolean
   laned: ReadonlySet<string>
+  /** The session stands in Live, and the person was at work there just now. */
+  isAtWork: boolean
 }
 
 /** True: Live made the value. False: it didn't. Undefined: the next rule decides. */
@@ -42,6 +45,12 @@ const madeIf =
     test(echo) || undefined
 
 const MADE_RULES: readonly MadeRule[] = [
+  ({ key, node, told, isAtWork }) => {
+    const wasSessions = key.startsWith(OVERRIDE_PREFIX)
+      ? Boolean(told[key]) === Boolean(node.props[key])
+      : told[key] !== undefined && sameValue(told[key], node.props[key], key)
+    return isAtWork && wasSessions ? false : undefined
+  },
   madeIf(({ key, value, node }) => key === 'name' && isLivesOwnName(node.type, value)),
   ({ key, node, fromSession, grown }) =>
     key === 'params' ? fromSession && (isMaxClass(node.props.className) || !grown) : undefined,
@@ -85,11 +94,13 @@ const MADE_RULES: readonly MadeRule[] = [
 
 export class BuildEchoes {
   private readonly scope: CaptureScope
+  private readonly person: PersonActivity
   /** By Live id: keys whose value was the session's at some moment of the build. */
   private given: Map<string, Set<string>> | undefined
 
-  constructor(scope: CaptureScope) {
+  constructor(scope: CaptureScope, person: PersonActivity) {
     this.scope = scope
+    this.person = person
   }
 
   /** Says whether the batch comes during the build. */
@@ -112,7 +123,8 @@ export class BuildEchoes {
     const told = scope.docProps({ ...live, props: before })
     const laned = lanedKeys(scope.doc, node)
     const fromSession = scope.fromSession(node.id)
-    const common = { node, reported: up.props, before, told, grown, fromSession, laned }
+    const isAtWork = scope.ctx.broughtIn() && this.person.justWorked()
+    const common = { node, reported: up.props, before, told, grown, fromSession, laned, isAtWork }
     return entries
       .filter(([key, value]) => this.isMade(live.id, { ...common, key, value }))
       .map(([key]) => key)

@@ -62,6 +62,7 @@ export function createContext(
     handAgo: () => workers().build.handAgo(),
     hand: () => workers().build.handSeen(),
     building: () => workers().build.active,
+    broughtIn: () => !workers().build.active || workers().build.lastPass,
     builtAgo: () => workers().builtAgo(),
     madeInBuild: (docId) => workers().build.madeHere(docId),
 

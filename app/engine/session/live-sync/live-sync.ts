@@ -282,9 +282,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.pairing.shared
   }
 
-  /** The session stands in Live, but for a last pass. */
   get broughtIn(): boolean {
-    return !this.workers.build.active || this.workers.build.lastPass
+    return this.ctx.broughtIn()
   }
 
   get reloadedDevices(): Map<string, number> {
