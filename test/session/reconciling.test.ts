@@ -291,6 +291,22 @@ test('a clip moves to a new track and into a scene that is taken on its old one'
   assert.deepEqual(codes(ben), [])
 })
 
+test('a clip crosses to the only free slot of another track, past clips in both its ways', async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: { live: { tracks: 2 } }, ben: {} } })
+  const [from, to] = tracksOf(ann) as [string, string]
+  const scenes = ann.live.set.tree.order('scenes')
+  const draw = (track: string, scene: string) =>
+    ann.do.addClips({ track, props: { view: 'session', scene } })
+  const id = await draw(from, scenes[0]!)
+  await draw(from, scenes[1]!)
+  for (const scene of scenes) if (scene !== scenes[1]) await draw(to, scene)
+  await settle()
+  await ann.do.move({ id, track: to, scene: scenes[1]! })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(codes(ben), [])
+})
+
 test('what a track that was unfrozen too often refused goes in once it is unfrozen', async (t) => {
   const { ann, ben, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const track = firstTrack(ann)

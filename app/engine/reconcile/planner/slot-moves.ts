@@ -95,17 +95,17 @@ class SlotMoves {
   /** The new scene is taken on the clip's old track, so it changes its track first. */
   private detour(clip: SlotMove): (PlannedCommand | undefined)[] {
     const { at, to } = clip
-    const [neighbour] = [...this.clipsOf(to.track)].find(([, scene]) => scene === at.scene) ?? []
-    if (!neighbour || this.park(clip, [at.track, to.track])) return [clip.move, clip.set]
-    // No scene is free on both tracks: the clip in its way steps aside and returns.
+    const ahead = this.clipAt({ track: to.track, scene: at.scene })
+    if (!ahead || this.park(clip, [at.track, to.track])) return [clip.move, clip.set]
+    // No scene is free on both tracks: the clip in its way on one of them steps aside and returns.
     const aside = this.freeScene([to.track], to.scene)
-    if (!aside) return [clip.move, clip.set]
-    return [
-      this.setScene(neighbour, aside),
-      clip.move,
-      clip.set,
-      this.setScene(neighbour, at.scene),
-    ]
+    if (aside) {
+      return [this.setScene(ahead, aside), clip.move, clip.set, this.setScene(ahead, at.scene)]
+    }
+    const beside = this.clipAt({ track: at.track, scene: to.scene })
+    const away = this.freeScene([at.track])
+    if (!beside || !away) return [clip.move, clip.set]
+    return [this.setScene(beside, away), clip.set, clip.move, this.setScene(beside, to.scene)]
   }
 
   private park(clip: SlotMove, tracks: readonly string[]): boolean {
@@ -138,9 +138,11 @@ class SlotMoves {
   }
 
   private isFree(track: string, scene: string): boolean {
-    return !this.clipsOf(track)
-      .values()
-      .some((taken) => taken === scene)
+    return this.clipAt({ track, scene }) === undefined
+  }
+
+  private clipAt({ track, scene }: Slot): string | undefined {
+    return [...this.clipsOf(track)].find(([, taken]) => taken === scene)?.[0]
   }
 
   private clipsOf(track: string): Map<string, unknown> {
