@@ -124,11 +124,14 @@ test('what is added among plug-ins that are missing here goes behind them, also 
   assert.deepEqual(chain(), ['Pitch', 'Nova', 'Hall', 'Delay', 'Echo', 'Reverb'])
 })
 
-test("a viewer's deleted Player stays away, and deletes nothing", async (t) => {
+test("a viewer's deleted Player deletes nothing, and stays away until Live's Undo brings it back", async (t) => {
   const { ann, ben, track, device, settle } = await duo(t, { role: 'viewer' })
   await ben.do.deletePlayer({ link: playersOn(ben, track)[0]!.link })
   await settle()
   assert.deepEqual([ann.session.client.doc.has(device), playersOn(ben, track)], [true, []])
+  await ben.do.undo()
+  await settle()
+  assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69])
 })
 
 test('a saved Set comes back with one Player, which still hears edits', async (t) => {

@@ -149,6 +149,7 @@ export class Hearing {
     if (!isStandInPlayer(update)) return
     if (event === 'found') {
       const key = players.keyOf(update)
+      this.refusals.restore(key)
       deletions.undoneDeletion(key, link)
       players.found(key, link)
     } else if (event === 'gone') players.left(update)

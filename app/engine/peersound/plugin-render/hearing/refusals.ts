@@ -20,6 +20,11 @@ export class Refusals {
     return this.declined.has(key)
   }
 
+  /** The person took the deletion back. */
+  restore(key: string): void {
+    this.declined.delete(key)
+  }
+
   /** Live remembers a decline too, until a command says that it is asked for again. */
   retryField(key: string): { retry?: true } {
     return this.retrying.has(key) ? { retry: true } : {}
