@@ -3,6 +3,7 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { pause } from '@vantoro/core'
 import { FileSync } from '../../app/engine/storage/index.ts'
 import { readWav } from '../../stand-ins/render/index.ts'
 import { band } from '../world/index.ts'
@@ -214,6 +215,31 @@ test("another computer's state is rendered only under a policy, which is release
     [jobsOf(ann), ann.computer.render.started.at(-1)?.args.slice(2)],
     [[1], ['sandbox', file]],
   )
+  assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69])
+})
+
+test('a patch whose upload ends just as it is to be rendered is no failure', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: owner('Nova'), ben: {} } })
+  const { network } = ann.computer
+  const file = ann.computer.writeFile('policy.txt', `ktsandbox 1\ntemp ${ann.computer.tempDir}\n`)
+  ann.session.sync.render.setSandbox({
+    authored: () => false,
+    ownLines: () => [],
+    moreLines: () => [],
+    sandbox: {
+      policy: async () => {
+        network.bytesPerSecond = null
+        await pause(clock, 2000)
+        return { file, lines: [], done: () => {} }
+      },
+    },
+  })
+  const { track, device } = await synthTrack(ann)
+  await settle()
+  network.bytesPerSecond = 400
+  await ann.do.pickSound({ id: device, sound: 'Strings' })
+  await settle(20)
+  assert.deepEqual([jobsOf(ann), told(ann, 'Could not render')], [[3], []])
   assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69])
 })
 

@@ -1,4 +1,5 @@
 // Renders the stale clips of one step in one job, and hands each whole sound to the publisher.
+import { existsSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '@vantoro/core'
@@ -109,7 +110,11 @@ export class StepRenderer {
       }
     }
     const why = failures.at(-1)
-    return why === undefined ? { is: 'done' } : { is: 'failed', why }
+    if (why === undefined) return { is: 'done' }
+    // The file of a new patch goes when its upload has ended. The next try reads the relay's.
+    if (plugins.some(({ statePath }) => statePath && !existsSync(statePath)))
+      return { is: 'nothing' }
+    return { is: 'failed', why }
   }
 
   private async pluginsOf(used: readonly ChainPlugin[]): Promise<JobPlugin[]> {
