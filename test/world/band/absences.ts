@@ -33,6 +33,8 @@ export class Absences {
   private readonly delivered = new Set<string>()
   /** Those that only a Live had when it crashed: no app could have saved them. */
   private readonly crashed = new Set<string>()
+  /** Those that their own person took away again, while away. */
+  private readonly replaced = new Set<string>()
   private edits = 0
   private stopWatching = (): void => {}
 
@@ -64,7 +66,17 @@ export class Absences {
     this.stopWatching()
   }
 
+  /** Runs something that the person does in their Live. */
+  async byHand(musician: Musician, work: () => Promise<unknown>): Promise<void> {
+    const before = tracesInLive(musician)
+    await work()
+    // A running app could have taken it.
+    if (musician.inSession) return
+    for (const trace of before.difference(tracesInLive(musician))) this.replaced.add(trace)
+  }
+
   /** `work` does one thing in Live; `any` picks an object as it does. */
+
   async happen(
     musician: Musician,
     work: () => Promise<void>,
@@ -89,9 +101,12 @@ export class Absences {
     const { log } = musician.computer
     let made: string[] = []
     const edit = async (): Promise<void> => {
-      const trace = await leaveTrace(musician, ++this.edits, random, any())
-      log.debug('does', { action: 'leave a trace', trace })
-      made.push(trace)
+      const mark = ++this.edits
+      await this.byHand(musician, async () => {
+        const trace = await leaveTrace(musician, mark, random, any())
+        log.debug('does', { action: 'leave a trace', trace })
+        made.push(trace)
+      })
     }
     const how = random.pick(['kill', 'leave'] as const)
     // `broughtIn` comes true before the last passes, in which Live's echoes are still held.
@@ -162,9 +177,8 @@ export class Absences {
 
   assertNothingLost(): void {
     for (const trace of this.tracesInFiles()) this.delivered.add(trace)
-    const lost = [...this.owed.difference(this.delivered)].filter(
-      (trace) => !this.isAccountedFor(trace),
-    )
+    const undelivered = this.owed.difference(this.delivered).difference(this.replaced)
+    const lost = [...undelivered].filter((trace) => !this.isAccountedFor(trace))
     deepEqual(lost, [], 'offline work is gone')
   }
 

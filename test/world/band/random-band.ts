@@ -262,9 +262,11 @@ async function work(
     if (!musician.inSession && NEED_THE_APP.has(name)) return
     musician.computer.log.debug('does', { action: name })
     const beat = late ? LATE_BEAT + 4 * random.int(4) + random.int(4) / 200 : random.int(32)
-    await unlessRefused(() =>
-      action({ musician, hand: musician.live.do, random, any: any(), beat, later }),
-    )
+    const run = (): Promise<void> =>
+      unlessRefused(() =>
+        action({ musician, hand: musician.live.do, random, any: any(), beat, later }),
+      )
+    await (absences ? absences.byHand(musician, run) : run())
   }
   for (let done = 0; done < actions; done++) {
     await pause(clock, random.pick([0, 30, 300, 3000]))
