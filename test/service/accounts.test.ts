@@ -274,6 +274,24 @@ test('a human check is shown on the own service only, and the sign-up goes on af
   equal(ann.state.account?.status, 'signed-in')
 })
 
+test("someone without an account can only be mailed the session's link", async (t) => {
+  const { ann, accounts, signIn } = await online(t, 'ann')
+  const invite = (email: string, emailLink = false) =>
+    ann.call('invites.send', { email, access: 'view', emailLink })
+  await ann.call('session.host')
+  await rejects(invite('cy@example.com'), { code: 'sign_in_required' })
+  await signIn(ann, 'ann@example.com')
+  await rejects(invite(' ANN@example.com'), /your own email address/)
+  deepEqual(await invite('cy@example.com'), { status: 'no-account' })
+  equal(ann.view.invited, undefined)
+  deepEqual(await invite('cy@example.com', true), { status: 'emailed' })
+  deepEqual(accounts.mails.at(-1), { to: 'cy@example.com', text: ann.view.invite.view })
+  deepEqual(
+    ann.view.invited?.map(({ email, access, status }) => [email, access, status]),
+    [['cy@example.com', 'view', 'emailed']],
+  )
+})
+
 test('a declined invite is gone, and so are the invites of a computer that was removed', async (t) => {
   const { ann, ben, laptop, accounts, signIn, clock } = await online(t, 'ann', 'ben', 'laptop')
   await signIn(ann, 'ann@example.com')

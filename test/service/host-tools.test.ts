@@ -89,3 +89,13 @@ for (const privately of [false, true]) {
     assertSameSets(ann, ben, cy)
   })
 }
+
+test("a private session's link is never mailed, and no invite goes to half an address", async (t) => {
+  const { ann, ben } = await hosted(t, true)
+  const invite = (app: App, email: string) =>
+    app.call('invites.send', { email, access: 'edit', emailLink: true })
+  await rejects(invite(ann, 'cy@example.com'), /hosted from this computer, so its link isn't sent/)
+  await rejects(invite(ben, 'cy@example.com'), /hosted from the host's computer/)
+  for (const email of ['cy', 'cy@example', 'cy@mail.example.c', 'cy @example.com'])
+    await rejects(invite(ann, email), /doesn't look like an email address/)
+})

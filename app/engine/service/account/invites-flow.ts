@@ -7,14 +7,15 @@ import type { CallTable, Flow, Params, ServiceContext } from '../base/index.ts'
 import type { OpenedLinks } from '../home/opened-links.ts'
 import type { LinkCheck } from '../starting/link-check.ts'
 import { inviteLink } from '../texts/session-texts.ts'
-import type { CallResult } from '../types/index.ts'
+import type { CallResult, SessionView } from '../types/index.ts'
 import type { ProfilePictures } from './profile-pictures.ts'
 
-const ADDRESS = /^[^\s@<>]+@[^\s@<>]+\.[^\s@<>]{2,}$/
+const ADDRESS = /^[^\s@<>]+@[^\s@<>]+\.[^\s@<>.]{2,}$/
 const MAX_ADDRESS = 254
 const MAX_INVITED = 20
-const NOT_BY_MAIL =
-  "This session is hosted from this computer, so its link isn't sent through Vantoro's mail. Copy the link and send it yourself."
+
+const notByMail = (role: SessionView['role']): string =>
+  `This session is hosted from ${role === 'host' ? 'this' : "the host's"} computer, so its link isn't sent through Vantoro's mail. Copy the link and send it yourself.`
 
 export interface InvitesDeps {
   account: AccountManager
@@ -95,7 +96,7 @@ export class InvitesFlow implements Flow {
       throw new ServiceError("That's your own email address.")
     const { link, access } = inviteLink(view, params.access === 'view' ? 'view' : 'edit')
     const emailLink = params.emailLink === true
-    if (emailLink && view.relay.private) throw new ServiceError(NOT_BY_MAIL)
+    if (emailLink && view.relay.private) throw new ServiceError(notByMail(view.role))
 
     const result = await this.sender
       .send({ email, access, link, session: view.name, emailLink, room: view.id })
