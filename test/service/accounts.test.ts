@@ -282,8 +282,10 @@ test("someone without an account can only be mailed the session's link", async (
   await rejects(invite('cy@example.com'), { code: 'sign_in_required' })
   await signIn(ann, 'ann@example.com')
   await rejects(invite(' ANN@example.com'), /your own email address/)
-  deepEqual(await invite('cy@example.com'), { status: 'no-account' })
-  equal(ann.view.invited, undefined)
+  deepEqual(
+    [await invite('cy@example.com'), ann.view.invited],
+    [{ status: 'no-account' }, undefined],
+  )
   deepEqual(await invite('cy@example.com', true), { status: 'emailed' })
   deepEqual(accounts.mails.at(-1), { to: 'cy@example.com', text: ann.view.invite.view })
   deepEqual(

@@ -5,6 +5,7 @@ import { dropOldest, isNestedSoundKey, nestedSoundKey, parseNestedSoundKey } fro
 import type { DocNode, Props } from '@vantoro/core'
 import {
   KeyedTimers,
+  fileHash,
   innerAt,
   innerPluginMissingMessage,
   innerPlugins,
@@ -23,6 +24,8 @@ const INNER_REMADE_OVER_MS = 60_250
 /** A missing plug-in has no name here: the session may still bring it. */
 const INNER_NAME_WAIT_MS = 6050
 const LAYOUTS_KEPT = 6
+/** Longer than an edit keeps others off what it changed. */
+const FORMER_SOUNDS_MS = 3000
 
 /** From the id of an inner object to its path. */
 type Places = ReadonlyMap<string, string>
@@ -50,6 +53,8 @@ export class RackPlugins {
   private readonly racks = new Map<string, Rack>()
   /** By the rack's Live id. */
   private readonly remakes: KeyedTimers
+  /** By the rack's Live id. */
+  private readonly formerSounds: KeyedTimers
   /** By slot. */
   private readonly nameWaits: KeyedTimers
   private readonly missingTold = new Set<string>()
@@ -64,6 +69,7 @@ export class RackPlugins {
     this.sounds = sounds
     this.sharingContents = sharingContents
     this.remakes = new KeyedTimers(scope.ctx.clock)
+    this.formerSounds = new KeyedTimers(scope.ctx.clock)
     this.nameWaits = new KeyedTimers(scope.ctx.clock)
   }
 
@@ -123,6 +129,7 @@ export class RackPlugins {
       const word = textOf(carried[nestedSoundKey(sig, path, 'v')]) ?? value
       this.plugins.noteKnown(innerSlot(node.id, path), word)
     }
+    this.formerSounds.set(live.id, FORMER_SOUNDS_MS, () => this.clearFormerSounds(live.id))
     return { ...cleared, ...carried }
   }
 
@@ -136,11 +143,13 @@ export class RackPlugins {
 
   forget(liveId: string, docId: string): void {
     this.remakes.cancel(liveId)
+    this.formerSounds.cancel(liveId)
     this.racks.delete(docId)
   }
 
   stop(): void {
     this.remakes.clear()
+    this.formerSounds.clear()
     this.nameWaits.clear()
   }
 
@@ -179,6 +188,23 @@ export class RackPlugins {
       scope.set(node.id, Object.fromEntries(soundKeys(node).map((key) => [key, null])))
     }
     this.contentsShared(live)
+  }
+
+  /**
+   * Whoever picked a sound just before the contents were shared kept its key from being cleared. It would
+   * stand for a plug-in that is nowhere in the rack.
+   */
+  private clearFormerSounds(liveId: string): void {
+    const { scope } = this
+    const live = scope.ctx.shadow.get(liveId)
+    const node = live && scope.nodeOf(live)
+    const sig = rackSig(live)
+    if (!node || !sig || !scope.mayShare || this.plugins.inner.innerRemade(node.id)) return
+    // A collaborator's contents are on their way, and their sounds with them.
+    const { records } = scope.managers.presets
+    if (records.loadedOf(node.id) !== fileHash(node.props.preset)) return
+    const former = soundKeys(node).filter((key) => parseNestedSoundKey(key)?.sig !== sig)
+    if (former.length > 0) scope.set(node.id, Object.fromEntries(former.map((key) => [key, null])))
   }
 
   private tellMissing(liveId: string, path: string, waited = false): void {

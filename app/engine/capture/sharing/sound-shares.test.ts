@@ -231,7 +231,11 @@ test('the sound of a plug-in that is moved inside its rack goes along with the n
     [key.replace('aaaaaa:0.0', 'bbbbbb:1.0'), value],
   ])
   assert.deepEqual(sets(), [{ preset: fileRef(3), presetFiles: [], ...Object.fromEntries(moved) }])
+
+  // Somebody picked a sound just then, so the relay refused to clear it.
+  edit('rack', SAID)
   clock.run('5 min')
+  assert.deepEqual(sets(), [Object.fromEntries(Object.keys(SAID).map((key) => [key, null]))])
   assert.equal(exports.length, 1)
 })
 
