@@ -216,6 +216,22 @@ test('a lacking plug-in inside a rack is held off, let go with its library, and 
   equal(toldOfContent(ben).filter((text) => text.includes('you turned Nova on yourself')).length, 1)
 })
 
+test('a copy of a rack in which a plug-in is held off has it switched on for the others', async (t) => {
+  const { ann, ben, settle, kit, sound } = await checkingDuo(t)
+  contentOn(ben).setAllowed([kit])
+  const track = await ann.do.addTracks({})
+  const rack = await ann.do.load({ track, ...RACK })
+  await ann.do.pickSound({ id: rack, inner: '0.0', sound })
+  await settle(40)
+  await ben.do.duplicate({ id: ben.session.sync.ids.toLive(docId(ann, track)) })
+  await settle(40)
+  const racks = [...ann.live.set.tree.all()].filter(({ inside }) => inside?.chains)
+  const switches = racks.flatMap(({ props }) =>
+    Object.entries(props).filter(([key]) => key.endsWith(':PluginDevice:0')),
+  )
+  deepEqual([racks.length, switches.filter(([, on]) => on === 0)], [2, []])
+})
+
 test("the author's own lacking plug-in is held until the session is left; nobody has its library", async (t) => {
   const { ann, ben, settle, clock, kit, sound } = await checkingDuo(t)
   ann.computer.render.settings.paths = {}

@@ -155,7 +155,10 @@ export interface PresetManager {
   contentHere(xml: string): { present: Set<string>; missing: Set<string> }
   shareablePackFile(block: FileRefBlock): string | null
   packFileHere(sample: PackSample): string | null
-  /** By Live id: the inner plug-ins that this Live holds off, with the session's switch of each. */
+  /**
+   * By Live id: the inner plug-ins that this Live holds off, with the session's switch of each. Null while
+   * Live hasn't told what is inside.
+   */
   setHeldInside(held: (liveId: string) => ReadonlyMap<string, boolean> | null | undefined): void
   /** The inner path that the session's preset has for a plug-in object of Live. */
   setInnerPlace(place: (id: string, object: string) => string | null | undefined): void

@@ -158,6 +158,7 @@ export {
   hybridLiveIr,
   isMaxClass,
   isOtherVersions,
+  isRackClass,
   isSwitch,
   isUnmappedTarget,
   lackingDevices,

@@ -2,7 +2,7 @@
 // the hold is released, or the person switches it on.
 import { innerPlugins, textProp } from '../../context/index.ts'
 import type { CommandOf, CommandResult, SyncContext } from '../../context/index.ts'
-import { hasFeature } from '../../live/index.ts'
+import { hasFeature, isRackClass } from '../../live/index.ts'
 import { CommandChannel } from '../../peersound/index.ts'
 import { innerPowerKey } from '../../render/index.ts'
 import { contentTurnedOnMessage } from '../messages/index.ts'
@@ -115,10 +115,19 @@ export class Holds {
     return new Set([...this.carried.keys(), ...this.holdingRacks()])
   }
 
-  /** For each path that Live holds inside the rack, whether the session has that plug-in switched on. */
-  heldInside(rackId: string): Map<string, boolean> | undefined {
+  /**
+   * For each path that Live holds inside the rack, whether the session has that plug-in switched on. Null
+   * for a new rack that may be a copy of one with holds, until Live has told what is inside.
+   */
+  heldInside(rackId: string): Map<string, boolean> | null | undefined {
     const { shadow, ids, client } = this.scope.ctx
     const rack = shadow.get(ids.toLive(rackId) ?? '')
+    if (
+      isRackClass(rack?.props.className) &&
+      rack?.props._np === undefined &&
+      this.holdingRacks().length > 0
+    )
+      return null
     const sig = textProp(rack, '_nsig')
     const isOn = (path: string): boolean =>
       !sig || client.doc.get(rackId)?.props[innerPowerKey({ sig, path })] !== 0

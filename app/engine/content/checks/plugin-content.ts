@@ -197,7 +197,7 @@ export class PluginContent {
     this.evaluation.keptOut.madeByApp(id)
   }
 
-  heldInside(rackId: string): ReadonlyMap<string, boolean> | undefined {
+  heldInside(rackId: string): ReadonlyMap<string, boolean> | null | undefined {
     return this.evaluation.holds.heldInside(rackId)
   }
 

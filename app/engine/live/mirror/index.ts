@@ -31,6 +31,7 @@ export { isSwitch, paramName, sameLayout, sameShape } from './param-info.ts'
 export type { ParamInfo } from './param-info.ts'
 export {
   PARAM_KEY,
+  isRackClass,
   listedOnceLoaded,
   notAKnobNow,
   paramKeyIndex,

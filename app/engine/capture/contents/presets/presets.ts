@@ -3,7 +3,7 @@
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
-import { DAY_MS, isFileRef, messageOf } from '@vantoro/core'
+import { DAY_MS, isFileRef, messageOf, pause } from '@vantoro/core'
 import type { DocNode, FileRef, SyncChange } from '@vantoro/core'
 import { deviceName, isViewer } from '../../../context/index.ts'
 import type { PreparedPreset, PresetManager, PresetPlan, Wanted } from '../../../context/index.ts'
@@ -24,6 +24,10 @@ import { makeTemplate } from './preset-files.ts'
 import { PresetResolver } from './preset-resolver.ts'
 import type { PackReport } from './preset-resolver.ts'
 import { TemplateIndex, presetFilesOf } from './template-index.ts'
+
+/** Live tells what is inside a new rack a moment after the rack itself. */
+const INSIDE_READ_MS = 5000
+const INSIDE_LOOK_MS = 250
 
 export interface PresetsOptions {
   /** The first pause before Live is asked again. */
@@ -100,10 +104,12 @@ export class Presets implements PresetManager {
     if (!this.sharing) throw new PresetError('unavailable', NOT_SHARED)
     const { ctx, samples, finder, index } = this
     const { files, exports } = this.sharing
+    const heldBefore = this.heldInside?.(live.id)
     const saved = await exports.save(live, wanted)
     assertWanted(wanted)
-    const held = this.heldInside?.(live.id)
-    const xml = held ? unholdDevices(saved.xml, held) : saved.xml
+    // A hold may have begun or ended while Live saved.
+    const held = new Map([...(heldBefore ?? []), ...(await this.heldNow(live.id, wanted))])
+    const xml = unholdDevices(saved.xml, held)
 
     const node = ctx.client.doc.get(ctx.ids.toDoc(live.id))
     if (isFileRef(node?.props.preset)) index.packSamplesOf(node.props.preset)
@@ -124,6 +130,16 @@ export class Presets implements PresetManager {
     })
     void this.reportUploads(name, uploads, done)
     return { ...made, preset, key: index.learn(preset.sha256, made.template) }
+  }
+
+  private async heldNow(liveId: string, wanted: Wanted): Promise<ReadonlyMap<string, boolean>> {
+    for (let waited = 0; waited < INSIDE_READ_MS; waited += INSIDE_LOOK_MS) {
+      const held = this.heldInside?.(liveId)
+      if (held !== null) return held ?? new Map()
+      await pause(this.ctx.clock, INSIDE_LOOK_MS)
+      assertWanted(wanted)
+    }
+    return new Map()
   }
 
   /** One notice for the preset, however many of its files failed. */
