@@ -16,8 +16,11 @@ type Refused = Extract<ApplyResult, { status: 'dropped' }>
 
 const SEND_LEVEL = /^(?:ov:)?send:/
 
-/** About 20 ms of work. A smaller Set goes in one batch, without a wait. */
-const OPS_AT_ONCE = 2000
+/**
+ * Of all operations together: about 20 ms of work, 300 clips or 1300 notes. A smaller Set goes in one
+ * batch, without a wait.
+ */
+const KEYS_AT_ONCE = 12_000
 
 /**
  * The id pairs were cleared just before: every Live id is its document id. The mirror must not change
@@ -45,11 +48,15 @@ export async function uploadAll(
   const refused: Refused[] = []
   let count = 0
   let slice: DocOp[] = []
+  let keys = 0
   for (const op of ops) {
     count++
-    if (slice.push(op) < OPS_AT_ONCE) continue
+    slice.push(op)
+    keys += Object.keys(op.props).length
+    if (keys < KEYS_AT_ONCE) continue
     refused.push(...submitSlice(scope, slice))
     slice = []
+    keys = 0
     await pause(clock, 0)
     if (stopped()) return
   }
@@ -77,7 +84,7 @@ function* opsOfSet(
   scope: CaptureScope,
   objects: readonly LiveNode[],
   createOf: (live: LiveNode) => CreateOp | null,
-): Generator<DocOp> {
+): Generator<CreateOp | SetOp> {
   const rank = ({ type }: LiveNode): number => (isNodeType(type) ? TYPE_RANK[type] : 0)
   const sends: SetOp[] = []
   for (const live of objects.toSorted((a, b) => rank(a) - rank(b))) {

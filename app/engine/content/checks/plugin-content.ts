@@ -96,7 +96,10 @@ export class PluginContent {
     const loop = new PassLoop({
       clock,
       delayMs: settings.evalMs,
-      pass: () => this.evaluation.pass(),
+      pass: async () => {
+        if (!options.tool) await program.learnCaps()
+        await this.evaluation.pass()
+      },
       failed: (error) =>
         log.warn("looking after the plug-ins' content failed", { error: messageOf(error) }),
     })

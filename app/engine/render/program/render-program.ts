@@ -112,6 +112,7 @@ export class RenderProgram {
     if (exe === undefined || this.computer.platform === 'win32') return
     try {
       const key = capsKey(exe)
+      if (this.computer.capsKept.has(key)) return
       let stdout = ''
       const onStdout = (text: string): void => void (stdout += text)
       const { code } = await this.run(exe, ['caps'], { timeoutMs: CAPS_MS, onStdout })

@@ -1,7 +1,7 @@
 // Keeps a session's resume points current while Live is paired: the latest one whenever anything in it
 // changed, and a saved one whenever Live saves the Set.
 import { stat } from 'node:fs/promises'
-import { Queue, errorCode, messageOf } from '@vantoro/core'
+import { Queue, errorCode, messageOf, pause } from '@vantoro/core'
 import type { Cancel, DocOp } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { sameStamp } from '../../live/index.ts'
@@ -61,6 +61,8 @@ export class Persistence {
   private watch = { seen: undefined as unknown, changes: 0, at: -Infinity }
   private keptApart: { file: SetFileStamp | undefined } | undefined
   private saidSlow = false
+  /** Since the last pairing, the document and the mirror were put into pieces. */
+  private inPieces = false
 
   private setFile: SetFileStamp | undefined
   private lookedOnce = false
@@ -74,6 +76,7 @@ export class Persistence {
 
   /** After every pairing. Until a point of it is on disk, a crash leaves only a question to ask. */
   start(): void {
+    this.inPieces = false
     this.cycle?.()
     this.scheduleCycle(0)
   }
@@ -164,6 +167,7 @@ export class Persistence {
     const stamp = this.changeStamp(forced)
     if (!forced && stamp === this.lastWritten) return
     await this.keepApart()
+    if (!this.inPieces) await this.putInPieces()
     // A pairing that began meanwhile may have put another Set into the mirror.
     if (!status.ready) return
     this.lastWritten = stamp
@@ -172,6 +176,18 @@ export class Persistence {
     this.last = point
     const told = this.sources.told?.(point.id)
     if (forced) await told
+  }
+
+  /** Looks at all of the Set, which later points needn't: each list takes a turn of its own. */
+  private async putInPieces(): Promise<void> {
+    this.inPieces = true
+    const { client, shadow, ids, clock } = this.ctx
+    client.confirmedDoc.snapshotInPieces()
+    await pause(clock, 0)
+    shadow.snapshot()
+    await pause(clock, 0)
+    ids.pairsInPieces()
+    await pause(clock, 0)
   }
 
   /** Differs whenever a point would; serializes neither the document nor the mirror. */
