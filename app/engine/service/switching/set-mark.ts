@@ -12,11 +12,12 @@ import { PROJECT_INFO } from '../../setup/index.ts'
 
 const QUOTE = '(?:"|&quot;)'
 const ESCAPED = `\\\\${QUOTE}`
+const MARK_START = 'kestrin'
 const SET_MARK = new RegExp(
-  `kestrin${QUOTE}\\s*:\\s*${QUOTE}\\{\\s*${ESCAPED}room${ESCAPED}\\s*:\\s*${ESCAPED}([^\\\\"&<>']{1,128})${ESCAPED}`,
+  `^${MARK_START}${QUOTE}\\s*:\\s*${QUOTE}\\{\\s*${ESCAPED}room${ESCAPED}\\s*:\\s*${ESCAPED}([^\\\\"&<>']{1,128})${ESCAPED}`,
 )
 /** Carried from one chunk to the next, so that a split mark is found. */
-const OVERLAP = 512
+const LONGEST_MARK = 512
 const CHUNK_BYTES = 256 * 1024
 const LISTED_PER_READ = 10
 
@@ -31,19 +32,28 @@ export async function storedRoomOf(
   budget = { left: Infinity },
 ): Promise<string | undefined> {
   try {
-    let tail = ''
+    let tail = Buffer.alloc(0)
     for await (const chunk of await chunksOf(path)) {
       budget.left -= chunk.length
-      const text = tail + chunk.toString('latin1')
-      const room = SET_MARK.exec(text)?.[1]
+      const bytes = Buffer.concat([tail, chunk])
+      const room = roomIn(bytes)
       if (room !== undefined) return ROOM_ID_RE.test(room) ? room : undefined
       if (budget.left <= 0) break
-      tail = text.slice(-OVERLAP)
+      tail = bytes.subarray(-LONGEST_MARK)
     }
     return undefined
   } catch {
     return undefined
   }
+}
+
+/** Text is made only of what may be a mark: hundreds of megabytes of it would hold up the event loop. */
+function roomIn(bytes: Buffer): string | undefined {
+  for (let at = bytes.indexOf(MARK_START); at >= 0; at = bytes.indexOf(MARK_START, at + 1)) {
+    const room = SET_MARK.exec(bytes.toString('latin1', at, at + LONGEST_MARK))?.[1]
+    if (room !== undefined) return room
+  }
+  return undefined
 }
 
 /** Leaving the loop over them closes the file. */

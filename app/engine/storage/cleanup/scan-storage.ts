@@ -12,7 +12,7 @@ import type { SessionScan, SessionScanner, SessionsScan } from './session-scanne
 export const RECENT_MS = 600_000
 export const LEFTOVER_MS = 86_400_000
 const ARMED_MS = 120_000
-const FILES_PER_TURN = 1000
+const FILES_PER_TURN = 250
 const CACHED = /^[0-9a-f]{2}\/([0-9a-f]{64})(?:\.[.A-Za-z0-9]*)?$/
 const PARTIAL = /\.(?:part|tmp)$/i
 

@@ -1,7 +1,7 @@
 // When each file of the storage folder was last used, and which cached files share their data with a
 // project's copy. It lies beside the settings, not in the folder it is about, so that it stays put when
 // that folder moves to another drive.
-import { relative, resolve } from 'node:path'
+import { relative } from 'node:path'
 import { SHA256_RE, fieldsOf, isPlainObject, noopLogger, systemClock } from '@vantoro/core'
 import type { Cancel, Clock, Logger } from '@vantoro/core'
 import { readRecordSync, replaceFile } from '../../live/index.ts'
@@ -115,7 +115,7 @@ export class FileUses {
 
   /** Null for the storage folder itself and for whatever lies outside it. */
   private keyOf(path: string): string | null {
-    const key = relative(resolve(this.folder()), resolve(path)).replaceAll('\\', '/').toLowerCase()
+    const key = relative(this.folder(), path).replaceAll('\\', '/').toLowerCase()
     return key === '' || key.startsWith('..') || /^[a-z]:/.test(key) ? null : key
   }
 
