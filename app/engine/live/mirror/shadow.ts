@@ -27,9 +27,9 @@ export class Shadow {
   /** The objects as the last snapshot had them, and those that came or changed since. */
   private last: { nodes: PiecewiseList<LiveNode>; changed: Set<LiveNode> } | null = null
 
-  static from(snapshot: LiveSnapshot): Shadow {
+  static from({ nodes, orders }: LiveSnapshot): Shadow {
     const shadow = new Shadow()
-    shadow.reset(snapshot)
+    shadow.reset({ nodes: nodes.map(copyOf), orders })
     return shadow
   }
 
@@ -39,6 +39,7 @@ export class Shadow {
     return SONG_LISTS.get(type) ?? null
   }
 
+  /** The snapshot's objects become the mirror's own: copying all of a large Set's takes too long. */
   reset({ nodes, orders }: LiveSnapshot): void {
     this.nodes.clear()
     this.orders.clear()
@@ -47,7 +48,10 @@ export class Shadow {
     this.notNotes.clear()
     this.last = null
     for (const [key, list] of Object.entries(orders)) this.orders.set(key, [...list])
-    for (const node of nodes) this.upsert(node)
+    for (const node of nodes) {
+      if (this.nodes.has(node.id)) this.upsert(node)
+      else this.add(node)
+    }
   }
 
   /**
@@ -108,16 +112,10 @@ export class Shadow {
   }
 
   /** Adds the object, or the props that it names to those already known. */
-  upsert({ id, type, parent, props }: LiveNode): void {
+  upsert(node: LiveNode): void {
+    const { id, parent, props } = node
     const known = this.nodes.get(id)
-    if (!known) {
-      const node = { id, type, parent, props: { ...props } }
-      this.nodes.set(id, node)
-      if (type !== 'note') this.notNotes.set(id, node)
-      this.last?.changed.add(node)
-      if (parent !== null) this.link(parent, id)
-      return
-    }
+    if (!known) return this.add(copyOf(node))
     const own = this.ownProps(known)
     for (const [key, value] of Object.entries(props)) setOwn(own, key, value)
     if (Array.isArray(props.params)) forgetPastList(own, props.params.length)
@@ -198,6 +196,14 @@ export class Shadow {
     return dropped ? { ...changes, upserts, orders } : changes
   }
 
+  private add(node: LiveNode): void {
+    const { id, type, parent } = node
+    this.nodes.set(id, node)
+    if (type !== 'note') this.notNotes.set(id, node)
+    this.last?.changed.add(node)
+    if (parent !== null) this.link(parent, id)
+  }
+
   private moves({ id, parent, props: { scene } }: LiveNode): boolean {
     const known = this.nodes.get(id)
     if (!known) return false
@@ -233,6 +239,13 @@ export class Shadow {
     }
   }
 }
+
+const copyOf = ({ id, type, parent, props }: LiveNode): LiveNode => ({
+  id,
+  type,
+  parent,
+  props: { ...props },
+})
 
 /** A shorter list of parameters takes the values of those that it ends before. */
 function forgetPastList(props: Props, length: number): void {

@@ -108,6 +108,7 @@ export class Pairing {
     hooks.liveSeen()
     const snapshot = await bridge.snapshot()
     checkWanted()
+    const reads = firstReads(snapshot.nodes)
     shadow.reset(snapshot)
     hooks.focusRead(snapshot.focus ?? {})
     unpaired.clear()
@@ -122,7 +123,7 @@ export class Pairing {
     if (shared) {
       ids.clear()
       await hooks.upload()
-    } else if (!plan || !(await resumer.resume(plan, starting, firstReads(snapshot.nodes)))) {
+    } else if (!plan || !(await resumer.resume(plan, starting, reads))) {
       if (plan) await set.clearNamedPoint(() => questions.gone)
       checkWanted()
       adopted = this.adopt()
