@@ -10,14 +10,14 @@ import type { Band } from './band.ts'
 import type { Musician } from './musician.ts'
 import { isInSetFile, leaveTrace, tracesIn, tracesInLive } from './traces.ts'
 
-/** Until the session stands in Live for good, a pan that a lane moves counts as set by Live itself. */
+/** While the session is first written into Live, a pan that a lane moves counts as set by Live itself. */
 const isAutomatedPan = ({ live: { set } }: Musician, trace: string): boolean =>
   set.tree.allLanes().some(({ parent, target }) => {
     const { pan } = set.tree.get(parent)?.props ?? {}
     return target === 'mixer:pan' && tracesIn(JSON.stringify([pan])).includes(trace)
   })
 
-/** Until then the data of the session's Max devices counts as written by their patches, as they load. */
+/** Until that is checked, the data of the session's Max devices counts as written by their loading patches. */
 function isMaxData({ live: { set }, session }: Musician, trace: string): boolean {
   const { ids, clipsFromSession } = session.sync['ctx']
   return [...set.tree.all()]
@@ -76,7 +76,6 @@ export class Absences {
   }
 
   /** `work` does one thing in Live; `any` picks an object as it does. */
-
   async happen(
     musician: Musician,
     work: () => Promise<void>,
@@ -109,12 +108,12 @@ export class Absences {
       })
     }
     const how = random.pick(['kill', 'leave'] as const)
-    // `broughtIn` comes true before the last passes, in which Live's echoes are still held.
+    const { broughtIn } = musician.session.sync
     const isBuilding = musician.session.sync['ctx'].building()
     // The app may not even have heard of the last edit.
     if (random.chance(0.5)) await edit()
-    if (isBuilding)
-      made = made.filter((trace) => !isAutomatedPan(musician, trace) && !isMaxData(musician, trace))
+    if (!broughtIn) made = made.filter((trace) => !isAutomatedPan(musician, trace))
+    if (isBuilding) made = made.filter((trace) => !isMaxData(musician, trace))
     await pause(clock, random.pick([0, 30, 300]))
     log.debug('does', { action: how })
     await musician[how]()
