@@ -68,6 +68,22 @@ test('once the session stands in Live, what the person changes is shared althoug
   assertSameSets(ann, ben)
 })
 
+test('data that the person draws in a Max device is shared once the session stands in Live', async (t) => {
+  const { ann, add, clock, settle } = await band(t, { people: { ann: {} } })
+  const [track] = ann.live.set.tree.order('tracks') as [string]
+  const id = await ann.do.load({ track, device: 'LFO', max: LFO })
+  await ann.do.drawData({ id, data: '{"shape": [0, 1]}' })
+  await settle()
+  const ben = await add('ben')
+  await clock.finish(ben.join())
+  await clock.until(() => ben.session.sync.broughtIn)
+  ok(ben.session.sync['ctx'].building())
+  await ben.do.drawData({ id: idAt(ben, id), data: '{"shape": [1, 0, 1]}' })
+  await settle(40)
+  equal(Buffer.from(ann.live.set.get(id).inside!.blob!).toString(), '{"shape": [1, 0, 1]}')
+  assertSameSets(ann, ben)
+})
+
 test("a plug-in that the person adds during the build, and that is slow to say its id, isn't removed", async (t) => {
   const plugins = [PLUGIN]
   const { ann, add, clock, settle } = await band(t, { people: { ann: { live: { plugins } } } })

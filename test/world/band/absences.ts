@@ -17,7 +17,7 @@ const isAutomatedPan = ({ live: { set } }: Musician, trace: string): boolean =>
     return target === 'mixer:pan' && tracesIn(JSON.stringify([pan])).includes(trace)
   })
 
-/** Until that is checked, the data of the session's Max devices counts as written by their loading patches. */
+/** Likewise the data of the session's Max devices, which their patches write as they load. */
 function isMaxData({ live: { set }, session }: Musician, trace: string): boolean {
   const { ids, clipsFromSession } = session.sync['ctx']
   return [...set.tree.all()]
@@ -109,11 +109,10 @@ export class Absences {
     }
     const how = random.pick(['kill', 'leave'] as const)
     const { broughtIn } = musician.session.sync
-    const isBuilding = musician.session.sync['ctx'].building()
     // The app may not even have heard of the last edit.
     if (random.chance(0.5)) await edit()
-    if (!broughtIn) made = made.filter((trace) => !isAutomatedPan(musician, trace))
-    if (isBuilding) made = made.filter((trace) => !isMaxData(musician, trace))
+    if (!broughtIn)
+      made = made.filter((trace) => !isAutomatedPan(musician, trace) && !isMaxData(musician, trace))
     await pause(clock, random.pick([0, 30, 300]))
     log.debug('does', { action: how })
     await musician[how]()

@@ -203,7 +203,9 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
   /** The patch is loading, or takes in the blob that it was given again. */
   private patchLoading(docId: string, word: string): boolean {
     const { reads, patches } = this.deps
-    if (reads.madeByBuild(docId)) return true
+    // Once the session stands in Live, a build that is still checked tells nothing against the person.
+    const isDrawn = this.scope.ctx.broughtIn() && this.attended.get(docId) === word
+    if (reads.madeByBuild(docId) && !isDrawn) return true
     const givenLately = this.scope.since(this.given.get(docId)?.at) <= patches.loadMs
     return (patches.patchLoading(docId) || givenLately) && this.unattended(docId, word)
   }
