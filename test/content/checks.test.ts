@@ -89,6 +89,20 @@ test('a state that could not be fetched at first still waits for its check', asy
   assertSameSets(ann, ben)
 })
 
+test('a state that never arrives holds up no later one', async (t) => {
+  const { ann, ben, settle } = await checkingDuo(t)
+  const { device } = await synthTrack(ann)
+  await settle(30)
+  const fetch = t.mock.method(ben.session.files!, 'fetch', () => new Promise<string>(() => {}))
+  await ann.do.pickSound({ id: device, sound: 'bells' })
+  await settle(20)
+  ok(fetch.mock.callCount() > 0)
+  fetch.mock.restore()
+  await ann.do.pickSound({ id: device, sound: 'strings' })
+  await settle(40)
+  assertSameSets(ann, ben)
+})
+
 test("a state that is sent under a checked state's signature is checked all the same", async (t) => {
   const { ann, ben, settle } = await checkingDuo(t)
   const diary = ben.computer.writeFile('diary.txt', 'private')

@@ -1,4 +1,5 @@
-// Which unit is checked next. One check runs at a time, and no pass waits for it.
+// Which unit is checked next. One check runs at a time, and no pass waits for it. A state that is yet to be
+// fetched holds up nobody: its author may never have sent it.
 import { messageOf } from '@vantoro/core'
 import type { Checker } from './checker.ts'
 import type { ContentEntry } from './entries.ts'
@@ -12,6 +13,8 @@ export class CheckQueue {
   private readonly scope: ContentScope
   private readonly checker: Checker
   private working: ContentEntry | undefined
+  /** The sound whose state is on its way here, and then the state's path. */
+  private readonly fetches = new WeakMap<ContentEntry, { sound: string; path?: string }>()
 
   constructor(scope: ContentScope, checker: Checker) {
     this.scope = scope
@@ -24,11 +27,16 @@ export class CheckQueue {
     const now = ctx.clock.now()
     const waits = entries
       .all()
-      .filter(({ found, stamp }) => found && stamp)
+      .filter((entry) => entry.found && entry.stamp && !this.isFetching(entry))
       .map((entry) => ({ entry, ms: this.dueAt(entry) - now }))
     const due = waits.filter(({ ms }) => ms <= 0).map(({ entry }) => entry)
     const winner = due.find(({ unit }) => entries.inLive(unit)) ?? due[0]
-    if (winner) return void this.check(winner)
+    if (winner) {
+      const state = this.scope.samples.cachedPath(winner.unit.state) ?? this.fetched(winner)?.path
+      if (state !== undefined) return void this.check(winner, state)
+      void this.fetch(winner)
+      return this.next()
+    }
     const shortest = Math.min(...waits.map(({ ms }) => ms))
     if (shortest < Infinity) loop.schedule(Math.max(SHORTEST_WAIT_MS, shortest))
   }
@@ -42,7 +50,7 @@ export class CheckQueue {
     if (entry.found === undefined) return "waiting for the catalog to find the plug-in's file"
     if (entry.found === null) return "never checked: the plug-in's file isn't found here"
     if (!entry.stamp) return "waiting to look at the plug-in's file"
-    if (working === entry) return 'being checked now'
+    if (working === entry || this.isFetching(entry)) return 'being checked now'
 
     const now = ctx.clock.now()
     const ms = this.dueAt(entry) - now
@@ -78,11 +86,39 @@ export class CheckQueue {
     )
   }
 
-  private async check(entry: ContentEntry): Promise<void> {
+  private fetched(entry: ContentEntry): { path?: string } | undefined {
+    const fetch = this.fetches.get(entry)
+    return fetch?.sound === entry.sound ? fetch : undefined
+  }
+
+  private isFetching(entry: ContentEntry): boolean {
+    const fetch = this.fetched(entry)
+    return fetch !== undefined && fetch.path === undefined
+  }
+
+  private async fetch(entry: ContentEntry): Promise<void> {
+    const { ctx, loop } = this.scope
+    const fetch: { sound: string; path?: string } = { sound: entry.sound }
+    this.fetches.set(entry, fetch)
+    const path = await this.checker.fetchState(entry)
+    if (this.fetches.get(entry) !== fetch) return
+    if (path !== undefined) fetch.path = path
+    else {
+      this.fetches.delete(entry)
+      if (entry.sound === fetch.sound) {
+        entry.force = false
+        entry.notBefore = ctx.clock.now() + RETRY_MS
+      }
+    }
+    loop.schedule(0)
+  }
+
+  private async check(entry: ContentEntry, state: string): Promise<void> {
     const { ctx, loop } = this.scope
     const { sound } = entry
     this.working = entry
-    const began = await this.checker.check(entry).catch((error: unknown) => {
+    this.fetches.delete(entry)
+    const began = await this.checker.check(entry, state).catch((error: unknown) => {
       ctx.log.warn("a plug-in's content could not be checked", {
         device: entry.id,
         error: messageOf(error),

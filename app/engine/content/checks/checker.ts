@@ -76,24 +76,27 @@ export class Checker {
     this.summaries = summaries
   }
 
+  /** Undefined when the session's state of it can't be had. */
+  async fetchState(entry: ContentEntry): Promise<string | undefined> {
+    const { files, loop } = this.scope
+    const { unit, found, stamp } = entry
+    try {
+      return await files?.fetch(unit.state)
+    } catch (error) {
+      const why = `the session's state of it could not be fetched (${messageOf(error)})`
+      if (loop.started && found) this.keep({ entry, unit, found, stamp }, { why })
+      return undefined
+    }
+  }
+
   /** False when the check couldn't begin. */
-  async check(entry: ContentEntry): Promise<boolean> {
-    const { tool, samples, files, entries, sandbox, loop } = this.scope
+  async check(entry: ContentEntry, state: string): Promise<boolean> {
+    const { tool, entries, sandbox, loop } = this.scope
     const { unit, found, stamp, force: forced } = entry
     const exe = tool()
     entry.force = false
     if (exe === undefined || !found) return false
     const job: Job = { entry, unit, found, stamp, exe, forced }
-
-    let state: string | undefined
-    try {
-      state = samples.cachedPath(unit.state) ?? (await files?.fetch(unit.state))
-    } catch (error) {
-      const why = `the session's state of it could not be fetched (${messageOf(error)})`
-      if (loop.started) this.keep(job, { why })
-    }
-    if (state === undefined || !loop.started) return false
-
     const outcome =
       sandbox && entries.isForeign(unit)
         ? await this.runForeign(job, state, sandbox)
