@@ -233,6 +233,21 @@ test('a silent helper is told of at 30 s; the return goes on at 120 s, or ends w
   equal(valueOf(ann, 'Lead', 'volume'), 0.25)
 })
 
+test('a rack that is added while the return reads other files comes with its contents', async (t) => {
+  const { ann, ben, clock, settle } = await withContents(t)
+  await clock.finish(ben.leave())
+  await pick(ben, 'bells')
+  await ben.do.refuse({ kind: 'device pstate', code: 'busy', times: 6 })
+  const joined = ben.join()
+  await clock.runAsync('3 s')
+  const chains = [{ name: 'A', devices: [{ className: 'Reverb', name: 'Reverb' }] }]
+  await ben.do.load({ track: named(ben, 'Lead'), device: 'Audio Effect Rack', chains })
+  await clock.finish(joined)
+  await settle()
+  match(soundOf(ann), /bells/)
+  assertSameSets(ann, ben)
+})
+
 test('a file that Live permanently refuses stays in Live, is listed, and is shared once it is changed again', async (t) => {
   const { ann, ben, away, settle } = await withContents(t)
   await away(async () => {

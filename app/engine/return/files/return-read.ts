@@ -73,6 +73,8 @@ export class ReturnRead {
   /** Live isn't the run that the point was taken in. */
   private readonly restarted: boolean
   private readonly seen: Seen[] = []
+  /** By Live id: every slot that was looked at. */
+  private readonly listed = new Set<string>()
   /** Racks and other devices with new contents. */
   private readonly renewed = new Set<Seen>()
   private readonly notes: (() => void)[] = []
@@ -101,32 +103,11 @@ export class ReturnRead {
   }
 
   async run(abort: Abort): Promise<void> {
-    const { ctx, waits, options } = this.parts
-    const { shadow, ids, clock, log } = ctx
+    const { ctx, waits } = this.parts
+    const { clock, log } = ctx
     const began = clock.monotonic()
     this.waitedMs = await waits.untilStill(abort, this.moving)
-    const slots = [...shadow.nodes.values()].flatMap((live) => {
-      const docId = ids.toDoc(live.id)
-      const files = filesOf(live).filter((file) => !this.isSharedLater(docId, live, file))
-      return files.map((file) => ({
-        liveId: live.id,
-        docId,
-        slot: file.slot,
-        isDue: this.isDue(docId, live, file),
-      }))
-    })
-    const of = slots.filter(({ isDue }) => isDue).length
-    let done = 0
-    if (of > 0) options.progress?.({ stage: 'reading', done, of })
-    for (const { liveId, docId, slot, isDue } of slots) {
-      checkWanted(abort)
-      if (isDue) options.progress?.({ stage: 'reading', done: ++done, of })
-      const before = shadow.get(liveId)
-      if (before && this.moving(before)) await waits.untilStill(abort, this.moving)
-      const live = shadow.get(liveId)
-      const file = slotOf(live, slot)
-      if (live && file) await this.lookAt(docId, live, file, abort)
-    }
+    await this.lookAtNew(abort)
     for (const seen of this.renewed) this.soundsWithContents(seen)
     const { count, waitedMs } = this
     if (count === 0 && waitedMs <= 1000) return
@@ -137,7 +118,7 @@ export class ReturnRead {
     })
   }
 
-  /** Reads the slots whose word has moved since they were looked at; gives their number. */
+  /** Reads the slots that are new, or whose word has moved, since they were looked at; gives their number. */
   async again(abort: Abort): Promise<number> {
     const { ctx, waits, kept } = this.parts
     const movedOn = ({
@@ -154,6 +135,7 @@ export class ReturnRead {
     let count = 0
     for (let round = 1; round <= MERGE_READS; round++) {
       await waits.untilStill(abort, this.moving)
+      count += await this.lookAtNew(abort)
       const moved = this.seen.filter(movedOn)
       if (moved.length === 0) break
       for (const seen of moved) {
@@ -174,6 +156,40 @@ export class ReturnRead {
     }
     if (count > 0) for (const seen of this.renewed) this.soundsWithContents(seen)
     return count
+  }
+
+  /** Looks at every slot that wasn't there before; gives the number of files read. */
+  private async lookAtNew(abort: Abort): Promise<number> {
+    const { ctx, waits, options } = this.parts
+    const { shadow, ids } = ctx
+    const before = this.count
+    const slots = [...shadow.nodes.values()].flatMap((live) => {
+      const docId = ids.toDoc(live.id)
+      const files = filesOf(live).filter(
+        (file) =>
+          !this.listed.has(slotKey(live.id, file.slot)) && !this.isSharedLater(docId, live, file),
+      )
+      return files.map((file) => ({
+        liveId: live.id,
+        docId,
+        slot: file.slot,
+        isDue: this.isDue(docId, live, file),
+      }))
+    })
+    const of = slots.filter(({ isDue }) => isDue).length
+    let done = 0
+    if (of > 0) options.progress?.({ stage: 'reading', done, of })
+    for (const { liveId, docId, slot, isDue } of slots) {
+      checkWanted(abort)
+      this.listed.add(slotKey(liveId, slot))
+      if (isDue) options.progress?.({ stage: 'reading', done: ++done, of })
+      const now = shadow.get(liveId)
+      if (now && this.moving(now)) await waits.untilStill(abort, this.moving)
+      const live = shadow.get(liveId)
+      const file = slotOf(live, slot)
+      if (live && file) await this.lookAt(docId, live, file, abort)
+    }
+    return this.count - before
   }
 
   private readonly moving = (live: LiveNode): boolean => {
