@@ -205,32 +205,42 @@ test("a rack that settled after its load still follows a collaborator's change a
   assertSameSets(ann, ben)
 })
 
-for (const side of ['mine', 'theirs'] as const) {
-  test(`a rack's sounds go with its contents when a return keeps ${side}`, async (t) => {
+for (const [rearranged, side] of [
+  ['mine', 'mine'],
+  ['mine', 'theirs'],
+  ['theirs', 'mine'],
+  ['theirs', 'theirs'],
+] as const) {
+  test(`the sounds of a rack rearranged in ${rearranged} go with its contents when a return keeps ${side}`, async (t) => {
     const { ann, ben, track, settle, clock } = await duo(t)
     const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Smoke' }] }]
     const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
     await settle(70)
     await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
     await settle(3)
-    const rack = ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(id))
+    const docId = ann.session.sync.ids.toDoc(id)
+    const racks = { ann: id, ben: ben.session.sync.ids.toLive(docId) }
     await clock.finish(ben.leave())
-    await ann.do.pickSound({ id, inner: '0.0', sound: 'bells' })
-    await ben.do.addInner({ id: rack, at: '0.0', device: { className: 'Reverb', name: 'Reverb' } })
+    const [picks, rearranges] = rearranged === 'mine' ? [ann, ben] : [ben, ann]
+    const rackOf = ({ name }: Musician) => racks[name as keyof typeof racks]
+    await picks.do.pickSound({ id: rackOf(picks), inner: '0.0', sound: 'bells' })
+    await rearranges.do.addInner({ id: rackOf(rearranges), at: '0.0', device: REVERB })
     await settle(70)
     await clock.finish(ben.join())
     await settle(70)
+    const hears = (who: Musician) =>
+      inside(who, rackOf(who)).some(({ sound }) => Buffer.from(sound ?? '').includes('bells'))
+    deepEqual([hears(ann), hears(ben)], [rearranged === 'mine', rearranged === 'theirs'])
     ben.session.sync.conflicts.keep(side, 'all')
     await settle(70)
     assertSameSets(ann, ben)
-    const { props } = ann.session.client.doc.get(ann.session.sync.ids.toDoc(id))!
+    const { props } = ann.session.client.doc.get(docId)!
     const sounds = Object.keys(props).filter((key) => /^np:.*:s$/.test(key) && props[key])
-    const [device] = ann.live.set.get(id).inside!.chains![0]!.devices
+    const isNew = side === rearranged
     deepEqual(
-      [sounds.map((key) => key.split(':')[2]), device!.name],
-      side === 'mine' ? [['0.1'], 'Reverb'] : [['0.0'], 'Smoke'],
+      [sounds.map((key) => key.split(':')[2]), inside(ann, id)[0]!.name, hears(ann)],
+      isNew ? [['0.1'], 'Reverb', false] : [['0.0'], 'Smoke', true],
     )
-    equal(Buffer.from(device!.sound ?? '').includes('bells'), side === 'theirs')
   })
 }
 

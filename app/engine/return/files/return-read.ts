@@ -61,6 +61,8 @@ export class ReturnRead {
   /** By document id: what Live holds, and the values that it is merged from. */
   readonly mine = new Map<string, Props>()
   readonly base = new Map<string, Props>()
+  /** By document id: keys of which all are kept from one side. */
+  readonly whole = new Map<string, string[]>()
   /** Files read, and the time waited for the helper and for the song to stop. */
   count = 0
   waitedMs = 0
@@ -75,8 +77,9 @@ export class ReturnRead {
   private readonly seen: Seen[] = []
   /** By Live id: every slot that was looked at. */
   private readonly listed = new Set<string>()
-  /** Racks and other devices with new contents. */
+  /** Racks and other devices with new contents, and racks with a new sound inside, by document id. */
   private readonly renewed = new Set<Seen>()
+  private readonly soundsInside = new Set<string>()
   private readonly notes: (() => void)[] = []
   private readonly editedOver = new Set<string>()
 
@@ -108,7 +111,7 @@ export class ReturnRead {
     const began = clock.monotonic()
     this.waitedMs = await waits.untilStill(abort, this.moving)
     await this.lookAtNew(abort)
-    for (const seen of this.renewed) this.soundsWithContents(seen)
+    this.keepRacksWhole()
     const { count, waitedMs } = this
     if (count === 0 && waitedMs <= 1000) return
     log.info("return: read from Live what its first picture can't say", {
@@ -154,7 +157,7 @@ export class ReturnRead {
         })
       }
     }
-    if (count > 0) for (const seen of this.renewed) this.soundsWithContents(seen)
+    if (count > 0) this.keepRacksWhole()
     return count
   }
 
@@ -302,7 +305,24 @@ export class ReturnRead {
     const base = propsIn(this.base, docId)
     for (const knob of seen.gave.filter(isPluginKnobKey)) base[knob] ??= atPoint?.[knob] ?? null
     if (file.kind === 'preset') this.renewed.add(seen)
+    if (file.inner) this.soundsInside.add(docId)
     return true
+  }
+
+  private keepRacksWhole(): void {
+    for (const seen of this.seen) {
+      const { docId, file, live, atPoint } = seen
+      if (file.kind !== 'preset' || !this.soundsInside.has(docId)) continue
+      const session = this.parts.ctx.client.confirmedDoc.get(docId)?.props ?? {}
+      const layout = textProp(live, '_nsig')
+      const hasPlace = Object.keys(session).some(
+        (key) => session[key] !== null && parseNestedSoundKey(key)?.sig === layout,
+      )
+      // A collaborator's new contents have no place for the person's sound.
+      if (!hasPlace && fileHash(session.preset) !== fileHash(atPoint?.preset))
+        this.renewed.add(seen)
+    }
+    for (const seen of this.renewed) this.soundsWithContents(seen)
   }
 
   /**
@@ -324,11 +344,11 @@ export class ReturnRead {
     )
     for (const key of former) {
       mine[key] = null
-      base[key] = isCrossed ? NOT_KNOWN : session[key]!
+      base[key] = session[key]!
     }
     if (!isCrossed) return
     const own = Object.keys(mine).filter((key) => isNestedSoundKey(key) && !isStanding(key))
-    Object.assign(base, valuesFor([...file.keys, ...own], NOT_KNOWN))
+    this.whole.set(docId, [...file.keys, ...own, ...former])
   }
 
   private takeUnchanged({ docId, against }: Seen): void {

@@ -27,7 +27,7 @@ export interface MergeSources {
   decided: ReadonlySet<string>
   /** The previews that are held now. */
   previews: ReadonlyMap<string, DocOp[]>
-  read: Pick<ReturnRead, 'mine' | 'base' | 'plays'>
+  read: Pick<ReturnRead, 'mine' | 'base' | 'whole' | 'plays'>
   /** By Live id. */
   helperFirst: ReadonlyMap<string, Props>
   /** The files of grooves made while away. */
@@ -60,15 +60,11 @@ export function prepareMerge(
   const nothings = nothingAsSession(docs, client.doc)
   const records = recordsInto(docs, sources.records)
   // Work that couldn't be read is work all the same: its object must not go without a conflict.
-  for (const [id, keys] of sources.keptKeys) {
-    if (session.has(id) || !mine.has(id)) continue
-    setBase(
-      base,
-      id,
-      Object.fromEntries(keys.map((key) => [key, NOT_KNOWN])),
-      [mine.get(id)!.props],
-      log,
-    )
+  const kept = sources.keptKeys.filter(([id]) => !session.has(id))
+  for (const [id, keys] of [...kept, ...read.whole]) {
+    const sides = [mine.get(id)?.props, session.get(id)?.props]
+    const unknown = Object.fromEntries(keys.map((key) => [key, NOT_KNOWN]))
+    if (mine.has(id)) setBase(base, id, unknown, sides, log)
   }
   const sounds = soundTogether(base, mine, session, same, log)
   const presets = presetTogether(base, mine, session, same, log)
