@@ -78,6 +78,10 @@ export interface FolderLedgerPort {
   keeps(docId: string, kind: ShareKind, slot: string | undefined, building: boolean): boolean
   /** True while Live holds a change of the person's there that couldn't be shared. */
   isUnshared(docId: string, kind: ShareKind, slot?: string): boolean
+  /** The session's values when the unshared change was made, under the keys that the slot has now. */
+  basisOf(docId: string, kind: ShareKind, slot?: string): Props | undefined
+  /** Where in its rack the plug-in of an unshared sound is, by a place that it had. */
+  placeOf(docId: string, former: { sig: string; path: string }): string | undefined
   /** A rack was rearranged in Live: where each of its plug-ins was, and is now under the layout `sig`. */
   rackRearranged(docId: string, sig: string, places: ReadonlyMap<string, string>): void
   applyFailed(apply: FolderApply, paths: readonly string[]): 'no' | 'out' | 'candidate'

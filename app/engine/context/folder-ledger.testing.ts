@@ -12,6 +12,8 @@ export function steadyFolder(report: (problem: Problem) => void): FolderLedgerPo
     keeps: no,
     rackRearranged: nothing,
     isUnshared: no,
+    basisOf: () => undefined,
+    placeOf: () => undefined,
     reshareEnded: nothing,
     paid: nothing,
     failed: nothing,

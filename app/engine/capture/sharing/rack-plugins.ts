@@ -117,7 +117,7 @@ export class RackPlugins {
       cleared[key] = null
       const places = this.racks.get(node.id)?.layouts.get(was.sig) ?? []
       const [object] = [...places].find(([, path]) => path === was.path) ?? ['']
-      const path = now.get(object)
+      const path = now.get(object) ?? this.scope.ctx.folder.placeOf(node.id, was)
       if (!sig || !path) continue
       const present = nestedSoundKey(sig, path, was.what)
       // A sound that was shared for the new place already is newer.

@@ -164,7 +164,8 @@ export class AgreedLedger {
     const { preview: _preview, notMine: _notMine, ...entry } = values ?? {}
     if (agree || this.merged.get(id) === fileHash(session[keys[0]])) this.merged.delete(id)
     // The word of a failed share is known too, yet a return must read the slot.
-    const isUnshared = !agree && this.ctx.folder.isUnshared(docId, file.kind, file.inner?.path)
+    const { folder } = this.ctx
+    const isUnshared = !agree && folder.isUnshared(docId, file.kind, file.inner?.path)
     if (previewed !== undefined) {
       if (!isUnshared && records.holds(file, docId, previewed, word))
         return { ...entry, preview: word }
@@ -174,7 +175,9 @@ export class AgreedLedger {
     }
     if (isUnshared) {
       const isFirst = entry.word === undefined && fileHash(session[keys[0]]) === null
-      return isFirst ? { props: slotValues(file, session), word: NOT_KNOWN } : entry
+      // The session still has the sound under the place that the plug-in had when it was changed.
+      const basis = (file.inner && folder.basisOf(docId, file.kind, file.inner.path)) ?? session
+      return isFirst ? { props: slotValues(file, basis), word: NOT_KNOWN } : entry
     }
     const isTheirs =
       !agree &&

@@ -10,6 +10,7 @@ import type { AgreedLedger } from './agreed-ledger.ts'
 import type { FileReader } from './file-reader.ts'
 import {
   filesOf,
+  hasLayout,
   managerSlot,
   slotKey,
   slotOf,
@@ -111,7 +112,7 @@ export class ReturnRead {
     const began = clock.monotonic()
     this.waitedMs = await waits.untilStill(abort, this.moving)
     await this.lookAtNew(abort)
-    this.keepRacksWhole()
+    await this.keepRacksWhole(abort)
     const { count, waitedMs } = this
     if (count === 0 && waitedMs <= 1000) return
     log.info("return: read from Live what its first picture can't say", {
@@ -157,7 +158,7 @@ export class ReturnRead {
         })
       }
     }
-    if (count > 0) this.keepRacksWhole()
+    if (count > 0) await this.keepRacksWhole(abort)
     return count
   }
 
@@ -309,18 +310,18 @@ export class ReturnRead {
     return true
   }
 
-  private keepRacksWhole(): void {
+  private async keepRacksWhole(abort: Abort): Promise<void> {
     for (const seen of this.seen) {
-      const { docId, file, live, atPoint } = seen
+      const { docId, file, live, against } = seen
       if (file.kind !== 'preset' || !this.soundsInside.has(docId)) continue
       const session = this.parts.ctx.client.confirmedDoc.get(docId)?.props ?? {}
-      const layout = textProp(live, '_nsig')
-      const hasPlace = Object.keys(session).some(
-        (key) => session[key] !== null && parseNestedSoundKey(key)?.sig === layout,
-      )
       // A collaborator's new contents have no place for the person's sound.
-      if (!hasPlace && fileHash(session.preset) !== fileHash(atPoint?.preset))
-        this.renewed.add(seen)
+      const isHeld = fileHash(session.preset) === (hashOf(against.preset) ?? null)
+      if (isHeld || hasLayout(session, live)) continue
+      this.renewed.add(seen)
+      if (isFileRef(this.mine.get(docId)?.preset)) continue
+      Object.assign(seen, { against: valuesFor(file.keys, NOT_KNOWN), key: undefined })
+      await this.read(seen, abort)
     }
     for (const seen of this.renewed) this.soundsWithContents(seen)
   }
@@ -329,7 +330,7 @@ export class ReturnRead {
    * Sounds inside a rack belong to one layout of it, and the person's contents bring theirs. Where the
    * session's contents or sounds changed as well, all of it is kept from one side.
    */
-  private soundsWithContents({ docId, file, live, atPoint = {} }: Seen): void {
+  private soundsWithContents({ docId, file, live, against, atPoint = {} }: Seen): void {
     const layout = textProp(live, '_nsig')
     if (layout === undefined) return
     const session = this.parts.ctx.client.confirmedDoc.get(docId)?.props ?? {}
@@ -339,16 +340,25 @@ export class ReturnRead {
       const sound = parseNestedSoundKey(key)
       return sound && sound.sig !== layout && isStanding(key)
     })
-    const isCrossed = ['preset', ...former.filter((key) => isFileRef(session[key]))].some(
-      (key) => fileHash(session[key]) !== fileHash(atPoint[key]),
+    const files = former.filter((key) => isFileRef(session[key]))
+    const hasFile = (sha: string | null): boolean =>
+      files.some((key) => fileHash(session[key]) === sha)
+    // A sound that waited for the drive when its rack was rearranged: a collaborator may have picked another.
+    const isReplaced = Object.entries(base).some(
+      ([key, value]) =>
+        isNestedSoundKey(key) && !isStanding(key) && isFileRef(value) && !hasFile(value.sha256),
     )
+    const isCrossed =
+      isReplaced ||
+      fileHash(session.preset) !== (hashOf(against.preset) ?? null) ||
+      files.some((key) => fileHash(session[key]) !== fileHash(atPoint[key]))
     for (const key of former) {
       mine[key] = null
       base[key] = session[key]!
     }
-    if (!isCrossed) return
     const own = Object.keys(mine).filter((key) => isNestedSoundKey(key) && !isStanding(key))
-    this.whole.set(docId, [...file.keys, ...own, ...former])
+    if (isCrossed) this.whole.set(docId, [...file.keys, ...own, ...former])
+    else for (const key of own) delete base[key]
   }
 
   private takeUnchanged({ docId, against }: Seen): void {

@@ -1,7 +1,9 @@
 // Merges what a resume point doesn't hold: the contents of devices and clips. It reads them at a
 // return, keeps the ledger that later points store, and merges single nodes between returns.
+import { isNestedSoundKey } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
-import { sameValue } from '../../context/index.ts'
+import { fileHash, sameValue } from '../../context/index.ts'
+import type { LiveNode } from '../../live/index.ts'
 import {
   NOT_KNOWN,
   knobKeysIn,
@@ -14,7 +16,7 @@ import {
 import { AgreedLedger } from './agreed-ledger.ts'
 import type { Ledger, StoredLedger } from './agreed-ledger.ts'
 import { FileReader } from './file-reader.ts'
-import { slotOf, valuesSetBy } from './file-slots.ts'
+import { hasLayout, slotOf, valuesSetBy } from './file-slots.ts'
 import type { FileSlot } from './file-slots.ts'
 import { HelperWaits } from './helper-waits.ts'
 import { KeptValues } from './kept-values.ts'
@@ -156,6 +158,7 @@ export class Returning {
       const against = held.base ?? valuesFor(file.keys, NOT_KNOWN)
       const changes = newer()
       const { values, note } = await this.exports.readOnce({ file, live, docId, against })
+      const rack = values && file.inner && (await this.replacedRack(docId, live))
       if (!this.ready || !still()) return 'later'
       if (newer() !== changes && round < MERGE_READS) {
         log.info('a file held while the folder was out changed while it was read: read again', {
@@ -168,10 +171,28 @@ export class Returning {
       if (!session || !shadow.has(liveId)) return 'gone'
       note?.()
       if (!values) return 'agreed'
-      this.mergeRead(docId, values, withKnobs(file, against, session.props), by)
+      if (rack) this.mergeRead(docId, { ...rack, ...values }, undefined, by)
+      else this.mergeRead(docId, values, withKnobs(file, against, session.props), by)
       log.info('a file held while the folder was out was read and merged', { node: docId, slot })
       return 'merged'
     }
+  }
+
+  /**
+   * A collaborator's new contents of a rack have no place for the sounds of those that Live still has, so
+   * the person's version is the whole rack.
+   */
+  private async replacedRack(docId: string, live: LiveNode): Promise<Props | undefined> {
+    const session = this.ctx.client.confirmedDoc.get(docId)?.props ?? {}
+    const file = slotOf(live, 'preset')
+    const isLoaded = this.modules.presets.records.loadedOf(docId) === fileHash(session.preset)
+    if (!file || isLoaded || hasLayout(session, live)) return undefined
+    const against = valuesFor(file.keys, NOT_KNOWN)
+    const { values } = await this.exports.readOnce({ file, live, docId, against })
+    const former = Object.keys(session).filter(
+      (key) => session[key] !== null && isNestedSoundKey(key),
+    )
+    return values && { ...valuesFor(former, null), ...values }
   }
 
   private previewValues(): Map<string, Json> {

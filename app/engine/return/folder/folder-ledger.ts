@@ -1,7 +1,7 @@
 // Remembers the shares and writes that failed while the storage folder was out of reach, keeps the
 // person's edits and the collaborators' apart meanwhile, and sorts everything out when it is back.
 import { isNestedSoundKey } from '@vantoro/core'
-import type { Cancel, SyncChange } from '@vantoro/core'
+import type { Cancel, Props, SyncChange } from '@vantoro/core'
 import type {
   FailedShare,
   FolderApply,
@@ -149,6 +149,8 @@ export class FolderLedger implements FolderLedgerPort {
   keeps(docId: string, kind: ShareKind, slot: string | undefined, building: boolean): boolean {
     const name = { kind, docId, ...(slot !== undefined && { slot }) }
     if (this.work.withdrawals.has(entryKey(name))) return true
+    // A rack's new contents would replace the sounds inside that are still to be merged.
+    if (kind === 'preset' && this.work.isContestedInside(docId)) return true
     const entry = this.work.entryOf(name)
     if (!entry || (entry.theirs && entry.owed)) return false
     const found = this.work.sent.has(entryKey(name))
@@ -180,6 +182,14 @@ export class FolderLedger implements FolderLedgerPort {
   isUnshared(docId: string, kind: ShareKind, slot?: string): boolean {
     const entry = this.work.entryOf({ kind, docId, ...(slot !== undefined && { slot }) })
     return entry !== undefined && standsInLive(entry)
+  }
+
+  basisOf(docId: string, kind: ShareKind, slot?: string): Props | undefined {
+    return this.work.entryOf({ kind, docId, ...(slot !== undefined && { slot }) })?.basis
+  }
+
+  placeOf(docId: string, former: { sig: string; path: string }): string | undefined {
+    return this.work.placeOf(docId, former)
   }
 
   entries(): { sent: FolderEntry[]; applied: FolderApply[] } {

@@ -84,6 +84,18 @@ export class PendingWork {
     return this.sent.get(key) ?? this.reshares.get(key)?.entry
   }
 
+  isContestedInside(docId: string): boolean {
+    return this.entries().some(
+      (entry) => entry.docId === docId && entry.slot !== undefined && isContested(entry),
+    )
+  }
+
+  placeOf(docId: string, former: { sig: string; path: string }): string | undefined {
+    return this.entries().find(
+      (entry) => entry.docId === docId && entry.places?.includes(placeOf(former)),
+    )?.slot
+  }
+
   /** What a later merge needs stays that of the first failure. */
   noteSent(failure: FolderEntry, held = false): void {
     const earlier = this.entryOf(failure)
@@ -191,6 +203,10 @@ export class PendingWork {
     for (const table of [...this.tables, this.heldFetches]) table.clear()
   }
 
+  private entries(): FolderEntry[] {
+    return [...this.sent.values(), ...this.reshares.values().map(({ entry }) => entry)]
+  }
+
   private get tables(): Map<string, unknown>[] {
     return [this.sent, this.reshares, this.giving, this.withdrawals, this.applied]
   }
@@ -220,8 +236,7 @@ export class PendingWork {
   }
 
   private wroteThere({ id, key, value, prev }: DocChange & { kind: 'set' }, by?: string): void {
-    const reshared = this.reshares.values().map(({ entry }) => entry)
-    for (const entry of [...this.sent.values(), ...reshared]) {
+    for (const entry of this.entries()) {
       if (entry.docId !== id || !(watches(entry, key) || knobOver(entry, key))) continue
       if (valuesEqual(value, prev)) continue
       entry.theirs = true
