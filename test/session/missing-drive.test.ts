@@ -3,6 +3,7 @@ import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import { fileHash } from '../../app/engine/context/index.ts'
 import { assertSameSets } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
 import { PLUGINS } from './contents.testing.ts'
 import { CONTENTS, heard, lostNotices, onDrive, verdicts } from './drive.testing.ts'
 import { conflictsOf, named, statuses } from './returning.testing.ts'
@@ -10,6 +11,11 @@ import { conflictsOf, named, statuses } from './returning.testing.ts'
 // A clip's audio is shared from where it lies, and needs no folder.
 const { sample, ...NEED_THE_FOLDER } = CONTENTS
 const ALL = Object.values(NEED_THE_FOLDER)
+
+const rearrange = async (who: Musician): Promise<void> => {
+  const device = { className: 'Reverb', name: 'Reverb' }
+  await who.do.addInner({ id: named(who, 'Audio Effect Rack'), at: '0.0', device })
+}
 
 type Group = Awaited<ReturnType<typeof onDrive>>
 const STEPS = {
@@ -24,6 +30,8 @@ const STEPS = {
     for (const { name } of ALL) await ann.do.erase({ id: named(ann, name) })
     await wait()
   },
+  'Ann rearranges the rack': ({ ann, wait }) => rearrange(ann).then(wait),
+  'Ben rearranges the rack': ({ ben, wait }) => rearrange(ben).then(wait),
   'Live crashes': ({ restartLive }) => restartLive(),
   'Live is saved and restarted': ({ restartLive }) => restartLive({ saves: true }),
   'the app is quit': ({ clock, ben }) => clock.finish(ben.leave()),
@@ -130,9 +138,7 @@ for (const contested of ['never', 'before', 'after'] as const) {
     await plug(false)
     await put(ben, 'bens')
     if (contested === 'before') await put(ann, 'anns')
-    const device = { className: 'Reverb', name: 'Reverb' }
-    await ben.do.addInner({ id: named(ben, inner.name), at: '0.0', device })
-    await wait()
+    await rearrange(ben).then(wait)
     if (contested === 'after') await put(ann, 'anns')
     await plug(true)
     await wait()
@@ -141,6 +147,39 @@ for (const contested of ['never', 'before', 'after'] as const) {
     if (contested !== 'never') await assertHeard(/anns/)
     conflictsOf(ben).restore(1)
     await assertHeard(/bens/)
+  })
+}
+
+const RACKS: [(keyof typeof STEPS)[], theirs: string][] = [
+  [['Ben edits', 'Ann rearranges the rack'], 'saved'],
+  [['Ann rearranges the rack', 'Ben edits', 'the app is killed'], 'saved'],
+  [['Ben edits', 'Ann edits', 'Ben rearranges the rack', 'the app is killed'], 'anns'],
+  [['Ben edits', 'Ann edits', 'Ben rearranges the rack', 'Live is saved and restarted'], 'anns'],
+]
+for (const [steps, theirs] of RACKS) {
+  test(`without the drive, a rack is kept whole from either side: ${steps.join(', ')}`, async (t) => {
+    const group = await onDrive(t, [CONTENTS['sound in a rack']])
+    const { ann, ben, clock, plug, wait } = group
+    const hears = (who: Musician, sound: string): boolean =>
+      who.live.set
+        .get(named(who, 'Audio Effect Rack'))
+        .inside!.chains![0]!.devices.some((device) =>
+          Buffer.from(device.sound ?? '').includes(sound),
+        )
+    await plug(false)
+    for (const step of steps) await STEPS[step](group)
+    await plug(true)
+    if (!ben.inSession) await clock.finish(ben.join())
+    await wait()
+    deepEqual([statuses(ben), hears(ann, theirs), hears(ben, 'bens')], [['open'], true, true])
+    conflictsOf(ben).keep('theirs', 'all')
+    await wait()
+    assertSameSets(ann, ben)
+    ok(hears(ben, theirs))
+    conflictsOf(ben).restore(1)
+    await wait()
+    assertSameSets(ann, ben)
+    ok(hears(ann, 'bens'))
   })
 }
 

@@ -1,16 +1,15 @@
 // Reads, for one return, the contents that Live's mirror doesn't hold. Slot by slot it decides whether
 // the content changed since the resume point, exports it where it did, and gathers the person's version
 // and its base.
-import { isFileRef, isNestedSoundKey, isPluginKnobKey, parseNestedSoundKey } from '@vantoro/core'
+import { isFileRef, isPluginKnobKey } from '@vantoro/core'
 import type { Doc, DocOp, Json, Props } from '@vantoro/core'
-import { fileHash, loopHeld, textProp } from '../../context/index.ts'
+import { fileHash, loopHeld } from '../../context/index.ts'
 import type { LiveNode, LiveSnapshot } from '../../live/index.ts'
 import { NOT_KNOWN, hashOf, valuesFor } from '../merge-base.ts'
 import type { AgreedLedger } from './agreed-ledger.ts'
 import type { FileReader } from './file-reader.ts'
 import {
   filesOf,
-  hasLayout,
   managerSlot,
   slotKey,
   slotOf,
@@ -24,6 +23,7 @@ import type { HelperWaits } from './helper-waits.ts'
 import type { KeptValues } from './kept-values.ts'
 import { MERGE_READS, checkWanted } from './options.ts'
 import type { Abort, ReturnContext, ReturnModules, ReturningOptions } from './options.ts'
+import { RackVersions, propsIn } from './rack-versions.ts'
 import type { SlotRead } from './slot-export.ts'
 import type { SlotRecords } from './slot-records.ts'
 
@@ -53,17 +53,11 @@ export interface ReadParts {
 /** A slot as it was last looked at, with the keys that its read gave. */
 type Seen = SlotRead & { gave: string[] }
 
-function propsIn(byNode: Map<string, Props>, docId: string): Props {
-  if (!byNode.has(docId)) byNode.set(docId, {})
-  return byNode.get(docId)!
-}
-
 export class ReturnRead {
   /** By document id: what Live holds, and the values that it is merged from. */
   readonly mine = new Map<string, Props>()
   readonly base = new Map<string, Props>()
-  /** By document id: keys of which all are kept from one side. */
-  readonly whole = new Map<string, string[]>()
+  readonly racks: RackVersions
   /** Files read, and the time waited for the helper and for the song to stop. */
   count = 0
   waitedMs = 0
@@ -78,9 +72,6 @@ export class ReturnRead {
   private readonly seen: Seen[] = []
   /** By Live id: every slot that was looked at. */
   private readonly listed = new Set<string>()
-  /** Racks and other devices with new contents, and racks with a new sound inside, by document id. */
-  private readonly renewed = new Set<Seen>()
-  private readonly soundsInside = new Set<string>()
   private readonly notes: (() => void)[] = []
   private readonly editedOver = new Set<string>()
 
@@ -90,6 +81,8 @@ export class ReturnRead {
     this.pending = valuesSetBy(point.pending)
     this.skip = skip
     this.restarted = restarted
+    const { client } = parts.ctx
+    this.racks = new RackVersions(this, (docId) => client.confirmedDoc.get(docId)?.props ?? {})
     const docIds = new Map(point.ids)
     for (const live of point.live.nodes) {
       if (live.type === 'device' || live.type === 'clip')
@@ -305,60 +298,16 @@ export class ReturnRead {
     Object.assign(propsIn(this.mine, docId), values)
     const base = propsIn(this.base, docId)
     for (const knob of seen.gave.filter(isPluginKnobKey)) base[knob] ??= atPoint?.[knob] ?? null
-    if (file.kind === 'preset') this.renewed.add(seen)
-    if (file.inner) this.soundsInside.add(docId)
+    this.racks.noteNew(seen)
     return true
   }
 
   private async keepRacksWhole(abort: Abort): Promise<void> {
-    for (const seen of this.seen) {
-      const { docId, file, live, against } = seen
-      if (file.kind !== 'preset' || !this.soundsInside.has(docId)) continue
-      const session = this.parts.ctx.client.confirmedDoc.get(docId)?.props ?? {}
-      // A collaborator's new contents have no place for the person's sound.
-      const isHeld = fileHash(session.preset) === (hashOf(against.preset) ?? null)
-      if (isHeld || hasLayout(session, live)) continue
-      this.renewed.add(seen)
-      if (isFileRef(this.mine.get(docId)?.preset)) continue
-      Object.assign(seen, { against: valuesFor(file.keys, NOT_KNOWN), key: undefined })
+    for (const seen of this.racks.replaced(this.seen)) {
+      Object.assign(seen, { against: valuesFor(seen.file.keys, NOT_KNOWN), key: undefined })
       await this.read(seen, abort)
     }
-    for (const seen of this.renewed) this.soundsWithContents(seen)
-  }
-
-  /**
-   * Sounds inside a rack belong to one layout of it, and the person's contents bring theirs. Where the
-   * session's contents or sounds changed as well, all of it is kept from one side.
-   */
-  private soundsWithContents({ docId, file, live, against, atPoint = {} }: Seen): void {
-    const layout = textProp(live, '_nsig')
-    if (layout === undefined) return
-    const session = this.parts.ctx.client.confirmedDoc.get(docId)?.props ?? {}
-    const [mine, base] = [propsIn(this.mine, docId), propsIn(this.base, docId)]
-    const isStanding = (key: string): boolean => (session[key] ?? null) !== null
-    const former = Object.keys(session).filter((key) => {
-      const sound = parseNestedSoundKey(key)
-      return sound && sound.sig !== layout && isStanding(key)
-    })
-    const files = former.filter((key) => isFileRef(session[key]))
-    const hasFile = (sha: string | null): boolean =>
-      files.some((key) => fileHash(session[key]) === sha)
-    // A sound that waited for the drive when its rack was rearranged: a collaborator may have picked another.
-    const isReplaced = Object.entries(base).some(
-      ([key, value]) =>
-        isNestedSoundKey(key) && !isStanding(key) && isFileRef(value) && !hasFile(value.sha256),
-    )
-    const isCrossed =
-      isReplaced ||
-      fileHash(session.preset) !== (hashOf(against.preset) ?? null) ||
-      files.some((key) => fileHash(session[key]) !== fileHash(atPoint[key]))
-    for (const key of former) {
-      mine[key] = null
-      base[key] = session[key]!
-    }
-    const own = Object.keys(mine).filter((key) => isNestedSoundKey(key) && !isStanding(key))
-    if (isCrossed) this.whole.set(docId, [...file.keys, ...own, ...former])
-    else for (const key of own) delete base[key]
+    this.racks.join()
   }
 
   private takeUnchanged({ docId, against }: Seen): void {

@@ -27,7 +27,7 @@ export interface MergeSources {
   decided: ReadonlySet<string>
   /** The previews that are held now. */
   previews: ReadonlyMap<string, DocOp[]>
-  read: Pick<ReturnRead, 'mine' | 'base' | 'whole' | 'plays'>
+  read: Pick<ReturnRead, 'mine' | 'base' | 'racks' | 'plays'>
   /** By Live id. */
   helperFirst: ReadonlyMap<string, Props>
   /** The files of grooves made while away. */
@@ -61,7 +61,7 @@ export function prepareMerge(
   const records = recordsInto(docs, sources.records)
   // Work that couldn't be read is work all the same: its object must not go without a conflict.
   const kept = sources.keptKeys.filter(([id]) => !session.has(id))
-  for (const [id, keys] of [...kept, ...read.whole]) {
+  for (const [id, keys] of [...kept, ...read.racks.whole]) {
     const sides = [mine.get(id)?.props, session.get(id)?.props]
     const unknown = Object.fromEntries(keys.map((key) => [key, NOT_KNOWN]))
     if (mine.has(id)) setBase(base, id, unknown, sides, log)
