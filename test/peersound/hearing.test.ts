@@ -231,6 +231,28 @@ test('each kind of limited stand-in gets a Player in its place and one sentence'
   )
 })
 
+test('a Player is put once the device before it is here, and Live is left alone until then', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: owner('Hall'), ben: {} } })
+  ben.session.sync.render.setLimitedAudio({
+    scoreFor: async () => ({ text: scoreText([]), makers: ['ann'], frozen: false }),
+  })
+  const fetch = t.mock.method(ben.session.files!, 'fetch', () => Promise.reject(new Error('no')))
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  await ann.do.load({
+    track,
+    device: 'Audio Effect Rack',
+    chains: [{ name: 'A', devices: [{ className: 'Reverb', name: 'Reverb' }] }],
+  })
+  await ann.do.load({ track, device: 'Hall', plugin: true })
+  await clock.runAsync('2 min')
+  await settle(70)
+  assert.equal(playersOn(ben, track).length, 0)
+  fetch.mock.restore()
+  const isHere = () => ben.live.set.tree.order(`devices:${track}`).length > 0
+  await clock.until(isHere, '20 min')
+  await clock.until(() => playersOn(ben, track).length === 1, '61 s')
+})
+
 test("a plug-in that Live holds but can't load gets the Player's effect behind it, and one without a sound a notice", async (t) => {
   const { ben, track, device, clock } = await duo(t, { live: { deadPlugins: ['Nova', 'Wreck'] } })
   assert.deepEqual(

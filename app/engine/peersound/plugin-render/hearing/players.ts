@@ -158,6 +158,10 @@ export class Players {
     const { key } = standIn
     const link = this.linkFor(key)
     if (this.reported.get(key) === link || refusals.isHeld(key)) return false
+    if (!this.hasPlace(standIn)) {
+      this.lookAgain(key)
+      return false
+    }
     this.gone.delete(key)
     const result = await channel.send({
       ...this.putCommand(standIn),
@@ -196,6 +200,17 @@ export class Players {
     return [...this.links].find(([, held]) => held === link)?.[0]
   }
 
+  /** The device that the Player follows may wait for a file that never comes. */
+  private hasPlace({ after }: PlayerSpot): boolean {
+    const { ctx } = this.scope
+    return after === undefined || ctx.shadow.has(playerPlace(ctx, after).after)
+  }
+
+  private lookAgain(key: string): void {
+    const msAfter = (n: number): number => Math.min(LONGEST_BUSY_MS, BUSY_STEP_MS * n)
+    this.scope.loop.schedule(this.peers.refusals.hold(key, msAfter))
+  }
+
   private putCommand({ trackId, kind, after }: PlayerSpot): Put {
     const { ctx } = this.scope
     const names = sessionNames(ctx.client.doc, trackId)
@@ -211,10 +226,7 @@ export class Players {
     failureText: FailureText | undefined,
   ): void {
     const { ctx, notices, loop } = this.scope
-    if (code === 'busy' || code === 'missing') {
-      const msAfter = (n: number): number => Math.min(LONGEST_BUSY_MS, BUSY_STEP_MS * n)
-      return loop.schedule(this.peers.refusals.hold(key, msAfter))
-    }
+    if (code === 'busy' || code === 'missing') return this.lookAgain(key)
     loop.schedule(0)
     const effect = kind === 'effect'
     const flags = ctx.bridge.welcome?.player
