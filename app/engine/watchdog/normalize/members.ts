@@ -40,9 +40,16 @@ export const SLICE = 1000
 
 const FRACTION = /^-?(?:(?:\d+\.\d*|\.\d+)(?:[eE][+-]?\d+)?|\d+[eE][+-]?\d+)$/
 
+/**
+ * A copy of its own: a part of a text keeps the whole in memory, here with the plug-ins' states in it.
+ * Parts of up to 12 characters are copies anyway.
+ */
+export const detached = (part: string): string =>
+  part.length > 12 ? Buffer.from(part).toString() : part
+
 /** Two Lives write the same setting with different last digits. */
 export function normValue(text: string, digits = 5): string {
-  if (!FRACTION.test(text)) return text
+  if (!FRACTION.test(text)) return detached(text)
   const value = Number(text)
   if (!Number.isFinite(value)) return text
   return Math.abs(value) < 1e-9 ? '0' : String(Number(value.toPrecision(digits)))

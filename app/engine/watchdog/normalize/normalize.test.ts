@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import {
   copyForHere,
   diffMembers,
@@ -231,4 +233,21 @@ test('a copy of a newer Live, of another kind or of no clip is refused', () => {
     const copy = copyForHere(theirs, file(clip('')))
     assert.equal('refused' in copy ? copy.refused : undefined, why, theirs)
   }
+})
+
+test("what is kept of a device doesn't keep the copy's text in memory", () => {
+  setFlagsFromString('--expose-gc')
+  const heap = (): number => {
+    runInNewContext('gc()')
+    return process.memoryUsage().heapUsed
+  }
+  const state = tag('ProcessorState', 'A0'.repeat(500_000))
+  const setting = tag('SettingWithALongName', values({ Text: 'a text of some length' }))
+  const before = heap()
+  const kept = Array.from({ length: 20 }, (_, n) => {
+    const copy = Buffer.from(file(device('PluginDevice', setting + state + n))).toString()
+    return normalizeDevice(copy)!.members
+  })
+  assert.ok(heap() - before < 5e6)
+  assert.deepEqual(kept.at(-1), kept[0])
 })

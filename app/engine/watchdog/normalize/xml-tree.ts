@@ -1,6 +1,7 @@
 // A copy that Live wrote, as a tree. Live's format carries every value in attributes.
 import { scanXmlPart, unescapeXml } from '../../live/index.ts'
 import type { XmlHandler } from '../../live/index.ts'
+import { detached } from './members.ts'
 import type { Steps } from './members.ts'
 
 const SLICE_CHARACTERS = 200_000
@@ -44,9 +45,12 @@ export class WatchElement {
 export function* parseXmlTree(xml: string): Steps<WatchElement> {
   const document = new WatchElement('#document')
   const stack = [document]
+  const tags = new Map<string, string>()
   const handler: XmlHandler = {
     open(name, attrs) {
-      const element = new WatchElement(name, attrs)
+      let tag = tags.get(name)
+      if (tag === undefined) tags.set((tag = detached(name)), tag)
+      const element = new WatchElement(tag, attrs)
       stack.at(-1)!.kids.push(element)
       stack.push(element)
     },
