@@ -1,6 +1,6 @@
 import { deepEqual, equal } from 'node:assert/strict'
 import { test } from 'node:test'
-import { Doc, merge3, noopLogger, valuesEqual } from '@vantoro/core'
+import { Doc, merge3, noopLogger, valuesEqual, nestedSoundKey } from '@vantoro/core'
 import type { NodeType, Props } from '@vantoro/core'
 import {
   NOT_KNOWN,
@@ -64,7 +64,8 @@ test('a base that is not known is neither side’s, and a bad value takes no goo
 
 test('a sound goes with its knobs, and a preset with what it carries', () => {
   const sound = { pluginState: file('a'), [KNOB]: 0.1 }
-  const rack = { preset: file('a'), [ZONE]: 0 }
+  const inside = nestedSoundKey('00ff00', '0.0', 's')
+  const rack = { preset: file('a'), [ZONE]: 0, [inside]: file('a') }
   const cases: [base: Props, mine: Props, theirs: Props, clashing: string[], applied: Props][] = [
     [sound, { pluginState: file('b') }, sound, [], { pluginState: file('b'), [KNOB]: null }],
     [sound, { pluginState: file('b') }, { ...sound, [KNOB]: 0.9 }, ['pluginState', KNOB], {}],
@@ -83,6 +84,13 @@ test('a sound goes with its knobs, and a preset with what it carries', () => {
       {},
     ],
     [rack, { ...rack, preset: file('b') }, { ...rack, [ZONE]: 1 }, ['preset', ZONE], {}],
+    [
+      rack,
+      { ...rack, preset: file('b'), [inside]: null },
+      { ...rack, [ZONE]: 1 },
+      [inside, 'preset', ZONE],
+      {},
+    ],
     [rack, { ...rack, preset: file('b') }, { ...rack, name: 'Wide' }, [], { preset: file('b') }],
   ]
   for (const [before, ours, theirs, clashing, applied] of cases) {

@@ -3,6 +3,7 @@
 import {
   SHA256_RE,
   isFileRef,
+  isNestedSoundKey,
   isPlainObject,
   isPluginKnobKey,
   specFor,
@@ -225,7 +226,9 @@ export function presetTogether(
       node: id,
       keys: apart.slice(0, 6),
     })
-    device.conflictAsOne(base, ['preset', 'presetFiles', ...apart], log)
+    // Each side's contents need the sounds that the session has for the plug-ins inside them.
+    const sounds = Object.keys(device.mine).filter(isNestedSoundKey).filter(device.isApart)
+    device.conflictAsOne(base, ['preset', 'presetFiles', ...apart, ...sounds], log)
     count++
   }
   return count
