@@ -152,6 +152,31 @@ test('keeping both needs a free slot, and puts a named copy into it', async (t) 
   equal(ann.session.client.doc.noteCount(named(ann, 'Riff (ben)')), 1)
 })
 
+test('of two clips that are kept at once, the one without a slot stays open', async (t) => {
+  const { ann, ben, away, settle, track } = await song(t)
+  const scenes = ann.live.set.tree.order('scenes')
+  const draw = (scene: string, name: string) =>
+    ann.do.addClips({ track, props: { view: 'session', scene, name } })
+  await draw(scenes[1]!, 'Hook')
+  await settle()
+  await away(async () => {
+    for (const name of ['Riff', 'Hook']) {
+      await change(ben, name, { color: 7 })
+      await ann.do.erase({ id: named(ann, name) })
+    }
+    for (const scene of scenes.slice(1)) await draw(scene, 'New')
+  })
+  match(
+    conflictsOf(ben).keep('mine', 'all'),
+    /^Kept your version of 1 conflict. There is no free clip slot/,
+  )
+  await settle()
+  deepEqual(statuses(ben).sort(), ['mine', 'open'])
+  conflictsOf(ben).keep('theirs', 'all')
+  await settle()
+  assertSameSets(ann, ben)
+})
+
 test('a track that was deleted under unshared work is built again by "keep mine"', async (t) => {
   for (const when of ['while away', 'while the version plays', 'while it does not play']) {
     const { ann, ben, away, settle, close } = await song(t)

@@ -1,7 +1,7 @@
 // Carries out decisions as operations. Each leaves the version that it replaced in the record, so that
 // it can be taken back.
 import { inverseOps } from '@vantoro/core'
-import type { DocOp, Props } from '@vantoro/core'
+import type { Doc, DocOp, Props } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { Choices, DecidedHow, Side } from './choices.ts'
@@ -28,8 +28,7 @@ export class Decisions {
   /** Why the author's version can't be kept now; null when it can. */
   refusal(record: ConflictRecord): string | null {
     return (
-      this.lacksVersion(record) ??
-      refusal(this.ctx.client.confirmedDoc, record, this.records.mineOps(record))
+      this.lacksVersion(record) ?? refusal(this.sessionSoon(), record, this.records.mineOps(record))
     )
   }
 
@@ -48,6 +47,7 @@ export class Decisions {
         return this.record(id, side, how)
       }
       const theirs = inverseOps(session, ops)
+      this.clearTheWay(id, ops)
       client.unholdInto(id, () => this.send([...ops, ...groups]))
       this.record(id, side, how, records.versions(id, { theirs }))
     })
@@ -99,12 +99,40 @@ export class Decisions {
     if (rule) return `The other version of ${what} can't come back as the session is now (${rule}).`
     const replaced = inverseOps(session, ops)
     this.previews.quietly([...records.objectsOf(record), ...ops.map((op) => op.id)], () => {
+      this.clearTheWay(id, ops)
       this.send(ops)
       this.record(id, other, 'restore', records.versions(id, { [status]: replaced }))
     })
     return other === 'mine'
       ? `Restored ${author}'s offline version of ${what}.`
       : `Restored the session's version of ${what}.`
+  }
+
+  /** With what is on its way from here: of two versions decided together, one may take the other's slot. */
+  private sessionSoon(): Doc {
+    const { client } = this.ctx
+    const onTheWay = client.unconfirmedEdits()
+    return onTheWay.length > 0 ? withOps(client.confirmedDoc, onTheWay) : client.confirmedDoc
+  }
+
+  /**
+   * Ends the previews of other records, until the next sync, when one of them stands in the only slot
+   * that the session has for these operations: they would be refused here, and never sent.
+   */
+  private clearTheWay(id: string, ops: readonly DocOp[]): void {
+    const { client } = this.ctx
+    const others = client.holds().filter((held) => held !== id)
+    const placesClip = ops.some((op) => op.op === 'create' && op.type === 'clip')
+    if (!placesClip || others.length === 0) return
+    const shown = withOps(
+      this.sessionSoon(),
+      others.flatMap((held) => client.heldOps(held) ?? []),
+    )
+    const isRefused = (op: DocOp): boolean => {
+      const result = shown.apply(op)
+      return result.status === 'dropped' && result.code === 'slot_occupied'
+    }
+    if (ops.some(isRefused)) for (const held of others) client.unhold(held)
   }
 
   private lacksVersion(record: ConflictRecord): string | null {
