@@ -183,6 +183,8 @@ export class SimComputer implements Computer {
       newId: seededIds(this.nextSeed()),
       pid: this.pid + ++this.livesStarted,
       installDir: join(this.homeDir, 'Live'),
+      // It outlives each Live, as its Players' files do.
+      playerDir: join(this.homeDir, 'Player'),
       homeDir: this.homeDir,
       discoveryFile: defaultDiscoveryFile(this.homeDir),
       ...options,
