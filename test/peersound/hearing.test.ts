@@ -99,12 +99,12 @@ test("deleting the Player deletes the plug-in for all, and Live's Undo brings it
   )
 })
 
-test('what is added among plug-ins that are missing here goes behind them, also while away', async (t) => {
+test('what is added among plug-ins that are missing here goes behind them, also while away or at once', async (t) => {
   const { ann, ben, track, clock, settle } = await duo(t)
   await ann.do.load({ track, device: 'Hall', plugin: true })
   await settle()
-  const chain = (): unknown[] => {
-    const devices = ann.session.client.doc.children(track, 'device')
+  const chain = (on = track): unknown[] => {
+    const devices = ann.session.client.doc.children(on, 'device')
     // With equal keys the order would hang on the ids.
     assert.equal(new Set(devices.map(({ order }) => order)).size, devices.length)
     return devices.map(({ props }) => props.name)
@@ -122,6 +122,13 @@ test('what is added among plug-ins that are missing here goes behind them, also 
   await clock.finish(ben.join())
   await settle()
   assert.deepEqual(chain(), ['Pitch', 'Nova', 'Hall', 'Delay', 'Echo', 'Reverb'])
+
+  const empty = await ann.do.addTracks({})
+  await settle()
+  await ann.do.load({ track: empty, device: 'Nova', plugin: true, kind: 'instrument' })
+  await ben.do.load({ track: empty, device: 'Echo' })
+  await settle()
+  assert.deepEqual(chain(empty), ['Nova', 'Echo'])
 })
 
 test("a viewer's deleted Player deletes nothing, and stays away until Live's Undo brings it back", async (t) => {

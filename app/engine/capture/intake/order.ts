@@ -1,4 +1,5 @@
 // Sorts a batch's objects for judging, and gives siblings their order keys in the document.
+import { keyBetween } from '@vantoro/core'
 import { deviceKey, lackingDevices, longestIncreasing } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { textOf } from '../scope.ts'
@@ -76,9 +77,11 @@ export function syncOrder(scope: CaptureScope, liveIds: readonly string[]): void
       continue
     }
     const next = siblings.find((_, later) => later > place && kept.has(later))?.order ?? null
-    const upper = lower !== null && next !== null && next <= lower ? null : next
-    const lacking = type === 'device' ? lackingDevices(scope.doc, parent, here) : []
-    lower = deviceKey(lacking, kind, lower, upper)
+    const upper: string | null = lower !== null && next !== null && next <= lower ? null : next
+    lower =
+      type === 'device'
+        ? deviceKey(lackingDevices(scope.doc, parent, here), kind, lower, upper)
+        : keyBetween(lower, upper)
     submit({ op: 'move', id, parent, order: lower })
   }
 }

@@ -7,6 +7,12 @@ import type { Doc, DocNode } from '@vantoro/core'
 export const chainSection = (kind: unknown): number =>
   kind === 'midi_effect' ? 0 : kind === 'instrument' ? 1 : 2
 
+/**
+ * By section: devices at the end of a chain get keys above these. When two people put an instrument and an
+ * effect on an empty track at once, the instrument so comes first for everyone.
+ */
+const FLOORS = ['Zy', 'Zz', 'a0']
+
 /** The document's devices on a track but for those `here`, in their order. */
 export function lackingDevices(doc: Doc, parent: string, here: readonly string[]): DocNode[] {
   const known = new Set(here)
@@ -30,5 +36,6 @@ export function deviceKey(
     (from === null || key > from) && (upper === null || key < upper)
   const before = keys.findLast((key) => isBetween(key, lower)) ?? lower
   const after = lacking.find(({ order }) => isBetween(order!, before))?.order ?? upper
-  return keyBetween(before, after)
+  const floor = FLOORS[chainSection(kind)]!
+  return keyBetween(after === null && (before ?? '') < floor ? floor : before, after)
 }

@@ -116,10 +116,10 @@ function placeDevices(
   ids: IdMap,
   session: Doc,
 ): void {
+  const isKept = (key: string, place: number): boolean => key === known[place]
+  if (ordered.every(isKept)) return
   const here = devices.map(({ id }) => ids.toDoc(id))
   const lacking = lackingDevices(session, ids.toDoc(devices[0]!.parent!), here)
-  if (lacking.length === 0) return
-  const isKept = (key: string, place: number): boolean => key === known[place]
   for (const [place, key] of ordered.entries()) {
     if (isKept(key, place)) continue
     const upper = ordered.find((next, later) => later > place && isKept(next, later)) ?? null
