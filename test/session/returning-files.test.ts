@@ -192,6 +192,27 @@ test('a sound picked inside a rack that a collaborator had rearranged is shared,
   assertSameSets(ann, ben)
 })
 
+test("a loop recorded over a conflict's version is the person's, also when Live is restarted", async (t) => {
+  const { ann, ben, away, settle } = await withContents(t)
+  const record = (who: Musician, audio: string) =>
+    who.do.recordLoop({ id: named(who, 'Looper'), audio })
+  const recordAndRestart = async (audio: string): Promise<void> => {
+    await record(ben, audio)
+    await ben.do.save({})
+    await ben.restartLive()
+  }
+  await away(async () => {
+    await record(ann, 'the loop of Ann.')
+    await recordAndRestart('the loop of Ben.')
+  })
+  deepEqual(statuses(ben), ['open'])
+  await away(() => recordAndRestart('the newest loop.'))
+  conflictsOf(ben).keep('mine', 'all')
+  await settle()
+  match(Buffer.from(ann.live.set.get(named(ann, 'Looper')).inside!.loop!).toString(), /newest/)
+  assertSameSets(ann, ben)
+})
+
 test('a plug-in whose state changes by itself shares nothing', async (t) => {
   const { ann, ben, away, clock } = await song(t, {
     ann: { habits: { soundNoise: true } },

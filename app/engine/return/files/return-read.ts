@@ -241,8 +241,11 @@ export class ReturnRead {
 
     if (previewed.has(first)) {
       if (word === undefined) return
-      if (word === entry?.preview) return this.noteHeld(seen, previewed.get(first))
-      if (word === (entry?.preview ?? said)) return
+      const version = previewed.get(first)!
+      if (kind === 'loop' && this.restarted) {
+        if (await this.holds(seen, version, abort)) return
+      } else if (word === entry?.preview) return this.noteHeld(seen, version)
+      else if (word === (entry?.preview ?? said)) return
       for (const key of keys) this.editedOver.add(slotKey(docId, key))
       Object.assign(seen, { against: slotValues(file, atPoint), key: undefined })
     } else if (!unconfirmed) {
@@ -263,6 +266,14 @@ export class ReturnRead {
     if (await this.read(seen, abort))
       Object.assign(propsIn(this.base, docId), slotValues(file, seen.against))
     else this.takeUnchanged(seen)
+  }
+
+  /** Reads the slot, whose word says nothing. */
+  private async holds(seen: Seen, value: Json, abort: Abort): Promise<boolean> {
+    const against = { [seen.file.keys[0]]: value }
+    const { values, note } = await this.parts.reader.read({ ...seen, against }, abort)
+    if (!values && note) this.notes.push(note)
+    return !values
   }
 
   /** Nothing says what Live held at the point: wherever it differs from the session, the person is asked. */
