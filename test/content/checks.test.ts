@@ -246,6 +246,27 @@ test('a copy of a rack in which a plug-in is held off has it switched on for the
   deepEqual([racks.length, switches.filter(([, on]) => on === 0)], [2, []])
 })
 
+test('a Set that was saved while a plug-in was held off switches it off for nobody on return', async (t) => {
+  const { ann, ben, settle, clock, kit, sound } = await checkingDuo(t)
+  contentOn(ben).setAllowed([kit])
+  const rack = await ann.do.load({ track: await ann.do.addTracks({}), ...RACK })
+  await ann.do.pickSound({ id: rack, inner: '0.0', sound })
+  await settle(40)
+  const id = docId(ann, rack)
+  ok(innerPlugins(inLive(ben, id))[0]!.held)
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await settle()
+  await clock.finish(ben.leave())
+  install(ben.computer, kit, KIT)
+  await ben.restartLive()
+  await clock.finish(ben.join())
+  contentOn(ben).setAllowed([kit])
+  await settle(40)
+  assertSameSets(ann, ben)
+  const { props } = ann.live.set.tree.get(rack)!
+  deepEqual(Object.entries(props).find(([key]) => key.endsWith(':PluginDevice:0'))?.[1], 1)
+})
+
 test("the author's own lacking plug-in is held until the session is left; nobody has its library", async (t) => {
   const { ann, ben, settle, clock, kit, sound } = await checkingDuo(t)
   ann.computer.render.settings.paths = {}

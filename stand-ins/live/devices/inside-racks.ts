@@ -124,6 +124,8 @@ export function rackProps(rackClass: string, chains: readonly Chain[], rig: Rig)
     for (const [i, { value }] of (model ? listParameters(model, rig.minor) : []).entries()) {
       props[knobs + i] = Math.fround(value)
     }
+    // Whatever knobs a plug-in has, it has a switch.
+    if (isPluginClass(className)) props[`${knobs}0`] = 1
     for (const [name, value] of Object.entries(model?.settings ?? {})) {
       props[knobs + nestedKey(`x:${name}`, value)] = value
     }

@@ -11,8 +11,11 @@ import {
   specFor,
 } from '@vantoro/core'
 import type { Doc, DocNode, DocOp, Json, Logger, Props } from '@vantoro/core'
-import { lanedKeys, sameValue } from '../../context/index.ts'
+import { innerPlugins, lanedKeys, sameValue, textProp } from '../../context/index.ts'
+import { IdMap } from '../../live/index.ts'
+import { innerPowerKey } from '../../render/index.ts'
 import { NOT_KNOWN, clearedValue, resumeKeyOf, sameByHash, setBase } from '../../return/index.ts'
+import type { ResumePoint } from '../store/index.ts'
 
 const FILE_CLASSES = new Set(['file', 'derived'])
 
@@ -174,6 +177,29 @@ export function nothingAsSession({ base, mine }: MergeDocs, current: Doc): numbe
     for (const key in now) if (now[key] === null && props[key] === undefined) align(key)
   }
   return count
+}
+
+/**
+ * Live saves a plug-in that the app held off as switched off. Taken for the person's doing, that would
+ * silence it for everyone. Gives "<id> <key>" of each.
+ */
+export function holdsAsAgreed({ base, mine }: MergeDocs, { live, ids }: ResumePoint): string[] {
+  const atPoint = IdMap.from(ids)
+  const agreed: string[] = []
+  for (const device of live.nodes) {
+    const sig = textProp(device, '_nsig') ?? ''
+    const inside = innerPlugins(device).filter((plugin) => plugin.held)
+    const keys = inside.map(({ path }) => innerPowerKey({ sig, path }))
+    if (device.props._held === true) keys.push('p:0')
+    const id = atPoint.toDoc(device.id)
+    for (const key of keys) {
+      const before = base.get(id)?.props[key]
+      if (mine.get(id)?.props[key] !== 0 || before === 0) continue
+      putValue(mine, id, key, before)
+      agreed.push(`${id} ${key}`)
+    }
+  }
+  return agreed
 }
 
 /**

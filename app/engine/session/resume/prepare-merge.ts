@@ -9,6 +9,7 @@ import {
   clearedKeys,
   deletedAsConfirmed,
   firstReadBase,
+  holdsAsAgreed,
   nothingAsSession,
   onTheWay,
   putValue,
@@ -50,6 +51,7 @@ export function prepareMerge(
   const { point, read } = sources
   for (const [liveId, first] of sources.helperFirst)
     firstReadBase(docs, ids.toDoc(liveId), first, log)
+  const held = holdsAsAgreed(docs, point)
   putFiles(ctx, docs, sources)
   const late = onTheWay(docs, point.pending)
   const withLanes = sources.putLanes(base, mine, docs.point)
@@ -80,6 +82,7 @@ export function prepareMerge(
     objectsOnTheWay: late.ids.length,
     valuesOnTheWay: late.values.length,
     firstOnTheWay: late.values.slice(0, 6),
+    held,
     nothings,
     records,
     sounds,
