@@ -78,6 +78,7 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
   const runs: (number | undefined)[] = []
   const exports: Export[] = []
   const client = {
+    confirmedDoc: doc,
     doc,
     role: 'editor',
     clientId: 'client-1',

@@ -1,7 +1,15 @@
 // Turns what Live reports into operations on the document, and keeps out what Live does by itself. One
 // `Capture` serves one run. It reaches the other workers only through the context and the Reconciler's
 // hooks.
-import type { DocOp, Focus, Json, LaunchEvent, Props, SyncSwitchName } from '@vantoro/core'
+import type {
+  DocOp,
+  Focus,
+  Json,
+  LaunchEvent,
+  Props,
+  SyncChange,
+  SyncSwitchName,
+} from '@vantoro/core'
 import type {
   BlobManager,
   FailedShare,
@@ -123,6 +131,10 @@ export class Capture {
   onLiveChanges(changes: LiveChanges): void {
     if (this.duringUpload) this.duringUpload.push(changes)
     else this.intake.onLiveChanges(changes)
+  }
+
+  onDocChange({ changes }: SyncChange): void {
+    this.shares.racks.docChanged(changes)
   }
 
   /** An object that appeared in Live during a batch of commands, and that no command made. */

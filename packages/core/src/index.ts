@@ -237,7 +237,7 @@ export {
   validateProps,
   validateValue,
 } from './schema/index.ts'
-export type { FileRef, NestedSoundPart, NodeType, ValueSpec } from './schema/index.ts'
+export type { FileRef, NestedSound, NestedSoundPart, NodeType, ValueSpec } from './schema/index.ts'
 export {
   CHECKSUM_VERSION,
   Doc,

@@ -2,7 +2,7 @@
 // was rearranged here shares none of them until its new contents have carried the keys along, or until
 // a minute has passed without that.
 import { dropOldest, isNestedSoundKey, nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
-import type { DocNode, Props } from '@vantoro/core'
+import type { DocChange, DocNode, NestedSound, Props } from '@vantoro/core'
 import {
   KeyedTimers,
   fileHash,
@@ -86,6 +86,20 @@ export class RackPlugins {
     for (const inner of inners) this.sounds.changed(live, inner)
   }
 
+  /** Someone without a connection may have picked a sound in a layout that the rack has no more. */
+  docChanged(changes: readonly DocChange[]): void {
+    for (const change of changes) {
+      if (change.kind !== 'set' || change.value == null) continue
+      const sound = parseNestedSoundKey(change.key)
+      const live = sound ? this.scope.liveOf(change.id) : undefined
+      const sig = rackSig(live)
+      if (!sound || !live || !sig || sound.sig === sig || this.formerSounds.has(live.id)) continue
+      // Whoever rearranged the rack knows where the sound's plug-in is now.
+      const knows = this.placeNow(live, change.id, sound) !== undefined
+      this.moveFormerSoundsLater(live.id, knows ? FORMER_SOUNDS_MS : 2 * FORMER_SOUNDS_MS)
+    }
+  }
+
   /** The app loaded contents into the rack. */
   loaded(docId: string): void {
     const live = this.scope.liveOf(docId)
@@ -106,30 +120,15 @@ export class RackPlugins {
    * the keys of former layouts are cleared. `atSave` are the plug-ins as they were exported.
    */
   carrySounds(live: LiveNode, node: DocNode, atSave: readonly InnerPlugin[]): Props {
-    const sig = rackSig(live)
     const remade = this.plugins.inner.takeInnerRemade(node.id)
-    const now = placesOf(innerPlugins(live))
-    const cleared: Props = {}
-    const carried: Props = {}
-    for (const key of soundKeys(node)) {
-      const was = parseNestedSoundKey(key)
-      if (!was || (was.sig === sig && !remade)) continue
-      cleared[key] = null
-      const places = this.racks.get(node.id)?.layouts.get(was.sig) ?? []
-      const [object] = [...places].find(([, path]) => path === was.path) ?? ['']
-      const path = now.get(object) ?? this.scope.ctx.folder.placeOf(node.id, was)
-      if (!sig || !path) continue
-      const present = nestedSoundKey(sig, path, was.what)
-      // A sound that was shared for the new place already is newer.
-      if (remade || node.props[present] == null) carried[present] = node.props[key] ?? null
-    }
+    const { cleared, carried } = this.soundsFollowed(live, node, { all: remade, isNewer: remade })
     for (const { path, value } of remade ? atSave : []) {
       if (value === undefined) continue
       // A sound that differs from the carried one is then news, and is shared by itself.
-      const word = textOf(carried[nestedSoundKey(sig, path, 'v')]) ?? value
+      const word = textOf(carried[nestedSoundKey(rackSig(live), path, 'v')]) ?? value
       this.plugins.noteKnown(innerSlot(node.id, path), word)
     }
-    this.formerSounds.set(live.id, FORMER_SOUNDS_MS, () => this.clearFormerSounds(live.id))
+    this.moveFormerSoundsLater(live.id)
     return { ...cleared, ...carried }
   }
 
@@ -191,10 +190,45 @@ export class RackPlugins {
   }
 
   /**
+   * The keys of former layouts, and those under which each sound follows its plug-in to its present place.
+   * `all`: also the keys of the present layout, whose plug-ins have changed places.
+   */
+  private soundsFollowed(
+    live: LiveNode,
+    node: DocNode,
+    { all, isNewer }: { all: boolean; isNewer: boolean },
+  ): { cleared: Props; carried: Props } {
+    const sig = rackSig(live)
+    const cleared: Props = {}
+    const carried: Props = {}
+    for (const key of soundKeys(node)) {
+      const was = parseNestedSoundKey(key)
+      if (!was || (was.sig === sig && !all)) continue
+      cleared[key] = null
+      const path = this.placeNow(live, node.id, was)
+      if (!sig || !path) continue
+      const isTaken = node.props[nestedSoundKey(sig, path, 's')] != null
+      if (isNewer || !isTaken)
+        carried[nestedSoundKey(sig, path, was.what)] = node.props[key] ?? null
+    }
+    return { cleared, carried }
+  }
+
+  private placeNow(live: LiveNode, docId: string, was: NestedSound): string | undefined {
+    const places = this.racks.get(docId)?.layouts.get(was.sig) ?? []
+    const [object] = [...places].find(([, path]) => path === was.path) ?? ['']
+    return placesOf(innerPlugins(live)).get(object) ?? this.scope.ctx.folder.placeOf(docId, was)
+  }
+
+  private moveFormerSoundsLater(liveId: string, ms = FORMER_SOUNDS_MS): void {
+    this.formerSounds.set(liveId, ms, () => this.moveFormerSounds(liveId))
+  }
+
+  /**
    * Whoever picked a sound just before the contents were shared kept its key from being cleared. It would
    * stand for a plug-in that is nowhere in the rack.
    */
-  private clearFormerSounds(liveId: string): void {
+  private moveFormerSounds(liveId: string): void {
     const { scope } = this
     const live = scope.ctx.shadow.get(liveId)
     const node = live && scope.nodeOf(live)
@@ -203,8 +237,16 @@ export class RackPlugins {
     // A collaborator's contents are on their way, and their sounds with them.
     const { records } = scope.managers.presets
     if (records.loadedOf(node.id) !== fileHash(node.props.preset)) return
-    const former = soundKeys(node).filter((key) => parseNestedSoundKey(key)?.sig !== sig)
-    if (former.length > 0) scope.set(node.id, Object.fromEntries(former.map((key) => [key, null])))
+    // What an open conflict's preview shows is for the person to decide.
+    const confirmed = scope.ctx.client.confirmedDoc.get(node.id)
+    if (!confirmed) return
+    const { cleared, carried } = this.soundsFollowed(live, confirmed, {
+      all: false,
+      isNewer: true,
+    })
+    if (Object.keys(cleared).length === 0) return
+    scope.set(node.id, { ...cleared, ...carried })
+    scope.giveBack(node.id)
   }
 
   private tellMissing(liveId: string, path: string, waited = false): void {

@@ -235,7 +235,7 @@ test('the sound of a plug-in that is moved inside its rack goes along with the n
   // Somebody picked a sound just then, so the relay refused to clear it.
   edit('rack', SAID)
   clock.run('5 min')
-  assert.deepEqual(sets(), [Object.fromEntries(Object.keys(SAID).map((key) => [key, null]))])
+  assert.deepEqual(sets(), [Object.fromEntries(moved)])
   assert.equal(exports.length, 1)
 })
 

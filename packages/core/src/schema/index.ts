@@ -45,7 +45,7 @@ export {
   parseInnerId,
   parseNestedSoundKey,
 } from './nested-sounds.ts'
-export type { NestedSoundPart } from './nested-sounds.ts'
+export type { NestedSound, NestedSoundPart } from './nested-sounds.ts'
 export * from './note-tools.ts'
 export { OVERRIDE_MIXER, OVERRIDE_PREFIX, isOverridable, isOverrideKey } from './overrides.ts'
 export { MAX_PASSAGES, PASSAGE_PREFIX, parsePassageSuffix, passageKey } from './passages.ts'
