@@ -238,6 +238,16 @@ test('envelopes: points that Live drops make no difference; those beyond its int
   assert.deepEqual(sketch.plan({ clipEnvelopes: true }).notices, [])
 })
 
+test('a routing to a track that was deleted leaves Live at its default', () => {
+  const gone = { inType: 't:gone', outType: 't:gone' }
+  const writes = (inLive: Props): Props => written(differing('track', gone, inLive))
+  assert.deepEqual(writes({ inType: 't:host', outType: 't:host' }), {
+    inType: 'ext',
+    outType: 'main',
+  })
+  assert.deepEqual(writes({ inType: 'none', outType: 'main' }), {})
+})
+
 test('a track that has no sound for its audio output yet stops sending its notes to another', () => {
   const sketch = differing('track', { outType: 'main' }, { outType: 't:host', _audioOut: false })
   assert.deepEqual(written(sketch), { outType: 'none' })

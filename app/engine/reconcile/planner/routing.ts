@@ -24,13 +24,24 @@ export function planRouting(d: NodeDiff): void {
       if (target?.props.kind === 'midi') changed.outType = 'none'
       continue
     }
-    if (waitsForTarget(p, dn, type)) continue
+    if (waitsForTarget(p, dn, type)) {
+      // Where Live had this routing, it went back to the default when the track was deleted.
+      const isDeleted = !p.doc.has(routingTarget(type)!)
+      if (isDeleted && routingTarget(current[typeKey]) !== null)
+        changed[typeKey] = usual(dn, typeKey)
+      continue
+    }
     writeIfDiffers(typeKey)
     // The channels of this computer's own interface are each person's own.
     if (type !== 'ext') writeIfDiffers(channelKey)
   }
   const input = changed.inType ?? current.inType
   if (typeof input === 'string' && input !== 'ext') writeIfDiffers('monitor')
+}
+
+function usual({ props }: DocNode, typeKey: 'inType' | 'outType'): string {
+  if (typeKey === 'inType') return 'ext'
+  return typeof props.group === 'string' ? 'group' : 'main'
 }
 
 function takesAudio(p: Planning, destination: Json): boolean {
