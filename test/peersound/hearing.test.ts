@@ -154,6 +154,19 @@ test('a saved Set comes back with one Player, which still hears edits', async (t
   assert.equal(ann.live.set.tree.children(track, 'device').length, 1)
 })
 
+test('a Player that is deleted while the session is still being written into Live deletes its plug-in then', async (t) => {
+  const { ann, ben, track, device, clock, settle } = await duo(t)
+  const path = `${ben.computer.homeDir}/Song.als`
+  await ben.do.save({ path })
+  await ben.do.open({ path })
+  await clock.runAsync('4 s')
+  await ben.do.deletePlayer({ link: playersOn(ben, track)[0]!.link })
+  await clock.runAsync('4 s')
+  assert.deepEqual([playersOn(ben, track), told(ben, 'deleted for everyone')], [[], []])
+  await settle()
+  assert.equal(ann.session.client.doc.has(device), false)
+})
+
 test('when the last owner leaves, a changed clip plays a guide sound and the person is told once', async (t) => {
   const { ann, ben, track, clip, clock } = await duo(t)
   await clock.finish(ann.leave())

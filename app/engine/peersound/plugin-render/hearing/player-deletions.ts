@@ -57,6 +57,8 @@ export class PlayerDeletions {
 
   async settleDeletions(): Promise<void> {
     const { ctx, notices, loop } = this.scope
+    // What is submitted meanwhile isn't shared.
+    if (ctx.building()) return
     for (const [key, deletion] of this.waiting) {
       if (!loop.reached(deletion.at + REPLACE_GRACE_MS)) continue
       const { trackId, kind, after } = deletion.standIn
