@@ -1,6 +1,6 @@
 // The files that this computer has named in the document and not yet uploaded: where a copy of each lies
 // and what it was announced for. They are kept on disk, so that a later run can still deliver them.
-import { dropOldest, isFileRef, messageOf, parseNestedSoundKey } from '@vantoro/core'
+import { dropOldest, isFileRef, messageOf, parseNestedSoundKey, pause } from '@vantoro/core'
 import type { Cancel, NodeType } from '@vantoro/core'
 import type { FailedShare, FolderEntry, ShareAbout } from '../../context/index.ts'
 import type { OwedLedger, OwedRecord } from '../../session/index.ts'
@@ -10,6 +10,8 @@ import { entryKey } from './pending-work.ts'
 
 const OWED_KEPT = 2000
 const OWED_WRITE_MS = 1000
+/** A Set's samples come by the hundred, and each write holds them all. */
+const SAMPLES_WRITE_MS = 100
 const DEVICE_KEYS = new Map<string, OwedRecord['kind']>([
   ['pluginState', 'sound'],
   ['blob', 'blob'],
@@ -50,6 +52,7 @@ export class OwedFiles {
   private writing = Promise.resolve()
   /** The write that follows `writing`. */
   private nextWrite: Promise<void> | undefined
+  private samplesWrite: Promise<void> | undefined
   private cancelWrite: Cancel | undefined
 
   constructor(deps: LedgerDeps, store: OwedStore | undefined) {
@@ -92,7 +95,8 @@ export class OwedFiles {
     this.debts.set(sha256, { path, record })
     dropOldest(this.debts, OWED_KEPT)
     const isKnown = before?.path === path && before.record === record
-    return isKnown ? (this.nextWrite ?? this.writing) : this.flushOwed()
+    if (isKnown) return this.samplesWrite ?? this.nextWrite ?? this.writing
+    return about.kind === 'sample' ? this.writeSamples() : this.flushOwed()
   }
 
   uploadStarted(sha256: string): void {
@@ -156,6 +160,13 @@ export class OwedFiles {
     return (this.nextWrite ??= this.writing.then(() => {
       this.nextWrite = undefined
       return (this.writing = this.write())
+    }))
+  }
+
+  private writeSamples(): Promise<void> {
+    return (this.samplesWrite ??= pause(this.deps.clock, SAMPLES_WRITE_MS).then(() => {
+      this.samplesWrite = undefined
+      return this.flushOwed()
     }))
   }
 
