@@ -283,6 +283,32 @@ test("a sound picked over a conflict's version is no part of it when the app was
   match(heard(ann, sound), /newer/)
 })
 
+test("a conflict's version is sent once the drive is back, though a newer sound has decided for it", async (t) => {
+  const { sound } = CONTENTS
+  const { ann, ben, put, plug, wait, clock } = await onDrive(t, [sound])
+  await clock.finish(ben.leave())
+  await put(ann, 'anns')
+  await put(ben, 'bens')
+  const versionOf = () => {
+    const [record] = ann.session.client.doc.all().filter(({ type }) => type === 'conflict')
+    return /[\da-f]{64}/.exec(JSON.stringify(record?.props.mine))?.[0]
+  }
+  ben.computer.network.bytesPerSecond = 100
+  const joined = ben.join()
+  await clock.until(() => versionOf() !== undefined)
+  ben.drive!.setPlugged(false)
+  ben.computer.network.bytesPerSecond = Infinity
+  await clock.finish(joined)
+  await wait()
+  await put(ben, 'newer')
+  const version = versionOf()!
+  deepEqual(await clock.finish(ann.session.files!.missing([version])), [version])
+  await plug(true)
+  await wait()
+  match(heard(ann, sound), /newer/)
+  deepEqual(await clock.finish(ann.session.files!.missing([version])), [])
+})
+
 test("a collaborator's earlier sound that waited for the drive doesn't replace the person's", async (t) => {
   const { sound } = CONTENTS
   const { ann, ben, put, plug, restartLive } = await onDrive(t, [sound])

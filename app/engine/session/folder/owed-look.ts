@@ -62,9 +62,11 @@ export class OwedLook {
     )
     const namings = this.namingsOf(idle)
     const named = new Set(namings.map(({ ref }) => ref.sha256))
-    const others = this.otherFilesOf(idle.difference(named))
-    owed.settleOwed(idle.difference(named).difference(others))
     const { copies, uncopied } = this.takeInHand(namings, files)
+    const taken = new Set([...copies.keys(), ...uncopied.map(({ ref }) => ref.sha256)])
+    // Also one that a device still names, and Live has replaced since.
+    const others = this.otherFilesOf(idle.difference(taken))
+    owed.settleOwed(idle.difference(named).difference(others))
     for (const [sha256, ref] of others) {
       const path = this.copyOf(ref, files)
       if (path !== null) copies.set(sha256, { ref, path, namings: [] })
