@@ -192,6 +192,30 @@ test('a sound picked inside a rack that a collaborator had rearranged is shared,
   assertSameSets(ann, ben)
 })
 
+test("a sound picked where a conflict's version is yet to reach Live is the person's", async (t) => {
+  const { ann, ben, away, clock, settle } = await withContents(t)
+  await away(async () => {
+    await pick(ann, 'anns')
+    await pick(ben, 'bens')
+  })
+  conflictsOf(ben).ab(1)
+  await settle()
+  match(soundOf(ben), /anns/)
+  ben.session.sync.hold()
+  conflictsOf(ben).ab(1)
+  await clock.runAsync('5 s')
+  await pick(ben, 'newer')
+  await clock.runAsync('300 ms')
+  await away(async () => {
+    await ben.do.save({})
+    await ben.restartLive()
+  })
+  conflictsOf(ben).keep('mine', 'all')
+  await settle(20)
+  assertSameSets(ann, ben)
+  match(soundOf(ann), /newer/)
+})
+
 test("a loop recorded over a conflict's version is the person's, also when Live is restarted", async (t) => {
   const { ann, ben, away, settle } = await withContents(t)
   const record = (who: Musician, audio: string) =>

@@ -75,6 +75,8 @@ export class AgreedLedger {
   private agreed: Ledger = new Map()
   /** By slot key: the files that the last return merged from Live, until the session shows them. */
   private readonly merged = new Map<string, string>()
+  /** By slot key: Live's word when a conflict's version was first to play there and wasn't known to. */
+  private readonly unplayed = new Map<string, string>()
   private logged = '{}'
 
   constructor(ctx: ReturnContext, sources: LedgerSources) {
@@ -85,6 +87,7 @@ export class AgreedLedger {
   reset(from: Ledger): void {
     this.agreed = from
     this.merged.clear()
+    this.unplayed.clear()
   }
 
   /** None where the values are a rack's former layout's: those say nothing of the keys it has now. */
@@ -166,11 +169,15 @@ export class AgreedLedger {
     // The word of a failed share is known too, yet a return must read the slot.
     const { folder } = this.ctx
     const isUnshared = !agree && folder.isUnshared(docId, file.kind, file.inner?.path)
+    const isPlayed =
+      previewed !== undefined && !isUnshared && records.holds(file, docId, previewed, word)
+    if (isPlayed || previewed === undefined) this.unplayed.delete(id)
+    if (isPlayed) return { ...entry, preview: word }
     if (previewed !== undefined) {
-      if (!isUnshared && records.holds(file, docId, previewed, word))
-        return { ...entry, preview: word }
+      const first = this.unplayed.get(id) ?? word
+      this.unplayed.set(id, first)
       // Edited over: without the preview's word, a return would take the one at its point for it.
-      const played = was?.preview ?? (isUnshared ? NOT_KNOWN : word)
+      const played = was?.preview ?? (isUnshared ? NOT_KNOWN : first)
       if (played !== word) return { ...entry, preview: played }
     }
     if (isUnshared) {
