@@ -54,6 +54,18 @@ test('both changed one thing: each hears their own until it is decided, and it c
   deepEqual(statuses(ben), [])
 })
 
+test('a decision that is taken back before the relay knows of it loses neither version', async (t) => {
+  const { ann, ben, settle } = await clash(t)
+  const { network } = ben.computer
+  network.cut()
+  const conflicts = conflictsOf(ben)
+  conflicts.keep('mine', 1)
+  for (const _ of ['theirs', 'mine']) match(conflicts.restore(1), /^Restored /)
+  network.restore()
+  await settle()
+  deepEqual(volumes(ann, ben), [0.25, 0.25])
+})
+
 test("Live's echo of a switched version decides nothing, and the switch survives a restart", async (t) => {
   const { ann, ben, away, settle, clock } = await clash(t, { habits: { echo: 3000 } })
   for (const volume of [0.5, 0.25, 0.5]) {

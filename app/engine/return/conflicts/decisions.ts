@@ -91,7 +91,7 @@ export class Decisions {
   restore(record: ConflictRecord, status: Side): string {
     const { records } = this
     const { id, what, author } = record
-    const session = this.ctx.client.confirmedDoc
+    const session = this.sessionSoon()
     const other = status === 'mine' ? 'theirs' : 'mine'
     const ops = instrumentNow(session, records.stored(record, other))
     if (ops.length === 0) return `There is no other version of ${what} to bring back.`
@@ -108,7 +108,7 @@ export class Decisions {
       : `Restored the session's version of ${what}.`
   }
 
-  /** With what is on its way from here: of two versions decided together, one may take the other's slot. */
+  /** With what is on its way from here, such as another decision. */
   private sessionSoon(): Doc {
     const { client } = this.ctx
     const onTheWay = client.unconfirmedEdits()
