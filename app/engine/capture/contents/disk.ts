@@ -3,6 +3,8 @@ import { readdirSync, rmSync, statSync } from 'node:fs'
 import type { Stats } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { DAY_MS } from '@vantoro/core'
+import type { ManagerContext } from './manager-parts.ts'
 
 function statsOf(path: string): Stats | undefined {
   try {
@@ -49,6 +51,14 @@ export function removeNow(path: string): boolean {
 
 export function removeOlder(folder: string, before: number): void {
   for (const { path, mtimeMs } of datedEntries(folder)) if (mtimeMs < before) removeNow(path)
+}
+
+/** What earlier runs left in the folder. Of the last day's files one may still be owed to a session. */
+export function removeLeftovers(
+  { computer, clock }: Pick<ManagerContext, 'computer' | 'clock'>,
+  folder: string,
+): void {
+  if (!computer.folders.folderKnownOut(folder)) removeOlder(folder, clock.now() - DAY_MS)
 }
 
 /** Uses a file that Live wrote for us, and removes it whatever happens. */

@@ -1,13 +1,13 @@
 // Grooves of the pool: shared as groove files, and copied under their names for this Live to load.
 import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { DAY_MS, Pauses, isFileRef, messageOf } from '@vantoro/core'
+import { Pauses, isFileRef, messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import type { GrooveManager, GroovePlan, PackFileRef, Wanted } from '../../context/index.ts'
 import { GrooveFileError, liveGrooveFilesReady, putFileAtomicSync } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import { fileStats, removeOlder, takeFile } from './disk.ts'
+import { fileStats, removeLeftovers, takeFile } from './disk.ts'
 import { FileFormats } from './file-format.ts'
 import {
   grooveFileName,
@@ -51,9 +51,7 @@ export class GrooveFiles implements GrooveManager {
     this.out = new ShareCopies(ctx, join(dir, 'grooves', 'out'), '')
     this.inFolder = join(dir, 'grooves', 'in')
     this.out.tidy()
-    if (!ctx.computer.folders.folderKnownOut(this.inFolder)) {
-      removeOlder(this.inFolder, ctx.clock.now() - DAY_MS)
-    }
+    removeLeftovers(ctx, this.inFolder)
   }
 
   get canShare(): boolean {

@@ -2,13 +2,12 @@
 // when its upload has ended.
 import { copyFile, mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { DAY_MS } from '@vantoro/core'
 import type { ShareAbout, Wanted } from '../../context/index.ts'
 import { removeShareCopy } from '../../live/index.ts'
 import { wroteWhole } from '../../storage/index.ts'
 import { announce } from './announce.ts'
 import type { Announcement } from './announce.ts'
-import { removeOlder } from './disk.ts'
+import { removeLeftovers } from './disk.ts'
 import type { ManagerContext, SessionFiles } from './manager-parts.ts'
 
 export class ShareCopies {
@@ -23,11 +22,8 @@ export class ShareCopies {
     this.separator = separator
   }
 
-  /** Removes what earlier runs left. Of the last day's files one may still be owed to a session. */
   tidy(): void {
-    const { computer, clock } = this.ctx
-    if (!computer.folders.folderKnownOut(this.folder))
-      removeOlder(this.folder, clock.now() - DAY_MS)
+    removeLeftovers(this.ctx, this.folder)
   }
 
   /** Writes the data, or copies the file at a path, and returns the copy's path. */

@@ -3,7 +3,7 @@
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
-import { DAY_MS, isFileRef, messageOf, pause } from '@vantoro/core'
+import { isFileRef, messageOf, pause } from '@vantoro/core'
 import type { DocNode, FileRef, SyncChange } from '@vantoro/core'
 import { deviceName, isViewer } from '../../../context/index.ts'
 import type { PreparedPreset, PresetManager, PresetPlan, Wanted } from '../../../context/index.ts'
@@ -11,7 +11,7 @@ import { hasFeature, liveDevicesReady, needsPreset } from '../../../live/index.t
 import type { LiveNode } from '../../../live/index.ts'
 import { fileStem, unholdDevices } from '../../../sets/index.ts'
 import type { FileRefBlock, PackSample } from '../../../sets/index.ts'
-import { removeOlder } from '../disk.ts'
+import { removeLeftovers } from '../disk.ts'
 import { NOT_SHARED, reportUploadFailure } from '../manager-parts.ts'
 import type { LocalCopies, ManagerContext, SessionFiles } from '../manager-parts.ts'
 import { ShareCopies } from '../share-copies.ts'
@@ -82,8 +82,7 @@ export class Presets implements PresetManager {
       exports: new DeviceExport({ ctx, files, samples, records, retryMs, innerPlace }),
     }
     this.out.tidy()
-    const folder = join(dir, 'presets', 'in')
-    if (!computer.folders.folderKnownOut(folder)) removeOlder(folder, clock.now() - DAY_MS)
+    removeLeftovers(ctx, join(dir, 'presets', 'in'))
   }
 
   get available(): boolean {
