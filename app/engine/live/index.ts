@@ -149,7 +149,6 @@ export {
   Shadow,
   chainSection,
   createOp,
-  deviceKey,
   docIdOfLive,
   docKeys,
   docProps,
@@ -161,7 +160,6 @@ export {
   isRackClass,
   isSwitch,
   isUnmappedTarget,
-  lackingDevices,
   listedOnceLoaded,
   liveOwnDevice,
   liveToDoc,
@@ -181,6 +179,7 @@ export {
   sameLayout,
   sameShape,
   sharedItsOwnWay,
+  siblingKey,
   translateParamKeys,
 } from './mirror/index.ts'
 export type { HeldKeys, LiveToDocOptions, ParamInfo, ParamMap } from './mirror/index.ts'

@@ -1,6 +1,5 @@
 // Sorts a batch's objects for judging, and gives siblings their order keys in the document.
-import { keyBetween } from '@vantoro/core'
-import { deviceKey, lackingDevices, longestIncreasing } from '../../live/index.ts'
+import { longestIncreasing, siblingKey } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
@@ -65,23 +64,19 @@ export function syncOrder(scope: CaptureScope, liveIds: readonly string[]): void
   const here = liveIds.map((liveId) => ids.toDoc(liveId))
   const siblings = here.flatMap((docId) => {
     const { id, type, parent, order, props } = scope.doc.get(docId) ?? {}
-    return id && parent && order && !pauseWaits.has(id)
+    return id && type && parent && order && !pauseWaits.has(id)
       ? [{ id, type, parent, order, kind: props?.kind }]
       : []
   })
   const kept = longestIncreasing(siblings.map(({ order }) => order))
   let lower: string | null = null
-  for (const [place, { id, type, parent, order, kind }] of siblings.entries()) {
+  for (const [place, sibling] of siblings.entries()) {
     if (kept.has(place)) {
-      lower = order
+      lower = sibling.order
       continue
     }
     const next = siblings.find((_, later) => later > place && kept.has(later))?.order ?? null
-    const upper: string | null = lower !== null && next !== null && next <= lower ? null : next
-    lower =
-      type === 'device'
-        ? deviceKey(lackingDevices(scope.doc, parent, here), kind, lower, upper)
-        : keyBetween(lower, upper)
-    submit({ op: 'move', id, parent, order: lower })
+    lower = siblingKey(scope.doc, sibling, here, lower, next)
+    submit({ op: 'move', id: sibling.id, parent: sibling.parent, order: lower })
   }
 }

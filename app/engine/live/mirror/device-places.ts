@@ -1,4 +1,4 @@
-// Live tells a device's place only among the devices that it has. The document may have more there, such
+// Order keys for what is new or was moved in Live. Live tells a device's place only among the devices that it has. The document may have more there, such
 // as plug-ins that aren't installed on this computer.
 import { keyBetween } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
@@ -38,4 +38,18 @@ export function deviceKey(
   const after = lacking.find(({ order }) => isBetween(order!, before))?.order ?? upper
   const floor = FLOORS[chainSection(kind)]!
   return keyBetween(after === null && (before ?? '') < floor ? floor : before, after)
+}
+
+/** `here`: the document ids of all siblings that Live has; `before` and `after`: the neighbours' keys. */
+export function siblingKey(
+  doc: Doc,
+  { type, parent, kind }: { type: string; parent: string | null; kind: unknown },
+  here: readonly string[],
+  before: string | null,
+  after: string | null,
+): string {
+  // The document may have the neighbours the other way round.
+  const upper = before !== null && after !== null && before >= after ? null : after
+  if (type !== 'device') return keyBetween(before, upper)
+  return deviceKey(lackingDevices(doc, parent!, here), kind, before, upper)
 }

@@ -12,7 +12,7 @@ import {
 } from '@vantoro/core'
 import type { CreateOp, Doc, Json, Logger, NodeType, Props, ValueSpec } from '@vantoro/core'
 import type { LiveNode } from '../bridge/index.ts'
-import { deviceKey, lackingDevices } from './device-places.ts'
+import { siblingKey } from './device-places.ts'
 import { isUnmappedTarget } from './id-map.ts'
 import type { IdMap } from './id-map.ts'
 import { Shadow } from './shadow.ts'
@@ -132,14 +132,10 @@ export function orderKeyFor(ids: IdMap, shadow: Shadow, doc: Doc, node: LiveNode
     }
     return null
   }
-  const lower = nearest(place - 1, -1)
-  const next = nearest(place + 1, 1)
-  // The document may have the neighbours the other way round.
-  const upper = lower !== null && next !== null && lower >= next ? null : next
-  if (node.type !== 'device') return keyBetween(lower, upper)
+  const { type, parent, props } = node
+  const sibling = { type, parent: ids.toDoc(parent), kind: props.kind }
   const here = list.map((id) => ids.toDoc(id))
-  const lacking = lackingDevices(doc, ids.toDoc(node.parent!), here)
-  return deviceKey(lacking, node.props.kind, lower, upper)
+  return siblingKey(doc, sibling, here, nearest(place - 1, -1), nearest(place + 1, 1))
 }
 
 /** "ext" on a MIDI track is this computer's own input: each peer keeps theirs. */

@@ -12,7 +12,7 @@ export {
   needsPreset,
   sharedItsOwnWay,
 } from './device-classes.ts'
-export { chainSection, deviceKey, lackingDevices } from './device-places.ts'
+export { chainSection, siblingKey } from './device-places.ts'
 export {
   createOp,
   docIdOfLive,
