@@ -1,6 +1,6 @@
 // The files that this computer has named in the document and not yet uploaded: where a copy of each lies
 // and what it was announced for. They are kept on disk, so that a later run can still deliver them.
-import { dropOldest, isFileRef, messageOf, parseNestedSoundKey, pause } from '@vantoro/core'
+import { Pauses, dropOldest, isFileRef, messageOf, parseNestedSoundKey } from '@vantoro/core'
 import type { Cancel, NodeType } from '@vantoro/core'
 import type { FailedShare, FolderEntry, ShareAbout } from '../../context/index.ts'
 import type { OwedLedger, OwedRecord } from '../../session/index.ts'
@@ -53,11 +53,13 @@ export class OwedFiles {
   /** The write that follows `writing`. */
   private nextWrite: Promise<void> | undefined
   private samplesWrite: Promise<void> | undefined
+  private readonly samplesPause: Pauses
   private cancelWrite: Cancel | undefined
 
   constructor(deps: LedgerDeps, store: OwedStore | undefined) {
     this.deps = deps
     this.store = store
+    this.samplesPause = new Pauses(deps.clock)
   }
 
   owing(): string[] {
@@ -157,6 +159,7 @@ export class OwedFiles {
   flushOwed(): Promise<void> {
     this.cancelWrite?.()
     this.cancelWrite = undefined
+    this.samplesPause.end()
     return (this.nextWrite ??= this.writing.then(() => {
       this.nextWrite = undefined
       return (this.writing = this.write())
@@ -164,7 +167,7 @@ export class OwedFiles {
   }
 
   private writeSamples(): Promise<void> {
-    return (this.samplesWrite ??= pause(this.deps.clock, SAMPLES_WRITE_MS).then(() => {
+    return (this.samplesWrite ??= this.samplesPause.wait(SAMPLES_WRITE_MS).then(() => {
       this.samplesWrite = undefined
       return this.flushOwed()
     }))
