@@ -160,7 +160,7 @@ export class ReturnRead {
     const { ctx, waits, options } = this.parts
     const { shadow, ids } = ctx
     const before = this.count
-    const slots = [...shadow.nodes.values()].flatMap((live) => {
+    const slots = [...shadow.exceptNotes()].flatMap((live) => {
       const docId = ids.toDoc(live.id)
       const files = filesOf(live).filter(
         (file) =>

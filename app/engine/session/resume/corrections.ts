@@ -187,6 +187,7 @@ export function holdsAsAgreed({ base, mine }: MergeDocs, { live, ids }: ResumePo
   const atPoint = IdMap.from(ids)
   const agreed: string[] = []
   for (const device of live.nodes) {
+    if (device.type !== 'device') continue
     const sig = textProp(device, '_nsig') ?? ''
     const inside = innerPlugins(device).filter((plugin) => plugin.held)
     const keys = inside.map(({ path }) => innerPowerKey({ sig, path }))
