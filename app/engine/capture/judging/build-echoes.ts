@@ -45,6 +45,7 @@ const madeIf =
     test(echo) || undefined
 
 const MADE_RULES: readonly MadeRule[] = [
+  // What leaves the session's value while the person is at work is theirs.
   ({ key, node, told, isAtWork }) => {
     const wasSessions = key.startsWith(OVERRIDE_PREFIX)
       ? Boolean(told[key]) === Boolean(node.props[key])

@@ -191,7 +191,8 @@ export class RackPlugins {
 
   /**
    * The keys of former layouts, and those under which each sound follows its plug-in to its present place.
-   * `all`: also the keys of the present layout, whose plug-ins have changed places.
+   * `all`: also the keys of the present layout, whose plug-ins have changed places. `isNewer`: they replace
+   * the sounds that the session has for those places already.
    */
   private soundsFollowed(
     live: LiveNode,

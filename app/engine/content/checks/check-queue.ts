@@ -9,12 +9,17 @@ const SHORTEST_WAIT_MS = 50
 /** After a check that couldn't begin, as when its state can't be had. */
 const RETRY_MS = 30_000
 
+/** Of a state that is on its way here, or has arrived at the path. */
+interface Fetch {
+  sound: string
+  path?: string
+}
+
 export class CheckQueue {
   private readonly scope: ContentScope
   private readonly checker: Checker
   private working: ContentEntry | undefined
-  /** The sound whose state is on its way here, and then the state's path. */
-  private readonly fetches = new WeakMap<ContentEntry, { sound: string; path?: string }>()
+  private readonly fetches = new WeakMap<ContentEntry, Fetch>()
 
   constructor(scope: ContentScope, checker: Checker) {
     this.scope = scope
@@ -32,7 +37,7 @@ export class CheckQueue {
     const due = waits.filter(({ ms }) => ms <= 0).map(({ entry }) => entry)
     const winner = due.find(({ unit }) => entries.inLive(unit)) ?? due[0]
     if (winner) {
-      const state = this.scope.samples.cachedPath(winner.unit.state) ?? this.fetched(winner)?.path
+      const state = this.scope.samples.cachedPath(winner.unit.state) ?? this.fetchOf(winner)?.path
       if (state !== undefined) return void this.check(winner, state)
       void this.fetch(winner)
       return this.next()
@@ -86,19 +91,19 @@ export class CheckQueue {
     )
   }
 
-  private fetched(entry: ContentEntry): { path?: string } | undefined {
+  private fetchOf(entry: ContentEntry): Fetch | undefined {
     const fetch = this.fetches.get(entry)
     return fetch?.sound === entry.sound ? fetch : undefined
   }
 
   private isFetching(entry: ContentEntry): boolean {
-    const fetch = this.fetched(entry)
+    const fetch = this.fetchOf(entry)
     return fetch !== undefined && fetch.path === undefined
   }
 
   private async fetch(entry: ContentEntry): Promise<void> {
     const { ctx, loop } = this.scope
-    const fetch: { sound: string; path?: string } = { sound: entry.sound }
+    const fetch: Fetch = { sound: entry.sound }
     this.fetches.set(entry, fetch)
     const path = await this.checker.fetchState(entry)
     if (this.fetches.get(entry) !== fetch) return
