@@ -75,7 +75,7 @@ test("only a note's maker shortens it in the session; the others' Lives just cut
     [r.client.doc.get(id), r.inLive(id)].map((n) => n?.props.duration)
   assert.deepEqual(durations('mine'), [1, 1])
   assert.deepEqual(durations('theirs'), [2, 1])
-  r.remove('cut3')
+  for (const id of ['mine', 'cut1', 'cut3']) r.remove(id)
   await r.run()
   assert.deepEqual(durations('theirs'), [2, 2])
 })

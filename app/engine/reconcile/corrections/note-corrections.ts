@@ -77,7 +77,6 @@ export class NoteCorrections {
     const { doc, dirty, changedPitches: pitches } = this
     const dirtyBefore = dirty.ids.size
     for (const [clip, named] of pitches) {
-      if (doc.noteCount(clip) < 2) continue
       const isNamed = ({ props }: DocNode): boolean =>
         named.has(ALL_PITCHES) || named.has(props.pitch)
       dirty.markEach(doc.children(clip, 'note').filter(isNamed))
