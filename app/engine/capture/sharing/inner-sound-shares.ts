@@ -106,9 +106,13 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     const { word } = sound
     const target = { live, node, path: inner.path }
     const slot = innerSlot(node.id, inner.path)
-    if (inner.held) return plugins.noteKnown(slot, word)
-
     const { file, said } = inSession(node, sound)
+    if (inner.held) {
+      plugins.noteKnown(slot, word)
+      // Nothing of it is shared, so the plug-in gets the session's sound again when it is let go.
+      if (file && said !== word) plugins.retake(slot, file)
+      return
+    }
     const fromSession = plugins.inner.innerAsFound(node.id) || scope.fromSession(node.id)
     if (!file && said === undefined && this.isSessionsRack(target)) {
       const turn = UNSAID_WAIT_MS + unsaidTurn(scope.ctx.client.clientId ?? '')

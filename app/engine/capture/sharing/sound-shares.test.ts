@@ -250,6 +250,19 @@ test('a rearranged rack whose contents are not shared has its sounds shared afre
   assert.equal(exports.length, 1)
 })
 
+test('what an inner plug-in played while it was held off gives way to the session, unshared', (t) => {
+  const { report, edit, clock, exports, plugins } = rack(t)
+  edit('rack', SAID)
+  plugins.noteApplied('rack#0.0', fileRef(2).sha256, word(1))
+  const tell = (n: number, more: Props = {}): void =>
+    report('rack', { _np: { '0.0': { i: 'object', v: word(n), ...more } } })
+  tell(2, { h: true, e: true })
+  clock.run('1 min')
+  tell(2)
+  clock.run('1 min')
+  assert.deepEqual([exports, plugins.appliedOf('rack#0.0')], [[], undefined])
+})
+
 test('a missing inner plug-in is told once, by the name that the session brings in time', (t) => {
   const { layout, edit, clock, problems } = rack(t, { m: true })
   clock.run('3 s')
