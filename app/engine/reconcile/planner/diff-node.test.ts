@@ -42,6 +42,7 @@ test('a key that Live can’t take stays out, and goes in once it can', () => {
     ['return', { name: 'A-Hall' }, { name: 'B-Hall' }, { name: 'A-Room' }],
     ['clip', { 'ws:hiq': true }, {}, { 'ws:hiq': false }],
     ['device', { [VP]: 0.5 }, {}, { _knobs: true }],
+    ['device', { 'c:1:name': 'B' }, { 'c:0:name': 'A' }, { 'c:0:name': 'A', 'c:1:name': 'C' }],
     ['device', { 'x:configure': '1' }, {}, { _pcfg: true }],
     ['device', { [KNOB]: 1 }, {}, { _nsig: 'abc123' }],
     ['device', { [KNOB]: 1 }, { _nsig: 'def456' }, { _nsig: 'def456', _nwas: '111111,abc123' }],

@@ -65,6 +65,7 @@ const ANY = null
 const DEVICE = ['device'] as const
 const MIXER = ['track', 'return'] as const
 
+const CHAIN_PREFIX = /^c:r?\d+:/
 const INNER_KNOB = /^n:[0-9a-f]{6}:[^:]+:([^:]+):\d+$/
 const RETURN_CHAIN_NAME = /^c:r(\d+):name$/
 /** Keys whose values a load may have changed without Live having told yet. */
@@ -179,6 +180,12 @@ const KEY_RULES: readonly KeyRule[] = [
       isDeviceIoKey(key) ||
       isRouteKey(key)
     )
+  }),
+  // Its rack's contents are yet to be loaded, or wait for a decision.
+  rule('no such chain', DEVICE, ({ current, loads }, key) => {
+    const chain = CHAIN_PREFIX.exec(key)?.[0]
+    if (chain === undefined || loads.presetPath !== undefined) return false
+    return current['c:0:name'] !== undefined && current[`${chain}name`] === undefined
   }),
   rule('chain zones not read', DEVICE, (d, key) => {
     return d.ln.props._zread === false && !d.reports(key) && isChainZoneKey(key)
