@@ -135,29 +135,34 @@ test('a knob in a rack that was rearranged keeps what it was turned to since', a
   assertSameSets(ann, ben)
 })
 
-test('a sound picked offline in a rack that is rearranged meanwhile can be kept', async (t) => {
-  const { ann, ben, settle, clock, track } = await duo(t)
-  const chains = [{ name: 'A', devices: [GLASS] }]
-  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
-  await settle(70)
-  ben.computer.network.cut()
-  await clock.runAsync('20 s')
-  await ben.do.pickSound({ id, inner: '0.0', sound: 'bells' })
-  await ann.do.addInner({ id, at: '0.1', device: REVERB })
-  await settle()
-  ben.computer.network.restore()
-  await settle(30)
-  ben.session.sync.conflicts.keep('mine', 'all')
-  await settle(30)
-  assertSameSets(ann, ben)
-  ok(Buffer.from(inside(ann, id)[0]!.sound!).includes('bells'))
-  // The other workers would take a sound of the former layout for the present one.
-  const { props } = ann.session.client.doc.get(id)!
-  const layouts = Object.keys(props).flatMap((key) =>
-    props[key] === null ? [] : (parseNestedSoundKey(key)?.sig ?? []),
-  )
-  deepEqual([...new Set(layouts)], [ann.live.set.get(id).props._nsig])
-})
+for (const hasLeft of [false, true]) {
+  test(`a sound picked offline in a rack that is rearranged meanwhile can be kept${hasLeft ? ', also once whoever did that has left' : ''}`, async (t) => {
+    const { ann, ben, settle, clock, track } = await duo(t)
+    const chains = [{ name: 'A', devices: [GLASS] }]
+    const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+    await settle(70)
+    ben.computer.network.cut()
+    await clock.runAsync('20 s')
+    await ben.do.pickSound({ id, inner: '0.0', sound: 'bells' })
+    await ann.do.addInner({ id, at: '0.1', device: REVERB })
+    await settle()
+    if (hasLeft) await clock.finish(ann.leave())
+    ben.computer.network.restore()
+    await settle(30)
+    ben.session.sync.conflicts.keep('mine', 'all')
+    await settle(30)
+    if (hasLeft) await clock.finish(ann.join())
+    await settle(30)
+    assertSameSets(ann, ben)
+    ok(Buffer.from(inside(ann, id)[0]!.sound!).includes('bells'))
+    // The other workers would take a sound of the former layout for the present one.
+    const { props } = ann.session.client.doc.get(id)!
+    const layouts = Object.keys(props).flatMap((key) =>
+      props[key] === null ? [] : (parseNestedSoundKey(key)?.sig ?? []),
+    )
+    deepEqual([...new Set(layouts)], [ann.live.set.get(id).props._nsig])
+  })
+}
 
 test("a new chain doesn't take the zones of one that was deleted in its place", async (t) => {
   const { ann, ben, settle, track } = await duo(t)

@@ -36,7 +36,7 @@ interface Rack {
   sig: string
   makeUp: string
   /** By signature, the oldest first. */
-  layouts: Map<string, Places>
+  layouts: Map<string, readonly InnerPlugin[]>
 }
 
 const placesOf = (inners: readonly InnerPlugin[]): Places =>
@@ -121,7 +121,11 @@ export class RackPlugins {
    */
   carrySounds(live: LiveNode, node: DocNode, atSave: readonly InnerPlugin[]): Props {
     const remade = this.plugins.inner.takeInnerRemade(node.id)
-    const { cleared, carried } = this.soundsFollowed(live, node, { all: remade, isNewer: remade })
+    const { cleared, carried } = this.soundsFollowed(live, node, {
+      all: remade,
+      isNewer: remade,
+      placeNow: (was) => this.placeNow(live, node.id, was),
+    })
     for (const { path, value } of remade ? atSave : []) {
       if (value === undefined) continue
       // A sound that differs from the carried one is then news, and is shared by itself.
@@ -137,7 +141,8 @@ export class RackPlugins {
     const node = this.scope.doc.get(docId)
     const sigs = node ? soundKeys(node).flatMap((key) => parseNestedSoundKey(key)?.sig ?? []) : []
     const sig = sigs.sort().at(-1)
-    return sig && this.racks.get(docId)?.layouts.get(sig)?.get(object)
+    const layout = sig && this.racks.get(docId)?.layouts.get(sig)
+    return layout ? placesOf(layout).get(object) : undefined
   }
 
   forget(liveId: string, docId: string): void {
@@ -162,14 +167,14 @@ export class RackPlugins {
     const known = this.racks.get(docId)
     const was = known?.object === object ? known : undefined
     if (!was) this.remakes.cancel(live.id)
-    const before = was?.layouts.get(was.sig)
-    const layouts = was?.layouts ?? new Map<string, Places>()
-    if (sig) keepLatest(layouts, sig, placesOf(inners), LAYOUTS_KEPT)
+    const before = was?.layouts.get(was.sig) ?? []
+    const layouts = was?.layouts ?? new Map<string, readonly InnerPlugin[]>()
+    if (sig) keepLatest(layouts, sig, inners, LAYOUTS_KEPT)
     this.racks.set(docId, { object, sig, makeUp, layouts })
     if (!was?.sig || was.makeUp === makeUp || inner.innerLoadedLately(docId)) return
     inner.noteInnerRemade(docId)
     const now = placesOf(inners)
-    const places = [...(before ?? [])].flatMap(([id, path]) => {
+    const places = [...placesOf(before)].flatMap(([id, path]) => {
       const place = now.get(id)
       return place === undefined ? [] : [[path, place] as const]
     })
@@ -197,7 +202,11 @@ export class RackPlugins {
   private soundsFollowed(
     live: LiveNode,
     node: DocNode,
-    { all, isNewer }: { all: boolean; isNewer: boolean },
+    {
+      all,
+      isNewer,
+      placeNow,
+    }: { all: boolean; isNewer: boolean; placeNow: (was: NestedSound) => string | undefined },
   ): { cleared: Props; carried: Props } {
     const sig = rackSig(live)
     const cleared: Props = {}
@@ -206,7 +215,7 @@ export class RackPlugins {
       const was = parseNestedSoundKey(key)
       if (!was || (was.sig === sig && !all)) continue
       cleared[key] = null
-      const path = this.placeNow(live, node.id, was)
+      const path = placeNow(was)
       if (!sig || !path) continue
       const isTaken = node.props[nestedSoundKey(sig, path, 's')] != null
       if (isNewer || !isTaken)
@@ -216,9 +225,20 @@ export class RackPlugins {
   }
 
   private placeNow(live: LiveNode, docId: string, was: NestedSound): string | undefined {
-    const places = this.racks.get(docId)?.layouts.get(was.sig) ?? []
-    const [object] = [...places].find(([, path]) => path === was.path) ?? ['']
+    const object = this.formerPlugin(docId, was)?.object ?? ''
     return placesOf(innerPlugins(live)).get(object) ?? this.scope.ctx.folder.placeOf(docId, was)
+  }
+
+  /** In a collaborator's contents every plug-in is a new object. */
+  private placeByName(live: LiveNode, docId: string, was: NestedSound): string | undefined {
+    const name = this.formerPlugin(docId, was)?.name
+    const [first, ...others] = innerPlugins(live).filter((inner) => inner.name === name)
+    return name && others.length === 0 ? first?.path : undefined
+  }
+
+  private formerPlugin(docId: string, { sig, path }: NestedSound): InnerPlugin | undefined {
+    const layout = this.racks.get(docId)?.layouts.get(sig)
+    return layout?.find((inner) => inner.path === path)
   }
 
   private moveFormerSoundsLater(liveId: string, ms = FORMER_SOUNDS_MS): void {
@@ -244,6 +264,8 @@ export class RackPlugins {
     const { cleared, carried } = this.soundsFollowed(live, confirmed, {
       all: false,
       isNewer: true,
+      // Whoever rearranged the rack may have left.
+      placeNow: (was) => this.placeNow(live, node.id, was) ?? this.placeByName(live, node.id, was),
     })
     if (Object.keys(cleared).length === 0) return
     scope.set(node.id, { ...cleared, ...carried })
