@@ -309,6 +309,25 @@ test("a conflict's version is sent once the drive is back, though a newer sound 
   deepEqual(await clock.finish(ann.session.files!.missing([version])), [])
 })
 
+test("a sound that waits for a decision about its rack leaves Live alone, though other files don't come", async (t) => {
+  const inner = CONTENTS['sound in a rack']
+  const { ann, ben, put, plug, wait, clock, settle } = await onDrive(t, [inner])
+  const addChain = (who: Musician, rack: string) =>
+    who.do.addChain({ id: named(who, rack), chain: { name: who.name, devices: [] } })
+  await clock.finish(ben.leave())
+  for (const who of [ann, ben]) await addChain(who, inner.name)
+  await wait()
+  await clock.finish(ben.join()).then(wait)
+  deepEqual(statuses(ben), ['open'])
+  await plug(false)
+  await put(ben, 'bens')
+  await put(ann, 'anns')
+  t.mock.method(ben.session.files!, 'fetch', () => Promise.reject(new Error('no')))
+  await addChain(ann, 'Drum Rack')
+  await plug(true)
+  await settle(70)
+})
+
 test("a collaborator's earlier sound that waited for the drive doesn't replace the person's", async (t) => {
   const { sound } = CONTENTS
   const { ann, ben, put, plug, restartLive } = await onDrive(t, [sound])

@@ -58,6 +58,8 @@ export class FolderRuntime implements FolderOutlet {
 
   /** Undefined when the pass has to wait. */
   folderBack(): FolderPassCounts | undefined {
+    // Not at every pass: one that only waits for a decision comes each minute, and would plan them all.
+    this.scope.workers.samples.retryNow()
     const counts = this.runPass()
     if (this.scope.ctx.status.ready) this.owedLook.check()
     return counts
@@ -156,8 +158,7 @@ export class FolderRuntime implements FolderOutlet {
   }
 
   private runPass(): FolderPassCounts | undefined {
-    const { ctx, ledger, workers } = this.scope
-    workers.samples.retryNow()
+    const { ctx, ledger } = this.scope
     if (!ctx.status.ready || ctx.building()) {
       this.passWaits = true
       return undefined
