@@ -52,7 +52,9 @@ export function putValue(doc: Doc, id: string, key: string, value: Json | undefi
 
 /** Makes `doc` like `toward` in everything that the operations touch. */
 export function revertOps(doc: Doc, toward: Doc, ops: readonly DocOp[]): void {
-  for (const op of ops.toReversed()) {
+  const back = ops.toReversed()
+  // Twice, as a clip's former slot may only be free once the others are back in theirs.
+  for (const op of [...back, ...back]) {
     const node = toward.get(op.id)
     if (!node) {
       if (op.op === 'create') doc.apply({ op: 'delete', id: op.id })
