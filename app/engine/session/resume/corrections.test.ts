@@ -2,7 +2,17 @@ import { deepEqual } from 'node:assert/strict'
 import { test } from 'node:test'
 import { Doc } from '@vantoro/core'
 import type { DocOp, NodeType, Props } from '@vantoro/core'
-import { revertOps } from './corrections.ts'
+import { nothingAsSession, revertOps } from './corrections.ts'
+
+test('a control that is taken from its lane while away is no conflict with one that was given back', () => {
+  const [base, mine, session] = [{}, { 'ov:pan': true }, { 'ov:pan': false }].map((props) => {
+    const doc = Doc.empty()
+    doc.apply({ op: 'create', type: 'track', id: 'lead', parent: 'song', order: 'a0', props })
+    return doc
+  }) as [Doc, Doc, Doc]
+  nothingAsSession({ base, mine, point: session, session }, session)
+  deepEqual(base.get('lead')!.props, session.get('lead')!.props)
+})
 
 test('a clip goes back to its slot by way of a track where that scene has a clip', () => {
   const doc = Doc.empty()

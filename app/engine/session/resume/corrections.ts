@@ -1,6 +1,7 @@
 // Whatever differs between the base of a return's merge and the person's version counts as their work.
 // These put into the base, or take out of their version, what they didn't change themselves.
 import {
+  OVERRIDE_PREFIX,
   cloneValue,
   createOpOf,
   createOpsOf,
@@ -164,7 +165,11 @@ export function deletedAsConfirmed({ base, mine, point }: MergeDocs): void {
   }
 }
 
-/** Absent and null mean the same: both sides take the session's form. Gives the number of keys. */
+/** Also a control that nobody has taken from its lane. */
+const isNothing = (key: string, value: Json | undefined): boolean =>
+  value === null || (value === false && key.startsWith(OVERRIDE_PREFIX))
+
+/** Absent and nothing mean the same: both sides take the session's form. Gives the number of keys. */
 export function nothingAsSession({ base, mine }: MergeDocs, current: Doc): number {
   let count = 0
   for (const { id, props } of base.all()) {
@@ -175,8 +180,8 @@ export function nothingAsSession({ base, mine }: MergeDocs, current: Doc): numbe
       if (mine.get(id)?.props[key] == null) putValue(mine, id, key, now[key])
       count++
     }
-    for (const key in props) if (props[key] === null && now[key] === undefined) align(key)
-    for (const key in now) if (now[key] === null && props[key] === undefined) align(key)
+    for (const key in props) if (isNothing(key, props[key]) && now[key] === undefined) align(key)
+    for (const key in now) if (isNothing(key, now[key]) && props[key] === undefined) align(key)
   }
   return count
 }
