@@ -7,7 +7,8 @@ import { nothingAsSession, revertOps } from './corrections.ts'
 test('a control that is taken from its lane while away is no conflict with one that was given back', () => {
   const [base, mine, session] = [{}, { 'ov:pan': true }, { 'ov:pan': false }].map((props) => {
     const doc = Doc.empty()
-    doc.apply({ op: 'create', type: 'track', id: 'lead', parent: 'song', order: 'a0', props })
+    const lead = { type: 'track', id: 'lead', parent: 'song', order: 'a0' } as const
+    doc.apply({ op: 'create', ...lead, props: { kind: 'midi', ...props } })
     return doc
   }) as [Doc, Doc, Doc]
   nothingAsSession({ base, mine, point: session, session }, session)
