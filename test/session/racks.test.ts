@@ -274,6 +274,26 @@ for (const [rearranged, side] of [
   })
 }
 
+test('a change inside a rack is undone also after a restart of Live', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const chains = [{ name: 'A', devices: [REVERB] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle()
+  await ann.do.addInner({ id, at: '0.0', device: { className: 'Delay', name: 'Delay' } })
+  await settle()
+  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+  await clock.finish(ann.restartLive())
+  await settle()
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  const rack = ann.session.sync.ids.toLive(id)
+  deepEqual(
+    inside(ann, rack).map(({ name }) => name),
+    ['Reverb'],
+  )
+  assertSameSets(ann, ben)
+})
+
 test("a rack that came empty, as Live was too busy to save it, isn't shared back empty", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const setters = settersOf(ann, 'preset')

@@ -163,7 +163,7 @@ export class LoadRecords implements PresetRecords {
       if (change.kind !== 'set' || change.key !== 'preset') continue
       this.keepOlder(change, changes)
       if (event.origin === 'local') this.came.delete(change.id)
-      else this.assumeFormer(change, changes)
+      this.assumeFormer(change, changes)
     }
     if (event.origin === 'remote') this.noteCollaborator(changes, event.batch.actor.name)
   }
@@ -191,7 +191,8 @@ export class LoadRecords implements PresetRecords {
 
   /**
    * Nothing is loaded into a device whose contents are unknown, as after Live was started again. It
-   * must still follow what a collaborator changes from then on. A heal is the watchdog's to decide.
+   * must still follow what a collaborator, or this person's undo, changes from then on. A heal is the
+   * watchdog's to decide.
    */
   private assumeFormer({ id, prev }: Setting, changes: readonly DocChange[]): void {
     const isHeal = changes.some(
