@@ -235,6 +235,19 @@ test("a rack that settled after its load still follows a collaborator's change a
   assertSameSets(ann, ben)
 })
 
+test("a rack of a Set that the session's version replaces gets the chain that it lacks", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const chain = (name: string) => ({ name, devices: [REVERB] })
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains: [chain('A')] })
+  await settle()
+  await clock.finish(ben.leave({ discard: true }))
+  await ann.do.addChain({ id, chain: chain('B') })
+  await settle()
+  await clock.finish(ben.join())
+  await settle()
+  assertSameSets(ann, ben)
+})
+
 for (const [rearranged, side] of [
   ['mine', 'mine'],
   ['mine', 'theirs'],
