@@ -1,6 +1,6 @@
 // From changes of the document to dirty nodes: the changed ones, those that Live treats differently
 // because of them, and those that waited for them.
-import { isArrangementClip, laneOf, messageOf, SONG_ID } from '@vantoro/core'
+import { MASTER_ID, SONG_ID, isArrangementClip, laneOf, messageOf, targetRef } from '@vantoro/core'
 import type { DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
 import { isInstrument, isViewer, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
@@ -139,6 +139,7 @@ export class DocChanges {
       waiting.forgetRoom(node.id)
       if (waiting.has('freeze', node.parent ?? '')) woken.push(waiting.wake('freeze'))
       if (isStructural(node.type)) woken.push(waiting.wake(`room:${node.type}`))
+      if (node.type === 'lane') woken.push(this.wakeDriven(node))
     }
     const leaves = change.kind === 'delete' || change.kind === 'move'
     const key = change.kind === 'set' ? change.key : ''
@@ -153,6 +154,16 @@ export class DocChanges {
     if (node.type === 'locator' && (leaves || key === 'time'))
       woken.push(this.wakeDisplacedLocators())
     return woken.includes(true)
+  }
+
+  /** The value that a lane drove wasn't written into Live while the document had the lane. */
+  private wakeDriven(lane: DocNode): boolean {
+    const song = lane.parent === MASTER_ID ? SONG_ID : null
+    const nodes = [lane.parent, song, targetRef(lane.props.target)].flatMap(
+      (id) => (id && this.ctx.client.doc.get(id)) || [],
+    )
+    this.parts.dirty.markEach(nodes)
+    return nodes.length > 0
   }
 
   /** Live holds one locator at a time: one that lost its place to another may have it back now. */

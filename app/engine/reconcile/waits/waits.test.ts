@@ -1,7 +1,7 @@
 // Each wait is shown to hold a change back, and to end by its own wake-up: the node itself isn't touched.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { SONG_ID, envelopeId } from '@vantoro/core'
+import { SONG_ID, envelopeId, laneId } from '@vantoro/core'
 import { OPERATOR, REVERB, arrangementClip, note, rig, sessionClip } from '../reconciler.testing.ts'
 import type { Rig } from '../reconciler.testing.ts'
 
@@ -306,4 +306,18 @@ test('a device that the person drags out of a track whose removal waits goes all
   r.live.inputTracker.release()
   await r.run()
   assert.deepEqual([track, 'reverb'].filter(r.inLive), [])
+})
+
+test('the value that a lane drove is written into Live once the person deletes the lane', async (t) => {
+  const r = await rig(t)
+  const [track] = r.tracks
+  Object.assign(r.ctx, { lanesLive: () => true })
+  const lane = laneId(track, 'mixer:pan')
+  r.add('lane', lane, track, { target: 'mixer:pan', kind: 'float', points: [[0, 0]] })
+  r.set(track, { pan: 0.5 })
+  await r.run()
+  assert.equal(r.inLive(track)?.props.pan, 0)
+  r.client.submit([{ op: 'delete', id: lane }])
+  await r.run()
+  assert.equal(r.inLive(track)?.props.pan, 0.5)
 })
