@@ -1,6 +1,6 @@
 // When a value of Live's counts as the session's, and what a device's routing values mean.
 import { nearlyEqual, valuesEqual } from '@vantoro/core'
-import type { Point } from '@vantoro/core'
+import type { Point, Props } from '@vantoro/core'
 
 const SMALLEST_STEP = 1e-5
 /** Live keeps numbers as 32-bit floats, which are this close to what they were set to. */
@@ -34,6 +34,14 @@ export const samePoint = (a: Point, b: Point): boolean =>
 
 /** A track's name as Live shows it: without the spaces around it. */
 export const liveName = (name: string): string => name.replace(/^ +| +$/g, '')
+
+const CHAIN_PREFIX = /^c:r?\d+:/
+
+/** Whether the key is of a chain that the rack in Live hasn't got: only the rack's contents bring one. */
+export function isOfLackingChain(live: Props, key: string): boolean {
+  const chain = CHAIN_PREFIX.exec(key)?.[0]
+  return chain !== undefined && live['c:0:name'] !== undefined && live[`${chain}name`] === undefined
+}
 
 const RETURN_LETTER = /^[A-L]-/
 

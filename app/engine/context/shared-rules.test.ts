@@ -24,7 +24,7 @@ test('the later instrument stays, and the greater id on a tie', () => {
   assert.deepEqual([...instrumentLosers(doc, (id) => (id === 'aaaa' ? Infinity : 7))], ['bbbb'])
 })
 
-test('Live may round a knob, and a small move late in a song is one', () => {
+test('a knob that Live rounded counts as the same, and a clip that moved a little late in a song does not', () => {
   const [beat, knob] = ['start', 'p:3']
   assert.ok(sameValue(700, 699.99945, knob) && !sameValue(700, 699.9, knob))
   assert.ok(sameValue(8000.1, Math.fround(8000.1), beat) && !sameValue(8000, 8000.005, beat))

@@ -1,5 +1,5 @@
-// Order keys for what is new or was moved in Live. Live tells a device's place only among the devices that it has. The document may have more there, such
-// as plug-ins that aren't installed on this computer.
+// Order keys for what is new or was moved in Live. Live tells a device's place only among the devices that
+// it has. The document may have more there, such as plug-ins that aren't installed on this computer.
 import { keyBetween } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
 

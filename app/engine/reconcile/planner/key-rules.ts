@@ -33,6 +33,7 @@ import {
 import type { Json, NodeType } from '@vantoro/core'
 import {
   AUDIO_TO_RE,
+  isOfLackingChain,
   isRouteKey,
   liveName,
   sameReturnName,
@@ -65,7 +66,6 @@ const ANY = null
 const DEVICE = ['device'] as const
 const MIXER = ['track', 'return'] as const
 
-const CHAIN_PREFIX = /^c:r?\d+:/
 const INNER_KNOB = /^n:[0-9a-f]{6}:[^:]+:([^:]+):\d+$/
 const RETURN_CHAIN_NAME = /^c:r(\d+):name$/
 /** Keys whose values a load may have changed without Live having told yet. */
@@ -183,9 +183,7 @@ const KEY_RULES: readonly KeyRule[] = [
   }),
   // Its rack's contents are yet to be loaded, or wait for a decision.
   rule('no such chain', DEVICE, ({ current, loads }, key) => {
-    const chain = CHAIN_PREFIX.exec(key)?.[0]
-    if (chain === undefined || loads.presetPath !== undefined) return false
-    return current['c:0:name'] !== undefined && current[`${chain}name`] === undefined
+    return loads.presetPath === undefined && isOfLackingChain(current, key)
   }),
   rule('chain zones not read', DEVICE, (d, key) => {
     return d.ln.props._zread === false && !d.reports(key) && isChainZoneKey(key)

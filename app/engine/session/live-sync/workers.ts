@@ -1,7 +1,7 @@
 // Builds the workers of one run and wires their hooks to each other. A hook may name a worker that is
 // built later: none is called before the constructor ends.
 import { dirname, join } from 'node:path'
-import type { Emitter, Json } from '@vantoro/core'
+import type { Emitter } from '@vantoro/core'
 import {
   BlobStates,
   Capture,
@@ -12,7 +12,7 @@ import {
   Samples,
 } from '../../capture/index.ts'
 import { ContentShares, PluginContent, PluginLend } from '../../content/index.ts'
-import { fileHash } from '../../context/index.ts'
+import { fileHash, isOfLackingChain } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import {
   DeviceCapture,
@@ -35,8 +35,6 @@ import { FirstReads } from './first-reads.ts'
 import type { LiveSyncEvents, LiveSyncOptions } from './options.ts'
 import { OwedLoops } from './owed-loops.ts'
 import { REWRITE_DELAY_MS, SubmitGate } from './submit-gate.ts'
-
-const CHAIN_NAME = /^c:r?\d+:name$/
 
 /** What the workers know of the run that they belong to. */
 export interface Run extends Pick<Emitter<LiveSyncEvents>, 'emit'> {
@@ -196,15 +194,15 @@ export class Workers {
     this.build.begin()
   }
 
-  /** What an adopted rack lacks comes only with the session's contents of it: no key makes a chain. */
+  /** An adopted rack that lacks a chain of the session's is given the session's contents. */
   private loadOtherRacks(): void {
     const { client, shadow, ids } = this.ctx
     for (const { id, type, props } of client.doc.all()) {
       const live = type === 'device' && fileHash(props.preset) && shadow.get(ids.toLive(id))
-      if (!live || live.props['c:0:name'] === undefined) continue
-      const lacks = ([key, value]: [string, Json]): boolean =>
-        CHAIN_NAME.test(key) && value !== null && live.props[key] === undefined
-      if (Object.entries(props).some(lacks)) this.presets.records.noteLoaded(id, null)
+      if (!live) continue
+      const isLacking = (key: string): boolean =>
+        key.endsWith(':name') && props[key] !== null && isOfLackingChain(live.props, key)
+      if (Object.keys(props).some(isLacking)) this.presets.records.noteLoaded(id, null)
     }
   }
 

@@ -165,7 +165,7 @@ export function deletedAsConfirmed({ base, mine, point }: MergeDocs): void {
   }
 }
 
-/** Also a control that nobody has taken from its lane. */
+/** Null, or that nobody has taken the control from its lane. */
 const isNothing = (key: string, value: Json | undefined): boolean =>
   value === null || (value === false && key.startsWith(OVERRIDE_PREFIX))
 
