@@ -142,6 +142,16 @@ test('the losers of a clash aren’t made, and no winner is put over one', () =>
   assert.deepEqual(synths.delete('mine').steps(), ['delete mine', 'create hers'])
 })
 
+test('a recording that has no file yet keeps no other clip out of Live', () => {
+  const sketch = new Sketch().both('track', 'vox_', 'song', { kind: 'audio' })
+  const audio = (start: number): Props => ({ ...take(start), kind: 'audio' })
+  sketch.add('clip', 'done', 'vox_', { ...audio(0), file: fileRef('a') })
+  sketch.add('clip', 'late', 'vox_', audio(2))
+  const deps = { clipOrder: (id: string) => (id === 'late' ? 2 : 1), filePath: () => '/file' }
+  assert.deepEqual(sketch.steps(deps), ['create done'])
+  assert.deepEqual(sketch.set('late', { file: fileRef('b') }).steps(deps), ['create late'])
+})
+
 test('notes go as Live will hold them', () => {
   const sketch = twoTracks()
     .both('clip', 'clip', 'bass', take(0))

@@ -1,5 +1,5 @@
 // One call of the planner: its result so far, and what its passes look up more than once.
-import { SONG_ID, laneLosers, setOwn } from '@vantoro/core'
+import { SONG_ID, isFileRef, laneLosers, setOwn } from '@vantoro/core'
 import type { Doc, DocNode, FileRef, Props } from '@vantoro/core'
 import { instrumentLosers, noteCuts, noteLoserIds, signature } from '../../context/index.ts'
 import type { IdMap, LiveNode, Shadow } from '../../live/index.ts'
@@ -48,7 +48,11 @@ export class Planning {
   }
 
   /** Of a track: its Arrangement clips that lie under a later one. */
-  readonly laneLosers = memoized((track) => laneLosers(this.doc, track, this.deps.clipOrder))
+  readonly laneLosers = memoized((track) =>
+    laneLosers(this.doc, track, (id) =>
+      this.lacksFile(id) ? -Infinity : this.deps.clipOrder?.(id),
+    ),
+  )
 
   readonly instrumentLosers = memoized((track) =>
     instrumentLosers(this.doc, this.deps.instrumentOrder, track),
@@ -73,6 +77,12 @@ export class Planning {
 
   inLive(docId: string): boolean {
     return this.shadow.has(this.ids.toLive(docId))
+  }
+
+  /** An audio clip whose maker was cut off may never get its file: it keeps no other clip out of Live. */
+  private lacksFile(clip: string): boolean {
+    const { kind, file } = this.doc.get(clip)!.props
+    return kind === 'audio' && !isFileRef(file) && !this.inLive(clip)
   }
 
   /** In Live, or made by the commands so far. */
