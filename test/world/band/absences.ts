@@ -33,7 +33,7 @@ export class Absences {
   private readonly delivered = new Set<string>()
   /** Those that only a Live had when it crashed: no app could have saved them. */
   private readonly crashed = new Set<string>()
-  /** Those that their own person took away again, while away. */
+  /** Those that their own person took away again before the app could share them. */
   private readonly replaced = new Set<string>()
   private edits = 0
   private stopWatching = (): void => {}
@@ -70,8 +70,8 @@ export class Absences {
   async byHand(musician: Musician, work: () => Promise<unknown>): Promise<void> {
     const before = tracesInLive(musician)
     await work()
-    // A running app could have taken it.
-    if (musician.inSession) return
+    // A running app could have taken it, but for a file while its drive is out.
+    if (musician.inSession && musician.drive?.plugged !== false) return
     for (const trace of before.difference(tracesInLive(musician))) this.replaced.add(trace)
   }
 
