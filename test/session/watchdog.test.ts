@@ -172,6 +172,21 @@ test('a clip copy that Live refuses leaves the clip as it is', async (t) => {
   assert.equal(ben.live.set.tree.children(named(ben, 'Riff'), 'note').length, 2)
 })
 
+test("a clip's copy that arrives while its track is frozen is loaded once the track is thawed", async (t) => {
+  const { ann, musicians, track, clock, pass } = await watched(t, { guests: ['cat'] })
+  const cat = musicians[2]!
+  cat.computer.network.cut()
+  await drift(ann, 'Riff', 1)
+  await pass()
+  await ann.do.freeze({ id: track, on: true })
+  await clock.runAsync('5 s')
+  cat.computer.network.restore()
+  await pass()
+  await ann.do.freeze({ id: track, on: false })
+  await pass()
+  assert.deepEqual(hidden('Riff', ...musicians), [1, 1, 1])
+})
+
 test('whoever joins later gets the clip that was claimed before', async (t) => {
   const { ann, add, pass, comeIn } = await watched(t)
   await drift(ann, 'Riff', 1)

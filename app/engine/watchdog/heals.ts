@@ -43,7 +43,10 @@ export class Heals {
     const claim = claimOf(node)
     if (!node || !claim || !scope.isWatched(node)) return
     const watched = scope.of(id)
-    if (watched.decided?.claim === claim.text || this.care.takesClaim(node, claim)) return
+    const { decided } = watched
+    const isThawed = decided?.as === 'frozen' && !scope.isFrozen(node)
+    if (decided?.claim === claim.text && !isThawed) return
+    if (this.care.takesClaim(node, claim)) return
     const { look, heal, pending } = watched
     const isFresh = look && look.at > (heal?.appliedAt ?? -Infinity)
     if (isFresh && (look.dx === claim.dx || looked))
@@ -189,7 +192,12 @@ export class Heals {
     if (why)
       scope.ctx.log.warn(`watchdog: a copy of a ${type} is not loaded here`, { node: id, why })
     this.end(id)
-    if (!differs || why) return scope.takeAsItIs(node, claim)
+    if (!differs || why) {
+      scope.takeAsItIs(node, claim)
+      // The copy is never sent again, so it must be loaded from this claim once the track is thawed.
+      if (why && scope.isFrozen(node)) scope.of(id).decided = { claim: claim.text, as: 'frozen' }
+      return
+    }
     const watched = scope.of(id)
     delete watched.pending
     // This Live's copy is being replaced. It is no longer the newest, and the person may come back to it.

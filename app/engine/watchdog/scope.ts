@@ -90,12 +90,17 @@ export class WatchScope {
     )
   }
 
-  canHeal({ type, parent, props }: DocNode): boolean {
-    const [track, devices] = [this.node(parent ?? ''), this.ctx.bridge.welcome?.devices]
-    if (track?.type !== 'track') return false
+  isFrozen({ type, parent }: DocNode): boolean {
+    return type === 'clip' && this.node(parent ?? '')?.props.frozen === true
+  }
+
+  canHeal(node: DocNode): boolean {
+    const { type, parent, props } = node
+    const devices = this.ctx.bridge.welcome?.devices
+    if (this.node(parent ?? '')?.type !== 'track') return false
     if (type === 'device') return devices?.import === true
     const flag = props.view === 'session' ? 'clipCopy' : 'clipCopyArrangement'
-    return devices?.[flag] === true && track.props.frozen !== true && 'fetchFile' in this.hooks
+    return devices?.[flag] === true && !this.isFrozen(node) && 'fetchFile' in this.hooks
   }
 
   node(id: string): DocNode | undefined {

@@ -43,7 +43,8 @@ export interface Watched {
   missingSaid?: string
   mismatch?: { live: string; seen: number }
 
-  decided?: { claim: string; as: 'taken' | 'check' | 'heal' }
+  /** `frozen`: taken as it is only because the clip's track is frozen. */
+  decided?: { claim: string; as: 'taken' | 'frozen' | 'check' | 'heal' }
   /** A claim that waits for a look. */
   pending?: { claim: string; at: number }
   heal?: WatchHeal
