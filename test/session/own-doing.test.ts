@@ -84,6 +84,28 @@ test('data that the person draws in a Max device is shared once the session stan
   assertSameSets(ann, ben)
 })
 
+test('a sound that the person picks with no plug-in window open is shared once the session stands in Live', async (t) => {
+  const live = { plugins: [PLUGIN] }
+  const { ann, add, clock, settle } = await band(t, { people: { ann: { live } } })
+  const track = ann.live.set.tree.order('tracks')[0]!
+  const id = await ann.do.load({ track, device: PLUGIN, plugin: true })
+  const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: PLUGIN }] }]
+  const rack = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle()
+  await ann.do.pickSound({ id: rack, inner: '0.0', sound: 'waves' })
+  await settle()
+  const ben = await add('ben', { live })
+  // Within 8 seconds of the session's sound, a new one would be the plug-in's answer to it.
+  await clock.finish(ben.join({ build: { quietMs: 9000 } }))
+  await clock.until(() => ben.session.sync.broughtIn)
+  ok(ben.session.sync['ctx'].building())
+  await ben.do.pickSound({ id: idAt(ben, id), sound: 'bells' })
+  await ben.do.pickSound({ id: idAt(ben, rack), inner: '0.0', sound: 'gongs' })
+  await settle()
+  ok(Buffer.from(ann.live.set.get(id).inside!.sound!).includes('bells'))
+  assertSameSets(ann, ben)
+})
+
 test("a plug-in that the person adds during the build, and that is slow to say its id, isn't removed", async (t) => {
   const plugins = [PLUGIN]
   const { ann, add, clock, settle } = await band(t, { people: { ann: { live: { plugins } } } })

@@ -83,7 +83,8 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
     }
     const attended = live.props._pedit === true
     if (known !== undefined && !attended) {
-      if (this.movedByAutomation(target) || scope.ctx.building()) return plugins.noteKnown(id, word)
+      const isEcho = this.movedByAutomation(target) || this.verdicts.isBuildEcho()
+      if (isEcho) return plugins.noteKnown(id, word)
       if (this.waitedForSong(target)) return
     }
     const shareAfterAll = (): void => flow.retry(target, 0)

@@ -34,6 +34,15 @@ export class SoundVerdicts {
     this.pauseWaits = new KeyedTimers(scope.ctx.clock)
   }
 
+  /**
+   * While the session is first written into Live, a plug-in answers to that. Once all of it stands there,
+   * the person may be at work in it although the build is still checked.
+   */
+  isBuildEcho(): boolean {
+    const { ctx } = this.scope
+    return ctx.building() && !(ctx.broughtIn() && this.person.justWorked())
+  }
+
   /** Whether the change is to be shared. One that is the plug-in's answer to the session becomes known. */
   isEdit(change: SoundChange): boolean {
     const { docId, inner, word, attended, sharing } = change
