@@ -1,6 +1,7 @@
 import { deepEqual, equal, ok } from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import type { TestContext } from 'node:test'
 import { parseNestedSoundKey, textOf } from '@vantoro/core'
 import { realPresetPaths, withRealFiles } from '../../app/engine/sets/presets/preset.testing.ts'
 import { randomContentEdit } from '../../stand-ins/live/index.ts'
@@ -135,26 +136,39 @@ test('a knob in a rack that was rearranged keeps what it was turned to since', a
   assertSameSets(ann, ben)
 })
 
+/** Ben picks a sound for the second of two equal plug-ins while Ann rearranges their rack, and keeps it. */
+async function pickInFormerRack(
+  t: TestContext,
+  rearrange: (ann: Musician, id: string) => Promise<unknown>,
+  hasLeft = false,
+) {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const chains = [{ name: 'A', devices: [GLASS, GLASS] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle(70)
+  ben.computer.network.cut()
+  await clock.runAsync('20 s')
+  await ben.do.pickSound({ id, inner: '0.1', sound: 'bells' })
+  await rearrange(ann, id)
+  await settle()
+  if (hasLeft) await clock.finish(ann.leave())
+  ben.computer.network.restore()
+  await settle(30)
+  ben.session.sync.conflicts.keep('mine', 'all')
+  await settle(30)
+  if (hasLeft) await clock.finish(ann.join())
+  await settle(30)
+  assertSameSets(ann, ben)
+  const bells = inside(ann, id).map(({ sound }) => Buffer.from(sound ?? '').includes('bells'))
+  return { ann, id, bells }
+}
+
 for (const hasLeft of [false, true]) {
   test(`a sound picked offline in a rack that is rearranged meanwhile can be kept${hasLeft ? ', also once whoever did that has left' : ''}`, async (t) => {
-    const { ann, ben, settle, clock, track } = await duo(t)
-    const chains = [{ name: 'A', devices: [GLASS] }]
-    const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
-    await settle(70)
-    ben.computer.network.cut()
-    await clock.runAsync('20 s')
-    await ben.do.pickSound({ id, inner: '0.0', sound: 'bells' })
-    await ann.do.addInner({ id, at: '0.1', device: REVERB })
-    await settle()
-    if (hasLeft) await clock.finish(ann.leave())
-    ben.computer.network.restore()
-    await settle(30)
-    ben.session.sync.conflicts.keep('mine', 'all')
-    await settle(30)
-    if (hasLeft) await clock.finish(ann.join())
-    await settle(30)
-    assertSameSets(ann, ben)
-    ok(Buffer.from(inside(ann, id)[0]!.sound!).includes('bells'))
+    const addReverb = (ann: Musician, id: string) =>
+      ann.do.addInner({ id, at: '0.0', device: REVERB })
+    const { ann, id, bells } = await pickInFormerRack(t, addReverb, hasLeft)
+    deepEqual(bells, [false, false, true])
     // The other workers would take a sound of the former layout for the present one.
     const { props } = ann.session.client.doc.get(id)!
     const layouts = Object.keys(props).flatMap((key) =>
@@ -163,6 +177,11 @@ for (const hasLeft of [false, true]) {
     deepEqual([...new Set(layouts)], [ann.live.set.get(id).props._nsig])
   })
 }
+
+test('a sound picked offline for a plug-in that is deleted meanwhile goes to no other', async (t) => {
+  const { bells } = await pickInFormerRack(t, (ann, id) => ann.do.eraseInner({ id, at: '0.1' }))
+  deepEqual(bells, [false])
+})
 
 test("a new chain doesn't take the zones of one that was deleted in its place", async (t) => {
   const { ann, ben, settle, track } = await duo(t)

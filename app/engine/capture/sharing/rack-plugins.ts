@@ -94,8 +94,9 @@ export class RackPlugins {
       const live = sound ? this.scope.liveOf(change.id) : undefined
       const sig = rackSig(live)
       if (!sound || !live || !sig || sound.sig === sig || this.formerSounds.has(live.id)) continue
-      // Whoever rearranged the rack knows where the sound's plug-in is now.
-      const knows = this.placeNow(live, change.id, sound) !== undefined
+      const knows =
+        this.follows(live, change.id, sound.sig) ||
+        this.placeNow(live, change.id, sound) !== undefined
       this.moveFormerSoundsLater(live.id, knows ? FORMER_SOUNDS_MS : 2 * FORMER_SOUNDS_MS)
     }
   }
@@ -141,8 +142,7 @@ export class RackPlugins {
     const node = this.scope.doc.get(docId)
     const sigs = node ? soundKeys(node).flatMap((key) => parseNestedSoundKey(key)?.sig ?? []) : []
     const sig = sigs.sort().at(-1)
-    const layout = sig && this.racks.get(docId)?.layouts.get(sig)
-    return layout ? placesOf(layout).get(object) : undefined
+    return sig && placesOf(this.layoutOf(docId, sig)).get(object)
   }
 
   forget(liveId: string, docId: string): void {
@@ -229,16 +229,32 @@ export class RackPlugins {
     return placesOf(innerPlugins(live)).get(object) ?? this.scope.ctx.folder.placeOf(docId, was)
   }
 
-  /** In a collaborator's contents every plug-in is a new object. */
+  /**
+   * In a collaborator's contents every plug-in is a new object. Of several with one name, the sound goes
+   * to the one whose turn it was: a guess, but without it the sound would be lost.
+   */
   private placeByName(live: LiveNode, docId: string, was: NestedSound): string | undefined {
     const name = this.formerPlugin(docId, was)?.name
-    const [first, ...others] = innerPlugins(live).filter((inner) => inner.name === name)
-    return name && others.length === 0 ? first?.path : undefined
+    if (!name || this.follows(live, docId, was.sig)) return undefined
+    const namesakes = (inners: readonly InnerPlugin[]): string[] =>
+      inners.filter((inner) => inner.name === name).map(({ path }) => path)
+    const turn = namesakes(this.layoutOf(docId, was.sig)).indexOf(was.path)
+    const now = namesakes(innerPlugins(live))
+    return now[turn] ?? now.at(-1)
+  }
+
+  /** Whoever rearranged the rack knows where each plug-in is now, and which are gone. */
+  private follows(live: LiveNode, docId: string, sig: string): boolean {
+    const now = placesOf(innerPlugins(live))
+    return this.layoutOf(docId, sig).some(({ object }) => now.has(object))
   }
 
   private formerPlugin(docId: string, { sig, path }: NestedSound): InnerPlugin | undefined {
-    const layout = this.racks.get(docId)?.layouts.get(sig)
-    return layout?.find((inner) => inner.path === path)
+    return this.layoutOf(docId, sig).find((inner) => inner.path === path)
+  }
+
+  private layoutOf(docId: string, sig: string): readonly InnerPlugin[] {
+    return this.racks.get(docId)?.layouts.get(sig) ?? []
   }
 
   private moveFormerSoundsLater(liveId: string, ms = FORMER_SOUNDS_MS): void {
