@@ -230,21 +230,27 @@ test('a lacking plug-in inside a rack is held off, let go with its library, and 
   equal(toldOfContent(ben).filter((text) => text.includes('you turned Nova on yourself')).length, 1)
 })
 
-test('a copy of a rack in which a plug-in is held off has it switched on for the others', async (t) => {
-  const { ann, ben, settle, kit, sound } = await checkingDuo(t)
-  contentOn(ben).setAllowed([kit])
-  const track = await ann.do.addTracks({})
-  const rack = await ann.do.load({ track, ...RACK })
-  await ann.do.pickSound({ id: rack, inner: '0.0', sound })
-  await settle(40)
-  await ben.do.duplicate({ id: ben.session.sync.ids.toLive(docId(ann, track)) })
-  await settle(40)
-  const racks = [...ann.live.set.tree.all()].filter(({ inside }) => inside?.chains)
-  const switches = racks.flatMap(({ props }) =>
-    Object.entries(props).filter(([key]) => key.endsWith(':PluginDevice:0')),
-  )
-  deepEqual([racks.length, switches.filter(([, on]) => on === 0)], [2, []])
-})
+for (const on of [1, 0]) {
+  test(`a copy of a rack in which a plug-in is held off has it switched ${on ? 'on' : 'off'} for the others, as the session has it`, async (t) => {
+    const { ann, ben, settle, kit, sound } = await checkingDuo(t)
+    contentOn(ben).setAllowed([kit])
+    const track = await ann.do.addTracks({})
+    const rack = await ann.do.load({ track, ...RACK })
+    await ann.do.pickSound({ id: rack, inner: '0.0', sound })
+    await settle(40)
+    const { props } = ann.live.set.get(rack)
+    const key = Object.keys(props).find((one) => one.endsWith(':PluginDevice:0'))!
+    await ann.do.set({ id: rack, props: { [key]: on } })
+    await settle()
+    await ben.do.duplicate({ id: ben.session.sync.ids.toLive(docId(ann, track)) })
+    await settle(40)
+    const racks = [...ann.live.set.tree.all()].filter(({ inside }) => inside?.chains)
+    deepEqual(
+      racks.map((one) => one.props[key]),
+      [on, on],
+    )
+  })
+}
 
 test('a Set that was saved while a plug-in was held off switches it off for nobody on return', async (t) => {
   const { ann, ben, settle, clock, kit, sound } = await checkingDuo(t)

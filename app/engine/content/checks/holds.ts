@@ -129,8 +129,9 @@ export class Holds {
     )
       return null
     const sig = textProp(rack, '_nsig')
-    const isOn = (path: string): boolean =>
-      !sig || client.doc.get(rackId)?.props[innerPowerKey({ sig, path })] !== 0
+    // The session says nothing yet of a new copy, which is switched as Live tells it.
+    const props = (client.doc.get(rackId) ?? rack)?.props
+    const isOn = (path: string): boolean => !sig || props?.[innerPowerKey({ sig, path })] !== 0
     const held = innerPlugins(rack).filter((plugin) => plugin.held)
     return held.length > 0 ? new Map(held.map(({ path }) => [path, isOn(path)])) : undefined
   }
