@@ -214,6 +214,33 @@ test('a track that was deleted under unshared work is built again by "keep mine"
   }
 })
 
+test('the version of a deleted track is one of the track itself once the delete is undone', async (t) => {
+  const { ann, ben, away, settle, clock } = await song(t)
+  await away(async () => {
+    await change(ben, 'Lead', { volume: 0.25 })
+    await ben.do.notes({ clip: named(ben, 'Riff'), add: [{ props: { pitch: 72 } }] })
+    await ann.do.erase({ id: named(ann, 'Lead') })
+  })
+  // Live's own Undo would take this back.
+  await ben.do.addTracks({})
+  await settle()
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  const [before, after] = volumes(ann, ben)
+  deepEqual([statuses(ben), after], [['open'], 0.25])
+  for (const decide of ['keep', 'restore', 'restore'] as const) {
+    if (decide === 'keep') conflictsOf(ben).keep('mine', 1)
+    else conflictsOf(ben).restore(1)
+    await settle()
+    assertSameSets(ann, ben)
+    const isMine = statuses(ben)[0] === 'mine'
+    deepEqual(
+      [volumes(ann)[0], ann.session.client.doc.noteCount(named(ann, 'Riff'))],
+      isMine ? [0.25, 2] : [before, 1],
+    )
+  }
+})
+
 test("a version too large for its record outlasts a failed save, and is only its author's to keep", async (t) => {
   const { ann, ben, away, clock, settle } = await song(t)
   await clock.finish(ben.leave())

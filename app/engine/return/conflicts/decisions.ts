@@ -8,7 +8,7 @@ import type { Choices, DecidedHow, Side } from './choices.ts'
 import type { Previews } from './previews.ts'
 import { shortName } from './records.ts'
 import type { ConflictRecord, Records, Status } from './records.ts'
-import { brokenRule, copyOf, emptiedGroups, instrumentNow, refusal, withOps } from './versions.ts'
+import { brokenRule, copyOf, emptiedGroups, refusal, versionNow, withOps } from './versions.ts'
 
 type Context = Pick<SyncContext, 'client' | 'clock' | 'computer' | 'submit'>
 
@@ -27,9 +27,8 @@ export class Decisions {
 
   /** Why the author's version can't be kept now; null when it can. */
   refusal(record: ConflictRecord): string | null {
-    return (
-      this.lacksVersion(record) ?? refusal(this.sessionSoon(), record, this.records.mineOps(record))
-    )
+    const session = this.sessionSoon()
+    return this.lacksVersion(record) ?? refusal(session, record, this.mineIn(session, record))
   }
 
   decide(record: ConflictRecord, side: Side, how: DecidedHow = 'app'): void {
@@ -38,9 +37,9 @@ export class Decisions {
     const { id } = record
     this.previews.quietly(records.objectsOf(record), () => {
       const session = client.confirmedDoc
-      const mine = records.mineOps(record)
-      const ops = side === 'mine' ? instrumentNow(session, mine) : []
-      const groups = emptiedGroups(session, [...mine, ...records.stored(record, 'theirs')], ops)
+      const ops = side === 'mine' ? this.mineIn(session, record) : []
+      const versions = [...records.mineOps(record), ...records.stored(record, 'theirs')]
+      const groups = emptiedGroups(session, versions, ops)
       records.inside.delete(id)
       if (side === 'theirs') {
         this.send(groups)
@@ -66,7 +65,7 @@ export class Decisions {
     const { id, target, kind, what, author } = record
     const lacking = this.lacksVersion(record)
     if (lacking) return lacking
-    const mine = withOps(client.confirmedDoc, this.records.mineOps(record))
+    const mine = withOps(client.confirmedDoc, this.mineIn(client.confirmedDoc, record))
     const clip = mine.get(target)
     const refused = !clip && kind === 'orphan' && this.refusal(record)
     if (refused) return refused.replace('for your version of', 'for a copy of')
@@ -93,7 +92,7 @@ export class Decisions {
     const { id, what, author } = record
     const session = this.sessionSoon()
     const other = status === 'mine' ? 'theirs' : 'mine'
-    const ops = instrumentNow(session, records.stored(record, other))
+    const ops = versionNow(session, records.stored(record, other), records.stored(record, status))
     if (ops.length === 0) return `There is no other version of ${what} to bring back.`
     const rule = brokenRule(session, ops)
     if (rule) return `The other version of ${what} can't come back as the session is now (${rule}).`
@@ -106,6 +105,11 @@ export class Decisions {
     return other === 'mine'
       ? `Restored ${author}'s offline version of ${what}.`
       : `Restored the session's version of ${what}.`
+  }
+
+  private mineIn(session: Doc, record: ConflictRecord): DocOp[] {
+    const { records } = this
+    return versionNow(session, records.mineOps(record), records.stored(record, 'theirs'))
   }
 
   /** With what is on its way from here, such as another decision. */

@@ -7,7 +7,7 @@ import type { Choices, Side } from './choices.ts'
 import type { OwnWrites } from './own-writes.ts'
 import { isOpenHere, keysSetOn } from './records.ts'
 import type { ConflictRecord, Records } from './records.ts'
-import { instrumentNow } from './versions.ts'
+import { versionNow } from './versions.ts'
 
 const contentsKey = (key: string): boolean => /^(?:preset$|(?:c|n|nm|ns|x|np):)/.test(key)
 
@@ -44,8 +44,13 @@ export class Previews {
       const held = props.local === true && !choices.local.has(id) && client.heldOps(id)
       if (held) records.keepLocal(id, 'mine', held)
     }
+    const previews = this.previews(all)
     const wanted = new Map(
-      Array.from(this.previews(all), ([id, ops]) => [id, instrumentNow(client.confirmedDoc, ops)]),
+      all.flatMap((record) => {
+        const ops = previews.get(record.id)
+        const theirs = records.stored(record, 'theirs')
+        return ops ? [[record.id, versionNow(client.confirmedDoc, ops, theirs)] as const] : []
+      }),
     )
     const toEnd = client.holds().filter((id) => !wanted.has(id) && !client.unrecorded.has(id))
     const toPut = [...wanted].filter(([id, ops]) => !valuesEqual(ops, client.heldOps(id)))

@@ -1,5 +1,13 @@
 // What a version of a conflict needs, and what stands in its way, in the session as it is now.
-import { SONG_ID, deriveId, envelopeId, lastOne, recreateOps } from '@vantoro/core'
+import {
+  SONG_ID,
+  deriveId,
+  envelopeId,
+  lastOne,
+  recreateOps,
+  specFor,
+  valuesEqual,
+} from '@vantoro/core'
 import type { CreateOp, Doc, DocNode, DocOp } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import type { ConflictRecord } from './records.ts'
@@ -13,8 +21,35 @@ export function withOps(doc: Doc, ops: readonly DocOp[]): Doc {
   return copy
 }
 
+/**
+ * What a version does in the session as it is now. An undo may have brought back what the other version
+ * deletes: this one then changes it, since it can't make it again.
+ */
+export function versionNow(doc: Doc, version: DocOp[], other: readonly DocOp[]): DocOp[] {
+  const back = new Set(
+    other.flatMap(({ op, id }) => (op === 'delete' ? [...doc.deletionEffects(id).deleted] : [])),
+  )
+  const ops = version.flatMap((op) =>
+    op.op === 'create' && back.has(op.id) ? changesTo(doc.get(op.id)!, op) : op,
+  )
+  return instrumentNow(doc, ops)
+}
+
+/** Gives the node the place and the props that the `create` has. */
+function changesTo(node: DocNode, { id, parent, order = node.order, props }: CreateOp): DocOp[] {
+  const changed = Object.entries(props).filter(
+    ([key, value]) =>
+      !valuesEqual(value, node.props[key]) && specFor(node.type, key)?.immutable !== true,
+  )
+  const isThere = node.parent === parent && node.order === order
+  return [
+    ...(isThere ? [] : [{ op: 'move', id, parent, order } as const]),
+    ...(changed.length > 0 ? [{ op: 'set', id, props: Object.fromEntries(changed) } as const] : []),
+  ]
+}
+
 /** A track holds one instrument: a version that brings one first deletes the one that is there. */
-export function instrumentNow(doc: Doc, ops: DocOp[]): DocOp[] {
+function instrumentNow(doc: Doc, ops: DocOp[]): DocOp[] {
   const replaced = new Set<string>()
   for (const op of ops) {
     if (op.op !== 'create' && op.op !== 'move') continue

@@ -3,6 +3,7 @@
 import { Emitter, capitalize, isFileRef, valuesEqual, messageOf, noopLogger } from '@vantoro/core'
 import type {
   ApplyResult,
+  Cancel,
   Clock,
   DocChange,
   DocOp,
@@ -12,6 +13,7 @@ import type {
   SyncClient,
 } from '@vantoro/core'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
+import { LateWork } from './late-work.ts'
 import { LiveAlignment } from './live-alignment.ts'
 import { idOfChange, planInverse } from './plan-inverse.ts'
 import { StepLists, append, describe, freshLabel } from './step-lists.ts'
@@ -93,12 +95,13 @@ function leftAlone(kept: number): string {
 }
 
 export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
-  readonly stop: () => void
+  private readonly subscriptions: Cancel[]
   private readonly client: Pick<SyncClient, 'doc'>
   private readonly options: UndoOptions
   private readonly log: Logger
   private readonly quietMs: number
   private readonly lists: StepLists
+  private readonly late = new LateWork()
   private isOn: boolean
   private live: LiveAlignment | null = null
   /** The steps that gather what an undo changes: by operations, and through Live. */
@@ -114,7 +117,14 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.quietMs = options.quietMs ?? DEFAULT_QUIET_MS
     this.lists = new StepLists(maxSteps, maxChanges)
     this.isOn = options.enabled ?? true
-    this.stop = client.on('change', (change) => this.record(change))
+    this.subscriptions = [
+      client.on('change', (change) => this.record(change)),
+      client.on('batch', ({ ops }, own) => own || this.late.note(ops, client.doc)),
+    ]
+  }
+
+  stop(): void {
+    for (const unsubscribe of this.subscriptions.splice(0)) unsubscribe()
   }
 
   get enabled(): boolean {
@@ -217,6 +227,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   private record(event: SyncChange): void {
+    this.late.forget(event.changes)
     if (!this.isOn || event.origin !== 'local' || event.kind !== 'edit') return
     if (this.collecting) {
       for (const change of event.changes) this.collecting.changes.push(change)
@@ -262,9 +273,11 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private liveMayTake(which: Which, step: HistoryStep): boolean {
     const report = this.live?.report
     if (!report || report.open || step.inferred || (which === 'redo' && !step.live)) return false
+    if (step.serial !== (which === 'undo' ? report.top : report.redo)) return false
+    const { ops, kept } = planInverse(step.changes, this.client.doc)
     return (
-      step.serial === (which === 'undo' ? report.top : report.redo) &&
-      planInverse(step.changes, this.client.doc).kept === 0 &&
+      kept === 0 &&
+      this.late.inside(ops).length === 0 &&
       !this.options.awaitsLive?.([...new Set(step.changes.map(idOfChange))])
     )
   }
@@ -305,7 +318,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       return notDone(`${subject} was changed since, by somebody else: it is left as it is.`, kept)
     }
     const made = this.stepMadeFrom(step)
-    if (!this.applyInto(made, ops)) {
+    if (!this.applyInto(made, [...ops, ...this.late.inside(ops)])) {
       this.publish()
       return notDone("Vantoro can't take that back just now.", kept)
     }

@@ -1,7 +1,7 @@
 import { deepEqual, equal, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import { Doc, Emitter, canonicalJson, laneId, parseOp } from '@vantoro/core'
-import type { DocChange, DocOp, Props, SyncEvents } from '@vantoro/core'
+import type { BatchMessage, DocChange, DocOp, Props, SyncEvents } from '@vantoro/core'
 import { ManualClock, randomOp, randomSong, seededRandom } from '@vantoro/core/testing'
 import type { UndoHist } from '../../live/index.ts'
 import { UndoHistory, planInverse } from './index.ts'
@@ -103,7 +103,7 @@ function history(options: Partial<UndoOptions> = {}) {
       return result
     })
   const undo = new UndoHistory(client, { apply: (ops) => edit(...ops), clock, ...options })
-  return { clock, doc: client.doc, edit, undo, props: () => client.doc.get('t001')!.props }
+  return { clock, client, doc: client.doc, edit, undo, props: () => client.doc.get('t001')!.props }
 }
 
 test('quiet time cuts steps; undo and redo walk them; a new edit ends redo', () => {
@@ -121,6 +121,24 @@ test('quiet time cuts steps; undo and redo walk them; a new edit ends redo', () 
   equal(props().volume, 0.7)
   edit(set('t001', { mute: true }))
   equal(undo.state().canRedo, false)
+})
+
+test('what others did in a track before the session heard of its delete comes back with it', async () => {
+  const { client, doc, edit, undo, props } = history({
+    passThrough: () => Promise.reject(new Error("Live's own Undo lacks that work")),
+  })
+  const report = { seq: 1, serial: 5, top: 5, redo: 0, open: false, steps: [] }
+  undo.hist(report)
+  edit({ op: 'delete', id: 't001' })
+  const steps: UndoHist['steps'] = [{ serial: 6, kind: 'person' }]
+  undo.hist({ ...report, seq: 2, serial: 6, top: 6, steps, ack: { seq: 1, serial: 6 } })
+  const late = [set('t001', { volume: 0.9 }), device('d001', 't001'), set('d001', { name: 'Hall' })]
+  client.emit('batch', { ops: late } as BatchMessage, false)
+  for (const isBack of [true, false, true]) {
+    await (isBack ? undo.undoStep() : undo.redoStep())
+    equal(doc.has('t001'), isBack)
+  }
+  deepEqual([props().volume, doc.get('d001')?.props.name], [0.9, 'Hall'])
 })
 
 test('a step stays when it can not be applied just now', () => {
