@@ -9,6 +9,7 @@ import { amount, report, timed } from './tools/index.ts'
 
 const FILL = { tracks: 50, clips: 1000, notes: 49_000 }
 const EDITS = 1000
+const CONFLICTS = 100
 const STATE_BYTES = 16 * 2 ** 20
 
 /** The last few notes of one are the first of the other's, so that some edits collide. */
@@ -21,6 +22,17 @@ async function edit({ live, computer }: Musician, from: number, velocity: number
   )
 }
 
+/** Each of these clips becomes a conflict. */
+async function color({ live, computer }: Musician, to: number): Promise<void> {
+  const clips = [...live.set.tree.all()]
+    .filter(({ type }) => type === 'clip')
+    .sort((a, b) => (a.id < b.id ? -1 : 1))
+    .slice(0, CONFLICTS)
+  await computer.clock.finish(
+    Promise.all(clips.map(({ id }) => live.do.set({ id, props: { color: to } }))),
+  )
+}
+
 async function comeBack(): Promise<void> {
   const { ann, ben, clock, close } = await band(null, {
     people: { ann: { live: { fill: FILL } }, ben: {} },
@@ -28,6 +40,8 @@ async function comeBack(): Promise<void> {
   await clock.finish(ben.leave())
   await edit(ann, 0, 1)
   await edit(ben, EDITS - 20, 2)
+  await color(ann, 1)
+  await color(ben, 2)
   await clock.runAsync('5 s')
 
   const session = ben.newSession()
@@ -52,6 +66,7 @@ async function comeBack(): Promise<void> {
     `keeping all ${conflicts} conflicts`,
     timed(() => session.sync.conflicts.keep('mine', 'all')),
     'ms',
+    { beside: `copying the document: ${amount(timed(() => client.doc.clone()))}` },
   )
   await close()
 }

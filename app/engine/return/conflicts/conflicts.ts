@@ -104,7 +104,8 @@ export class Conflicts {
     return this.withRecord(n, (record) => {
       if (record.status !== 'open') return `#${n} is decided already (restore ${n} switches it).`
       if (which === 'both') return this.decisions.keepBoth(record, n)
-      return this.tryToKeep(record, which) ?? `Kept ${VERSION_NAMES[which]} of ${record.what}.`
+      const [refusal] = this.decisions.keep([record], which)
+      return refusal ?? `Kept ${VERSION_NAMES[which]} of ${record.what}.`
     })
   }
 
@@ -149,7 +150,7 @@ export class Conflicts {
   beforeLocalEdit(op: DocOp): void {
     for (const id of this.ctx.client.holdsTouchedBy(op)) {
       const record = this.records.openHere(id)
-      if (record) this.decisions.decide(record, 'mine', 'edit')
+      if (record) this.decisions.decide([record], 'mine', 'edit')
     }
   }
 
@@ -160,7 +161,7 @@ export class Conflicts {
       node: deviceId,
       keys: keys.slice(0, 8),
     })
-    this.decisions.decide(preview.record, 'mine', 'edit')
+    this.decisions.decide([preview.record], 'mine', 'edit')
   }
 
   contentsPreviewed(deviceId: string): boolean {
@@ -218,19 +219,10 @@ export class Conflicts {
     return record ? answer(record) : `There is no conflict #${n} (${all.length} listed).`
   }
 
-  /** The refusal, or null when it is decided. */
-  private tryToKeep(record: ConflictRecord, side: Side): string | null {
-    const refusal = side === 'mine' ? this.decisions.refusal(record) : null
-    if (refusal === null) this.decisions.decide(record, side)
-    return refusal
-  }
-
   private keepAll(side: Side): string {
     const open = this.records.all().filter(isOpenHere)
     if (open.length === 0) return 'No open conflicts to decide here.'
-    const refusals = this.played.quietly([], () =>
-      open.flatMap((record) => this.tryToKeep(record, side) ?? []),
-    )
+    const refusals = this.decisions.keep(open, side)
     const count = open.length - refusals.length
     return [
       `Kept ${VERSION_NAMES[side]} of ${count} ${count === 1 ? 'conflict' : 'conflicts'}.`,

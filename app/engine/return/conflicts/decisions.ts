@@ -25,30 +25,61 @@ export class Decisions {
     this.previews = previews
   }
 
-  /** Why the author's version can't be kept now; null when it can. */
-  refusal(record: ConflictRecord): string | null {
-    const session = this.sessionSoon()
-    return this.lacksVersion(record) ?? refusal(session, record, this.mineIn(session, record))
+  /**
+   * Decides the records for one side; returns why the session can't take the author's version of those
+   * that stay open. All are tried on one copy of the document: a large one takes long to copy.
+   */
+  keep(records: readonly ConflictRecord[], side: Side): string[] {
+    if (side === 'theirs') {
+      this.decide(records, side)
+      return []
+    }
+    const refusals: string[] = []
+    const taken: DocOp[] = []
+    let trial = withOps(this.sessionSoon(), taken)
+    const kept = records.filter((record) => {
+      const before = trial.checksum()
+      const ops = this.mineIn(trial, record)
+      const refused = this.lacksVersion(record) ?? refusal(trial, record, ops)
+      if (refused === null) for (const op of ops) taken.push(op)
+      else refusals.push(refused)
+      const holdsRefused = refused !== null && trial.checksum() !== before
+      if (holdsRefused) trial = withOps(this.sessionSoon(), taken)
+      return refused === null
+    })
+    if (kept.length > 0) this.decide(kept, side)
+    return refusals
   }
 
-  decide(record: ConflictRecord, side: Side, how: DecidedHow = 'app'): void {
+  decide(records: readonly ConflictRecord[], side: Side, how: DecidedHow = 'app'): void {
     const { client } = this.ctx
-    const { records } = this
-    const { id } = record
-    this.previews.quietly(records.objectsOf(record), () => {
+    const { inside } = this.records
+    const objects = records.flatMap((record) => this.records.objectsOf(record))
+    this.previews.quietly(objects, () => {
       const session = client.confirmedDoc
-      const ops = side === 'mine' ? this.mineIn(session, record) : []
-      const versions = [...records.mineOps(record), ...records.stored(record, 'theirs')]
-      const groups = emptiedGroups(session, versions, ops)
-      records.inside.delete(id)
+      const versions = records.flatMap((record) => [
+        ...this.records.mineOps(record),
+        ...this.records.stored(record, 'theirs'),
+      ])
+      const decided = records.map((record) => ({
+        id: record.id,
+        ops: side === 'mine' ? this.mineIn(session, record) : [],
+      }))
+      const all = decided.flatMap(({ ops }) => ops)
+      const groups = emptiedGroups(session, versions, all)
+      for (const { id } of records) inside.delete(id)
       if (side === 'theirs') {
         this.send(groups)
-        return this.record(id, side, how)
+        for (const { id } of records) this.record(id, side, how)
+        return
       }
-      const theirs = inverseOps(session, ops)
-      this.clearTheWay(id, ops)
-      client.unholdInto(id, () => this.send([...ops, ...groups]))
-      this.record(id, side, how, records.versions(id, { theirs }))
+      const replaced = decided.map(({ id, ops }) => ({ id, theirs: inverseOps(session, ops) }))
+      const ids = decided.map(({ id }) => id)
+      this.clearTheWay(ids, all)
+      client.unholdInto(ids, () => this.send([...all, ...groups]))
+      for (const { id, theirs } of replaced) {
+        this.record(id, side, how, this.records.versions(id, { theirs }))
+      }
     })
   }
 
@@ -65,9 +96,11 @@ export class Decisions {
     const { id, target, kind, what, author } = record
     const lacking = this.lacksVersion(record)
     if (lacking) return lacking
-    const mine = withOps(client.confirmedDoc, this.mineIn(client.confirmedDoc, record))
+    const version = this.mineIn(client.confirmedDoc, record)
+    const mine = withOps(client.confirmedDoc, version)
     const clip = mine.get(target)
-    const refused = !clip && kind === 'orphan' && this.refusal(record)
+    const refused =
+      !clip && kind === 'orphan' && refusal(withOps(this.sessionSoon(), []), record, version)
     if (refused) return refused.replace('for your version of', 'for a copy of')
     if (kind === 'delete' || clip?.type !== 'clip' || clip.props.view !== 'session') {
       return `Keep both works for session clips; for ${what}, keep mine ${n} or keep theirs ${n}.`
@@ -98,7 +131,7 @@ export class Decisions {
     if (rule) return `The other version of ${what} can't come back as the session is now (${rule}).`
     const replaced = inverseOps(session, ops)
     this.previews.quietly([...records.objectsOf(record), ...ops.map((op) => op.id)], () => {
-      this.clearTheWay(id, ops)
+      this.clearTheWay([id], ops)
       this.send(ops)
       this.record(id, other, 'restore', records.versions(id, { [status]: replaced }))
     })
@@ -123,9 +156,9 @@ export class Decisions {
    * Ends the previews of other records, until the next sync, when one of them stands in the only slot
    * that the session has for these operations: they would be refused here, and never sent.
    */
-  private clearTheWay(id: string, ops: readonly DocOp[]): void {
+  private clearTheWay(ids: readonly string[], ops: readonly DocOp[]): void {
     const { client } = this.ctx
-    const others = client.holds().filter((held) => held !== id)
+    const others = client.holds().filter((held) => !ids.includes(held))
     const placesClip = ops.some((op) => op.op === 'create' && op.type === 'clip')
     if (!placesClip || others.length === 0) return
     const shown = withOps(
@@ -136,7 +169,7 @@ export class Decisions {
       const result = shown.apply(op)
       return result.status === 'dropped' && result.code === 'slot_occupied'
     }
-    if (ops.some(isRefused)) for (const held of others) client.unhold(held)
+    if (ops.some(isRefused)) client.replaceHolds(others)
   }
 
   private lacksVersion(record: ConflictRecord): string | null {

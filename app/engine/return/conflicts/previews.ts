@@ -56,10 +56,7 @@ export class Previews {
     const toPut = [...wanted].filter(([id, ops]) => !valuesEqual(ops, client.heldOps(id)))
     const before = [...toEnd, ...toPut.map(([id]) => id)].flatMap((id) => client.heldOps(id) ?? [])
     const objects = [...before, ...toPut.flatMap(([, ops]) => ops)].map(({ id }) => id)
-    this.suspended(objects, () => {
-      for (const id of toEnd) client.unhold(id)
-      for (const [id, ops] of toPut) client.hold(id, ops)
-    })
+    this.suspended(objects, () => client.replaceHolds(toEnd, toPut))
     writes.dropStale()
     choices.retry()
     this.parts.synced(all)

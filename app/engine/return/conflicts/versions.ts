@@ -122,15 +122,17 @@ function takesUsedSlot(doc: Doc, op: DocOp): boolean {
   return there !== undefined && there.id !== op.id
 }
 
-/** Why the session can't take the author's version now, as a sentence; null when it can. */
+/**
+ * Tries the author's version on a copy of the session. Returns why it can't be taken now, as a sentence;
+ * null when it can.
+ */
 export function refusal(
-  doc: Doc,
+  trial: Doc,
   { what, target }: ConflictRecord,
   ops: readonly DocOp[],
 ): string | null {
   const cantTake = (why: string): string =>
     `The session can't take your version of ${what} as it is now (${why}): it stays open.`
-  const trial = doc.clone()
   for (const [at, op] of ops.entries()) {
     const rule = lastOne(trial, ops, at)
     if (rule) return cantTake(rule)

@@ -14,6 +14,7 @@ import type {
 } from '../protocol/index.ts'
 import { SendScheduler } from './send-scheduler.ts'
 import { HeldPreviews } from './held-previews.ts'
+import type { HeldPreview } from './held-previews.ts'
 import { IdleWaiters } from './idle-waiters.ts'
 import { keepWork } from './kept-work.ts'
 import { findDropped } from './lost-acks.ts'
@@ -362,23 +363,20 @@ export class DocumentSync {
 
   // ---- held previews ----
 
-  hold(id: string, ops: DocOp[]): void {
-    this.held.set(id, ops)
-    this.rebuild()
+  /** Ends and shows any number of previews with one rebuild, since each copies the whole document. */
+  replaceHolds(ended: readonly string[], shown: readonly HeldPreview[]): void {
+    const dropped = ended.filter((id) => this.release(id))
+    for (const [id, ops] of shown) this.held.set(id, ops)
+    if (dropped.length > 0 || shown.length > 0) this.rebuild()
   }
 
-  unhold(id: string): void {
-    this.merge.unhold(id)
-    if (this.held.delete(id)) this.rebuild()
-  }
-
-  unholdInto(id: string, send: () => void): void {
-    if (!this.held.get(id)) {
+  unholdInto(ids: readonly string[], send: () => void): void {
+    const held = ids.filter((id) => this.held.get(id))
+    if (held.length === 0) {
       send()
       return
     }
-    this.held.delete(id)
-    this.merge.unhold(id)
+    for (const id of held) this.release(id)
     const before = this.rebuildQuietly()
     const collected: DocChange[] = []
     this.collectors.push(collected)
@@ -391,6 +389,12 @@ export class DocumentSync {
     if (collected.length > 0) {
       this.options.emit('change', { origin: 'local', changes: collected, kind: 'decision' })
     }
+  }
+
+  /** Whether anything was held under the id. */
+  private release(id: string): boolean {
+    this.merge.unhold(id)
+    return this.held.delete(id)
   }
 
   // ---- the optimistic document ----

@@ -3,6 +3,8 @@
 import { claimedKeys } from '../document/index.ts'
 import type { Doc, DocOp } from '../document/index.ts'
 
+export type HeldPreview = readonly [id: string, ops: DocOp[]]
+
 export class HeldPreviews {
   /** Conflict records that the session had no space for: their previews stay here. */
   readonly unrecorded = new Set<string>()

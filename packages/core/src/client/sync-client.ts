@@ -35,6 +35,7 @@ import {
   versionMismatch,
 } from './client-errors.ts'
 import { DocumentSync } from './document-sync.ts'
+import type { HeldPreview } from './held-previews.ts'
 import { HostRequests, NOT_CONNECTED, OLD_SERVER } from './host-requests.ts'
 import { OwnPresence } from './own-presence.ts'
 import { PeerTable } from './peer-table.ts'
@@ -274,16 +275,21 @@ export class SyncClient extends Emitter<SyncEvents> {
   // ---- held previews: shown here, never sent ----
 
   hold(id: string, ops: DocOp[]): void {
-    this.documents.hold(id, ops)
+    this.documents.replaceHolds([], [[id, ops]])
   }
 
   unhold(id: string): void {
-    this.documents.unhold(id)
+    this.documents.replaceHolds([id], [])
   }
 
-  /** Releases a preview and runs a send of the decided operations as one step. */
-  unholdInto(id: string, send: () => void): void {
-    this.documents.unholdInto(id, send)
+  /** Ends and shows any number of previews as one change. */
+  replaceHolds(ended: readonly string[], shown: readonly HeldPreview[] = []): void {
+    this.documents.replaceHolds(ended, shown)
+  }
+
+  /** Releases previews and runs a send of the decided operations as one step. */
+  unholdInto(id: string | readonly string[], send: () => void): void {
+    this.documents.unholdInto([id].flat(), send)
   }
 
   holds(): string[] {
