@@ -102,10 +102,12 @@ export async function waitOutThawLimit({ musicians, clock, settle }: Band): Prom
 /** A clip for which the session had no slot stays in its maker's Live alone. They were told so, and remove it. */
 export async function removeUnsharedClips({ musicians, settle }: Band): Promise<void> {
   for (const musician of musicians) {
-    for (const { code, message, nodeId: id } of musician.problems) {
+    const { client, sync } = musician.session
+    for (const { code, message, nodeId } of musician.problems) {
       const isRefused = code === 'slot_occupied' && message.startsWith('Not shared')
-      const stands = id && musician.live.set.tree.has(id) && !musician.session.client.doc.has(id)
-      if (isRefused && stands) await musician.do.erase({ id })
+      if (!nodeId || !isRefused || client.doc.has(nodeId)) continue
+      const id = sync.ids.toLive(nodeId)
+      if (musician.live.set.tree.has(id)) await musician.do.erase({ id })
     }
   }
   await settle()
