@@ -1,7 +1,7 @@
 // Nodes that the person and the session both have: their place, and their keys one by one.
 import { MOVE_KEY, hasPoints } from '../document/index.ts'
 import type { DocNode, DocOp } from '../document/index.ts'
-import { fileCompanions, specFor } from '../schema/index.ts'
+import { fileCompanions, isNestedSoundKey, specFor } from '../schema/index.ts'
 import { mergePoints } from './merge-points.ts'
 import type { MergeState } from './merge-state.ts'
 import { hasMoved, placeClash } from './places.ts'
@@ -104,6 +104,8 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
   for (const keys of [changed, clashing]) keys.push(...companionsOf(mine, keys))
   // Of a groove, name and id can't go to different sides.
   const disputed = withWholeGroove(type, clashing)
+  // The sounds inside a rack are those of the plug-ins that its contents have.
+  if (disputed.has('preset')) for (const key of changed.filter(isNestedSoundKey)) disputed.add(key)
   const set = setOpOf(
     mine,
     changed.filter((key) => !disputed.has(key)),
@@ -111,7 +113,9 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
   if (set) merge.updates.push(set)
   if (clashing.length === 0) return
   const keys = changed.filter((key) => disputed.has(key))
-  const theirs = setOpOf(now, keys)
+  // Taking theirs removes a sound that the session never had.
+  const noSounds = Object.fromEntries(keys.filter(isNestedSoundKey).map((key) => [key, null]))
+  const theirs = setOpOf({ ...now, props: { ...noSounds, ...now.props } }, keys)
   merge.drafts.add({
     target: id,
     kind: 'value',

@@ -4,7 +4,7 @@ import { laneId } from '../base/index.ts'
 import { Doc } from '../document/index.ts'
 import type { CreateOp, DocOp, Props } from '../document/index.ts'
 import { applyAll, remove, set } from '../document/small-song.testing.ts'
-import type { NodeType } from '../schema/index.ts'
+import type { FileRef, NodeType } from '../schema/index.ts'
 import { merge3, provenanceOf } from './index.ts'
 import type { Conflict, MergeResult } from './index.ts'
 
@@ -96,6 +96,9 @@ test('a disputed preset keeps its own files, whichever side changed them', () =>
   const rack = (preset: string, file: string): DocOp[] => [
     set('eq01', { preset: ref(preset), presetFiles: [ref(file)] }),
   ]
+  const sounding = (preset: string, sound: FileRef | null): DocOp[] => [
+    set('eq01', { preset: ref(preset), 'np:adc294:0.0:s': sound, presetFiles: [ref('a')] }),
+  ]
   const both = (mine: DocOp[], theirs: DocOp[]): Case => {
     return { before: rack('0', 'a'), mine, theirs, conflicts: [{ mine, theirs }] }
   }
@@ -108,6 +111,12 @@ test('a disputed preset keeps its own files, whichever side changed them', () =>
       mine: rack('1', 'b'),
       theirs: rack('0', 'c'),
       ops: rack('1', 'b'),
+    },
+    'the sounds inside it go with it': {
+      before: rack('0', 'a'),
+      mine: sounding('1', ref('c')),
+      theirs: rack('2', 'a'),
+      conflicts: [{ mine: sounding('1', ref('c')), theirs: sounding('2', null) }],
     },
     "a loop's signature follows it likewise": {
       before: [set('eq01', { loop: ref('0'), loopSig: 'empty' })],
