@@ -20,6 +20,12 @@ const clip = (id: string, parent: string, scene: string): Row => [
   parent,
   { kind: 'midi', view: 'session', scene, length: 4 },
 ]
+const plugin = (id: string, parent: string, insertName: string, props: Props = {}): Row => [
+  id,
+  'device',
+  parent,
+  { className: 'PluginDevice', name: 'FX', insertName, ...props },
+]
 const note = (id: string, parent: string, start: number): Row => [
   id,
   'note',
@@ -79,6 +85,17 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
       note('n2', 'c2', 1.001),
     ]),
     { s1: 'sce1', s2: 'sce2', c2: 'clip', n1: 'not2' },
+    1,
+  ],
+  [
+    'a plug-in pairs by its id, and by the name that inserts it while its id is unread',
+    [track('keys', 'K'), plugin('glas', 'keys', 'Glass'), plugin('smok', 'keys', 'Smoke')].concat([
+      plugin('haze', 'keys', 'Haze', { pluginId: 'c3' }),
+    ]),
+    [track('keys', 'K'), plugin('one', 'keys', 'Smoke')].concat([
+      plugin('two', 'keys', 'Haze 64', { _pstate: 'c3:00:1' }),
+    ]),
+    { one: 'smok', two: 'haze' },
     1,
   ],
 ]

@@ -2,7 +2,7 @@
 import { MASTER_ID, SONG_ID } from '@vantoro/core'
 import type { Doc, DocNode, Json, NodeType, Props } from '@vantoro/core'
 import { pluginIdOf } from '../../context/index.ts'
-import { Shadow } from '../../live/index.ts'
+import { Shadow, externalKind } from '../../live/index.ts'
 import type { IdMap, LiveNode } from '../../live/index.ts'
 
 /** Below this share of paired tracks, returns and scenes a Set doesn't count as the same. */
@@ -21,10 +21,16 @@ const sameProp =
   (node, live) =>
     node.props[key] === live.props[key]
 
-/** All plug-ins have one class. Their ids tell them apart, where both are known. */
+/**
+ * All plug-ins have one class, and so have all Max devices of a kind. A plug-in's id may not be read
+ * yet; then the names tell them apart by which Live inserts them.
+ */
 const sameDevice: Fits = ({ props }, live) => {
-  const [wanted, found] = [props.pluginId, pluginIdOf(live)]
-  return props.className === live.props.className && (!wanted || !found || wanted === found)
+  if (props.className !== live.props.className) return false
+  if (!externalKind(props.className)) return true
+  const ids = [props.pluginId, pluginIdOf(live)]
+  const [wanted, found] = ids.every(Boolean) ? ids : [props.insertName, live.props.insertName]
+  return !wanted || !found || wanted === found
 }
 
 const near = (a: Json | undefined, b: Json | undefined): boolean =>
