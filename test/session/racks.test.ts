@@ -306,6 +306,26 @@ for (const [rearranged, side] of [
   })
 }
 
+test("a return that is killed once the session has a rack's new contents leaves no conflict behind", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const chains = [{ name: 'A', devices: [GLASS] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle(70)
+  await clock.finish(ben.leave())
+  await ben.do.addChain({ id, chain: { name: 'B', devices: [REVERB] } })
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await ben.restartLive()
+  const setters = settersOf(ann, 'preset')
+  await clock.finish(ben.join())
+  await clock.until(() => setters.length > 0)
+  await clock.finish(ben.kill())
+  await clock.finish(ben.join())
+  await settle(70)
+  deepEqual(ben.session.sync.conflicts.list(), [])
+  equal(inside(ann, id).length, 2)
+  assertSameSets(ann, ben)
+})
+
 test('a change inside a rack is undone also after a restart of Live', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const chains = [{ name: 'A', devices: [REVERB] }]

@@ -139,10 +139,10 @@ export class ReturnRead {
         const now = movedOn(seen)
         if (!now) continue
         Object.assign(seen, now)
-        const { docId, file, against, gave } = seen
+        const { docId, file, gave } = seen
         const mine = propsIn(this.mine, docId)
         for (const key of [...file.keys, ...gave]) delete mine[key]
-        if (!(await this.read(seen, abort))) Object.assign(mine, whole(against))
+        if (!(await this.read(seen, abort))) Object.assign(mine, whole(seen.against))
         count++
         ctx.log.info('return: a file changed in Live while the return went on: read again', {
           node: docId,
@@ -300,8 +300,9 @@ export class ReturnRead {
   /** True when Live holds something new. */
   private async read(seen: Seen, abort: Abort): Promise<boolean> {
     const { docId, file, atPoint } = seen
-    const { values, note } = await this.parts.reader.read(seen, abort)
+    const { values, held, note } = await this.parts.reader.read(seen, abort)
     if (note) this.notes.push(note)
+    if (held) Object.assign(seen, { against: held, key: undefined })
     seen.gave = Object.keys(values ?? {})
     if (!values) return false
     this.count++

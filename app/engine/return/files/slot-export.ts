@@ -30,6 +30,8 @@ export interface SlotRead {
 export interface SlotContent {
   /** The person's version; absent when Live holds what it was measured against, or can't be read here. */
   values?: Props
+  /** The session's values, when Live holds those instead of what it was measured against. */
+  held?: Props
   /** Tells the manager what Live holds. Run only when the result is used. */
   note?: () => void
 }
@@ -153,8 +155,9 @@ export class SlotExport {
     const keyOf = (value: Json | undefined) => (isFileRef(value) ? presets.keyOf(value) : undefined)
     if ((read.key ?? keyOf(against.preset)) === key)
       return { note: loaded(hashOf(against.preset) ?? null) }
-    const session = this.session(docId).preset
-    if (keyOf(session) === key) return { note: loaded(fileHash(session)) }
+    const session = this.session(docId)
+    if (keyOf(session.preset) === key)
+      return { held: slotValues(file, session), note: loaded(fileHash(session.preset)) }
     if (left.length > 0) {
       this.ctx.log.info("return: what is inside a device names files that couldn't be shared", {
         node: docId,
