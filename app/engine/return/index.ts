@@ -29,6 +29,6 @@ export type {
   LiveRun,
   OwedEntry,
 } from './folder/index.ts'
-export { carriedKey, clearedValue, resumeKeyOf } from './key-classes.ts'
+export { carriedKey, carrierOf, clearedValue, resumeKeyOf } from './key-classes.ts'
 export { NOT_KNOWN, presetTogether, sameByHash, setBase, soundTogether } from './merge-base.ts'
 export * from './state-watch/index.ts'

@@ -1,6 +1,13 @@
 // How each key of the document comes back after time away: some are files that Live signals by a word,
 // some follow from other keys, some vanish from Live's report when they are cleared.
-import { SONG_DOC_KEYS, isObjectSettingKey, isRenderKey, parseNestedSoundKey } from '@vantoro/core'
+import {
+  SONG_DOC_KEYS,
+  isNestedSoundKey,
+  isObjectSettingKey,
+  isPluginKnobKey,
+  isRenderKey,
+  parseNestedSoundKey,
+} from '@vantoro/core'
 import type { NodeType } from '@vantoro/core'
 
 export type ResumeKey =
@@ -132,3 +139,9 @@ export function clearedValue(type: NodeType, key: string): false | null | undefi
 /** Whether a device's preset carries the key. A plug-in's knobs travel with its sound instead. */
 export const carriedKey = (key: string): boolean =>
   !key.startsWith('vp:') && resumeKeyOf('device', key).class === 'helper'
+
+/** The device's file that holds what the key says. */
+export function carrierOf(key: string): 'preset' | 'pluginState' | undefined {
+  if (isPluginKnobKey(key)) return 'pluginState'
+  return carriedKey(key) || isNestedSoundKey(key) ? 'preset' : undefined
+}

@@ -6,6 +6,7 @@ import {
   NOT_KNOWN,
   agreedOf,
   carriedKey,
+  carrierOf,
   presetTogether,
   resumeKeyOf,
   sameByHash,
@@ -103,6 +104,16 @@ test('a sound goes with its knobs, and a preset with what it carries', () => {
     )
     deepEqual(Object.assign({}, ...ops.map((op) => op.op === 'set' && op.props)), applied)
   }
+})
+
+test("what came with the person's own earlier file is no collaborator's change", () => {
+  const [base, mine, current] = ['a', 'c', 'b'].map((digit) => docWith({ preset: file(digit) }))
+  mine!.apply({ op: 'set', id: 'device', props: { [ZONE]: 1 } })
+  equal(presetTogether(base!, mine!, current!, same, noopLogger), 1)
+  const writer = (_: string, key: string) => (key === 'preset' ? { name: 'Ben', own: true } : null)
+  const settings = { author: { name: 'Ben' }, same, provenance: { writer }, carrier: carrierOf }
+  const { ops } = merge3(base!, mine!, current!, settings)
+  deepEqual(ops, [{ op: 'set', id: 'device', props: { preset: file('c'), [ZONE]: 1 } }])
 })
 
 test('where the classes of keys overlap, the more special one holds', () => {

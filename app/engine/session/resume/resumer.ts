@@ -8,7 +8,7 @@ import type { Capture } from '../../capture/index.ts'
 import { samePoint, textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { LaneRecord, Reconciler } from '../../reconcile/index.ts'
-import { RETURN_STALLED_MS, agreedOf, checkWanted } from '../../return/index.ts'
+import { RETURN_STALLED_MS, agreedOf, carrierOf, checkWanted } from '../../return/index.ts'
 import type {
   Abort,
   Conflicts,
@@ -282,7 +282,12 @@ export class Resumer {
 
     const end = untilMerged(client)
     try {
-      client.mergeOffline(base, mine, { same, samePoint, ...(!withLanes && { ignore }) })
+      client.mergeOffline(base, mine, {
+        same,
+        samePoint,
+        carrier: carrierOf,
+        ...(!withLanes && { ignore }),
+      })
     } catch (error) {
       end.cancel()
       throw error

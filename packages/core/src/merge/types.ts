@@ -27,6 +27,8 @@ export interface MergeSettings {
   provenance?: Provenance
   same?: Same
   samePoint?: (a: Point, b: Point) => boolean
+  /** The key of the device's file that holds the value of this key too. */
+  carrier?: (key: string) => string | undefined
   /** Nodes that the merge leaves alone. */
   ignore?: (node: DocNode) => boolean
 }

@@ -34,6 +34,7 @@ export class Versions {
   readonly samePoint: PointEquality
   private readonly ignore: (node: DocNode) => boolean
   private readonly provenance: Provenance | undefined
+  private readonly carrier: (key: string) => string | undefined
 
   constructor(base: Doc, mine: Doc, current: Doc, settings: MergeSettings) {
     this.base = base
@@ -43,6 +44,7 @@ export class Versions {
     this.samePoint = settings.samePoint ?? pointsEqual
     this.ignore = settings.ignore ?? (() => false)
     this.provenance = settings.provenance
+    this.carrier = settings.carrier ?? (() => undefined)
     // Most nodes are the same object at the same place in all three: nothing is looked up for them.
     const ours = mine.all()
     const theirs = current.all()
@@ -61,9 +63,13 @@ export class Versions {
   /** Conflict records have rules of their own, and the caller may leave nodes out. */
   readonly skip = (node: DocNode): boolean => node.type === 'conflict' || this.ignore(node)
 
-  /** Whether the session's last write of the key came from the person whose work is merged. */
+  /**
+   * Whether the session's last write of the key came from the person whose work is merged. A value that
+   * nobody wrote came with its file.
+   */
   own(id: string, key: string): boolean {
-    return this.provenance?.writer(id, key)?.own === true
+    const writerOf = (one = key) => this.provenance?.writer(id, one)
+    return (writerOf() ?? writerOf(this.carrier(key)))?.own === true
   }
 
   /** The collaborator who wrote the key last. */
