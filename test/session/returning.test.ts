@@ -164,6 +164,30 @@ test('without the automation helper the person is asked to save, and the lanes c
   assertMerged(ann, ben)
 })
 
+test('the app is killed just as a return has taken the resume point out of the Set', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  await clock.finish(ben.leave())
+  await work(ben)
+  await change(ann, 'Lead', { mute: true })
+  await ben.do.save({})
+  await clock.finish(ben.restartLive())
+  const { bridge } = ben.newSession()
+  const cleared = new Promise<void>((resolve) => {
+    const note = bridge.notePoint.bind(bridge)
+    bridge.notePoint = async (id) => {
+      const done = await note(id)
+      if (id === null) resolve()
+      return done
+    }
+  })
+  const joined = ben.session.start().catch(() => {})
+  await clock.finish(cleared)
+  await clock.finish(Promise.all([ben.kill(), joined]))
+  await clock.finish(ben.join())
+  await settle()
+  assertMerged(ann, ben)
+})
+
 test('the app is killed at any moment of a return, and the next one loses nothing and doubles nothing', async (t) => {
   for (const restarts of [false, true]) {
     const { ann, ben, clock, settle, close } = await song(t)

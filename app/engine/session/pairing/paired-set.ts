@@ -61,10 +61,12 @@ export class PairedSet {
     const { bridge, clock, log } = this.ctx
     if (!namedPoint(bridge.welcome) || !scriptNamesPoints(bridge.welcome)) return
     for (let attempt = 0; attempt < CLEAR_TRIES; attempt++) {
-      if (await bridge.notePoint(null)) {
-        if (keep) await bridge.notePoint(keep)
-        return
-      }
+      // Sent together: an app that ended between the two would leave the Set without any point.
+      const [isCleared] = await Promise.all([
+        bridge.notePoint(null),
+        keep && bridge.notePoint(keep),
+      ])
+      if (isCleared) return
       if (gone()) throw new Error(PAIRING_GIVEN_UP)
       await pause(clock, CLEAR_RETRY_MS)
     }
