@@ -32,9 +32,10 @@ function setPlays(
     const { class: kind } = resumeKeyOf(type, key)
     if (kind === 'derived') return true
     if (kind === 'file') return preview.current ? filePlays(op.id, key) : shows(before?.props[key])
-    return (
-      shows(value) || (before && shows(before.props[key])) || shows(session.get(op.id)?.props[key])
-    )
+    if (shows(value) || (before && shows(before.props[key]))) return true
+    // Live played the preview, and should still: what took its place is an edit that was merged already.
+    const wasPlaying = preview.current && before && same(before.props[key], value, key)
+    return !wasPlaying && shows(session.get(op.id)?.props[key])
   })
 }
 
