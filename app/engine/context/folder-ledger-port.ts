@@ -71,7 +71,8 @@ export interface FolderLedgerPort {
   /** Resolves once the owed file is recorded on disk. */
   owe(sha256: string, path: string, about: ShareAbout): Promise<void>
   paid(sha256: string): void
-  failed(sha256: string): void
+  /** The upload ended without success. */
+  failed(sha256: string, error?: unknown): void
   lacks(sha256: string): boolean
   holdFetch(sha256: string, docId: string): boolean
   /** True while a change of the person's that waits for the folder must not be overwritten. */

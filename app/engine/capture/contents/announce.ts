@@ -32,7 +32,7 @@ export function announce(
     if (!hashed) reject(error)
     // A file that changed during its upload reached the relay as another than the one announced.
     else if (uploaded?.sha256 === hashed.sha256) debts?.paid(hashed.sha256)
-    else debts?.failed(hashed.sha256)
+    else debts?.failed(hashed.sha256, error)
   }
   const done = files.share(path, wanted, ready)
   done.then(

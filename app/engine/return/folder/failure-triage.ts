@@ -60,6 +60,8 @@ export class FailureTriage {
   /** Their look had no definite answer. */
   private deferred: Candidate[] = []
   private looking = false
+  /** An owed file's upload failed, and the folder has yet to answer. */
+  private uploadIsCut = false
   private stopListening: Cancel | undefined
 
   constructor(deps: LedgerDeps, work: PendingWork) {
@@ -81,6 +83,16 @@ export class FailureTriage {
     void this.look(watch)
   }
 
+  /** Nobody may notice that a drive was away for a moment, and its owed files would wait for the next run. */
+  uploadCut(error: unknown): void {
+    const { watch } = this.deps
+    if (!watch || watch.left() || watch.out()) return
+    if (!isFolderOutError(error, (path) => watch.holds(path))) return
+    this.uploadIsCut = true
+    this.listen(watch)
+    void this.look(watch)
+  }
+
   applyFailed(change: FolderApply, paths: readonly string[]): 'no' | 'out' | 'candidate' {
     const { watch } = this.deps
     if (!watch || watch.left() || !paths.some((path) => watch.holds(path))) return 'no'
@@ -99,6 +111,7 @@ export class FailureTriage {
   clear(): void {
     this.waiting = []
     this.deferred = []
+    this.uploadIsCut = false
     this.stopListening?.()
     this.stopListening = undefined
   }
@@ -129,6 +142,8 @@ export class FailureTriage {
   }
 
   private releaseHeld(watch: FolderWatch, out: boolean): void {
+    if (this.uploadIsCut && !out && !watch.left()) this.deps.outlet().sendOwed()
+    this.uploadIsCut = false
     const held = [...this.work.sent.values()].filter((entry) => entry.held)
     for (const entry of held) {
       delete entry.held

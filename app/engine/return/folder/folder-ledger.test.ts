@@ -34,6 +34,7 @@ function rig() {
     problem: note('problem'),
     pass: note('pass'),
     sharedInstead: note('sharedInstead'),
+    sendOwed: note('sendOwed'),
     has: () => true,
     replan: () => {},
     announced: () => ({ docId: 'synth', prev: world.prev }),
@@ -144,6 +145,25 @@ test('a failure is reported only when the folder is not its cause', async () => 
     await clock.runAsync('1 s')
     world.answer(answersOut)
     deepEqual([calls, ledger.entries().sent.length], [said, remembered], look)
+  }
+})
+
+test('an upload that the folder cut short goes on, though nobody noticed that it was out', async () => {
+  const cut = { code: 'ENOENT', path: '/drive/copy' }
+  const cases: [error: unknown, look: 'out' | 'fine' | 'slow', sends: number][] = [
+    [cut, 'fine', 1],
+    [cut, 'out', 0],
+    [cut, 'slow', 1],
+    [new Error('the server is full'), 'fine', 0],
+  ]
+  for (const [error, look, sends] of cases) {
+    const { ledger, world, clock, calls } = rig()
+    world.out = false
+    world.look = look
+    ledger.failed(SHA, error)
+    await clock.runAsync('1 s')
+    if (look === 'slow') world.answer(false)
+    equal(calls.length, sends, look)
   }
 })
 

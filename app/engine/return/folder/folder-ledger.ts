@@ -278,8 +278,9 @@ export class FolderLedger implements FolderLedgerPort {
     this.ungive(sha256)
   }
 
-  failed(sha256: string): void {
+  failed(sha256: string, error?: unknown): void {
     this.owed.failed(sha256)
+    this.triage.uploadCut(error)
   }
 
   lacks(sha256: string): boolean {

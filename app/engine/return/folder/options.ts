@@ -17,6 +17,8 @@ export interface FolderOutlet {
   replan(docIds: string[]): void
   /** Asks for a pass: now, or as soon as the session stands in Live. */
   pass(): void
+  /** Has the owed files uploaded that nobody is uploading. */
+  sendOwed(): void
   announced(about: ShareAbout, sha256: string): FolderAnnounced | null
   /** What Live holds was shared in place of an owed file that is lost. */
   sharedInstead(entry: FolderEntry): void

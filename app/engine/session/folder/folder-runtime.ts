@@ -61,7 +61,7 @@ export class FolderRuntime implements FolderOutlet {
     // Not at every pass: one that only waits for a decision comes each minute, and would plan them all.
     this.scope.workers.samples.retryNow()
     const counts = this.runPass()
-    if (this.scope.ctx.status.ready) this.owedLook.check()
+    this.sendOwed()
     return counts
   }
 
@@ -110,6 +110,10 @@ export class FolderRuntime implements FolderOutlet {
 
   pass(): void {
     if (this.scope.started() && !this.scope.ledger.out()) this.runPass()
+  }
+
+  sendOwed(): void {
+    if (this.scope.started() && this.scope.ctx.status.ready) this.owedLook.check()
   }
 
   announced(about: ShareAbout, sha256: string) {

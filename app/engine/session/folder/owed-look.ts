@@ -144,7 +144,9 @@ export class OwedLook {
       return
     }
     ledger.owed.uploadStarted(sha256)
+    let failure: unknown
     const uploaded = await files.provide(ref, path).catch((error: unknown) => {
+      failure = error
       const message = "a file this computer owes the session couldn't be uploaded from its folder"
       ctx.log.warn(message, { name, error: messageOf(error) })
     })
@@ -154,7 +156,7 @@ export class OwedLook {
         name,
       })
     }
-    ledger.failed(sha256)
+    ledger.failed(sha256, failure)
     const copyIsGone = uploaded === false && started() && ctx.status.ready && !ledger.out()
     // Before the giving ends, or the Reconciler would start to fetch the file.
     const noted = copyIsGone ? holders().filter((naming) => this.withoutCopy(naming)) : []
