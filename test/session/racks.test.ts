@@ -326,6 +326,24 @@ test("a return that is killed once the session has a rack's new contents leaves 
   assertSameSets(ann, ben)
 })
 
+test('a sound picked offline in a rack that the app shared just before it was killed is no conflict', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const chains = [{ name: 'A', devices: [REVERB] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle(70)
+  const setters = settersOf(ann, 'preset')
+  await ben.do.addInner({ id, at: '0.0', device: GLASS })
+  await clock.until(() => setters.length > 0)
+  await clock.runAsync(1300)
+  await clock.finish(ben.kill())
+  await ben.do.pickSound({ id, inner: '0.0', sound: 'bells' })
+  await clock.finish(ben.join())
+  await settle(70)
+  deepEqual(ben.session.sync.conflicts.list(), [])
+  ok(Buffer.from(inside(ann, id)[0]!.sound!).includes('bells'))
+  assertSameSets(ann, ben)
+})
+
 test('a change inside a rack is undone also after a restart of Live', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const chains = [{ name: 'A', devices: [REVERB] }]

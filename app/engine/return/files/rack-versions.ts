@@ -1,7 +1,7 @@
 // The sounds of the plug-ins inside a rack belong to one layout of it. A return keeps them together with
 // the rack's contents, whichever side those are kept from.
 import { isFileRef, isNestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
-import type { Props } from '@vantoro/core'
+import type { Props, SyncClient } from '@vantoro/core'
 import { fileHash, textProp } from '../../context/index.ts'
 import { hashOf } from '../merge-base.ts'
 import { hasLayout } from './file-slots.ts'
@@ -12,21 +12,23 @@ export function propsIn(byNode: Map<string, Props>, docId: string): Props {
   return byNode.get(docId)!
 }
 
+type Session = Pick<SyncClient, 'confirmedDoc' | 'wroteBefore'>
+
 export class RackVersions {
   /** By document id: keys of which all are kept from one side. */
   readonly whole = new Map<string, string[]>()
 
   /** By document id: what Live holds, and the values that it is merged from. */
   private readonly sides: Readonly<Record<'mine' | 'base', Map<string, Props>>>
-  private readonly session: (docId: string) => Props
+  private readonly client: Session
   /** The contents that are the person's version. */
   private readonly contents = new Set<SlotRead>()
   /** Racks with a new sound inside, by document id. */
   private readonly sounding = new Set<string>()
 
-  constructor(sides: RackVersions['sides'], session: (docId: string) => Props) {
+  constructor(sides: RackVersions['sides'], client: Session) {
     this.sides = sides
-    this.session = session
+    this.client = client
   }
 
   /** The slot holds something new. */
@@ -68,10 +70,12 @@ export class RackVersions {
         const sha = fileHash(base[key])
         return sha !== null && !files.some((other) => fileHash(session[other]) === sha)
       })
+      const isTheirs = (key: string, before: string | null): boolean =>
+        fileHash(session[key]) !== before && !this.client.wroteBefore(docId, key)
       const isCrossed =
         isOutdated ||
-        fileHash(session.preset) !== heldFile(against) ||
-        files.some((key) => fileHash(session[key]) !== fileHash(atPoint[key]))
+        isTheirs('preset', heldFile(against)) ||
+        files.some((key) => isTheirs(key, fileHash(atPoint[key])))
       for (const key of former) {
         mine[key] = null
         base[key] = session[key]!
@@ -79,6 +83,10 @@ export class RackVersions {
       if (isCrossed) this.whole.set(docId, [...file.keys, ...own, ...former])
       else for (const key of own) delete base[key]
     }
+  }
+
+  private session(docId: string): Props {
+    return this.client.confirmedDoc.get(docId)?.props ?? {}
   }
 }
 

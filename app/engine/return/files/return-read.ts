@@ -81,8 +81,7 @@ export class ReturnRead {
     this.pending = valuesSetBy(point.pending)
     this.skip = skip
     this.restarted = restarted
-    const { client } = parts.ctx
-    this.racks = new RackVersions(this, (docId) => client.confirmedDoc.get(docId)?.props ?? {})
+    this.racks = new RackVersions(this, parts.ctx.client)
     const docIds = new Map(point.ids)
     for (const live of point.live.nodes) {
       if (live.type === 'device' || live.type === 'clip')
