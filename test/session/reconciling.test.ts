@@ -307,6 +307,28 @@ test('a clip crosses to the only free slot of another track, past clips in both 
   assert.deepEqual(codes(ben), [])
 })
 
+test('clips that changed places on a full track do so here once there is another scene', async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: { live: { tracks: 2 } }, ben: {} } })
+  const [track, other] = tracksOf(ann) as [string, string]
+  const scenes = ann.live.set.tree.order('scenes')
+  const [first, second] = scenes as [string, string]
+  const draw = (scene: string, i: number) =>
+    ann.do.addClips({ track, props: { view: 'session', scene, name: `Part ${i}` } })
+  const [upper, lower] = await Promise.all(scenes.map(draw))
+  await settle()
+  ben.computer.network.cut()
+  await ann.do.move({ id: upper!, track: other, scene: first })
+  await ann.do.move({ id: lower!, track, scene: first })
+  await ann.do.move({ id: upper!, track, scene: second })
+  await settle()
+  ben.computer.network.restore()
+  await settle(40)
+  assert.ok(codes(ben).includes('slot_occupied'))
+  await ben.do.add({ type: 'scene' })
+  await settle()
+  assertSameSets(ann, ben)
+})
+
 test('what a track that was unfrozen too often refused goes in once it is unfrozen', async (t) => {
   const { ann, ben, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const track = firstTrack(ann)

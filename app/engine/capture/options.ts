@@ -26,7 +26,7 @@ export interface ReconcileHooks {
   /** A device is being reloaded, or was a moment ago. */
   reloadMoved?(): boolean
   /** Wakes nodes that wait for a retype, a freeze, a free slot, an instrument's place or a lane. */
-  wakeKinds?(anyDeleted: boolean): void
+  wakeKinds?(anyFreed: boolean): void
   /** Wakes tracks and scenes whose delete Live refused. */
   wakeLast?(): void
   wakeRoutes?(): void

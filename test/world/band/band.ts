@@ -99,6 +99,18 @@ export async function waitOutThawLimit({ musicians, clock, settle }: Band): Prom
   await settle()
 }
 
+/** Clips can't change places on a full track. Whoever was told of it makes room with another scene. */
+export async function addScenesForMoves({ musicians, settle }: Band): Promise<void> {
+  for (const { problems, do: hand } of musicians) {
+    const isFull = problems.some(
+      ({ code, message }) => code === 'slot_occupied' && !message.startsWith('Not shared'),
+    )
+    if (!isFull) continue
+    await hand.add({ type: 'scene' })
+    await settle()
+  }
+}
+
 /** A clip for which the session had no slot stays in its maker's Live alone. They were told so, and remove it. */
 export async function removeUnsharedClips({ musicians, settle }: Band): Promise<void> {
   for (const musician of musicians) {

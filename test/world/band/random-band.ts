@@ -6,7 +6,7 @@ import { isFileRef, pause } from '@vantoro/core'
 import { Absences } from './absences.ts'
 import { ACTIONS, PLUGINS, drift, picker, setting, unlessRefused } from './actions.ts'
 import type { Action, Turn } from './actions.ts'
-import { band, removeUnsharedClips, waitOutThawLimit } from './band.ts'
+import { addScenesForMoves, band, removeUnsharedClips, waitOutThawLimit } from './band.ts'
 import type { Band } from './band.ts'
 import { describeOnGround } from './common-ground.ts'
 import { randomHabits } from './habits.ts'
@@ -144,6 +144,7 @@ export async function runRandomBand({
     const hadRecords = musicians.some(hasOpenRecord)
     await decideConflicts(group)
     await waitOutThawLimit(group)
+    await addScenesForMoves(group)
     // What an open record kept the watchdog from healing takes another pass of it.
     const isUnequal = musicians.some((one) => unlikeHosts(one).length > 0)
     if (everyWorker && hadRecords && isUnequal) await clock.runAsync('8 min')

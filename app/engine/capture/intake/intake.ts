@@ -202,8 +202,10 @@ export class Intake {
     const { reconcile } = this.scope
     const added = (type: string): string[] =>
       upserts.filter(({ up, before }) => up.type === type && !before).map(({ up }) => up.id)
-    if (anyDeleted || upserts.some(({ up }) => PLACED_TYPES.has(up.type))) {
-      reconcile.wakeKinds?.(anyDeleted)
+    // A new scene has a free slot on every track.
+    const anyFreed = anyDeleted || added('scene').length > 0
+    if (anyFreed || upserts.some(({ up }) => PLACED_TYPES.has(up.type))) {
+      reconcile.wakeKinds?.(anyFreed)
     }
     if (movedTracks) reconcile.wakeRoutes?.()
     if (added('groove').length > 0) reconcile.wakeGrooves?.()

@@ -157,8 +157,9 @@ const RULES: readonly Rule[] = [
   ),
 ]
 
-const leavesSlot = ({ cmd, node }: Outcome): boolean =>
+const freesSlot = ({ cmd, node }: Outcome): boolean =>
   cmd.c === 'delete' ||
+  (cmd.c === 'create' && cmd.type === 'scene') ||
   (node?.type === 'clip' && (cmd.c === 'move' || (cmd.c === 'set' && 'scene' in cmd.props)))
 
 export class CommandResults {
@@ -230,7 +231,7 @@ export class CommandResults {
       done.filter(({ kind }) => kind === 'delete').map(({ before }) => before?.type),
     )
     if ([...created, ...deleted].some(isStructural)) this.ctx.structureApplied?.()
-    if (done.some(leavesSlot) && waiting.wake('slot')) dirty.soon()
+    if (done.some(freesSlot) && waiting.wake('slot')) dirty.soon()
     if ((created.has('scene') || created.has('track')) && waiting.wake('last')) dirty.soon()
     for (const type of deleted) if (isStructural(type)) waiting.wake(`room:${type}`)
   }

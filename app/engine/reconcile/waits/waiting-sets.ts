@@ -98,9 +98,9 @@ export class WaitingSets {
     return any
   }
 
-  /** Live's clips, devices or take lanes changed; `gone` when some were deleted. */
-  wakeKinds(gone: boolean): void {
-    const slots = gone && this.wake('slot')
+  /** Live's clips, devices or take lanes changed; `freed` when some were deleted, or a scene was added. */
+  wakeKinds(freed: boolean): void {
+    const slots = freed && this.wake('slot')
     if (this.wake('freeze', 'instrument', 'lane', 'kind') || slots) this.dirty.soon(WAKE_DELAY_MS)
   }
 
