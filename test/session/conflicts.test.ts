@@ -189,6 +189,22 @@ test('of two clips that are kept at once, the one without a slot stays open', as
   assertSameSets(ann, ben)
 })
 
+test('a clip whose scene the person removed can still be kept', async (t) => {
+  const { ann, ben, away, settle, track } = await song(t)
+  const [scene] = ann.live.set.tree.order('scenes')
+  await away(async () => {
+    await change(ben, 'Riff', { color: 7 })
+    await ann.do.erase({ id: named(ann, 'Riff') })
+    await ann.do.addClips({ track, props: { view: 'session', scene: scene!, name: 'New' } })
+  })
+  await ben.do.erase({ id: ben.live.set.tree.order('scenes')[0]! })
+  await settle()
+  await change(ben, 'Riff', { color: 8 })
+  await settle()
+  assertSameSets(ann, ben)
+  equal(valueOf(ann, 'Riff', 'color'), 8)
+})
+
 test('a track that was deleted under unshared work is built again by "keep mine"', async (t) => {
   for (const when of ['while away', 'while the version plays', 'while it does not play']) {
     const { ann, ben, away, settle, close } = await song(t)

@@ -32,7 +32,19 @@ export function versionNow(doc: Doc, version: DocOp[], other: readonly DocOp[]):
   const ops = version.flatMap((op) =>
     op.op === 'create' && back.has(op.id) ? changesTo(doc.get(op.id)!, op) : op,
   )
-  return instrumentNow(doc, ops)
+  return instrumentNow(doc, scenesNow(doc, ops))
+}
+
+/** A clip whose scene was removed since comes into the last one, or next to it. */
+function scenesNow(doc: Doc, ops: DocOp[]): DocOp[] {
+  const made = new Set(ops.flatMap(({ op, id }) => (op === 'create' ? id : [])))
+  const isThere = (id: string): boolean => doc.has(id) || made.has(id)
+  return ops.map((op) => {
+    if (op.op !== 'create' || typeof op.props.scene !== 'string' || isThere(op.props.scene))
+      return op
+    const scene = doc.children(SONG_ID, 'scene').at(-1)!.id
+    return { ...op, props: { ...op.props, scene } }
+  })
 }
 
 /** Gives the node the place and the props that the `create` has. */
