@@ -216,6 +216,23 @@ test("a sound picked where a conflict's version is yet to reach Live is the pers
   match(soundOf(ann), /newer/)
 })
 
+test("a sound picked where a collaborator's never arrived is a conflict", async (t) => {
+  const { ann, ben, away, clock, settle, track } = await song(t)
+  const setters = settersOf(ben, 'pluginState')
+  await ann.do.load({ track, device: 'Glass', plugin: true })
+  await pick(ann, 'anns')
+  await clock.until(() => setters.length > 0)
+  await clock.finish(ann.kill())
+  await settle()
+  await away(() => pick(ben, 'bens'))
+  deepEqual(statuses(ben), ['open'])
+  await clock.finish(ann.join())
+  await settle(40)
+  deepEqual(statuses(ben), ['open'])
+  match(soundOf(ann), /anns/)
+  match(soundOf(ben), /bens/)
+})
+
 test("a loop recorded over a conflict's version is the person's, also when Live is restarted", async (t) => {
   const { ann, ben, away, settle } = await withContents(t)
   const record = (who: Musician, audio: string) =>

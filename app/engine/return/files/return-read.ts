@@ -237,6 +237,10 @@ export class ReturnRead {
     const against = this.completed(docId, entry?.props ?? slotValues(file, atPoint))
     const seen: Seen = { file, live, docId, against, key: entry?.key, atPoint, gave: [] }
     const isReadable = word !== undefined || kind === 'blob' || kind === 'loop'
+    const isVouchedFor = (): boolean =>
+      said !== undefined && records.selfSays(file, docId, atPoint, said)
+    // A collaborator's file that was still on its way at the point, and that Live never held.
+    let isOnTheWay = false
 
     if (previewed.has(first)) {
       if (word === undefined) return
@@ -248,9 +252,8 @@ export class ReturnRead {
       for (const key of keys) this.editedOver.add(slotKey(docId, key))
       Object.assign(seen, { against: slotValues(file, atPoint), key: undefined })
     } else if (!unconfirmed) {
-      const isKnown =
-        entry !== undefined || (said !== undefined && records.selfSays(file, docId, atPoint, said))
-      if (!isKnown) return isReadable ? this.readWithoutBase(seen, said, abort) : undefined
+      if (!entry && !isVouchedFor())
+        return isReadable ? this.readWithoutBase(seen, said, abort) : undefined
       const isTheirs =
         word !== undefined && word === entry?.notMine && !(kind === 'loop' && this.restarted)
       const isUnchanged = isTheirs || (kind !== 'loop' && word === (entry?.word ?? said))
@@ -259,12 +262,17 @@ export class ReturnRead {
         if (word === entry?.word) this.noteHeld(seen, against[keys[0]], entry?.key)
         return this.takeUnchanged(seen)
       }
+      isOnTheWay =
+        entry?.notMine !== undefined &&
+        !entry.props &&
+        isFileRef(against[keys[0]]) &&
+        !isVouchedFor()
     }
     if (!isReadable) return
     this.seen.push(seen)
-    if (await this.read(seen, abort))
-      Object.assign(propsIn(this.base, docId), slotValues(file, seen.against))
-    else this.takeUnchanged(seen)
+    if (!(await this.read(seen, abort))) return this.takeUnchanged(seen)
+    const agreed = isOnTheWay ? valuesFor(keys, NOT_KNOWN) : slotValues(file, seen.against)
+    Object.assign(propsIn(this.base, docId), agreed)
   }
 
   /** Reads the slot, whose word says nothing. */
