@@ -105,6 +105,18 @@ test("a Looper's owed loop is uploaded from its copy, though Live was restarted 
   }
 })
 
+test('an upload that gave up while the relay was away is made up for once it is back', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Looper' })
+  await settle()
+  ann.session.files!.once('transfer', () => ann.computer.network.cut())
+  await ann.do.recordLoop({ id, audio: 'bells' })
+  await clock.runAsync('15 min')
+  ann.computer.network.restore()
+  await settle(60)
+  ok(Buffer.from(ben.live.set.get(id).inside!.loop ?? '').includes('bells'))
+})
+
 test("a Max device's data that was changed after the kill is shared in place of the owed one", async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const id = await ann.do.loadMax({ track, name: 'Shaper' })

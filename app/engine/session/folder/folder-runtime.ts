@@ -53,6 +53,9 @@ export class FolderRuntime implements FolderOutlet {
         else this.owedLook.check()
       }),
       sync.on('built', () => this.takeWaitingPass() && this.runPass()),
+      // An upload may have given up while the relay was away.
+      ctx.client.on('synced', () => ctx.client.isMerging || this.sendOwed()),
+      ctx.client.on('merged', () => this.sendOwed()),
     ]
   }
 
