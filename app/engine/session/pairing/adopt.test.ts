@@ -1,6 +1,6 @@
 import { deepEqual, equal } from 'node:assert/strict'
 import { test } from 'node:test'
-import { Doc, keysBetween } from '@vantoro/core'
+import { Doc, deriveId, keysBetween } from '@vantoro/core'
 import type { NodeType, Props } from '@vantoro/core'
 import { IdMap, Shadow } from '../../live/index.ts'
 import { adopt, matchConfidence } from './index.ts'
@@ -85,6 +85,18 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
       note('n2', 'c2', 1.001),
     ]),
     { s1: 'sce1', s2: 'sce2', c2: 'clip', n1: 'not2' },
+    1,
+  ],
+  [
+    'a note pairs only within its clip, whatever its id',
+    [track('keys', 'K'), scene('sce1'), scene('sce2'), clip('clip', 'keys', 'sce1')].concat([
+      clip('riff', 'keys', 'sce2'),
+      note('not1', 'clip', 1),
+    ]),
+    [track('keys', 'K'), scene('sce1'), scene('sce2'), clip('c2', 'keys', 'sce2')].concat([
+      note('not1', 'c2', 1),
+    ]),
+    { c2: 'riff', not1: deriveId('not1', 'apart', 'c2') },
     1,
   ],
   [

@@ -1,5 +1,5 @@
 // Pairs Live's objects with the document's nodes by likeness, when nothing records which is which.
-import { MASTER_ID, SONG_ID } from '@vantoro/core'
+import { MASTER_ID, SONG_ID, deriveId } from '@vantoro/core'
 import type { Doc, DocNode, Json, NodeType, Props } from '@vantoro/core'
 import { pluginIdOf } from '../../context/index.ts'
 import { Shadow, externalKind } from '../../live/index.ts'
@@ -93,15 +93,32 @@ class Adoption {
   private readonly ids: IdMap
   private readonly claimedLive = new Set([SONG_ID, MASTER_ID])
   private readonly claimedDoc = new Set([SONG_ID, MASTER_ID])
+  /** Document ids by Live's, of objects that were paired before. */
+  private readonly known: ReadonlyMap<string, string>
 
-  constructor(doc: Doc, shadow: Shadow, ids: IdMap) {
+  constructor(doc: Doc, shadow: Shadow, ids: IdMap, known: ReadonlyMap<string, string>) {
     this.doc = doc
     this.shadow = shadow
     this.ids = ids
+    this.known = known
+  }
+
+  byId(): void {
+    for (const [liveId, docId] of this.known) if (!this.isNote(liveId)) this.claim(liveId, docId)
+    for (const id of this.shadow.nodes.keys()) if (!this.isNote(id)) this.claim(id, id)
+  }
+
+  /** Keeps what is left in Live apart from the nodes that have its ids: those are other objects. */
+  setApart(): void {
+    for (const { id, parent } of this.shadow.nodes.values()) {
+      if (!this.claimedLive.has(id) && this.doc.has(id)) {
+        this.ids.bind(id, deriveId(id, 'apart', parent ?? SONG_ID))
+      }
+    }
   }
 
   /** Binds two ids that are known to be one object, when both sides still have it. */
-  claim(liveId: string, docId: string): void {
+  private claim(liveId: string, docId: string): void {
     const type = this.doc.get(docId)?.type
     if (type === undefined || type !== this.shadow.get(liveId)?.type) return
     if (this.claimedLive.has(liveId) || this.claimedDoc.has(docId)) return
@@ -135,9 +152,24 @@ class Adoption {
       this.match(id, 'take', always, matchByName, matchInOrder)
       this.match(id, 'clip', (clip, live) => this.samePlace(clip.props, live.props), matchFirst)
       for (const clip of this.doc.children(id, 'clip')) {
-        if (clip.props.kind === 'midi') this.match(clip.id, 'note', always, matchNotes)
+        if (clip.props.kind === 'midi') this.matchNotesOf(clip.id)
       }
     }
+  }
+
+  /** No note moves to another clip: one that has its id there is another note. */
+  private matchNotesOf(clip: string): void {
+    const liveClip = this.paired(clip)
+    if (liveClip === null) return
+    for (const { id } of this.shadow.children(liveClip, 'note')) {
+      const docId = this.known.get(id) ?? id
+      if (this.doc.get(docId)?.parent === clip) this.claim(id, docId)
+    }
+    this.match(clip, 'note', always, matchNotes)
+  }
+
+  private isNote(liveId: string): boolean {
+    return this.shadow.get(liveId)?.type === 'note'
   }
 
   /** Runs the matchers in turn over the free children of a paired parent. */
@@ -183,12 +215,12 @@ class Adoption {
  * held before are tried first.
  */
 export function adopt(doc: Doc, shadow: Shadow, ids: IdMap, { keep = false } = {}): number {
-  const kept = keep ? ids.pairs() : []
+  const known = new Map(keep ? ids.pairs() : [])
   ids.clear()
-  const adoption = new Adoption(doc, shadow, ids)
-  for (const [liveId, docId] of kept) adoption.claim(liveId, docId)
-  for (const id of shadow.nodes.keys()) adoption.claim(id, id)
+  const adoption = new Adoption(doc, shadow, ids, known)
+  adoption.byId()
   adoption.byLikeness()
+  adoption.setApart()
   return adoption.count
 }
 
