@@ -1,9 +1,10 @@
 // A person goes away in the middle of an evening: the app is quit or killed, Live is saved, crashes and
 // is opened again, they work meanwhile, and they come back, sometimes only to be killed again.
 import { deepEqual } from 'node:assert/strict'
+import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { pause } from '@vantoro/core'
+import { isFileRef, pause } from '@vantoro/core'
 import { RelayApi } from '../../../app/engine/storage/index.ts'
 import type { Turn } from './actions.ts'
 import type { Band } from './band.ts'
@@ -31,6 +32,8 @@ export class Absences {
   private readonly owed = new Set<string>()
   /** Those that the relay ever got, as values, in files or inside conflict records. */
   private readonly delivered = new Set<string>()
+  /** By the hash of a plug-in's sound, the trace in it. */
+  private readonly sounds = new Map<string, string>()
   /** Those that only a Live had when it crashed: no app could have saved them. */
   private readonly crashed = new Set<string>()
   /** Those that their own person took away again before the app could share them. */
@@ -54,8 +57,17 @@ export class Absences {
       key: room.viewerKey,
       identity,
     })
-    client.on('batch', ({ ops }) => {
+    const soundOf = new Map<string, { sha256: string; by: string }>()
+    client.on('batch', ({ ops, actor: { name: by } }) => {
       for (const trace of tracesIn(JSON.stringify(ops))) this.delivered.add(trace)
+      for (const op of ops) {
+        if (op.op !== 'set' || !isFileRef(op.props.pluginState)) continue
+        // A sound that someone else replaced in the session may never be uploaded.
+        const before = soundOf.get(op.id)
+        const replaced = before && before.by !== by && this.sounds.get(before.sha256)
+        if (replaced) this.delivered.add(replaced)
+        soundOf.set(op.id, { sha256: op.props.pluginState.sha256, by })
+      }
     })
     client.connect()
     this.stopWatching = () => client.close()
@@ -104,6 +116,11 @@ export class Absences {
       await this.byHand(musician, async () => {
         const trace = await leaveTrace(musician, mark, random, any())
         log.debug('does', { action: 'leave a trace', trace })
+        for (const { inside } of musician.live.set.tree.all()) {
+          const sound = Buffer.from(inside?.sound ?? [])
+          if (sound.includes(trace))
+            this.sounds.set(createHash('sha256').update(sound).digest('hex'), trace)
+        }
         made.push(trace)
       })
     }
