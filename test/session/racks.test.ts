@@ -1,4 +1,4 @@
-import { deepEqual, equal, ok } from 'node:assert/strict'
+import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -303,6 +303,30 @@ for (const [rearranged, side] of [
       [sounds.map((key) => key.split(':')[2]), inside(ann, id)[0]!.name, hears(ann)],
       isNew ? [['0.1'], 'Reverb', false] : [['0.0'], 'Smoke', true],
     )
+  })
+}
+
+for (const side of ['mine', 'theirs'] as const) {
+  test(`a sound picked in one's own version of a disputed rack stays when keeping ${side}`, async (t) => {
+    const { ann, ben, settle, clock, track } = await duo(t)
+    const chains = [{ name: 'A', devices: [GLASS] }]
+    const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+    await settle(70)
+    await clock.finish(ben.leave())
+    await ann.do.addChain({ id, chain: { name: 'B', devices: [] } })
+    for (const name of ['C', 'D']) await ben.do.addChain({ id, chain: { name, devices: [] } })
+    await settle()
+    await clock.finish(ben.join())
+    await settle()
+    const plugin = { id, inner: '0.0' }
+    await ben.do.openWindow(plugin)
+    await ben.do.pickSound({ ...plugin, sound: 'gongs' })
+    await ben.do.openWindow({ ...plugin, open: false })
+    await settle()
+    ben.session.sync.conflicts.keep(side, 'all')
+    await settle()
+    assertSameSets(ann, ben)
+    match(Buffer.from(inside(ann, id)[0]!.sound!).toString('latin1'), /gongs/)
   })
 }
 

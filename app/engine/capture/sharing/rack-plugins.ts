@@ -1,7 +1,13 @@
 // Follows which plug-ins sit where in each rack. The session names their sounds by place, so a rack that
 // was rearranged here shares none of them until its new contents have carried the keys along, or until
 // a minute has passed without that.
-import { dropOldest, isNestedSoundKey, nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
+import {
+  SONG_ID,
+  dropOldest,
+  isNestedSoundKey,
+  nestedSoundKey,
+  parseNestedSoundKey,
+} from '@vantoro/core'
 import type { DocChange, DocNode, NestedSound, Props } from '@vantoro/core'
 import {
   KeyedTimers,
@@ -274,6 +280,11 @@ export class RackPlugins {
     // A collaborator's contents are on their way, and their sounds with them.
     const { records } = scope.managers.presets
     if (records.loadedOf(node.id) !== fileHash(node.props.preset)) return
+    // A version of an open conflict has a layout of its own, in which its author picks sounds.
+    const isDisputed = scope.doc
+      .children(SONG_ID, 'conflict')
+      .some(({ props }) => props.status === 'open' && props.target === node.id)
+    if (isDisputed) return
     // What an open conflict's preview shows is for the person to decide.
     const confirmed = scope.ctx.client.confirmedDoc.get(node.id)
     if (!confirmed) return
