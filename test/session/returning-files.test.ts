@@ -233,6 +233,26 @@ test("a sound picked where a collaborator's never arrived is a conflict", async 
   match(soundOf(ben), /bens/)
 })
 
+test('a device that was merged just before the app was killed later has no conflict with itself', async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  await clock.finish(ben.leave())
+  await ben.do.loadMax({ track: named(ben, 'Lead'), name: 'Steps' })
+  await clock.runAsync('30 s')
+  await clock.finish(ben.join())
+  // Its file has been uploaded, and is still on record as owed.
+  await clock.runAsync('300 ms')
+  await clock.finish(ben.kill())
+  await clock.finish(ben.join())
+  await settle()
+  await away(() => ben.do.drawData({ id: named(ben, 'Steps'), data: '["bens"]' }))
+  await away(async () => {
+    await ben.do.save({})
+    await clock.finish(ben.restartLive())
+  })
+  deepEqual(statuses(ben), [])
+  assertSameSets(ann, ben)
+})
+
 test("a loop recorded over a conflict's version is the person's, also when Live is restarted", async (t) => {
   const { ann, ben, away, settle } = await withContents(t)
   const record = (who: Musician, audio: string) =>

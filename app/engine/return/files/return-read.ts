@@ -35,8 +35,8 @@ export interface PointState {
   ids: readonly (readonly [liveId: string, docId: string])[]
 }
 
-/** True for slots that someone else answers for. */
-export type SkipSlot = (docId: string, slot: string) => boolean
+/** Whether someone else answers for the slot. "held": Live holds the file that the session names there. */
+export type SkipSlot = (docId: string, slot: string) => boolean | 'held'
 
 export interface ReadParts {
   ctx: ReturnContext
@@ -230,8 +230,13 @@ export class ReturnRead {
     const { kind, word, keys } = file
     const first = slotKey(docId, keys[0])
     const unconfirmed = this.pending.has(first)
-    if (!unconfirmed && this.skip(docId, file.slot)) return
+    const skipped = !unconfirmed && this.skip(docId, file.slot)
     const entry = ledger.entry(docId, file)
+    if (skipped === 'held' && !entry) {
+      const session = this.parts.ctx.client.doc.get(docId)
+      this.noteHeld({ docId, file }, session?.props[keys[0]])
+    }
+    if (skipped) return
     const said = wordOn(this.liveAtPoint.get(docId), file)
     const atPoint = this.point.get(docId)?.props ?? {}
     const against = this.completed(docId, entry?.props ?? slotValues(file, atPoint))
@@ -335,7 +340,11 @@ export class ReturnRead {
   }
 
   /** The managers start empty: without this they would load what Live holds, or miss what it lacks. */
-  private noteHeld({ docId, file }: Seen, value: Json | undefined, key?: string): void {
+  private noteHeld(
+    { docId, file }: Pick<Seen, 'docId' | 'file'>,
+    value: Json | undefined,
+    key?: string,
+  ): void {
     const { presets, plugins } = this.parts.modules
     const { kind, word } = file
     const sha = hashOf(value)

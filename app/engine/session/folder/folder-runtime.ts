@@ -77,16 +77,18 @@ export class FolderRuntime implements FolderOutlet {
       return record && namesFile(ctx, { ...record, base: sha256 }) ? [record] : []
     })
     // What the person has changed since isn't in the owed file. A Looper has no word that tells.
-    const isOutdated = (record: OwedRecord): boolean => {
+    const stands = (record: OwedRecord): boolean | 'held' => {
       const word = workers.capture.folderWord(record, ctx.shadow.get(ctx.ids.toLive(record.docId)))
-      const isTold = word !== undefined && record.sig !== undefined
-      return record.kind === 'loop' || (isTold && word !== record.sig)
+      if (record.kind === 'loop') return false
+      if (word === undefined || record.sig === undefined) return true
+      return word === record.sig && 'held'
     }
     const { sent } = ledger.entries()
     return (docId, slot) => {
       const isIt = (entry: Pick<FailedShare, 'kind' | 'docId' | 'slot'>): boolean =>
         entry.docId === docId && shareFileOf(entry.kind, entry.slot, undefined)?.slot === slot
-      return sent.some(isIt) || owed.some((record) => isIt(record) && !isOutdated(record))
+      if (sent.some(isIt)) return true
+      return owed.filter(isIt).map(stands).find(Boolean) ?? false
     }
   }
 
