@@ -1,13 +1,13 @@
 // The app is killed after it has named a file in the document, and before the relay has the file.
 import { deepEqual, match, ok } from 'node:assert/strict'
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { fileHash } from '../../app/engine/context/index.ts'
 import type { OwedLedger } from '../../app/engine/session/index.ts'
 import { assertSameSets } from '../world/index.ts'
-import type { Band, Musician } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
 import { duo } from './contents.testing.ts'
 import { named } from './returning.testing.ts'
 import { lostNotices, verdicts } from './drive.testing.ts'
@@ -15,15 +15,6 @@ import { lostNotices, verdicts } from './drive.testing.ts'
 function owedBy({ computer }: Musician, room: string): OwedLedger {
   const file = join(computer.dataDir, 'sessions', room, 'owed.json')
   return JSON.parse(readFileSync(file, 'utf8')) as OwedLedger
-}
-
-/** The simulated kill lets the share tidy up, which a real one doesn't. */
-async function killLeaving(copy: string, { clock }: Pick<Band, 'clock'>, musician: Musician) {
-  const bytes = readFileSync(copy)
-  await clock.finish(musician.kill())
-  await clock.runAsync('1 s')
-  mkdirSync(dirname(copy), { recursive: true })
-  writeFileSync(copy, bytes)
 }
 
 const soundOf = ({ live }: Musician): string =>
@@ -54,7 +45,7 @@ async function killedDuringUpload(t: TestContext, saves?: 'before the device') {
   await clock.until(() => named() !== earlier)
   const sha256 = named()!
   const copy = owed().at[sha256]!
-  await killLeaving(copy, group, ann)
+  await clock.finish(ann.kill())
   ok(owedAtSubmit.includes(sha256))
   deepEqual(await clock.finish(ben.session.files!.missing([sha256])), [sha256])
   ann.computer.network.bytesPerSecond = Infinity
@@ -86,7 +77,7 @@ for (const from of ['its copy', 'Live']) {
 
 test("a Looper's owed loop is uploaded from its copy, though Live was restarted without it", async (t) => {
   const group = await duo(t)
-  const { ann, ben, settle, clock, track, room } = group
+  const { ann, ben, settle, clock, track } = group
   const id = await ann.do.load({ track, device: 'Looper' })
   await settle()
   await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
@@ -94,7 +85,7 @@ test("a Looper's owed loop is uploaded from its copy, though Live was restarted 
   const audio = ann.computer.randomBytes(100_000).toString('hex')
   await ann.do.recordLoop({ id, audio })
   await clock.until(() => ben.session.client.doc.get(id)?.props.loop !== undefined)
-  await killLeaving(Object.values(owedBy(ann, room.room).at)[0]!, group, ann)
+  await clock.finish(ann.kill())
   ann.computer.network.bytesPerSecond = Infinity
   await clock.finish(ann.restartLive())
   await clock.finish(ann.join())
@@ -154,7 +145,7 @@ const LATER_WORK = {
 for (const [what, { owed, later }] of Object.entries(LATER_WORK)) {
   test(`${what} in a rack of which a file is owed is shared after a restart of Live`, async (t) => {
     const group = await duo(t)
-    const { ann, ben, settle, clock, track, room } = group
+    const { ann, ben, settle, clock, track } = group
     const devices = ['Glass', 'Smoke'].map((name) => ({ className: 'PluginDevice', name }))
     const chains = [{ name: 'A', devices }]
     const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
@@ -162,7 +153,7 @@ for (const [what, { owed, later }] of Object.entries(LATER_WORK)) {
     ann.computer.network.bytesPerSecond = 20_000
     await owed(ann, id, ann.computer.randomBytes(100_000).toString('hex'))
     await clock.runAsync('6 s')
-    await killLeaving(Object.values(owedBy(ann, room.room).at)[0]!, group, ann)
+    await clock.finish(ann.kill())
     ann.computer.network.bytesPerSecond = Infinity
     await later(ann, id)
     await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
@@ -226,7 +217,7 @@ for (const hasCopy of [true, false]) {
 
 test('an owed file that only a version of a conflict names is uploaded too', async (t) => {
   const group = await duo(t)
-  const { ann, ben, settle, clock, track, room } = group
+  const { ann, ben, settle, clock, track } = group
   const id = await ann.do.load({ track, device: 'Glass', plugin: true })
   await settle()
   await clock.finish(ann.leave())
@@ -238,7 +229,7 @@ test('an owed file that only a version of a conflict names is uploaded too', asy
   await clock.runAsync('2 s')
   ann.session.sync.conflicts.keep('theirs', 'all')
   await clock.runAsync('1 s')
-  await killLeaving(Object.values(owedBy(ann, room.room).at)[0]!, group, ann)
+  await clock.finish(ann.kill())
 
   ann.computer.network.bytesPerSecond = Infinity
   await clock.finish(ann.join())
@@ -250,7 +241,7 @@ test('an owed file that only a version of a conflict names is uploaded too', asy
 })
 
 test('a new rack whose preset exists nowhere any more is made empty, and the person is told', async (t) => {
-  const { ann, ben, settle, clock, track } = await duo(t)
+  const { ann, ben, settle, clock, track, room } = await duo(t)
   await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
   await settle()
   ann.computer.network.bytesPerSecond = 2000
@@ -259,7 +250,7 @@ test('a new rack whose preset exists nowhere any more is made empty, and the per
   const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
   await clock.until(() => ben.session.client.doc.has(id))
   await clock.finish(ann.kill())
-  await clock.runAsync('1 s')
+  for (const copy of Object.values(owedBy(ann, room.room).at)) rmSync(copy)
   ann.computer.network.bytesPerSecond = Infinity
   await ann.restartLive()
   await clock.finish(ann.join())

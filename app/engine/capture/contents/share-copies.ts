@@ -1,5 +1,5 @@
 // A manager's "out" folder: each file written for sharing has a folder of its own there, which goes
-// when its upload has ended.
+// when its upload has succeeded, or after a day.
 import { copyFile, mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ShareAbout, Wanted } from '../../context/index.ts'
@@ -47,7 +47,9 @@ export class ShareCopies {
   announce(files: SessionFiles, path: string, wanted: Wanted, about: ShareAbout): Announcement {
     const announcement = announce(files, path, wanted, this.ctx.folder, about)
     const remove = (): void => this.remove(path)
-    announcement.done.then(remove, remove)
+    announcement.announced.catch(remove)
+    // A failed upload is still owed, and a later run may have nothing but this copy to send.
+    announcement.done.then(remove, () => {})
     return announcement
   }
 
