@@ -388,6 +388,26 @@ test('a change inside a rack is undone also after a restart of Live', async (t) 
   assertSameSets(ann, ben)
 })
 
+test("a restarted Live gets a rack's contents when a change that it never got is taken back", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const chains = [{ name: 'A', devices: [REVERB] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle()
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await ann.do.addInner({ id, at: '0.0', device: GLASS })
+  await settle()
+  await ben.restartLive()
+  await settle()
+  const release = ben.session.sync.hold()
+  await ann.do.addInner({ id, at: '0.0', device: REVERB })
+  await settle()
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  release()
+  await settle()
+  assertSameSets(ann, ben)
+})
+
 test("a rack that came empty, as Live was too busy to save it, isn't shared back empty", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const setters = settersOf(ann, 'preset')

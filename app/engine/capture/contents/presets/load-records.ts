@@ -15,6 +15,8 @@ type Setting = Extract<DocChange, { kind: 'set' }>
 /** Facts about one run of Live. */
 interface InLive {
   loaded?: string | null
+  /** `loaded` stands for contents that nobody knows. */
+  isAssumed?: boolean
   loadedAt?: number
   known?: KnownContents
   confirmed?: string | undefined
@@ -47,7 +49,7 @@ export class LoadRecords implements PresetRecords {
   }
 
   noteLoaded(id: string, sha: string | null): void {
-    this.of(id).loaded = sha
+    Object.assign(this.of(id), { loaded: sha, isAssumed: false })
   }
 
   loadedOf(id: string): string | null | undefined {
@@ -192,13 +194,18 @@ export class LoadRecords implements PresetRecords {
   /**
    * Nothing is loaded into a device whose contents are unknown, as after Live was started again. It
    * must still follow what a collaborator, or this person's undo, changes from then on. A heal is the
-   * watchdog's to decide.
+   * watchdog's to decide. When the change is taken back before it was loaded, the device is given what
+   * was only assumed.
    */
-  private assumeFormer({ id, prev }: Setting, changes: readonly DocChange[]): void {
+  private assumeFormer({ id, prev, value }: Setting, changes: readonly DocChange[]): void {
     const isHeal = changes.some(
       (change) => change.kind === 'set' && change.id === id && change.key === 'presetSig',
     )
-    if (!isHeal && this.loadedOf(id) === undefined) this.noteLoaded(id, fileHash(prev))
+    if (isHeal) return
+    const facts = this.of(id)
+    if (facts.loaded === undefined)
+      Object.assign(facts, { loaded: fileHash(prev), isAssumed: true })
+    else if (facts.isAssumed && facts.loaded === fileHash(value)) this.noteLoaded(id, null)
   }
 
   private keepOlder({ id, prev, value }: Setting, changes: readonly DocChange[]): void {
