@@ -9,7 +9,7 @@ export type ManagerContext = Pick<
   'computer' | 'clock' | 'bridge' | 'client' | 'ids' | 'log' | 'folder' | 'problem'
 >
 
-export type SessionFiles = Pick<FileSync, 'share' | 'fetch'>
+export type SessionFiles = Pick<FileSync, 'share' | 'fetch' | 'stopped'>
 
 /** Where the session's files lie on this computer. */
 export interface LocalCopies {

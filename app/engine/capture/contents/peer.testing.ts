@@ -60,6 +60,7 @@ export class TestPeer {
   private readonly inProject = new Map<string, string>()
 
   readonly files: SessionFiles = {
+    stopped: false,
     share: async (path, wanted, ready) => {
       if (wanted?.() === false) return null
       const bytes = readFileSync(path)

@@ -1,5 +1,5 @@
 // A manager's "out" folder: each file written for sharing has a folder of its own there, which goes
-// when its upload has succeeded, or after a day.
+// when its upload has ended.
 import { copyFile, mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ShareAbout, Wanted } from '../../context/index.ts'
@@ -47,9 +47,8 @@ export class ShareCopies {
   announce(files: SessionFiles, path: string, wanted: Wanted, about: ShareAbout): Announcement {
     const announcement = announce(files, path, wanted, this.ctx.folder, about)
     const remove = (): void => this.remove(path)
-    announcement.announced.catch(remove)
-    // A failed upload is still owed, and a later run may have nothing but this copy to send.
-    announcement.done.then(remove, () => {})
+    // What the app's end cut short is still owed, and a later run may have nothing but this copy to send.
+    announcement.done.then(remove, () => files.stopped || remove())
     return announcement
   }
 
