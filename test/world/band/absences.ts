@@ -82,9 +82,11 @@ export class Absences {
   async byHand(musician: Musician, work: () => Promise<unknown>): Promise<void> {
     const before = tracesInLive(musician)
     await work()
-    // A running app could have taken it, but for a file while its drive is out.
-    if (musician.inSession && musician.drive?.plugged !== false) return
-    for (const trace of before.difference(tracesInLive(musician))) this.replaced.add(trace)
+    const gone = before.difference(tracesInLive(musician))
+    // A running app could have taken it, but for a sound while its drive is out.
+    const sounds = new Set(musician.drive?.plugged === false ? this.sounds.values() : [])
+    for (const trace of musician.inSession ? gone.intersection(sounds) : gone)
+      this.replaced.add(trace)
   }
 
   /** `work` does one thing in Live; `any` picks an object as it does. */
