@@ -83,8 +83,8 @@ export class Absences {
     const before = tracesInLive(musician)
     await work()
     const gone = before.difference(tracesInLive(musician))
-    // A running app could have taken it, but for a sound while its drive is out.
-    const sounds = new Set(musician.drive?.plugged === false ? this.sounds.values() : [])
+    // A running app could have taken it, but for a sound that still waits for its upload.
+    const sounds = new Set(this.sounds.values())
     for (const trace of musician.inSession ? gone.intersection(sounds) : gone)
       this.replaced.add(trace)
   }
