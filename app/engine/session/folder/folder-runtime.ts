@@ -77,7 +77,7 @@ export class FolderRuntime implements FolderOutlet {
       return record && namesFile(ctx, { ...record, base: sha256 }) ? [record] : []
     })
     // What the person has changed since isn't in the owed file. A Looper has no word that tells.
-    const stands = (record: OwedRecord): boolean | 'held' => {
+    const answersFor = (record: OwedRecord): boolean | 'held' => {
       const word = workers.capture.folderWord(record, ctx.shadow.get(ctx.ids.toLive(record.docId)))
       if (record.kind === 'loop') return false
       if (word === undefined || record.sig === undefined) return true
@@ -88,7 +88,7 @@ export class FolderRuntime implements FolderOutlet {
       const isIt = (entry: Pick<FailedShare, 'kind' | 'docId' | 'slot'>): boolean =>
         entry.docId === docId && shareFileOf(entry.kind, entry.slot, undefined)?.slot === slot
       if (sent.some(isIt)) return true
-      return owed.filter(isIt).map(stands).find(Boolean) ?? false
+      return owed.filter(isIt).map(answersFor).find(Boolean) ?? false
     }
   }
 
