@@ -99,6 +99,18 @@ test("a load over a device whose first digest has just come undoes nothing of th
   assert.deepEqual([capture.sharing('rack'), notices], [false, []])
 })
 
+test("the first digest after the session's contents were loaded is the load's", (t) => {
+  const rig = captureRig(t)
+  rig.both('rack', 'device', 'midi', { ...RACK, preset: fileRef(1) })
+  rig.presets.records.noteKnown('rack', { key: 'key 1' })
+  loaded(rig)
+  for (const digest of [KNOWN, 'mine']) {
+    rig.report('rack', { _digest: digest })
+    rig.clock.run('5 s')
+    assert.equal(rig.exports.length, digest === KNOWN ? 0 : 1)
+  }
+})
+
 test('a share waits until the conflict about what its preset carries is decided', (t) => {
   const { change, clock, exports, world, capture } = rack(t)
   world.recordCarried = true

@@ -94,7 +94,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     }
     if (
       known === undefined
-        ? settling.takeSettling() || this.cameEmpty(live, id)
+        ? settling.takeSettling() || records.loadSettling(id) || this.cameEmpty(live, id)
         : settling.isLivesOwn({ live, node, known, digest })
     ) {
       records.noteKnown(id, { digest })
