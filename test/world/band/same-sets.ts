@@ -130,8 +130,9 @@ export function describeSet(live: {
       put(place, key, value)
     }
     put(place, 'file', fileDigest(props._path))
-    // Live loads no copy into a clip of a frozen track.
-    if (type !== 'clip' || !tree.get(parent!)?.props.frozen)
+    // Live loads no copy into a clip of a frozen track, nor into a device outside a track.
+    const holder = tree.get(parent ?? '')
+    if (type === 'clip' ? !holder?.props.frozen : type !== 'device' || holder?.type === 'track')
       put(place, 'hidden setting', inside?.hidden)
     put(place, 'own loop', inside?.turns)
     for (const [key, value] of Object.entries(contents(inside ?? {})))
