@@ -257,6 +257,26 @@ test('the version of a deleted track is one of the track itself once the delete 
   }
 })
 
+test("a deleted clip that Live's own Undo brings back is the clip of the undecided version", async (t) => {
+  for (const presses of ["the app's Undo", "Live's"]) {
+    const { ann, ben, away, settle, clock, close } = await song(t)
+    await away(async () => {
+      await change(ben, 'Riff', { color: 7 })
+      await ann.do.erase({ id: named(ann, 'Riff') })
+    })
+    if (presses === "Live's") await ann.do.undo()
+    else equal((await clock.finish(ann.session.undo.undoStep())).live, true)
+    await settle()
+    deepEqual(statuses(ben), ['open'])
+    conflictsOf(ben).keep('mine', 1)
+    await settle()
+    assertSameSets(ann, ben)
+    const clips = [...ann.live.set.tree.all()].filter(({ type }) => type === 'clip')
+    deepEqual([presses, ...clips.map(({ props }) => props.color)], [presses, 7])
+    await close()
+  }
+})
+
 test("a version too large for its record outlasts a failed save, and is only its author's to keep", async (t) => {
   const { ann, ben, away, clock, settle } = await song(t)
   await clock.finish(ben.leave())

@@ -236,6 +236,41 @@ test('undo takes back own steps only, and brings back a track of 6,000 notes', a
   equal(trackNames(ben)[0], 'Later')
 })
 
+test("what Live's own Undo brings back is what it was, and the steps before can be undone", async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const { tree } = ann.live.set
+  const [scene] = tree.order('scenes')
+  const track = await ann.do.addTracks({ name: 'Lead' })
+  for (const _ of ['first', 'second']) await ann.do.load({ track, device: 'Echo' })
+  const clip = await ann.do.addClips({
+    track,
+    props: { view: 'session', scene: scene! },
+    notes: [60, 72].map((pitch) => ({ pitch, start: 1 / 3 })),
+  })
+  for (const target of ['mixer:volume', `${tree.order(`devices:${track}`)[1]}:1`])
+    await ann.do.draw({ id: track, target, points: [[0, 0.5]] })
+  await settle()
+  const { doc } = ann.session.client
+  const nodes = () => doc.all().map(({ id, parent }) => `${parent} ${id}`)
+  const before = nodes().sort()
+  const undo = async (): Promise<void> => {
+    equal((await clock.finish(ann.session.undo.undoStep())).live, true)
+    await settle()
+  }
+  await ann.do.rename({ id: clip, name: 'Riff' })
+  await settle()
+  for (const docId of [track, tree.order(`devices:${track}`)[1]!, scene!, clip]) {
+    await ann.do.erase({ id: ann.session.sync.ids.toLive(docId) })
+    await settle()
+    await undo()
+    deepEqual(nodes().sort(), before)
+    assertSameSets(ann, ben)
+  }
+  equal(doc.get(clip)?.props.name, 'Riff')
+  await undo()
+  equal(doc.get(clip)?.props.name, '')
+})
+
 test("the devices and automation that the host's Set already held are nothing to undo", async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   await settle()

@@ -382,6 +382,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private onDocChange(change: SyncChange): void {
     const { baseline } = this
     const touchesLanes = this.docLanes.follow(this.client.doc, change.changes)
+    if (change.origin === 'local') baseline.forgetDeleted(change.changes)
     // A local change that no read brought is the person's undo, or their decision of a conflict.
     const isToWrite = touchesLanes && !this.sharing
     if (this.current?.mode === 'save') {

@@ -1,7 +1,7 @@
 // The lanes as Live had them at the last read or write. What a read has beyond that is the person's
 // doing and becomes operations; what the document has beyond a read is to be written.
-import { diffPoints, pointsOf } from '@vantoro/core'
-import type { ApplyResult, Doc, DocNode, DocOp } from '@vantoro/core'
+import { diffPoints, hasPoints, pointsOf, targetRef } from '@vantoro/core'
+import type { ApplyResult, Doc, DocChange, DocNode, DocOp } from '@vantoro/core'
 import type { AutomationSnapshot, LaneRecord } from '../../sets/index.ts'
 import { samePoint } from '../../context/index.ts'
 import { sameCurve, sameLoop } from './compare-lanes.ts'
@@ -29,6 +29,11 @@ function laneDeviceId(target: string): string {
   return NO_DEVICE.has(first) ? '' : first
 }
 
+function lacksDevice(doc: Doc, { target }: LaneRecord): boolean {
+  const device = laneDeviceId(target)
+  return device !== '' && !doc.has(device)
+}
+
 const isSwapped = ({ parent, target }: LaneRecord, { reloaded }: CaptureOptions): boolean =>
   reloaded.has(parent) || reloaded.has(laneDeviceId(target))
 
@@ -44,7 +49,7 @@ export class LaneBaseline {
   private readonly awaiting = new Set<string>()
   /** Such envelopes once they reached the document: their loop is Live's to tell. */
   private readonly livesFirst = new Set<string>()
-  /** Lanes whose `create` the document dropped. They stay in Live, and each read tries again. */
+  /** Lanes that the document can't take yet. They stay in Live, and each read tries again. */
   private readonly refused = new Set<string>()
   /** Lanes that Live had when it joined, and that the session didn't take. */
   private readonly leftOver = new Set<string>()
@@ -79,6 +84,22 @@ export class LaneBaseline {
     this.leftOver.clear()
   }
 
+  /**
+   * The person deleted these in Live. When its Undo brings a track or a device back, the lanes that went
+   * with it must count as new, not as lanes that the session has removed since.
+   */
+  forgetDeleted(changes: readonly DocChange[]): void {
+    const nodes = changes.flatMap((change) => (change.kind === 'delete' ? change.node : []))
+    const gone = new Set(nodes.map(({ id }) => id))
+    const lanes = nodes.filter(
+      ({ type, parent, props }) =>
+        hasPoints(type) && [parent, targetRef(props.target)].some((id) => id && gone.has(id)),
+    )
+    if (lanes.length === 0) return
+    const lost = new Set(lanes.map(({ id }) => id))
+    this.current = new Map([...this.current].filter(([id]) => !lost.has(id)))
+  }
+
   /** Takes the read as the new baseline, and gives the operations that share what changed in Live. */
   capture(doc: Doc, read: LaneRead, options: CaptureOptions): DocOp[] {
     const { current: before, lastOwners } = this
@@ -94,12 +115,16 @@ export class LaneBaseline {
     this.lastOwners = read.owners
 
     const ops: DocOp[] = []
+    const early: string[] = []
     for (const [id, lane] of now) {
       if (!doc.has(lane.parent)) continue
       const [base, node] = [before.get(id), doc.get(id)]
       if (lane.api) ops.push(...(node ? this.apiLoopOps(node, lane, base, options) : []))
       else if (!base || !sameCurve(base, lane)) {
-        ops.push(...(node ? editOps(node, lane, base) : [createLane(id, lane)]))
+        if (node) ops.push(...editOps(node, lane, base))
+        // The device may still turn out to be one that the session knows under another id.
+        else if (!options.livesWord && lacksDevice(doc, lane)) early.push(id)
+        else ops.push(createLane(id, lane))
       }
     }
     for (const [id, lane] of before) {
@@ -111,13 +136,18 @@ export class LaneBaseline {
     }
     for (const id of this.leftOver) if (doc.has(id)) this.leftOver.delete(id)
     for (const id of this.refused) if (!now.has(id) || doc.has(id)) this.refused.delete(id)
+    this.refuse(early)
     return ops
   }
 
   noteResults(results: readonly ApplyResult[]): void {
     const dropped = results.filter(({ status, op }) => status === 'dropped' && op.op === 'create')
-    if (dropped.length === 0) return
-    for (const { op } of dropped) this.refused.add(op.id)
+    this.refuse(dropped.map(({ op }) => op.id))
+  }
+
+  private refuse(ids: readonly string[]): void {
+    if (ids.length === 0) return
+    for (const id of ids) this.refused.add(id)
     this.current = new Map([...this.current].filter(([id]) => !this.refused.has(id)))
   }
 

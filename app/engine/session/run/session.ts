@@ -17,7 +17,7 @@ import { FileSync, NetWatch, RelayApi } from '../../storage/index.ts'
 import { LiveSync, NOTE_LENGTH } from '../live-sync/index.ts'
 import { SessionStore } from '../store/index.ts'
 import type { ResumePoint } from '../store/index.ts'
-import { UndoHistory } from '../undo/index.ts'
+import { UndoHistory, pairReturned } from '../undo/index.ts'
 import { BusyWatch } from './busy-watch.ts'
 import { joinFromCopy } from './join-from-copy.ts'
 import type { JoinCopyDeps } from './join-from-copy.ts'
@@ -281,7 +281,11 @@ export class Session extends Emitter<SessionEvents> {
       logger: this.log,
     })
     bridge.on('hist', (report) => undo.hist(report))
-    bridge.on('changes', ({ hist }) => hist || undo.noHist())
+    // The workers hear of the changes after this, and then know what came back.
+    bridge.on('changes', (changes) => {
+      if (!changes.hist) undo.noHist()
+      if (sync.isReady) pairReturned(sync.ids, changes, undo.returning())
+    })
     bridge.on('disconnected', () => undo.liveOff())
     if (enabled) bridge.on('connected', () => void bridge.undoHistory(true))
     return undo

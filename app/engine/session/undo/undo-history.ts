@@ -5,6 +5,7 @@ import type {
   ApplyResult,
   Cancel,
   Clock,
+  CreateOp,
   DocChange,
   DocOp,
   Json,
@@ -87,6 +88,8 @@ const isFirstFile = (changes: readonly DocChange[]): boolean =>
   changes.every((change) => change.kind === 'set' && change.prev === undefined) &&
   changes.some((change) => change.kind === 'set' && isFileRef(change.value))
 
+const createsIn = (ops: readonly DocOp[]): CreateOp[] => ops.filter((op) => op.op === 'create')
+
 function leftAlone(kept: number): string {
   if (kept === 0) return ''
   return kept === 1
@@ -107,6 +110,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   /** The steps that gather what an undo changes: by operations, and through Live. */
   private collecting: HistoryStep | null = null
   private passing: HistoryStep | null = null
+  /** What Live's own Undo or Redo brings back, until the person does something else. */
+  private broughtBack: readonly CreateOp[] = []
 
   constructor(client: Pick<SyncClient, 'doc' | 'on'>, options: UndoOptions) {
     super()
@@ -145,6 +150,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   clear(): void {
     this.lists.clear()
     this.collecting = this.passing = null
+    this.broughtBack = []
     this.live?.clear()
     this.publish()
   }
@@ -171,12 +177,26 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (!this.isOn) return
     const began = this.live === null
     const { lists } = this
+    const redo = this.live?.report.redo
     this.live ??= new LiveAlignment(report, {
       lists,
       now: () => this.now,
       passing: () => this.passing,
     })
     if (this.live.take(report) || began) this.trimAndPublish()
+    if (report.steps.some(({ kind }) => kind === 'person' || kind === 'unknown'))
+      this.broughtBack = []
+    // The person pressed Live's own Undo.
+    const undone =
+      report.redo !== redo &&
+      !this.passing &&
+      lists.undo.find(({ serial }) => serial === report.redo)
+    if (undone) this.broughtBack = createsIn(planInverse(undone.changes, this.client.doc).ops)
+  }
+
+  /** The nodes whose objects Live is bringing back, under new ids. */
+  returning(): CreateOp[] {
+    return this.broughtBack.filter(({ id }) => !this.client.doc.has(id))
   }
 
   noHist(): void {
@@ -261,7 +281,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     const step = this.lists[which].at(-1)
     if (step?.serial === undefined) return this.invert(which)
     const label = freshLabel(step, this.client.doc)
-    if (this.liveMayTake(which, step) && (await this.passThrough(which, step, step.serial))) {
+    const ops = this.opsForLive(which, step)
+    if (ops && (await this.passThrough(which, step, step.serial, ops))) {
       return { done: true, live: true, label, message: `${WAYS[which].done}: ${label}.`, kept: 0 }
     }
     if (step.changes.length > 0) return this.invert(which)
@@ -270,20 +291,27 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     return notDone(`“${label}” ${WAYS[which].unreachable}`)
   }
 
-  private liveMayTake(which: Which, step: HistoryStep): boolean {
+  /** What Live's own Undo or Redo would do; null when it may not be used. */
+  private opsForLive(which: Which, step: HistoryStep): DocOp[] | null {
     const report = this.live?.report
-    if (!report || report.open || step.inferred || (which === 'redo' && !step.live)) return false
-    if (step.serial !== (which === 'undo' ? report.top : report.redo)) return false
+    if (!report || report.open || step.inferred || (which === 'redo' && !step.live)) return null
+    if (step.serial !== (which === 'undo' ? report.top : report.redo)) return null
     const { ops, kept } = planInverse(step.changes, this.client.doc)
-    return (
+    const mayTake =
       kept === 0 &&
       this.late.inside(ops).length === 0 &&
       !this.options.awaitsLive?.([...new Set(step.changes.map(idOfChange))])
-    )
+    return mayTake ? ops : null
   }
 
-  private async passThrough(which: Which, step: HistoryStep, serial: number): Promise<boolean> {
+  private async passThrough(
+    which: Which,
+    step: HistoryStep,
+    serial: number,
+    ops: readonly DocOp[],
+  ): Promise<boolean> {
     if (!this.options.passThrough) return false
+    this.broughtBack = createsIn(ops)
     const made = { ...this.stepMadeFrom(step), serial, live: which === 'undo' || undefined }
     this.passing = made
     let answer: UndoneStep = { done: false, code: 'failed' }
