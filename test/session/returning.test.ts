@@ -87,6 +87,24 @@ test('the same saved file, opened a second time, brings its work no second time'
   )
 })
 
+test("what Live's Undo brought back while the app was closed is what it was", async (t) => {
+  const { ann, ben, away } = await song(t)
+  const { doc } = ann.session.client
+  const ids = () => doc.all().map(({ id }) => id)
+  const before = ids().sort()
+  const erased = [named(ben, 'Riff'), named(ben, 'Lead'), ben.live.set.tree.order('scenes')[0]!]
+  for (const [color, id] of erased.entries()) {
+    await away(async () => {
+      await change(ann, 'Riff', { color })
+      await ben.do.erase({ id })
+      await ben.do.undo()
+    })
+    deepEqual([statuses(ben), valueOf(ben, 'Riff', 'color')], [[], color])
+    deepEqual(ids().sort(), before)
+    assertSameSets(ann, ben)
+  }
+})
+
 test("names that Live derives are nobody's work: tracks added and deleted on both sides clash nowhere", async (t) => {
   const { ann, ben, away } = await song(t)
   const trackAt = ({ live }: Musician, place: number): string =>

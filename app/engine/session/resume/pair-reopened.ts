@@ -24,26 +24,69 @@ export function pairReopened(
 ): void {
   adopt(mirror, shadow, ids, { keep: true })
   const isUnknown = (docId: string): boolean => !mirror.has(docId) && !point.has(docId)
-  const pairRest = (doc: Doc, fits: (node: DocNode, live: LiveNode) => boolean): void => {
-    const trial = IdMap.from(ids.pairs())
-    adopt(doc, shadow, trial, { keep: true })
-    for (const [liveId, docId] of trial.pairs()) {
-      if (mirror.has(docId) || !isUnknown(ids.toDoc(liveId))) continue
-      const [node, live] = [doc.get(docId)!, shadow.get(liveId)!]
-      if (ids.toDoc(live.parent) === node.parent && fits(node, live)) ids.bind(liveId, docId)
-    }
-  }
+  const isRest = (node: DocNode, live: LiveNode): boolean =>
+    !mirror.has(node.id) && isUnknown(ids.toDoc(live.id))
   // What was on its way into Live at the point.
-  pairRest(point, () => true)
+  pairMore(shadow, ids, point, isRest)
   // What was made, here or elsewhere, in the seconds between the point and the save or the app's end.
   if (shadow.nodes.keys().some((liveId) => isUnknown(ids.toDoc(liveId))))
-    pairRest(session, (node, live) => isUnknown(node.id) && isTwin(ids, node, live))
+    pairMore(
+      shadow,
+      ids,
+      session,
+      (node, live) => isRest(node, live) && isUnknown(node.id) && isTwin(ids, node, live),
+    )
+}
+
+/**
+ * The Set stayed open, so that `ids` holds all pairs, but for what was deleted and brought back by Live's
+ * Undo: that has new ids too.
+ */
+export function pairUndone(
+  shadow: Shadow,
+  ids: IdMap,
+  { mirror, point, session }: KnownDocs,
+): void {
+  const inLive = new Set(
+    shadow.nodes.values().flatMap(({ id, type }) => (type === 'envelope' ? [] : [ids.toDoc(id)])),
+  )
+  const isNew = (docId: string): boolean => ![mirror, point, session].some((doc) => doc.has(docId))
+  const isGone = ({ id, type }: DocNode): boolean => type !== 'envelope' && !inLive.has(id)
+  if (!inLive.values().some(isNew) || !mirror.all().some(isGone)) return
+  pairMore(
+    shadow,
+    ids,
+    mirror,
+    (node, live) => isGone(node) && isNew(ids.toDoc(live.id)) && isAlike(ids, node, live),
+  )
+}
+
+/** Adds the pairs made by likeness that fit. */
+function pairMore(
+  shadow: Shadow,
+  ids: IdMap,
+  doc: Doc,
+  fits: (node: DocNode, live: LiveNode) => boolean,
+): void {
+  const trial = IdMap.from(ids.pairs())
+  adopt(doc, shadow, trial, { keep: true })
+  for (const [liveId, docId] of trial.pairs()) {
+    const [node, live] = [doc.get(docId), shadow.get(liveId)]
+    if (node && live && ids.toDoc(live.parent) === node.parent && fits(node, live))
+      ids.bind(liveId, docId)
+  }
 }
 
 /** Two people's new tracks or scenes look alike until they are named, and are two all the same. */
-function isTwin(ids: IdMap, { type, props }: DocNode, live: LiveNode): boolean {
+function isTwin(ids: IdMap, node: DocNode, live: LiveNode): boolean {
+  const { type, props } = node
   const isStrip = type === 'track' || type === 'return'
   if (isStrip ? !props[NAME_OWN] : type === 'scene' && !props.name) return false
+  return isAlike(ids, node, live)
+}
+
+function isAlike(ids: IdMap, { type, props }: DocNode, live: LiveNode): boolean {
+  const isStrip = type === 'track' || type === 'return'
   return Object.entries(ids.props(type, live.props, 'toDoc')).every(
     ([key, value]) =>
       !(key in props) ||

@@ -32,7 +32,8 @@ import { same } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
 import { rewriteNamed, untilMerged } from './merged-point.ts'
 import { MirrorDocs, agreedBase } from './mirror-docs.ts'
-import { pairReopened } from './pair-reopened.ts'
+import { pairReopened, pairUndone } from './pair-reopened.ts'
+import type { KnownDocs } from './pair-reopened.ts'
 import { decidedIn, pointAsWritten, recordsAt } from './point-records.ts'
 import { prepareMerge } from './prepare-merge.ts'
 import type { MergeSources } from './prepare-merge.ts'
@@ -150,7 +151,9 @@ export class Resumer {
       checkWanted(abort)
       ids.clear()
       for (const [liveId, docId] of point.ids) ids.bind(liveId, docId)
-      if (!plan.sameLive && !(await this.pairByLikeness(plan, atPoint, confirmed))) return false
+      const known = { mirror: atPoint, point: confirmed, session: client.confirmedDoc }
+      if (plan.sameLive) pairUndone(this.ctx.shadow, ids, known)
+      else if (!(await this.pairByLikeness(plan, known))) return false
 
       this.returnUnmerged = true
       const reads = await this.readLive({ ...plan, point }, confirmed, abort)
@@ -190,15 +193,11 @@ export class Resumer {
   }
 
   /** False when the Set is too unlike the point, and the person lets the session's version replace it. */
-  private async pairByLikeness(
-    { known, look }: ResumePlan,
-    mirror: Doc,
-    confirmed: Doc,
-  ): Promise<boolean> {
-    const { client, shadow, ids, log } = this.ctx
+  private async pairByLikeness({ known, look }: ResumePlan, docs: KnownDocs): Promise<boolean> {
+    const { shadow, ids, log } = this.ctx
     const { questions, canAsk } = this.options
-    pairReopened(shadow, ids, { mirror, point: confirmed, session: client.confirmedDoc })
-    const confidence = known ? 1 : matchConfidence(mirror, ids, shadow)
+    pairReopened(shadow, ids, docs)
+    const confidence = known ? 1 : matchConfidence(docs.mirror, ids, shadow)
     if (confidence >= MIN_CONFIDENCE) return true
     log.warn("the reopened Set doesn't match its last save well enough to merge", { confidence })
     const detail = `the reopened Set pairs with ${Math.round(confidence * 100)}% of its last save's tracks, returns and scenes, and nothing says it is that save's Set`
