@@ -33,6 +33,10 @@ export async function runRandomReturns(seed: number, returns = 12): Promise<void
         const any = picker(musician.live, random, () => false)
         const turn = { musician, hand: musician.live.do, random, any, beat: random.int(32) }
         await clock.finish(unlessRefused(() => action({ ...turn, later: () => {} })))
+        if (random.chance(0.2)) {
+          done.push("Live's Undo")
+          await musician.do.undo()
+        }
         await clock.runAsync(random.pick(['10 ms', '1 s']))
         if (random.chance(0.15)) {
           done.push('save and restart Live')
