@@ -89,6 +89,12 @@ export function chainElement(
   return chain
 }
 
+/** Live shows a return chain's letter before its name. */
+export function withLetter(name: string, place: number): string {
+  const letter = `${String.fromCharCode('a'.charCodeAt(0) + place)} `
+  return name.startsWith(letter) ? name : letter + name
+}
+
 /** What the script tells of the chain at a path: zones only of the outermost rack's own chains. */
 export function chainProps(chain: XmlElement, path: string): Props {
   // A return chain shows its letter before what was typed.

@@ -1,7 +1,7 @@
 // A rack's preset is built otherwise than the rack in a Set: the chains stand beside the rack's element,
 // each device in a wrapper, and of a plug-in there is only its state. This turns one into the other.
 import { isPluginClass } from '../devices/contents.ts'
-import { chainDevices, deviceList, emptyChain } from './chains.ts'
+import { chainDevices, deviceList, emptyChain, withLetter } from './chains.ts'
 import { isRackClass } from './devices.ts'
 import { protectionNumber } from './document.ts'
 import { fileRef } from './file-refs.ts'
@@ -147,10 +147,12 @@ export function toRackPreset(rack: XmlElement, minor: number): XmlElement {
   return preset
 }
 
-function chainOf(preset: XmlElement, isReturn: boolean): XmlElement {
+/** `place` is the chain's in its list. */
+function chainOf(preset: XmlElement, place: number, isReturn: boolean): XmlElement {
   const chain = emptyChain(isReturn ? 'ReturnBranch' : preset.tag.replace(/Preset$/, ''))
   const name = preset.valueAt('Name') ?? ''
-  chain.make('Name').put({ EffectiveName: name, UserName: name })
+  const shown = isReturn && name !== '' ? withLetter(name, place) : name
+  chain.make('Name').put({ EffectiveName: shown, UserName: name })
   chain.put({ IsSoloed: preset.valueAt('IsSoloed') ?? false })
   const devices = deviceList(chain)
   let takesNotes = chain.tag === 'InstrumentBranch' || chain.tag === 'DrumBranch'
@@ -173,8 +175,8 @@ export function unwrap(preset: XmlElement): XmlElement {
   const device = preset.tag.endsWith('DevicePreset') ? preset.under('Device')[0] : undefined
   if (!device) return preset
   for (const [inSet, inPreset] of Object.entries(LISTS)) {
-    for (const chain of preset.under(inPreset)) {
-      device.make(inSet).list(chainOf(chain, inSet === 'ReturnBranches'))
+    for (const [place, chain] of preset.under(inPreset).entries()) {
+      device.make(inSet).list(chainOf(chain, place, inSet === 'ReturnBranches'))
     }
   }
   return device

@@ -1,5 +1,6 @@
 // What racks do by themselves, and what Live does when it saves them.
 import { crc32 } from 'node:zlib'
+import { withLetter } from '../file/chains.ts'
 import { word } from '../set/objects.ts'
 import type { Change, LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
@@ -50,8 +51,6 @@ export const returnChainNames: Habit = {
   start: true,
   keep: (_set, { key, value }) => {
     const place = key.startsWith('c:r') && /^c:r(\d+):name$/.exec(key)?.[1]
-    if (!place || typeof value !== 'string') return value
-    const letter = `${String.fromCharCode('a'.charCodeAt(0) + Number(place))} `
-    return value.startsWith(letter) ? value : letter + value
+    return place && typeof value === 'string' ? withLetter(value, Number(place)) : value
   },
 }

@@ -37,7 +37,7 @@ export async function fillWithEverything(live: Live, folder: string): Promise<st
     'Instrument Rack': [{ name: 'Keys', devices: [simpler, nested] }],
     'Drum Rack': [
       { name: 'Kick', devices: [{ className: 'DrumCell', name: 'Cell', path: sample }] },
-      { name: 'Room', isReturn: true, devices: [{ className: 'Reverb', name: 'Reverb' }] },
+      { name: 'a Room', isReturn: true, devices: [{ className: 'Reverb', name: 'Reverb' }] },
     ],
     'MIDI Effect Rack': [{ name: 'Up', devices: [{ className: 'MidiPitcher', name: 'Pitch' }] }],
   })) {
