@@ -55,6 +55,7 @@ test('a key that Live can’t take stays out, and goes in once it can', () => {
       { 'c:r1:name': 'b b Hall' },
       { 'c:r1:name': 'b Hall', _rnamefix: ['r1'] },
     ],
+    ['device', { 'c:r0:name': 'a Hall' }, { 'c:r0:name': 'A A Hall' }, { 'c:r0:name': 'B Hall' }],
     ['device', { [`${ROUTE}type`]: 'Bass' }, {}, { [`${ROUTE}type`]: 'No Input' }],
   ]
   for (const [type, inDoc, cannot, can] of cases) {

@@ -251,11 +251,14 @@ function asksForName({ ln }: NodeDiff, key: string): boolean {
   return chain !== undefined && listed.includes(`r${chain}`)
 }
 
-/** Live puts "a " before the name of return chain 0, once more each time it is written. */
+/**
+ * Live puts "a " before the name of return chain 0, or "A " in later versions, once more each time it is
+ * written.
+ */
 function withoutLetter(name: string, chain: string): string {
   const prefix = `${String.fromCharCode('a'.charCodeAt(0) + Number(chain))} `
   let rest = name
-  while (rest.startsWith(prefix)) rest = rest.slice(prefix.length)
+  while (rest.toLowerCase().startsWith(prefix)) rest = rest.slice(prefix.length)
   return rest
 }
 
