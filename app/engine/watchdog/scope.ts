@@ -1,6 +1,6 @@
 // What the watchdog's components share: what Live and the relay allow, the objects' records, and the
 // entries that this peer publishes.
-import { MAX_WATCH_LOOKS, WATCH_CANT_HEAL, WATCH_STUCK, dropOldest } from '@vantoro/core'
+import { MAX_WATCH_LOOKS, WATCH_CANT_HEAL, WATCH_STUCK, keepLatest } from '@vantoro/core'
 import type { DocNode, WatchPresence } from '@vantoro/core'
 import type { Samples } from '../capture/index.ts'
 import { textProp } from '../context/index.ts'
@@ -167,10 +167,7 @@ export class WatchScope {
   }
 
   publishEntry(entry: Entry): void {
-    const { published } = this
-    published.delete(entry[0])
-    published.set(entry[0], entry)
-    dropOldest(published, MAX_WATCH_LOOKS)
+    keepLatest(this.published, entry[0], entry, MAX_WATCH_LOOKS)
     this.hooks.advertise()
   }
 

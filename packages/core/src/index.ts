@@ -498,6 +498,6 @@ export type {
   SyncEvents,
   SyncStatus,
 } from './client/index.ts'
-export { dropOldest } from './base/index.ts'
+export { dropOldest, keepLatest } from './base/index.ts'
 export { byteRange } from './base/index.ts'
 export { clearedProps } from './base/index.ts'

@@ -1,6 +1,7 @@
 // A device's digest also changes without the person: Live settles after a load or after it took the
 // session's Set, and Max patches inside take their knobs and write their data. These checks recognise
 // those cases.
+import { keepLatest } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import {
   CONTENTS,
@@ -16,7 +17,6 @@ import { FIRST_READ_LATEST_MS } from '../judging/first-reads.ts'
 import { isNestedMaxKnobKey } from '../judging/key-families.ts'
 import type { Trackers } from '../judging/rules.ts'
 import type { CaptureScope } from '../scope.ts'
-import { keepLatest } from './rack-plugins.ts'
 import { rackSig } from './share-keys.ts'
 
 const CAME_LATELY_MS = 60_000

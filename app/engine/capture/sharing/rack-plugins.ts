@@ -1,13 +1,7 @@
-// Follows which plug-ins sit where in each rack. The session names their sounds by place, so a rack that
-// was rearranged here shares none of them until its new contents have carried the keys along, or until
-// a minute has passed without that.
-import {
-  SONG_ID,
-  dropOldest,
-  isNestedSoundKey,
-  nestedSoundKey,
-  parseNestedSoundKey,
-} from '@vantoro/core'
+// The session names the sounds of the plug-ins inside a rack by their places. So a rack that was rearranged
+// here shares none of them until its new contents have carried the keys along, or until a minute has
+// passed without that.
+import { SONG_ID, isNestedSoundKey, nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
 import type { DocChange, DocNode, NestedSound, Props } from '@vantoro/core'
 import {
   KeyedTimers,
@@ -23,30 +17,15 @@ import type { LiveNode } from '../../live/index.ts'
 import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { InnerSoundShares } from './inner-sound-shares.ts'
+import { RackLayouts } from './rack-layouts.ts'
 import { rackSig } from './share-keys.ts'
 
 /** Just past the minute for which the manager counts a rack as remade. */
 const INNER_REMADE_OVER_MS = 60_250
 /** A missing plug-in has no name here: the session may still bring it. */
 const INNER_NAME_WAIT_MS = 6050
-const LAYOUTS_KEPT = 6
 /** Longer than an edit keeps others off what it changed. */
 const FORMER_SOUNDS_MS = 3000
-
-/** From the id of an inner object to its path. */
-type Places = ReadonlyMap<string, string>
-
-interface Rack {
-  /** The run of Live and the object in it. */
-  object: string
-  sig: string
-  makeUp: string
-  /** By signature, the oldest first. */
-  layouts: Map<string, readonly InnerPlugin[]>
-}
-
-const placesOf = (inners: readonly InnerPlugin[]): Places =>
-  new Map(inners.filter(({ object }) => object).map(({ object, path }) => [object, path]))
 
 const soundKeys = ({ props }: DocNode): string[] =>
   Object.keys(props).filter((key) => props[key] !== null && isNestedSoundKey(key))
@@ -56,7 +35,7 @@ export class RackPlugins {
   private readonly plugins: PluginStateManager
   private readonly sounds: InnerSoundShares
   private readonly sharingContents: (liveId: string) => boolean
-  private readonly racks = new Map<string, Rack>()
+  private readonly layouts = new RackLayouts()
   /** By the rack's Live id. */
   private readonly remakes: KeyedTimers
   /** By the rack's Live id. */
@@ -101,7 +80,7 @@ export class RackPlugins {
       const sig = rackSig(live)
       if (!sound || !live || !sig || sound.sig === sig || this.formerSounds.has(live.id)) continue
       const knows =
-        this.follows(live, change.id, sound.sig) ||
+        this.layouts.follows(change.id, sound.sig, innerPlugins(live)) ||
         this.placeNow(live, change.id, sound) !== undefined
       this.moveFormerSoundsLater(live.id, knows ? FORMER_SOUNDS_MS : 2 * FORMER_SOUNDS_MS)
     }
@@ -148,13 +127,13 @@ export class RackPlugins {
     const node = this.scope.doc.get(docId)
     const sigs = node ? soundKeys(node).flatMap((key) => parseNestedSoundKey(key)?.sig ?? []) : []
     const sig = sigs.sort().at(-1)
-    return sig && placesOf(this.layoutOf(docId, sig)).get(object)
+    return sig && this.layouts.placeIn(docId, sig, object)
   }
 
   forget(liveId: string, docId: string): void {
     this.remakes.cancel(liveId)
     this.formerSounds.cancel(liveId)
-    this.racks.delete(docId)
+    this.layouts.forget(docId)
   }
 
   stop(): void {
@@ -166,25 +145,12 @@ export class RackPlugins {
   private noteLayout(live: LiveNode, docId: string, inners: readonly InnerPlugin[]): void {
     const { inner } = this.plugins
     const sig = rackSig(live)
-    const makeUp = `${sig}|${inners.map(({ path, object }) => `${path}=${object}`).join()}`
-    // In a Set that was opened again every plug-in is a new object. Taken for a rearrangement, that would
-    // put the saved sounds in the place of the session's.
     const object = `${this.scope.ctx.bridge.welcome?.instance} ${live.id}`
-    const known = this.racks.get(docId)
-    const was = known?.object === object ? known : undefined
-    if (!was) this.remakes.cancel(live.id)
-    const before = was?.layouts.get(was.sig) ?? []
-    const layouts = was?.layouts ?? new Map<string, readonly InnerPlugin[]>()
-    if (sig) keepLatest(layouts, sig, inners, LAYOUTS_KEPT)
-    this.racks.set(docId, { object, sig, makeUp, layouts })
-    if (!was?.sig || was.makeUp === makeUp || inner.innerLoadedLately(docId)) return
+    const moved = this.layouts.note(docId, object, sig, inners)
+    if (moved === 'new object') return this.remakes.cancel(live.id)
+    if (moved === 'as before' || inner.innerLoadedLately(docId)) return
     inner.noteInnerRemade(docId)
-    const now = placesOf(inners)
-    const places = [...placesOf(before)].flatMap(([id, path]) => {
-      const place = now.get(id)
-      return place === undefined ? [] : [[path, place] as const]
-    })
-    this.scope.ctx.folder.rackRearranged(docId, sig, new Map(places))
+    this.scope.ctx.folder.rackRearranged(docId, sig, moved)
     this.sounds.flow.cancelInnerSettles(live.id)
     this.remakes.set(live.id, INNER_REMADE_OVER_MS, () => this.remakeOver(live.id))
   }
@@ -231,36 +197,10 @@ export class RackPlugins {
   }
 
   private placeNow(live: LiveNode, docId: string, was: NestedSound): string | undefined {
-    const object = this.formerPlugin(docId, was)?.object ?? ''
-    return placesOf(innerPlugins(live)).get(object) ?? this.scope.ctx.folder.placeOf(docId, was)
-  }
-
-  /**
-   * In a collaborator's contents every plug-in is a new object. Of several with one name, the sound goes
-   * to the one whose turn it was: a guess, but without it the sound would be lost.
-   */
-  private placeByName(live: LiveNode, docId: string, was: NestedSound): string | undefined {
-    const name = this.formerPlugin(docId, was)?.name
-    if (!name || this.follows(live, docId, was.sig)) return undefined
-    const namesakes = (inners: readonly InnerPlugin[]): string[] =>
-      inners.filter((inner) => inner.name === name).map(({ path }) => path)
-    const turn = namesakes(this.layoutOf(docId, was.sig)).indexOf(was.path)
-    const now = namesakes(innerPlugins(live))
-    return now[turn] ?? now.at(-1)
-  }
-
-  /** Whoever rearranged the rack knows where each plug-in is now, and which are gone. */
-  private follows(live: LiveNode, docId: string, sig: string): boolean {
-    const now = placesOf(innerPlugins(live))
-    return this.layoutOf(docId, sig).some(({ object }) => now.has(object))
-  }
-
-  private formerPlugin(docId: string, { sig, path }: NestedSound): InnerPlugin | undefined {
-    return this.layoutOf(docId, sig).find((inner) => inner.path === path)
-  }
-
-  private layoutOf(docId: string, sig: string): readonly InnerPlugin[] {
-    return this.racks.get(docId)?.layouts.get(sig) ?? []
+    return (
+      this.layouts.placeNow(docId, was, innerPlugins(live)) ??
+      this.scope.ctx.folder.placeOf(docId, was)
+    )
   }
 
   private moveFormerSoundsLater(liveId: string, ms = FORMER_SOUNDS_MS): void {
@@ -292,7 +232,9 @@ export class RackPlugins {
       all: false,
       isNewer: true,
       // Whoever rearranged the rack may have left.
-      placeNow: (was) => this.placeNow(live, node.id, was) ?? this.placeByName(live, node.id, was),
+      placeNow: (was) =>
+        this.placeNow(live, node.id, was) ??
+        this.layouts.placeByName(node.id, was, innerPlugins(live)),
     })
     if (Object.keys(cleared).length === 0) return
     scope.set(node.id, { ...cleared, ...carried })
@@ -317,16 +259,4 @@ export class RackPlugins {
     const message = innerPluginMissingMessage(scope.pathOf(node.id), name)
     scope.ctx.problem({ nodeId: node.id, code: 'plugin_missing_inner', message })
   }
-}
-
-/** Puts the entry last, and drops the oldest beyond `most`. */
-export function keepLatest<Value>(
-  map: Map<string, Value>,
-  key: string,
-  value: Value,
-  most: number,
-): void {
-  map.delete(key)
-  map.set(key, value)
-  dropOldest(map, most)
 }

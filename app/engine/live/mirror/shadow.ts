@@ -1,6 +1,6 @@
 // The engine's mirror of Live's object tree, kept for one running session: filled from a snapshot and
 // kept current from every batch of Live's changes.
-import { PiecewiseList, dropOldest, setOwn } from '@vantoro/core'
+import { PiecewiseList, keepLatest, setOwn } from '@vantoro/core'
 import type { Json, Pieces, Props } from '@vantoro/core'
 import type { LiveChanges, LiveNode, LiveSnapshot, OrderLists } from '../bridge/index.ts'
 import { paramKeyIndex } from './param-keys.ts'
@@ -217,10 +217,7 @@ export class Shadow {
   }
 
   private noteRemoved(id: string, seq: number | undefined): void {
-    if (seq === undefined) return
-    this.removedAt.delete(id)
-    this.removedAt.set(id, seq)
-    dropOldest(this.removedAt, REMOVED_KEPT)
+    if (seq !== undefined) keepLatest(this.removedAt, id, seq, REMOVED_KEPT)
   }
 
   /** Tracks and returns are the return's siblings, under the song. */

@@ -7,3 +7,15 @@ export function dropOldest<Key>(entries: Map<Key, unknown> | Set<Key>, most: num
     if (entries.size <= most) return
   }
 }
+
+/** Makes the entry the newest one, and drops the oldest beyond `most`. */
+export function keepLatest<Key, Value>(
+  entries: Map<Key, Value>,
+  key: Key,
+  value: Value,
+  most: number,
+): void {
+  entries.delete(key)
+  entries.set(key, value)
+  dropOldest(entries, most)
+}

@@ -1,0 +1,97 @@
+// Which plug-ins sit where in each rack, and sat in its last few layouts. Live names an inner object anew
+// in every run, and whenever contents are loaded into the rack.
+import { keepLatest } from '@vantoro/core'
+import type { NestedSound } from '@vantoro/core'
+import type { InnerPlugin } from '../../context/index.ts'
+
+const LAYOUTS_KEPT = 6
+
+/** From the id of an inner object to its path. */
+type Places = ReadonlyMap<string, string>
+
+interface Rack {
+  /** The run of Live and the object in it. */
+  object: string
+  sig: string
+  makeUp: string
+  /** By signature, the oldest first. */
+  layouts: Map<string, readonly InnerPlugin[]>
+}
+
+const placesOf = (inners: readonly InnerPlugin[]): Places =>
+  new Map(inners.filter(({ object }) => object).map(({ object, path }) => [object, path]))
+
+export class RackLayouts {
+  private readonly racks = new Map<string, Rack>()
+
+  /**
+   * Notes the rack as it is now, `object` being Live's run and the rack in it. When its plug-ins changed
+   * since the last time, gives the new path of each by its former one.
+   */
+  note(
+    docId: string,
+    object: string,
+    sig: string,
+    inners: readonly InnerPlugin[],
+  ): 'new object' | 'as before' | ReadonlyMap<string, string> {
+    const makeUp = `${sig}|${inners.map(({ path, object: id }) => `${path}=${id}`).join()}`
+    const known = this.racks.get(docId)
+    // In a Set that was opened again every plug-in is a new object. Taken for a rearrangement, that would
+    // put the saved sounds in the place of the session's.
+    const was = known?.object === object ? known : undefined
+    const before = was?.layouts.get(was.sig) ?? []
+    const layouts = was?.layouts ?? new Map<string, readonly InnerPlugin[]>()
+    if (sig) keepLatest(layouts, sig, inners, LAYOUTS_KEPT)
+    this.racks.set(docId, { object, sig, makeUp, layouts })
+    if (!was) return 'new object'
+    if (!was.sig || was.makeUp === makeUp) return 'as before'
+    const now = placesOf(inners)
+    const moved = [...placesOf(before)].flatMap(([id, path]) => {
+      const place = now.get(id)
+      return place === undefined ? [] : [[path, place] as const]
+    })
+    return new Map(moved)
+  }
+
+  forget(docId: string): void {
+    this.racks.delete(docId)
+  }
+
+  /** The path that the inner object had in the layout. */
+  placeIn(docId: string, sig: string, object: string): string | undefined {
+    return placesOf(this.layoutOf(docId, sig)).get(object)
+  }
+
+  /** Where the plug-in that had this place is among those of `now`. */
+  placeNow(docId: string, was: NestedSound, now: readonly InnerPlugin[]): string | undefined {
+    return placesOf(now).get(this.pluginAt(docId, was)?.object ?? '')
+  }
+
+  /**
+   * The same for a collaborator's contents, in which every plug-in is a new object. Of several with one
+   * name it gives the one whose turn it was: a guess, but without it the sound would be lost.
+   */
+  placeByName(docId: string, was: NestedSound, now: readonly InnerPlugin[]): string | undefined {
+    const name = this.pluginAt(docId, was)?.name
+    if (!name || this.follows(docId, was.sig, now)) return undefined
+    const namesakes = (inners: readonly InnerPlugin[]): string[] =>
+      inners.filter((inner) => inner.name === name).map(({ path }) => path)
+    const turn = namesakes(this.layoutOf(docId, was.sig)).indexOf(was.path)
+    const places = namesakes(now)
+    return places[turn] ?? places.at(-1)
+  }
+
+  /** Whoever rearranged the rack knows where each plug-in of the layout is now, and which are gone. */
+  follows(docId: string, sig: string, now: readonly InnerPlugin[]): boolean {
+    const places = placesOf(now)
+    return this.layoutOf(docId, sig).some(({ object }) => places.has(object))
+  }
+
+  private pluginAt(docId: string, { sig, path }: NestedSound): InnerPlugin | undefined {
+    return this.layoutOf(docId, sig).find((inner) => inner.path === path)
+  }
+
+  private layoutOf(docId: string, sig: string): readonly InnerPlugin[] {
+    return this.racks.get(docId)?.layouts.get(sig) ?? []
+  }
+}
