@@ -1,5 +1,6 @@
-import { deepEqual, equal, ok } from 'node:assert/strict'
+import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
 import { test } from 'node:test'
+import type { Point } from '@vantoro/core'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { codes } from './contents.testing.ts'
@@ -180,6 +181,23 @@ test('without the automation helper the person is asked to save, and the lanes c
   await clock.finish(ben.join({ automation: { live: false }, confirmSave }))
   await settle()
   assertMerged(ann, ben)
+})
+
+test("a return that can't read Live's lanes at all ends, and the next one merges them", async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  const draw = (who: Musician, ...points: Point[]) =>
+    who.do.draw({ id: named(who, 'Lead'), target: 'mixer:pan', points })
+  await draw(ann, [4, 0.5])
+  await settle()
+  await away(async () => {
+    await draw(ben, [4, 0.5], [8, 0.25])
+    const session = ben.newSession()
+    session.sync.resumer.lanes!.read = async () => Promise.reject(new Error('unexpected'))
+    await clock.finish(rejects(session.start(), /unexpected/))
+    await clock.finish(ben.leave())
+  })
+  assertSameSets(ann, ben)
+  deepEqual(ann.live.set.tree.lane(named(ann, 'Lead'), 'mixer:pan')?.points.at(-1), [8, 0.25])
 })
 
 test('the app is killed just as a return has taken the resume point out of the Set', async (t) => {

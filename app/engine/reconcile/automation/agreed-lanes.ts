@@ -52,6 +52,11 @@ export class AgreedLanes {
     return this.cached.list
   }
 
+  /** The read's lanes, and the agreed ones in place of those that couldn't be read. */
+  asKnown(read: LaneRead): LanesById {
+    return new Map([...this.agreed].filter(([id]) => isUnread(read, id)).concat([...read.lanes]))
+  }
+
   /** Replaces the lanes in the two documents of a return's merge: agreed ones, and those Live has. */
   putReturn(read: LaneRead, base: Doc, mine: Doc, pointDoc: Doc | null | undefined): void {
     // Taken first: the point's document may be one of the two.

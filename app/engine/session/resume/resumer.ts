@@ -8,7 +8,13 @@ import type { Capture } from '../../capture/index.ts'
 import { samePoint, textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { LaneRecord, Reconciler } from '../../reconcile/index.ts'
-import { RETURN_STALLED_MS, agreedOf, carrierOf, checkWanted } from '../../return/index.ts'
+import {
+  RETURN_GIVEN_UP,
+  RETURN_STALLED_MS,
+  agreedOf,
+  carrierOf,
+  checkWanted,
+} from '../../return/index.ts'
 import type {
   Abort,
   Conflicts,
@@ -216,7 +222,7 @@ export class Resumer {
     const { returning, capture } = this.options.workers
     const { point, sameLive } = plan
     const skip = this.options.leavesAlone?.() ?? (() => false)
-    const lanes = (await this.readLanes(plan, abort)) ? this.lanes : undefined
+    await this.readLanes(plan, abort)
     checkWanted(abort)
     returning.reset(agreedOf(pointAgreesNothing(point) ? undefined : point.agreed))
     const read = await returning.read({ ...point, doc: confirmed }, abort, skip, !sameLive)
@@ -226,27 +232,23 @@ export class Resumer {
       if (file) grooves.set(ids.toDoc(id), file)
     }
     checkWanted(abort)
-    return { read, lanes, grooves }
+    return { read, lanes: this.lanes, grooves }
   }
 
-  private async readLanes({ point, look }: ResumePlan, abort: Abort): Promise<boolean> {
+  /** A failure ends the return: after a merge without them, Live's lanes would give way to the session's. */
+  private async readLanes({ point, look }: ResumePlan, abort: Abort): Promise<void> {
     const { lanes, options } = this
     const { questions, stalledMs = RETURN_STALLED_MS } = options
-    if (!lanes) return false
+    if (!lanes) return
     const how: LanesWait = {
       fileIsLive: look?.same === true,
       waiting: () => options.waiting(),
       stalled: () => questions.waitTold({ why: 'helper' }),
       stalledMs,
     }
-    const outcome = await lanes.read(point, abort, how).catch((error: unknown) => {
-      if (error instanceof ReplaceDeclined) throw error
-      this.ctx.log.warn("return: Live's lanes couldn't be read for the merge", {
-        error: messageOf(error),
-      })
-      return false
-    })
-    return outcome === 'save' ? questions.lanesFromSave(lanes) : outcome
+    const outcome = await lanes.read(point, abort, how)
+    if (outcome === 'save') await questions.lanesFromSave(lanes)
+    else if (!outcome) throw new Error(RETURN_GIVEN_UP)
   }
 
   /** The files come last: a lane that moves later is still found by the automation's next cycle. */
