@@ -276,6 +276,19 @@ test('without the helper, a lane reaches Live through the Set file after a save'
   assert.deepEqual([ben.session.automation?.lanes.current?.savesSeen, messages(ben)], [1, []])
 })
 
+test('without the helper, what was drawn before the Set is saved under another name is shared', async (t) => {
+  const { arrive, settle } = await throughFiles(t)
+  const [ann] = await arrive('ann', 'host')
+  const [ben] = await arrive('ben', 'editor')
+  await draw(ben, VOLUME, ramp(5))
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Other.als') })
+  await settle()
+  await ann.do.save()
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, ramp(5))
+})
+
 for (let seed = 1; seed <= Number(process.env.SEEDS ?? 2); seed++) {
   test(`whatever two people draw while their helpers fail, their Lives end equal (seed ${seed})`, async (t) => {
     const { clock, random, ann, ben, inStepAfter } = await begin(t, {}, seed)

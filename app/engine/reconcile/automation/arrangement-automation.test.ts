@@ -204,3 +204,30 @@ test("a return merges Live's lanes against the agreed ones, and holds every cycl
   const expected = { [VOLUME]: THEIRS, [SPEAKER]: MINE, 'mixer:panL': MINE }
   assert.deepEqual([lanesIn(ben.doc), inLive()], [expected, expected])
 })
+
+for (const fault of [{ ver: -1 }, { parent: 7 }]) {
+  test(`a lane with ${JSON.stringify(fault)} at a return is merged against the agreed one later`, async (t) => {
+    const { ann, ben, helper, automation, settle, start, inLive } = begin(t)
+    helper.draw(VOLUME, MINE)
+    helper.draw(PAN, MINE)
+    await start('host')
+    automation.setAgreed(automation.agreedLanes())
+    automation.stop()
+    helper.draw(PAN, [...MINE, [8, 1]])
+    for (const target of [VOLUME, PAN])
+      ben.submit([{ op: 'splice', id: id(target), from: 0, to: 0, points: THEIRS }])
+    helper.garble = (items) => items.map((item) => ({ ...item, ...fault }))
+    await start('return')
+    const [base, mine] = [ann.doc.clone(), ann.doc.clone()]
+    automation.putReturn(base, mine)
+    ann.mergeOffline(base, mine)
+    automation.returnMerged()
+    await settle()
+
+    helper.garble = (items) => items
+    await helper.request({ op: 'resync' })
+    await settle()
+    const expected = { [VOLUME]: THEIRS, [PAN]: [...THEIRS, [8, 1]] }
+    assert.deepEqual([lanesIn(ben.doc), inLive()], [expected, expected])
+  })
+}

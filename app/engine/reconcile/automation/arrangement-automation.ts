@@ -24,8 +24,9 @@ import { LaneIds } from './lane-ids.ts'
 /**
  * "host": Live's lanes become the session's. "union": those that the session lacks are added.
  * "join": the session's replace Live's. "return": Live's are read and held for a return's merge.
+ * "saved": the Set was saved under another name. Its lanes are the same ones, if they were known before.
  */
-export type AutomationStart = 'host' | 'union' | 'join' | 'return'
+export type AutomationStart = 'host' | 'union' | 'join' | 'return' | 'saved'
 
 export interface AutomationOptions {
   computer: Pick<Computer, 'clock' | 'platform'>
@@ -103,7 +104,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
 
   /** Switches to the io and makes a first cycle. Fails when the io can't start. */
   async start(io: AutomationIo, mode: AutomationStart): Promise<void> {
-    const held = this.returnHold !== null && (mode === 'union' || mode === 'join')
+    if (mode === 'saved' && (!this.run || this.run.joinsLate)) mode = 'union'
+    const held = this.returnHold !== null && mode !== 'host' && mode !== 'return'
     if (held && io === this.current) {
       this.log.info("a start while a return's read is held for its merge: it goes on as it is")
       return
@@ -208,7 +210,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   returnMerged(): void {
     const read = this.returnHold?.read
     this.returnHold = null
-    if (read) this.baseline.rebase(read.lanes, read.owners)
+    if (read) this.baseline.rebase(this.agreed.asKnown(read), read.owners)
     this.refresh()
   }
 
@@ -244,7 +246,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     if (mode === 'join') this.baseline.giveWay(doc, read.lanes, read.owners)
     else {
       const base = [...read.lanes].filter(([id]) => mode === 'union' && doc.has(id))
-      this.baseline.rebase(new Map(base), read.owners)
+      if (mode !== 'saved') this.baseline.rebase(new Map(base), read.owners)
       this.capture(read, mode === 'host')
     }
     await this.writeChanged(run, read, run.io.mode === 'save')

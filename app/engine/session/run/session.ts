@@ -340,7 +340,7 @@ export class Session extends Emitter<SessionEvents> {
     })
     sync.on('setSaved', () => {
       this.files?.retryNow()
-      this.automation?.startInBackground('union')
+      this.automation?.startInBackground('saved')
     })
   }
 
