@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { WATCH_STUCK, pause } from '@vantoro/core'
 import { presetXml } from '../../app/engine/sets/index.ts'
+import type { LiveCommand } from '../../app/engine/context/index.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { commands } from './contents.testing.ts'
@@ -249,6 +250,39 @@ test('a rack that was loaded without its Max device is never sent over the whole
   assert.deepEqual(told(), [])
   assert.equal(ann.live.set.get(id).inside!.chains![0]!.devices.length, 2)
 })
+
+for (const command of ['create', 'set'] as const) {
+  test(`a rack that Live failed to load on a "${command}" is loaded again, and never sent`, async (t) => {
+    const { ben, ann, clock, musicians, track, pass, told } = await watched(t, { guests: ['cat'] })
+    const { bridge } = ben.session
+    const apply = bridge.apply.bind(bridge)
+    let failures = 0
+    t.mock.method(bridge, 'apply', (commands: LiveCommand[]) => {
+      const failing = commands.find((one) => one.c === command && 'preset' in one)
+      if (!failing || failures++ > 0) return apply(commands)
+      const broken = { ...failing, preset: '/none.adg' } as LiveCommand
+      return apply(commands.with(commands.indexOf(failing), broken))
+    })
+    const id = await ann.do.load({
+      track,
+      device: 'Audio Effect Rack',
+      chains: [{ name: 'A', devices: command === 'create' ? [REVERB] : [] }],
+    })
+    if (command === 'set') {
+      await pass()
+      await ann.do.addInner({ id, at: '0.0', device: REVERB })
+    }
+    // Of those who stay, Ben was there first: his copy would be the one that counts.
+    await clock.runAsync('2 s')
+    await clock.finish(ann.leave())
+    await pass()
+    const inside = musicians.map(
+      (who) => who.live.set.get(named(who, 'Audio Effect Rack')).inside!.chains![0]!.devices,
+    )
+    assert.deepEqual([inside.map(({ length }) => length), told()], [[1, 1, 1], []])
+    assert.ok(failures > 0)
+  })
+}
 
 for (const [adopts, parent] of [
   ['ann', 'tracks'],

@@ -109,6 +109,9 @@ export interface PresetRecords {
   /** Null: the device was built or loaded without a preset. */
   noteLoaded(id: string, sha: string | null): void
   loadedOf(id: string): string | null | undefined
+  /** Live didn't take the preset that was loaded last, or not all of it. */
+  noteLoadedShort(id: string): void
+  loadedShort(id: string): boolean
   noteLoadSettling(id: string, until: number): void
   loadSettling(id: string, now?: number): boolean
   loadedAtOf(id: string): number | undefined

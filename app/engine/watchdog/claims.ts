@@ -99,15 +99,23 @@ export class Claims {
   }
 
   /**
-   * A device that was paired with the session's but never loaded from it may be an old save's. Sent,
-   * it would replace everybody's newer contents, so it takes the session's preset first.
+   * A device that was paired with the session's but never loaded from it may be an old save's, or Live
+   * failed to load it. Sent, it would replace everybody's newer contents, so it takes the session's
+   * preset first.
    */
   private takesSessionsPreset(node: DocNode): boolean {
     const { scope } = this
     const { records, canReload } = scope.presets
-    if (node.type !== 'device' || fileHash(node.props.preset) === null) return false
-    if (records.loadedOf(node.id) !== undefined || !canReload) return false
-    if (scope.of(node.id).edited || this.care.has(node.id)) return false
+    const [sha, watched] = [fileHash(node.props.preset), scope.of(node.id)]
+    if (node.type !== 'device' || sha === null || !canReload) return false
+    if (
+      records.loadedShort(node.id)
+        ? watched.retaken === sha
+        : records.loadedOf(node.id) !== undefined
+    )
+      return false
+    if (watched.edited || this.care.has(node.id)) return false
+    watched.retaken = sha
     records.noteLoaded(node.id, null)
     scope.urgent.add(node.id)
     scope.hooks.dirty(node.id)
@@ -119,7 +127,8 @@ export class Claims {
     const { records } = this.scope.presets
     const [sha, loaded] = [fileHash(props.preset), records.loadedOf(id)]
     if (sha === null || loaded === undefined) return false
-    return loaded !== sha || records.newerOf(id) || records.partialOf(id)?.sha === sha
+    if (loaded !== sha || records.loadedShort(id)) return true
+    return records.newerOf(id) || records.partialOf(id)?.sha === sha
   }
 
   /** A difference counts once a later look of this Live's shows it too. */

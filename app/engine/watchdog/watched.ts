@@ -40,6 +40,8 @@ export interface Watched {
 
   /** The `live` signatures of the copy last claimed from here, and last withheld for missing samples. */
   claimed?: string
+  /** The session's preset that this Live was given once more. */
+  retaken?: string
   missingSaid?: string
   mismatch?: { live: string; seen: number }
 

@@ -118,7 +118,11 @@ export class ContentResults {
       presets.records.noteLoaded(docId, loads ?? null)
       presets.records.routesLoaded(docId)
     }
-    if (loaded) presets.records.noteLoadSettling(docId, clock.now() + LOAD_SETTLE_MS)
+    const isWhole = warningOn(result, 'preset') === undefined
+    if (loaded) {
+      presets.records.noteLoadSettling(docId, clock.now() + LOAD_SETTLE_MS)
+      if (!isWhole) presets.records.noteLoadedShort(docId)
+    }
     if (reloaded) {
       this.dataReplaced(docId, cmd.id)
       journal.noteReloaded(docId)
@@ -126,8 +130,7 @@ export class ContentResults {
     }
     const { preset } = device.props
     const digest = textProp(ctx.shadow.get(cmd.id), '_digest')
-    const holdsPreset = loaded && warningOn(result, 'preset') === undefined
-    const key = holdsPreset && isFileRef(preset) ? presets.keyOf(preset) : undefined
+    const key = loaded && isWhole && isFileRef(preset) ? presets.keyOf(preset) : undefined
     presets.records.noteKnown(docId, {
       ...(digest !== undefined && { digest }),
       ...(key && { key }),

@@ -17,6 +17,7 @@ interface InLive {
   loaded?: string | null
   /** `loaded` stands for contents that nobody knows. */
   isAssumed?: boolean
+  isShort?: boolean
   loadedAt?: number
   known?: KnownContents
   confirmed?: string | undefined
@@ -49,11 +50,19 @@ export class LoadRecords implements PresetRecords {
   }
 
   noteLoaded(id: string, sha: string | null): void {
-    Object.assign(this.of(id), { loaded: sha, isAssumed: false })
+    Object.assign(this.of(id), { loaded: sha, isAssumed: false, isShort: false })
   }
 
   loadedOf(id: string): string | null | undefined {
     return this.inLive.get(id)?.loaded
+  }
+
+  noteLoadedShort(id: string): void {
+    this.of(id).isShort = true
+  }
+
+  loadedShort(id: string): boolean {
+    return this.inLive.get(id)?.isShort === true
   }
 
   noteLoadSettling(id: string, until: number): void {
