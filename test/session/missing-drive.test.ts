@@ -50,6 +50,7 @@ const CASES: [(keyof typeof STEPS)[], Ending][] = [
   [['Ben edits'], { heard: 'bens', verdicts: ['reshared'] }],
   [['Ben edits', 'Live is saved and restarted'], { heard: 'bens', verdicts: ['reshared'] }],
   [['Ben edits', 'Ann edits'], { heard: 'bens', conflicts: true, verdicts: ['merged'] }],
+  [['Ann edits', 'Ben edits'], { heard: 'bens', conflicts: true, verdicts: ['merged'] }],
   [
     ['Ben edits', 'Ann edits', 'Live is saved and restarted'],
     { heard: 'bens', conflicts: true, verdicts: ['merged'] },

@@ -206,6 +206,7 @@ export class FolderLedger implements FolderLedgerPort {
     const { work, owed, restarts } = this
     const counts = runPass(this.deps, { work, owed, restarts }, hooks)
     if (counts.waiting === 0 || this.out()) this.againDone()
+    if (!this.out()) work.folderIsBack()
     work.replan()
     return counts
   }

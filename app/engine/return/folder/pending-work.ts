@@ -1,7 +1,7 @@
 // What waits for the storage folder, and how the document's changes bear on it: failed shares, shares
 // that a pass has started again, changes that Live couldn't take, and owed files being handed over.
 import { isPluginKnobKey, nestedSoundKey, parseNestedSoundKey, valuesEqual } from '@vantoro/core'
-import type { DocChange, SyncChange } from '@vantoro/core'
+import type { DocChange, Json, SyncChange } from '@vantoro/core'
 import type { FailedShare, FolderApply, FolderEntry, ShareKind } from '../../context/index.ts'
 import type { LedgerDeps } from './options.ts'
 
@@ -20,6 +20,11 @@ export interface Reshare {
   moved?: true
 }
 
+interface Replaced {
+  prev: Json
+  by?: string
+}
+
 const WATCHED: Record<ShareKind, readonly string[]> = {
   sound: ['pluginState', 'pluginSig', 'pluginBase'],
   blob: ['blob', 'blobSig'],
@@ -28,6 +33,7 @@ const WATCHED: Record<ShareKind, readonly string[]> = {
   groove: ['file'],
   sample: ['file'],
 }
+const FILE_KEYS: ReadonlySet<string> = new Set([...Object.values(WATCHED).flat(), 'presetFiles'])
 const NOT_ANSWERING = "the folder with Vantoro's files wasn't answering"
 const NOT_THERE = "the folder with Vantoro's files wasn't there"
 
@@ -72,6 +78,11 @@ export class PendingWork {
   readonly applied = new Map<string, FolderApply>()
 
   private readonly deps: LedgerDeps
+  /**
+   * By node and key, what collaborators have replaced while the folder was out. Live can't take theirs
+   * without it, so a change made here meanwhile still builds on these values.
+   */
+  private readonly replaced = new Map<string, Map<string, Replaced>>()
   /** By SHA-256: the nodes that wait to fetch a file which only this computer can bring. */
   private readonly heldFetches = new Map<string, Set<string>>()
 
@@ -107,7 +118,7 @@ export class PendingWork {
       delete entry.was
       Object.assign(entry, { base }, basis && { basis }, was !== undefined && { was })
       Object.assign(entry, theirs && { theirs }, by !== undefined && { by }, places && { places })
-    }
+    } else this.buildOnReplaced(entry)
     this.sent.set(entryKey(entry), held ? { ...entry, held } : entry)
   }
 
@@ -173,7 +184,13 @@ export class PendingWork {
     if (nodes.size > 0) this.deps.outlet().replan([...nodes])
   }
 
+  /** Live now takes what waited for its files. */
+  folderIsBack(): void {
+    this.replaced.clear()
+  }
+
   onDocChange(event: SyncChange): void {
+    if (event.origin !== 'local' && this.deps.watch?.out()) this.noteReplaced(event)
     if (this.heldFetches.size === 0 && this.tables.every(({ size }) => size === 0)) return
     const freed: string[] = []
     // A rack's new contents carry the session's sounds to their new keys: what waits isn't among them.
@@ -208,7 +225,33 @@ export class PendingWork {
   }
 
   private get tables(): Map<string, unknown>[] {
-    return [this.sent, this.reshares, this.giving, this.withdrawals, this.applied]
+    return [this.sent, this.reshares, this.giving, this.withdrawals, this.applied, this.replaced]
+  }
+
+  private noteReplaced(event: SyncChange): void {
+    const by = event.origin === 'remote' ? event.batch.actor.name : ''
+    for (const change of event.changes) {
+      if (change.kind !== 'set') continue
+      const { id, key, prev = null } = change
+      if (!FILE_KEYS.has(key) && !parseNestedSoundKey(key)) continue
+      const values = this.replaced.get(id) ?? new Map<string, Replaced>()
+      this.replaced.set(id, values)
+      if (!values.has(key)) values.set(key, { prev, ...(by && { by }) })
+    }
+  }
+
+  private buildOnReplaced(entry: FolderEntry): void {
+    const isOf = (key: string): boolean =>
+      watches(entry, key) || (entry.kind === 'preset' && key === 'presetFiles')
+    const replaced = [...(this.replaced.get(entry.docId) ?? [])].filter(
+      ([key, { prev }]) => isOf(key) && !valuesEqual(entry.basis?.[key] ?? null, prev),
+    )
+    const by = replaced[0]?.[1].by
+    if (replaced.length === 0) return
+    entry.theirs = true
+    if (by !== undefined) entry.by = by
+    const values = replaced.map(([key, { prev }]) => [key, prev] as const)
+    entry.basis = { ...entry.basis, ...Object.fromEntries(values) }
   }
 
   private isPending(sha256: string): boolean {
@@ -219,6 +262,7 @@ export class PendingWork {
   }
 
   private wroteHere(docId: string, docKey: string): void {
+    this.replaced.get(docId)?.delete(docKey)
     for (const [key, entry] of this.sent)
       if (entry.docId === docId && watches(entry, docKey)) this.sent.delete(key)
     for (const [key, reshare] of this.reshares) {
@@ -245,6 +289,7 @@ export class PendingWork {
   }
 
   private forget(docId: string): void {
+    this.replaced.delete(docId)
     for (const table of [this.sent, this.giving, this.withdrawals, this.applied])
       for (const [key, record] of table) if (record.docId === docId) table.delete(key)
     for (const [key, { entry }] of this.reshares)
