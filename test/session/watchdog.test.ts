@@ -284,6 +284,20 @@ for (const command of ['create', 'set'] as const) {
   })
 }
 
+test('a change that waits for the drive is not given the older copy of the others', async (t) => {
+  const { ann, ben, track, pass, told } = await watched(t, { drive: true })
+  const rack = { device: 'Audio Effect Rack', chains: [{ name: 'A', devices: [] }] }
+  const id = await ann.do.load({ track, ...rack })
+  await pass()
+  ben.drive!.setPlugged(false)
+  await pass()
+  await ben.do.addInner({ id: named(ben, rack.device), at: '0.0', device: REVERB })
+  await pass()
+  await ann.do.rename({ id, name: 'Wide' })
+  await pass()
+  assert.deepEqual(told(), [])
+})
+
 for (const [adopts, parent] of [
   ['ann', 'tracks'],
   ['ben', 'tracks'],

@@ -21,18 +21,20 @@ interface Setting {
   guests?: string[]
   /** Of the guests. */
   live?: LiveOptions
+  /** Of the guests: their files lie on one. */
+  drive?: boolean
   watchdog?: WatchdogOptions
   seed?: number
 }
 
 export async function watched(
   t: TestContext,
-  { guests = [], live = {}, watchdog, seed }: Setting = {},
+  { guests = [], live = {}, drive = false, watchdog, seed }: Setting = {},
 ) {
   // A short pass: the tests wait for several.
   const session = { watchdog: { passMs: 20_000, ...watchdog } }
   const people: Record<string, MusicianOptions> = { ann: { session } }
-  for (const name of ['ben', ...guests]) people[name] = { live, session }
+  for (const name of ['ben', ...guests]) people[name] = { live, session, drive }
   const group = await band(t, { people, ...(seed && { seed }) })
   const { clock, musicians } = group
   const [ann, ben] = musicians as [Musician, Musician]

@@ -16,7 +16,9 @@ export function buildWatchdog(
   const hooks: WatchdogHooks = {
     idle: () => workers.reconciler.planIdle && !workers.samples.busyBeyondSlow(),
     dirty: (docId) => workers.replan(docId),
-    sharing: (liveId) => workers.capture.sharing(liveId),
+    // Seen to differ, a change that waits for the folder would be given the others' older copy.
+    sharing: (liveId) =>
+      workers.capture.sharing(liveId) || run.folder.unshared().includes(ctx.ids.toDoc(liveId)),
     advertise: () => workers.capture.advertise(),
     report: (report) => run.emit('watchdog', report),
     apart: () => workers.content.apartRacks(),
