@@ -111,6 +111,17 @@ test("the first digest after the session's contents were loaded is the load's", 
   }
 })
 
+test('a first digest whose contents cannot be saved is no change that was lost', async (t) => {
+  const { both, report, clock, exports, problems } = captureRig(t)
+  both('rack', 'device', 'midi', { ...RACK, preset: fileRef(1) })
+  for (const digest of [KNOWN, 'mine']) {
+    report('rack', { _digest: digest })
+    clock.run('5 s')
+    await exports.at(-1)!.end(new Error('the drive is away'))
+    assert.equal(problems.length, digest === KNOWN ? 0 : 1)
+  }
+})
+
 test('a share waits until the conflict about what its preset carries is decided', (t) => {
   const { change, clock, exports, world, capture } = rack(t)
   world.recordCarried = true

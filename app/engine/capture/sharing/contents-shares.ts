@@ -171,6 +171,10 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     this.ended(live, start)
   }
 
+  isChange({ live }: Target): boolean {
+    return !this.firstLooks.has(live.id)
+  }
+
   describeFailure({ live, node }: Target, why: string) {
     // Live's own impulse responses are everywhere: nothing is lost.
     const problem = hybridLiveIr(live.props) ? null : changeLostNotice(this.scope, node.id, why)

@@ -46,6 +46,8 @@ export interface FlowDescription<Start, Prepared> {
     why: string,
     start: Start,
   ): { problem: Problem | null; was?: string | undefined }
+  /** Whether the person is known to have changed something. Otherwise a failure loses nothing. */
+  isChange?(target: Target): boolean
   /** After the failure was reported. The word must become known here, or it is exported for ever. */
   failed?(target: Target, start: Start, error: unknown): void
   cancelled?(target: Target): void
@@ -237,7 +239,7 @@ export class ShareFlow<Start, Prepared> {
     if ('prepared' in result) description.shared(target, start, result.prepared)
     else if (isCancel(result.error)) description.cancelled?.(target)
     else {
-      this.reportFailure(target, start, result.error)
+      if (description.isChange?.(target) !== false) this.reportFailure(target, start, result.error)
       description.failed?.(target, start, result.error)
     }
   }
