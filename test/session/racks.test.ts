@@ -254,13 +254,16 @@ test("a rack that settled after its load still follows a collaborator's change a
   assertSameSets(ann, ben)
 })
 
-test("a rack of a Set that the session's version replaces gets the chain that it lacks", async (t) => {
+test("racks of a Set that the session's version replaces get the chains and devices they lack", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const chain = (name: string) => ({ name, devices: [REVERB] })
-  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains: [chain('A')] })
+  const load = (on: string): Promise<string> =>
+    ann.do.load({ track: on, device: 'Audio Effect Rack', chains: [chain('A')] })
+  const [onTrack, onMain] = [await load(track), await load('master')]
   await settle()
   await clock.finish(ben.leave({ discard: true }))
-  await ann.do.addChain({ id, chain: chain('B') })
+  await ann.do.addChain({ id: onTrack, chain: chain('B') })
+  await ann.do.addInner({ id: onMain, at: '0.1', device: REVERB })
   await settle()
   await clock.finish(ben.join())
   await settle()

@@ -194,15 +194,21 @@ export class Workers {
     this.build.begin()
   }
 
-  /** An adopted rack that lacks a chain of the session's is given the session's contents. */
+  /**
+   * An adopted rack that lacks a chain of the session's is given the session's contents. So is a device
+   * outside the tracks whose contents are unknown: no watchdog heals it later.
+   */
   private loadOtherRacks(): void {
     const { client, shadow, ids } = this.ctx
-    for (const { id, type, props } of client.doc.all()) {
+    const { records } = this.presets
+    for (const { id, type, parent, props } of client.doc.all()) {
       const live = type === 'device' && fileHash(props.preset) && shadow.get(ids.toLive(id))
       if (!live) continue
       const isLacking = (key: string): boolean =>
         key.endsWith(':name') && props[key] !== null && isOfLackingChain(live.props, key)
-      if (Object.keys(props).some(isLacking)) this.presets.records.noteLoaded(id, null)
+      const isUnhealed =
+        client.doc.get(parent!)?.type !== 'track' && records.loadedOf(id) === undefined
+      if (isUnhealed || Object.keys(props).some(isLacking)) records.noteLoaded(id, null)
     }
   }
 
