@@ -73,8 +73,9 @@ async function share(t: TestContext, path: string): Promise<void> {
   const changed = before.findIndex((line, i) => line !== after[i])
   equal(after[changed], before[changed], `line ${changed} of the host's Set`)
 
+  // No guest shares anything that it was only given.
   deepEqual(
-    logged.filter(({ level }) => level === 'error'),
+    logged.filter(({ level, message }) => level === 'error' || message.startsWith('shared what')),
     [],
   )
 
