@@ -6,7 +6,7 @@ import type { SyncContext } from '../../context/index.ts'
 import { WAKE_DELAY_MS } from '../dirty-set.ts'
 import type { DirtySet, Work } from '../dirty-set.ts'
 import type { AppliedStats } from '../options.ts'
-import type { PlanResult } from '../planner/index.ts'
+import type { PlanResult, PlannedCommand } from '../planner/index.ts'
 import type { Dependents } from '../waits/dependents.ts'
 import type { RoutingWaits } from '../waits/routing-waits.ts'
 import type { WaitingSets } from '../waits/waiting-sets.ts'
@@ -134,9 +134,18 @@ export class RunLoop {
       this.parts.applied({ commands: commands.length, failed })
     } finally {
       this.wakeFor(arrivals)
-      const freezes = waiting.wake('freeze')
+      const freezes =
+        commands.some((command) => this.bearsOnFreezes(command)) && waiting.wake('freeze')
       if (dirty.ids.size > 0) dirty.soon(freezes || deferred.size > 0 ? WAKE_DELAY_MS : 0)
     }
+  }
+
+  /**
+   * A waiting track's own settings free nothing in it. Live may refuse one for good: woken by it, the
+   * track would be written again and again.
+   */
+  private bearsOnFreezes({ cmd, docId }: PlannedCommand): boolean {
+    return cmd.c !== 'set' || 'frozen' in cmd.props || !this.parts.waiting.has('freeze', docId)
   }
 
   private wakeFor({ tracks, grooves, devices, movedDevices }: Arrivals): void {

@@ -50,6 +50,19 @@ test('a freeze that waits for the first save goes in after a minute', async (t) 
   assert.equal(r.inLive(r.tracks[0])?.props.frozen, true)
 })
 
+test('a setting that Live never takes is not written again and again while the freeze waits', async (t) => {
+  const r = await rig(t)
+  r.add('track', 'voice', SONG_ID, { kind: 'audio' })
+  r.add('device', 'reverb', 'voice', REVERB)
+  // Its file never comes. Live names the track after the clip that it has there: none.
+  r.add('clip', 'take', 'voice', { ...sessionClip(r.scenes[0]), kind: 'audio', name: '' })
+  await r.run()
+  r.set('voice', { frozen: true, name: '3-', nameOwn: '' })
+  await r.run('1 min')
+  assert.equal(r.inLive('voice')?.props.frozen, false)
+  assert.ok(r.sent('set').length < 10, `${r.sent('set').length} times`)
+})
+
 test('an instrument and a clip that lose their place come once the winner is deleted', async (t) => {
   const r = await rig(t)
   const [track] = r.tracks
