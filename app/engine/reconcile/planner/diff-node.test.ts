@@ -83,6 +83,8 @@ test('an override is written over automation, and one that the session ended is 
   const inLive = { volume: 0.5, pan: 0, 'ov:pan': true, _automated: ['volume', 'pan'] }
   const sketch = differing('track', { volume: 0.5, 'ov:volume': true, pan: 1 }, inLive)
   assert.deepEqual(written(sketch), { volume: 0.5, 'ov:volume': true, 'ov:pan': false })
+  // Written again, it would wake what waits for a quiet Live, which plans the track again, without end.
+  assert.deepEqual(written(differing('track', { pan: 0, 'ov:pan': true }, inLive)), {})
 })
 
 test('a key is left to its lane, to the person who kept it, and to the switch that holds it', () => {

@@ -240,7 +240,7 @@ function isRewritten(d: NodeDiff, key: string): boolean {
   const { samplePath, presetPath, sounded } = d.loads
   if ((samplePath || presetPath || sounded) && SET_BY_LOAD.test(key)) return true
   if (presetPath && isNestedMaxMapKey(key)) return true
-  return d.isForced(key) || asksForName(d, key)
+  return d.isToOverride(key) || asksForName(d, key)
 }
 
 /** Live lists the return chains whose names it wants again. */

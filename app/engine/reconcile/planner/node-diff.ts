@@ -73,9 +73,14 @@ export class NodeDiff {
     return this.dn.props[OVERRIDE_PREFIX + key] === true
   }
 
-  /** The value is written over Live's automation, even when equal. */
+  /** The value is written over Live's automation. */
   isForced(key: string): boolean {
     return this.automated.has(key) && this.isOverridden(key)
+  }
+
+  /** Live's automation still moves what the document overrides. */
+  isToOverride(key: string): boolean {
+    return this.isForced(key) && this.current[OVERRIDE_PREFIX + key] !== true
   }
 
   /** Writes the document's value, where it has one. */
