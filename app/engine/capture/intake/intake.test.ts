@@ -217,7 +217,7 @@ test('the upload brings the Set whatever the order of the snapshot, and keeps wh
 })
 
 test('what Live has outside of a deleted track leaves it in the document first, with its notes', (t) => {
-  for (const movedBy of ['the same batch', 'a collaborator']) {
+  for (const movedBy of ['the same batch', 'a collaborator', 'a collaborator, at the next pause']) {
     const rig = captureRig(t)
     withScenes(rig, 1)
     rig.both('doomed', 'track', 'song', { kind: 'midi' })
@@ -225,6 +225,7 @@ test('what Live has outside of a deleted track leaves it in the document first, 
     rig.both('clip', 'clip', byBatch ? 'doomed' : 'midi', { ...CLIP, scene: 'scene0' })
     rig.both('note', 'note', 'clip', { pitch: 60, start: 0, duration: 1, velocity: 100 })
     if (!byBatch) rig.ctx.client.doc.apply({ op: 'move', id: 'clip', parent: 'doomed' })
+    if (movedBy.endsWith('pause')) rig.ctx.pauseWaits.add('clip')
     const upserts = byBatch ? [{ ...rig.upsert('clip', {}), parent: 'midi' }] : []
     rig.batch({ upserts, deletes: ['doomed'] })
     assert.deepEqual(ops(rig), ['move clip', 'delete doomed'], movedBy)

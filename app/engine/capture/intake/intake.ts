@@ -162,6 +162,8 @@ export class Intake {
 
   /** A collaborator moved the object into what the person has deleted: it stays where Live has it. */
   private sharePlace(live: LiveNode): void {
+    // The move there may still have waited for the person's pause.
+    this.scope.ctx.pauseWaits.delete(this.scope.docIdOf(live))
     const place = Object.entries(live.props).filter(([key]) => key === 'scene' || key === 'start')
     const up = { ...live, props: Object.fromEntries(place) }
     this.shareUpsert({ ...OUTSIDE_A_BATCH, up, moved: true })
