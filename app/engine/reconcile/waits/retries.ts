@@ -3,7 +3,7 @@ import type { Cancel, Clock } from '@vantoro/core'
 import { isViewer } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { DirtySet, Work } from '../dirty-set.ts'
-import { increment, tracksOf } from '../lookups.ts'
+import { increment, liveOf, removalOf, tracksOf } from '../lookups.ts'
 import type { PlannedCommand } from '../planner/index.ts'
 import { nodesServed } from '../run/batches.ts'
 import { THAW_WINDOW_MS } from '../run/track-settling.ts'
@@ -23,7 +23,7 @@ const POLICY: Record<RetryCode, { ms: number; tries: number }> = {
 
 const UNTOLD_TRIES = 12
 
-type Context = Pick<SyncContext, 'client' | 'ids' | 'log'>
+type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids' | 'log'>
 
 export class Retries {
   private readonly ctx: Context
@@ -58,6 +58,7 @@ export class Retries {
       const fields = { node: docId, tries }
       this.ctx.log.info("a track's drag came too late for this Live's Set: planned again", fields)
     }
+    if (planned.cmd.c === 'delete') this.noteRemoval(docId, work)
     const nodes = nodesServed(this.ctx.ids, planned)
     this.clock.after(POLICY[code].ms, () => {
       if (code === 'stale') this.dirty.markEach(tracksOf(this.ctx.client.doc))
@@ -89,6 +90,12 @@ export class Retries {
   private waitForThaw(planned: PlannedCommand, work: Work): void {
     for (const id of nodesServed(this.ctx.ids, planned)) this.thawWaits.set(id, work)
     this.cancelThawTimer ??= this.clock.after(THAW_WINDOW_MS, () => this.wakeThawed())
+  }
+
+  /** The person may have deleted the track to which the session had moved the object: nobody recorded it. */
+  private noteRemoval(docId: string, { removed }: Work): void {
+    const live = this.ctx.client.doc.has(docId) ? undefined : liveOf(this.ctx, docId)
+    if (live && !removed.has(docId)) removed.set(docId, removalOf(this.ctx, live))
   }
 
   private markAgain(docId: string, work: Work): void {

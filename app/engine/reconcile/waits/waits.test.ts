@@ -285,6 +285,21 @@ test('devices wait 3 s for a busy person and 10 s for a held control, a track fo
   assert.equal(r.events.pauseWait.mock.callCount(), 1)
 })
 
+test('a device whose new track the person deletes before it got there leaves Live, though that is busy', async (t) => {
+  const r = await rig(t)
+  const [track, other] = r.tracks
+  r.add('device', 'reverb', track, REVERB)
+  await r.run()
+  r.live.inputTracker.hold()
+  r.move('reverb', other)
+  await r.run('1 s')
+  r.client.submit([{ op: 'delete', id: other }])
+  await refuse(r, 'delete', 'busy')
+  r.live.inputTracker.release()
+  await r.run()
+  assert.equal(r.inLive('reverb'), undefined)
+})
+
 test("the person's own undo, and the setting, don't wait for their pause", async (t) => {
   const r = await rig(t)
   r.add('device', 'first', r.tracks[0], REVERB)
