@@ -69,6 +69,20 @@ export interface LedgerSources {
   previewValues(): Map<string, Json>
 }
 
+/** One slot as a point finds it. */
+interface SlotNow {
+  docId: string
+  file: FileSlot
+  word: string
+  session: Props
+  /** What the point before agreed. */
+  was: AgreedEntry | undefined
+  /** The version of an open conflict that is to play there. */
+  previewed: Json | undefined
+  /** The person's change there couldn't be shared. */
+  isUnshared: boolean
+}
+
 export class AgreedLedger {
   private readonly ctx: ReturnContext
   private readonly sources: LedgerSources
@@ -166,26 +180,11 @@ export class AgreedLedger {
       : (was ?? held())
     const { preview: _preview, notMine: _notMine, ...entry } = values ?? {}
     if (agree || this.merged.get(id) === fileHash(session[keys[0]])) this.merged.delete(id)
-    // The word of a failed share is known too, yet a return must read the slot.
-    const { folder } = this.ctx
-    const isUnshared = !agree && folder.isUnshared(docId, file.kind, file.inner?.path)
-    const isPlayed =
-      previewed !== undefined && !isUnshared && records.holds(file, docId, previewed, word)
-    if (isPlayed || previewed === undefined) this.unplayed.delete(id)
-    if (isPlayed) return { ...entry, preview: word }
-    if (previewed !== undefined) {
-      const first = this.unplayed.get(id) ?? word
-      this.unplayed.set(id, first)
-      // Edited over: without the preview's word, a return would take the one at its point for it.
-      const played = was?.preview ?? (isUnshared ? NOT_KNOWN : first)
-      if (played !== word) return { ...entry, preview: played }
-    }
-    if (isUnshared) {
-      const isFirst = entry.word === undefined && fileHash(session[keys[0]]) === null
-      // The session still has the sound under the place that the plug-in had when it was changed.
-      const basis = (file.inner && folder.basisOf(docId, file.kind, file.inner.path)) ?? session
-      return isFirst ? { props: slotValues(file, basis), word: NOT_KNOWN } : entry
-    }
+    const isUnshared = !agree && this.ctx.folder.isUnshared(docId, file.kind, file.inner?.path)
+    const now = { docId, file, word, session, was, previewed, isUnshared }
+    const preview = this.previewWord(now)
+    if (preview !== undefined) return { ...entry, preview }
+    if (isUnshared) return this.unsharedEntry(now, entry)
     const isTheirs =
       !agree &&
       !this.merged.has(id) &&
@@ -196,5 +195,33 @@ export class AgreedLedger {
     // never loads a collaborator's newer one.
     const loaded = file.kind === 'preset' && records.appliedFile(file, docId, word)
     return { ...(loaded || entry), notMine: word }
+  }
+
+  /** Live's word for the conflict's version that it plays; undefined where it plays none. */
+  private previewWord(now: SlotNow): string | undefined {
+    const { docId, file, word, was, previewed, isUnshared } = now
+    const id = slotKey(docId, file.slot)
+    const isPlayed =
+      previewed !== undefined &&
+      !isUnshared &&
+      this.sources.records.holds(file, docId, previewed, word)
+    if (isPlayed || previewed === undefined) {
+      this.unplayed.delete(id)
+      return isPlayed ? word : undefined
+    }
+    const first = this.unplayed.get(id) ?? word
+    this.unplayed.set(id, first)
+    // Edited over: without the preview's word, a return would take the one at its point for it.
+    const played = was?.preview ?? (isUnshared ? NOT_KNOWN : first)
+    return played === word ? undefined : played
+  }
+
+  /** The word of a failed share is known too, yet a return must read the slot. */
+  private unsharedEntry({ docId, file, session }: SlotNow, entry: AgreedEntry): AgreedEntry {
+    const { kind, inner, keys } = file
+    if (entry.word !== undefined || fileHash(session[keys[0]]) !== null) return entry
+    // The session still has the sound under the place that the plug-in had when it was changed.
+    const basis = inner && this.ctx.folder.basisOf(docId, kind, inner.path)
+    return { props: slotValues(file, basis ?? session), word: NOT_KNOWN }
   }
 }

@@ -1,6 +1,6 @@
 // The contents of a Live node that come back only as files. Live shows a short word for each, which
 // changes when the content does.
-import { nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
+import { nestedSoundKey } from '@vantoro/core'
 import type { DocOp, Json, Props } from '@vantoro/core'
 import { innerPlugins, innerSlot, textProp } from '../../context/index.ts'
 import type { ShareKind } from '../../context/index.ts'
@@ -97,12 +97,6 @@ export function shareFileOf(
   if (kind === 'groove') return null
   return kind === 'sound' && path ? innerFile(path, live) : { slot: kind, keys: KINDS[kind].keys }
 }
-
-/** Whether the session's contents of the rack have places for the sounds of the plug-ins that Live's has. */
-export const hasLayout = (session: Props, live: LiveNode): boolean =>
-  Object.keys(session).some(
-    (key) => session[key] !== null && parseNestedSoundKey(key)?.sig === textProp(live, '_nsig'),
-  )
 
 /** Those of the slot's keys that the props have. */
 export const slotValues = ({ keys }: FileSlot, props: Props = {}): Props =>

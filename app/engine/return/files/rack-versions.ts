@@ -4,12 +4,37 @@ import { isFileRef, isNestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
 import type { Props, SyncClient } from '@vantoro/core'
 import { fileHash, textProp } from '../../context/index.ts'
 import { hashOf } from '../merge-base.ts'
-import { hasLayout } from './file-slots.ts'
+import type { LiveNode } from '../../live/index.ts'
 import type { SlotRead } from './slot-export.ts'
 
 export function propsIn(byNode: Map<string, Props>, docId: string): Props {
   if (!byNode.has(docId)) byNode.set(docId, {})
   return byNode.get(docId)!
+}
+
+/** The keys of the sounds that the session has for the plug-ins inside the rack. */
+const soundsIn = (session: Props): string[] =>
+  Object.keys(session).filter((key) => session[key] !== null && isNestedSoundKey(key))
+
+const isOfLayout = (key: string, live: LiveNode): boolean =>
+  parseNestedSoundKey(key)?.sig === textProp(live, '_nsig')
+
+/** Those of them for other layouts than Live's. */
+export const formerSounds = (session: Props, live: LiveNode): string[] =>
+  soundsIn(session).filter((key) => !isOfLayout(key, live))
+
+/**
+ * Whether a collaborator's new contents took the place of those in Live, whose file is `held`, and have none
+ * for the sounds that the person picked inside: their version is then the whole rack.
+ */
+export function isReplaced(
+  session: Props,
+  live: LiveNode,
+  held: string | null | undefined,
+): boolean {
+  const isRead = textProp(live, '_nsig') !== undefined
+  const hasPlace = soundsIn(session).some((key) => isOfLayout(key, live))
+  return isRead && !hasPlace && fileHash(session.preset) !== held
 }
 
 type Session = Pick<SyncClient, 'confirmedDoc' | 'wroteBefore'>
@@ -37,15 +62,11 @@ export class RackVersions {
     if (read.file.inner) this.sounding.add(read.docId)
   }
 
-  /**
-   * A collaborator's new contents have no place for the person's sound, whose version is then the whole
-   * rack. Gives the contents that are still to be read for that.
-   */
+  /** Where the whole rack is the person's version. Gives the contents that are still to be read for that. */
   replaced<Read extends SlotRead>(seen: readonly Read[]): Read[] {
     const replaced = seen.filter(({ docId, file, live, against }) => {
-      if (file.kind !== 'preset' || !this.sounding.has(docId)) return false
-      const session = this.session(docId)
-      return fileHash(session.preset) !== heldFile(against) && !hasLayout(session, live)
+      const isSounding = file.kind === 'preset' && this.sounding.has(docId)
+      return isSounding && isReplaced(this.session(docId), live, heldFile(against))
     })
     for (const read of replaced) this.contents.add(read)
     return replaced.filter(({ docId }) => !isFileRef(this.sides.mine.get(docId)?.preset))
@@ -53,36 +74,43 @@ export class RackVersions {
 
   /** Where the session's contents or sounds changed as well, all of the rack is kept from one side. */
   join(): void {
-    for (const { docId, file, live, against, atPoint = {} } of this.contents) {
-      const layout = textProp(live, '_nsig')
-      if (layout === undefined) continue
+    for (const read of this.contents) {
+      const { docId, file, live } = read
+      if (textProp(live, '_nsig') === undefined) continue
       const session = this.session(docId)
       const [mine, base] = [propsIn(this.sides.mine, docId), propsIn(this.sides.base, docId)]
-      const isStanding = (key: string): boolean => (session[key] ?? null) !== null
-      const former = Object.keys(session).filter((key) => {
-        const sound = parseNestedSoundKey(key)
-        return sound && sound.sig !== layout && isStanding(key)
-      })
-      const files = former.filter((key) => isFileRef(session[key]))
-      const own = Object.keys(mine).filter((key) => isNestedSoundKey(key) && !isStanding(key))
-      // Changed while the drive was away, and then moved: a collaborator may have picked another sound.
-      const isOutdated = own.some((key) => {
-        const sha = fileHash(base[key])
-        return sha !== null && !files.some((other) => fileHash(session[other]) === sha)
-      })
-      const isTheirs = (key: string, before: string | null): boolean =>
-        fileHash(session[key]) !== before && !this.client.wroteBefore(docId, key)
-      const isCrossed =
-        isOutdated ||
-        isTheirs('preset', heldFile(against)) ||
-        files.some((key) => isTheirs(key, fileHash(atPoint[key])))
+      const former = formerSounds(session, live)
+      const own = Object.keys(mine).filter((key) => isNestedSoundKey(key) && session[key] == null)
+      if (this.isCrossed(read, own, former))
+        this.whole.set(docId, [...file.keys, ...own, ...former])
+      else for (const key of own) delete base[key]
       for (const key of former) {
         mine[key] = null
         base[key] = session[key]!
       }
-      if (isCrossed) this.whole.set(docId, [...file.keys, ...own, ...former])
-      else for (const key of own) delete base[key]
     }
+  }
+
+  /** Whether a collaborator changed the contents or a sound inside them, too. */
+  private isCrossed(
+    { docId, against, atPoint = {} }: SlotRead,
+    own: readonly string[],
+    former: readonly string[],
+  ): boolean {
+    const [session, base] = [this.session(docId), propsIn(this.sides.base, docId)]
+    const files = former.filter((key) => isFileRef(session[key]))
+    const isTheirs = (key: string, before: string | null): boolean =>
+      fileHash(session[key]) !== before && !this.client.wroteBefore(docId, key)
+    // Changed while the drive was away, and then moved: a collaborator may have picked another sound.
+    const isOutdated = (key: string): boolean => {
+      const sha = fileHash(base[key])
+      return sha !== null && !files.some((other) => fileHash(session[other]) === sha)
+    }
+    return (
+      own.some(isOutdated) ||
+      isTheirs('preset', heldFile(against)) ||
+      files.some((key) => isTheirs(key, fileHash(atPoint[key])))
+    )
   }
 
   private session(docId: string): Props {

@@ -1,22 +1,14 @@
 // Reads, for one return, the contents that Live's mirror doesn't hold. Slot by slot it decides whether
 // the content changed since the resume point, exports it where it did, and gathers the person's version
 // and its base.
-import { isFileRef, isPluginKnobKey } from '@vantoro/core'
-import type { Doc, DocOp, Json, Props } from '@vantoro/core'
-import { fileHash, loopHeld } from '../../context/index.ts'
-import type { LiveNode, LiveSnapshot } from '../../live/index.ts'
+import { isPluginKnobKey } from '@vantoro/core'
+import type { Json, Props } from '@vantoro/core'
+import { loopHeld } from '../../context/index.ts'
+import type { LiveNode } from '../../live/index.ts'
 import { NOT_KNOWN, hashOf, valuesFor } from '../merge-base.ts'
 import type { AgreedLedger } from './agreed-ledger.ts'
 import type { FileReader } from './file-reader.ts'
-import {
-  filesOf,
-  managerSlot,
-  slotKey,
-  slotOf,
-  slotValues,
-  valuesSetBy,
-  wordOn,
-} from './file-slots.ts'
+import { filesOf, managerSlot, slotKey, slotOf, slotValues } from './file-slots.ts'
 import type { FileSlot } from './file-slots.ts'
 import { knobsArePlayed } from './helper-waits.ts'
 import type { HelperWaits } from './helper-waits.ts'
@@ -24,16 +16,9 @@ import type { KeptValues } from './kept-values.ts'
 import { MERGE_READS, checkWanted } from './options.ts'
 import type { Abort, ReturnContext, ReturnModules, ReturningOptions } from './options.ts'
 import { RackVersions, propsIn } from './rack-versions.ts'
-import type { SlotRead } from './slot-export.ts'
 import type { SlotRecords } from './slot-records.ts'
-
-/** Of the resume point. */
-export interface PointState {
-  doc: Doc
-  pending: readonly DocOp[]
-  live: LiveSnapshot
-  ids: readonly (readonly [liveId: string, docId: string])[]
-}
+import { SlotsAtPoint, isBareHash } from './slots-at-point.ts'
+import type { PointSlot, PointState } from './slots-at-point.ts'
 
 /** Whether someone else answers for the slot. "held": Live holds the file that the session names there. */
 export type SkipSlot = (docId: string, slot: string) => boolean | 'held'
@@ -50,8 +35,11 @@ export interface ReadParts {
   previewed: Map<string, Json>
 }
 
-/** A slot as it was last looked at, with the keys that its read gave. */
-type Seen = SlotRead & { gave: string[] }
+/** A slot as it was last looked at. */
+interface Seen extends PointSlot {
+  /** The keys that its read gave. */
+  gave: string[]
+}
 
 export class ReturnRead {
   /** By document id: what Live holds, and the values that it is merged from. */
@@ -63,12 +51,8 @@ export class ReturnRead {
   waitedMs = 0
 
   private readonly parts: ReadParts
-  private readonly point: Doc
-  private readonly pending: Map<string, Json>
-  private readonly liveAtPoint = new Map<string, LiveNode>()
+  private readonly point: SlotsAtPoint
   private readonly skip: SkipSlot
-  /** Live isn't the run that the point was taken in. */
-  private readonly restarted: boolean
   private readonly seen: Seen[] = []
   /** By Live id: every slot that was looked at. */
   private readonly listed = new Set<string>()
@@ -77,16 +61,9 @@ export class ReturnRead {
 
   constructor(parts: ReadParts, point: PointState, skip: SkipSlot, restarted: boolean) {
     this.parts = parts
-    this.point = point.doc
-    this.pending = valuesSetBy(point.pending)
+    this.point = new SlotsAtPoint(parts, point, restarted)
     this.skip = skip
-    this.restarted = restarted
     this.racks = new RackVersions(this, parts.ctx.client)
-    const docIds = new Map(point.ids)
-    for (const live of point.live.nodes) {
-      if (live.type === 'device' || live.type === 'clip')
-        this.liveAtPoint.set(docIds.get(live.id) ?? live.id, live)
-    }
   }
 
   /** Whether Live still plays the person's version of an open conflict for this key. */
@@ -163,13 +140,14 @@ export class ReturnRead {
       const docId = ids.toDoc(live.id)
       const files = filesOf(live).filter(
         (file) =>
-          !this.listed.has(slotKey(live.id, file.slot)) && !this.isSharedLater(docId, live, file),
+          !this.listed.has(slotKey(live.id, file.slot)) &&
+          !this.point.isSharedLater(docId, live, file),
       )
       return files.map((file) => ({
         liveId: live.id,
         docId,
         slot: file.slot,
-        isDue: this.isDue(docId, live, file),
+        isDue: this.point.isDue(docId, live, file),
       }))
     })
     const of = slots.filter(({ isDue }) => isDue).length
@@ -194,90 +172,55 @@ export class ReturnRead {
     return filesOf(live).some(({ kind, slot }) => kind === 'sound' && !this.skip(docId, slot))
   }
 
-  /**
-   * The audio of a new clip may be hours of recordings, and is shared after the merge like any other.
-   * Unless its track was deleted: the conflict's record then has to name the file.
-   */
-  private isSharedLater(docId: string, live: LiveNode, { kind }: FileSlot): boolean {
-    const { client, ids } = this.parts.ctx
-    const parent = ids.toDoc(live.parent) ?? ''
-    return (
-      kind === 'sample' &&
-      !this.point.has(docId) &&
-      (client.confirmedDoc.has(parent) || !this.point.has(parent))
-    )
-  }
-
-  private hasMoved(docId: string, file: FileSlot): boolean {
-    const { ledger, waits } = this.parts
-    const agreed = ledger.entry(docId, file)?.word ?? wordOn(this.liveAtPoint.get(docId), file)
-    return file.word !== agreed || waits.isUnread(docId, file)
-  }
-
-  /** A rack's word says nothing across a restart. Where another of its files moved, that explains it. */
-  private isForced(docId: string, live: LiveNode, { kind }: FileSlot): boolean {
-    if (kind !== 'preset' || !this.restarted) return false
-    return !filesOf(live).some((other) => other.kind !== 'preset' && this.hasMoved(docId, other))
-  }
-
-  /** A Looper's word counts recordings in one run of Live, and says nothing of the loop. */
-  private isDue(docId: string, live: LiveNode, file: FileSlot): boolean {
-    return file.kind === 'loop' || this.hasMoved(docId, file) || this.isForced(docId, live, file)
-  }
-
   private async lookAt(docId: string, live: LiveNode, file: FileSlot, abort: Abort): Promise<void> {
-    const { ledger, records, waits, previewed } = this.parts
+    const { point } = this
     const { kind, word, keys } = file
-    const first = slotKey(docId, keys[0])
-    const unconfirmed = this.pending.has(first)
-    const skipped = !unconfirmed && this.skip(docId, file.slot)
-    const entry = ledger.entry(docId, file)
-    if (skipped === 'held' && !entry) {
-      const session = this.parts.ctx.client.doc.get(docId)
-      this.noteHeld({ docId, file }, session?.props[keys[0]])
-    }
-    if (skipped) return
-    const said = wordOn(this.liveAtPoint.get(docId), file)
-    const atPoint = this.point.get(docId)?.props ?? {}
-    const against = this.completed(docId, entry?.props ?? slotValues(file, atPoint))
-    const seen: Seen = { file, live, docId, against, key: entry?.key, atPoint, gave: [] }
+    const isUnconfirmed = point.isUnconfirmed(docId, file)
+    if (!isUnconfirmed && this.isSkipped(docId, file)) return
+    const seen: Seen = { ...point.slot(docId, live, file), gave: [] }
+    const { entry, against, atPoint } = seen
     const isReadable = word !== undefined || kind === 'blob' || kind === 'loop'
-    const isVouchedFor = (): boolean =>
-      said !== undefined && records.selfSays(file, docId, atPoint, said)
-    // A collaborator's file that was still on its way at the point, and that Live never held.
     let isOnTheWay = false
 
-    if (previewed.has(first)) {
-      if (word === undefined) return
-      const version = previewed.get(first)!
-      if (kind === 'loop' && this.restarted) {
-        if (await this.holds(seen, version, abort)) return
-      } else if (word === entry?.preview) return this.noteHeld(seen, version)
-      else if (word === (entry?.preview ?? said)) return
+    const version = this.parts.previewed.get(slotKey(docId, keys[0]))
+    if (version !== undefined) {
+      if (await this.stillPlays(seen, version, abort)) return
       for (const key of keys) this.editedOver.add(slotKey(docId, key))
       Object.assign(seen, { against: slotValues(file, atPoint), key: undefined })
-    } else if (!unconfirmed) {
-      if (!entry && !isVouchedFor())
-        return isReadable ? this.readWithoutBase(seen, said, abort) : undefined
-      const isTheirs =
-        word !== undefined && word === entry?.notMine && !(kind === 'loop' && this.restarted)
-      const isUnchanged = isTheirs || (kind !== 'loop' && word === (entry?.word ?? said))
-      if (isUnchanged && !waits.isUnread(docId, file) && !this.isForced(docId, live, file)) {
+    } else if (!isUnconfirmed) {
+      if (!entry && !point.isVouchedFor(seen))
+        return isReadable ? this.readWithoutBase(seen, abort) : undefined
+      if (point.isUnchanged(seen)) {
         this.seen.push(seen)
         if (word === entry?.word) this.noteHeld(seen, against[keys[0]], entry?.key)
         return this.takeUnchanged(seen)
       }
-      isOnTheWay =
-        entry?.notMine !== undefined &&
-        !entry.props &&
-        isFileRef(against[keys[0]]) &&
-        !isVouchedFor()
+      isOnTheWay = point.wasOnTheWay(seen)
     }
     if (!isReadable) return
     this.seen.push(seen)
     if (!(await this.read(seen, abort))) return this.takeUnchanged(seen)
     const agreed = isOnTheWay ? valuesFor(keys, NOT_KNOWN) : slotValues(file, seen.against)
     Object.assign(propsIn(this.base, docId), agreed)
+  }
+
+  private isSkipped(docId: string, file: FileSlot): boolean {
+    const skipped = this.skip(docId, file.slot)
+    if (skipped === 'held' && !this.parts.ledger.entry(docId, file)) {
+      const session = this.parts.ctx.client.doc.get(docId)
+      this.noteHeld({ docId, file }, session?.props[file.keys[0]])
+    }
+    return skipped !== false
+  }
+
+  /** Whether Live plays the person's version of an open conflict as it did at the point. */
+  private async stillPlays(seen: Seen, version: Json, abort: Abort): Promise<boolean> {
+    const { entry, said, file } = seen
+    const { kind, word } = file
+    if (word === undefined) return true
+    if (kind === 'loop' && this.point.isRestarted) return this.holds(seen, version, abort)
+    if (word === entry?.preview) this.noteHeld(seen, version)
+    return word === (entry?.preview ?? said)
   }
 
   /** Reads the slot, whose word says nothing. */
@@ -289,14 +232,14 @@ export class ReturnRead {
   }
 
   /** Nothing says what Live held at the point: wherever it differs from the session, the person is asked. */
-  private async readWithoutBase(seen: Seen, said: string | undefined, abort: Abort): Promise<void> {
+  private async readWithoutBase(seen: Seen, abort: Abort): Promise<void> {
     const { ctx, records } = this.parts
-    const { docId, file } = seen
+    const { docId, file, said } = seen
     const { kind, word, keys } = file
     const confirmed = ctx.client.confirmedDoc.get(docId)?.props
     seen.against = slotValues(file, ctx.client.doc.get(docId)?.props ?? seen.atPoint)
     if (kind === 'loop' && word !== undefined && said !== undefined) {
-      const isTheirs = !this.restarted && word === said && confirmed
+      const isTheirs = !this.point.isRestarted && word === said && confirmed
       const isEmptyStill = !loopHeld(word) && !loopHeld(said)
       if (isEmptyStill || (isTheirs && records.notMine(file, docId, word, confirmed)))
         return this.takeUnchanged(seen)
@@ -321,7 +264,7 @@ export class ReturnRead {
     this.notes.push(() => this.parts.ledger.noteMerged(docId, file, values))
     Object.assign(propsIn(this.mine, docId), values)
     const base = propsIn(this.base, docId)
-    for (const knob of seen.gave.filter(isPluginKnobKey)) base[knob] ??= atPoint?.[knob] ?? null
+    for (const knob of seen.gave.filter(isPluginKnobKey)) base[knob] ??= atPoint[knob] ?? null
     this.racks.noteNew(seen)
     return true
   }
@@ -357,22 +300,7 @@ export class ReturnRead {
       presets.records.noteLoaded(docId, sha ?? null)
     })
   }
-
-  /** With whole references in place of bare hashes, as far as a document has them. */
-  private completed(docId: string, values: Props): Props {
-    const docs = [this.point, this.parts.ctx.client.doc]
-    const complete = ([key, value]: [string, Json]): [string, Json] => {
-      const known = docs.map((doc) => doc.get(docId)?.props[key])
-      return [
-        key,
-        (isBareHash(value) && known.find((ref) => fileHash(ref) === hashOf(value))) || value,
-      ]
-    }
-    return Object.fromEntries(Object.entries(values).map(complete))
-  }
 }
-
-const isBareHash = (value: Json): boolean => hashOf(value) !== undefined && !isFileRef(value)
 
 /** Without what the document would refuse. */
 const whole = (values: Props): Props =>

@@ -1,8 +1,7 @@
 // Merges what a resume point doesn't hold: the contents of devices and clips. It reads them at a
 // return, keeps the ledger that later points store, and merges single nodes between returns.
-import { isNestedSoundKey } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
-import { fileHash, sameValue } from '../../context/index.ts'
+import { sameValue } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import {
   NOT_KNOWN,
@@ -16,16 +15,18 @@ import {
 import { AgreedLedger } from './agreed-ledger.ts'
 import type { Ledger, StoredLedger } from './agreed-ledger.ts'
 import { FileReader } from './file-reader.ts'
-import { hasLayout, slotOf, valuesSetBy } from './file-slots.ts'
+import { slotOf, valuesSetBy } from './file-slots.ts'
 import type { FileSlot } from './file-slots.ts'
 import { HelperWaits } from './helper-waits.ts'
 import { KeptValues } from './kept-values.ts'
 import { MERGE_READS } from './options.ts'
 import type { Abort, ReturnContext, ReturnModules, ReturningOptions } from './options.ts'
+import { formerSounds, isReplaced } from './rack-versions.ts'
 import { ReturnRead } from './return-read.ts'
-import type { PointState, SkipSlot } from './return-read.ts'
+import type { SkipSlot } from './return-read.ts'
 import { SlotExport } from './slot-export.ts'
 import { SlotRecords } from './slot-records.ts'
+import type { PointState } from './slots-at-point.ts'
 
 /** A change of the person's that couldn't be shared when it was made. */
 export interface HeldFile {
@@ -178,21 +179,15 @@ export class Returning {
     }
   }
 
-  /**
-   * A collaborator's new contents of a rack have no place for the sounds of those that Live still has, so
-   * the person's version is the whole rack.
-   */
+  /** The contents that Live still has, where the whole rack is the person's version. */
   private async replacedRack(docId: string, live: LiveNode): Promise<Props | undefined> {
     const session = this.ctx.client.confirmedDoc.get(docId)?.props ?? {}
     const file = slotOf(live, 'preset')
-    const isLoaded = this.modules.presets.records.loadedOf(docId) === fileHash(session.preset)
-    if (!file || isLoaded || hasLayout(session, live)) return undefined
+    const held = this.modules.presets.records.loadedOf(docId)
+    if (!file || !isReplaced(session, live, held)) return undefined
     const against = valuesFor(file.keys, NOT_KNOWN)
     const { values } = await this.exports.readOnce({ file, live, docId, against })
-    const former = Object.keys(session).filter(
-      (key) => session[key] !== null && isNestedSoundKey(key),
-    )
-    return values && { ...valuesFor(former, null), ...values }
+    return values && { ...valuesFor(formerSounds(session, live), null), ...values }
   }
 
   private previewValues(): Map<string, Json> {

@@ -1,0 +1,140 @@
+// What a resume point says of each slot: what was agreed of it, and under which word Live had it. A return
+// reads the slots of which it can't tell that they are as they were.
+import { isFileRef } from '@vantoro/core'
+import type { Doc, DocOp, Json, Props } from '@vantoro/core'
+import { fileHash } from '../../context/index.ts'
+import type { LiveNode, LiveSnapshot } from '../../live/index.ts'
+import { hashOf } from '../merge-base.ts'
+import type { AgreedEntry, AgreedLedger } from './agreed-ledger.ts'
+import { filesOf, slotKey, slotValues, valuesSetBy, wordOn } from './file-slots.ts'
+import type { FileSlot } from './file-slots.ts'
+import type { HelperWaits } from './helper-waits.ts'
+import type { ReturnContext } from './options.ts'
+import type { SlotRead } from './slot-export.ts'
+import type { SlotRecords } from './slot-records.ts'
+
+/** Of the resume point. */
+export interface PointState {
+  doc: Doc
+  pending: readonly DocOp[]
+  live: LiveSnapshot
+  ids: readonly (readonly [liveId: string, docId: string])[]
+}
+
+export interface PointSlot extends SlotRead {
+  atPoint: Props
+  /** What was agreed of it. */
+  entry: AgreedEntry | undefined
+  /** Live's word for it at the point. */
+  said: string | undefined
+}
+
+interface Sources {
+  ctx: ReturnContext
+  ledger: AgreedLedger
+  records: SlotRecords
+  waits: HelperWaits
+}
+
+export class SlotsAtPoint {
+  /** Live isn't the run that the point was taken in. */
+  readonly isRestarted: boolean
+  private readonly sources: Sources
+  private readonly doc: Doc
+  private readonly pending: Map<string, Json>
+  /** By document id. */
+  private readonly live = new Map<string, LiveNode>()
+
+  constructor(sources: Sources, point: PointState, isRestarted: boolean) {
+    this.sources = sources
+    this.isRestarted = isRestarted
+    this.doc = point.doc
+    this.pending = valuesSetBy(point.pending)
+    const docIds = new Map(point.ids)
+    for (const live of point.live.nodes) {
+      if (live.type === 'device' || live.type === 'clip')
+        this.live.set(docIds.get(live.id) ?? live.id, live)
+    }
+  }
+
+  slot(docId: string, live: LiveNode, file: FileSlot): PointSlot {
+    const entry = this.sources.ledger.entry(docId, file)
+    const said = wordOn(this.live.get(docId), file)
+    const atPoint = this.doc.get(docId)?.props ?? {}
+    const against = this.completed(docId, entry?.props ?? slotValues(file, atPoint))
+    return { file, live, docId, against, key: entry?.key, atPoint, entry, said }
+  }
+
+  /** The relay had not confirmed what the person did there. */
+  isUnconfirmed(docId: string, { keys }: FileSlot): boolean {
+    return this.pending.has(slotKey(docId, keys[0]))
+  }
+
+  /**
+   * The audio of a new clip may be hours of recordings, and is shared after the merge like any other.
+   * Unless its track was deleted: the conflict's record then has to name the file.
+   */
+  isSharedLater(docId: string, live: LiveNode, { kind }: FileSlot): boolean {
+    const { client, ids } = this.sources.ctx
+    const parent = ids.toDoc(live.parent) ?? ''
+    return (
+      kind === 'sample' &&
+      !this.doc.has(docId) &&
+      (client.confirmedDoc.has(parent) || !this.doc.has(parent))
+    )
+  }
+
+  /** A Looper's word counts recordings in one run of Live, and says nothing of the loop. */
+  isDue(docId: string, live: LiveNode, file: FileSlot): boolean {
+    return file.kind === 'loop' || this.hasMoved(docId, file) || this.isForced(docId, live, file)
+  }
+
+  /** The document at the point says by itself what Live held there. */
+  isVouchedFor({ docId, file, atPoint, said }: PointSlot): boolean {
+    return said !== undefined && this.sources.records.selfSays(file, docId, atPoint, said)
+  }
+
+  /** Live holds what it held at the point, or a file of the session's. */
+  isUnchanged({ docId, live, file, entry, said }: PointSlot): boolean {
+    const { kind, word } = file
+    const isTheirs =
+      word !== undefined && word === entry?.notMine && !(kind === 'loop' && this.isRestarted)
+    const isAsAgreed = kind !== 'loop' && word === (entry?.word ?? said)
+    const isTold = !this.sources.waits.isUnread(docId, file) && !this.isForced(docId, live, file)
+    return (isTheirs || isAsAgreed) && isTold
+  }
+
+  /** A collaborator's file was still on its way at the point, and Live never held it. */
+  wasOnTheWay(seen: PointSlot): boolean {
+    const { entry, against, file } = seen
+    const isNamed = isFileRef(against[file.keys[0]])
+    return entry?.notMine !== undefined && !entry.props && isNamed && !this.isVouchedFor(seen)
+  }
+
+  private hasMoved(docId: string, file: FileSlot): boolean {
+    const { ledger, waits } = this.sources
+    const agreed = ledger.entry(docId, file)?.word ?? wordOn(this.live.get(docId), file)
+    return file.word !== agreed || waits.isUnread(docId, file)
+  }
+
+  /** A rack's word says nothing across a restart. Where another of its files moved, that explains it. */
+  private isForced(docId: string, live: LiveNode, { kind }: FileSlot): boolean {
+    if (kind !== 'preset' || !this.isRestarted) return false
+    return !filesOf(live).some((other) => other.kind !== 'preset' && this.hasMoved(docId, other))
+  }
+
+  /** With whole references in place of bare hashes, as far as a document has them. */
+  private completed(docId: string, values: Props): Props {
+    const docs = [this.doc, this.sources.ctx.client.doc]
+    const complete = ([key, value]: [string, Json]): [string, Json] => {
+      const known = docs.map((doc) => doc.get(docId)?.props[key])
+      return [
+        key,
+        (isBareHash(value) && known.find((ref) => fileHash(ref) === hashOf(value))) || value,
+      ]
+    }
+    return Object.fromEntries(Object.entries(values).map(complete))
+  }
+}
+
+export const isBareHash = (value: Json): boolean => hashOf(value) !== undefined && !isFileRef(value)
