@@ -17,17 +17,12 @@ import { runOf } from './options.ts'
 import type { LedgerDeps, LiveRun, OwedEntry } from './options.ts'
 import { OwedFiles } from './owed-files.ts'
 import type { OwedStore } from './owed-files.ts'
-import {
-  PendingWork,
-  entryKey,
-  isContested,
-  knobOver,
-  standsInLive,
-  watches,
-} from './pending-work.ts'
-import type { Reshare, SlotName } from './pending-work.ts'
+import { PendingWork, isContested, standsInLive } from './pending-work.ts'
+import type { Reshare } from './pending-work.ts'
 import { runPass } from './return-pass.ts'
 import type { FolderPassCounts, FolderPassHooks } from './return-pass.ts'
+import { entryKey, knobOver, slotName, watches } from './slot-names.ts'
+import type { SlotName } from './slot-names.ts'
 
 const AGAIN_FIRST_MS = 5000
 const AGAIN_MAX_MS = 60_000
@@ -138,7 +133,7 @@ export class FolderLedger implements FolderLedgerPort {
   }
 
   mergesInstead(docId: string, kind: ShareKind, slot?: string): boolean {
-    const key = entryKey({ kind, docId, ...(slot !== undefined && { slot }) })
+    const key = entryKey(slotName(docId, kind, slot))
     const [reshare, entry] = [this.work.reshares.get(key), this.work.sent.get(key)]
     if (reshare && isContested(reshare.entry)) noteNewEdit(reshare)
     else if (entry && isContested(entry) && !this.out()) this.deps.outlet().pass()
@@ -147,7 +142,7 @@ export class FolderLedger implements FolderLedgerPort {
   }
 
   keeps(docId: string, kind: ShareKind, slot: string | undefined, building: boolean): boolean {
-    const name = { kind, docId, ...(slot !== undefined && { slot }) }
+    const name = slotName(docId, kind, slot)
     if (this.work.withdrawals.has(entryKey(name))) return true
     // A rack's new contents would replace the sounds inside that are still to be merged.
     if (kind === 'preset' && this.work.isContestedInside(docId)) return true
@@ -180,12 +175,12 @@ export class FolderLedger implements FolderLedgerPort {
   }
 
   isUnshared(docId: string, kind: ShareKind, slot?: string): boolean {
-    const entry = this.work.entryOf({ kind, docId, ...(slot !== undefined && { slot }) })
+    const entry = this.work.entryOf(slotName(docId, kind, slot))
     return entry !== undefined && standsInLive(entry)
   }
 
   basisOf(docId: string, kind: ShareKind, slot?: string): Props | undefined {
-    return this.work.entryOf({ kind, docId, ...(slot !== undefined && { slot }) })?.basis
+    return this.work.entryOf(slotName(docId, kind, slot))?.basis
   }
 
   placeOf(docId: string, former: { sig: string; path: string }): string | undefined {

@@ -8,8 +8,8 @@ import { samePath } from '../../live/index.ts'
 import { runOf } from './options.ts'
 import type { LedgerDeps, LiveRun } from './options.ts'
 import type { OwedFiles } from './owed-files.ts'
-import { entryKey } from './pending-work.ts'
 import type { PendingWork } from './pending-work.ts'
+import { entryKey } from './slot-names.ts'
 
 export type Finding = FolderFound['found']
 
@@ -47,7 +47,7 @@ export class LiveRestarts {
   liveLost(): void {
     this.pairings++
     this.lostAt ??= this.deps.clock.now()
-    for (const entry of this.entries()) entry.goneAt ??= this.lostAt
+    for (const entry of this.work.entries()) entry.goneAt ??= this.lostAt
   }
 
   liveSeen(run: LiveRun): void {
@@ -55,15 +55,17 @@ export class LiveRestarts {
     const sameRun = instance !== undefined && instance === this.run?.instance
     this.lostAt = undefined
     this.run = run
-    for (const entry of this.entries())
+    for (const entry of this.work.entries())
       if (instance !== undefined && entry.instance === instance) delete entry.goneAt
     if (sameRun) return
     this.clear()
     const inDoubt =
-      this.entries().some(
-        ({ goneAt, at, theirs, owed }) =>
-          goneAt !== undefined && at !== undefined && !(theirs && owed),
-      ) || this.owed.records().some((record) => record.set && record.instance !== instance)
+      this.work
+        .entries()
+        .some(
+          ({ goneAt, at, theirs, owed }) =>
+            goneAt !== undefined && at !== undefined && !(theirs && owed),
+        ) || this.owed.records().some((record) => record.set && record.instance !== instance)
     if (set !== undefined && inDoubt) this.lookAtSet(set)
   }
 
@@ -106,11 +108,6 @@ export class LiveRestarts {
   clear(): void {
     this.setLook?.cancel()
     this.setLook = undefined
-  }
-
-  private entries(): FolderEntry[] {
-    const { sent, reshares } = this.work
-    return [...sent.values(), ...reshares.values().map(({ entry }) => entry)]
   }
 
   /** Whether the open Set's file was written between the change and the end of the Live that had it. */

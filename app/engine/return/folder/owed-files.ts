@@ -6,7 +6,7 @@ import type { FailedShare, FolderEntry, ShareAbout } from '../../context/index.t
 import type { OwedLedger, OwedRecord } from '../../session/index.ts'
 import { runOf } from './options.ts'
 import type { LedgerDeps } from './options.ts'
-import { entryKey } from './pending-work.ts'
+import { entryKey } from './slot-names.ts'
 
 const OWED_KEPT = 2000
 const OWED_WRITE_MS = 1000

@@ -1,11 +1,12 @@
 // What waits for the storage folder, and how the document's changes bear on it: failed shares, shares
 // that a pass has started again, changes that Live couldn't take, and owed files being handed over.
-import { isPluginKnobKey, nestedSoundKey, parseNestedSoundKey, valuesEqual } from '@vantoro/core'
-import type { DocChange, Json, SyncChange } from '@vantoro/core'
-import type { FailedShare, FolderApply, FolderEntry, ShareKind } from '../../context/index.ts'
+import { nestedSoundKey, parseNestedSoundKey, valuesEqual } from '@vantoro/core'
+import type { DocChange, SyncChange } from '@vantoro/core'
+import type { FailedShare, FolderApply, FolderEntry } from '../../context/index.ts'
 import type { LedgerDeps } from './options.ts'
-
-export type SlotName = Pick<FailedShare, 'kind' | 'docId' | 'slot'>
+import { ReplacedValues } from './replaced-values.ts'
+import { entryKey, knobOver, placeOf, watches } from './slot-names.ts'
+import type { SlotName } from './slot-names.ts'
 
 export interface Reshare {
   entry: FolderEntry
@@ -20,40 +21,8 @@ export interface Reshare {
   moved?: true
 }
 
-interface Replaced {
-  prev: Json
-  by?: string
-}
-
-const WATCHED: Record<ShareKind, readonly string[]> = {
-  sound: ['pluginState', 'pluginSig', 'pluginBase'],
-  blob: ['blob', 'blobSig'],
-  loop: ['loop', 'loopSig'],
-  preset: ['preset'],
-  groove: ['file'],
-  sample: ['file'],
-}
-const FILE_KEYS: ReadonlySet<string> = new Set([...Object.values(WATCHED).flat(), 'presetFiles'])
 const NOT_ANSWERING = "the folder with Vantoro's files wasn't answering"
 const NOT_THERE = "the folder with Vantoro's files wasn't there"
-
-export const entryKey = ({ kind, docId, slot = '' }: SlotName): string => `${kind}:${docId}:${slot}`
-
-const placeOf = ({ sig, path }: { sig: string; path: string }): string => `${sig}:${path}`
-
-export function watches(
-  { kind, slot, places }: SlotName & Pick<FolderEntry, 'places'>,
-  key: string,
-): boolean {
-  if (kind !== 'sound' || slot === undefined) return WATCHED[kind].includes(key)
-  const inner = parseNestedSoundKey(key)
-  if (inner?.what !== 's' && inner?.what !== 'v') return false
-  return places ? places.includes(placeOf(inner)) : inner.path === slot
-}
-
-/** A plug-in's knobs travel with its sound. */
-export const knobOver = ({ kind, slot }: SlotName, key: string): boolean =>
-  kind === 'sound' && slot === undefined && isPluginKnobKey(key)
 
 /** Live still holds the person's change. What they do after a restart that lost it is another change. */
 export const standsInLive = ({ owed, reopened }: FolderEntry): boolean =>
@@ -78,11 +47,7 @@ export class PendingWork {
   readonly applied = new Map<string, FolderApply>()
 
   private readonly deps: LedgerDeps
-  /**
-   * By node and key, what collaborators have replaced while the folder was out. Live can't take theirs
-   * without it, so a change made here meanwhile still builds on these values.
-   */
-  private readonly replaced = new Map<string, Map<string, Replaced>>()
+  private readonly replaced = new ReplacedValues()
   /** By SHA-256: the nodes that wait to fetch a file which only this computer can bring. */
   private readonly heldFetches = new Map<string, Set<string>>()
 
@@ -93,6 +58,11 @@ export class PendingWork {
   entryOf(slot: SlotName): FolderEntry | undefined {
     const key = entryKey(slot)
     return this.sent.get(key) ?? this.reshares.get(key)?.entry
+  }
+
+  /** Of what waits, and of what a pass shares or merges at this moment. */
+  entries(): FolderEntry[] {
+    return [...this.sent.values(), ...this.reshares.values().map(({ entry }) => entry)]
   }
 
   isContestedInside(docId: string): boolean {
@@ -118,7 +88,7 @@ export class PendingWork {
       delete entry.was
       Object.assign(entry, { base }, basis && { basis }, was !== undefined && { was })
       Object.assign(entry, theirs && { theirs }, by !== undefined && { by }, places && { places })
-    } else this.buildOnReplaced(entry)
+    } else this.replaced.putUnder(entry)
     this.sent.set(entryKey(entry), held ? { ...entry, held } : entry)
   }
 
@@ -190,7 +160,7 @@ export class PendingWork {
   }
 
   onDocChange(event: SyncChange): void {
-    if (event.origin !== 'local' && this.deps.watch?.out()) this.noteReplaced(event)
+    if (event.origin !== 'local' && this.deps.watch?.out()) this.replaced.note(event)
     if (this.heldFetches.size === 0 && this.tables.every(({ size }) => size === 0)) return
     const freed: string[] = []
     // A rack's new contents carry the session's sounds to their new keys: what waits isn't among them.
@@ -220,38 +190,8 @@ export class PendingWork {
     for (const table of [...this.tables, this.heldFetches]) table.clear()
   }
 
-  private entries(): FolderEntry[] {
-    return [...this.sent.values(), ...this.reshares.values().map(({ entry }) => entry)]
-  }
-
-  private get tables(): Map<string, unknown>[] {
+  private get tables(): { readonly size: number; clear(): void }[] {
     return [this.sent, this.reshares, this.giving, this.withdrawals, this.applied, this.replaced]
-  }
-
-  private noteReplaced(event: SyncChange): void {
-    const by = event.origin === 'remote' ? event.batch.actor.name : ''
-    for (const change of event.changes) {
-      if (change.kind !== 'set') continue
-      const { id, key, prev = null } = change
-      if (!FILE_KEYS.has(key) && !parseNestedSoundKey(key)) continue
-      const values = this.replaced.get(id) ?? new Map<string, Replaced>()
-      this.replaced.set(id, values)
-      if (!values.has(key)) values.set(key, { prev, ...(by && { by }) })
-    }
-  }
-
-  private buildOnReplaced(entry: FolderEntry): void {
-    const isOf = (key: string): boolean =>
-      watches(entry, key) || (entry.kind === 'preset' && key === 'presetFiles')
-    const replaced = [...(this.replaced.get(entry.docId) ?? [])].filter(
-      ([key, { prev }]) => isOf(key) && !valuesEqual(entry.basis?.[key] ?? null, prev),
-    )
-    const by = replaced[0]?.[1].by
-    if (replaced.length === 0) return
-    entry.theirs = true
-    if (by !== undefined) entry.by = by
-    const values = replaced.map(([key, { prev }]) => [key, prev] as const)
-    entry.basis = { ...entry.basis, ...Object.fromEntries(values) }
   }
 
   private isPending(sha256: string): boolean {
@@ -262,7 +202,7 @@ export class PendingWork {
   }
 
   private wroteHere(docId: string, docKey: string): void {
-    this.replaced.get(docId)?.delete(docKey)
+    this.replaced.forget(docId, docKey)
     for (const [key, entry] of this.sent)
       if (entry.docId === docId && watches(entry, docKey)) this.sent.delete(key)
     for (const [key, reshare] of this.reshares) {
@@ -289,7 +229,7 @@ export class PendingWork {
   }
 
   private forget(docId: string): void {
-    this.replaced.delete(docId)
+    this.replaced.forget(docId)
     for (const table of [this.sent, this.giving, this.withdrawals, this.applied])
       for (const [key, record] of table) if (record.docId === docId) table.delete(key)
     for (const [key, { entry }] of this.reshares)

@@ -6,8 +6,8 @@ import type { FolderApply, FolderEntry } from '../../context/index.ts'
 import type { LiveRestarts } from './live-restarts.ts'
 import type { LedgerDeps } from './options.ts'
 import type { OwedFiles } from './owed-files.ts'
-import { entryKey } from './pending-work.ts'
 import type { PendingWork } from './pending-work.ts'
+import { entryKey } from './slot-names.ts'
 
 export interface FolderPassHooks {
   exists(entry: FolderEntry): boolean
