@@ -125,8 +125,6 @@ export function describeSet(live: {
       if (key === 'name' && keepsName && tree.children(id, 'clip').length > 1) continue
       if (props.inType === 'ext' && INTERFACE_KEYS.has(key)) continue
       if (key.startsWith('_') || followsLane || SWITCHED.has(`${type} ${key}`)) continue
-      // An override that has ended is the same as none.
-      if (key.startsWith('ov:') && value === false) continue
       put(place, key, value)
     }
     put(place, 'file', fileDigest(props._path))

@@ -41,11 +41,14 @@ export class Decisions {
       const before = trial.checksum()
       const ops = this.mineIn(trial, record)
       const refused = this.lacksVersion(record) ?? refusal(trial, record, ops)
-      if (refused === null) for (const op of ops) taken.push(op)
-      else refusals.push(refused)
-      const holdsRefused = refused !== null && trial.checksum() !== before
-      if (holdsRefused) trial = withOps(this.sessionSoon(), taken)
-      return refused === null
+      if (refused === null) {
+        for (const op of ops) taken.push(op)
+        return true
+      }
+      refusals.push(refused)
+      // A part of the refused version may have been taken.
+      if (trial.checksum() !== before) trial = withOps(this.sessionSoon(), taken)
+      return false
     })
     if (kept.length > 0) this.decide(kept, side)
     return refusals
@@ -57,10 +60,7 @@ export class Decisions {
     const objects = records.flatMap((record) => this.records.objectsOf(record))
     this.previews.quietly(objects, () => {
       const session = client.confirmedDoc
-      const versions = records.flatMap((record) => [
-        ...this.records.mineOps(record),
-        ...this.records.stored(record, 'theirs'),
-      ])
+      const versions = records.flatMap((record) => this.records.opsOf(record))
       const decided = records.map((record) => ({
         id: record.id,
         ops: side === 'mine' ? this.mineIn(session, record) : [],

@@ -178,19 +178,18 @@ export class Records {
       : ops
   }
 
+  /** Both versions. */
+  opsOf(record: ConflictRecord): DocOp[] {
+    return [...this.mineOps(record), ...this.stored(record, 'theirs')]
+  }
+
   objectsOf(record: ConflictRecord): string[] {
-    return [
-      record.target,
-      ...[...this.mineOps(record), ...this.stored(record, 'theirs')].map(({ id }) => id),
-    ]
+    return [record.target, ...this.opsOf(record).map(({ id }) => id)]
   }
 
   /** The files that any version names. */
   files(): FileRef[] {
-    const ops = this.all().flatMap((record) => [
-      ...this.mineOps(record),
-      ...this.stored(record, 'theirs'),
-    ])
+    const ops = this.all().flatMap((record) => this.opsOf(record))
     return ops.flatMap((op) =>
       'props' in op ? Object.values(op.props).flat().filter(isFileRef) : [],
     )
