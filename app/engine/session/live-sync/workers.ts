@@ -12,7 +12,7 @@ import {
   Samples,
 } from '../../capture/index.ts'
 import { ContentShares, PluginContent, PluginLend } from '../../content/index.ts'
-import { fileHash, isOfLackingChain } from '../../context/index.ts'
+import { fileHash } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import {
   DeviceCapture,
@@ -30,6 +30,7 @@ import type { Watchdog } from '../../watchdog/index.ts'
 import { Presence } from '../presence/index.ts'
 import { setNameFollower } from '../set-name/index.ts'
 import type { SetNameFollower } from '../set-name/index.ts'
+import { reloadAdopted } from './adopted-devices.ts'
 import { buildWatchdog } from './build-watchdog.ts'
 import { FirstReads } from './first-reads.ts'
 import type { LiveSyncEvents, LiveSyncOptions } from './options.ts'
@@ -187,29 +188,11 @@ export class Workers {
   /** The session is about to be written over an adopted Set. */
   beginBuild(): void {
     const { build } = this.options
-    this.loadOtherRacks()
+    reloadAdopted(this.ctx, this.presets.records)
     this.reconciler.markAll()
     if (build === false || (!build && this.ctx.computer.env.KESTRIN_BUILD_GUARD === '0')) return
     this.builtAt = undefined
     this.build.begin()
-  }
-
-  /**
-   * An adopted rack that lacks a chain of the session's is given the session's contents. So is a device
-   * outside the tracks whose contents are unknown: no watchdog heals it later.
-   */
-  private loadOtherRacks(): void {
-    const { client, shadow, ids } = this.ctx
-    const { records } = this.presets
-    for (const { id, type, parent, props } of client.doc.all()) {
-      const live = type === 'device' && fileHash(props.preset) && shadow.get(ids.toLive(id))
-      if (!live) continue
-      const isLacking = (key: string): boolean =>
-        key.endsWith(':name') && props[key] !== null && isOfLackingChain(live.props, key)
-      const isUnhealed =
-        client.doc.get(parent!)?.type !== 'track' && records.loadedOf(id) === undefined
-      if (isUnhealed || Object.keys(props).some(isLacking)) records.noteLoaded(id, null)
-    }
   }
 
   builtAgo(): number | null | undefined {

@@ -1,0 +1,25 @@
+// Most devices of an adopted Set keep their contents: Live has them, and loading the session's would take
+// long. These are the ones that are given the session's all the same.
+import { fileHash, isOfLackingChain } from '../../context/index.ts'
+import type { PresetRecords, SyncContext } from '../../context/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+
+type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids'>
+
+/** Has the first plan load their contents. */
+export function reloadAdopted({ client, shadow, ids }: Context, records: PresetRecords): void {
+  const { doc } = client
+  for (const { id, type, parent, props } of doc.all()) {
+    const live = type === 'device' && fileHash(props.preset) && shadow.get(ids.toLive(id))
+    if (!live) continue
+    // Outside the tracks no watchdog heals unknown contents later.
+    const isUnhealed = doc.get(parent!)?.type !== 'track' && records.loadedOf(id) === undefined
+    if (isUnhealed || lacksChain(live, props)) records.noteLoaded(id, null)
+  }
+}
+
+/** No command adds a chain to a rack, only its contents bring one. */
+const lacksChain = (live: LiveNode, session: LiveNode['props']): boolean =>
+  Object.keys(session).some(
+    (key) => key.endsWith(':name') && session[key] !== null && isOfLackingChain(live.props, key),
+  )
