@@ -17,31 +17,32 @@ export class LateEdits {
   }
 
   /** `before`: the mirror's props before Live reported `up`; none for a new object. */
-  note(live: LiveNode, up: LiveNode, before: Props | undefined): void {
+  note(live: LiveNode, up: LiveNode, before: Props = {}): void {
     const { scope } = this
-    const { localOnly, ids } = scope.ctx
     const docId = scope.docIdOf(live)
-    if (scope.reconcile.deletedBySession(docId)) {
-      const changed = Object.entries(up.props).filter(
-        ([key, value]) =>
-          before?.[key] !== undefined &&
-          !valuesEqual(value, before[key]) &&
-          !(key === 'name' && isLivesOwnName(live.type, value)),
-      )
-      const props = scope.docProps({ ...up, props: Object.fromEntries(changed) })
-      if (Object.keys(props).length > 0)
-        this.edits.set(docId, { ...this.edits.get(docId), ...props })
-    } else if (
-      live.parent !== null &&
-      (localOnly.has(live.parent) || scope.reconcile.deletedBySession(ids.toDoc(live.parent)))
-    ) {
-      localOnly.add(live.id)
-    }
+    if (!scope.reconcile.deletedBySession(docId)) return this.noteNew(live)
+    const changed = Object.entries(up.props).filter(
+      ([key, value]) =>
+        before[key] !== undefined &&
+        !valuesEqual(value, before[key]) &&
+        !(key === 'name' && isLivesOwnName(live.type, value)),
+    )
+    const props = scope.docProps({ ...up, props: Object.fromEntries(changed) })
+    if (Object.keys(props).length > 0) this.edits.set(docId, { ...this.edits.get(docId), ...props })
   }
 
   ops(): DocOp[] {
     for (const id of this.edits.keys())
       if (!this.scope.reconcile.deletedBySession(id)) this.edits.delete(id)
     return Array.from(this.edits, ([id, props]) => ({ op: 'set', id, props }))
+  }
+
+  /** What is made in such an object has no place in the session either. */
+  private noteNew({ id, parent }: LiveNode): void {
+    const { reconcile, ctx } = this.scope
+    if (parent === null) return
+    const hasNoPlace =
+      ctx.localOnly.has(parent) || reconcile.deletedBySession(ctx.ids.toDoc(parent))
+    if (hasNoPlace) ctx.localOnly.add(id)
   }
 }
