@@ -9,16 +9,21 @@ import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { AppBusyError, AppLock } from './app-lock.ts'
 import { lockFile, readLock, runningStatus, statusFile } from './lock-holder.ts'
 
-/** Two processes of one user, on a clock whose pauses are short. */
+/** Two processes of one user, on a clock whose pauses are short although they count in full. */
 function processes(t: TestContext) {
   const dataDir = temporaryFolder(t)
-  const after: typeof systemClock.after = (ms, run, idle) =>
-    systemClock.after(ms < 1000 ? 5 : 60_000, run, idle)
+  let paused = 0
+  const now = (): number => Date.now() + paused
+  const after: typeof systemClock.after = (ms, run, idle) => {
+    if (ms >= 1000) return systemClock.after(60_000, run, idle)
+    paused += ms
+    return systemClock.after(5, run, idle)
+  }
   const of = (pid: number) =>
     thisComputer({
       dataDir,
       pid,
-      clock: { ...systemClock, after },
+      clock: { ...systemClock, now, after },
       processExists: (id) => id < 100,
     })
   const [one, other] = [of(1), of(2)]
@@ -73,6 +78,7 @@ test('a lock that nobody answers for is taken, one that is being made is not', a
     [record({ pid: 2, control: { port: 1, token: 'x' } }), 0],
     ['not JSON', 0],
     ['', 6],
+    ['', 0],
     ['', -60, /Could not take the Vantoro lock/],
     [record({ pid: 2, startedAt: Date.now() + 60_000 }), 0, /already running on this computer/],
   ]

@@ -12,10 +12,11 @@ import { PRIVATE_FILE, privateDir, readJson, writeJsonAtomic } from '../../live/
 import { lockFile, runningApp, statusFile, stopRunning } from './lock-holder.ts'
 import type { LockComputer, LockRecord } from './lock-holder.ts'
 
-const ATTEMPTS = 5
 const RETRY_PAUSE_MS = 200
 /** A younger empty lock file is still being written. */
 const STALE_EMPTY_MS = 5000
+/** They outlast an empty file, which a crash may have left a moment ago. */
+const ATTEMPTS = 2 + STALE_EMPTY_MS / RETRY_PAUSE_MS
 const STATUS_DELAY_MS = 300
 
 export class AppBusyError extends Error {
