@@ -173,6 +173,39 @@ test('a clip copy that Live refuses leaves the clip as it is', async (t) => {
   assert.equal(ben.live.set.tree.children(named(ben, 'Riff'), 'note').length, 2)
 })
 
+test("a clip's copy that Live can't take for minutes is loaded afterwards", async (t) => {
+  const { ann, ben, clock, told } = await watched(t)
+  await ben.do.refuse({ kind: 'clipcopy', code: 'busy', times: 150 })
+  await drift(ann, 'Riff', 1)
+  await clock.runAsync('5 min')
+  assert.deepEqual(hidden('Riff', ben), [1])
+  assert.deepEqual(told(), ['ann sent', 'ben healed'])
+})
+
+test('a change made while a heal waits and a conflict is open is kept', async (t) => {
+  const { ann, ben, pass } = await watched(t, { guests: ['cat'] })
+  ben.computer.network.cut()
+  await change(ben, 'Riff', { color: 0xff0000 })
+  await change(ann, 'Riff', { color: 0x00ff00 })
+  await pass()
+  ben.computer.network.restore()
+  await pass()
+  assert.equal(ben.session.sync.conflicts.list().length, 1)
+  await ben.do.play({})
+  await drift(ann, 'Riff', 1)
+  await pass()
+  await drift(ben, 'Riff', 2)
+  await ben.do.notes({ clip: named(ben, 'Riff'), add: [{ props: { pitch: 72 } }] })
+  await pass()
+  await ben.do.stop()
+  await pass()
+  assert.deepEqual(hidden('Riff', ben), [2])
+  ben.session.sync.conflicts.keep('mine', 'all')
+  await pass()
+  await pass()
+  assert.deepEqual(hidden('Riff', ann, ben), [2, 2])
+})
+
 test("a clip's copy that arrives while its track is frozen is loaded once the track is thawed", async (t) => {
   const { ann, musicians, track, clock, pass } = await watched(t, { guests: ['cat'] })
   const cat = musicians[2]!

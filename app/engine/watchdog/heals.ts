@@ -83,8 +83,10 @@ export class Heals {
 
   clipCopy(node: DocNode): { path: string; sha: string } | null {
     const { scope } = this
-    const heal = scope.objects.get(node.id)?.heal
+    const { heal, edited } = scope.objects.get(node.id) ?? {}
     if (!scope.running || scope.rolling || !heal?.copy || heal.appliedAt !== undefined) return null
+    // The person has changed the clip since: an open record may keep their copy from being sent yet.
+    if (edited) return null
     return claimOf(node)?.text === heal.claim.text
       ? { path: heal.copy.path, sha: heal.claim.file.sha256 }
       : null
@@ -112,9 +114,7 @@ export class Heals {
   transportStopped(): void {
     const { scope } = this
     for (const [id, { heal }] of scope.objects) {
-      if (!heal || heal.appliedAt !== undefined || scope.node(id)?.type !== 'clip') continue
-      heal.decidedAt = scope.now
-      if (heal.copy) scope.hooks.dirty(id)
+      if (heal?.copy && heal.appliedAt === undefined) scope.hooks.dirty(id)
     }
   }
 
@@ -131,8 +131,10 @@ export class Heals {
       return false
     }
     if (heal.appliedAt === undefined) {
+      // A clip's copy is written once only, and may have to wait for long: for the transport, or for
+      // another clip to make room.
       const isOverdue = look.at - heal.decidedAt > scope.settings.healWaitMs
-      if (isOverdue && !(type === 'clip' && scope.rolling)) heal.appliedAt = look.at
+      if (isOverdue && type !== 'clip') heal.appliedAt = look.at
       return false
     }
     if (look.at <= heal.appliedAt) return false
