@@ -1,5 +1,6 @@
 // The downloads that the planner waits for: one at a time for each content, and after a failure another
 // try with a doubling delay.
+import { isFileRef } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import { KeyedTimers, signature } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
@@ -61,8 +62,15 @@ export class SampleDownloads {
     return this.running.values().some(({ since }) => now - since < SLOW_MS)
   }
 
+  /** A file that the relay never got is asked for minutes on, also once the session has replaced it. */
   waiters(): string[] {
-    return [...this.running.values()].flatMap(({ waiters }) => [...waiters])
+    const names = (docId: string, sha256: string): boolean =>
+      Object.values(this.ctx.client.doc.get(docId)?.props ?? {})
+        .flat()
+        .some((value) => isFileRef(value) && value.sha256 === sha256)
+    return [...this.running].flatMap(([sha256, { waiters }]) =>
+      [...waiters].filter((docId) => names(docId, sha256)),
+    )
   }
 
   stop(): void {

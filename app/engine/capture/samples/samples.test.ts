@@ -51,6 +51,17 @@ test('a file that the relay lacks is told once, asked for ever more rarely, and 
   )
 })
 
+test('a clip waits for no file that the session has replaced', (t) => {
+  const { samples, ctx } = begin(t, { fetch: () => new Promise(() => {}), localPath: () => null })
+  const { doc } = ctx.client
+  for (const file of [FILE, fileRef(2)]) {
+    doc.apply({ op: 'set', id: 'clip1', props: { file } })
+    assert.deepEqual(samples.waiters(), [])
+    samples.fetch('clip1', file)
+    assert.deepEqual(samples.waiters(), ['clip1'])
+  }
+})
+
 test('a refused download is tried again only on request', async (t) => {
   const fetch = t.mock.fn(() => Promise.reject(new ApiError(403, 'no')))
   const { samples, clock, problems } = begin(t, { fetch, localPath: () => null })
