@@ -63,6 +63,18 @@ test('a setting that Live never takes is not written again and again while the f
   assert.ok(r.sent('set').length < 10, `${r.sent('set').length} times`)
 })
 
+test('a clip that was given up while it lacked its file comes with it, also into a frozen track', async (t) => {
+  const r = await rig(t)
+  r.add('track', 'voice', SONG_ID, { kind: 'audio', frozen: true })
+  await r.run(GIVEN_UP)
+  r.add('clip', 'take', 'voice', { ...sessionClip(r.scenes[0]), kind: 'audio' })
+  await r.run(GIVEN_UP)
+  t.mock.method(r.samples, 'localPath', () => import.meta.filename)
+  r.set('take', { file: { sha256: 'a'.repeat(64), name: 'take.wav', size: 1 } })
+  await r.run(GIVEN_UP)
+  assert.ok(r.inLive('take'))
+})
+
 test('an instrument and a clip that lose their place come once the winner is deleted', async (t) => {
   const r = await rig(t)
   const [track] = r.tracks
