@@ -5,9 +5,9 @@ import type { TestContext } from 'node:test'
 import { parseNestedSoundKey, textOf } from '@vantoro/core'
 import { realPresetPaths, withRealFiles } from '../../app/engine/sets/presets/preset.testing.ts'
 import { randomContentEdit } from '../../stand-ins/live/index.ts'
-import { assertSameSets } from '../world/index.ts'
+import { assertSameSets, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
-import { codes, duo, settersOf } from './contents.testing.ts'
+import { PLUGINS, codes, duo, settersOf } from './contents.testing.ts'
 
 const REVERB = { className: 'Reverb', name: 'Reverb' }
 const GLASS = { className: 'PluginDevice', name: 'Glass' }
@@ -15,6 +15,7 @@ const DRUMS = { id: 'drums', name: 'Drums', samples: { 'Hat.aif': 'a hat' } }
 
 const inside = ({ live }: Musician, id: string) =>
   live.set.get(id).inside!.chains!.flatMap(({ devices }) => devices)
+const addReverb = (who: Musician, id: string) => who.do.addInner({ id, at: '0.0', device: REVERB })
 
 test("a rack plays this computer's files, and a pack's from the pack where it is installed", async (t) => {
   const { ann, ben, add, settle, clock, track } = await duo(t)
@@ -165,8 +166,6 @@ async function pickInFormerRack(
 
 for (const hasLeft of [false, true]) {
   test(`a sound picked offline in a rack that is rearranged meanwhile can be kept${hasLeft ? ', also once whoever did that has left' : ''}`, async (t) => {
-    const addReverb = (ann: Musician, id: string) =>
-      ann.do.addInner({ id, at: '0.0', device: REVERB })
     const { ann, id, bells } = await pickInFormerRack(t, addReverb, hasLeft)
     deepEqual(bells, [false, false, true])
     // The other workers would take a sound of the former layout for the present one.
@@ -182,6 +181,37 @@ test('a sound picked offline for a plug-in that is deleted meanwhile goes to no 
   const { bells } = await pickInFormerRack(t, (ann, id) => ann.do.eraseInner({ id, at: '0.1' }))
   deepEqual(bells, [false])
 })
+
+const swapInner = (who: Musician, id: string) => who.do.moveInner({ id, from: '0.0', to: '0.2' })
+
+for (const [name, rearrange, isBusy] of [
+  ['changes places in a rack that a busy Live saves late', swapInner, true],
+  ['changes places in a rack while the drive is away', swapInner, false],
+  ['gets another place while the drive is away', addReverb, false],
+] as const) {
+  test(`a plug-in that ${name} takes along what a collaborator picks meanwhile`, async (t) => {
+    const person = { live: { plugins: PLUGINS }, drive: true }
+    const { ann, ben, settle, clock } = await band(t, { people: { ann: person, ben: person } })
+    const track = ann.live.set.tree.order('tracks')[0]!
+    const chains = [{ name: 'A', devices: [GLASS, { ...GLASS, name: 'Smoke' }] }]
+    const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+    await ann.do.pickSound({ id, inner: '0.1', sound: 'gongs' })
+    await settle(70)
+    if (isBusy) await ben.do.refuse({ kind: 'device export', code: 'busy', times: 3 })
+    else ben.drive!.setPlugged(false)
+    await clock.runAsync('5 s')
+    await rearrange(ben, id)
+    await clock.runAsync('15 s')
+    await ann.do.pickSound({ id, inner: '0.0', sound: 'bells' })
+    await clock.runAsync('90 s')
+    ben.drive!.setPlugged(true)
+    await settle(70)
+    assertSameSets(ann, ben)
+    for (const { name: plugin, sound } of inside(ann, id))
+      if (sound)
+        match(Buffer.from(sound).toString('latin1'), plugin === 'Glass' ? /bells/ : /gongs/)
+  })
+}
 
 test("a new chain doesn't take the zones of one that was deleted in its place", async (t) => {
   const { ann, ben, settle, track } = await duo(t)

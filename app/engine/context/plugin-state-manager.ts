@@ -73,7 +73,7 @@ export interface InnerLoads {
   noteInnerLoaded(rackId: string): void
   innerAsFound(rackId: string): boolean
   innerLoadedLately(rackId: string): boolean
-  /** The rack's plug-ins were rebuilt here. */
+  /** The person rearranged the rack: until that is taken, the session's sounds are for other places. */
   noteInnerRemade(rackId: string): void
   innerRemade(rackId: string): boolean
   takeInnerRemade(rackId: string): boolean

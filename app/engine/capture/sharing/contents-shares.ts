@@ -39,7 +39,7 @@ interface ContentsStart {
 
 export interface ContentsDeps {
   settling: ContentsSettling
-  racks: Pick<RackPlugins, 'carrySounds' | 'contentsShared'>
+  racks: Pick<RackPlugins, 'carrySounds' | 'contentsShared' | 'contentsFailed'>
   creates: Pick<Creates, 'submit'>
   /** A new device has reached the document. */
   created: (live: LiveNode) => void
@@ -168,7 +168,13 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
       scope.ctx.log.info('shared what changed in a device', fields)
       this.tellLeftOut(node.id, prepared)
     }
-    this.ended(live, start)
+    this.deps.racks.contentsShared(live)
+    this.recheck(live, start)
+  }
+
+  /** What is inside the device is still to be shared. */
+  isPending(liveId: string): boolean {
+    return this.flow.busy({ live: { id: liveId } }) || this.later.has(liveId)
   }
 
   isChange({ live }: Target): boolean {
@@ -184,7 +190,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   failed({ live, node }: Target, start: ContentsStart, error: unknown): void {
     this.records.noteKnown(node.id, { digest: start.digest })
     this.retryLater(live, error)
-    this.ended(live, start)
+    this.deps.racks.contentsFailed(live, node.id)
+    this.recheck(live, start)
   }
 
   /** The Reconciler loaded a collaborator's contents: a change that was still to be shared is gone. */
@@ -253,8 +260,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     this.retryLater(live, result.error)
   }
 
-  private ended(live: LiveNode, { digest }: ContentsStart): void {
-    this.deps.racks.contentsShared(live)
+  private recheck(live: LiveNode, { digest }: ContentsStart): void {
     if (digestOf(live) !== digest) this.changed(live)
   }
 

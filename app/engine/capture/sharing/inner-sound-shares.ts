@@ -248,7 +248,9 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
 
   /** Whether the rack in Live holds the session's contents, unchanged. */
   private isSessionsRack({ live, node }: Target): boolean {
-    const { records } = this.scope.managers.presets
+    const { ctx, managers } = this.scope
+    const { records } = managers.presets
+    if (ctx.folder.isUnshared(node.id, 'preset')) return false
     if (fileHash(node.props.preset) !== (records.loadedOf(node.id) ?? '')) return false
     const digest = textProp(live, CONTENTS)
     const unchanged = digest === undefined || digest === records.knownOf(node.id)?.digest

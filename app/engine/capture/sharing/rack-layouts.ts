@@ -1,5 +1,5 @@
-// Which plug-ins sit where in each rack, and sat in its last few layouts. Live names an inner object anew
-// in every run, and whenever contents are loaded into the rack.
+// Which plug-ins sit where in each rack, and sat in the last few layouts for which the session had its
+// sounds. Live names an inner object anew in every run, and whenever contents are loaded into the rack.
 import { keepLatest } from '@vantoro/core'
 import type { NestedSound } from '@vantoro/core'
 import type { InnerPlugin } from '../../context/index.ts'
@@ -14,6 +14,7 @@ interface Rack {
   object: string
   sig: string
   makeUp: string
+  inners: readonly InnerPlugin[]
   /** By signature, the oldest first. */
   layouts: Map<string, readonly InnerPlugin[]>
 }
@@ -39,18 +40,31 @@ export class RackLayouts {
     // In a Set that was opened again every plug-in is a new object. Taken for a rearrangement, that would
     // put the saved sounds in the place of the session's.
     const was = known?.object === object ? known : undefined
-    const before = was?.layouts.get(was.sig) ?? []
     const layouts = was?.layouts ?? new Map<string, readonly InnerPlugin[]>()
-    if (sig) keepLatest(layouts, sig, inners, LAYOUTS_KEPT)
-    this.racks.set(docId, { object, sig, makeUp, layouts })
+    this.racks.set(docId, { object, sig, makeUp, inners, layouts })
     if (!was) return 'new object'
     if (!was.sig || was.makeUp === makeUp) return 'as before'
     const now = placesOf(inners)
-    const moved = [...placesOf(before)].flatMap(([id, path]) => {
+    const moved = [...placesOf(was.inners)].flatMap(([id, path]) => {
       const place = now.get(id)
       return place === undefined ? [] : [[path, place] as const]
     })
     return new Map(moved)
+  }
+
+  /**
+   * The session's sounds are for the rack as it is now. Two layouts that differ only in which plug-in sits
+   * where have one signature, so the one before a rearrangement stands until its sounds have moved.
+   */
+  keep(docId: string): void {
+    const { sig, inners, layouts } = this.racks.get(docId) ?? {}
+    if (sig && inners && layouts) keepLatest(layouts, sig, inners, LAYOUTS_KEPT)
+  }
+
+  /** Whether the rack still has the signature under which the session has its sounds. */
+  hasSessionsSignature(docId: string): boolean {
+    const { sig, layouts } = this.racks.get(docId) ?? {}
+    return sig === [...(layouts?.keys() ?? [])].at(-1)
   }
 
   forget(docId: string): void {

@@ -20,8 +20,7 @@ import type { InnerSoundShares } from './inner-sound-shares.ts'
 import { RackLayouts } from './rack-layouts.ts'
 import { rackSig } from './share-keys.ts'
 
-/** Just past the minute for which the manager counts a rack as remade. */
-const INNER_REMADE_OVER_MS = 60_250
+const REMADE_MS = 60_250
 /** A missing plug-in has no name here: the session may still bring it. */
 const INNER_NAME_WAIT_MS = 6050
 /** Longer than an edit keeps others off what it changed. */
@@ -42,6 +41,8 @@ export class RackPlugins {
   private readonly formerSounds: KeyedTimers
   /** By slot. */
   private readonly nameWaits: KeyedTimers
+  /** By document id and inner object: the words of a rearranged rack's plug-ins that were accounted for. */
+  private readonly knownBefore = new Map<string, Map<string, string>>()
   private readonly missingTold = new Set<string>()
 
   constructor(
@@ -90,15 +91,36 @@ export class RackPlugins {
   loaded(docId: string): void {
     const live = this.scope.liveOf(docId)
     if (!live) return
-    this.remakes.cancel(live.id)
+    this.endRemake(live.id, docId)
     if (this.scope.ready) this.changed(live)
   }
 
   /** A share of the rack's contents has ended. */
   contentsShared(live: LiveNode): void {
-    this.remakes.cancel(live.id)
-    this.plugins.inner.takeInnerRemade(this.scope.docIdOf(live))
+    this.endRemake(live.id, this.scope.docIdOf(live))
     this.changed(live)
+  }
+
+  /** The rack's contents couldn't be shared. */
+  contentsFailed(live: LiveNode, docId: string): void {
+    if (this.waitsForContents(live.id, docId)) return
+    // Else a sound that was never touched would be taken for news, or a pick for what was there before.
+    for (const { path, object } of innerPlugins(live)) {
+      const word = this.knownBefore.get(docId)?.get(object)
+      if (word !== undefined) this.plugins.noteKnown(innerSlot(docId, path), word)
+    }
+    this.contentsShared(live)
+  }
+
+  /** The rack was rearranged, and its new contents are still to be shared. */
+  private waitsForContents(liveId: string, docId: string): boolean {
+    if (!this.plugins.inner.innerRemade(docId)) return false
+    return (
+      this.sharingContents(liveId) ||
+      // The ledger keeps what is picked meanwhile, unless the session's sounds would be mistaken for others.
+      (this.layouts.hasSessionsSignature(docId) &&
+        this.scope.ctx.folder.isUnshared(docId, 'preset'))
+    )
   }
 
   /**
@@ -112,10 +134,11 @@ export class RackPlugins {
       isNewer: remade,
       placeNow: (was) => this.placeNow(live, node.id, was),
     })
-    for (const { path, value } of remade ? atSave : []) {
+    for (const { path, value, object } of remade ? atSave : []) {
       if (value === undefined) continue
-      // A sound that differs from the carried one is then news, and is shared by itself.
-      const word = textOf(carried[nestedSoundKey(rackSig(live), path, 'v')]) ?? value
+      const said = textOf(carried[nestedSoundKey(rackSig(live), path, 'v')])
+      // What the person picked since is then news, and what a collaborator picked is loaded.
+      const word = this.knownBefore.get(node.id)?.get(object) ?? said ?? value
       this.plugins.noteKnown(innerSlot(node.id, path), word)
     }
     this.moveFormerSoundsLater(live.id)
@@ -131,7 +154,7 @@ export class RackPlugins {
   }
 
   forget(liveId: string, docId: string): void {
-    this.remakes.cancel(liveId)
+    this.endRemake(liveId, docId)
     this.formerSounds.cancel(liveId)
     this.layouts.forget(docId)
   }
@@ -147,23 +170,58 @@ export class RackPlugins {
     const sig = rackSig(live)
     const object = `${this.scope.ctx.bridge.welcome?.instance} ${live.id}`
     const moved = this.layouts.note(docId, object, sig, inners)
-    if (moved === 'new object') return this.remakes.cancel(live.id)
-    if (moved === 'as before' || inner.innerLoadedLately(docId)) return
-    inner.noteInnerRemade(docId)
-    this.scope.ctx.folder.rackRearranged(docId, sig, moved)
-    this.sounds.flow.cancelInnerSettles(live.id)
-    this.remakes.set(live.id, INNER_REMADE_OVER_MS, () => this.remakeOver(live.id))
+    // After a load every plug-in is a new object, so whichever changes its place was moved by the person.
+    const isLoad = (places: ReadonlyMap<string, string>): boolean =>
+      inner.innerLoadedLately(docId) && [...places].every(([from, to]) => from === to)
+    if (moved === 'new object') this.endRemake(live.id, docId)
+    else if (moved !== 'as before' && !isLoad(moved)) {
+      this.noteKnownBefore(docId, moved, inners)
+      inner.noteInnerRemade(docId)
+      this.scope.ctx.folder.rackRearranged(docId, sig, moved)
+      this.sounds.flow.cancelInnerSettles(live.id)
+      this.endRemakeLater(live.id, docId)
+    }
+    if (!inner.innerRemade(docId)) this.layouts.keep(docId)
   }
 
-  private remakeOver(liveId: string): void {
+  private noteKnownBefore(
+    docId: string,
+    moved: ReadonlyMap<string, string>,
+    inners: readonly InnerPlugin[],
+  ): void {
+    const words = this.knownBefore.get(docId) ?? new Map<string, string>()
+    for (const [from, to] of moved) {
+      const word = this.plugins.knownOf(innerSlot(docId, from))
+      const object = inners.find(({ path }) => path === to)?.object
+      if (object && word !== undefined) words.set(object, word)
+    }
+    this.knownBefore.set(docId, words)
+  }
+
+  private endRemake(liveId: string, docId: string): void {
+    this.remakes.cancel(liveId)
+    this.knownBefore.delete(docId)
+    this.plugins.inner.takeInnerRemade(docId)
+  }
+
+  private endRemakeLater(liveId: string, docId: string): void {
+    this.remakes.set(liveId, REMADE_MS, () => {
+      // Without the new contents, the session's sounds would go to other plug-ins.
+      if (this.waitsForContents(liveId, docId)) return this.endRemakeLater(liveId, docId)
+      this.endRemake(liveId, docId)
+      this.shareAfresh(liveId)
+    })
+  }
+
+  private shareAfresh(liveId: string): void {
     const { scope } = this
     const live = scope.ctx.shadow.get(liveId)
-    if (!live || !scope.ready || this.sharingContents(liveId)) return
+    if (!live || !scope.ready) return
     const node = scope.nodeOf(live)
     if (node && !scope.viewer) {
       scope.set(node.id, Object.fromEntries(soundKeys(node).map((key) => [key, null])))
     }
-    this.contentsShared(live)
+    this.changed(live)
   }
 
   /**
@@ -217,6 +275,8 @@ export class RackPlugins {
     const node = live && scope.nodeOf(live)
     const sig = rackSig(live)
     if (!node || !sig || !scope.mayShare || this.plugins.inner.innerRemade(node.id)) return
+    // The session's contents still have the former layout. Sharing the new ones moves the sounds.
+    if (scope.ctx.folder.isUnshared(node.id, 'preset')) return
     // A collaborator's contents are on their way, and their sounds with them.
     const { records } = scope.managers.presets
     if (records.loadedOf(node.id) !== fileHash(node.props.preset)) return

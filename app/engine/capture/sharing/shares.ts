@@ -101,7 +101,7 @@ export class Shares {
   }
 
   sharing(liveId: string): boolean {
-    return this.contents.flow.busy({ live: { id: liveId } })
+    return this.contents.isPending(liveId)
   }
 
   soundRetrying(liveId: string, path: string | undefined): boolean {

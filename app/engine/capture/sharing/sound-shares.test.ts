@@ -239,6 +239,34 @@ test('the sound of a plug-in that is moved inside its rack goes along with the n
   assert.equal(exports.length, 1)
 })
 
+for (const sinceLoad of ['5 s', '1 min'])
+  test(`two plug-ins that change places ${sinceLoad} after the app loaded their rack keep their sounds`, async (t) => {
+    const { report, edit, clock, exports, sets, plugins } = rack(t)
+    const order = (...numbers: number[]): Props => {
+      const inner = numbers.map((n) => ({ name: `Synth ${n}`, i: `${n}`, v: word(n) }))
+      return { _nsig: 'bbbbbb', _np: { '0.0': inner[0]!, '0.1': inner[1]! } }
+    }
+    const keys = (...numbers: number[]): Props =>
+      Object.assign(
+        {},
+        ...numbers.map((n, at) => ({
+          [`np:bbbbbb:0.${at}:s`]: fileRef(n),
+          [`np:bbbbbb:0.${at}:v`]: word(n),
+          [`np:bbbbbb:0.${at}:n`]: `Synth ${n}`,
+        })),
+      )
+    edit('rack', keys(1, 2))
+    plugins.inner.noteInnerLoaded('rack')
+    report('rack', order(1, 2))
+    clock.run(sinceLoad)
+    report('rack', { ...order(2, 1), _digest: 'second' })
+    clock.run('2 s')
+    await exports[0]!.end({ preset: fileRef(3), files: [], left: [], key: 'second' })
+    clock.run('5 min')
+    assert.deepEqual(sets(), [{ preset: fileRef(3), presetFiles: [], ...keys(2, 1) }])
+    assert.equal(exports.length, 1)
+  })
+
 test('a rearranged rack whose contents are not shared has its sounds shared afresh after a minute', (t) => {
   const { layout, edit, clock, exports, sets } = rack(t)
   edit('rack', SAID)

@@ -4,14 +4,13 @@ import type { InnerLoads } from '../../../context/index.ts'
 import { NEVER } from './slot-map.ts'
 
 const INNER_LOADED_MS = 20_000
-const INNER_REMADE_MS = 60_000
 
 export class RackLoads implements InnerLoads {
   onInnerLoaded: ((rackId: string) => void) | undefined
   private readonly clock: Clock
   private readonly forgetInner: (rackId: string) => void
   private readonly loadedAt = new Map<string, number>()
-  private readonly remadeAt = new Map<string, number>()
+  private readonly remade = new Set<string>()
 
   constructor(clock: Clock, forgetInner: (rackId: string) => void) {
     this.clock = clock
@@ -21,7 +20,7 @@ export class RackLoads implements InnerLoads {
   noteInnerLoaded(rackId: string): void {
     this.forgetInner(rackId)
     this.loadedAt.set(rackId, this.clock.now())
-    this.remadeAt.delete(rackId)
+    this.remade.delete(rackId)
     this.onInnerLoaded?.(rackId)
   }
 
@@ -35,26 +34,24 @@ export class RackLoads implements InnerLoads {
 
   noteInnerRemade(rackId: string): void {
     this.forgetInner(rackId)
-    this.remadeAt.set(rackId, this.clock.now())
+    this.remade.add(rackId)
   }
 
   innerRemade(rackId: string): boolean {
-    const lately = this.clock.now() - (this.remadeAt.get(rackId) ?? NEVER) <= INNER_REMADE_MS
-    if (!lately) this.remadeAt.delete(rackId)
-    return lately
+    return this.remade.has(rackId)
   }
 
   takeInnerRemade(rackId: string): boolean {
-    return this.remadeAt.delete(rackId)
+    return this.remade.delete(rackId)
   }
 
   forget(rackId: string): void {
     this.loadedAt.delete(rackId)
-    this.remadeAt.delete(rackId)
+    this.remade.delete(rackId)
   }
 
   reset(): void {
     this.loadedAt.clear()
-    this.remadeAt.clear()
+    this.remade.clear()
   }
 }
