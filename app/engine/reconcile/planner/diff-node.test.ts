@@ -242,14 +242,27 @@ test('envelopes: points that Live drops make no difference; those beyond its int
   assert.deepEqual(sketch.plan({ clipEnvelopes: true }).notices, [])
 })
 
-test('a routing to a track that was deleted leaves Live at its default', () => {
+test('a routing to a track that was deleted puts Live at its default, whatever it had', () => {
+  const cases: [inLive: Props, usual: Props][] = [
+    [
+      { inType: 't:host', outType: 't:host' },
+      { inType: 'ext', outType: 'main' },
+    ],
+    [
+      { inType: 'none', outType: 'none' },
+      { inType: 'ext', outType: 'main' },
+    ],
+    [{ inType: 'ext', outType: 'main' }, {}],
+    [{ outType: 'ext', _audioOut: false }, { outType: 'none' }],
+  ]
   const gone = { inType: 't:gone', outType: 't:gone' }
-  const writes = (inLive: Props): Props => written(differing('track', gone, inLive))
-  assert.deepEqual(writes({ inType: 't:host', outType: 't:host' }), {
-    inType: 'ext',
-    outType: 'main',
-  })
-  assert.deepEqual(writes({ inType: 'none', outType: 'main' }), {})
+  for (const [inLive, usual] of cases)
+    assert.deepEqual(written(differing('track', gone, inLive)), usual)
+
+  const sketch = new Sketch().both('track', 'band', 'song', { kind: 'group' })
+  const inside = { kind: 'audio', group: 'band' }
+  sketch.both('track', 'node', 'song', { ...inside, outType: 't:gone' }, { outType: 'main' })
+  assert.deepEqual(written(sketch.touch('node')), { outType: 'group' })
 })
 
 test('a track that has no sound for its audio output yet stops sending its notes to another', () => {

@@ -18,19 +18,21 @@ export function planRouting(d: NodeDiff): void {
   for (const [typeKey, channelKey] of ROUTING_PAIRS) {
     const type = dn.props[typeKey]
     if (type === undefined || !d.reports(typeKey) || !isFree(typeKey)) continue
+    const route = routingTarget(type)
+    if (route !== null && !p.doc.has(route) && !p.inLive(route)) {
+      // Lives that had this routing went to the default when the track was deleted. One that missed it
+      // follows them, whatever it had before.
+      const usual = usualRouting(d, typeKey)
+      if (current[typeKey] !== usual) changed[typeKey] = usual
+      continue
+    }
     if (typeKey === 'outType' && ln.props._audioOut === false && takesAudio(p, type)) {
       // Until it has a sound to send there, its notes must not go on to a track of before.
       const target = p.doc.get(routingTarget(current.outType) ?? '')
       if (target?.props.kind === 'midi') changed.outType = 'none'
       continue
     }
-    if (waitsForTarget(p, dn, type)) {
-      // Where Live had this routing, it went back to the default when the track was deleted.
-      const isDeleted = !p.doc.has(routingTarget(type)!)
-      if (isDeleted && routingTarget(current[typeKey]) !== null)
-        changed[typeKey] = usual(dn, typeKey)
-      continue
-    }
+    if (waitsForTarget(p, dn, type)) continue
     writeIfDiffers(typeKey)
     // The channels of this computer's own interface are each person's own.
     if (type !== 'ext') writeIfDiffers(channelKey)
@@ -39,9 +41,10 @@ export function planRouting(d: NodeDiff): void {
   if (typeof input === 'string' && input !== 'ext') writeIfDiffers('monitor')
 }
 
-function usual({ props }: DocNode, typeKey: 'inType' | 'outType'): string {
-  if (typeKey === 'inType') return 'ext'
-  return typeof props.group === 'string' ? 'group' : 'main'
+function usualRouting({ dn, ln }: NodeDiff, typeKey: 'inType' | 'outType'): string {
+  if (typeKey === 'inType') return dn.type === 'return' ? 'none' : 'ext'
+  if (ln.props._audioOut === false) return 'none'
+  return typeof dn.props.group === 'string' ? 'group' : 'main'
 }
 
 function takesAudio(p: Planning, destination: Json): boolean {
