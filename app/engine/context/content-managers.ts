@@ -108,6 +108,7 @@ export interface KnownContents {
 export interface PresetRecords {
   /** Null: the device was built or loaded without a preset. */
   noteLoaded(id: string, sha: string | null): void
+  noteGaveWay(id: string): void
   loadedOf(id: string): string | null | undefined
   /** Live didn't take the preset that was loaded last, or not all of it. */
   noteLoadedShort(id: string): void

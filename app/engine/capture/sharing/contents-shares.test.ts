@@ -83,6 +83,8 @@ for (const loadedFirst of [false, true]) {
     const load = () => ctx.contentsLoadedOver?.('rack', 'rack', fileRef(2).sha256)
     if (loadedFirst) load()
     await exports[0]!.end(preset(3))
+    // The session may go back to what this device held before the change: that must be loaded as well.
+    if (!loadedFirst) assert.equal(presets.records.loadedOf('rack'), null)
     load()
     assert.deepEqual([sets(), notices.length], [[], 1])
     assert.match(notices[0]!, /^Vantoro: Ben changed .* just before you/)

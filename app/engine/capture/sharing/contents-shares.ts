@@ -320,6 +320,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
       "a device's contents were changed here while a collaborator's newer contents of it were on their way: not shared, theirs come",
       { node: id },
     )
+    this.records.noteGaveWay(id)
     this.tellUndone(id, crossing.sha, crossing.by)
     return true
   }

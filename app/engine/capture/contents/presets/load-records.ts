@@ -18,6 +18,8 @@ interface InLive {
   /** `loaded` stands for contents that nobody knows. */
   isAssumed?: boolean
   isShort?: boolean
+  /** Live holds a change of the person's that a collaborator's contents are about to undo. */
+  gaveWay?: boolean
   loadedAt?: number
   known?: KnownContents
   confirmed?: string | undefined
@@ -50,11 +52,17 @@ export class LoadRecords implements PresetRecords {
   }
 
   noteLoaded(id: string, sha: string | null): void {
-    Object.assign(this.of(id), { loaded: sha, isAssumed: false, isShort: false })
+    Object.assign(this.of(id), { loaded: sha, isAssumed: false, isShort: false, gaveWay: false })
+  }
+
+  /** The session's contents are to be loaded, also if they become those from before the person's change. */
+  noteGaveWay(id: string): void {
+    this.of(id).gaveWay = true
   }
 
   loadedOf(id: string): string | null | undefined {
-    return this.inLive.get(id)?.loaded
+    const { loaded, gaveWay } = this.inLive.get(id) ?? {}
+    return gaveWay ? null : loaded
   }
 
   noteLoadedShort(id: string): void {
@@ -146,7 +154,7 @@ export class LoadRecords implements PresetRecords {
 
   crossing(id: string, now = this.clock.now()): { by: string; sha: string } | null {
     const came = this.came.get(id)
-    const loaded = this.loadedOf(id)
+    const loaded = this.inLive.get(id)?.loaded
     if (!came || now - came.at > CROSSING_MS || !loaded || loaded === came.sha) return null
     return { by: this.authorOf(id) ?? SOMEONE, sha: came.sha }
   }
