@@ -140,8 +140,11 @@ export class AgreedLedger {
   asRead(): StoredLedger {
     const ledger = agreedOf(this.current())
     for (const [docId, file] of this.slots()) {
-      if (file.word === undefined || !this.merged.has(slotKey(docId, file.slot))) continue
+      const merged = this.merged.get(slotKey(docId, file.slot))
+      if (file.word === undefined || merged === undefined) continue
       const node = this.ctx.client.doc.get(docId)
+      // The session kept another: the person's stands in a conflict.
+      if (node && merged !== (fileHash(node.props[file.keys[0]]) ?? 'none')) continue
       // The content key was the earlier preset's.
       const { key: _, ...entry } = this.entry(docId, file) ?? {}
       put(ledger, docId, file.slot, {
