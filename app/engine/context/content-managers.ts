@@ -108,7 +108,9 @@ export interface KnownContents {
 export interface PresetRecords {
   /** Null: the device was built or loaded without a preset. */
   noteLoaded(id: string, sha: string | null): void
+  /** The person's change was not shared: a collaborator's contents are to be loaded over it. */
   noteGaveWay(id: string): void
+  /** Null also where the session's contents must be loaded again. */
   loadedOf(id: string): string | null | undefined
   /** Live didn't take the preset that was loaded last, or not all of it. */
   noteLoadedShort(id: string): void
