@@ -5,7 +5,8 @@ import type { LiveNode } from '../../live/index.ts'
 import { AgreedLedger } from './agreed-ledger.ts'
 import type { LedgerSources } from './agreed-ledger.ts'
 import { filesOf } from './file-slots.ts'
-import type { ReturnContext } from './options.ts'
+import type { ReturnContext, ReturnModules } from './options.ts'
+import { SlotRecords } from './slot-records.ts'
 
 const soundOf = (letter: string) => ({
   sha256: letter.repeat(64),
@@ -13,32 +14,52 @@ const soundOf = (letter: string) => ({
   size: 1,
 })
 
+const props = { className: 'PluginDevice', _pstate: 'glass:gongs:14' }
+const live = { id: 'glass', type: 'device', parent: 'track', props } as LiveNode
+const [file] = filesOf(live)
+
+/** The ledger of a Live with one plug-in, for which the client shows one file and the relay has confirmed another. */
+function ledgerWhere(shown: string, confirmed: string | null, records: object): AgreedLedger {
+  const nodeWith = (letter: string | null) => {
+    const sound = letter === null ? {} : { pluginState: soundOf(letter) }
+    return { get: () => ({ id: 'glass', type: 'device', props: sound }) as unknown as DocNode }
+  }
+  const ctx = {
+    client: { doc: nodeWith(shown), confirmedDoc: nodeWith(confirmed), unconfirmedOps: () => [] },
+    folder: { isUnshared: () => false },
+    ids: { toDoc: (id: string) => id },
+    log: { debug: () => {} },
+    shadow: { exceptNotes: () => [live] },
+  }
+  const sources = { records, kept: { isKept: () => false }, previewValues: () => new Map() }
+  return new AgreedLedger(ctx as unknown as ReturnContext, sources as unknown as LedgerSources)
+}
+
 test('after a merge, Live is said to hold the file that was read from it only where the session took that', () => {
-  const props = { className: 'PluginDevice', _pstate: 'glass:gongs:14' }
-  const live = { id: 'glass', type: 'device', parent: 'track', props } as LiveNode
-  const [file] = filesOf(live)
   const wordsAfter = (taken: string): unknown => {
-    const node = { id: 'glass', type: 'device', props: { pluginState: soundOf(taken) } }
-    const doc = { get: () => node as unknown as DocNode }
-    const confirmedDoc = { get: () => ({ ...node, props: {} }) }
-    const ctx = {
-      client: { doc, confirmedDoc, unconfirmedOps: () => [] },
-      folder: { isUnshared: () => false },
-      ids: { toDoc: (id: string) => id },
-      log: { debug: () => {} },
-      shadow: { exceptNotes: () => [live] },
-    }
-    const sources = {
-      records: { agrees: () => false, applied: () => ({}), notMine: () => false },
-      kept: { isKept: () => false },
-      previewValues: () => new Map(),
-    }
-    const ledger = new AgreedLedger(
-      ctx as unknown as ReturnContext,
-      sources as unknown as LedgerSources,
-    )
+    const records = { agrees: () => false, applied: () => ({}), notMine: () => false }
+    const ledger = ledgerWhere(taken, null, records)
     ledger.noteMerged('glass', file!, { pluginState: soundOf('a') })
     return ledger.asRead().glass?.sound?.word
   }
   deepEqual([wordsAfter('a'), wordsAfter('b')], ['glass:gongs:14', undefined])
+})
+
+test('a sound picked a moment ago is a change to the one that the session has, however old the last point is', () => {
+  const plugins = {
+    appliedOf: () => soundOf('b').sha256,
+    appliedWordOf: () => 'glass:bells:14',
+    knownOf: () => 'glass:bells:14',
+  }
+  const records = new SlotRecords({
+    plugins,
+    soundInDoubt: () => false,
+  } as unknown as ReturnModules)
+  const ledger = ledgerWhere('b', 'b', records)
+  const atLastPoint = { props: { pluginState: soundOf('a') }, word: 'glass:harps:14' }
+  ledger.reset(new Map([['glass', new Map([['sound', atLastPoint]])]]))
+  deepEqual(ledger.current().glass?.sound, {
+    props: { pluginState: soundOf('b') },
+    word: 'glass:bells:14',
+  })
 })

@@ -178,9 +178,10 @@ export class AgreedLedger {
     const { key } = records.applied(file, docId)
     const held = (): AgreedEntry | undefined =>
       this.merged.has(id) || isPending ? undefined : records.heldFile(file, docId, word)
+    const isSessions = fileHash(was?.props?.[keys[0]]) === fileHash(session[keys[0]])
     const values: AgreedEntry | undefined = agree
       ? { props: slotValues(file, session), word, ...(key !== undefined && { key }) }
-      : (was ?? held())
+      : ((isSessions ? was : records.heldBefore(file, docId, session, word)) ?? was ?? held())
     const { preview: _preview, notMine: _notMine, ...entry } = values ?? {}
     if (agree || this.merged.get(id) === fileHash(session[keys[0]])) this.merged.delete(id)
     const isUnshared = !agree && this.ctx.folder.isUnshared(docId, file.kind, file.inner?.path)

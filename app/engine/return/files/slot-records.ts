@@ -5,7 +5,8 @@ import type { Json, Props } from '@vantoro/core'
 import { NO_BLOB, NO_LOOP, fileHash, loopEdits, sessionHasBlob } from '../../context/index.ts'
 import type { AppliedContents } from '../../context/index.ts'
 import type { AgreedEntry } from './agreed-ledger.ts'
-import { managerSlot } from './file-slots.ts'
+import { NOT_KNOWN } from '../merge-base.ts'
+import { managerSlot, slotValues } from './file-slots.ts'
 import type { FileSlot } from './file-slots.ts'
 import type { ReturnModules } from './options.ts'
 
@@ -80,6 +81,17 @@ export class SlotRecords {
   /** The file that was applied under this word, although the session has moved on. */
   heldFile(file: FileSlot, docId: string, word: string): AgreedEntry | undefined {
     return this.applied(file, docId).word === word ? this.appliedFile(file, docId, word) : undefined
+  }
+
+  /** The session's file, if Live held it before it said this word: a later change was made to that file. */
+  heldBefore(file: FileSlot, docId: string, session: Props, word: string): AgreedEntry | undefined {
+    const { sha, word: before = NOT_KNOWN, key } = this.applied(file, docId)
+    if (!sha || sha !== fileHash(session[file.keys[0]]) || before === word) return undefined
+    return {
+      props: slotValues(file, session),
+      word: before,
+      ...(key !== undefined && { key }),
+    }
   }
 
   /** The file that was last applied, as an entry under this word. */
