@@ -48,6 +48,7 @@ test('an engine that is killed again and again, also at any step of its return, 
   const { do: hand, set } = benLive
   const track = await hand.addTracks({ name: 'Ideas' })
   const glass = await hand.load({ track, device: 'Glass', plugin: true })
+  const steps = await hand.loadMax({ track, name: 'Steps' })
   const before = trackNames(benLive).length
   const made: string[] = []
   const work = async (): Promise<void> => {
@@ -60,6 +61,7 @@ test('an engine that is killed again and again, also at any step of its return, 
     await hand.set({ id: track, props: { volume: now / 1024 } })
     await hand.openWindow({ id: glass })
     await hand.pickSound({ id: glass, sound: `bells ${now}` })
+    await hand.drawData({ id: steps, data: `steps ${now}` })
   }
   for (let kill = 0; kill < KILLS; kill++) {
     await work()
@@ -83,11 +85,14 @@ test('an engine that is killed again and again, also at any step of its return, 
   deepEqual([names.length, ben.state?.session?.conflicts], [before + made.length, []])
   const clips = set.tree.children(track, 'clip')
   const notes = clips.flatMap(({ id }) => set.tree.children(id, 'note'))
-  const sound = Buffer.from(set.get(glass).inside!.sound!).toString('latin1')
+  const { sound, blob } = { ...set.get(glass).inside, ...set.get(steps).inside }
+  const contents = [sound, blob].map(
+    (bytes) => /[a-z]+ \d+/.exec(Buffer.from(bytes!).toString('latin1'))![0],
+  )
   const now = made.length
   deepEqual(
-    [clips.length, notes.length, set.get(track).props.volume, /bells \d+/.exec(sound)?.[0]],
-    [now / 2, now, now / 1024, `bells ${now}`],
+    [clips.length, notes.length, set.get(track).props.volume, ...contents],
+    [now / 2, now, now / 1024, `bells ${now}`, `steps ${now}`],
   )
 })
 
