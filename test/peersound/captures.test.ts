@@ -32,7 +32,7 @@ import {
 } from './peer-sound.testing.ts'
 
 test('a clip that the owner plays reaches the other to the frame, and the tap goes with the need', async (t) => {
-  const { ann, ben, track, clock, play } = await behindEffect(t, player('Nova'))
+  const { ann, ben, track, device, clock, play } = await behindEffect(t, player('Nova'))
   const [tap, ...more] = tapsOn(ann, track)
   assert.ok(tap && more.length === 0 && isArmed(ann, tap.link))
   assert.equal(told(ann, "ben needs this plug-in's sound").length, 1)
@@ -49,6 +49,16 @@ test('a clip that the owner plays reaches the other to the frame, and the tap go
     [unplayed?.state, line?.state, line?.byPosition],
     ['stale', 'current', true],
     eventsOf(ann),
+  )
+  const { taps, live, histories } = ann.session.sync.devices.explain()
+  const reported = { trackId: track, deviceId: device, link: tap.link, armed: true }
+  assert.deepEqual([taps, live], [[reported], [device]])
+  assert.deepEqual(
+    histories.map(({ where, sigs, captured }) => [where, sigs.at(-1)?.sig === captured]),
+    [
+      ['“Lead” › a clip', false],
+      ['“Lead” › a clip', true],
+    ],
   )
   const notes = [{ pitch: 72, start: 1, duration: 1, velocity: 100 }]
   const expected = tapSound({ notes, beat: 0, tempo: 120, frames: (1 + TAP_RING_S) * TAP_RATE })

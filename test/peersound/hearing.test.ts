@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { nodePath } from '@vantoro/core'
 import { scoreText } from '../../app/engine/peersound/index.ts'
 import { band } from '../world/index.ts'
 import type { MusicianOptions } from '../world/index.ts'
@@ -40,6 +41,42 @@ test('without a Player a shadow track plays, and keeps the old render until the 
   ben.session.sync.render.setHear(true)
   await settle()
   assert.deepEqual(pitchesIn(playing()), [69, 72])
+})
+
+test('the report on a chain names what is lacking, what stands in for it and who renders each step', async (t) => {
+  const people = {
+    ann: owner('Nova', 'Hall'),
+    ben: { live: { plugins: ['Nova'] } },
+    cy: owner('Hall'),
+  }
+  const { ann, ben, cy, settle } = await band(t, { people })
+  const { track, device } = await synthTrack(ann, 'Hall')
+  await settle()
+  const [chain] = ben.session.sync.render.explain()
+  const [first, second] = [ann, cy].map(({ session }) => session.client.clientId)
+  assert.deepEqual(chain, {
+    track: '“Lead”',
+    trackId: track,
+    plugins: ['Nova (vst3 5ad4f3b1)', 'Hall (vst3 bbbd0701)'],
+    ready: true,
+    hearing: true,
+    supported: true,
+    lacks: false,
+    lacking: ['Hall'],
+    trackHere: true,
+    declined: false,
+    shadowed: false,
+    player: null,
+    effects: [{ after: device, link: playersOn(ben, track)[0]?.link }],
+    found: [null, null],
+    clips: 1,
+    rendered: 1,
+    steps: [
+      { plugin: 'Nova', rendered: 1, makers: [first] },
+      { plugin: 'Hall', rendered: 1, makers: [first, `${second} from step 0`] },
+    ],
+  })
+  assert.match(ann.session.sync.render.explain()[0]?.found[1] ?? '', /Hall\.vst3$/)
 })
 
 test('a Player that Live refuses gives way to a shadow track, and the plug-in replaces both', async (t) => {
@@ -237,6 +274,21 @@ test('each kind of limited stand-in gets a Player in its place and one sentence'
       { trackId: audio, node: audio, after: null, last: onAudio, fx: top?.link },
       { trackId: audio, node: reverb, after: reverb, last: afterReverb, fx: later?.link },
     ],
+  )
+  const after = 'it comes after Reverb, which only Live plays'
+  assert.deepEqual(
+    render.explainLimited().find(({ why }) => why === after),
+    {
+      track: nodePath(ben.session.client.doc, audio),
+      trackId: audio,
+      kind: 'effect',
+      after: reverb,
+      first: false,
+      devices: [afterReverb],
+      why: after,
+      link: later?.link,
+      placed: true,
+    },
   )
   assert.deepEqual(render.notePlayers(), [
     { trackId: midi, instrumentId: nova, link: playersOn(ben, midi)[0]?.link },

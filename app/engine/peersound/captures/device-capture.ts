@@ -14,7 +14,7 @@ import {
   livePlayerFxRecordsReady,
 } from '../../live/index.ts'
 import type { LiveFocus } from '../../live/index.ts'
-import { keptCapture, stepOf } from '../../render/index.ts'
+import { stepOf } from '../../render/index.ts'
 import { tidyOutputs } from '../old-files.ts'
 import { CommandChannel } from '../passes/command-channel.ts'
 import { PassLoop } from '../passes/pass-loop.ts'
@@ -22,14 +22,16 @@ import { OnceNotices } from '../plugin-render/once-notices.ts'
 import type { ContentChecker, DryPlace, LimitedAudio } from '../plugin-render/ports.ts'
 import { PublishedWords } from '../render-words.ts'
 import type { CaptureWords } from '../render-words.ts'
-import { isMuted, playerFolderOf, shortSig } from '../sound/clip-captures.ts'
+import { isMuted, playerFolderOf } from '../sound/clip-captures.ts'
 import { hasAllPassages } from '../sound/passages.ts'
 import { CaptureScores } from './capture-scores.ts'
+import { explain } from './diagnosis.ts'
+import type { CaptureExplanation } from './diagnosis.ts'
 import { Fingerprints } from './fingerprints.ts'
 import { Recorders } from './recorders.ts'
 import { RenderNow } from './render-now.ts'
 import type { CapturesView } from './render-now.ts'
-import { CAPTURE_TIMINGS, Journal, isFrozen, tapKey, timeOfDay } from './scope.ts'
+import { CAPTURE_TIMINGS, Journal, isFrozen, tapKey } from './scope.ts'
 import type {
   CaptureScope,
   DeviceCaptureDeps,
@@ -178,41 +180,8 @@ export class DeviceCapture implements LimitedAudio {
   readonly scoreFor: CaptureScores['scoreFor'] = (...args) => this.scores.scoreFor(...args)
 
   /** For diagnostics. */
-  explain() {
-    const { ctx, where, journal } = this.scope
-    const taps = [...this.recorders.kept.values()].map(
-      ({ trackId, deviceId, link, armedAt, dry }) => ({
-        trackId,
-        deviceId,
-        link,
-        armed: armedAt !== undefined,
-        ...(dry?.own && { own: true }),
-      }),
-    )
-    const histories = [...this.fingerprints.histories].map(([key, history]) => {
-      const [clip = '', device = ''] = key.split('|')
-      const node = ctx.client.doc.get(clip)
-      return {
-        clip,
-        device,
-        where: node ? where(clip) : `(gone) ${clip}`,
-        sigs: history.map(({ sig, since, margin, tempo }) => ({
-          sig: shortSig(sig),
-          since: timeOfDay(since),
-          at: since,
-          margin,
-          tempo,
-        })),
-        captured: shortSig(node && keptCapture(node, device)?.sig),
-      }
-    })
-    return {
-      taps,
-      declined: [...this.recorders.declined],
-      events: [...journal.events],
-      ...this.words(),
-      histories,
-    }
+  explain(): CaptureExplanation & CaptureWords {
+    return { ...explain(this.scope, this.recorders, this.fingerprints), ...this.words() }
   }
 
   private paired(): void {

@@ -13,6 +13,9 @@ interface Answer {
   retries: number
 }
 
+const keyOf = ({ deviceId, format, pluginId }: ChainPlugin): string =>
+  [deviceId, format, pluginId].join('|')
+
 export class ModuleFinder {
   private readonly scope: RenderScope
   private readonly catalog: PluginCatalog
@@ -24,8 +27,13 @@ export class ModuleFinder {
     this.catalog = catalog
   }
 
+  /** The last answer; it asks for no new one. */
+  known(plugin: ChainPlugin): FoundPlugin | undefined {
+    return this.answers.get(keyOf(plugin))?.found
+  }
+
   fileOf(plugin: ChainPlugin): FoundPlugin | undefined {
-    const key = [plugin.deviceId, plugin.format, plugin.pluginId].join('|')
+    const key = keyOf(plugin)
     const answer = this.answers.get(key)
     if (answer?.found) return answer.found
     const holds =

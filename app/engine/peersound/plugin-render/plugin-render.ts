@@ -6,10 +6,12 @@ import { SONG_ID, messageOf } from '@vantoro/core'
 import type { Cancel, RenderWords } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { PluginCatalog, chainOf, defaultPluginDirs, renderTool } from '../../render/index.ts'
-import type { WarmSettings } from '../../render/index.ts'
+import type { RenderChain, WarmSettings } from '../../render/index.ts'
 import { PassLoop } from '../passes/pass-loop.ts'
 import { PublishedWords } from '../render-words.ts'
 import { hasLocalPlay } from '../scores/score-text.ts'
+import { explain, explainLimited } from './diagnosis.ts'
+import type { ChainExplanation, LimitedExplanation } from './diagnosis.ts'
 import { dryPlaces, limitedNeeds, notePlayers } from './hearing/capture-wishes.ts'
 import { Hearing } from './hearing/hearing.ts'
 import { LiveList } from './live-list/live-list.ts'
@@ -146,6 +148,19 @@ export class PluginRender {
     return this.published.current
   }
 
+  /** For diagnostics: how each render chain is heard and rendered. */
+  explain(): ChainExplanation[] {
+    const { scope, roles, modules, hearing } = this
+    return this.chains()
+      .filter((chain) => chain.kind === 'ok')
+      .map((chain) => explain(scope, { roles, modules, hearing }, chain))
+  }
+
+  /** For diagnostics: what stands in for the plug-ins whose input only Live can make. */
+  explainLimited(): LimitedExplanation[] {
+    return explainLimited(this.scope.ctx.client.doc, this.hearing)
+  }
+
   // ---- the person's settings ----
 
   get canRenderHere(): boolean {
@@ -244,6 +259,11 @@ export class PluginRender {
     return true
   }
 
+  private chains(): RenderChain[] {
+    const { doc } = this.scope.ctx.client
+    return doc.children(SONG_ID, 'track').map(({ id }) => chainOf(doc, id))
+  }
+
   private async pass(): Promise<void> {
     const { roles, maker, hearing, published } = this
     const { client, status } = this.scope.ctx
@@ -251,7 +271,7 @@ export class PluginRender {
     if (goesOn()) await hearing.settle()
     if (!goesOn()) return published.publish({})
 
-    const all = client.doc.children(SONG_ID, 'track').map(({ id }) => chainOf(client.doc, id))
+    const all = this.chains()
     const chains = all.filter((chain) => chain.kind === 'ok')
     roles.update(chains)
     maker.prepare(chains)

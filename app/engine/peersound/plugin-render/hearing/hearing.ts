@@ -35,13 +35,13 @@ interface Peers {
 
 export class Hearing {
   readonly players: Players
+  readonly refusals: Refusals
+  readonly shadows: ShadowTracks
   private readonly scope: RenderScope
   private readonly peers: Peers
-  private readonly refusals: Refusals
   private readonly nobody: NobodyWatch
   private readonly soundless: SoundlessWatch
   private readonly listNotices: ListNotices
-  private readonly shadows: ShadowTracks
   private readonly deletions: PlayerDeletions
   private readonly chains: ChainHearing
   private readonly limited: LimitedHearing
