@@ -24,7 +24,7 @@ test('a relay that falls silent after a change was sent is found by a probe', ()
   close()
 })
 
-test('a hello that a stalled line delivered too late costs the connection, not the session', () => {
+test('a hello that a stalled connection delivered too late costs the connection, not the session', () => {
   const { ann, clock, close } = world()
   ann.hear(
     JSON.stringify({ t: 'error', code: 'bad_request', message: 'expected hello', fatal: true }),
@@ -126,7 +126,7 @@ test('an older relay is retried every 30 s, a newer one ends the client', () => 
     ann.hear(JSON.stringify(error))
   }
   say(71)
-  ann.dropLine()
+  ann.dropConnection()
   equal(seen[0]?.[1].retryInMs, 30_000)
   clock.run('31 s')
   equal(ann.status, 'synced')

@@ -170,82 +170,85 @@ class ClientEnd implements ClientSocket {
   onmessage: ClientSocket['onmessage'] = null
   onclose: ClientSocket['onclose'] = null
   onerror: ClientSocket['onerror'] = null
-  private readonly line: Connection
+  private readonly connection: Connection
 
-  constructor(line: Connection) {
-    this.line = line
+  constructor(connection: Connection) {
+    this.connection = connection
   }
 
   get readyState(): number {
-    return { opening: 0, open: 1, closed: 3 }[this.line.state]
+    return { opening: 0, open: 1, closed: 3 }[this.connection.state]
   }
 
   get bufferedAmount(): number {
-    return this.line.up.waiting
+    return this.connection.up.waiting
   }
 
   get bytesReceived(): number {
-    return this.line.down.transmitted
+    return this.connection.down.transmitted
   }
 
   send(data: string | Uint8Array): void {
-    if (this.line.state !== 'open') throw new Error('not open')
+    if (this.connection.state !== 'open') throw new Error('not open')
     const isBinary = typeof data !== 'string'
     const bytes = isBinary ? data.slice() : new TextEncoder().encode(data)
-    this.line.up.send(bytes.length, () => this.line.tellRelay('message', bytes, isBinary))
+    this.connection.up.send(bytes.length, () =>
+      this.connection.tellRelay('message', bytes, isBinary),
+    )
   }
 
   close(code = 1000, reason = ''): void {
-    const { line } = this
-    if (line.state === 'closed') return
-    line.state = 'closed'
-    line.down.clear()
+    const { connection } = this
+    if (connection.state === 'closed') return
+    connection.state = 'closed'
+    connection.down.clear()
     // Over a frozen connection the relay hears nothing of it.
-    if (!line.isFrozen) line.up.send(8, () => line.tellRelay('close', code, reason))
+    if (!connection.isFrozen)
+      connection.up.send(8, () => connection.tellRelay('close', code, reason))
   }
 }
 
 class RelayEnd implements PeerSocket {
-  private readonly line: Connection
+  private readonly connection: Connection
 
-  constructor(line: Connection) {
-    this.line = line
+  constructor(connection: Connection) {
+    this.connection = connection
   }
 
   get readyState(): number {
-    return this.line.state === 'closed' ? 3 : 1
+    return this.connection.state === 'closed' ? 3 : 1
   }
 
   get bufferedAmount(): number {
-    return this.line.down.waiting
+    return this.connection.down.waiting
   }
 
   get bytesReceived(): number {
-    return this.line.up.transmitted
+    return this.connection.up.transmitted
   }
 
   send(data: Uint8Array, { binary }: { binary: boolean }): void {
-    const { line } = this
+    const { connection } = this
     const copy = binary ? data.slice().buffer : new TextDecoder().decode(data)
-    line.down.send(data.length, () => {
-      if (line.state !== 'closed') line.client.onmessage?.({ data: copy })
+    connection.down.send(data.length, () => {
+      if (connection.state !== 'closed') connection.client.onmessage?.({ data: copy })
     })
   }
 
   ping(): void {
-    const { up, down } = this.line
-    down.send(2, () => up.send(2, () => this.line.tellRelay('pong')))
+    const { up, down } = this.connection
+    down.send(2, () => up.send(2, () => this.connection.tellRelay('pong')))
   }
 
   close(code: number, reason: string): void {
-    this.line.down.send(8, () => this.line.break(code, reason))
+    this.connection.down.send(8, () => this.connection.break(code, reason))
   }
 
   terminate(): void {
-    this.line.break()
+    this.connection.break()
   }
 
   on(event: string, listener: (...args: never[]) => void): void {
-    this.line.onRelay(event, listener)
+    this.connection.onRelay(event, listener)
   }
 }

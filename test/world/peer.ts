@@ -22,7 +22,7 @@ export class Peer extends SyncClient {
   /** May be changed at any time; new connections take the new conditions. */
   readonly conditions: NetworkConditions
   readonly told: Told[] = []
-  private line: Connection | null = null
+  private connection: Connection | null = null
   private network: 'up' | 'down' | 'frozen' = 'up'
 
   constructor(
@@ -43,12 +43,12 @@ export class Peer extends SyncClient {
       clock,
       random,
       createSocket: () => {
-        const line = new Connection(clock, random, this.conditions)
-        this.line = line
-        if (this.network === 'frozen') line.freeze()
-        if (this.network === 'down' || !relay.isUp) clock.after(20, () => line.break())
-        else line.open((socket) => relay.accept(socket))
-        return line.client
+        const connection = new Connection(clock, random, this.conditions)
+        this.connection = connection
+        if (this.network === 'frozen') connection.freeze()
+        if (this.network === 'down' || !relay.isUp) clock.after(20, () => connection.break())
+        else connection.open((socket) => relay.accept(socket))
+        return connection.client
       },
       ...options,
     })
@@ -63,30 +63,30 @@ export class Peer extends SyncClient {
 
   /** A message comes in that the relay never sent. */
   hear(text: string): void {
-    this.line?.client.onmessage?.({ data: text })
+    this.connection?.client.onmessage?.({ data: text })
   }
 
   /** The connection breaks, and the next one may work. */
-  dropLine(): void {
-    this.line?.break()
+  dropConnection(): void {
+    this.connection?.break()
   }
 
   /** The connection breaks, and nothing gets through until `join`. */
   cut(): void {
     this.network = 'down'
-    this.line?.break()
+    this.connection?.break()
   }
 
   /** Nothing moves any more, and nobody is told. */
   freeze(): void {
     this.network = 'frozen'
-    this.line?.freeze()
+    this.connection?.freeze()
   }
 
   /** The network is back. */
   join(): void {
     this.network = 'up'
-    this.line?.thaw()
+    this.connection?.thaw()
     if (this.status === 'idle' || this.status === 'closed') this.connect()
     else this.checkConnection('the network is back')
   }

@@ -2,6 +2,7 @@
 // in, and the optimistic document always shows the one on top of the other.
 import { valuesEqual } from '../base/index.ts'
 import type { Clock, Logger } from '../base/index.ts'
+import { sendReturn } from '../document/index.ts'
 import type { ApplyResult, Doc, DocChange, DocOp, DocSnapshot, Props } from '../document/index.ts'
 import type { MergeAuthor, MergeSettings } from '../merge/index.ts'
 import type {
@@ -26,7 +27,6 @@ import { restoreOrder } from './reordered-batches.ts'
 import { PendingWrites } from './pending-writes.ts'
 import { Replica } from './replica.ts'
 import type { OpKind, SyncEvents, UnsharedWork } from './types.ts'
-import { sendReturn } from '../document/index.ts'
 
 const MOST_DECISION_SENDS = 5
 
@@ -63,7 +63,7 @@ export class DocumentSync {
   private readonly options: DocumentSyncOptions
   private readonly scheduler: SendScheduler
   private readonly idleWaiters: IdleWaiters
-  private untold: Drops[] = []
+  private unreported: Drops[] = []
   /** While a preview is released into a send, what the send changes gathers here. */
   private readonly collectors: DocChange[][] = []
 
@@ -192,7 +192,7 @@ export class DocumentSync {
     if (!this.replica.commit(record)) return false
     if (own) {
       const dropped = findDropped(own.ops, record.ops, this.replica.confirmed)
-      this.untold.push(...this.settle(own, dropped, before))
+      this.unreported.push(...this.settle(own, dropped, before))
       // Nothing of it is new to the session any more, whatever others made of it since.
       const work = own.merge ?? taken?.works[0]
       work?.taken.push(...record.ops)
@@ -213,16 +213,16 @@ export class DocumentSync {
     }
     const { works, history, own, lost, dropped } = taken
     // What the relay dropped meanwhile, the merge finds by itself.
-    this.untold = [{ b: this.options.newId(), dropped, ops: lost }]
+    this.unreported = [{ b: this.options.newId(), dropped, ops: lost }]
     this.outbox.clear()
     this.merge.start({ works, history: [...history, ...(this.missed ?? [])], own })
   }
 
   /** Reports what was dropped while there was no connection. */
-  tellMissedDrops(): void {
-    const { untold } = this
-    this.untold = []
-    this.tellDropped(untold)
+  reportMissedDrops(): void {
+    const { unreported } = this
+    this.unreported = []
+    this.reportDrops(unreported)
   }
 
   mergeOffline(base: Doc, mine: Doc, settings: MergeSettings): void {
@@ -262,7 +262,7 @@ export class DocumentSync {
   private takeOwn(batch: Batch, message: BatchMessage, before: Doc | null): void {
     const drops = this.settle(batch, message.dropped, before)
     if (before || message.dropped || !valuesEqual(batch.ops, message.ops)) this.rebuild()
-    this.tellDropped(drops)
+    this.reportDrops(drops)
     this.options.emit('batch', message, true)
     if (batch.merge) this.merge.answered(batch, message.ops, message.dropped ?? [])
     this.afterAnswer()
@@ -299,7 +299,7 @@ export class DocumentSync {
       : message.dropped
     const drops = this.settle(batch, dropped, this.beforeOvertaking(batch))
     this.rebuild()
-    this.tellDropped(drops)
+    this.reportDrops(drops)
     if (batch.merge) this.merge.answered(batch, [], message.dropped ?? [])
     this.afterAnswer()
   }
@@ -350,7 +350,7 @@ export class DocumentSync {
     return batches.map((one, i) => ({ b: one.b, ops: one.ops, dropped: lost[i]! }))
   }
 
-  private tellDropped(drops: Drops[]): void {
+  private reportDrops(drops: Drops[]): void {
     for (const drop of drops) if (drop.dropped.length > 0) this.options.emit('dropped', drop)
   }
 
@@ -385,7 +385,7 @@ export class DocumentSync {
     } finally {
       this.collectors.pop()
     }
-    this.tellResync(before)
+    this.emitResync(before)
     if (collected.length > 0) {
       this.options.emit('change', { origin: 'local', changes: collected, kind: 'decision' })
     }
@@ -406,10 +406,10 @@ export class DocumentSync {
   }
 
   rebuild(): void {
-    this.tellResync(this.rebuildQuietly())
+    this.emitResync(this.rebuildQuietly())
   }
 
-  private tellResync(before: Doc): void {
+  private emitResync(before: Doc): void {
     const changes = this.replica.changesSince(before)
     if (changes.length > 0) this.options.emit('change', { origin: 'resync', changes })
   }

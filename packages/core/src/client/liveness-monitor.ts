@@ -2,12 +2,12 @@
 // bytes still move counts as alive.
 import type { Cancel, Clock } from '../base/index.ts'
 
-const LOOK_MS = 500
+const CHECK_MS = 500
 
 /** What the monitor reads from the connection, and what it can do to it. */
 export interface MonitoredConnection {
   /** Whether there is a socket to watch. */
-  isThere(): boolean
+  hasSocket(): boolean
   isSynced(): boolean
   /** Bytes that haven't left yet. */
   unsent(): number
@@ -31,67 +31,67 @@ interface Probe {
 }
 
 export class LivenessMonitor {
-  private readonly line: MonitoredConnection
+  private readonly connection: MonitoredConnection
   private readonly clock: Clock
   /** How long a batch may wait before the connection is probed, and a probe for any frame. */
   private readonly answerMs: number
   private readonly probeMs: number
-  private stopLooking: Cancel | null = null
+  private stopTimer: Cancel | null = null
   private probe: Probe | null = null
   private unsent = 0
   private progressAt = 0
 
-  constructor(line: MonitoredConnection, clock: Clock, answerMs: number, probeMs: number) {
-    this.line = line
+  constructor(connection: MonitoredConnection, clock: Clock, answerMs: number, probeMs: number) {
+    this.connection = connection
     this.clock = clock
     this.answerMs = answerMs
     this.probeMs = probeMs
   }
 
   start(): void {
-    if (this.stopLooking) return
-    this.unsent = this.line.unsent()
+    if (this.stopTimer) return
+    this.unsent = this.connection.unsent()
     this.progressAt = this.clock.monotonic()
-    this.stopLooking = this.clock.every(LOOK_MS, () => this.look())
+    this.stopTimer = this.clock.every(CHECK_MS, () => this.check())
   }
 
   stop(): void {
-    this.stopLooking?.()
-    this.stopLooking = null
+    this.stopTimer?.()
+    this.stopTimer = null
     this.probe = null
   }
 
   /** Pings the relay. */
   ask(reason: string): void {
-    if (this.probe || !this.line.isThere()) return
+    if (this.probe || !this.connection.hasSocket()) return
     this.start()
-    this.probe = { since: this.clock.monotonic(), reason, heard: this.line.heard() }
-    if (this.line.isSynced()) this.line.ping()
+    this.probe = { since: this.clock.monotonic(), reason, heard: this.connection.heard() }
+    if (this.connection.isSynced()) this.connection.ping()
   }
 
-  private look(): void {
-    const { line } = this
-    if (!line.isThere()) {
+  private check(): void {
+    const { connection } = this
+    if (!connection.hasSocket()) {
       this.stop()
       return
     }
     const now = this.clock.monotonic()
-    const unsent = line.unsent()
-    if (unsent < this.unsent || line.noteArrivals(now)) this.progressAt = now
+    const unsent = connection.unsent()
+    if (unsent < this.unsent || connection.noteArrivals(now)) this.progressAt = now
     this.unsent = unsent
     if (this.probe) this.judge(this.probe, now)
-    else if (line.isSynced()) {
-      const since = line.waitingSince() ?? Infinity
-      const quietSince = Math.max(since, line.lastMessageAt(), this.progressAt)
+    else if (connection.isSynced()) {
+      const since = connection.waitingSince() ?? Infinity
+      const quietSince = Math.max(since, connection.lastMessageAt(), this.progressAt)
       if (now - quietSince >= this.answerMs) this.ask('a change waits for its answer')
     }
-    if (!this.probe && !line.hasPending()) this.stop()
+    if (!this.probe && !connection.hasPending()) this.stop()
   }
 
   private judge(probe: Probe, now: number): void {
-    if (this.line.heard() !== probe.heard) this.probe = null
+    if (this.connection.heard() !== probe.heard) this.probe = null
     else if (now - Math.max(probe.since, this.progressAt) >= this.probeMs) {
-      this.line.giveUp(probe.reason)
+      this.connection.giveUp(probe.reason)
     }
   }
 }

@@ -61,9 +61,9 @@ interface Run extends OfflineWorks {
   held: Set<string>
   attempts: number
   /** Set once the session had no space for new objects: nothing that creates is sent any more. */
-  full: { message: string; told: Set<string> } | null
+  full: { message: string; reported: Set<string> } | null
   /** Refused for that reason and not reported yet. */
-  untold: DocOp[]
+  unreported: DocOp[]
   /** The confirmed sequence number at which the merge was computed. */
   seq: number
 }
@@ -180,7 +180,7 @@ export class OfflineMerge {
       held: new Set(),
       attempts: before?.attempts ?? 0,
       full: before?.full ?? null,
-      untold: [],
+      unreported: [],
       seq: this.host.replica.seq,
     }
     this.run = run
@@ -204,9 +204,9 @@ export class OfflineMerge {
       conflicts: run.conflicts.size,
       seq: run.seq,
     })
-    const { untold } = run
-    run.untold = []
-    if (untold.length > 0) this.host.refused(untold, run.full!.message)
+    const { unreported } = run
+    run.unreported = []
+    if (unreported.length > 0) this.host.refused(unreported, run.full!.message)
     this.sendNext()
   }
 
@@ -231,15 +231,15 @@ export class OfflineMerge {
       run.held.add(conflict.id)
       held.set(conflict.id, conflict.mine)
     }
-    const ops = run.full ? this.withoutCreates(run, run.full.told, result.ops) : result.ops
+    const ops = run.full ? this.withoutCreates(run, run.full.reported, result.ops) : result.ops
     run.queue.push(...this.cut(run, work, ops))
   }
 
-  private withoutCreates(run: Run, told: Set<string>, ops: DocOp[]): DocOp[] {
+  private withoutCreates(run: Run, reported: Set<string>, ops: DocOp[]): DocOp[] {
     const { creates, rest } = separateCreates(ops)
     this.markUnrecorded(creates)
-    run.untold.push(...creates.filter(({ id }) => !told.has(id)))
-    for (const { id } of creates) told.add(id)
+    run.unreported.push(...creates.filter(({ id }) => !reported.has(id)))
+    for (const { id } of creates) reported.add(id)
     return rest
   }
 
@@ -355,7 +355,7 @@ export class OfflineMerge {
   private withdrawCreates(run: Run, batch: Batch, message: string): void {
     const unsent = [batch, ...run.queue]
     const { creates, rest } = separateCreates(unsent.flatMap(({ ops }) => ops))
-    run.full = { message, told: new Set(creates.map(({ id }) => id)) }
+    run.full = { message, reported: new Set(creates.map(({ id }) => id)) }
     const staying = new Set(rest)
     run.queue = run.works.flatMap((work) => {
       const ops = unsent.filter(({ merge }) => merge === work).flatMap((one) => one.ops)

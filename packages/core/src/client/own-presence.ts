@@ -9,14 +9,14 @@ export class OwnPresence {
   identity: Identity
   private readonly clock: Clock
   /** Sends a message if the client is in the session. */
-  private readonly tell: (message: object) => void
+  private readonly send: (message: object) => void
   private focus: Focus | null = null
   private stopTimer: Cancel | null = null
 
-  constructor(identity: Identity, clock: Clock, tell: (message: object) => void) {
+  constructor(identity: Identity, clock: Clock, send: (message: object) => void) {
     this.identity = identity
     this.clock = clock
-    this.tell = tell
+    this.send = send
   }
 
   /** A colour or picture not given stays; a picture of null is removed. */
@@ -25,14 +25,14 @@ export class OwnPresence {
     const kept = picture === undefined ? old : picture
     const colored = color && { color }
     this.identity = { ...rest, name, ...colored, ...(kept && { picture: kept }) }
-    this.tell({ t: 'identity', name, ...colored, ...(picture !== undefined && { picture }) })
+    this.send({ t: 'identity', name, ...colored, ...(picture !== undefined && { picture }) })
   }
 
   setLive(live: LiveInfo): void {
     const old = this.identity.live
     if (LIVE_KEYS.every((key) => old?.[key] === live[key])) return
     this.identity = { ...this.identity, live }
-    this.tell({ t: 'identity', name: this.identity.name, live })
+    this.send({ t: 'identity', name: this.identity.name, live })
   }
 
   /** Throttled: each message carries the latest state. */
@@ -40,13 +40,13 @@ export class OwnPresence {
     this.focus = focus
     this.stopTimer ??= this.clock.after(PRESENCE_MS, () => {
       this.stopTimer = null
-      this.tell({ t: 'presence', focus: this.focus })
+      this.send({ t: 'presence', focus: this.focus })
     })
   }
 
   /** The relay forgot where this peer was. */
-  tellAgain(): void {
-    if (this.focus) this.tell({ t: 'presence', focus: this.focus })
+  resend(): void {
+    if (this.focus) this.send({ t: 'presence', focus: this.focus })
   }
 
   stop(): void {

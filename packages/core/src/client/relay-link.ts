@@ -54,7 +54,7 @@ export class RelayLink {
   private readonly options: LinkOptions
   private readonly hooks: LinkHooks
   private readonly frames: FrameReader
-  private readonly lineWatch: LivenessMonitor
+  private readonly liveness: LivenessMonitor
   private socket: ClientSocket | null = null
   private stopped = false
   private welcomed = false
@@ -72,9 +72,9 @@ export class RelayLink {
     this.options = options
     this.hooks = hooks
     this.frames = new FrameReader(hooks)
-    this.lineWatch = new LivenessMonitor(
+    this.liveness = new LivenessMonitor(
       {
-        isThere: () => this.socket !== null,
+        hasSocket: () => this.socket !== null,
         isSynced: () => this.status === 'synced',
         unsent: () => this.buffered,
         heard: () => this.heard,
@@ -150,7 +150,7 @@ export class RelayLink {
 
   /** Watches for the answer of a batch that was just sent. */
   watch(): void {
-    this.lineWatch.start()
+    this.liveness.start()
   }
 
   /** Drops the socket and reconnects. */
@@ -172,7 +172,7 @@ export class RelayLink {
       this.attempt = 0
       this.drop(`reconnecting (${reason})`)
     } else if (this.status === 'synced') {
-      this.lineWatch.ask(reason)
+      this.liveness.ask(reason)
     }
   }
 
@@ -276,7 +276,7 @@ export class RelayLink {
   private stopTimers(): void {
     this.stopHeartbeat?.()
     this.stopHeartbeat = null
-    this.lineWatch.stop()
+    this.liveness.stop()
   }
 
   /** A large message on a slow connection is no silence: bytes that arrived count as life. */

@@ -85,7 +85,7 @@ export class SyncClient extends Emitter<SyncEvents> {
     this.logger = options.logger ?? noopLogger
     this.sessionKey = options.key
     this.presence = new OwnPresence(options.identity, this.clock, (message) => {
-      if (this.status === 'synced') this.say(message)
+      if (this.status === 'synced') this.send(message)
     })
     this.requests = new HostRequests(this.clock)
     this.documents = new DocumentSync({
@@ -367,7 +367,7 @@ export class SyncClient extends Emitter<SyncEvents> {
     if (this.status !== 'synced') throw new Error(NOT_CONNECTED)
     if (!this.features.includes('host-tools')) throw new Error(OLD_SERVER)
     const rid = (this.options.newId ?? newId)()
-    if (!this.say({ ...message, rid })) throw new Error(NOT_CONNECTED)
+    if (!this.send({ ...message, rid })) throw new Error(NOT_CONNECTED)
     return this.requests.wait(rid)
   }
 
@@ -404,7 +404,7 @@ export class SyncClient extends Emitter<SyncEvents> {
 
   // ---- messages ----
 
-  private say(message: object): boolean {
+  private send(message: object): boolean {
     return this.link.send(JSON.stringify(message))
   }
 
@@ -428,7 +428,7 @@ export class SyncClient extends Emitter<SyncEvents> {
       ...(owner && { owner }),
       ...(account && { account }),
     }
-    this.say(hello)
+    this.send(hello)
   }
 
   private receive(text: string): void {
@@ -523,11 +523,11 @@ export class SyncClient extends Emitter<SyncEvents> {
     documents.sendPending()
     this.link.synced(welcome.keepalive)
     this.ping()
-    this.presence.tellAgain()
+    this.presence.resend()
     this.emit('peers', this.peers)
     if (!this.link.isWelcomed) return
     this.emit('synced', welcome)
-    documents.tellMissedDrops()
+    documents.reportMissedDrops()
     documents.merge.sendNext()
     documents.flush()
     documents.checkIdle()
@@ -554,7 +554,7 @@ export class SyncClient extends Emitter<SyncEvents> {
     if (code === 'version_mismatch') {
       this.refuseRelay(message.relayVersion ?? PROTOCOL_VERSION - 1)
     } else if (code === 'bad_request' && text === HELLO_OVERDUE) {
-      // Our hello is always the first message, so the line has stalled: the next one may do better.
+      // Our hello is always the first message, so the connection has stalled: the next one may do better.
       this.link.drop('the relay got no hello in time')
     } else if (code === 'removed') {
       const by = typeof removed?.by === 'string' ? removed.by : 'The host'

@@ -1,11 +1,11 @@
 // A merge's conflicts, and the nodes of the document that record them for everyone.
+import { deriveId } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
 import type { DocOp, Props } from '../document/index.ts'
 import { LIMITS, specFor, validateValue } from '../schema/index.ts'
 import { conflictLabel } from '../words/index.ts'
 import type { Draft } from './conflict-drafts.ts'
 import type { Conflict, MergeAuthor, ConflictKind } from './types.ts'
-import { deriveId } from '../base/index.ts'
 
 const LONGEST_LABEL = 256
 const LONGEST_KEY = 128
