@@ -28,12 +28,14 @@ export {
   applySplice,
   atOnce,
   backoffDelay,
+  byteRange,
   canonicalJson,
   capitalize,
   chainTarget,
   checkPointList,
   checkSplice,
   clamp,
+  clearedProps,
   cloneValue,
   compareOrdered,
   compareText,
@@ -41,6 +43,7 @@ export {
   deriveId,
   diffPointRanges,
   diffPoints,
+  dropOldest,
   envelopeBaseTarget,
   envelopeId,
   errorCode,
@@ -57,6 +60,7 @@ export {
   isPlainObject,
   isValidId,
   isValidOrderKey,
+  keepLatest,
   keyBetween,
   keysBetween,
   laneId,
@@ -498,6 +502,3 @@ export type {
   SyncEvents,
   SyncStatus,
 } from './client/index.ts'
-export { dropOldest, keepLatest } from './base/index.ts'
-export { byteRange } from './base/index.ts'
-export { clearedProps } from './base/index.ts'
