@@ -5,8 +5,5 @@ import { type Clock, systemClock } from '@vantoro/core'
 export const backgroundClock: Clock = {
   ...systemClock,
   after: (ms, run) => systemClock.after(ms, run, true),
-  every(ms, run) {
-    const timer = setInterval(run, ms).unref()
-    return () => clearInterval(timer)
-  },
+  every: (ms, run) => systemClock.every(ms, run, true),
 }

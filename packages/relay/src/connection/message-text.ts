@@ -1,6 +1,6 @@
 // A cheap scan of a client's message before it is parsed. Parsing 16 MiB of opening brackets takes
 // seconds and half a gigabyte, in which nobody in any session is served.
-import { isPlainObject, isValidId } from '@vantoro/core'
+import { isPlainObject, isValidId, parseJson } from '@vantoro/core'
 
 // The deepest valid message, a property's value nested as far as it may, has 35 levels.
 const MAX_NESTING = 64
@@ -38,10 +38,6 @@ export function batchIdOf(text: string): string | null {
 }
 
 function parsedBatchId(text: string): unknown {
-  try {
-    const message: unknown = JSON.parse(text)
-    return isPlainObject(message) && message.t === 'ops' ? message.b : undefined
-  } catch {
-    return undefined
-  }
+  const message = parseJson(text)
+  return isPlainObject(message) && message.t === 'ops' ? message.b : undefined
 }

@@ -1,6 +1,7 @@
 // Each installation proves its id to a session with a secret. The first secret seen for an id counts; a
 // peer that later claims the id without it joins anonymously, and so can't replace that computer's
 // connections.
+import { timingSafeEqual } from 'node:crypto'
 import { errorText } from '../logger.ts'
 import type { RoomContext } from './room-context.ts'
 
@@ -54,7 +55,6 @@ export class InstallationSecrets {
 
 /** A constant-time comparison. */
 function sameText(a: string, b: string): boolean {
-  let difference = a.length ^ b.length
-  for (let i = 0; i < a.length; i++) difference |= a.charCodeAt(i) ^ b.charCodeAt(i)
-  return difference === 0
+  const [left, right] = [Buffer.from(a), Buffer.from(b)]
+  return left.length === right.length && timingSafeEqual(left, right)
 }

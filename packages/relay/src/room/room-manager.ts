@@ -32,6 +32,11 @@ export interface CreatedRoom {
   ownerKey: string
 }
 
+export interface SessionKeys {
+  editor: string
+  viewer: string
+}
+
 export type ShutdownReason = 'restart' | 'host-left'
 
 const DEFAULT_OPTIONS: RoomManagerOptions = {
@@ -234,15 +239,10 @@ export class RoomManager {
   }
 }
 
-// A session's keys as the relay keeps them: hashes, compared in constant time.
-export interface SessionKeys {
-  editor: string
-  viewer: string
-}
-
-/** SHA-256 in 64 lowercase hex digits. */
+/** The form in which the relay keeps a key: SHA-256 in 64 lowercase hex digits. */
 export const hashKey = (key: string): string => createHash('sha256').update(key).digest('hex')
 
+/** A constant-time comparison. */
 export function safeEqualHex(a: string, b: string): boolean {
   const left = Buffer.from(a, 'hex')
   const right = Buffer.from(b, 'hex')

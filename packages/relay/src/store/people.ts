@@ -1,6 +1,6 @@
 // A session's bans, and the secrets by which installations prove their ids.
 import type { DatabaseSync } from 'node:sqlite'
-import { isPlainObject } from '@vantoro/core'
+import { isPlainObject, parseJson } from '@vantoro/core'
 import type { BanEntry } from './types.ts'
 
 export const peerWordsKey = (roomId: string): string => `peer-words:${roomId}`
@@ -18,7 +18,7 @@ export class People {
   }
 
   loadBans(roomId: string): BanEntry[] {
-    const stored = parse(this.sql.loadBans.get(roomId)?.['bans'])
+    const stored = parseJson(String(this.sql.loadBans.get(roomId)?.['bans']))
     return Array.isArray(stored) ? stored.filter(isBan) : []
   }
 
@@ -27,7 +27,7 @@ export class People {
   }
 
   loadPeerWords(roomId: string): Map<string, string> {
-    const stored = parse(this.sql.loadWords.get(peerWordsKey(roomId))?.['value'])
+    const stored = parseJson(String(this.sql.loadWords.get(peerWordsKey(roomId))?.['value']))
     const words = new Map<string, string>()
     if (!isPlainObject(stored)) return words
     for (const [id, word] of Object.entries(stored)) {
@@ -38,14 +38,6 @@ export class People {
 
   savePeerWords(roomId: string, words: ReadonlyMap<string, string>): void {
     this.sql.saveWords.run(peerWordsKey(roomId), JSON.stringify(Object.fromEntries(words)))
-  }
-}
-
-function parse(text: unknown): unknown {
-  try {
-    return JSON.parse(String(text))
-  } catch {
-    return null
   }
 }
 
