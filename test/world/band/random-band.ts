@@ -110,34 +110,14 @@ export async function runRandomBand({
     const own = musicians.map((musician) => new OwnWork(musician))
     for (const work of own) await work.begin()
     await absences?.begin()
-    const themes: typeof ACTIONS = {
-      ...ACTIONS,
-      ...(everyWorker && { drift: [1, { drift }] }),
-      ...(settings && { settings: [8, { setting }] }),
-    }
-    const chosen = Object.entries(themes).flatMap(([theme, [weight, rows]]) => {
-      const wanted = Object.entries(rows).filter(
-        ([name]) => !only || only.includes(theme) || only.includes(name),
-      )
-      return wanted.length > 0 ? Array.from({ length: weight }, () => wanted) : []
-    })
+    const chosen = chooseActions({ only, everyWorker, settings })
     await clock.finish(
       Promise.all(
         musicians.map((one, i) => work(group, one, own[i]!, chosen, { actions, late }, absences)),
       ),
       '2 h',
     )
-    await clock.until(() => musicians.every(({ session }) => session.client.status === 'synced'))
-    // A start that was followed late leaves a Live playing, and a playing Live freezes no track.
-    do {
-      await clock.runAsync('10 s')
-      for (const musician of musicians) await musician.do.stop()
-      await clock.runAsync('2 s')
-    } while (musicians.some(({ live }) => live.set.ui.playing))
-    for (const { drive } of musicians) {
-      drive?.setPlugged(true)
-      if (drive) await clock.finish(drive.findMissingFiles())
-    }
+    await stopEverything(group)
     if (everyWorker) await clock.runAsync('8 min')
     await group.settle(60)
     await removeUnsharedClips(group)
@@ -152,21 +132,7 @@ export async function runRandomBand({
     await assertFilesDelivered(group)
     await thawIncompleteTracks(group)
     for (const one of musicians) assertNoDifferences(musicians[0]!, one, unlikeHosts(one))
-    const present = namesIn(musicians[0]!)
-    deepEqual(
-      own
-        .flatMap(({ clips }) => clips)
-        .filter((name) => !present.has(name) && !absences?.isAccountedFor(name)),
-      [],
-      'own work is gone',
-    )
-    const drawn = new Set<unknown>(own.flatMap(({ clips }) => clips))
-    const standing = [...musicians[0]!.live.set.tree.all()].map(({ props }) => props.name)
-    deepEqual(
-      standing.filter((name, at) => drawn.has(name) && standing.indexOf(name) < at),
-      [],
-      'own work is doubled',
-    )
+    assertOwnWork(own, musicians[0]!, absences)
     absences?.assertNothingLost()
     deepEqual(
       logged.filter(({ level }) => level === 'error'),
@@ -178,6 +144,60 @@ export async function runRandomBand({
     absences?.stop()
     await group.close()
   }
+}
+
+type Themes = [name: string, action: Action][][]
+
+/** A theme is listed as often as its weight says. */
+function chooseActions({
+  only,
+  everyWorker,
+  settings,
+}: {
+  only: readonly string[] | undefined
+  everyWorker: boolean
+  settings: boolean
+}): Themes {
+  const themes: typeof ACTIONS = {
+    ...ACTIONS,
+    ...(everyWorker && { drift: [1, { drift }] }),
+    ...(settings && { settings: [8, { setting }] }),
+  }
+  return Object.entries(themes).flatMap(([theme, [weight, rows]]) => {
+    const wanted = Object.entries(rows).filter(
+      ([name]) => !only || only.includes(theme) || only.includes(name),
+    )
+    return wanted.length > 0 ? Array.from({ length: weight }, () => wanted) : []
+  })
+}
+
+/** Everyone is connected, no Live plays, and every drive is there. */
+async function stopEverything({ clock, musicians }: Band): Promise<void> {
+  await clock.until(() => musicians.every(({ session }) => session.client.status === 'synced'))
+  // A start that was followed late leaves a Live playing, and a playing Live freezes no track.
+  do {
+    await clock.runAsync('10 s')
+    for (const musician of musicians) await musician.do.stop()
+    await clock.runAsync('2 s')
+  } while (musicians.some(({ live }) => live.set.ui.playing))
+  for (const { drive } of musicians) {
+    drive?.setPlugged(true)
+    if (drive) await clock.finish(drive.findMissingFiles())
+  }
+}
+
+/** Each clip that someone drew on their own track is in the Set, once. */
+function assertOwnWork(
+  own: readonly OwnWork[],
+  { live }: Musician,
+  absences: Absences | undefined,
+): void {
+  const drawn = own.flatMap(({ clips }) => clips)
+  const names = [...live.set.tree.all()].map(({ props }) => props.name)
+  const lost = drawn.filter((name) => !names.includes(name) && !absences?.isAccountedFor(name))
+  deepEqual(lost, [], 'own work is gone')
+  const doubled = drawn.filter((name) => names.indexOf(name) < names.lastIndexOf(name))
+  deepEqual(doubled, [], 'own work is doubled')
 }
 
 /** The relay has every file that the document names, or somebody was told about its node. */
@@ -227,9 +247,6 @@ async function decideConflicts({ musicians, random, settle }: Band): Promise<voi
   await settle(30)
 }
 
-const namesIn = ({ live }: Musician): Set<unknown> =>
-  new Set([...live.set.tree.all()].map(({ props }) => props.name))
-
 const hasOpenRecord = ({ session }: Musician): boolean =>
   session.sync.conflicts.list().some(({ status }) => status === 'open')
 
@@ -245,7 +262,7 @@ async function work(
   { clock, random }: Band,
   musician: Musician,
   own: OwnWork,
-  themes: [string, Action][][],
+  themes: Themes,
   { actions, late }: Required<Pick<EveningOptions, 'actions' | 'late'>>,
   absences: Absences | undefined,
 ): Promise<void> {
