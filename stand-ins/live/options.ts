@@ -16,7 +16,7 @@ export interface LiveOptions {
   /** False: no port is opened, and connections come through `script.accept`. */
   listens?: boolean
   token?: string
-  /** Where the script says how it is reached. Without one nobody finds this Live by himself. */
+  /** Where the script says how it is reached. Without one only those who are told of this Live reach it. */
   discoveryFile?: string
   /** Where the native helper says whether a dialog is open; it isn't written without one. */
   devicesFile?: string

@@ -175,9 +175,3 @@ export const move = (
         before,
       )
   })
-
-/** Several drags at once, as with several clips selected. */
-export const moveAll = (live: Live, { moves }: { moves: Place[] }): void =>
-  byHand(live, 'Move', () => {
-    for (const one of moves) move(live, one)
-  })

@@ -80,25 +80,19 @@ export const sample = (live: Live, { id, path }: { id: string; path?: string }):
     tree.set(object, '_path', path ?? '')
   })
 
-/** Live makes a new file of a clip's or device's, and plays that one. */
-function playCopy(live: Live, id: string, step: string, folder: string, prefix = ''): string {
+/** Live copies a clip's or device's file into the project, and plays that one. */
+export function collect(live: Live, { id }: { id: string }): string {
   const { set, install } = live
   const object = set.get(id)
   const from = word(object.props._path)
   const project = set.record.path === undefined ? install.exports : dirname(set.record.path)
-  const path = join(project, 'Samples', folder, prefix + basename(from))
+  const path = join(project, 'Samples', 'Imported', basename(from))
   mkdirSync(dirname(path), { recursive: true })
   copyFileSync(from, path)
   live.wrote(path)
-  set.edit('person', step, () => set.tree.set(object, '_path', path))
+  set.edit('person', 'Collect All and Save', () => set.tree.set(object, '_path', path))
   return path
 }
-
-export const collect = (live: Live, { id }: { id: string }): string =>
-  playCopy(live, id, 'Collect All and Save', 'Imported')
-
-export const crop = (live: Live, { id }: { id: string }): string =>
-  playCopy(live, id, 'Crop Sample', 'Processed', `${live.newId(4)} `)
 
 /** What the app told Live so far: commands, and what to show. */
 export const told = (live: Live, { what }: { what?: Notification['what'] } = {}): Notification[] =>

@@ -73,7 +73,7 @@ export class OpenSet {
   /** Whether Live would ask before it closes the Set. */
   dirty = false
   readonly options: SetOptions
-  private edit_: Edit | null = null
+  private current: Edit | null = null
   /** The script's steps of one request are one step for the person. */
   private scriptStep = false
   private readonly timers = new Set<Cancel>()
@@ -86,7 +86,7 @@ export class OpenSet {
     this.ui = new UiState({ clock, changed, localView, song: () => this.song })
     this.tree = new Tree((change) => {
       // Outside an edit only a new Set is laid out, which needn't be reported.
-      this.edit_?.changes.push(change)
+      this.current?.changes.push(change)
     })
   }
 
@@ -96,24 +96,24 @@ export class OpenSet {
 
   /** Who changes the Set right now. */
   get by(): By {
-    return this.edit_?.by ?? 'live'
+    return this.current?.by ?? 'live'
   }
 
   edit<T>(by: By, text: string, work: () => T, goesOn = false): T {
-    if (this.edit_) return work()
+    if (this.current) return work()
     this.beforeEdit()
     const edit: Edit = { by, changes: [] }
-    this.edit_ = edit
+    this.current = edit
     let result: T
     try {
       result = work()
       this.settle(edit)
     } catch (error) {
-      this.edit_ = null
+      this.current = null
       new Reverser(({ id }) => id).run(edit.changes, this.tree)
       throw error
     } finally {
-      this.edit_ = null
+      this.current = null
     }
     if (edit.changes.length === 0) return result
     if (by !== 'live') {
@@ -147,13 +147,13 @@ export class OpenSet {
   takeBack(which: Which, by: By = 'person'): string | null {
     this.beforeEdit()
     const edit: Edit = { by, changes: [] }
-    this.edit_ = edit
+    this.current = edit
     let text: string | null = null
     try {
       text = this.history.take(which, this.tree, edit.changes)?.text ?? null
       this.habits.settle(this, [...edit.changes], true)
     } finally {
-      this.edit_ = null
+      this.current = null
     }
     if (text === null) return null
     this.dirty = true
