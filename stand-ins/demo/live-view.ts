@@ -1,4 +1,5 @@
 // What the demo shows of a virtual Live, and the few things that a visitor can do in it.
+import { textOf } from '@vantoro/core'
 import type { Live } from '../live/index.ts'
 
 const SCENES_SHOWN = 4
@@ -32,8 +33,6 @@ export type LiveEdit =
 
 const colorOf = (value: unknown): string | null =>
   typeof value === 'number' ? `#${value.toString(16).padStart(6, '0')}` : null
-
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 export function viewOf({ set, record, dialog }: Live): LiveView {
   const scenes = set.tree.order('scenes').slice(0, SCENES_SHOWN)

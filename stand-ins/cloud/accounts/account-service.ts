@@ -1,6 +1,7 @@
 // The account service: signing in, invites, and here the routes about one's own account.
+import { textOf } from '@vantoro/core'
 import type { CloudService, Route } from '../route.ts'
-import { Directory, Refused, address, newCode, notFound, sha256, text } from './directory.ts'
+import { Directory, Refused, address, newCode, notFound, sha256 } from './directory.ts'
 import type { Device, User } from './directory.ts'
 import { inviteRoutes } from './invites.ts'
 import { SignIn } from './sign-in.ts'
@@ -31,8 +32,8 @@ export class AccountService extends Directory implements CloudService {
     }),
     this.signedIn('GET /api/me', (device) => this.recordFor(device)),
     this.signedIn('PATCH /api/me', (device, { name }) => {
-      if (!text(name).trim()) throw new Refused(400, 'bad_name', 'Enter a name.')
-      return this.change(device, { name: text(name).trim().slice(0, 64) })
+      if (!textOf(name).trim()) throw new Refused(400, 'bad_name', 'Enter a name.')
+      return this.change(device, { name: textOf(name).trim().slice(0, 64) })
     }),
     this.signedIn('POST /api/me/terms', (device, { accept }) =>
       this.change(device, { accepted: this.checkTerms(accept) }),

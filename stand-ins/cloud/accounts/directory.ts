@@ -1,6 +1,6 @@
 // The account service's people and devices, and the checks of their tokens and proofs.
 import { createHash, createPublicKey, randomBytes, randomInt, verify } from 'node:crypto'
-import { isPlainObject, parseJson } from '@vantoro/core'
+import { fieldsOf, parseJson, textOf } from '@vantoro/core'
 import { bearerOf } from '../route.ts'
 import type { CloudRequest, CloudResponse, Route } from '../route.ts'
 
@@ -45,9 +45,7 @@ export const newSecret = (): string => randomBytes(24).toString('base64url')
 export const newCode = (): string => String(randomInt(1e6)).padStart(6, '0')
 export const sha256 = (data: string | Buffer, encoding: 'hex' | 'base64url' = 'hex'): string =>
   createHash('sha256').update(data).digest(encoding)
-export const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-export const fields = (value: unknown): Fields => (isPlainObject(value) ? value : {})
-export const address = (value: unknown): string => text(value).trim().toLowerCase()
+export const address = (value: unknown): string => textOf(value).trim().toLowerCase()
 export const notFound = () => new Refused(404, 'not_found', "That doesn't exist.")
 
 export const profileOf = ({ id, name, email, picture }: User) => ({
@@ -108,18 +106,18 @@ export class Directory {
   }
 
   checkProof(x: string, proof: unknown, purpose: string, subject: string): void {
-    const { ts, sig } = fields(proof)
+    const { ts, sig } = fieldsOf(proof)
     const signed = Buffer.from([PROOF_LABEL, purpose, subject, Number(ts)].join('\n'))
     const key =
       /^[\w-]{43}$/.test(x) &&
       createPublicKey({ key: { kty: 'OKP', crv: 'Ed25519', x }, format: 'jwk' })
     const fresh = Math.abs(Number(ts) - this.now()) <= PROOF_WINDOW_MS
-    if (!key || !fresh || !verify(null, signed, key, Buffer.from(text(sig), 'base64url')))
+    if (!key || !fresh || !verify(null, signed, key, Buffer.from(textOf(sig), 'base64url')))
       throw new Refused(401, 'bad_proof', "This computer couldn't prove who it is.")
   }
 
   checkTerms(accept: unknown): string {
-    const { terms, privacy } = fields(accept)
+    const { terms, privacy } = fieldsOf(accept)
     if (terms === this.termsVersion && privacy === terms) return this.termsVersion
     throw new Refused(409, 'terms_changed', 'The terms have changed. Read them again.')
   }
@@ -137,7 +135,7 @@ export class Directory {
         this.received.push({ route, body: request.body })
         await this.delay?.(route)
         try {
-          const json = answer(fields(parseJson(request.body.toString())), request)
+          const json = answer(fieldsOf(parseJson(request.body.toString())), request)
           if (!Buffer.isBuffer(json)) return { status: 200, json }
           return {
             status: 200,
@@ -162,7 +160,7 @@ export class Directory {
       if (!device) throw new Refused(401, 'signed_out', "You're signed out. Sign in again.")
       if (device.tokenExpiresAt <= this.now())
         throw new Refused(401, 'token_expired', 'The token has expired.')
-      const [ts, sig] = text(request.headers['x-vantoro-proof']).split('.')
+      const [ts, sig] = textOf(request.headers['x-vantoro-proof']).split('.')
       if (stepUp)
         this.checkProof(device.key, { ts, sig }, `step-up:${stepUp}`, sha256(device.token))
       return answer(device, body, request)

@@ -1,6 +1,7 @@
 // Invites between accounts: boxes that the service stores and delivers but can't open.
+import { fieldsOf, textOf } from '@vantoro/core'
 import type { Route } from '../route.ts'
-import { Refused, address, fields, newSecret, notFound, profileOf, text } from './directory.ts'
+import { Refused, address, newSecret, notFound, profileOf } from './directory.ts'
 import type { Directory, Fields, User } from './directory.ts'
 
 const INVITE_MS = 7 * 24 * 3_600_000
@@ -22,10 +23,10 @@ export function inviteRoutes(directory: Directory): Route[] {
 
   function send(from: User, { email: to, sessionName, access, link, sealed }: Fields) {
     const [email, emailed, createdAt] = [address(to), typeof link === 'string', directory.now()]
-    const boxes = Array.isArray(sealed) ? sealed.map(fields) : []
+    const boxes = Array.isArray(sealed) ? sealed.map(fieldsOf) : []
     const devices = receivers(directory.userAt(email)).map(({ id }) => id)
-    if (emailed) directory.mails.push({ to: email, text: text(link) })
-    else if (boxes.length === 0 || boxes.some(({ device }) => !devices.includes(text(device))))
+    if (emailed) directory.mails.push({ to: email, text: textOf(link) })
+    else if (boxes.length === 0 || boxes.some(({ device }) => !devices.includes(textOf(device))))
       throw new Refused(409, 'stale_devices', 'Their computers have changed.')
     const shown = {
       id: newSecret(),
@@ -41,7 +42,7 @@ export function inviteRoutes(directory: Directory): Route[] {
   return [
     directory.signedIn(
       'PUT /api/invites/key',
-      (device, { key }) => void (device.inviteKey = text(key)),
+      (device, { key }) => void (device.inviteKey = textOf(key)),
     ),
     directory.signedIn('POST /api/invites/lookup', (_, { email }) => {
       const user = directory.userAt(address(email))

@@ -1,7 +1,8 @@
 // Signing in: the browser's pages, codes by e-mail, sign-up, and the renewal of tokens. The sign-in
 // page believes whoever types an address, in place of an identity provider.
+import { fieldsOf, textOf } from '@vantoro/core'
 import type { CloudRequest, CloudResponse, Route } from '../route.ts'
-import { Refused, address, fields, newCode, newSecret, sha256, text } from './directory.ts'
+import { Refused, address, newCode, newSecret, sha256 } from './directory.ts'
 import type { Device, Directory, Fields, User } from './directory.ts'
 
 const CODE_MS = 600_000
@@ -88,12 +89,12 @@ export class SignIn {
   }
 
   private exchange(body: Fields) {
-    const [code, key] = [text(body.code), text(body.deviceKey)]
+    const [code, key] = [textOf(body.code), textOf(body.deviceKey)]
     const grant = this.grants.get(code)
     this.grants.delete(code)
     if (!grant || this.age(grant) > CODE_MS || grant.redirectUri !== body.redirectUri)
       throw invalidGrant()
-    if (sha256(text(body.verifier), 'base64url') !== grant.challenge) throw invalidGrant()
+    if (sha256(textOf(body.verifier), 'base64url') !== grant.challenge) throw invalidGrant()
     this.directory.checkProof(key, body.proof, 'signin', sha256(code))
     return this.admit(grant.email, key, body)
   }
@@ -101,8 +102,8 @@ export class SignIn {
   private emailStart(body: Fields) {
     const [email, challenge, key] = [
       address(body.email),
-      text(body.challenge),
-      text(body.deviceKey),
+      textOf(body.challenge),
+      textOf(body.deviceKey),
     ]
     this.directory.checkProof(key, body.proof, 'signin-start', sha256(`${email}\n${challenge}`))
     const [flow, code] = [newSecret(), newCode()]
@@ -123,30 +124,30 @@ export class SignIn {
 
   private emailVerify(body: Fields) {
     const flow = this.flowOf(body)
-    this.directory.checkProof(flow.key, body.proof, 'signin', text(body.flow))
-    if (sha256(text(body.verifier), 'base64url') !== flow.challenge) throw invalidGrant()
+    this.directory.checkProof(flow.key, body.proof, 'signin', textOf(body.flow))
+    if (sha256(textOf(body.verifier), 'base64url') !== flow.challenge) throw invalidGrant()
     flow.guesses++
     if (body.code !== flow.code) throw new Refused(400, 'wrong_code', "That code isn't right.")
-    this.flows.delete(text(body.flow))
+    this.flows.delete(textOf(body.flow))
     return this.admit(flow.email, flow.key, body)
   }
 
   private signup(body: Fields) {
     const { directory } = this
-    const ticket = this.tickets.get(text(body.ticket))
+    const ticket = this.tickets.get(textOf(body.ticket))
     if (!ticket || this.age(ticket) > SIGNUP_MS || directory.userAt(ticket.email))
       throw new Refused(400, 'signup_expired', 'Start signing in again.')
-    directory.checkProof(ticket.key, body.proof, 'signup', sha256(text(body.ticket)))
+    directory.checkProof(ticket.key, body.proof, 'signup', sha256(textOf(body.ticket)))
     if (directory.humanCheck) {
       const refused = new Refused(403, 'human_required', 'Show that you are a person first.')
-      Object.assign(fields(refused.response.json), { human: { url: directory.humanCheck } })
+      Object.assign(fieldsOf(refused.response.json), { human: { url: directory.humanCheck } })
       throw refused
     }
     const { email, key } = ticket
     const user = {
       id: newSecret(),
       email,
-      name: text(body.name) || email,
+      name: textOf(body.name) || email,
       accepted: directory.checkTerms(body.accept),
     }
     directory.users.add(user)
@@ -170,15 +171,15 @@ export class SignIn {
 
   private session(user: User, key: string, body: Fields) {
     const { directory } = this
-    const { name, machine } = fields(body.device)
+    const { name, machine } = fieldsOf(body.device)
     for (const known of directory.devicesOf(user))
       if (known.key === key) directory.devices.delete(known)
     const device: Device = {
       id: newSecret(),
       user,
       key,
-      name: text(name),
-      machine: text(machine),
+      name: textOf(name),
+      machine: textOf(machine),
       token: '',
       refreshToken: '',
       tokenExpiresAt: 0,
@@ -188,7 +189,7 @@ export class SignIn {
   }
 
   private flowOf(body: Fields) {
-    const flow = this.flows.get(text(body.flow))
+    const flow = this.flows.get(textOf(body.flow))
     if (flow && this.age(flow) <= CODE_MS && flow.guesses < MOST_GUESSES) return flow
     throw new Refused(400, 'login_expired', 'Start signing in again.')
   }
