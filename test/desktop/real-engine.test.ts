@@ -1,10 +1,11 @@
 // The shell with the real engine process, and the stand-in desktop's server for browsers.
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { eventually } from '@vantoro/core/testing'
 import { WebSocket } from 'ws'
 import type { AccountView } from '../../app/engine/access/index.ts'
 import { startDemo } from '../../stand-ins/demo/demo.ts'
@@ -86,7 +87,7 @@ test('a sign-in outlasts its engine, and no file holds a token or a private key 
     assert.ok(!visible.includes(secret))
 })
 
-test('a killed engine fails its calls and comes back; at the quit it ends by itself', async () => {
+test('a killed engine fails its calls and comes back; at the quit it ends by itself', async (t) => {
   await ready()
   const gone = new Promise((resolve) => shell.engine.once('ready', resolve))
   desktop.processes.at(-1)!.kill()
@@ -100,14 +101,18 @@ test('a killed engine fails its calls and comes back; at the quit it ends by its
   assert.ok((await shell.engine.callCore('profile.update', { name: 'Annie' })).ok)
 
   shell.log.info('a line through the engine')
+  const data = shell.run.dataDir
+  const { pid } = desktop.processes.at(-1)!
+  const lock = join(data, 'app.lock')
+  // The killed engine's lock stays until the new one has taken it.
+  await eventually(
+    t,
+    () => existsSync(lock) && readFileSync(lock, 'utf8').includes(`"pid":${pid},`),
+  )
   desktop.app.quit()
   await desktop.ended
   assert.equal(desktop.app.status, 0)
-  const data = shell.run.dataDir
   const log = readdirSync(join(data, 'logs')).map((file) => readFileSync(join(data, 'logs', file)))
-  assert.match(
-    log.join(''),
-    new RegExp(`"pid":${desktop.processes.at(-1)!.pid},.*main: a line through`),
-  )
-  assert.ok(!readdirSync(data).includes('app.lock'), 'it released its lock')
+  assert.match(log.join(''), new RegExp(`"pid":${pid},.*main: a line through`))
+  assert.ok(!existsSync(lock), 'it released its lock')
 })
