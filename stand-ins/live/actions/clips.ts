@@ -10,8 +10,8 @@ import { clearLane, drawLane, dropEnvelopes } from './automation.ts'
 export const startOf = (clip: LiveObject): number => clip.props.start as number
 export const endOf = (clip: LiveObject): number => startOf(clip) + (clip.props.length as number)
 
-/** How long a clip is when nobody says. */
-const LENGTH = 4
+/** How long a clip without a length is. */
+export const DEFAULT_LENGTH = 4
 
 export function addClip(
   set: OpenSet,
@@ -46,7 +46,7 @@ export function addClip(
   })
   const { view: _, kind: __, scene: ___, take: ____, ...rest } = props
   // Without a loop of its own a clip plays all of its length.
-  const { length = LENGTH } = props
+  const { length = DEFAULT_LENGTH } = props
   const { written } = set.put(clip, { length, loopEnd: length, endMarker: length, ...rest })
   if (audio && !written.includes('warps')) {
     const length = clip.props.length as number

@@ -4,6 +4,7 @@ import { Refusal } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { dropEnvelopes } from './automation.ts'
 import { blockOf } from './layout.ts'
+import { SEND_PREFIXES } from '../set/references.ts'
 import { targetReferences } from '../set/targets.ts'
 
 type LetGo = (set: OpenSet, object: LiveObject) => void
@@ -39,8 +40,7 @@ const LET_GO: Partial<Record<ObjectType, LetGo>> = {
     dropAutomation(set, object)
     for (const other of [...set.tree.order('tracks'), ...set.tree.order('returns')]) {
       const track = set.get(other)
-      for (const key of ['send:', 'sendOn:', 'ov:send:'])
-        set.tree.set(track, key + object.id, undefined)
+      for (const prefix of SEND_PREFIXES) set.tree.set(track, prefix + object.id, undefined)
     }
     unlist(set, 'returns', object.id)
   },

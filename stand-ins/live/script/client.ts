@@ -1,6 +1,6 @@
 // One program that is connected to the Remote Script: lines of JSON in both directions.
 import type { Duplex } from 'node:stream'
-import { isPlainObject, type Logger } from '@vantoro/core'
+import { isPlainObject, parseJson, type Logger } from '@vantoro/core'
 
 export type Message = Record<string, unknown>
 
@@ -33,8 +33,8 @@ export class Client {
       if (this.rest.length > LONGEST_LINE) socket.destroy()
       for (const line of lines) {
         if (line.trim() === '') continue
-        const message = parse(line)
-        if (message) heard(this, message)
+        const message = parseJson(line)
+        if (isPlainObject(message)) heard(this, message)
         else log.warn('ignoring a line that is no message', { line: line.slice(0, 200) })
       }
     })
@@ -61,14 +61,5 @@ export class Client {
   /** Ends the connection after what was sent has gone out. */
   close(): void {
     this.socket.end(() => this.socket.destroy())
-  }
-}
-
-function parse(line: string): Message | null {
-  try {
-    const value: unknown = JSON.parse(line)
-    return isPlainObject(value) ? value : null
-  } catch {
-    return null
   }
 }

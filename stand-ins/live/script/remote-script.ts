@@ -2,7 +2,7 @@
 // observers beside it), answers requests and pushes what happens in Live.
 import { createServer, type AddressInfo, type Server } from 'node:net'
 import type { Duplex } from 'node:stream'
-import { newSecret } from '@vantoro/core'
+import { messageOf, newSecret } from '@vantoro/core'
 import type { Live } from '../live.ts'
 import { Refusal, word } from '../set/objects.ts'
 import { Client, type Message } from './client.ts'
@@ -186,7 +186,7 @@ export class RemoteScript {
           t === 'apply' ? this.live.lateMs : 0,
         )
       } catch (error) {
-        const message = error instanceof Error ? error.message : String(error)
+        const message = messageOf(error)
         if (!(error instanceof Refusal)) this.live.log.error(`“${t}” failed`, { error: message })
         reply({ t: 'error', message })
       }

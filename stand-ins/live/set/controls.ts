@@ -1,4 +1,5 @@
 // The control that an automation target names.
+import { MODULATION_SUFFIX } from '@vantoro/core'
 import { word, type Lane, type LiveObject } from './objects.ts'
 import type { Tree } from './tree.ts'
 
@@ -38,8 +39,8 @@ function control(object: LiveObject, [keys, kind = 'float', value = (own) => own
 
 /** `parent`: the track or clip that holds the lane. Null when there is no such control. */
 export function controlOf(tree: Tree, parent: LiveObject, target: string): Control | null {
-  if (target.endsWith(':mod')) {
-    const base = controlOf(tree, parent, target.slice(0, -':mod'.length))
+  if (target.endsWith(MODULATION_SUFFIX)) {
+    const base = controlOf(tree, parent, target.slice(0, -MODULATION_SUFFIX.length))
     return base && { ...base, keys: [], kind: 'float', value: 0 }
   }
   const track = parent.type === 'clip' ? tree.get(parent.parent!)! : parent

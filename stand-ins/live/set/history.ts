@@ -4,7 +4,7 @@ import { word } from './objects.ts'
 import { type NewId, envelopeId } from '@vantoro/core'
 import { Reverser } from './reverser.ts'
 import type { By, Change } from './objects.ts'
-import { isSendKey } from './references.ts'
+import { returnOfKey } from './references.ts'
 import type { Tree } from './tree.ts'
 
 export type Which = 'undo' | 'redo'
@@ -71,7 +71,8 @@ export class History {
     for (const change of made) {
       if (change.what !== 'set' || change.after !== undefined) continue
       // But a send's keys go with its return.
-      if (isSendKey(change.key) && !tree.has(change.key.split(':').at(-1)!)) continue
+      const returnId = returnOfKey(change.key)
+      if (returnId !== undefined && !tree.has(returnId)) continue
       if (!(change.key in change.object.props))
         tree.set(change.object, change.key, emptyValue(change.key))
     }

@@ -6,7 +6,8 @@ import type { ObjectType, Props } from './objects.ts'
 /** The id's new form; the same id when it has none. */
 export type Rename = (id: string) => string
 
-const RETURN_KEYS = ['send:', 'sendOn:', 'ov:send:']
+/** What the keys of a send to a return begin with; they go with the return. */
+export const SEND_PREFIXES = ['send:', 'sendOn:', 'ov:send:']
 const ID_KEYS: Partial<Record<ObjectType, readonly string[]>> = {
   clip: ['scene', 'take', 'grooveId'],
   track: ['group'],
@@ -14,7 +15,7 @@ const ID_KEYS: Partial<Record<ObjectType, readonly string[]>> = {
 }
 
 export function returnOfKey(key: string): string | undefined {
-  const prefix = RETURN_KEYS.find((start) => key.startsWith(start))
+  const prefix = SEND_PREFIXES.find((start) => key.startsWith(start))
   return prefix && key.slice(prefix.length)
 }
 
@@ -42,12 +43,8 @@ function renameMap(value: string, rename: Rename): string {
   }`
 }
 
-/** Whether the key is a send to a return, and so goes with it. */
-export const isSendKey = (key: string): boolean =>
-  RETURN_KEYS.some((prefix) => key.startsWith(prefix))
-
 export function renameKey(key: string, rename: Rename): string {
-  const prefix = RETURN_KEYS.find((start) => key.startsWith(start))
+  const prefix = SEND_PREFIXES.find((start) => key.startsWith(start))
   return prefix ? prefix + rename(key.slice(prefix.length)) : key
 }
 

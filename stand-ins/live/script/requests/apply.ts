@@ -1,6 +1,6 @@
 // Carries commands out in their order. The answer reports what they did, with every value that they
 // wrote as Live has it now; what the person did meanwhile is reported beside it.
-import { isPlainObject } from '@vantoro/core'
+import { isPlainObject, messageOf } from '@vantoro/core'
 import type { Live } from '../../live.ts'
 import { Refusal, type Props } from '../../set/objects.ts'
 import type { Message } from '../client.ts'
@@ -44,7 +44,7 @@ function carryOut(live: Live, command: unknown): Result {
     if (refusal) throw refusal
     return { ok: true, ...live.set.edit('script', kind, () => run(live, command as Command)) }
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     if (error instanceof Refusal) return { ok: false, code: error.code, error: message }
     live.log.error('a command failed', { command: kind, error: message })
     return { ok: false, code: 'failed', error: message }

@@ -1,11 +1,8 @@
-import { addClip } from '../../../actions/clips.ts'
+import { DEFAULT_LENGTH, addClip } from '../../../actions/clips.ts'
 import { clipsBetween } from '../../../habits/lane-cut.ts'
 import type { Live } from '../../../live.ts'
 import { Refusal } from '../../../set/objects.ts'
 import { given, maybeText, propsOf, text, texts, type Command } from '../fields.ts'
-
-/** How long a clip without a length is. */
-const LENGTH = 4
 
 export function createClip({ set }: Live, command: Command): string[] {
   const track = set.get(text(command, 'parent'), 'track')
@@ -13,7 +10,7 @@ export function createClip({ set }: Live, command: Command): string[] {
   if (props.view === 'arrangement' && Array.isArray(command.over)) {
     const over = texts(command, 'over')
     const start = Number(props.start ?? 0)
-    const end = start + (Number(props.length) || LENGTH)
+    const end = start + (Number(props.length) || DEFAULT_LENGTH)
     if (clipsBetween(set, track.id, props.take, start, end).some(({ id }) => !over.includes(id))) {
       throw new Refusal('untold', 'The clip would cover one that isn’t named')
     }
