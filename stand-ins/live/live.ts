@@ -263,7 +263,7 @@ export class Live {
     this.reach = new PropertyAccess(this.options.lacks ?? [], this.services)
   }
 
-  told(what: Notification['what'], said: unknown): void {
+  addToRecord(what: Notification['what'], said: unknown): void {
     this.record.push({ what, said })
     const file = { flash: this.options.flashFile, presence: this.options.peersFile }[
       what as 'flash'

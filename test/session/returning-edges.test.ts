@@ -107,7 +107,7 @@ test("an envelope's own loop, set or cleared while away, reaches the session", a
   for (const loop of [[0, 2, 0, 0, 1, 2, 0, 2], null]) {
     await away(() => ben.do.loopEnvelope({ id: named(ben, 'Riff'), target, loop }))
     const [envelope] = ann.live.set.tree.children(named(ann, 'Riff'), 'envelope')
-    deepEqual([envelope?.inside?.turns ?? null, statuses(ben)], [loop, []])
+    deepEqual([envelope?.inside?.envelopeLoop ?? null, statuses(ben)], [loop, []])
     assertSameSets(ann, ben)
   }
 })

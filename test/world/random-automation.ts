@@ -99,7 +99,7 @@ export function automationOf(live: Live): Map<string, LiveAutomation> {
   for (const { parent, target, points, loop } of tree.allLanes()) add(parent, target, points, loop)
   for (const { type, parent, props, inside } of tree.all()) {
     if (type !== 'envelope') continue
-    add(parent!, props.target as string, props.points as Point[], inside?.turns ?? null)
+    add(parent!, props.target as string, props.points as Point[], inside?.envelopeLoop ?? null)
   }
   return found
 }

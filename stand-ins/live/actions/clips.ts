@@ -1,6 +1,6 @@
 import { envelopeId, type Point } from '@vantoro/core'
 import { startProps } from '../set/keys.ts'
-import { Refusal, missing, word } from '../set/objects.ts'
+import { Refusal, missing, asText } from '../set/objects.ts'
 import type { LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { renameTarget } from '../set/references.ts'
@@ -25,7 +25,7 @@ export function addClip(
   }
   if (audio && path === undefined) throw new Refusal('failed', 'An audio clip needs a file')
   const session = props.view === 'session'
-  if (session) set.get(word(props.scene), 'scene')
+  if (session) set.get(asText(props.scene), 'scene')
   else if (typeof props.take === 'string' && set.get(props.take, 'take').parent !== track.id) {
     throw missing('take lane')
   }
@@ -84,7 +84,7 @@ function copyClip(
   for (const child of set.tree.children(clip.id)) {
     const props = structuredClone(child.props)
     const id =
-      child.type === 'envelope' ? envelopeId(copy.id, word(props.target)) : set.options.newId(12)
+      child.type === 'envelope' ? envelopeId(copy.id, asText(props.target)) : set.options.newId(12)
     set.tree.add({ ...child, id, parent: copy.id, props })
   }
   return copy

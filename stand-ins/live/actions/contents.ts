@@ -1,6 +1,6 @@
 // A Max device's data and a Looper's loop.
 import { blobDigest } from '../devices/contents.ts'
-import { word, type LiveObject } from '../set/objects.ts'
+import { asText, type LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 
 export function giveData(set: OpenSet, device: LiveObject, blob: Uint8Array): void {
@@ -12,6 +12,6 @@ export function giveData(set: OpenSet, device: LiveObject, blob: Uint8Array): vo
 export function giveLoop(set: OpenSet, device: LiveObject, loop: Uint8Array | undefined): void {
   const { loop: _, ...inside } = device.inside ?? {}
   set.tree.fill(device, loop ? { ...inside, loop } : inside)
-  const edits = parseInt(word(device.props._loop ?? '0')) + (set.by === 'person' ? 1 : 0)
+  const edits = parseInt(asText(device.props._loop ?? '0')) + (set.by === 'person' ? 1 : 0)
   set.tree.set(device, '_loop', `${edits}:${loop ? 1 : 0}`)
 }

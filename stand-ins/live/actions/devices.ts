@@ -13,7 +13,7 @@ import { findDevice, listParameters, type DeviceKind } from '../devices/library.
 import { toggle, type Listed } from '../devices/parameter.ts'
 import { readMarkers } from '../devices/read-markers.ts'
 import { startProps } from '../set/keys.ts'
-import { Refusal, missing, word } from '../set/objects.ts'
+import { Refusal, missing, asText } from '../set/objects.ts'
 import type { Chain, Inside, LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import type { Rig } from '../rig.ts'
@@ -68,9 +68,9 @@ function external(className: string, kind: DeviceKind, name: string, props: Prop
 
 function modelOf({ minor, plugins, dead, max }: Rig, wish: DeviceRequest): Model {
   const props = wish.props ?? {}
-  const className = word(props.className ?? '')
+  const className = asText(props.className ?? '')
   if (wish.plugin || isPluginClass(className)) {
-    const name = wish.plugin?.name ?? word(props.insertName ?? '')
+    const name = wish.plugin?.name ?? asText(props.insertName ?? '')
     if (!plugins.includes(name) && !(wish.plugin && dead?.includes(name))) {
       throw new Refusal('not_installed', `The plug-in “${name}” isn’t installed here`)
     }
@@ -79,18 +79,18 @@ function modelOf({ minor, plugins, dead, max }: Rig, wish: DeviceRequest): Model
     return external(className || 'PluginDevice', kind, name, props)
   }
   if (wish.max || className in MAX_KINDS) {
-    const name = wish.max?.name ?? word(props.insertName ?? '')
+    const name = wish.max?.name ?? asText(props.insertName ?? '')
     if (!max) throw new Refusal('not_installed', 'Max for Live isn’t installed here')
     return external(className, MAX_KINDS[className] ?? 'audio_effect', name, props)
   }
   const device =
-    findDevice(word(props.insertName ?? className), minor) ?? findDevice(className, minor)
+    findDevice(asText(props.insertName ?? className), minor) ?? findDevice(className, minor)
   if (wish.fromFile && !findDevice(className, Infinity)) {
     const kind = (props.kind ?? 'audio_effect') as DeviceKind
-    return external(className, kind, word(props.insertName ?? className), props)
+    return external(className, kind, asText(props.insertName ?? className), props)
   }
   if (!device)
-    throw new Refusal('failed', `Live has no device “${word(props.insertName ?? className)}”`)
+    throw new Refusal('failed', `Live has no device “${asText(props.insertName ?? className)}”`)
   return {
     className: device.className,
     kind: device.kind,
@@ -105,7 +105,7 @@ function modelOf({ minor, plugins, dead, max }: Rig, wish: DeviceRequest): Model
 
 const nameOf = (info: unknown): string | null => {
   if (!isPlainObject(info)) return null
-  return word(info.on ?? info.n ?? '') || null
+  return asText(info.on ?? info.n ?? '') || null
 }
 
 /**
@@ -212,7 +212,7 @@ export function reloadDevice(
   const { _nsig, _nwas } = device.props
   const former = Object.keys(device.props).filter((key) => /^[cn]:/.test(key))
   const now: Props = { ...Object.fromEntries(former.map((key) => [key, null])), ...props }
-  if (_nsig !== props._nsig) now._nwas = [_nsig, _nwas].map(word).filter(Boolean).join(',')
+  if (_nsig !== props._nsig) now._nwas = [_nsig, _nwas].map(asText).filter(Boolean).join(',')
   for (const [key, value] of Object.entries(now)) {
     if (!valuesEqual(device.props[key], value)) set.tree.set(device, key, value)
   }
@@ -230,19 +230,19 @@ const HOLDS_MORE =
 export function contentProps(rig: Rig, device: Props, inside: Inside = {}): Props {
   const { className, insertName } = device
   const { sound, blob, loop, chains = [] } = inside
-  if (rig.dead?.includes(word(insertName))) return { _pmissing: true }
+  if (rig.dead?.includes(asText(insertName))) return { _pmissing: true }
   return {
-    ...readMarkers(word(className)),
-    ...(HOLDS_MORE.test(word(className)) && { _digest: contentsDigest([word(insertName)]) }),
-    ...(word(className).endsWith('GroupDevice') && rackProps(word(className), chains, rig)),
-    ...(sound && { _pstate: stateDigest(pluginId(word(insertName)), sound) }),
+    ...readMarkers(asText(className)),
+    ...(HOLDS_MORE.test(asText(className)) && { _digest: contentsDigest([asText(insertName)]) }),
+    ...(asText(className).endsWith('GroupDevice') && rackProps(asText(className), chains, rig)),
+    ...(sound && { _pstate: stateDigest(pluginId(asText(insertName)), sound) }),
     ...(blob && { _blobsig: blobDigest(blob) }),
     ...(loop && { _loop: '0:1' }),
   }
 }
 
 const RANK: Record<string, number> = { midi_effect: 0, instrument: 1 }
-const rankOf = (device: LiveObject): number => RANK[word(device.props.kind)] ?? 2
+const rankOf = (device: LiveObject): number => RANK[asText(device.props.kind)] ?? 2
 
 /** MIDI effects come first, then the instrument, then the rest, whatever place was asked for. */
 function placeDevice(set: OpenSet, device: LiveObject, index = Infinity): void {

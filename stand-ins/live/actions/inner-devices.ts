@@ -2,7 +2,7 @@
 import { isPluginClass } from '../devices/contents.ts'
 import { innerDevices, ownKey, pluginsInside, withInner } from '../devices/inside-racks.ts'
 import { findDevice } from '../devices/library.ts'
-import { Refusal, missing, word, type InnerDevice, type LiveObject } from '../set/objects.ts'
+import { Refusal, missing, asText, type InnerDevice, type LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { contentProps, describeDevice } from './devices.ts'
 
@@ -59,7 +59,7 @@ export function standAlone({ options }: OpenSet, rack: LiveObject, path: string)
   if (!isPluginClass(className)) props.name = name
   if (file !== undefined) props._path = file
   Object.assign(props, contentProps(rig, props, inside))
-  const signature = word(rack.props._nsig)
+  const signature = asText(rack.props._nsig)
   const knobs = `n:${signature}:${path}:${className}:`
   const deeper = `n:${signature}:${path}.`
   const mixers = `c:${signature}:${path}.`
@@ -67,10 +67,10 @@ export function standAlone({ options }: OpenSet, rack: LiveObject, path: string)
     if (key.startsWith(knobs)) {
       props[ownKey(key.slice(knobs.length))] = value
     } else if (key.startsWith(deeper)) {
-      props[`n:${word(props._nsig)}:${key.slice(deeper.length)}`] = value
+      props[`n:${asText(props._nsig)}:${key.slice(deeper.length)}`] = value
     } else if (key.startsWith(mixers)) {
       const rest = key.slice(mixers.length)
-      props[/^[^:]*\./.test(rest) ? `c:${word(props._nsig)}:${rest}` : `c:${rest}`] = value
+      props[/^[^:]*\./.test(rest) ? `c:${asText(props._nsig)}:${rest}` : `c:${rest}`] = value
     }
   }
   return { id: options.newId(12), type: 'device', parent: null, props, inside }

@@ -9,7 +9,7 @@ import {
   withInner,
 } from '../devices/inside-racks.ts'
 import { chainPrefix } from '../file/chains.ts'
-import { Refusal, word } from '../set/objects.ts'
+import { Refusal, asText } from '../set/objects.ts'
 import type { Chain, InnerDevice, LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 
@@ -43,7 +43,7 @@ function prefixesOf(
 
 /** `edit` changes a copy of the chains in place. Values and automation stay with their devices and chains. */
 export function editRack(set: OpenSet, rack: LiveObject, edit: (chains: Chain[]) => void): void {
-  const className = word(rack.props.className)
+  const className = asText(rack.props.className)
   if (!className.endsWith('GroupDevice')) throw new Refusal('failed', 'The device is no rack')
   set.ask({ do: 'load', object: rack })
   const chains = withInner(rack.inside?.chains ?? [], (device) => ({ ...device }))
@@ -69,7 +69,7 @@ export function editRack(set: OpenSet, rack: LiveObject, edit: (chains: Chain[])
   }
   const { _nsig, _nwas, _nlist } = rack.props
   props._nlist = Number(_nlist) + 1
-  if (_nsig !== props._nsig) props._nwas = [_nsig, _nwas].map(word).filter(Boolean).join(',')
+  if (_nsig !== props._nsig) props._nwas = [_nsig, _nwas].map(asText).filter(Boolean).join(',')
 
   const earlier = Object.entries(rack.inside?.moved ?? {}).flatMap(([from, to]) =>
     keys[to] ? [[from, keys[to]]] : [],
@@ -105,7 +105,7 @@ function moveLanes(set: OpenSet, rack: LiveObject, moved: Record<string, string>
 /** The present keys of those knobs among the properties that are named by a former layout. */
 export function translatedKeys(rack: LiveObject, props: Props): Record<string, string> {
   const isStale = (key: string): boolean =>
-    key.startsWith('n:') && !key.startsWith(`n:${word(rack.props._nsig)}:`)
+    key.startsWith('n:') && !key.startsWith(`n:${asText(rack.props._nsig)}:`)
   const pairs = Object.keys(props)
     .filter(isStale)
     .map((key) => [key, movedKey(rack.inside?.moved ?? {}, key)])

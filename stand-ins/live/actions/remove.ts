@@ -7,7 +7,7 @@ import { blockOf } from './layout.ts'
 import { SEND_PREFIXES } from '../set/references.ts'
 import { targetReferences } from '../set/targets.ts'
 
-type LetGo = (set: OpenSet, object: LiveObject) => void
+type Detach = (set: OpenSet, object: LiveObject) => void
 
 const unlist = (set: OpenSet, key: string, id: string): void => {
   const list = set.tree.order(key)
@@ -18,7 +18,7 @@ const unlist = (set: OpenSet, key: string, id: string): void => {
     )
 }
 
-const dropAutomation: LetGo = (set, { id, type, parent }) => {
+const dropAutomation: Detach = (set, { id, type, parent }) => {
   const tracks =
     type === 'device' ? [parent!] : [...set.tree.order('tracks'), ...set.tree.order('returns')]
   for (const track of tracks) {
@@ -29,7 +29,7 @@ const dropAutomation: LetGo = (set, { id, type, parent }) => {
   }
 }
 
-const LET_GO: Partial<Record<ObjectType, LetGo>> = {
+const DETACH: Partial<Record<ObjectType, Detach>> = {
   track: (set, track) => {
     for (const id of blockOf(set, track).toReversed()) {
       unlist(set, 'tracks', id)
@@ -95,6 +95,6 @@ export function remove(set: OpenSet, object: LiveObject): void {
 
 /** Deletes without asking, for what takes the object's place at once. */
 export function takeOut(set: OpenSet, object: LiveObject): void {
-  LET_GO[object.type]?.(set, object)
+  DETACH[object.type]?.(set, object)
   set.tree.remove(object.id)
 }

@@ -72,7 +72,7 @@ export function pluginsInside(chains: readonly Chain[], { plugins }: Rig): Props
       ...(held && { h: true }),
       // No knob of a virtual plug-in takes steps.
       ...(!missing && { q: {} }),
-      // Zones and MIDI effects aren't played here: only the plainest route is told.
+      // Zones and MIDI effects aren't played here: only the plainest route is reported.
       ...(!missing && kind === 'instrument' && /^\d+\.0$/.test(path) && { r: 'p' }),
     }
   }

@@ -1,6 +1,6 @@
 // A rack's chain as a Set holds it: its name, its zones, its mixer, and the list of its devices.
 import type { Chain, Props } from '../set/objects.ts'
-import { word } from '../set/objects.ts'
+import { asText } from '../set/objects.ts'
 import { protectionNumber } from './document.ts'
 import type { Targets } from './envelopes.ts'
 import { CHAIN_CONTROLS, SEND, readControl, readControls, writeControl } from './mixer.ts'
@@ -26,7 +26,7 @@ const ZONES = {
 }
 const ZONE_ENDS = { min: 'Min', max: 'Max', fade_min: 'CrossfadeMin', fade_max: 'CrossfadeMax' }
 
-/** Whole numbers that stand in the file as the script tells them. */
+/** Whole numbers that stand in the file as the script reports them. */
 const NUMBERS: readonly (readonly [key: string, path: string])[] = [
   ['out', 'BranchInfo/SendingNote'],
   ['choke', 'BranchInfo/ChokeGroup'],
@@ -95,7 +95,7 @@ export function withLetter(name: string, place: number): string {
   return name.startsWith(letter) ? name : letter + name
 }
 
-/** What the script tells of the chain at a path: zones only of the outermost rack's own chains. */
+/** What the script reports of the chain at a path: zones only of the outermost rack's own chains. */
 export function chainProps(chain: XmlElement, path: string): Props {
   // A return chain shows its letter before what was typed.
   const [typed, shown] = [chain.valueAt('Name/UserName'), chain.valueAt('Name/EffectiveName')]
@@ -121,7 +121,7 @@ export function fillChain(chain: XmlElement, props: Props, devices: readonly Xml
   const held = chainProps(chain, '')
   const changed = (key: string): boolean => key in props && key in held && props[key] !== held[key]
   if (changed('name')) {
-    chain.make('Name').put({ EffectiveName: word(props.name), UserName: word(props.name) })
+    chain.make('Name').put({ EffectiveName: asText(props.name), UserName: asText(props.name) })
   }
   if (changed('color')) chain.put({ Color: Number(props.color), AutoColored: false })
   if (changed('solo')) chain.put({ IsSoloed: props.solo === true })

@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs'
 import { isPlainObject, type Json, type Point } from '@vantoro/core'
 import { startProps } from '../set/keys.ts'
 import type { Inside, Lane, LiveObject, Props } from '../set/objects.ts'
-import { word } from '../set/objects.ts'
+import { asText } from '../set/objects.ts'
 import type { Tree } from '../set/tree.ts'
 import { curveAttributes, curveOf, withFirstEvent } from './envelopes.ts'
 import { readFields, writeFields } from './fields.ts'
@@ -28,11 +28,11 @@ export const grooveNumber = (tree: Tree, id: Json | undefined): number =>
 export function clipEnvelopes(tree: Tree, clip: string): Lane[] {
   const objects = tree.children(clip, 'envelope').map(({ props, inside }): Lane => ({
     parent: clip,
-    target: word(props.target),
+    target: asText(props.target),
     kind: 'float',
     clip: true,
     points: withFirstEvent(props.points as Point[]),
-    loop: inside?.turns ?? null,
+    loop: inside?.envelopeLoop ?? null,
   }))
   return [...objects, ...tree.lanesOf(clip)]
 }
@@ -112,7 +112,7 @@ function writeExpression(lists: XmlElement, note: number, expr: Json | undefined
 
 function writeAudio(element: XmlElement, { props, inside }: LiveObject): void {
   const sample = inside?.saved?.clone() ?? new XmlElement('SampleRef')
-  referTo(sample, word(props._path) || (inside?.lost ?? ''))
+  referTo(sample, asText(props._path) || (inside?.lost ?? ''))
   element.kids.push(sample)
 
   const onsets = element.make('Onsets/UserOnsets')

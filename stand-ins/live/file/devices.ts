@@ -5,7 +5,7 @@ import { valuesEqual } from '@vantoro/core'
 import { isPluginClass } from '../devices/contents.ts'
 import { findDevice } from '../devices/library.ts'
 import type { Parameter } from '../devices/parameter.ts'
-import { word, type Inside, type Props } from '../set/objects.ts'
+import { asText, type Inside, type Props } from '../set/objects.ts'
 import { protectionNumber } from './document.ts'
 import { scalarOf } from './fields.ts'
 import { FROM, referTo } from './file-refs.ts'
@@ -102,8 +102,8 @@ export function readDeviceElement(saved: XmlElement, minor: number): Device {
 }
 
 function newElement({ className, insertName, kind }: Props, minor: number): XmlElement {
-  const device = deviceElement(word(className))
-  const name = word(insertName)
+  const device = deviceElement(asText(className))
+  const name = asText(insertName)
   if (isPluginClass(className)) describePlugin(device, name, kind, minor)
   else device.put({ OverwriteProtectionNumber: protectionNumber(minor) })
   if (isMaxClass(device.tag)) {
@@ -126,7 +126,7 @@ function writeKnobs(device: XmlElement, props: Props, minor: number, isNew: bool
   let knobs = knobsOf(device, minor)
   const here = namesOf(knobs.map(({ info }) => info))
   if (params && external && !valuesEqual(namesOf(params), here)) {
-    const ids = word(props['x:configure']).split(' ').filter(Boolean).map(Number)
+    const ids = asText(props['x:configure']).split(' ').filter(Boolean).map(Number)
     listKnobs(device, params, ids)
     knobs = knobsOf(device, minor)
   }
@@ -157,15 +157,15 @@ export function writeDeviceElement({ props, inside }: Device, minor: number): Xm
   device.remove('Setting')
   const held = deviceProps(device, minor)
   if (props.name !== held.name) {
-    device.put({ UserName: props.name === held.insertName ? '' : word(props.name) })
+    device.put({ UserName: props.name === held.insertName ? '' : asText(props.name) })
   }
-  if (props.info !== undefined) device.put({ Annotation: word(props.info) })
+  if (props.info !== undefined) device.put({ Annotation: asText(props.info) })
   writeKnobs(device, props, minor, !saved)
   for (const [name, path] of Object.entries(settingPaths(device.tag))) {
     const value = props[`x:${name}`] ?? held[`x:${name}`]
     if (value !== undefined) device.put({ [path]: value as Scalar })
   }
-  if (word(props._path)) writeFile(device, word(props._path))
+  if (asText(props._path)) writeFile(device, asText(props._path))
   writeHidden(device, inside)
   if (sound) putState(device, sound)
   if (loop) device.putBytes(LOOP, loop)

@@ -1,4 +1,4 @@
-// A device with all that is inside it, as a Set holds it. The script tells the knobs and the mixers
+// A device with all that is inside it, as a Set holds it. The script reports the knobs and the mixers
 // inside a rack as properties of the outermost one, and automation names them so.
 import { contentProps, describeDevice } from '../actions/devices.ts'
 import { isPluginClass } from '../devices/contents.ts'
@@ -13,7 +13,7 @@ import { findDevice } from '../devices/library.ts'
 import type { Parameter } from '../devices/parameter.ts'
 import type { SetOptions } from '../set/open-set.ts'
 import { startProps } from '../set/keys.ts'
-import { Refusal, word } from '../set/objects.ts'
+import { Refusal, asText } from '../set/objects.ts'
 import type { Chain, InnerDevice, Props } from '../set/objects.ts'
 import type { Rename } from '../set/references.ts'
 import {
@@ -75,7 +75,7 @@ function insideProps(rack: XmlElement, signature: string, minor: number): Props 
 function readChains(rack: XmlElement, minor: number): Chain[] {
   return CHAIN_LISTS.flatMap((list) =>
     rack.under(list).map((chain) => ({
-      name: word(chainProps(chain, '').name),
+      name: asText(chainProps(chain, '').name),
       ...(list !== 'Branches' && { isReturn: true }),
       saved: chain,
       devices: chainDevices(chain).map((element): InnerDevice => {
@@ -85,8 +85,8 @@ function readChains(rack: XmlElement, minor: number): Chain[] {
         return {
           ...inside,
           className,
-          name: word(isPluginClass(className) ? props.insertName : props.name),
-          kind: word(props.kind),
+          name: asText(isPluginClass(className) ? props.insertName : props.name),
+          kind: asText(props.kind),
           ...(!findDevice(className, minor) && { params: props.params as Parameter[] }),
           ...(typeof path === 'string' && { path }),
           ...(isRackClass(className) && { chains: readChains(element, minor) }),
@@ -185,7 +185,7 @@ export function deviceTargets(
   { id, props }: { id: string; props: Props },
   minor: number,
 ): void {
-  const signature = word(props._nsig)
+  const signature = asText(props._nsig)
   const addKnobs = (device: XmlElement, prefix: string): void =>
     knobsOf(device, minor).forEach((knob, i) => targets.addParameter(prefix + i, knob.element))
   addKnobs(element, `${id}:`)

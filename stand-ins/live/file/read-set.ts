@@ -2,7 +2,7 @@
 // object gets a new one, as the script hasn't seen it before.
 import { isPlainObject, parseJson } from '@vantoro/core'
 import { startProps } from '../set/keys.ts'
-import { Refusal, word, type Props } from '../set/objects.ts'
+import { Refusal, asText, type Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { readDocument } from './document.ts'
 import { readFields, readUnseen } from './fields.ts'
@@ -51,13 +51,13 @@ function sceneProps(scene: XmlElement): Props {
 
 function readRecord(set: OpenSet, live: XmlElement): void {
   const { kestrin, 'kestrin.point': point } = viewData(live)
-  const mark = parseJson(word(kestrin))
+  const mark = parseJson(asText(kestrin))
   set.record = {
     ...set.record,
-    ...(isPlainObject(mark) && { room: word(mark.room) }),
+    ...(isPlainObject(mark) && { room: asText(mark.room) }),
     ...(typeof point === 'string' && { point }),
   }
-  if (isPlainObject(mark)) set.server = word(mark.server)
+  if (isPlainObject(mark)) set.server = asText(mark.server)
 }
 
 /** Fills a Set that holds nothing yet. */

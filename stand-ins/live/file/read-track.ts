@@ -154,7 +154,7 @@ export class TrackReader {
           type: 'envelope',
           parent: id,
           props: { target, points: withoutFirstEvent(lane.points) },
-          ...(lane.loop && { inside: { turns: lane.loop } }),
+          ...(lane.loop && { inside: { envelopeLoop: lane.loop } }),
         })
       }
     }

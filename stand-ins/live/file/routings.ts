@@ -1,5 +1,5 @@
 // Where sound and notes come from and go to, as files write it.
-import { word, type LiveObject, type Props } from '../set/objects.ts'
+import { asText, type LiveObject, type Props } from '../set/objects.ts'
 import type { XmlElement } from './xml.ts'
 
 type Way = 'In' | 'Out'
@@ -26,7 +26,7 @@ export function fillRouting(routing: XmlElement, target: string, upper: string, 
   routing.make('MpeSettings').put({ ZoneType: 0, FirstNoteChannel: 1, LastNoteChannel: 15 })
 }
 
-/** A track has four routings, of which the script tells the two that count for its kind. */
+/** A track has four routings, of which the script reports the two that count for its kind. */
 function signalOf({ kind, _audioOut }: Props, way: Way): Signal {
   return (way === 'In' ? kind === 'midi' : _audioOut === false) ? 'Midi' : 'Audio'
 }
@@ -57,8 +57,8 @@ export function writeRoutings(chain: XmlElement, track: LiveObject, inFile: Trac
     for (const signal of ['Audio', 'Midi'] as const) {
       const [port, side] = [signal + way, way.toLowerCase()]
       const counts = type !== 'master' && signal === signalOf(props, way)
-      const route = counts ? word(props[`${side}Type`]) : (unused[port] ?? 'ext')
-      const channel = counts ? word(props[`${side}Ch`]) : ''
+      const route = counts ? asText(props[`${side}Type`]) : (unused[port] ?? 'ext')
+      const channel = counts ? asText(props[`${side}Ch`]) : ''
       const [target, shown] = targetOf(route, channel, port, inFile)
       fillRouting(chain.make(`${port}putRouting`), `${port}/${target}`, shown, channel)
     }

@@ -2,7 +2,7 @@
 // the same music make the same file, whatever ids they have in Live.
 import { gzipSync } from 'node:zlib'
 import { startProps } from '../set/keys.ts'
-import { word, type LiveObject, type Props } from '../set/objects.ts'
+import { asText, type LiveObject, type Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { grooveNumber } from './clips.ts'
 import { printDocument, protectionNumber, type SaveOptions } from './document.ts'
@@ -43,7 +43,7 @@ function setElement({ tree, song, record, server }: OpenSet, options: SaveOption
   const list = (key: string): LiveObject[] => tree.order(key).map((id) => tree.get(id)!)
   const tracks = [...list('tracks'), ...list('returns')]
   const inFile = new Map(
-    tracks.map(({ id, props }, i) => [id, { number: FIRST_TRACK + i, name: word(props.name) }]),
+    tracks.map(({ id, props }, i) => [id, { number: FIRST_TRACK + i, name: asText(props.name) }]),
   )
   let pointee = 1
   const shared: SetInWriting = {

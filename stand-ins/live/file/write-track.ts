@@ -1,6 +1,6 @@
 // A track, a return or the main track as an element of a Set.
 import { startProps } from '../set/keys.ts'
-import { word, type Lane, type LiveObject, type Props } from '../set/objects.ts'
+import { asText, type Lane, type LiveObject, type Props } from '../set/objects.ts'
 import { renameTarget, type Rename } from '../set/references.ts'
 import type { Tree } from '../set/tree.ts'
 import { clipElement, clipEnvelopes } from './clips.ts'
@@ -45,7 +45,7 @@ export class TrackWriter {
   constructor(set: SetInWriting, track: LiveObject) {
     this.set = set
     this.track = track
-    this.element = new XmlElement(TRACK_TAGS[word(track.props.kind ?? track.type)]!)
+    this.element = new XmlElement(TRACK_TAGS[asText(track.props.kind ?? track.type)]!)
   }
 
   write(): XmlElement {
@@ -58,11 +58,11 @@ export class TrackWriter {
     writeFields(element, TRACK, main ? { ...props, name: 'Main', nameOwn: '' } : props)
     this.envelopes.push([element.make('AutomationEnvelopes/Envelopes'), this.lanes()])
     element.put({
-      TrackGroupId: trackInFile(word(props.group))?.number ?? -1,
+      TrackGroupId: trackInFile(asText(props.group))?.number ?? -1,
       ViewData: this.set.viewData(main ? {} : { 'kestrin.id': id }),
     })
     this.takeLanes()
-    element.put({ LinkedTrackGroupId: word(props.link) || -1 })
+    element.put({ LinkedTrackGroupId: asText(props.link) || -1 })
     if (props.kind === 'group') {
       for (const _ of tree.order('scenes')) {
         element.make('Slots').list(new XmlElement('GroupTrackSlot').put({ LomId: 0 }))

@@ -2,14 +2,14 @@
 // place of its own.
 import type { Json } from '@vantoro/core'
 import { knobKey, knobName } from '../actions/plugins.ts'
-import { word } from '../set/objects.ts'
+import { asText } from '../set/objects.ts'
 import type { LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import type { Habit } from './habit.ts'
 
 const OWN_PLACE = { n: 'Parameter', min: 0, max: 1 }
 
-export const idsOf = (configure: unknown): string[] => word(configure).split(' ').filter(Boolean)
+export const idsOf = (configure: unknown): string[] => asText(configure).split(' ').filter(Boolean)
 
 export const configure: Habit = {
   start: true,

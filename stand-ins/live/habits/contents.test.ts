@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { test, type TestContext } from 'node:test'
 import { gunzipSync } from 'node:zlib'
 import type { LiveOptions } from '../index.ts'
-import { word } from '../set/objects.ts'
+import { asText } from '../set/objects.ts'
 import { TestApp } from '../testing/app.ts'
 import { liveInFolder } from '../testing/live-in-folder.ts'
 
@@ -30,7 +30,7 @@ test('a device that moves inside a rack keeps its knobs, its lane and its id und
   })
   const { props } = live.set.get(id)
   const first = { ...props }
-  const knobAt = (path: string, of = props): string => `n:${word(of._nsig)}:${path}:Reverb:0`
+  const knobAt = (path: string, of = props): string => `n:${asText(of._nsig)}:${path}:Reverb:0`
   await live.do.set({ id, props: { [knobAt('0.0')]: 0, 'c:0:pan': 0.5 } })
   await live.do.draw({ id: track, target: `${id}:${knobAt('0.0')}`, points: [[0, 1]] })
   assert.equal(props._digest, first._digest)
@@ -43,7 +43,7 @@ test('a device that moves inside a rack keeps its knobs, its lane and its id und
   )
   assert.ok(live.set.tree.lane(track, `${id}:${knobAt('1.0')}`))
   assert.deepEqual(Object.entries(props._np!), [['0.0', Object.values(first._np!)[0]]])
-  assert.ok(props._digest !== first._digest && word(props._nwas).endsWith(word(first._nsig)))
+  assert.ok(props._digest !== first._digest && asText(props._nwas).endsWith(asText(first._nsig)))
   const [result] = await app.apply({ c: 'set', id, props: { [knobAt('0.0', first)]: 1 } })
   assert.deepEqual(
     [result!.translated, props[knobAt('1.0')]],

@@ -2,7 +2,7 @@
 // reports, as when this person has saved other defaults. It shows in exports, until a preset is loaded.
 import { findDevice } from '../devices/library.ts'
 import { isRackClass, writeDeviceElement } from '../file/devices.ts'
-import { word } from '../set/objects.ts'
+import { asText } from '../set/objects.ts'
 import type { Habit } from './habit.ts'
 
 export const drift: Habit = {
@@ -13,7 +13,7 @@ export const drift: Habit = {
     for (const change of changes) {
       if (change.what !== 'added' || change.object.type !== 'device') continue
       const { props, inside = {} } = change.object
-      const className = word(props.className)
+      const className = asText(props.className)
       if (inside.saved || isRackClass(className) || !findDevice(className, minor)) continue
       const saved = writeDeviceElement({ props, inside }, minor).put({ HighQuality: true })
       set.tree.fill(change.object, { ...inside, saved })

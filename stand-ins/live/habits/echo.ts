@@ -10,7 +10,7 @@ export const echo: Habit = {
   answered: (set, { upserts }, setting) => {
     set.later(setting === true ? USUAL_MS : Number(setting), () => {
       for (const { id, props } of upserts)
-        if (set.tree.has(id)) set.news.tell(id, Object.keys(props))
+        if (set.tree.has(id)) set.pending.include(id, Object.keys(props))
     })
   },
 }

@@ -1,6 +1,6 @@
 // The script reads new objects in steps: what matters most is reported at once, the rest a while later.
 // Until then it can't write a device's settings either. The setting is the delay in milliseconds.
-import { word } from '../set/objects.ts'
+import { asText } from '../set/objects.ts'
 import { findDevice, listParameters } from '../devices/library.ts'
 import { familyOf, type Family } from '../set/keys.ts'
 import type { LiveObject } from '../set/objects.ts'
@@ -50,8 +50,8 @@ export function read(set: OpenSet, objects: readonly LiveObject[], family: Famil
     if (unread.size === 0) set.unread.delete(id)
     if (!object) continue
     const keys = Object.keys(object.props).filter((key) => familyOf(object, key) === family)
-    if (keys.length > 0) set.news.tell(id, keys)
-    if (touched.size > 0) set.news.say(id, `_hands.${family}`, [...touched])
+    if (keys.length > 0) set.pending.include(id, keys)
+    if (touched.size > 0) set.pending.addExtra(id, `_hands.${family}`, [...touched])
     if (object.type === 'device' && family === 'settings') {
       set.tree.set(object, '_xread', true)
       listTheRest(set, object)
@@ -62,7 +62,7 @@ export function read(set: OpenSet, objects: readonly LiveObject[], family: Famil
 /** Some devices list more parameters once they have loaded. */
 function listTheRest(set: OpenSet, device: LiveObject): void {
   const { minor } = set.options.rig
-  const model = findDevice(word(device.props.className), minor)
+  const model = findDevice(asText(device.props.className), minor)
   if (!model?.later) return
   const all = listParameters(model, minor)
   const known = (device.props.params as unknown[]).length

@@ -29,7 +29,7 @@ export interface Habit {
   /** The Set has just been opened, and nobody has seen it yet. */
   opened?(set: OpenSet, setting: Json): void
   /** The script has answered a request with this. */
-  answered?(set: OpenSet, news: SetChanges, setting: Json): void
+  answered?(set: OpenSet, changes: SetChanges, setting: Json): void
 }
 
 /** Milliseconds, or true for the usual time. */

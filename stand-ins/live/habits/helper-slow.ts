@@ -1,6 +1,6 @@
 // After a Set is opened, the script's helper reads its devices one family of keys after the other, and
 // `_hwait` lists what is still to come. The setting is the milliseconds for each family, or "never".
-import { word } from '../set/objects.ts'
+import { asText } from '../set/objects.ts'
 import type { LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { read } from './first-read.ts'
@@ -29,7 +29,7 @@ export const helperSlow: Habit = {
 function readNext(set: OpenSet, device: LiveObject, ms: number): void {
   set.later(ms, () => {
     if (!set.tree.has(device.id)) return
-    const rest = word(device.props._hwait).split(',').slice(1)
+    const rest = asText(device.props._hwait).split(',').slice(1)
     set.tree.set(device, '_hwait', rest.join(','))
     if (rest.length > 0) readNext(set, device, ms)
     else read(set, [device], 'settings')

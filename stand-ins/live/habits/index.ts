@@ -97,13 +97,13 @@ const isHabit = (name: string): name is HabitName => Object.hasOwn(HABITS, name)
 
 export class Habits {
   private readonly settings: Record<HabitName, Json>
-  private on: readonly (readonly [Habit, Json])[] = []
+  private active: readonly (readonly [Habit, Json])[] = []
 
   constructor() {
     this.settings = Object.fromEntries(
       ALL.map(([name, { start }]) => [name, start]),
     ) as typeof this.settings
-    this.sort()
+    this.listActive()
   }
 
   /** True turns a habit on with its usual setting, false off; anything else is its setting. */
@@ -115,7 +115,7 @@ export class Habits {
     }
     const usual = habit.start
     this.settings[name] = setting === true && usual !== false ? usual : setting
-    this.sort()
+    this.listActive()
   }
 
   list(): Readonly<Record<HabitName, Json>> {
@@ -127,11 +127,14 @@ export class Habits {
   }
 
   refuse(set: OpenSet, act: Act): void {
-    for (const [habit, setting] of this.on) habit.refuse?.(set, act, setting)
+    for (const [habit, setting] of this.active) habit.refuse?.(set, act, setting)
   }
 
   wish(set: OpenSet, object: LiveObject, props: Props): Props {
-    return this.on.reduce((wished, [habit]) => habit.wish?.(set, object, wished) ?? wished, props)
+    return this.active.reduce(
+      (wished, [habit]) => habit.wish?.(set, object, wished) ?? wished,
+      props,
+    )
   }
 
   keep(
@@ -139,7 +142,7 @@ export class Habits {
     asked: { object: LiveObject; key: string; value: Json; spec: KeySpec },
   ): Json | undefined {
     let kept: Json | undefined = asked.value
-    for (const [habit, setting] of this.on) {
+    for (const [habit, setting] of this.active) {
       if (kept === undefined) return undefined
       if (habit.keep) kept = habit.keep(set, { ...asked, value: kept }, setting)
     }
@@ -147,21 +150,21 @@ export class Habits {
   }
 
   settle(set: OpenSet, changes: readonly Change[], takenBack = false): void {
-    for (const [habit, setting] of this.on) {
+    for (const [habit, setting] of this.active) {
       if (!takenBack || habit.derives) habit.settle?.(set, changes, setting)
     }
   }
 
   opened(set: OpenSet): void {
-    for (const [habit, setting] of this.on) habit.opened?.(set, setting)
+    for (const [habit, setting] of this.active) habit.opened?.(set, setting)
   }
 
-  answered(set: OpenSet, news: SetChanges): void {
-    for (const [habit, setting] of this.on) habit.answered?.(set, news, setting)
+  answered(set: OpenSet, changes: SetChanges): void {
+    for (const [habit, setting] of this.active) habit.answered?.(set, changes, setting)
   }
 
-  private sort(): void {
-    this.on = ALL.filter(([name]) => this.has(name)).map(([name, habit]) => [
+  private listActive(): void {
+    this.active = ALL.filter(([name]) => this.has(name)).map(([name, habit]) => [
       habit,
       this.settings[name],
     ])

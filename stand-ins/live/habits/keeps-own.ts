@@ -18,7 +18,7 @@ export const keepsOwn: Habit = {
     set.later(LATER_MS, () => {
       if (!set.tree.has(object.id)) return
       set.tree.set(object, key, own)
-      set.news.say(object.id, '_took', [key])
+      set.pending.addExtra(object.id, '_took', [key])
     })
     return value
   },

@@ -1,5 +1,5 @@
 // A rack that a preset is loaded over is a new one to Max: the mappings to it lose their target.
-import { word } from '../set/objects.ts'
+import { asText } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import type { Habit } from './habit.ts'
 
@@ -21,7 +21,7 @@ function clearMappingsTo(set: OpenSet, id: string): void {
     if (object.type !== 'device') continue
     for (const [key, value] of Object.entries(object.props)) {
       if (!/^(?:mx|nm):/.test(key)) continue
-      const [kind, target = ''] = word(value).split('|')
+      const [kind, target = ''] = asText(value).split('|')
       if (target.split(/[:/]/).includes(id)) set.tree.set(object, key, `${kind}|`)
     }
   }

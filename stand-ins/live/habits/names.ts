@@ -1,6 +1,6 @@
 // Live shows tracks under names of its own making until somebody types one: "2-Operator". After a move,
 // a load or a first clip the new name comes a moment later. The setting is that moment in milliseconds.
-import { word } from '../set/objects.ts'
+import { asText } from '../set/objects.ts'
 import type { LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { isDelay, type Habit } from './habit.ts'
@@ -53,14 +53,14 @@ function show(set: OpenSet, track: LiveObject): void {
 function returnName(set: OpenSet, { id, props }: LiveObject): string {
   const first = set.tree.order(`devices:${id}`)[0]
   const rest = props.nameOwn || (first && set.get(first).props.name) || 'Return'
-  return `${LETTERS[set.tree.order('returns').indexOf(id)] ?? ''}-${word(rest)}`
+  return `${LETTERS[set.tree.order('returns').indexOf(id)] ?? ''}-${asText(rest)}`
 }
 
 function trackName(set: OpenSet, track: LiveObject): string {
   const place = String(set.tree.order('tracks').indexOf(track.id) + 1)
-  const own = word(track.props.nameOwn)
+  const own = asText(track.props.nameOwn)
   if (own) return own.replace(/^#+/, (signs) => place.padStart(signs.length, '0'))
-  return `${place}-${REST[word(track.props.kind) as keyof typeof REST](set, track.id, track.props)}`
+  return `${place}-${REST[asText(track.props.kind) as keyof typeof REST](set, track.id, track.props)}`
 }
 
 const REST = {
@@ -68,12 +68,12 @@ const REST = {
   midi: (set: OpenSet, id: string): string => {
     const devices = set.tree.order(`devices:${id}`).map((device) => set.get(device))
     const instrument = devices.find(({ props }) => props.kind === 'instrument')
-    return word(instrument?.props.name ?? 'MIDI')
+    return asText(instrument?.props.name ?? 'MIDI')
   },
   audio: (set: OpenSet, id: string, props: Props): string => {
     const clips = set.tree.children(id, 'clip')
     if (clips.length === 0) return 'Audio'
-    if (clips.length === 1) return word(clips[0]!.props.name)
-    return /^\d+-(.*)$/s.exec(word(props.name))?.[1] ?? 'Audio'
+    if (clips.length === 1) return asText(clips[0]!.props.name)
+    return /^\d+-(.*)$/s.exec(asText(props.name))?.[1] ?? 'Audio'
   },
 }

@@ -2,7 +2,7 @@
 // parameters and has no data; then it is all there, and sets its knobs, its routings and a second
 // reference to what it maps. The setting is when it begins, in milliseconds.
 import { blobDigest } from '../devices/contents.ts'
-import { word } from '../set/objects.ts'
+import { asText } from '../set/objects.ts'
 import type { LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { isDelay, type Habit } from './habit.ts'
@@ -19,7 +19,7 @@ export const patchLoads: Habit = {
     for (const change of changes) {
       if (change.what !== 'added' || set.by === 'live') continue
       const device = change.object
-      if (!word(device.props.className).startsWith('MxDevice')) continue
+      if (!asText(device.props.className).startsWith('MxDevice')) continue
       set.later(begins, () => begin(set, device))
       set.later(begins + LOADING_MS, () => listAll(set, device))
       set.later(begins + 2 * LOADING_MS, () => finish(set, device))
@@ -30,13 +30,13 @@ export const patchLoads: Habit = {
 /** Only what is reported is incomplete: the Set itself loses nothing. */
 function begin(set: OpenSet, { id, props }: LiveObject): void {
   if (!set.tree.has(id)) return
-  set.news.say(id, 'params', (props.params as LiveObject['props'][]).slice(0, 1))
-  set.news.say(id, '_blobsig', blobDigest(new Uint8Array()))
+  set.pending.addExtra(id, 'params', (props.params as LiveObject['props'][]).slice(0, 1))
+  set.pending.addExtra(id, '_blobsig', blobDigest(new Uint8Array()))
 }
 
 function listAll(set: OpenSet, { id, props }: LiveObject): void {
   const knobs = Object.keys(props).filter((key) => key.startsWith('p:'))
-  if (set.tree.has(id)) set.news.tell(id, ['params', '_blobsig', ...knobs])
+  if (set.tree.has(id)) set.pending.include(id, ['params', '_blobsig', ...knobs])
 }
 
 function finish(set: OpenSet, device: LiveObject): void {
@@ -49,7 +49,7 @@ function finish(set: OpenSet, device: LiveObject): void {
   const keys = Object.keys(props)
   for (const key of keys) if (ROUTING.test(key)) set.put(device, { [key]: 'Main' })
   const maps = keys.filter((key) => key.startsWith('mx:'))
-  const used = maps.find((key) => /^[45]\|./.test(word(props[key])))
-  const free = maps.find((key) => word(props[key]).endsWith('|'))
+  const used = maps.find((key) => /^[45]\|./.test(asText(props[key])))
+  const free = maps.find((key) => asText(props[key]).endsWith('|'))
   if (used && free) set.put(device, { [free]: props[used]! })
 }

@@ -1,7 +1,7 @@
 // What racks do by themselves, and what Live does when it saves them.
 import { crc32 } from 'node:zlib'
 import { withLetter } from '../file/chains.ts'
-import { word } from '../set/objects.ts'
+import { asText } from '../set/objects.ts'
 import type { Change, LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import type { Habit } from './habit.ts'
@@ -39,7 +39,7 @@ function moveDigest(
   move: (digest: string) => string,
 ) {
   set.later(ms, () => {
-    if (set.tree.has(device.id)) set.tree.set(device, '_digest', move(word(device.props._digest)))
+    if (set.tree.has(device.id)) set.tree.set(device, '_digest', move(asText(device.props._digest)))
   })
 }
 

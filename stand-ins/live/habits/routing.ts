@@ -1,7 +1,7 @@
 // Outputs follow what a track can play and where it can go: a MIDI track has sound only with an
 // instrument, and a target that goes takes its routings along.
 import { MONITOR_IN } from '../actions/tracks.ts'
-import { word } from '../set/objects.ts'
+import { asText } from '../set/objects.ts'
 import type { LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import type { Habit } from './habit.ts'
@@ -44,9 +44,9 @@ export const routing: Habit = {
     for (const id of [...set.tree.order('tracks'), ...set.tree.order('returns')]) {
       const track = set.get(id)
       const { inType, outType, _audioOut } = track.props
-      if (gone.has(word(inType)))
+      if (gone.has(asText(inType)))
         set.tree.set(track, 'inType', track.type === 'track' ? 'ext' : 'none')
-      if (gone.has(word(outType))) {
+      if (gone.has(asText(outType))) {
         set.tree.set(track, 'outType', _audioOut === false ? 'none' : home(track))
       }
     }

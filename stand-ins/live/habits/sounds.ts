@@ -1,7 +1,7 @@
 // What plug-ins do to their states.
 import { pluginAt } from '../actions/plugins.ts'
 import { markedState } from '../devices/contents.ts'
-import { word } from '../set/objects.ts'
+import { asText } from '../set/objects.ts'
 import type { Change, LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import type { Habit } from './habit.ts'
@@ -27,9 +27,9 @@ export const soundBack: Habit = {
   settle: (set, changes) => {
     for (const { object, before, after } of soundChanges(changes)) {
       const former = formerSounds.get(object) ?? new Set()
-      formerSounds.set(object, former.add(word(before)))
-      if (set.by === 'person' && former.has(word(after))) {
-        set.news.say(object.id, '_pback', set.options.clock.now())
+      formerSounds.set(object, former.add(asText(before)))
+      if (set.by === 'person' && former.has(asText(after))) {
+        set.pending.addExtra(object.id, '_pback', set.options.clock.now())
       }
     }
   },

@@ -34,7 +34,7 @@ export const loopEnvelope = (
     const lane = tree.lane(id, target)
     const envelope = tree.get(envelopeId(id, target))
     if (lane?.clip) tree.putLane({ ...lane, loop })
-    else if (envelope) tree.fill(envelope, loop ? { turns: loop } : undefined)
+    else if (envelope) tree.fill(envelope, loop ? { envelopeLoop: loop } : undefined)
     else throw missing('envelope')
   })
 

@@ -9,7 +9,7 @@ import { COMMANDS } from '../script/commands/index.ts'
 import { DEVICE_OPS } from '../script/device-ops/index.ts'
 import type { Service, ServiceState } from '../script/features.ts'
 import { editionRecord } from '../script/welcome.ts'
-import { word } from '../set/objects.ts'
+import { asText } from '../set/objects.ts'
 
 export const habit = (
   live: Live,
@@ -75,7 +75,7 @@ export const sample = (live: Live, { id, path }: { id: string; path?: string }):
   live.set.edit('live', '', () => {
     const { tree } = live.set
     const object = live.set.get(id)
-    const { lost = word(object.props._path), ...inside } = object.inside ?? {}
+    const { lost = asText(object.props._path), ...inside } = object.inside ?? {}
     tree.fill(object, path === undefined ? { ...inside, lost } : inside)
     tree.set(object, '_path', path ?? '')
   })
@@ -84,7 +84,7 @@ export const sample = (live: Live, { id, path }: { id: string; path?: string }):
 export function collect(live: Live, { id }: { id: string }): string {
   const { set, install } = live
   const object = set.get(id)
-  const from = word(object.props._path)
+  const from = asText(object.props._path)
   const project = set.record.path === undefined ? install.exports : dirname(set.record.path)
   const path = join(project, 'Samples', 'Imported', basename(from))
   mkdirSync(dirname(path), { recursive: true })

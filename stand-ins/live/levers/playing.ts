@@ -17,11 +17,11 @@ export const select = ({ set: { ui } }: Live, selection: Partial<Selection>): vo
   ui.select(selection)
 
 export const look = ({ set: { ui } }: Live, { view }: { view: 'session' | 'arrangement' }): void =>
-  ui.look(view)
+  ui.showView(view)
 
 /** Selects a stretch of time, or drags one about; null takes it away. */
 export const mark = ({ set: { ui } }: Live, { range, drag }: { range: Json; drag?: Json }): void =>
-  ui.mark(range, drag)
+  ui.selectRange(range, drag)
 
 /** Live's window comes to the front, or another program's does. */
 export const front = ({ inputTracker }: Live, { on }: { on: boolean }): void =>

@@ -42,7 +42,7 @@ export const turnKnob = (
     const key = knobKey(device, knob)
     if (place > 0) {
       set.put(device, { [`p:${place}`]: value })
-      set.news.say(id, key, value)
+      set.pending.addExtra(id, key, value)
     } else if (configure) {
       set.put(device, { 'x:configure': [...ids, knob].join(' ') })
       set.later(0, () => set.tree.has(id) && set.put(device, { [`p:${ids.length + 1}`]: value }))

@@ -150,17 +150,17 @@ export class AddOns {
       } else if (!present && this.set.tree.has(player.id)) {
         this.declined.delete(nameOf(player))
         this.players = [...this.players, player]
-        this.tell(player, 'found')
+        this.pushEvent(player, 'found')
       }
     }
   }
 
   private leave(player: Player, event: string, undone = false): void {
     this.players = this.players.filter((one) => one !== player)
-    this.tell(player, event, undone)
+    this.pushEvent(player, event, undone)
   }
 
-  private tell({ id, link, kind, after }: Player, event: string, undone = false): void {
+  private pushEvent({ id, link, kind, after }: Player, event: string, undone = false): void {
     const where = after === undefined ? {} : { after }
     this.push({ t: 'player', event, id, link, kind, ...where, ...(undone && { undone }) })
   }

@@ -1,13 +1,13 @@
 // The part of the script that reads automation in Live's memory: every lane has a version, and each
 // change names the version it starts from.
-import { word } from '../set/objects.ts'
+import { asText } from '../set/objects.ts'
 import { valuesEqual, type Point } from '@vantoro/core'
 import type { Live } from '../live.ts'
 import type { Change, Lane, LiveObject } from '../set/objects.ts'
 import type { Message } from './client.ts'
 import type { ServiceState } from './features.ts'
 
-interface Told {
+interface ReportedLane {
   parent: string
   target: string
   kind: Lane['kind']
@@ -81,11 +81,13 @@ export class Automation {
       else if (change.what === 'added' || change.what === 'removed') {
         if (['track', 'return', 'clip'].includes(change.object.type)) owners = true
         else if (change.object.type === 'envelope' && this.wants?.loops) {
-          const told = this.ofEnvelope(change.object)
-          items.push(...(change.what === 'added' ? this.full(told, true) : [this.gone(told)]))
+          const reported = this.ofEnvelope(change.object)
+          items.push(
+            ...(change.what === 'added' ? this.full(reported, true) : [this.gone(reported)]),
+          )
         }
       } else if (change.what === 'inside' && change.object.type === 'envelope') {
-        items.push(...this.turned(this.ofEnvelope(change.object)))
+        items.push(...this.loopChanged(this.ofEnvelope(change.object)))
       }
     }
     if (this.wants && this.announced && (items.length > 0 || owners)) this.push(items, owners)
@@ -94,16 +96,16 @@ export class Automation {
   private changed(before: Lane | null, after: Lane | null): Message[] {
     if ((before ?? after)!.clip && !this.wants?.clips) return []
     if (!after) return [this.gone(this.ofLane(before!))]
-    const told = this.ofLane(after)
-    if (!before) return this.full(told, true)
+    const reported = this.ofLane(after)
+    if (!before) return this.full(reported, true)
     const items: Message[] = []
     const splice = indexSplice(before.points, after.points)
     if (splice) {
-      const ver0 = this.version(told.parent, told.target)
-      const ver = this.raise(told)
+      const ver0 = this.version(reported.parent, reported.target)
+      const ver = this.raise(reported)
       items.push({
         k: 'splice',
-        ...this.name(told),
+        ...this.name(reported),
         ver0,
         ver,
         ...splice,
@@ -111,48 +113,48 @@ export class Automation {
       })
     }
     if (after.clip && !valuesEqual(before.loop, after.loop)) {
-      items.push(...this.turned(told))
+      items.push(...this.loopChanged(reported))
     }
     return items
   }
 
-  private full(told: Told, isNew = false): Message[] {
-    if (told.clip && !this.wants?.clips) return []
-    const ver = isNew ? this.raise(told) : this.version(told.parent, told.target)
-    const items: Message[] = [{ k: 'full', ...this.name(told), ver, points: told.points }]
-    if (told.clip && this.wants?.loops) items.push(this.loop(told, ver, ver))
+  private full(reported: ReportedLane, isNew = false): Message[] {
+    if (reported.clip && !this.wants?.clips) return []
+    const ver = isNew ? this.raise(reported) : this.version(reported.parent, reported.target)
+    const items: Message[] = [{ k: 'full', ...this.name(reported), ver, points: reported.points }]
+    if (reported.clip && this.wants?.loops) items.push(this.loop(reported, ver, ver))
     return items
   }
 
-  private turned(told: Told): Message[] {
-    const ver0 = this.version(told.parent, told.target)
-    const ver = this.raise(told)
-    return this.wants?.loops ? [this.loop(told, ver0, ver)] : []
+  private loopChanged(reported: ReportedLane): Message[] {
+    const ver0 = this.version(reported.parent, reported.target)
+    const ver = this.raise(reported)
+    return this.wants?.loops ? [this.loop(reported, ver0, ver)] : []
   }
 
-  private loop({ parent, target, loop }: Told, ver0: number, ver: number): Message {
+  private loop({ parent, target, loop }: ReportedLane, ver0: number, ver: number): Message {
     return { k: 'loop', parent, target, ver0, ver, loop }
   }
 
-  private gone({ parent, target, clip }: Told): Message {
+  private gone({ parent, target, clip }: ReportedLane): Message {
     return { k: 'gone', parent, target, ...(clip && { clip }) }
   }
 
-  private name({ parent, target, kind, clip, api }: Told): Message {
+  private name({ parent, target, kind, clip, api }: ReportedLane): Message {
     return { parent, target, kind, ...(clip && { clip }), ...(api && { api }) }
   }
 
-  private ofLane(lane: Lane): Told {
+  private ofLane(lane: Lane): ReportedLane {
     return { ...lane, api: false }
   }
 
-  private ofEnvelope({ parent, props, inside }: LiveObject): Told {
+  private ofEnvelope({ parent, props, inside }: LiveObject): ReportedLane {
     return {
       parent: parent!,
-      target: word(props.target),
+      target: asText(props.target),
       kind: 'float',
       points: props.points as Point[],
-      loop: inside?.turns ?? null,
+      loop: inside?.envelopeLoop ?? null,
       clip: true,
       api: true,
     }

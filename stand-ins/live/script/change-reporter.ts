@@ -53,25 +53,27 @@ export class ChangeReporter {
     })
   }
 
-  readonly tells = (object: LiveObject, key: string): boolean =>
+  readonly isReported = (object: LiveObject, key: string): boolean =>
     this.live.reach.has(object, key) && this.live.set.hasRead(object, key)
 
   flush(): void {
     const { set, script } = this.live
     this.timer?.()
     this.timer = null
-    const news = set.news.take(set.tree, this.tells)
+    const changes = set.pending.take(set.tree, this.isReported)
     const moved = set.ui.version !== this.seen
     this.seen = set.ui.version
     const changed =
-      news.upserts.length > 0 || news.deletes.length > 0 || Object.keys(news.orders).length > 0
+      changes.upserts.length > 0 ||
+      changes.deletes.length > 0 ||
+      Object.keys(changes.orders).length > 0
     const hist = this.undoReports.on && (changed || moved || this.stepped)
     const report = hist ? this.undoReports.report(set.history) : null
     this.stepped = false
     if (changed || moved) {
       script.push({
         t: 'changes',
-        ...news,
+        ...changes,
         ...(moved && { focus: set.ui.focus() }),
         ...(report && { hist: report }),
       })

@@ -19,9 +19,9 @@ export class Client {
     socket: Duplex,
     log: Logger,
     {
-      heard,
+      received,
       closed,
-    }: { heard: (client: Client, message: Message) => void; closed: (client: Client) => void },
+    }: { received: (client: Client, message: Message) => void; closed: (client: Client) => void },
   ) {
     this.socket = socket
     socket.setEncoding('utf8')
@@ -34,7 +34,7 @@ export class Client {
       for (const line of lines) {
         if (line.trim() === '') continue
         const message = parseJson(line)
-        if (isPlainObject(message)) heard(this, message)
+        if (isPlainObject(message)) received(this, message)
         else log.warn('ignoring a line that is no message', { line: line.slice(0, 200) })
       }
     })

@@ -4,7 +4,7 @@ import { createServer, type AddressInfo, type Server } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { messageOf, newSecret } from '@vantoro/core'
 import type { Live } from '../live.ts'
-import { Refusal, word } from '../set/objects.ts'
+import { Refusal, asText } from '../set/objects.ts'
 import { Client, type Message } from './client.ts'
 import { REQUESTS, NOTIFICATIONS, type Request } from './requests/index.ts'
 import { ChangeReporter } from './change-reporter.ts'
@@ -41,8 +41,8 @@ export class RemoteScript {
 
   accept(socket: Duplex): void {
     const client = new Client(socket, this.live.log, {
-      heard: (from, message) => this.hear(from, message),
-      closed: (gone) => this.left(gone),
+      received: (from, message) => this.receive(from, message),
+      closed: (gone) => this.removeClient(gone),
     })
     this.clients.add(client)
   }
@@ -84,7 +84,7 @@ export class RemoteScript {
 
   /** Gone at once for the script, whenever the socket follows: the next app finds its place free. */
   private drop(client: Client): void {
-    this.left(client)
+    this.removeClient(client)
     client.role = 'unknown'
     client.close()
   }
@@ -95,7 +95,7 @@ export class RemoteScript {
     await new Promise((resolve) => this.server.close(resolve))
   }
 
-  private left(client: Client): void {
+  private removeClient(client: Client): void {
     this.clients.delete(client)
     this.waiting.delete(client)
     if (client.role !== 'app') return
@@ -104,7 +104,7 @@ export class RemoteScript {
     this.live.automation.stop()
   }
 
-  private hear(client: Client, message: Message): void {
+  private receive(client: Client, message: Message): void {
     // What a dropped client had sent before it heard of it.
     if (!this.clients.has(client)) return
     if (client.role === 'unknown') {
@@ -124,8 +124,8 @@ export class RemoteScript {
       return
     }
     if (typeof rid !== 'number') {
-      const said = client.role === 'app' ? NOTIFICATIONS.get(t) : undefined
-      if (said) this.live.thread.run(() => said(this.live, message))
+      const notification = client.role === 'app' ? NOTIFICATIONS.get(t) : undefined
+      if (notification) this.live.thread.run(() => notification(this.live, message))
       return
     }
     let waiting = this.waiting.get(client)
@@ -158,7 +158,7 @@ export class RemoteScript {
       this.drop(app)
     }
     client.role = observer ? 'observer' : 'app'
-    client.agent = word(message.agent ?? '')
+    client.agent = asText(message.agent ?? '')
     this.live.thread.run(() => client.send(welcome(this.live)))
   }
 

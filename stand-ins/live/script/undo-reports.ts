@@ -3,26 +3,26 @@
 import type { History, Step } from '../set/history.ts'
 import type { Message } from './client.ts'
 
-const STEPS_TOLD = 64
+const MOST_STEPS = 64
 
 export class UndoReports {
   on = false
   private seq = 0
-  private told = 0
+  private reportedSerial = 0
   private last: { seq: number; serial: number } | null = null
 
   start(on: boolean, history: History): void {
     this.on = on
     this.last = null
-    this.told = history.serial
+    this.reportedSerial = history.serial
   }
 
   report(history: History): Message {
     const top = history.top('undo')
     const redo = history.top('redo')
-    const steps = history.since(this.told).slice(-STEPS_TOLD)
+    const steps = history.since(this.reportedSerial).slice(-MOST_STEPS)
     const ack = this.last
-    this.told = history.serial
+    this.reportedSerial = history.serial
     this.last = { seq: ++this.seq, serial: history.serial }
     return {
       ...this.last,

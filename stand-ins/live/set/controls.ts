@@ -1,6 +1,6 @@
 // The control that an automation target names.
 import { MODULATION_SUFFIX } from '@vantoro/core'
-import { word, type Lane, type LiveObject } from './objects.ts'
+import { asText, type Lane, type LiveObject } from './objects.ts'
 import type { Tree } from './tree.ts'
 
 export interface Control {
@@ -69,7 +69,7 @@ function mixerControl(tree: Tree, track: LiveObject, name: string): Control | nu
 function deviceControl(device: LiveObject, name: string): Control | null {
   if (/^[nc]:/.test(name)) {
     const key = name.replace(/:speaker$/, ':mute')
-    if (word(device.props[key]) === '' && typeof device.props[key] !== 'boolean') return null
+    if (asText(device.props[key]) === '' && typeof device.props[key] !== 'boolean') return null
     return control(device, key === name ? [[key]] : [[key], 'bool', (muted) => 1 - muted])
   }
   if (!(`p:${name}` in device.props)) return null

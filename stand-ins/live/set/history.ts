@@ -1,6 +1,6 @@
 // Live's undo history: one list for everybody who changes the Set. A step is what changed, so taking
 // it back is doing the opposite in reverse; that again is a step, for redo.
-import { word } from './objects.ts'
+import { asText } from './objects.ts'
 import { type NewId, envelopeId } from '@vantoro/core'
 import { Reverser } from './reverser.ts'
 import type { By, Change } from './objects.ts'
@@ -33,7 +33,7 @@ export class History {
 
   constructor(newId: NewId) {
     this.backwards = new Reverser(({ id, type, parent, props }) => {
-      if (type === 'envelope') return envelopeId(parent!, word(props.target))
+      if (type === 'envelope') return envelopeId(parent!, asText(props.target))
       return type === 'track' || type === 'return' ? id : newId(12)
     })
   }

@@ -19,7 +19,7 @@ export type ObjectType =
 
 export type Props = Record<string, Json>
 
-/** What an object holds that no property tells: it travels in files only. */
+/** What an object holds beside its properties: it travels in files only. */
 export interface Inside {
   /** A plug-in's whole sound, a Max patch's data, a Looper's recording. */
   sound?: Uint8Array
@@ -28,7 +28,7 @@ export interface Inside {
   /** Where a file lay that is gone: it keeps its place in the Set. */
   lost?: string
   /** The eight numbers of an envelope's own loop. */
-  turns?: number[]
+  envelopeLoop?: number[]
   /** A setting of a device or clip that Live's interface doesn't have. */
   hidden?: number
   /** The chains of a rack; its return chains come last. */
@@ -116,5 +116,5 @@ export class Refusal extends Error {
 export const missing = (what = 'object'): Refusal => new Refusal('missing', `No such ${what}`)
 
 /** A value that should be a string, as a string. */
-export const word = (value: unknown): string =>
+export const asText = (value: unknown): string =>
   typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''

@@ -58,9 +58,9 @@ export class OpenSet {
   readonly tree: Tree
   readonly history: History
   /** What the person changed, and what Live did by itself; reported at each tick. */
-  readonly news = new PendingChanges()
+  readonly pending = new PendingChanges()
   /** What the commands of the request in progress changed; reported in its answer. */
-  scriptNews: PendingChanges | null = null
+  scriptPending: PendingChanges | null = null
   readonly ui: UiState
   /** What the script hasn't read yet, by object, with the keys that a hand touched meanwhile. */
   readonly unread = new Map<string, Map<Family, Set<string>>>()
@@ -77,7 +77,7 @@ export class OpenSet {
   /** The script's steps of one request are one step for the person. */
   private scriptStep = false
   private readonly timers = new Set<Cancel>()
-  private soon: (() => void)[] | null = null
+  private deferred: (() => void)[] | null = null
 
   constructor(options: SetOptions) {
     this.history = new History(options.newId)
@@ -122,7 +122,7 @@ export class OpenSet {
       this.dirty = true
       this.options.stepped()
     }
-    this.tell(edit)
+    this.publish(edit)
     return result
   }
 
@@ -135,12 +135,12 @@ export class OpenSet {
 
   /** The commands until `endRequest` make one undo step, and their changes go into the response. */
   beginRequest(): void {
-    this.scriptNews = new PendingChanges()
+    this.scriptPending = new PendingChanges()
     this.scriptStep = false
   }
 
   endRequest(): void {
-    this.scriptNews = null
+    this.scriptPending = null
     this.scriptStep = false
   }
 
@@ -158,23 +158,23 @@ export class OpenSet {
     if (text === null) return null
     this.dirty = true
     this.options.stepped()
-    this.tell(edit)
+    this.publish(edit)
     return text
   }
 
   /** Lays out a Set that nobody has seen yet: whatever Live does later of it is done at once. */
   build(work: () => void): void {
-    this.soon = []
+    this.deferred = []
     this.edit('live', '', work)
-    for (const run of this.soon) this.edit('live', '', run)
-    this.soon = null
-    this.news.take(this.tree, () => false)
+    for (const run of this.deferred) this.edit('live', '', run)
+    this.deferred = null
+    this.pending.take(this.tree, () => false)
   }
 
   /** What Live does by itself after a while. */
   later(ms: number, run: () => void): void {
-    if (this.soon) {
-      this.soon.push(run)
+    if (this.deferred) {
+      this.deferred.push(run)
       return
     }
     const cancel = this.options.clock.after(ms, () => {
@@ -266,12 +266,12 @@ export class OpenSet {
     }
   }
 
-  private tell(edit: Edit): void {
-    const script = edit.by === 'script' ? this.scriptNews : null
-    const news = script ?? this.news
-    const other = script ? this.news : this.scriptNews
+  private publish(edit: Edit): void {
+    const script = edit.by === 'script' ? this.scriptPending : null
+    const pending = script ?? this.pending
+    const other = script ? this.pending : this.scriptPending
     for (const change of edit.changes) {
-      news.note(change, change.what === 'removed' && other?.forget(change.object.id))
+      pending.note(change, change.what === 'removed' && other?.forget(change.object.id))
       if (change.what === 'set' && change.object === this.song && RETIMES.has(change.key)) {
         this.ui.retime()
       }

@@ -34,7 +34,7 @@ export class PendingChanges {
   private readonly gone = new Map<string, LiveObject>()
   /** Gone from a place where the other side never saw them: what went there doesn't report them. */
   private readonly strays = new Set<string>()
-  private readonly over = new Set<string>()
+  private readonly ended = new Set<string>()
   private readonly lists = new Set<string>()
   /** Keys that only apply to this batch, such as "_took". */
   private readonly extras = new Map<string, Props>()
@@ -51,7 +51,7 @@ export class PendingChanges {
         this.known.delete(change.object.id)
         return
       case 'removed':
-        this.over.add(change.object.id)
+        this.ended.add(change.object.id)
         // An object that came and went between two batches was never there for the other side.
         if (this.fresh.delete(change.object.id)) return
         if (this.drop(change.object.id) || moved) this.strays.add(change.object.id)
@@ -78,23 +78,23 @@ export class PendingChanges {
   }
 
   /** Whether an object went since the last batch, known to the other side or not. */
-  ended(id: string): boolean {
-    return this.over.has(id)
+  hasEnded(id: string): boolean {
+    return this.ended.has(id)
   }
 
   /** Reports these keys though they may not have changed. */
-  tell(id: string, keys: Iterable<string>): void {
+  include(id: string, keys: Iterable<string>): void {
     if (this.fresh.has(id)) return
     const entry = this.entry(id)
     for (const key of keys) entry.keys.add(key)
   }
 
   /** Adds a key that isn't stored on the object. */
-  say(id: string, word: string, value: Json): void {
-    this.tell(id, [])
-    const words = this.extras.get(id)
-    if (words) words[word] = value
-    else this.extras.set(id, { [word]: value })
+  addExtra(id: string, key: string, value: Json): void {
+    this.include(id, [])
+    const extra = this.extras.get(id)
+    if (extra) extra[key] = value
+    else this.extras.set(id, { [key]: value })
   }
 
   /** An object that somebody else took away: there is nothing left to report it. True if it had moved. */
@@ -113,7 +113,7 @@ export class PendingChanges {
     other.fresh.clear()
   }
 
-  take(tree: Tree, tells: PropertyFilter): SetChanges {
+  take(tree: Tree, isReported: PropertyFilter): SetChanges {
     const upserts: NodeChange[] = []
     const done = new Set<string>()
     const put = (id: string): void => {
@@ -122,7 +122,7 @@ export class PendingChanges {
       const object = tree.get(id)
       if (!object) return
       if (object.parent !== null) put(object.parent)
-      const news = this.describe(object, tells)
+      const news = this.describe(object, isReported)
       if (news) upserts.push(news)
     }
     for (const id of this.fresh) put(id)
@@ -140,22 +140,22 @@ export class PendingChanges {
       const owner = key.includes(':') ? key.slice(key.indexOf(':') + 1) : null
       if (owner === null || tree.has(owner)) orders[key] = [...tree.order(key)]
     }
-    const { fresh, known, gone, strays, lists, extras, over } = this
-    for (const part of [fresh, known, gone, strays, lists, extras, over]) part.clear()
+    const { fresh, known, gone, strays, lists, extras, ended } = this
+    for (const part of [fresh, known, gone, strays, lists, extras, ended]) part.clear()
     return { upserts, deletes, orders }
   }
 
-  private describe(object: LiveObject, tells: PropertyFilter): NodeChange | null {
+  private describe(object: LiveObject, isReported: PropertyFilter): NodeChange | null {
     const { id, type, parent } = object
     const entry = this.known.get(id)
     // A client drops the object together with its old parent, so it needs all of it again.
     const whole = !entry || entry.left.some((place) => this.gone.has(place))
     const props: Props = {}
     if (whole) {
-      for (const key in object.props) if (tells(object, key)) props[key] = object.props[key]!
+      for (const key in object.props) if (isReported(object, key)) props[key] = object.props[key]!
     } else {
       for (const key of entry.keys) {
-        if (key in object.props && tells(object, key)) props[key] = object.props[key]!
+        if (key in object.props && isReported(object, key)) props[key] = object.props[key]!
       }
     }
     Object.assign(props, this.extras.get(id))
@@ -177,11 +177,11 @@ export class PendingChanges {
   }
 }
 
-/** One object as a snapshot holds it; without `tells` everything is reported. */
-export function describeWhole(object: LiveObject, tells: PropertyFilter | null): NodeChange {
-  if (!tells)
+/** One object as a snapshot holds it; without `isReported` everything is reported. */
+export function describeWhole(object: LiveObject, isReported: PropertyFilter | null): NodeChange {
+  if (!isReported)
     return { id: object.id, type: object.type, parent: object.parent, props: object.props }
   const props: Props = {}
-  for (const key in object.props) if (tells(object, key)) props[key] = object.props[key]!
+  for (const key in object.props) if (isReported(object, key)) props[key] = object.props[key]!
   return { id: object.id, type: object.type, parent: object.parent, props }
 }

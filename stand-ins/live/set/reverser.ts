@@ -9,17 +9,17 @@ export type RestoreId = (object: LiveObject) => string
 
 export class Reverser {
   private readonly renamed = new Map<string, string>()
-  private readonly rebirth: RestoreId
+  private readonly restoreId: RestoreId
 
-  constructor(rebirth: RestoreId) {
-    this.rebirth = rebirth
+  constructor(restoreId: RestoreId) {
+    this.restoreId = restoreId
   }
 
   run(changes: readonly Change[], tree: Tree): void {
     for (let i = changes.length - 1; i >= 0; i--) this.reverse(changes[i]!, tree)
   }
 
-  private readonly now = (id: string): string => {
+  private readonly currentId = (id: string): string => {
     let latest = id
     for (let next = this.renamed.get(latest); next !== undefined; next = this.renamed.get(latest)) {
       latest = next
@@ -30,19 +30,22 @@ export class Reverser {
   private reverse(change: Change, tree: Tree): void {
     switch (change.what) {
       case 'added':
-        tree.remove(this.now(change.object.id))
+        tree.remove(this.currentId(change.object.id))
         return
       case 'removed':
         this.bringBack(change.object, tree)
         return
       case 'ordered': {
-        const key = change.key.replace(/:(.+)$/, (_, id: string) => ':' + this.now(id))
-        tree.arrange(key, change.before.map(this.now))
+        const key = change.key.replace(/:(.+)$/, (_, id: string) => ':' + this.currentId(id))
+        tree.arrange(key, change.before.map(this.currentId))
         return
       }
       case 'lane': {
         const { parent, target } = change.before ?? change.after!
-        const place = { parent: this.now(parent), target: renameTarget(target, this.now) }
+        const place = {
+          parent: this.currentId(parent),
+          target: renameTarget(target, this.currentId),
+        }
         const present = tree.lane(place.parent, place.target)
         if (change.before) tree.putLane({ ...change.before, ...place })
         else if (present) tree.dropLane(present)
@@ -56,27 +59,27 @@ export class Reverser {
   }
 
   private restore(change: Change & { what: 'set' | 'moved' | 'inside' }, tree: Tree): void {
-    const object = tree.get(this.now(change.object.id))
+    const object = tree.get(this.currentId(change.object.id))
     if (!object) return
     if (change.what === 'moved') {
-      tree.move(object, change.before === null ? null : this.now(change.before))
+      tree.move(object, change.before === null ? null : this.currentId(change.before))
     } else if (change.what === 'inside') tree.fill(object, change.before)
     else {
       const { key, before } = change
       const value: Json | undefined =
-        before === undefined ? undefined : renameValue(object.type, key, before, this.now)
-      tree.set(object, renameKey(key, this.now), value)
+        before === undefined ? undefined : renameValue(object.type, key, before, this.currentId)
+      tree.set(object, renameKey(key, this.currentId), value)
     }
   }
 
   private bringBack(object: LiveObject, tree: Tree): void {
     const returning: LiveObject = {
       ...object,
-      parent: object.parent === null ? null : this.now(object.parent),
-      props: renameProps(object.type, object.props, this.now),
+      parent: object.parent === null ? null : this.currentId(object.parent),
+      props: renameProps(object.type, object.props, this.currentId),
     }
-    returning.id = this.rebirth(returning)
-    const latest = this.now(object.id)
+    returning.id = this.restoreId(returning)
+    const latest = this.currentId(object.id)
     if (returning.id !== latest) this.renamed.set(latest, returning.id)
     tree.add(returning)
   }

@@ -17,7 +17,7 @@ export interface Launch {
   t: number
 }
 
-interface StageOptions {
+interface UiStateOptions {
   clock: Clock
   song: () => LiveObject
   /** The focus has changed. */
@@ -39,14 +39,14 @@ export class UiState {
   private view: 'session' | 'arrangement' = 'session'
   private cursor = 0
   private extra: Props = {}
-  private acts = 0
+  private actions = 0
   private readonly launches: Launch[] = []
   /** Since when the song plays, and from where; null while it is stopped. */
   private run: { at: number; t: number; tempo: number } | null = null
   private turnTimer: Cancel | null = null
-  private readonly options: StageOptions
+  private readonly options: UiStateOptions
 
-  constructor(options: StageOptions) {
+  constructor(options: UiStateOptions) {
     this.options = options
   }
 
@@ -75,13 +75,13 @@ export class UiState {
     this.touch()
   }
 
-  look(view: 'session' | 'arrangement'): void {
+  showView(view: 'session' | 'arrangement'): void {
     this.view = view
     this.touch()
   }
 
   /** A selected stretch of time, and a drag of it; null takes them away. */
-  mark(range: Json, drag: Json = null): void {
+  selectRange(range: Json, drag: Json = null): void {
     this.extra = { ...this.extra, range, drag }
     this.touch()
   }
@@ -96,7 +96,7 @@ export class UiState {
       this.run = null
       this.recording = false
     }
-    if (byHand) this.extra = { ...this.extra, go: { on, at, n: ++this.acts, t: now } }
+    if (byHand) this.extra = { ...this.extra, go: { on, at, n: ++this.actions, t: now } }
     this.rearm()
     this.touch()
   }
@@ -106,7 +106,7 @@ export class UiState {
     if (on && !this.playing) this.run = { at: this.cursor, t: now, tempo: this.tempo }
     this.recording = on
     if (byHand)
-      this.extra = { ...this.extra, rec: { on, at: this.position, n: ++this.acts, t: now } }
+      this.extra = { ...this.extra, rec: { on, at: this.position, n: ++this.actions, t: now } }
     this.rearm()
     this.touch()
   }
@@ -115,7 +115,7 @@ export class UiState {
     const now = this.options.clock.now()
     if (this.run) this.run = { at, t: t ?? now, tempo: this.tempo }
     this.cursor = at
-    if (byHand) this.extra = { ...this.extra, jump: { at, n: ++this.acts, t: now } }
+    if (byHand) this.extra = { ...this.extra, jump: { at, n: ++this.actions, t: now } }
     this.rearm()
     this.touch()
   }
@@ -129,7 +129,7 @@ export class UiState {
         what,
         ...(id !== undefined && { id }),
         at: this.position,
-        n: ++this.acts,
+        n: ++this.actions,
         t,
       })
       if (this.launches.length > LAUNCHES_KEPT) this.launches.shift()

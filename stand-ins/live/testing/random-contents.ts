@@ -6,7 +6,7 @@ import { chainsByPath } from '../actions/racks.ts'
 import { isPluginClass } from '../devices/contents.ts'
 import { innerDevices } from '../devices/inside-racks.ts'
 import type { Live } from '../live.ts'
-import { Refusal, word } from '../set/objects.ts'
+import { Refusal, asText } from '../set/objects.ts'
 import type { InnerDevice, LiveObject } from '../set/objects.ts'
 
 type Edit = () => Promise<unknown>
@@ -68,7 +68,7 @@ export async function randomContentEdit(
   }
   const editsOf = (device: LiveObject): Edit[] => {
     const { id, props } = device
-    const className = word(props.className)
+    const className = asText(props.className)
     if (className.endsWith('GroupDevice')) return rackEdits(device)
     if ('_pstate' in props) return [() => pickSound({ id })]
     if (className === 'OriginalSimpler') return [() => hand.dropSample({ id, path: sample() })]

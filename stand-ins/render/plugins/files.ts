@@ -19,7 +19,7 @@ const isWithin = (path: string, folder: string): boolean =>
 
 export class Files {
   readonly refused: string[] = []
-  /** What to tell about the policy; nothing when there is none. */
+  /** What the program reports of the policy; nothing when there is none. */
   readonly sandbox: 'on' | 'failed' | undefined
   private readonly settings: RenderSettings
   private readonly rules: { kind: string; path: string }[] = []
@@ -61,7 +61,7 @@ export class Files {
     }
   }
 
-  /** The program's own look, which no policy hinders. */
+  /** The program's own reading, which no policy restricts. */
   list(folder: string): string[] {
     try {
       return readdirSync(this.realPath(folder))

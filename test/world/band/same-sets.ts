@@ -132,7 +132,7 @@ export function describeSet(live: {
     const holder = tree.get(parent ?? '')
     if (type === 'clip' ? !holder?.props.frozen : type !== 'device' || holder?.type === 'track')
       put(place, 'hidden setting', inside?.hidden)
-    put(place, 'own loop', inside?.turns)
+    put(place, 'own loop', inside?.envelopeLoop)
     for (const [key, value] of Object.entries(contents(inside ?? {})))
       put(place, `inside ${key}`, value)
   }

@@ -15,7 +15,7 @@ function muteTake(set: OpenSet, take: LiveObject): void {
 export function deleteObject(live: Live, command: Command): Result {
   const id = text(command, 'id')
   // An earlier command of the request may have taken it along: a group its tracks.
-  if (live.set.scriptNews?.ended(id)) return {}
+  if (live.set.scriptPending?.hasEnded(id)) return {}
   const object = live.set.get(id)
   if (object.type === 'take' && live.services.devices !== 'ready') muteTake(live.set, object)
   else remove(live.set, object)

@@ -1,7 +1,7 @@
 // A command's fields, read as what they should be; a command without what it needs is refused.
 import { readFileSync } from 'node:fs'
 import { isPlainObject, type Json } from '@vantoro/core'
-import { Refusal, type Props, word } from '../../set/objects.ts'
+import { Refusal, type Props, asText } from '../../set/objects.ts'
 
 export type Command = Record<string, unknown>
 
@@ -53,7 +53,7 @@ const ROUTES = ['inType', 'inCh', 'outType', 'outCh']
 export function routingWarnings(asked: Props, skipped: readonly string[]): string[] {
   return skipped
     .filter((key) => ROUTES.includes(key))
-    .map((key) => `${key}: ${word(asked[key])} isn’t in this Set (yet)`)
+    .map((key) => `${key}: ${asText(asked[key])} isn’t in this Set (yet)`)
 }
 
 export const withWarnings = (warnings: string[]): Result =>

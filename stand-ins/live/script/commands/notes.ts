@@ -9,7 +9,7 @@ export function notes({ set }: Live, command: Command): Result {
   const modify = list('modify')
   changeNotes(set, clip, { add: list('add'), modify, remove: texts(command, 'remove') })
   for (const { id, props } of modify) {
-    if (set.tree.has(id)) set.scriptNews?.tell(id, Object.keys(props))
+    if (set.tree.has(id)) set.scriptPending?.include(id, Object.keys(props))
   }
   return {}
 }

@@ -11,7 +11,7 @@ export function pstate({ set }: Live, command: Command): Result {
   const given = bytesOf(command)
   const sound = set.habits.has('soundOther') ? markedState(given, 'own') : given
   const { sound: before } = plugin
-  const now = { pstate: plugin.wordFor(sound) }
+  const now = { pstate: plugin.digestOf(sound) }
   if (before && Buffer.compare(before, sound) === 0) return { ...now, same: true }
   const backup = before && maybeText(command, 'backup')
   if (backup !== undefined) writeFileSync(backup, before!)

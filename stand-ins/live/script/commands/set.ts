@@ -35,7 +35,7 @@ export function set(live: Live, command: Command): Result {
   if (warps && !(live.offers('warp-answer') && live.services.fades === 'ready')) {
     void live.dialog.ask('Should the clip keep the timing that it has?')
   }
-  set.scriptNews?.tell(object.id, Object.keys(props))
+  set.scriptPending?.include(object.id, Object.keys(props))
   warnings.push(...routingWarnings(props, skipped))
   return {
     ...withWarnings(warnings),

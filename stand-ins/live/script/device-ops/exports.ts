@@ -1,4 +1,4 @@
-import { Refusal, word } from '../../set/objects.ts'
+import { Refusal, asText } from '../../set/objects.ts'
 import { join } from 'node:path'
 import { standAlone } from '../../actions/inner-devices.ts'
 import { writeObject } from '../../file/presets.ts'
@@ -23,7 +23,7 @@ export function exportDevice(live: Live, request: Message): Message {
     throw new Refusal('fault', 'Live faulted while it saved the rack')
   }
   const device = inner === undefined ? whole : standAlone(live.set, whole, inner)
-  const cls = word(device.props.className)
+  const cls = asText(device.props.className)
   return { ...write(live, device, cls.endsWith('GroupDevice') ? '.adg' : '.adv'), cls }
 }
 

@@ -22,14 +22,14 @@ const FRAME = 8
 export function pstate(live: Live, request: Message): Message {
   const { set } = live
   const device = set.get(text(request, 'id'), 'device')
-  const { id, sound: held, wordFor, give } = pluginAt(set, device, maybeText(request, 'inner'))
+  const { id, sound: held, digestOf, give } = pluginAt(set, device, maybeText(request, 'inner'))
   if (!held) throw new Refusal('not_loaded', 'The plug-in isn’t loaded here')
   const sound = set.habits.has('soundNoise') ? markedState(held, live.newId(8)) : held
   if (sound !== held) set.edit('live', '', () => give(sound))
   if (request.peek !== true) {
     set.edit('live', '', () => set.tree.set(device, '_pread', live.clock.now()))
   }
-  return { ...write(live, sound), crc: soundCrc(sound), uid: id, pstate: wordFor(sound) }
+  return { ...write(live, sound), crc: soundCrc(sound), uid: id, pstate: digestOf(sound) }
 }
 
 export function blobget(live: Live, { id }: Message): Message {

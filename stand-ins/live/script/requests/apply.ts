@@ -23,9 +23,9 @@ export async function apply(live: Live, { cmds }: Message): Promise<Message> {
       results.push(carryOut(live, command))
     }
     if (options.slowApplyTicks > 0) await live.pass(options.slowApplyTicks * options.tickMs)
-    const news = set.scriptNews!
-    news.adopt(set.news)
-    const state = news.take(set.tree, script.reporter.tells)
+    const pending = set.scriptPending!
+    pending.adopt(set.pending)
+    const state = pending.take(set.tree, script.reporter.isReported)
     set.habits.answered(set, state)
     return { results, state }
   } finally {
@@ -38,7 +38,7 @@ function carryOut(live: Live, command: unknown): Result {
   const kind = isPlainObject(command) ? String(command.c) : ''
   const run = Object.hasOwn(COMMANDS, kind) ? COMMANDS[kind] : undefined
   if (!run) return { ok: false, code: 'protocol', error: `Live knows no command “${kind}”` }
-  live.told('command', command)
+  live.addToRecord('command', command)
   try {
     const refusal = live.refusals.next(kind, 'any')
     if (refusal) throw refusal

@@ -62,7 +62,7 @@ function carryOut(live: Live, op: Message): Message | null {
   const envelope = tree.get(envelopeId(parent, target))
   if (op.o === 'loop' && envelope) {
     if (op.ver !== live.automation.version(parent, target)) return { ok: false, code: 'stale' }
-    tree.fill(envelope, { ...envelope.inside, turns: op.loop as number[] })
+    tree.fill(envelope, { ...envelope.inside, envelopeLoop: op.loop as number[] })
     return null
   }
   if (owner.type === 'clip' && !isNativeEnvelope(owner.props.view, target)) {

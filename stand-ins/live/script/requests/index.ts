@@ -1,5 +1,5 @@
 // The script's requests and notifications. A new request is a file and a line here.
-import { word } from '../../set/objects.ts'
+import { asText } from '../../set/objects.ts'
 import type { Live } from '../../live.ts'
 import type { Message } from '../client.ts'
 import { apply } from './apply.ts'
@@ -41,8 +41,8 @@ export const NOTIFICATIONS: ReadonlyMap<unknown, NotificationHandler> = new Map<
   unknown,
   NotificationHandler
 >([
-  ['notify', (live, { text }) => live.told('notify', word(text).slice(0, 200))],
-  ['flash', (live, { by, items }) => live.told('flash', { by, items })],
-  ['presence', (live, { peers, avatars }) => live.told('presence', { peers, avatars })],
-  ['prefs', (live, { t: _, ...prefs }) => live.told('prefs', prefs)],
+  ['notify', (live, { text }) => live.addToRecord('notify', asText(text).slice(0, 200))],
+  ['flash', (live, { by, items }) => live.addToRecord('flash', { by, items })],
+  ['presence', (live, { peers, avatars }) => live.addToRecord('presence', { peers, avatars })],
+  ['prefs', (live, { t: _, ...prefs }) => live.addToRecord('prefs', prefs)],
 ])

@@ -7,11 +7,11 @@ export function snapshot(live: Live): Message {
   const { set, script } = live
   // What changed before the snapshot is reported before it: afterwards it would be reported twice.
   script.reporter.flush()
-  const tells = live.reach.whole && set.unread.size === 0 ? null : script.reporter.tells
+  const isReported = live.reach.whole && set.unread.size === 0 ? null : script.reporter.isReported
   const nodes: NodeChange[] = []
   const put = (id: string): void => {
     const object = set.tree.get(id)!
-    nodes.push(describeWhole(object, tells))
+    nodes.push(describeWhole(object, isReported))
     for (const child of set.tree.children(id)) put(child.id)
   }
   put('song')

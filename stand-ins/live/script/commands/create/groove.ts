@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { missing, word } from '../../../set/objects.ts'
+import { missing, asText } from '../../../set/objects.ts'
 import { readGroove } from '../../../file/presets.ts'
 import { addGroove } from '../../../actions/objects.ts'
 import type { Live } from '../../../live.ts'
@@ -11,5 +11,5 @@ export function createGroove({ set }: Live, command: Command): string[] {
   const read = typeof file === 'string' ? readGroove(file) : undefined
   const groove = addGroove(set, { id: text(command, 'id'), props: { ...read?.props, ...props } })
   if (read?.inside) set.tree.fill(groove, read.inside)
-  return read !== null ? [] : [`groove pool: ${word(file)} can’t be read`]
+  return read !== null ? [] : [`groove pool: ${asText(file)} can’t be read`]
 }
