@@ -2,7 +2,8 @@
 import { NESTED_SOUND_KINDS, PLUGIN_KNOB_PREFIX, SHA256_RE, isPlainObject } from '@vantoro/core'
 import type { DocNode, Props } from '@vantoro/core'
 import type { LiveNode } from '../live/index.ts'
-import { textProp } from './content-words.ts'
+
+export { pluginIdOf, pluginIdOfValue } from '../live/index.ts'
 
 /** How long a new plug-in device waits for Live to say which plug-in it is. */
 export const PLUGIN_ID_HOLD_MS = 4000
@@ -11,12 +12,6 @@ export const crcText = (crc: number): string => (crc >>> 0).toString(16).padStar
 
 export const stateValue = (uid: string, crc: number, size: number): string =>
   `${uid}:${crcText(crc)}:${size}`
-
-/** A plug-in's id may itself hold colons. */
-export const pluginIdOfValue = (word: string): string => word.split(':').slice(0, -2).join(':')
-
-export const pluginIdOf = (live: LiveNode): string =>
-  pluginIdOfValue(textProp(live, '_pstate') ?? '')
 
 /** The value of `pluginBase`: the state `sha` was made from `base` by knob turns alone. */
 export const soundBase = (sha: string, base: string): string => `${sha}:${base}`

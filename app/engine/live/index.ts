@@ -104,9 +104,6 @@ export type {
   UndoHist,
   UndoneStep,
   Welcome,
-  fileOf,
-  pathOf,
-  refusalOf,
 } from './bridge/index.ts'
 export { findBundled, headlessScript, scriptSourceDir } from './bundled.ts'
 export { thisComputer } from './computer.ts'
@@ -115,6 +112,7 @@ export { EDITION_HAS, EDITION_LIMITS, PRODUCTS, parseEdition, parseLimitsBox } f
 export type { LiveEdition } from './edition.ts'
 export {
   FolderMemo,
+  IndexFile,
   LogFile,
   PRIVATE_FILE,
   appLog,
@@ -123,6 +121,7 @@ export {
   folderReachableSync,
   localDay,
   namesIn,
+  parseLargeJson,
   privateDir,
   putFileAtomicSync,
   readJson,
@@ -136,7 +135,6 @@ export {
   sameStamp,
   sha256Hex,
   writeJsonAtomic,
-  parseLargeJson,
 } from './files/index.ts'
 export type { CommandOutcome, FileStamp, RunCommand } from './files/index.ts'
 export {
@@ -176,6 +174,8 @@ export {
   paramName,
   paramTarget,
   paramsOf,
+  pluginIdOf,
+  pluginIdOfValue,
   sameLayout,
   sameShape,
   sharedItsOwnWay,
@@ -230,4 +230,3 @@ export {
 } from './shipped/index.ts'
 export type { TakeReader } from './shipped/index.ts'
 export * from './xml/index.ts'
-export { IndexFile } from './files/index.ts'

@@ -11,7 +11,7 @@ export {
   PluginStateError,
   SaveAsError,
 } from './export-errors.ts'
-export type { PluginStateFile, fileOf, pathOf, refusalOf } from './file-answers.ts'
+export type { PluginStateFile } from './file-answers.ts'
 export type { FlashItem } from './flash-items.ts'
 export { plainHelperDetail, plainNative } from './helper-texts.ts'
 export { LiveBridge } from './live-bridge.ts'

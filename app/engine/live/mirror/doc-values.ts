@@ -8,6 +8,7 @@ import {
   keyBetween,
   noopLogger,
   specFor,
+  textOf,
   validateValue,
 } from '@vantoro/core'
 import type { CreateOp, Doc, Json, Logger, NodeType, Props, ValueSpec } from '@vantoro/core'
@@ -146,3 +147,9 @@ export const ownMidiInput = (
   inDocument: unknown,
 ): boolean =>
   type === 'track' && kind === 'midi' && input === 'ext' && (inDocument ?? null) === null
+
+/** Of a plug-in's state word, "<id>:<crc>:<bytes>". The id may itself hold colons. */
+export const pluginIdOfValue = (word: string): string => word.split(':').slice(0, -2).join(':')
+
+/** Live tells which plug-in a device is only in the device's state word. */
+export const pluginIdOf = ({ props }: LiveNode): string => pluginIdOfValue(textOf(props._pstate))

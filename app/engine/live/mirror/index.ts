@@ -20,6 +20,8 @@ export {
   docProps,
   orderKeyFor,
   ownMidiInput,
+  pluginIdOf,
+  pluginIdOfValue,
 } from './doc-values.ts'
 export type { HeldKeys } from './doc-values.ts'
 export { grownParams } from './grown-params.ts'

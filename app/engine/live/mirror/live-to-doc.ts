@@ -4,7 +4,7 @@ import type { CreateOp, DocNode, Logger, Props, SetOp } from '@vantoro/core'
 import type { LiveNode } from '../bridge/index.ts'
 import { liveOwnDevice } from './device-classes.ts'
 import { deviceKey, lackingDevices } from './device-places.ts'
-import { createOp, docProps, ownMidiInput } from './doc-values.ts'
+import { createOp, docProps, ownMidiInput, pluginIdOf } from './doc-values.ts'
 import type { HeldKeys } from './doc-values.ts'
 import { IdMap, isUnmappedTarget } from './id-map.ts'
 import { keysInOrder } from './longest-increasing.ts'
@@ -160,9 +160,3 @@ export const isOtherVersions = (
   live !== null &&
   (known.length !== live.length ||
     known.some((param, index) => paramName(param) !== paramName(live[index])))
-
-/** "<uid>:<crc>:<bytes>" without its last two parts. */
-function pluginIdOf({ props }: LiveNode): string {
-  const word = props._pstate
-  return typeof word === 'string' ? word.split(':').slice(0, -2).join(':') : ''
-}
