@@ -120,7 +120,7 @@ export class BuildGuard {
 
   /** Whether the whole operation is an echo of the build. */
   holds(op: DocOp, has: Has): boolean {
-    return this.active && !this.hand() && this.holdsMaking(op, has)
+    return this.active && !this.handSeen() && this.holdsMaking(op, has)
   }
 
   /** Whether the keys that Live set by itself are held: the person's activity doesn't release those. */
@@ -159,13 +159,9 @@ export class BuildGuard {
     return this.deps.input()?.says ? this.since(this.handAt) : null
   }
 
-  hand(): boolean {
+  handSeen(): boolean {
     this.seen()
     return this.since(this.handAt) <= this.options.personMs
-  }
-
-  handSeen(): boolean {
-    return this.hand()
   }
 
   private report(): { busy: boolean; held: boolean } {

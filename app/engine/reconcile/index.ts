@@ -29,7 +29,6 @@ export {
   kindDiffers,
   linkSignature,
   plan,
-  planned,
   treeOrder,
 } from './planner/index.ts'
 export type { Abilities, PlanDeps, PlanResult, PlannedCommand } from './planner/index.ts'

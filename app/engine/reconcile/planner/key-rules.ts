@@ -155,7 +155,8 @@ const KEY_RULES: readonly KeyRule[] = [
     if (!key.startsWith('n:') && !isNestedChainKey(key)) return false
     const present = textProp(ln, '_nsig')
     const sig = signatureOf(key)!
-    if (present === undefined || sig === present) return present === undefined
+    if (present === undefined) return true
+    if (sig === present) return false
     // The script finds a knob of a former layout by its path and class.
     const isKnown = INNER_KNOB.test(key) && textProp(ln, '_nwas')?.split(',').includes(sig)
     return !isKnown || p.deps.formerKnob?.(dn.id, key) === false
