@@ -1,5 +1,4 @@
 // What `Capture` is given by the run that builds it.
-import type { LiveNode } from '../live/index.ts'
 import type {
   BlobManager,
   GrooveManager,
@@ -7,15 +6,17 @@ import type {
   PluginStateManager,
   PresetManager,
 } from '../context/index.ts'
-import type { LiveFocus } from '../live/index.ts'
+import type { LiveFocus, LiveNode } from '../live/index.ts'
 import type { WorkerWords } from './presence/presence.ts'
 import type { Samples } from './samples/samples.ts'
 import type { SettlingOptions } from './sharing/contents-settling.ts'
 
 /** The Reconciler, as `Capture` reaches it. */
 export interface ReconcileHooks {
-  /** Has the node planned in the next run. */
-  /** `live`: the object, for when the document lacks the node and its id alone doesn't find it. */
+  /**
+   * Has the node planned in the next run. `live`: the object, for when the document lacks the node and
+   * its id alone doesn't find it.
+   */
   dirty(docId: string, live?: LiveNode): void
   /** Asks for a run. */
   soon(delayMs?: number): void

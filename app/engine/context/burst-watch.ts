@@ -4,7 +4,7 @@ import type { ChangeLine } from '@vantoro/core'
 
 export const ACTIVITY_QUIET_MS = 8000
 export const MADE_SETTLE_MS = 15_000
-const TELLINGS_KEPT = 1000
+const MOST_REMEMBERED = 1000
 const ALWAYS_TOLD = /^(?:renamed|removed|deleted) /
 
 const nodesOf = ({ node, also = [] }: ChangeLine): string[] =>
@@ -62,7 +62,7 @@ export class BurstWatch {
       }
       this.told.set(key, { at: now, gist, made })
     }
-    if (this.told.size > TELLINGS_KEPT) {
+    if (this.told.size > MOST_REMEMBERED) {
       for (const [key, { at }] of this.told) if (now - at >= this.quietMs) this.told.delete(key)
     }
     return news

@@ -1,9 +1,8 @@
 // Copies of a person's Set, made before the app changes or replaces it.
-import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { copyFile, mkdir, readdir, rm } from 'node:fs/promises'
 import { extname, join, parse, resolve } from 'node:path'
-import { renameWithRetry } from '../live/index.ts'
+import { renameWithRetry, sha256Hex } from '../live/index.ts'
 import type { Computer } from '../live/index.ts'
 
 type BackupKind = 'original' | 'merge'
@@ -23,11 +22,11 @@ export function setBackupDir(
 ): string {
   const absolute = resolve(setPath)
   const ignoresCase = platform === 'win32' || platform === 'darwin'
-  const hash = createHash('sha256').update(ignoresCase ? absolute.toLowerCase() : absolute)
+  const hash = sha256Hex(ignoresCase ? absolute.toLowerCase() : absolute)
   const name = parse(setPath)
     .name.replace(/[^\w .()-]+/g, '_')
     .slice(0, 60)
-  return join(root, `${name}-${hash.digest('hex').slice(0, 8)}`)
+  return join(root, `${name}-${hash.slice(0, 8)}`)
 }
 
 /** Gives the copy's path. */

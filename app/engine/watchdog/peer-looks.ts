@@ -46,7 +46,7 @@ export class PeerLooks {
     return [...this.peers.values()].filter(({ looks }) => looks.size > 0).length
   }
 
-  /** Answers the objects of which there is news. */
+  /** Returns the ids of the objects of which there is news. */
   update(list: readonly PeerInfo[]): Set<string> {
     const touched = new Set<string>()
     const before = this.peers

@@ -40,9 +40,9 @@ export interface Watched {
 
   /** The `live` signatures of the copy last claimed from here, and last withheld for missing samples. */
   claimed?: string
+  missingSaid?: string
   /** The session's preset that this Live was given once more. */
   retaken?: string
-  missingSaid?: string
   mismatch?: { live: string; seen: number }
 
   /** `frozen`: taken as it is only because the clip's track is frozen. */

@@ -31,7 +31,7 @@ export function scanXml(text: string, handler: XmlHandler): void {
   scanXmlPart(text, handler, 0, text.length)
 }
 
-/** Scans the tags that begin from `position` and before `until`, and answers where to go on. */
+/** Scans the tags that begin from `position` and before `until`, and returns where to go on. */
 export function scanXmlPart(
   text: string,
   handler: XmlHandler,

@@ -14,7 +14,7 @@ const NOTE_DEFAULTS = Object.entries({
 const numberOf = (text: string | undefined): number =>
   Number.isFinite(Number(text)) ? Number(text) : 0
 
-/** Answers each note's key, made of pitch and time, by its id. */
+/** Returns each note's key, made of pitch and time, by the note's id. */
 function* orderNotes(keyTracks: WatchElement[]): Steps<Map<string, string>> {
   const keys = new Map<string, string>()
   const counts = new Map<string, number>()
