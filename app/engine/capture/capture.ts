@@ -31,7 +31,7 @@ import { uploadAll } from './intake/upload.ts'
 import { BuildEchoes } from './judging/build-echoes.ts'
 import { FIRST_READ_MS, FirstReads } from './judging/first-reads.ts'
 import { Judge } from './judging/judge.ts'
-import { KnobMotions } from './judging/knob-motions.ts'
+import { KnobStops } from './judging/knob-stops.ts'
 import { MaxPatches } from './judging/max-patches.ts'
 import { ParamLists } from './judging/param-lists.ts'
 import { PersonActivity } from './judging/person-activity.ts'
@@ -287,8 +287,8 @@ export class Capture {
 
   stop(): void {
     this.stopped = true
-    const { warps, patches, motions, holds } = this.trackers
-    for (const part of [warps, patches, motions, holds, this.newObjects, this.shares]) part.stop()
+    const { warps, patches, knobStops, holds } = this.trackers
+    for (const part of [warps, patches, knobStops, holds, this.newObjects, this.shares]) part.stop()
   }
 
   private unwatch(liveId: string, docId: string): void {
@@ -307,7 +307,7 @@ function createTrackers(scope: CaptureScope, firstReadMs: number): Trackers {
     reads,
     warps: new WarpWatch(scope, person, reads),
     patches: new MaxPatches(scope, person, reads),
-    motions: new KnobMotions(scope),
+    knobStops: new KnobStops(scope),
     holds: new ValueHolds(scope),
     echoes: new BuildEchoes(scope, person),
   }

@@ -1,9 +1,8 @@
 // The `create` of a Live object. The document refuses an envelope of a device that it lacks, and some
 // devices come late (they wait for their id or their preset): their envelopes follow them.
 import type { CreateOp, Props } from '@vantoro/core'
-import { pluginIdOf } from '../../context/index.ts'
+import { pluginIdOf, textProp } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 
 export class Creates {
@@ -42,7 +41,7 @@ export class Creates {
   /** The device whose knob the object moves, when it is an envelope. */
   deviceOf({ type, props }: LiveNode): LiveNode | undefined {
     if (type !== 'envelope') return undefined
-    const owner = this.scope.ctx.shadow.get(textOf(props.target)?.split(':', 1)[0] ?? '')
+    const owner = this.scope.ctx.shadow.get(textProp({ props }, 'target')?.split(':', 1)[0] ?? '')
     return owner?.type === 'device' ? owner : undefined
   }
 

@@ -1,9 +1,8 @@
 // An object of Live that the document lacks: created, paired with a node that waits, or left alone.
-import { KeyedTimers, PLUGIN_ID_HOLD_MS, pluginIdOf } from '../../context/index.ts'
+import { KeyedTimers, PLUGIN_ID_HOLD_MS, pluginIdOf, textProp } from '../../context/index.ts'
 import { externalKind, isUnmappedTarget } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { fileToShare } from '../../storage/index.ts'
-import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import { healReturnNames, noteUnshared } from '../sharing/device-notices.ts'
 import type { Shares } from '../sharing/shares.ts'
@@ -66,7 +65,7 @@ export class NewObjects {
 
   private envelopeWaits(live: LiveNode): boolean {
     if (live.type !== 'envelope') return false
-    const target = this.scope.ctx.ids.target(textOf(live.props.target) ?? '', 'toDoc')
+    const target = this.scope.ctx.ids.target(textProp(live, 'target') ?? '', 'toDoc')
     if (isUnmappedTarget(target)) return true
     return this.creates.holdEnvelope(live, (device) => !this.scope.nodeOf(device))
   }

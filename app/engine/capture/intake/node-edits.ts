@@ -12,7 +12,7 @@ import {
   valuesEqual,
 } from '@vantoro/core'
 import type { DocNode, Props } from '@vantoro/core'
-import { pluginIdOf, samePoint } from '../../context/index.ts'
+import { pluginIdOf, samePoint, textProp } from '../../context/index.ts'
 import { docKeys, isMaxClass, liveGrooveIdsReady, orderKeyFor } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { fileToShare } from '../../storage/index.ts'
@@ -21,7 +21,6 @@ import type { ParamLists } from '../judging/param-lists.ts'
 import type { BatchFacts, Report } from '../judging/report.ts'
 import { baseValue, showsSessionName } from '../judging/rules.ts'
 import type { Trackers } from '../judging/rules.ts'
-import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { Shares } from '../sharing/shares.ts'
 
@@ -181,13 +180,13 @@ export class NodeEdits {
   private completeName(node: DocNode, live: LiveNode, change: Props): void {
     if (typeof change.nameOwn !== 'string') return
     this.deps.holds.cancelName(node.id)
-    const name = textOf(live.props.name)
+    const name = textProp(live, 'name')
     if (name !== undefined && !showsSessionName(node, live)) change.name ??= name
   }
 
   /** A shown name that changed without the typed one is Live's numbering. */
   private holdDerivedName(node: DocNode, live: LiveNode, change: Props): void {
-    const [name, own] = [textOf(change.name), textOf(live.props.nameOwn)]
+    const [name, own] = [textProp({ props: change }, 'name'), textProp(live, 'nameOwn')]
     if (name === undefined || own === undefined || 'nameOwn' in change) return
     this.deps.holds.holdName(node.id, live.id, name, own)
     delete change.name

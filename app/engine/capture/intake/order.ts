@@ -1,7 +1,7 @@
 // Sorts a batch's objects for judging, and gives siblings their order keys in the document.
+import { textProp } from '../../context/index.ts'
 import { longestIncreasing, siblingKey } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 
 /**
@@ -48,12 +48,12 @@ function slotsInOrder<T extends { up: LiveNode }>(scope: CaptureScope, upserts: 
 }
 
 function slotMove(scope: CaptureScope, up: LiveNode): SlotMove | undefined {
-  const scene = up.type === 'clip' ? textOf(up.props.scene) : undefined
+  const scene = up.type === 'clip' ? textProp(up, 'scene') : undefined
   if (scene === undefined) return undefined
   const { ids, shadow } = scope.ctx
   const [live, node] = [shadow.get(up.id), scope.nodeOf(up)]
   if (!live || node?.props.view !== 'session') return undefined
-  const from = `${node.parent}/${textOf(node.props.scene)}`
+  const from = `${node.parent}/${textProp(node, 'scene')}`
   const to = `${ids.toDoc(live.parent) ?? node.parent}/${ids.toDoc(scene)}`
   return from === to ? undefined : { from, to }
 }

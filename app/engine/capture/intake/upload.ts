@@ -3,10 +3,9 @@
 import { TYPE_RANK, isNodeType, keysBetween, pause } from '@vantoro/core'
 import type { ApplyResult, CreateOp, DocOp, SetOp } from '@vantoro/core'
 import { externalKind, sharedItsOwnWay } from '../../live/index.ts'
-import { notCopiedSummary, unsharedSummary } from '../../context/index.ts'
+import { deviceName, notCopiedSummary, unsharedSummary } from '../../context/index.ts'
 import type { LiveNode, Shadow } from '../../live/index.ts'
 import { fileToShare } from '../../storage/index.ts'
-import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import { noteUnshared, unsharedNotice } from '../sharing/device-notices.ts'
 import type { Shares } from '../sharing/shares.ts'
@@ -148,7 +147,7 @@ function keepRefused({ ctx }: CaptureScope, refused: readonly Refused[]): void {
 function tellUnshared(scope: CaptureScope, devices: readonly LiveNode[]): void {
   const tell = (some: LiveNode[], summary: (names: string[]) => string): void => {
     if (some.length > 1) {
-      const names = some.map(({ props }) => textOf(props.name) || (textOf(props.className) ?? ''))
+      const names = some.map((live) => deviceName(live, ''))
       scope.ctx.problem({ nodeId: '', code: 'unshared_contents', message: summary(names) })
     } else if (some[0]) noteUnshared(scope, some[0])
   }

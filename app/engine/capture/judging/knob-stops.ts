@@ -9,7 +9,7 @@ const CHECK_MS = 1000
 
 const knobOf = (docId: string, key: string): string => `${docId}\n${key}`
 
-export class KnobMotions {
+export class KnobStops {
   private readonly scope: CaptureScope
   private readonly lastValues = new Map<string, Json>()
   private cancelCheck: Cancel | undefined

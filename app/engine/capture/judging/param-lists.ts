@@ -2,9 +2,9 @@
 // session's list grows by them, or the person is told that they stay on this computer.
 import { listOf } from '@vantoro/core'
 import type { DocNode, Json, Props } from '@vantoro/core'
+import { textProp } from '../../context/index.ts'
 import { grownParams, paramKeyIndex, paramName } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { FirstReads } from './first-reads.ts'
 
@@ -53,14 +53,14 @@ export class ParamLists {
 
   /** Tells, once for each class of device, that these keys have no place in the session. */
   paramsStayHere(node: DocNode, live: LiveNode, keys: readonly string[]): void {
-    const { className, insertName } = node.props
+    const { className } = node.props
     if (this.toldClasses.has(className) || this.reads.justLoaded(node.id)) return
     const params = listOf(live.props.params)
     const names = keys.flatMap((key) => paramName(params[paramKeyIndex(key) ?? -1]) ?? [])
     if (names.length === 0) return
     this.toldClasses.add(className)
     const yourLive = this.version ? `Your Live ${this.version}` : 'Your Live'
-    const device = textOf(insertName) || textOf(className)
+    const device = textProp(node, 'insertName') || textProp(node, 'className')
     const more = names.length > 1 ? ` and ${names.length - 1} more` : ''
     this.scope.ctx.problem({
       nodeId: '',

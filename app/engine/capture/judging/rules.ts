@@ -25,6 +25,7 @@ import {
   listedKnob,
   sameReturnName,
   sameValue,
+  textProp,
 } from '../../context/index.ts'
 import {
   isMaxClass,
@@ -35,7 +36,6 @@ import {
 } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { KNOB_REFUSED_MS } from '../contents/index.ts'
-import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { BuildEchoes } from './build-echoes.ts'
 import type { FirstReads } from './first-reads.ts'
@@ -52,7 +52,7 @@ import {
   isNestedMaxKnobKey,
   isNestedRouteKey,
 } from './key-families.ts'
-import type { KnobMotions } from './knob-motions.ts'
+import type { KnobStops } from './knob-stops.ts'
 import { isEmptyMapping } from './max-patches.ts'
 import type { MaxPatches } from './max-patches.ts'
 import type { PersonActivity } from './person-activity.ts'
@@ -98,7 +98,7 @@ export interface Trackers {
   reads: FirstReads
   warps: WarpWatch
   patches: MaxPatches
-  motions: KnobMotions
+  knobStops: KnobStops
   holds: ValueHolds
   echoes: BuildEchoes
 }
@@ -112,7 +112,7 @@ const NAMED = ['track', 'return'] as const
 export function createRules(scope: CaptureScope, trackers: Trackers): readonly Rule[] {
   const { ctx, reconcile } = scope
   const { plugins, presets } = scope.managers
-  const { person, reads, warps, patches, motions, holds, echoes } = trackers
+  const { person, reads, warps, patches, knobStops, holds, echoes } = trackers
   // The document keeps the keys of a chain that was deleted: they say nothing of one added in its place.
   const isOfAddedChain = (key: string, { node, before }: Report): boolean =>
     isChainZoneKey(key) && before?._zread === true && !reads.justLoaded(node.id)
@@ -139,7 +139,7 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
         isPlugin &&
         (isPluginKnobKey(key) || LISTED_KNOB.test(key)) &&
         plugins.motions.noteKnobMove(node.id, key, live.props._pedit === true),
-      effect: ({ key, value }, { node }) => motions.watchMotions(node.id, key, value),
+      effect: ({ key, value }, { node }) => knobStops.watchMotions(node.id, key, value),
       outcome: 'omit',
     },
     {
@@ -499,7 +499,7 @@ function firstRead(session: Json | undefined, isLivesOwn: boolean): Outcome | un
 const isMax = (node: DocNode): boolean => isMaxClass(node.props.className)
 
 export function showsSessionName({ type, props }: DocNode, live: LiveNode): boolean {
-  const [here, session] = [textOf(live.props.name), textOf(props.name)]
+  const [here, session] = [textProp(live, 'name'), textProp({ props }, 'name')]
   if (here === session) return true
   return type === 'return' && !!here && !!session && sameReturnName(here, session)
 }

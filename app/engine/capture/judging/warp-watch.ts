@@ -3,9 +3,8 @@
 // back.
 import { isFileRef } from '@vantoro/core'
 import type { DocNode, Json } from '@vantoro/core'
-import { KeyedTimers, sameValue } from '../../context/index.ts'
+import { KeyedTimers, sameValue, textProp } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import { NOT_ANALYSED, analysedAt, writesAnalysisFiles } from './analysis-files.ts'
 import type { FirstReads } from './first-reads.ts'
@@ -155,7 +154,7 @@ export class WarpWatch {
   /** Where the clip's sample lies, or may lie while Live hasn't said. */
   private samplePaths(docId: string): string[] {
     const { ctx, doc, managers } = this.scope
-    const reported = textOf(this.scope.liveOf(docId)?.props._path)
+    const reported = textProp(this.scope.liveOf(docId), '_path')
     if (reported) return [reported]
     const file = doc.get(docId)?.props.file
     const copies = isFileRef(file)

@@ -4,12 +4,11 @@ import { statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { isFileRef, nodePath } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
-import { KeyedTimers, fileHash, mediaMissingMessage } from '../../context/index.ts'
+import { KeyedTimers, fileHash, mediaMissingMessage, textProp } from '../../context/index.ts'
 import type { FailedShare, SyncContext } from '../../context/index.ts'
 import { fileToShare, transferTrouble } from '../../storage/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import { announce } from '../contents/index.ts'
-import { textOf } from '../scope.ts'
 import { SampleDownloads, troubleSentence } from './sample-downloads.ts'
 
 const OFFLINE_SETTLE_MS = 4000
@@ -195,7 +194,7 @@ export class Samples {
   }
 
   private livePath(docId: string): string | undefined {
-    return textOf(this.ctx.shadow.prop(this.ctx.ids.toLive(docId), '_path'))
+    return textProp(this.ctx.shadow.get(this.ctx.ids.toLive(docId)), '_path')
   }
 
   private sessionFile(docId: string): string | null {
