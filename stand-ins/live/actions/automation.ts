@@ -1,12 +1,10 @@
 // Lanes as Live keeps them. Automation follows the object that it controls.
 import type { Point } from '@vantoro/core'
 import { controlOf } from '../set/controls.ts'
-import type { Lane, LiveObject } from '../set/objects.ts'
+import { FIRST_POINT_TIME, type Lane, type LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { targetReferences } from '../set/targets.ts'
 
-/** Live keeps a point before the song's start in every lane. */
-const FIRST_POINT_TIME = -63_072_000
 /** Every song has these two; they can only be emptied. */
 export const ALWAYS_THERE: ReadonlySet<string> = new Set(['mixer:Tempo', 'mixer:TimeSignature'])
 

@@ -1,11 +1,8 @@
 // Automation in files: an envelope names what it moves by the `Id` of a target element in its track.
 import { MODULATION_SUFFIX, type Point } from '@vantoro/core'
-import type { Lane } from '../set/objects.ts'
+import { FIRST_POINT_TIME, type Lane } from '../set/objects.ts'
 import { numberOf } from './parameters.ts'
 import { XmlElement } from './xml.ts'
-
-/** Two years before the song: where every envelope has its first event. */
-export const DEFAULT_TIME = -63_072_000
 
 const EVENTS = { float: 'FloatEvent', bool: 'BoolEvent', enum: 'EnumEvent' } as const
 const CURVE = ['CurveControl1X', 'CurveControl1Y', 'CurveControl2X', 'CurveControl2Y']
@@ -82,7 +79,9 @@ export function readEnvelope(envelope: XmlElement): Pick<Lane, 'kind' | 'points'
 
 /** Live's own interface shows an envelope without its first event, which only repeats the next one. */
 export const withFirstEvent = (points: Point[]): Point[] =>
-  points[0] && points[0][0]! > DEFAULT_TIME ? [[DEFAULT_TIME, points[0][1]!], ...points] : points
+  points[0] && points[0][0]! > FIRST_POINT_TIME
+    ? [[FIRST_POINT_TIME, points[0][1]!], ...points]
+    : points
 
 export const withoutFirstEvent = (points: Point[]): Point[] =>
-  points[0]?.[0] === DEFAULT_TIME && points[0][1] === points[1]?.[1] ? points.slice(1) : points
+  points[0]?.[0] === FIRST_POINT_TIME && points[0][1] === points[1]?.[1] ? points.slice(1) : points

@@ -167,14 +167,14 @@ export function writeWholeDevice(
   }
   writeChains(whole, inside.chains ?? [], '')
 
-  const said = { ...deviceProps(whole, minor), ...insideProps(whole, signature, minor) }
+  const readBack = { ...deviceProps(whole, minor), ...insideProps(whole, signature, minor) }
   // Values of knobs and mixers stand in their elements, though in another unit or within other bounds.
   const placed = (key: string): boolean =>
     /^(?:p:|name$|n:.*:\d+$|c:.*:(?:name|volume)$)/.test(key) ||
     (key === 'params' && findDevice(whole.tag, minor) !== undefined) ||
     (/^[cn]:/.test(key) && props[key] === null)
   const unseen = Object.fromEntries(Object.entries(props).filter(([key]) => !placed(key)))
-  writeUnseen(whole, { type: 'device', props: unseen }, said, mark)
+  writeUnseen(whole, { type: 'device', props: unseen }, readBack, mark)
   return whole
 }
 

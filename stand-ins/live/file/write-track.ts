@@ -1,11 +1,11 @@
 // A track, a return or the main track as an element of a Set.
 import { startProps } from '../set/keys.ts'
-import { asText, type Lane, type LiveObject, type Props } from '../set/objects.ts'
+import { FIRST_POINT_TIME, asText, type Lane, type LiveObject, type Props } from '../set/objects.ts'
 import { renameTarget, type Rename } from '../set/references.ts'
 import type { Tree } from '../set/tree.ts'
 import { clipElement, clipEnvelopes } from './clips.ts'
 import type { SaveOptions } from './document.ts'
-import { DEFAULT_TIME, envelopeElement, eventList } from './envelopes.ts'
+import { envelopeElement, eventList } from './envelopes.ts'
 import { pick, writeFields, writeUnseen } from './fields.ts'
 import { sorted } from './ids.ts'
 import { MIXER, PLAYING_TRACK, TAKE, TRACK } from './members.ts'
@@ -98,8 +98,8 @@ export class TrackWriter {
       ['mixer:TimeSignature', 'enum', signatureNumber(song)],
       ['mixer:Tempo', 'float', floatText(song.tempo as number)],
     ] as const) {
-      if (lanes.get(target)?.points.some(([time]) => time! > DEFAULT_TIME)) continue
-      const points = [[DEFAULT_TIME, value]]
+      if (lanes.get(target)?.points.some(([time]) => time! > FIRST_POINT_TIME)) continue
+      const points = [[FIRST_POINT_TIME, value]]
       lanes.set(target, { parent: id, target, kind, clip: false, loop: null, points })
     }
     return [...lanes.values()]

@@ -7,7 +7,7 @@ import { addLocator, addReturn, addScene } from '../actions/objects.ts'
 import { addTrack } from '../actions/tracks.ts'
 import type { Fill } from '../options.ts'
 import { startProps } from './keys.ts'
-import type { LiveObject } from './objects.ts'
+import { FIRST_POINT_TIME, type LiveObject } from './objects.ts'
 import type { OpenSet } from './open-set.ts'
 
 const SCENES = 8
@@ -86,7 +86,7 @@ export function demoSet(set: OpenSet): void {
       clip: false,
       loop: null,
       points: [
-        [-63_072_000, 1],
+        [FIRST_POINT_TIME, 1],
         [0, 1],
         [16, 0.5],
       ],

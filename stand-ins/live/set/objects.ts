@@ -74,6 +74,9 @@ export interface LiveObject {
   inside?: Inside
 }
 
+/** Two years before the song: where every lane and envelope has its first point. */
+export const FIRST_POINT_TIME = -63_072_000
+
 /** An automation lane, or a clip's envelope that only Live's memory holds. */
 export interface Lane {
   parent: string
