@@ -6,6 +6,7 @@ import { parseNestedSoundKey, textOf } from '@vantoro/core'
 import { realPresetPaths, withRealFiles } from '../../app/engine/sets/presets/preset.testing.ts'
 import { randomContentEdit } from '../../stand-ins/live/index.ts'
 import { assertSameSets, band } from '../world/index.ts'
+import type { LiveCommand } from '../../app/engine/context/index.ts'
 import type { Musician } from '../world/index.ts'
 import { PLUGINS, codes, duo, settersOf } from './contents.testing.ts'
 
@@ -117,6 +118,55 @@ test('of two crossing changes of a rack one wins everywhere, and the other perso
   const told = [ann, ben].flatMap(({ live }) => live.record.filter(({ what }) => what === 'notify'))
   equal(told.filter(({ said }) => JSON.stringify(said).includes('just before you')).length, 1)
 })
+
+/** Until the returned function is called, no preset gets into the musician's Live. */
+function keepOut(t: TestContext, who: Musician, how: 'unread' | 'failed' | 'busy'): () => void {
+  const { bridge } = who.session
+  const apply = bridge.apply.bind(bridge)
+  const { mock } = t.mock.method(bridge, 'apply', async (commands: LiveCommand[]) => {
+    const at = commands.findIndex((command) => 'preset' in command)
+    if (at < 0) return apply(commands)
+    if (how === 'unread')
+      return apply(commands.with(at, { ...commands[at], preset: '/none.adg' } as LiveCommand))
+    await who.do.refuse({ kind: commands[at]!.c, code: how })
+    return apply([commands[at]!])
+  })
+  return () => mock.restore()
+}
+
+for (const [name, how, isNew] of [
+  ['of which Live loads nothing', 'unread', false],
+  ['that came empty', 'unread', true],
+  ['that Live refuses to load', 'failed', false],
+  ['that Live is too busy to load', 'busy', false],
+] as const) {
+  test(`a change inside a rack ${name} never replaces a collaborator's`, async (t) => {
+    const { ann, ben, settle, clock, track } = await duo(t)
+    const load = () =>
+      ann.do.load({
+        track,
+        device: 'Audio Effect Rack',
+        chains: [{ name: 'A', devices: [REVERB] }],
+      })
+    const former = isNew ? null : await load()
+    await settle(70)
+    const letIn = keepOut(t, ben, how)
+    const id = former ?? (await load())
+    if (former) await addReverb(ann, id)
+    await clock.runAsync('150 s')
+    await ben.do.addChain({ id, chain: { name: 'B', devices: [] } })
+    await clock.runAsync('30 s')
+    const devices = inside(ann, id).length
+    deepEqual([devices, ann.live.set.get(id).inside!.chains!.length], [isNew ? 1 : 2, 1])
+    ok(codes(ben).includes('unshared_contents'))
+
+    letIn()
+    await ann.do.set({ id, props: { 'p:1': 64 } })
+    await settle()
+    assertSameSets(ann, ben)
+    equal(inside(ben, id).length, devices)
+  })
+}
 
 test('a knob in a rack that was rearranged keeps what it was turned to since', async (t) => {
   const { ann, ben, settle, track } = await duo(t)

@@ -122,6 +122,11 @@ export class Capture {
       const live = ctx.shadow.get(liveId)
       if (live) shares.settling.noteRackSig(live, docId)
     }
+    ctx.contentsLoadEnded = (docId) => {
+      const live = scope.liveOf(docId)
+      // A busy Live is tried every moment: a change that settles meanwhile would never have settled.
+      if (live && !shares.sharing(live.id)) shares.contents.changed(live)
+    }
     ctx.contentsUnshared = (liveId) => shares.sharing(liveId)
     plugins.inner.onInnerLoaded = (docId) => shares.racks.loaded(docId)
   }

@@ -112,9 +112,12 @@ export interface PresetRecords {
   noteGaveWay(id: string): void
   /** Null also where the session's contents must be loaded again. */
   loadedOf(id: string): string | null | undefined
-  /** Live didn't take the preset that was loaded last, or not all of it. */
-  noteLoadedShort(id: string): void
-  loadedShort(id: string): boolean
+  /** Live took only a part of the preset. */
+  noteShort(id: string, sha: string): void
+  isShort(id: string, sha: string): boolean
+  /** Live took nothing of the preset: the device holds what it held before. */
+  noteRefused(id: string, sha: string): void
+  isRefused(id: string, sha: string): boolean
   noteLoadSettling(id: string, until: number): void
   loadSettling(id: string, now?: number): boolean
   loadedAtOf(id: string): number | undefined
@@ -132,8 +135,11 @@ export interface PresetRecords {
   partialOf(id: string): { sha: string; left: string[] } | null
   /** The session's preset is of a format that this Live can't read. */
   newerOf(id: string): boolean
-  /** A collaborator's preset that is still on its way into the device. */
-  crossing(id: string, now?: number): { by: string; sha: string } | null
+  /**
+   * The session's preset is a collaborator's that hasn't reached the device yet. It is due any moment,
+   * unless Live refused it, or is busy for long, or the files take long.
+   */
+  crossing(id: string, sha: string): { by: string; isDue: boolean } | null
   changedBy(id: string, sha: string): string | null
   /** A chain setting as it stood with a preset that has been superseded. */
   olderValueOf(id: string, sha: string, key: string): Json | undefined

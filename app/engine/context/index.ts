@@ -26,6 +26,7 @@ export {
   LINK_LIMITED_MESSAGE,
   blobKeptMessage,
   changeLostMessage,
+  contentsNotSetMessage,
   emptyMessage,
   innerPluginMissingMessage,
   innerPluginPlace,

@@ -133,6 +133,8 @@ export interface SyncContext extends SharedState {
   awaitsCreate?: (live: LiveNode) => boolean
   contentsLoadedOver?: (docId: string, liveId: string, sha256: string) => void
   contentsNoted?: (docId: string, liveId: string) => void
+  /** Live has loaded contents into the device, or hasn't: then what changed inside is the person's. */
+  contentsLoadEnded?: (docId: string) => void
   /** A change of the person's inside the device is still to be shared. */
   contentsUnshared?: (liveId: string) => boolean
 }

@@ -108,15 +108,12 @@ export class Claims {
     const { records, canReload } = scope.presets
     const [sha, watched] = [fileHash(node.props.preset), scope.of(node.id)]
     if (node.type !== 'device' || sha === null || !canReload) return false
-    if (
-      records.loadedShort(node.id)
-        ? watched.retaken === sha
-        : records.loadedOf(node.id) !== undefined
-    )
-      return false
+    const isRefused = records.isRefused(node.id, sha)
+    const wasTried = isRefused || records.isShort(node.id, sha)
+    if (wasTried ? watched.retaken === sha : records.loadedOf(node.id) !== undefined) return false
     if (watched.edited || this.care.has(node.id)) return false
     watched.retaken = sha
-    records.noteLoaded(node.id, null)
+    if (!isRefused) records.noteLoaded(node.id, null)
     scope.urgent.add(node.id)
     scope.hooks.dirty(node.id)
     return true
@@ -127,7 +124,7 @@ export class Claims {
     const { records } = this.scope.presets
     const [sha, loaded] = [fileHash(props.preset), records.loadedOf(id)]
     if (sha === null || loaded === undefined) return false
-    if (loaded !== sha || records.loadedShort(id)) return true
+    if (loaded !== sha || records.isShort(id, sha)) return true
     return records.newerOf(id) || records.partialOf(id)?.sha === sha
   }
 

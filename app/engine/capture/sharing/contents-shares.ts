@@ -19,7 +19,7 @@ import type {
   Problem,
   Wanted,
 } from '../../context/index.ts'
-import { hybridLiveIr } from '../../live/index.ts'
+import { hybridLiveIr, isRackClass } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { laterMayHelp } from '../contents/index.ts'
 import type { Creates } from '../intake/creates.ts'
@@ -67,6 +67,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   private readonly waitingForConflict = new Set<string>()
   /** By document id: the collaborator's preset that the person was told has undone their change. */
   private readonly crossed = new Map<string, string>()
+  /** Document ids of devices whose changes stay here until the session's newer contents are loaded. */
+  private readonly staying = new Set<string>()
 
   constructor(scope: CaptureScope, deps: ContentsDeps) {
     this.scope = scope
@@ -98,8 +100,12 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
         : settling.isLivesOwn({ live, node, known, digest })
     ) {
       records.noteKnown(id, { digest })
-      if (known === undefined) scope.giveBack(id)
-      return
+      if (known !== undefined) return
+      const loaded = records.loadedOf(id)
+      // A rack that Live failed to fill is given the session's contents again.
+      if (loaded && isRackClass(live.props.className) && this.cameEmpty(live, id))
+        records.noteRefused(id, loaded)
+      return scope.giveBack(id)
     }
     if (!presets.canReload || !presets.wants(live)) return
     const staysHere = this.whyStaysHere(id)
@@ -197,7 +203,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   /** The Reconciler loaded a collaborator's contents: a change that was still to be shared is gone. */
   loadedOver(docId: string, liveId: string, sha256: string): void {
     const slot = { live: { id: liveId } }
-    if (!this.flow.busy(slot)) return
+    const hasStayed = this.staying.delete(docId)
+    if (!this.flow.busy(slot) && !hasStayed) return
     this.flow.cancel(slot)
     if (this.firstLooks.delete(liveId)) return
     const by = this.records.changedBy(docId, sha256)
@@ -222,6 +229,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     this.firstLooks.delete(liveId)
     this.waitingForConflict.delete(liveId)
     this.crossed.delete(docId)
+    this.staying.delete(docId)
   }
 
   stop(): void {
@@ -312,17 +320,31 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
 
   /** Of two changes that cross, the one that the session has already wins. */
   private givesWay({ id, props: { preset } }: DocNode, keyBefore: string | undefined): boolean {
-    const crossing = this.records.crossing(id)
-    if (!crossing || !isFileRef(preset) || preset.sha256 !== crossing.sha) return false
+    const { scope, records } = this
+    const { ctx } = scope
+    const crossing = isFileRef(preset) && records.crossing(id, preset.sha256)
+    // Where a return left the device its own contents, the session's never come.
+    if (!crossing || ctx.kept(id, this.kind)) return false
     // Theirs is what this device held before the change, so the change builds on it.
     if (keyBefore !== undefined && this.presets.keyOf(preset) === keyBefore) return false
-    this.scope.ctx.log.info(
+    ctx.log.info(
       "a device's contents were changed here while a collaborator's newer contents of it were on their way: not shared, theirs come",
       { node: id },
     )
-    this.records.noteGaveWay(id)
-    this.tellUndone(id, crossing.sha, crossing.by)
+    records.noteGaveWay(id)
+    if (crossing.isDue) this.tellUndone(id, preset.sha256, crossing.by)
+    else this.staysHere(id)
     return true
+  }
+
+  /** The change is undone once the session's contents can be loaded, which is tried again at once. */
+  private staysHere(docId: string): void {
+    const { scope } = this
+    this.staying.add(docId)
+    const why = "your Live hasn't loaded the session's newer contents yet"
+    scope.ctx.problem(changeLostNotice(scope, docId, why))
+    scope.ctx.failed.delete(docId)
+    scope.giveBack(docId)
   }
 
   /** False when the person has been told already. */

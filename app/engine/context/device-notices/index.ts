@@ -2,6 +2,7 @@
 // or can't be made here. `where` is always the object's path in words.
 export {
   LINK_LIMITED_MESSAGE,
+  contentsNotSetMessage,
   emptyMessage,
   innerPluginMissingMessage,
   maxMissingMessage,

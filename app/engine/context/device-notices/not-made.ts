@@ -89,5 +89,8 @@ export function emptyMessage(
     : `${where} was added without ${device.left}: Live gives Vantoro no way to load a sample into a ${device.name}`
 }
 
+export const contentsNotSetMessage = (where: string, why: string): string =>
+  `${where} didn't get what the session has inside it: ${why}`
+
 export const LINK_LIMITED_MESSAGE =
   'This edition of Live has no linked tracks: tracks your collaborators linked stay unlinked here (they stay linked for everyone else)'

@@ -149,8 +149,9 @@ const RULES: readonly Rule[] = [
   when(
     'refused',
     () => true,
-    (outcome, { refusals, inFlight }, { failed }) => {
+    (outcome, { refusals, contents, inFlight }, { failed }) => {
       refusals.other(outcome)
+      contents.refused(outcome)
       // What failed was planned for the node as it was.
       if (inFlight.isOvertaken(outcome.docId)) failed.delete(outcome.docId)
     },

@@ -2,8 +2,10 @@
 import { isFileRef, nodePath } from '@vantoro/core'
 import type { Clock, DocNode } from '@vantoro/core'
 import {
+  CONTENTS,
   LOAD_SETTLE_MS,
   blobKeptMessage,
+  contentsNotSetMessage,
   emptyMessage,
   loopEdits,
   textProp,
@@ -98,12 +100,16 @@ export class ContentResults {
   }
 
   /** What the device holds after a create, a load or a change of its name, which its digest covers. */
-  noteContents({ cmd, docId, loads, result }: Outcome, device: DocNode): void {
+  noteContents(outcome: Outcome, device: DocNode): void {
     const { ctx } = this
+    const { cmd, docId, result } = outcome
     const { clock, managers, journal, events } = this.parts
     const { presets, plugins, blobs, loops } = managers
     if (cmd.c !== 'create' && cmd.c !== 'set') return
+    const isRefused = this.tookNothing(outcome)
+    const loads = isRefused ? undefined : outcome.loads
     const loaded = loads !== undefined
+    if (isRefused) this.refused(outcome)
     // With a change of the person's waiting, the digest is that change's: noted, it would never be shared.
     if (cmd.c === 'set' && !loaded && (!('name' in cmd.props) || ctx.contentsUnshared?.(cmd.id)))
       return
@@ -121,7 +127,7 @@ export class ContentResults {
     const isWhole = warningOn(result, 'preset') === undefined
     if (loaded) {
       presets.records.noteLoadSettling(docId, clock.now() + LOAD_SETTLE_MS)
-      if (!isWhole) presets.records.noteLoadedShort(docId)
+      if (!isWhole) presets.records.noteShort(docId, loads)
     }
     if (reloaded) {
       this.dataReplaced(docId, cmd.id)
@@ -129,13 +135,32 @@ export class ContentResults {
       events.reloaded?.(docId, loads)
     }
     const { preset } = device.props
-    const digest = textProp(ctx.shadow.get(cmd.id), '_digest')
+    const digest = textProp(ctx.shadow.get(cmd.id), CONTENTS)
     const key = loaded && isWhole && isFileRef(preset) ? presets.keyOf(preset) : undefined
     presets.records.noteKnown(docId, {
       ...(digest !== undefined && { digest }),
       ...(key && { key }),
     })
     ctx.contentsNoted?.(docId, cmd.id)
+  }
+
+  /** Live kept what the device held: a change of the person's inside must not replace the session's. */
+  refused({ cmd, docId, loads, result, forFolder }: Outcome): void {
+    if (loads === undefined || cmd.c !== 'set') return
+    this.parts.managers.presets.records.noteRefused(docId, loads)
+    const why = warningOn(result, 'preset')
+    // Of a command that failed the person has been told.
+    if (why === undefined || forFolder) return
+    const message = contentsNotSetMessage(nodePath(this.ctx.client.doc, docId), why)
+    this.ctx.problem({ nodeId: docId, code: 'preset', message })
+  }
+
+  /** Live gives the same warning when it only lacks something that the preset names. */
+  private tookNothing({ docId, loads, result, before }: Outcome): boolean {
+    if (loads === undefined || !before || warningOn(result, 'preset') === undefined) return false
+    const digest = textProp(this.ctx.shadow.get(before.id), CONTENTS)
+    const isUnchanged = digest !== undefined && digest === textProp(before, CONTENTS)
+    return isUnchanged && !this.parts.managers.presets.records.isShort(docId, loads)
   }
 
   /** A preset brings the Max data or loop it was saved with: no edit, and perhaps older than the session's. */

@@ -6,7 +6,7 @@ import { warningOn } from './outcome.ts'
 import type { Outcome } from './outcome.ts'
 
 /** Of a command that Live carried out, only these problems can come from a missing file. */
-const FOLDER_RESULT_CODES = ['empty_device', 'sample', 'plugin_state']
+const FOLDER_RESULT_CODES = ['empty_device', 'preset', 'sample', 'plugin_state']
 const ABSOLUTE_PATH = /^(?:[a-z]:[/\\]|\\\\|\/)/i
 
 function pathsIn(value: unknown, depth = 4): string[] {

@@ -17,7 +17,14 @@ const RELOAD_ROUTE_MS = 10_000
 
 type Context = Pick<
   SyncContext,
-  'client' | 'shadow' | 'ids' | 'reloadedDevices' | 'clipsFromSession' | 'clipPaths' | 'wroteInto'
+  | 'client'
+  | 'shadow'
+  | 'ids'
+  | 'reloadedDevices'
+  | 'clipsFromSession'
+  | 'clipPaths'
+  | 'wroteInto'
+  | 'contentsLoadEnded'
 >
 
 export class WriteJournal {
@@ -63,8 +70,12 @@ export class WriteJournal {
   ended(): void {
     if (this.reloading) this.reloadedAt = this.clock.monotonic()
     this.reloading = false
-    for (const id of this.loading) this.managers.presets.records.noteLoadEnded(id)
+    const loaded = [...this.loading]
     this.loading.clear()
+    for (const id of loaded) {
+      this.managers.presets.records.noteLoadEnded(id)
+      this.ctx.contentsLoadEnded?.(id)
+    }
   }
 
   private madeFromSession({ cmd, docId, loads }: PlannedCommand): void {

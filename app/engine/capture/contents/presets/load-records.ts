@@ -5,7 +5,7 @@ import type { Clock, Doc, DocChange, Json, SyncChange } from '@vantoro/core'
 import { AUDIO_TO_RE, fileHash } from '../../../context/index.ts'
 import type { KnownContents, PresetRecords } from '../../../context/index.ts'
 
-/** How long a collaborator's preset counts as on its way. */
+/** For so long a collaborator's preset is expected to be loaded any moment. */
 const CROSSING_MS = 120_000
 const OLDER_KEPT = 3
 const SOMEONE = 'A collaborator'
@@ -17,7 +17,10 @@ interface InLive {
   loaded?: string | null
   /** `loaded` stands for contents that nobody knows. */
   isAssumed?: boolean
-  isShort?: boolean
+  /** The preset of which Live took only a part. */
+  short?: string | undefined
+  /** The preset of which Live took nothing: the device holds what it held before. */
+  refused?: string
   /** Live holds a change of the person's that a collaborator's contents are about to undo. */
   gaveWay?: boolean
   loadedAt?: number
@@ -52,7 +55,10 @@ export class LoadRecords implements PresetRecords {
   }
 
   noteLoaded(id: string, sha: string | null): void {
-    Object.assign(this.of(id), { loaded: sha, isAssumed: false, isShort: false, gaveWay: false })
+    const facts = this.of(id)
+    Object.assign(facts, { loaded: sha, isAssumed: false, gaveWay: false })
+    // What is to be loaded again is still known to be short.
+    if (sha !== null) facts.short = undefined
   }
 
   /** The session's contents are to be loaded, also if they become those from before the person's change. */
@@ -65,12 +71,23 @@ export class LoadRecords implements PresetRecords {
     return gaveWay ? null : loaded
   }
 
-  noteLoadedShort(id: string): void {
-    this.of(id).isShort = true
+  noteShort(id: string, sha: string): void {
+    this.of(id).short = sha
   }
 
-  loadedShort(id: string): boolean {
-    return this.inLive.get(id)?.isShort === true
+  isShort(id: string, sha: string): boolean {
+    return this.inLive.get(id)?.short === sha
+  }
+
+  noteRefused(id: string, sha: string): void {
+    const facts = this.of(id)
+    facts.refused = sha
+    if (facts.loaded === sha) Object.assign(facts, { loaded: null, short: undefined })
+  }
+
+  isRefused(id: string, sha: string): boolean {
+    const { loaded, refused } = this.inLive.get(id) ?? {}
+    return refused === sha && loaded !== sha
   }
 
   noteLoadSettling(id: string, until: number): void {
@@ -152,11 +169,13 @@ export class LoadRecords implements PresetRecords {
     return this.authors.get(id)
   }
 
-  crossing(id: string, now = this.clock.now()): { by: string; sha: string } | null {
+  crossing(id: string, sha: string): { by: string; isDue: boolean } | null {
     const came = this.came.get(id)
     const loaded = this.inLive.get(id)?.loaded
-    if (!came || now - came.at > CROSSING_MS || !loaded || loaded === came.sha) return null
-    return { by: this.authorOf(id) ?? SOMEONE, sha: came.sha }
+    const isRefused = this.isRefused(id, sha)
+    if (!isRefused && (!loaded || loaded === sha || came?.sha !== sha)) return null
+    const isDue = !isRefused && this.clock.now() - came!.at <= CROSSING_MS
+    return { by: this.authorOf(id) ?? SOMEONE, isDue }
   }
 
   changedBy(id: string, sha: string): string | null {

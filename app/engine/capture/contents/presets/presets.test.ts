@@ -309,7 +309,7 @@ test("collaborators' changes are recorded: crossings, heals, routes and older ch
   const sha = (n: number): string => refOf(`${n}`).sha256
   records.noteLoaded(DEVICE, sha(0))
   remote({ preset: refOf('1'), presetSig: 'heal', 'c:0:volume': 1, 'c:1:z.audio_to': 'x' })
-  assert.equal(records.crossing(DEVICE), null)
+  assert.equal(records.crossing(DEVICE, sha(1)), null)
   remote({ 'c:2:z.audio_to': 'x' })
   assert.deepEqual(
     [1, 2].map((chain) => records.routeEdited(DEVICE, `c:${chain}:z.audio_to`)),
@@ -320,9 +320,10 @@ test("collaborators' changes are recorded: crossings, heals, routes and older ch
     [0, 1, 2, 3].map((n) => records.olderValueOf(DEVICE, sha(n), 'c:0:volume')),
     [undefined, 1, 2, 3],
   )
-  assert.deepEqual(records.crossing(DEVICE), { by: 'Ann', sha: sha(4) })
+  assert.deepEqual(records.crossing(DEVICE, sha(4)), { by: 'Ann', isDue: true })
   ben.clock.run(120_001)
-  assert.deepEqual([records.crossing(DEVICE), records.changedBy(DEVICE, sha(4))], [null, 'Ann'])
+  assert.equal(records.crossing(DEVICE, sha(4))?.isDue, false)
+  assert.equal(records.changedBy(DEVICE, sha(4)), 'Ann')
 
   records.noteKnown(DEVICE, { digest: 'a', key: 'k' })
   records.noteKnown(DEVICE, { key: 'l' })
