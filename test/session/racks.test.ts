@@ -165,6 +165,8 @@ for (const [name, how, isNew] of [
     await settle()
     assertSameSets(ann, ben)
     equal(inside(ben, id).length, devices)
+    const told = ben.live.record.filter(({ what }) => what === 'notify')
+    ok(isNew || JSON.stringify(told).includes('your change to it was undone'))
   })
 }
 

@@ -124,7 +124,7 @@ export class Capture {
     }
     ctx.contentsLoadEnded = (docId) => {
       const live = scope.liveOf(docId)
-      // A busy Live is tried every moment: a change that settles meanwhile would never have settled.
+      // A busy Live is tried again and again: if each try began the wait anew, no change would settle.
       if (live && !shares.sharing(live.id)) shares.contents.changed(live)
     }
     ctx.contentsUnshared = (liveId) => shares.sharing(liveId)
