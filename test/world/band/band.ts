@@ -99,6 +99,13 @@ export async function waitOutThawLimit({ musicians, clock, settle }: Band): Prom
   await settle()
 }
 
+/** The watchdog heals one object only so often an hour, lest two Lives overwrite each other without end. */
+export async function waitOutHealLimit({ clock, logged, settle }: Band): Promise<void> {
+  if (!logged.some(({ fields }) => fields?.why === 'too many heals of it this hour')) return
+  await clock.runAsync('65 min')
+  await settle()
+}
+
 /** Clips can't change places on a full track. Whoever was told of it makes room with another scene. */
 export async function addScenesForMoves({ musicians, settle }: Band): Promise<void> {
   for (const { problems, do: hand } of musicians) {

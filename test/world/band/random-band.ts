@@ -6,7 +6,13 @@ import { isFileRef, pause } from '@vantoro/core'
 import { Absences } from './absences.ts'
 import { ACTIONS, PLUGINS, drift, picker, setting, unlessRefused } from './actions.ts'
 import type { Action, Turn } from './actions.ts'
-import { addScenesForMoves, band, removeUnsharedClips, waitOutThawLimit } from './band.ts'
+import {
+  addScenesForMoves,
+  band,
+  removeUnsharedClips,
+  waitOutHealLimit,
+  waitOutThawLimit,
+} from './band.ts'
 import type { Band } from './band.ts'
 import { describeOnGround } from './common-ground.ts'
 import { randomHabits } from './habits.ts'
@@ -127,7 +133,10 @@ export async function runRandomBand({
     await addScenesForMoves(group)
     // What an open record kept the watchdog from healing takes another pass of it.
     const isUnequal = musicians.some((one) => unlikeHosts(one).length > 0)
-    if (everyWorker && hadRecords && isUnequal) await clock.runAsync('8 min')
+    if (everyWorker && hadRecords && isUnequal) {
+      await clock.runAsync('8 min')
+      await waitOutHealLimit(group)
+    }
     if (everyWorker || drives) await decideLateConflicts(group)
     await assertFilesDelivered(group)
     await thawIncompleteTracks(group)
