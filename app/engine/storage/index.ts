@@ -121,7 +121,7 @@ export type {
   VolumeReading,
   WaitInfo,
 } from './space/index.ts'
-export { isInside, normPath, walk } from './disk/index.ts'
+export { forwardSlashes, isInside, normPath, totalSize, walk } from './disk/index.ts'
 export { isOwnFile, isShareFace } from './layout/index.ts'
 export { MoveError } from './moves/index.ts'
 export * from './online/index.ts'
@@ -133,5 +133,3 @@ export type {
   StorageUsage,
   StorageView,
 } from './service/index.ts'
-export { totalSize } from './disk/index.ts'
-export { forwardSlashes } from './disk/index.ts'

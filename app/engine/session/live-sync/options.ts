@@ -122,8 +122,9 @@ export interface LiveSyncEvents {
   returning: [progress: { stage: 'looking' | 'returning' } | ReturnProgress]
   /** The values that a return kept in Live changed. */
   kept: []
-  /** The view of the plug-ins' libraries changed. */
+  /** The tracks whose sound others wait for changed. */
   captures: []
+  /** The view of the plug-ins' libraries changed. */
   content: []
   contentReport: [report: ContentReport]
   contentAsk: [ask: ContentAsk]
