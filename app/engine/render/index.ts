@@ -1,6 +1,6 @@
 // What a plug-in hears, worked out from the document alone, and the program that renders it.
 export { quantize, shortDigest } from './base/digests.ts'
-export { arrangementStart, envelopesOf, isTake } from './base/nodes.ts'
+export { arrangementStart, deviceOwners, envelopesOf, isTake } from './base/nodes.ts'
 export { EPS, numberOr, round6 } from './base/numbers.ts'
 export { innerSoundsOf, innerUnitsOf, liveChainOf, pluginRenderable } from './chains/live-chain.ts'
 export {

@@ -1,12 +1,22 @@
 // Which units this Live can capture, and which of them a peer needs.
 import type { Doc } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
-import * as render from '../../render/index.ts'
+import {
+  PLUGIN_CLASS,
+  busFeedTracks,
+  deviceOwners,
+  formatOf,
+  innerHere,
+  innerNameHere,
+  innerOf,
+  liveChainOf,
+  pluginRenderable,
+  unitPluginOf,
+} from '../../render/index.ts'
 import type { ChainPlugin, ChainUnit, LiveChain, OkLiveChain } from '../../render/index.ts'
 import { lostPlugin } from '../effects/exact-effects.ts'
 import { captureRefusedMessage } from '../messages/index.ts'
 import type { ContentChecker } from '../plugin-render/ports.ts'
-import { deviceOwners } from '../plugin-render/scope.ts'
 import { peersListing } from '../render-words.ts'
 import { neededUnits, otherEditors } from '../sound/clip-captures.ts'
 import { isFrozen, needersOf, tapKey } from './scope.ts'
@@ -56,7 +66,7 @@ export class Selection {
   renderedTracks(): string[] {
     const { doc } = this.scope.ctx.client
     return this.chainsOf(doc)
-      .filter((chain) => !chain.bus && render.pluginRenderable(chain, chain.first, doc))
+      .filter((chain) => !chain.bus && pluginRenderable(chain, chain.first, doc))
       .filter((chain) => this.playing(chain).length > chain.first)
       .map(({ trackId }) => trackId)
   }
@@ -106,7 +116,7 @@ export class Selection {
     this.chains = new Map()
     return deviceOwners(doc).flatMap(({ id }) => {
       const [known, checksum] = [before.get(id), doc.subtreeChecksum(id)]
-      const chain = known?.checksum === checksum ? known.chain : render.liveChainOf(doc, id)
+      const chain = known?.checksum === checksum ? known.chain : liveChainOf(doc, id)
       this.chains.set(id, { checksum, chain })
       return chain.kind === 'ok' ? [chain] : []
     })
@@ -115,7 +125,7 @@ export class Selection {
   /** This Live plays the unit as the session has it. */
   private plays({ deviceId }: ChainUnit): boolean {
     const { ctx } = this.scope
-    const inner = render.innerHere(ctx, deviceId)
+    const inner = innerHere(ctx, deviceId)
     if (inner?.arrives) return inner.rack
     const device = ctx.shadow.get(ctx.ids.toLive(deviceId))
     const isThere = inner
@@ -135,8 +145,7 @@ export class Selection {
     const { trackId, first } = chain
     return this.playing(chain).filter(({ deviceId }, m) => {
       if (m < first) return false
-      const isRendered =
-        render.pluginRenderable(chain, m, doc) && !this.exactWants(trackId, deviceId)
+      const isRendered = pluginRenderable(chain, m, doc) && !this.exactWants(trackId, deviceId)
       return (
         (!isRendered || this.forced?.(trackId, deviceId)) && this.accepts(deviceId, needed, gates)
       )
@@ -159,11 +168,11 @@ export class Selection {
 
   private uncapturable(unitId: string, { taps, vst2 }: Gates): Refusal | undefined {
     const { doc } = this.scope.ctx.client
-    const [device, inner] = [doc.get(unitId), render.innerOf(doc, unitId)]
-    if (device ? device.props.className !== render.PLUGIN_CLASS : inner?.arrives) return 'format'
+    const [device, inner] = [doc.get(unitId), innerOf(doc, unitId)]
+    if (device ? device.props.className !== PLUGIN_CLASS : inner?.arrives) return 'format'
     const pluginId = inner?.sound.pluginId ?? textProp(device, 'pluginId')
     if (!pluginId) return 'unknown'
-    if (render.formatOf(pluginId) !== 'vst3' && !vst2) return 'vst2'
+    if (formatOf(pluginId) !== 'vst3' && !vst2) return 'vst2'
     return taps ? undefined : 'helper'
   }
 
@@ -216,9 +225,7 @@ export class Selection {
     const [song] = model.liveRendersOf(doc, chain.trackId).clips
     const run: ChainPlugin[] = []
     for (const { deviceId } of chain.units.slice(0, m + 1).toReversed()) {
-      const plugin = render.unitPluginOf(doc, deviceId, (rackId, path) =>
-        render.innerNameHere(ctx, rackId, path),
-      )
+      const plugin = unitPluginOf(doc, deviceId, (rackId, path) => innerNameHere(ctx, rackId, path))
       if (!plugin) break
       if (!model.unitOff(doc, deviceId)) run.unshift(plugin)
     }
@@ -237,7 +244,7 @@ export class Selection {
 
   private feedPlays(busId: string): boolean {
     const { ctx } = this.scope
-    return render.busFeedTracks(ctx.client.doc, busId).every(({ id }) => {
+    return busFeedTracks(ctx.client.doc, busId).every(({ id }) => {
       const chain = this.chains.get(id)?.chain
       return (
         chain?.kind !== 'ok' || isFrozen(ctx, id) || chain.units.every((unit) => this.plays(unit))

@@ -1,6 +1,4 @@
 // What the components of one `PluginRender` share.
-import { MASTER_ID, SONG_ID } from '@vantoro/core'
-import type { Doc, DocNode } from '@vantoro/core'
 import type { Samples } from '../../capture/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { RenderChain, RenderModel } from '../../render/index.ts'
@@ -37,13 +35,6 @@ export interface RenderScope {
   /** The render program's path. */
   readonly tool: () => string | undefined
 }
-
-/** Tracks, returns and the master: all that holds devices. */
-export const deviceOwners = (doc: Doc): DocNode[] => [
-  ...doc.children(SONG_ID, 'track'),
-  ...doc.children(SONG_ID, 'return'),
-  doc.get(MASTER_ID)!,
-]
 
 export const deviceIds = (plugins: readonly { deviceId: string }[]): string[] =>
   plugins.map(({ deviceId }) => deviceId)

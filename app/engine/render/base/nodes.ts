@@ -1,5 +1,5 @@
 // Small accessors for the document's nodes.
-import { SONG_ID, isFiniteNumber } from '@vantoro/core'
+import { MASTER_ID, SONG_ID, isArrangementClip, isFiniteNumber } from '@vantoro/core'
 import type { Doc, DocNode, Json, Point, Props } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import { sortedByFirst } from './digests.ts'
@@ -7,15 +7,16 @@ import { sortedByFirst } from './digests.ts'
 export const songProps = (doc: Doc): Props => doc.get(SONG_ID)?.props ?? {}
 
 /** The tracks, the returns and the main track. */
-export const mixerNodes = (doc: Doc): DocNode[] =>
-  doc.children(SONG_ID).filter(({ type }) => ['track', 'return', 'master'].includes(type))
+export const deviceOwners = (doc: Doc): DocNode[] => [
+  ...doc.children(SONG_ID, 'track'),
+  ...doc.children(SONG_ID, 'return'),
+  doc.get(MASTER_ID)!,
+]
 
 /** The value of an on switch that is off. */
 export const isOff = (value: Json | undefined): boolean => value === 0 || value === false
 
 export const isSet = (value: Json | undefined): boolean => value === 1 || value === true
-
-export const isArrangementClip = (clip: DocNode): boolean => clip.props.view === 'arrangement'
 
 export const isTake = (clip: DocNode): boolean => clip.props.take != null
 

@@ -1,15 +1,15 @@
 // How the knobs of a chain's plug-ins move over one render of a clip: by the track's Arrangement
 // automation, which the clip's own envelopes replace or modulate while it plays.
-import { clamp, compareText, envelopeBaseTarget, isModulationTarget } from '@vantoro/core'
+import {
+  clamp,
+  compareText,
+  envelopeBaseTarget,
+  isArrangementClip,
+  isModulationTarget,
+} from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
 import { MAX_LAID_OUT, TOO_MUCH_WHY } from '../base/limits.ts'
-import {
-  arrangementStart,
-  envelopesOf,
-  isArrangementClip,
-  storedPoints,
-  targetOf,
-} from '../base/nodes.ts'
+import { arrangementStart, envelopesOf, storedPoints, targetOf } from '../base/nodes.ts'
 import { EPS, round6 } from '../base/numbers.ts'
 import type { ChainPlugin } from '../chains/types.ts'
 import { ownPasses, passesOf } from '../notes/passes.ts'

@@ -4,9 +4,10 @@
 //
 // Results are shared between callers, who must not change them.
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { isArrangementClip } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
 import { shortDigest } from '../base/digests.ts'
-import { arrangementStart, isArrangementClip, isTake, targetOf } from '../base/nodes.ts'
+import { arrangementStart, isTake, targetOf } from '../base/nodes.ts'
 import { liveChainOf } from '../chains/live-chain.ts'
 import { busKindOf, chainOf } from '../chains/render-chain.ts'
 import type { ChainPlugin } from '../chains/types.ts'

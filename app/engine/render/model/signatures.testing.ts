@@ -3,12 +3,12 @@
 import { text } from 'node:stream/consumers'
 import { Doc } from '@vantoro/core'
 import type { DocSnapshot } from '@vantoro/core'
-import { mixerNodes } from '../base/nodes.ts'
+import { deviceOwners } from '../base/nodes.ts'
 import { passageSig } from '../steps/capture-steps.ts'
 import { RenderModel } from './render-model.ts'
 
 export function signaturesOf(model: RenderModel, doc: Doc): string[] {
-  return mixerNodes(doc).flatMap(({ id }) => [
+  return deviceOwners(doc).flatMap(({ id }) => [
     ...model.rendersOf(doc, id).clips.flatMap(({ steps }) => steps.map(({ sig }) => sig)),
     ...model
       .liveRendersOf(doc, id)
@@ -20,7 +20,7 @@ export function signaturesOf(model: RenderModel, doc: Doc): string[] {
 
 /** The anchors are left out: they are computed when read. */
 export function everythingOf(model: RenderModel, doc: Doc): string {
-  const tracks = mixerNodes(doc).map(({ id }) => {
+  const tracks = deviceOwners(doc).map(({ id }) => {
     const { clips, ...renders } = model.rendersOf(doc, id)
     const plain = clips.map(({ exact, ...clip }) => {
       const keys = Object.keys(exact).filter((key) => key !== 'anchors')

@@ -1,7 +1,7 @@
 // What every track's steps read of the rest of the song, gathered once for each state of the document.
 import { SONG_ID } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
-import { mixerNodes, songProps } from '../base/nodes.ts'
+import { deviceOwners, songProps } from '../base/nodes.ts'
 import { devicesMovedBy } from '../curves/inexact.ts'
 import {
   SIGNATURE_TARGETS,
@@ -50,7 +50,7 @@ export class SongReader {
     const timeKey = JSON.stringify([timing, checksumsOf(doc, lanes)])
     const kept = last?.timeKey === timeKey ? last : undefined
     const songTime = kept ? { ...kept.songTime, loop: songLoopOf(doc) } : songTimeOf(doc)
-    const moved = mixerNodes(doc).flatMap(({ id }) =>
+    const moved = deviceOwners(doc).flatMap(({ id }) =>
       this.movedByTrack.get(doc, id, '', () => doc.children(id, 'device').flatMap(devicesMovedBy)),
     )
     const renderKey = `${timeKey}|${tuningDigest(doc)}`

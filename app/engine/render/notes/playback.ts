@@ -1,10 +1,9 @@
 // What a clip plays over one render: which notes, when, for how long and how loud.
-import { clamp } from '@vantoro/core'
+import { clamp, isArrangementClip } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { notesInLive } from '../../context/index.ts'
 import { dice32 } from '../base/dice.ts'
 import { MAX_LAID_OUT } from '../base/limits.ts'
-import { isArrangementClip } from '../base/nodes.ts'
 import { EPS, clampVelocity, countLeading, numberOr, round6 } from '../base/numbers.ts'
 import { loops, passes, regionOf } from './passes.ts'
 import type { ClipPlayback, Pass, PlayedNote } from './types.ts'

@@ -1,9 +1,9 @@
 // The render steps of one clip: the sound after each plug-in of the chain, with its signature.
-import { isPlainObject } from '@vantoro/core'
+import { isArrangementClip, isPlainObject } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import { fullDigest, shortDigest } from '../base/digests.ts'
-import { arrangementStart, isArrangementClip } from '../base/nodes.ts'
+import { arrangementStart } from '../base/nodes.ts'
 import { round6 } from '../base/numbers.ts'
 import { chainKey } from '../chains/render-chain.ts'
 import type { ChainPlugin } from '../chains/types.ts'

@@ -10,6 +10,7 @@ import {
 } from '../../../live/index.ts'
 import {
   busKindOf,
+  deviceOwners,
   innerNameHere,
   innerSoundsOf,
   isPluginDevice,
@@ -17,7 +18,6 @@ import {
 } from '../../../render/index.ts'
 import type { BusKind } from '../../../render/index.ts'
 import { playerFxMissingMessage } from '../../messages/index.ts'
-import { deviceOwners } from '../scope.ts'
 import type { RenderScope } from '../scope.ts'
 import { playerHere } from './choose-chains.ts'
 import type { Places } from './choose-chains.ts'

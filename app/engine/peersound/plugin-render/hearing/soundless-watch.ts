@@ -1,8 +1,7 @@
 // Reports plug-ins that don't play here and whose sound nobody has given the session.
 import { isFileRef } from '@vantoro/core'
-import { PLUGIN_CLASS } from '../../../render/index.ts'
+import { PLUGIN_CLASS, deviceOwners } from '../../../render/index.ts'
 import { soundlessMessage } from '../../messages/index.ts'
-import { deviceOwners } from '../scope.ts'
 import type { RenderScope } from '../scope.ts'
 import { WaitTimes } from '../wait-times.ts'
 

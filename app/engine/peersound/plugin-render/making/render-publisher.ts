@@ -6,12 +6,18 @@ import { SONG_ID, clearedProps, messageOf } from '@vantoro/core'
 import type { Doc, DocNode, FileRef, Props } from '@vantoro/core'
 import { announce } from '../../../capture/index.ts'
 import { fileHash } from '../../../context/index.ts'
-import { orphanStepProps, renderPool, renderPropsOf, stepKeys } from '../../../render/index.ts'
+import {
+  deviceOwners,
+  orphanStepProps,
+  renderPool,
+  renderPropsOf,
+  stepKeys,
+} from '../../../render/index.ts'
 import type { ChainPlugin, ClipRenders } from '../../../render/index.ts'
 import { sha256File, wroteWhole } from '../../../storage/index.ts'
 import { tidyOutputs } from '../../old-files.ts'
 import { capturedFiles } from '../../sound/captured-files.ts'
-import { deviceIds, deviceOwners } from '../scope.ts'
+import { deviceIds } from '../scope.ts'
 import type { RenderScope } from '../scope.ts'
 import { sigOf } from './steps.ts'
 
