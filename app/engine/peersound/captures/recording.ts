@@ -11,7 +11,6 @@ import type { TapRun } from '../taps/tap-runs.ts'
 import { timeOfDay } from './scope.ts'
 import type { TapFolders } from './tap-folders.ts'
 
-/** What one tap has recorded. */
 export interface Recording {
   runs: TapRun[]
   read: ChunkReader

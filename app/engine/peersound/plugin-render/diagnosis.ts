@@ -8,7 +8,7 @@ import type { ModuleFinder } from './module-finder.ts'
 import type { Roles } from './roles.ts'
 import type { OkChain, RenderScope } from './scope.ts'
 
-interface Peers {
+interface Parts {
   roles: Roles
   modules: ModuleFinder
   hearing: Hearing
@@ -16,7 +16,7 @@ interface Peers {
 
 export function explain(
   { ctx, here, model, switches }: RenderScope,
-  { roles, modules, hearing }: Peers,
+  { roles, modules, hearing }: Parts,
   chain: OkChain,
 ) {
   const { trackId, plugins } = chain

@@ -194,7 +194,7 @@ export class PluginRender {
   }
 
   setPlayer(on: boolean): void {
-    if (this.flip('player', on)) this.hearing.forgive()
+    if (this.flip('player', on)) this.hearing.forgetFailures()
   }
 
   setAddToLive(on: boolean): void {

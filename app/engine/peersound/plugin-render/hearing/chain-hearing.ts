@@ -30,7 +30,7 @@ import type { Players } from './players.ts'
 import type { RenderFiles } from './render-files.ts'
 import type { ChainStandIn } from './stand-ins.ts'
 
-interface Peers {
+interface Parts {
   players: Players
   nobody: NobodyWatch
   renderFiles: RenderFiles
@@ -45,16 +45,16 @@ interface Sound {
 
 export class ChainHearing {
   private readonly scope: RenderScope
-  private readonly peers: Peers
+  private readonly parts: Parts
 
-  constructor(scope: RenderScope, peers: Peers) {
+  constructor(scope: RenderScope, parts: Parts) {
     this.scope = scope
-    this.peers = peers
+    this.parts = parts
   }
 
   async hearWith(standIn: ChainStandIn): Promise<void> {
     const { ctx, model, here, notices } = this.scope
-    const { players } = this.peers
+    const { players } = this.parts
     const { key, trackId, kind, devices, chain, from, to, plan, step } = standIn
     const renders = model.rendersOf(ctx.client.doc, trackId)
     const plugins = renders.chain.kind === 'ok' ? renders.chain.plugins : []
@@ -128,7 +128,7 @@ export class ChainHearing {
       ?.steps.find(({ deviceId }) => deviceId === last)?.current
     const kept = keptCapture(clip, last)
     const ref = current ?? (kept?.tempo ? kept.ref : undefined)
-    const file = ref && (await this.peers.renderFiles.pathOf(ref))
+    const file = ref && (await this.parts.renderFiles.pathOf(ref))
     if (!file) return undefined
     const tempo = typeof ref.tempo === 'number' && ref.tempo > 0 ? ref.tempo : undefined
     return { file, tempo, older: !current }
@@ -136,7 +136,7 @@ export class ChainHearing {
 
   private async renderOf({ from, to }: ChainStandIn, { clip, steps }: ClipRenders): Promise<Sound> {
     for (const { current } of steps.slice(from, to + 1).toReversed()) {
-      const file = current && (await this.peers.renderFiles.pathOf(current, clip.id))
+      const file = current && (await this.parts.renderFiles.pathOf(current, clip.id))
       if (file) return { file }
     }
     return { file: '' }
@@ -150,7 +150,7 @@ export class ChainHearing {
     const heard =
       from === 0 &&
       reasons.every((why) => why === GROOVE_WHY) &&
-      neighbours.notesWritten?.(this.peers.players.linkFor(key)) === true
+      neighbours.notesWritten?.(this.parts.players.linkFor(key)) === true
     const told = ['exact', key, reasons.toSorted().join('|'), capturing.length > 0, heard].join(':')
     notices.done(told, devices[0]!, (where) =>
       heard ? exactHeardMessage(where, who) : exactCapturedMessage(where, reasons, capturing, who),
@@ -163,7 +163,7 @@ export class ChainHearing {
     sounds: boolean,
   ): void {
     const { notices } = this.scope
-    const { players, nobody } = this.peers
+    const { players, nobody } = this.parts
     if (sounds) notices.clear(`nobody:${key}`)
     if (sounds || step >= 0 || !hasClips) return nobody.end(key)
     if (!nobody.isTimeToTell(key, devices)) return

@@ -28,7 +28,7 @@ export interface Places {
   hasFailed(key: string): boolean
 }
 
-interface Peers extends Places {
+interface Parts extends Places {
   roles: Roles
   /** Has the Player added to Live's list; true while that is under way. */
   addingPlayer(): boolean
@@ -64,7 +64,7 @@ function runsOf({ here }: RenderScope, { trackId, plugins }: OkChain): Run[] {
   })
 }
 
-export function chooseChains(scope: RenderScope, peers: Peers, chains: readonly OkChain[]): Choice {
+export function chooseChains(scope: RenderScope, parts: Parts, chains: readonly OkChain[]): Choice {
   const { here, notices } = scope
   const choice = emptyChoice()
   const player = playerHere(scope)
@@ -72,7 +72,7 @@ export function chooseChains(scope: RenderScope, peers: Peers, chains: readonly 
 
   const onShadow = (chain: OkChain, forEffects: boolean): void => {
     const { trackId, plugins } = chain
-    if (peers.isUnwanted(trackId)) return
+    if (parts.isUnwanted(trackId)) return
     if (forEffects && player.instrument) {
       notices.info(`player-fx-missing:${trackId}`, plugins[0]!.deviceId, (where) =>
         playerFxMissingMessage(where, true),
@@ -87,13 +87,13 @@ export function chooseChains(scope: RenderScope, peers: Peers, chains: readonly 
   const onPlayer = (chain: OkChain, run: Run): void => {
     const { key, kind, from, to } = run
     const devices = deviceIds(chain.plugins.slice(from, to + 1))
-    if (peers.isUnwanted(key) || peers.hasFailed(key)) return
+    if (parts.isUnwanted(key) || parts.hasFailed(key)) return
     if (kind === 'effect' && !player.effect) {
       if (player.known)
         notices.info(`player-fx-missing:${key}`, devices[0]!, playerFxMissingMessage)
       return
     }
-    const plan = peers.roles.planOf(chain)
+    const plan = parts.roles.planOf(chain)
     const step = plan.findLastIndex((makers, m) => m >= from && m <= to && makers.length > 0)
     if (step >= 0) choice.need.add(chain.plugins[step]!.deviceId)
     choice.standIns.set(key, { ...run, limited: false, devices, chain, plan, step })
@@ -106,11 +106,11 @@ export function chooseChains(scope: RenderScope, peers: Peers, chains: readonly 
     const inLive = here.live(chain.trackId) !== undefined
     if (inLive)
       choice.lacking.push(...runs.flatMap(({ from, to }) => chain.plugins.slice(from, to + 1)))
-    if (inLive && player.known && !player.effect && (adding ??= peers.addingPlayer())) {
+    if (inLive && player.known && !player.effect && (adding ??= parts.addingPlayer())) {
       choice.keepsShadow.add(chain.trackId)
       continue
     }
-    const isBlocked = ({ key, kind }: Run): boolean => !player[kind] || peers.hasFailed(key)
+    const isBlocked = ({ key, kind }: Run): boolean => !player[kind] || parts.hasFailed(key)
     const effectsBlocked = runs.some((run) => run.kind === 'effect' && isBlocked(run))
     if (first.from === 0 && (isBlocked(first) || effectsBlocked)) onShadow(chain, effectsBlocked)
     else if (inLive) for (const run of runs) onPlayer(chain, run)

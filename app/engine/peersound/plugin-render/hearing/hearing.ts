@@ -26,7 +26,7 @@ import { SoundlessWatch } from './soundless-watch.ts'
 import { spotOf } from './stand-ins.ts'
 import type { StandIn } from './stand-ins.ts'
 
-interface Peers {
+interface Parts {
   roles: Roles
   modules: ModuleFinder
   list: LiveList
@@ -38,7 +38,7 @@ export class Hearing {
   readonly refusals: Refusals
   readonly shadows: ShadowTracks
   private readonly scope: RenderScope
-  private readonly peers: Peers
+  private readonly parts: Parts
   private readonly nobody: NobodyWatch
   private readonly soundless: SoundlessWatch
   private readonly listNotices: ListNotices
@@ -49,15 +49,15 @@ export class Hearing {
   /** Its lists of Players and shadow tracks are out of date once commands were sent. */
   private workedWith: Welcome | null = null
 
-  constructor(scope: RenderScope, peers: Peers) {
-    const { roles, modules, list, hooks } = peers
+  constructor(scope: RenderScope, parts: Parts) {
+    const { roles, modules, list, hooks } = parts
     const channel = new CommandChannel(scope.ctx, (changes) => hooks.liveChanges(changes))
     const renderFiles = new RenderFiles(scope)
     const refusals = (this.refusals = new Refusals(scope.ctx.clock))
     const nobody = (this.nobody = new NobodyWatch(scope))
     const players = (this.players = new Players(scope, { channel, refusals, nobody }))
     this.scope = scope
-    this.peers = peers
+    this.parts = parts
     this.soundless = new SoundlessWatch(scope)
     this.listNotices = new ListNotices(scope, list, modules)
     this.shadows = new ShadowTracks(scope, { channel, refusals, nobody, renderFiles, roles })
@@ -80,7 +80,7 @@ export class Hearing {
   /** Decides what stands in for what; returns the devices whose rendered sound that needs. */
   choose(chains: readonly OkChain[]): ReadonlySet<string> {
     const { scope, refusals, deletions, players } = this
-    const { roles, list } = this.peers
+    const { roles, list } = this.parts
     const places: Places = {
       isUnwanted: (key) => refusals.isDeclined(key) || deletions.isPending(key),
       hasFailed: (key) => players.hasFailed(key),
@@ -166,7 +166,7 @@ export class Hearing {
 
   paired(): void {
     const { welcome } = this.scope.ctx.bridge
-    this.forgive()
+    this.forgetFailures()
     if (!welcome || welcome === this.workedWith) return
     const listed: unknown[] = Array.isArray(welcome.shadows) ? welcome.shadows : []
     this.shadows.adopt(listed.filter((id) => typeof id === 'string'))
@@ -174,9 +174,9 @@ export class Hearing {
   }
 
   /** Everything is sent to Live again, also where it refused. */
-  forgive(): void {
+  forgetFailures(): void {
     this.shadows.forgetSent()
-    this.players.forgive()
+    this.players.forgetFailures()
   }
 
   retryDeclined(): void {

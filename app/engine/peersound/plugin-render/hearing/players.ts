@@ -19,7 +19,7 @@ import type { PlayerSpot, StandIn } from './stand-ins.ts'
 const BUSY_STEP_MS = 5000
 const LONGEST_BUSY_MS = 60_000
 
-interface Peers {
+interface Parts {
   channel: CommandChannel
   refusals: Refusals
   nobody: NobodyWatch
@@ -33,7 +33,7 @@ export const isStandInPlayer = ({ kind }: LivePlayer): boolean => kind !== 'tap'
 
 export class Players {
   private readonly scope: RenderScope
-  private readonly peers: Peers
+  private readonly parts: Parts
   private readonly scores: PlayerScores
   /** By key: the link that it was given, and that of the Player which Live reports there. */
   private readonly links = new Map<string, number>()
@@ -44,10 +44,10 @@ export class Players {
   /** A Player may go right behind the answer that it was put, and that is heard first. */
   private readonly gone = new Set<string>()
 
-  constructor(scope: RenderScope, peers: Peers) {
+  constructor(scope: RenderScope, parts: Parts) {
     const { bridge, computer } = scope.ctx
     this.scope = scope
-    this.peers = peers
+    this.parts = parts
     this.scores = new PlayerScores(() => bridge.welcome?.player?.folder, computer)
   }
 
@@ -113,7 +113,7 @@ export class Players {
     return key
   }
 
-  forgive(): void {
+  forgetFailures(): void {
     this.failed.clear()
     this.occupied.clear()
   }
@@ -131,7 +131,7 @@ export class Players {
   reset(): void {
     this.links.clear()
     this.reported.clear()
-    this.forgive()
+    this.forgetFailures()
   }
 
   writeScore({ key, trackId }: PlayerSpot, text: string): void {
@@ -154,7 +154,7 @@ export class Players {
 
   /** True when Live made a new Player. */
   async putPlayer(standIn: StandIn, failureText?: FailureText): Promise<boolean> {
-    const { channel, refusals } = this.peers
+    const { channel, refusals } = this.parts
     const { key } = standIn
     const link = this.linkFor(key)
     if (this.reported.get(key) === link || refusals.isHeld(key)) return false
@@ -190,10 +190,10 @@ export class Players {
     const which = link > 0 ? { link } : { after: after === undefined ? '' : ctx.ids.toLive(after) }
     const id = ctx.ids.toLive(trackId)
     const command: Put = { c: 'player', op: 'remove', id, kind, ...(kind === 'effect' && which) }
-    if (!(await this.peers.channel.send(command))) return
+    if (!(await this.parts.channel.send(command))) return
     this.reported.delete(key)
     notices.clear(`hear:${key}`)
-    this.peers.nobody.end(key)
+    this.parts.nobody.end(key)
   }
 
   private holderOf(link: number): string | undefined {
@@ -208,7 +208,7 @@ export class Players {
 
   private lookAgain(key: string): void {
     const msAfter = (n: number): number => Math.min(LONGEST_BUSY_MS, BUSY_STEP_MS * n)
-    this.scope.loop.schedule(this.peers.refusals.hold(key, msAfter))
+    this.scope.loop.schedule(this.parts.refusals.hold(key, msAfter))
   }
 
   private putCommand({ trackId, kind, after }: PlayerSpot): Put {

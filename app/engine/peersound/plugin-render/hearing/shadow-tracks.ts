@@ -25,7 +25,7 @@ const LONGEST_HOLD_MS = 600_000
 /** Pairs of Live's id of a clip and the file that plays in its place, sorted by id. */
 type ClipFiles = [clip: string, path: string][]
 
-interface Peers {
+interface Parts {
   channel: CommandChannel
   refusals: Refusals
   nobody: NobodyWatch
@@ -35,16 +35,16 @@ interface Peers {
 
 export class ShadowTracks {
   private readonly scope: RenderScope
-  private readonly peers: Peers
+  private readonly parts: Parts
   private shadowed = new Set<string>()
   /** By track: the clips that its shadow track last accepted. */
   private readonly sent = new Map<string, ClipFiles>()
   /** Live may take a shadow track away right behind its answer, and that is heard first. */
   private readonly takenAway = new Set<string>()
 
-  constructor(scope: RenderScope, peers: Peers) {
+  constructor(scope: RenderScope, parts: Parts) {
     this.scope = scope
-    this.peers = peers
+    this.parts = parts
   }
 
   /** The tracks that have one. */
@@ -63,7 +63,7 @@ export class ShadowTracks {
 
   async play(chain: OkChain): Promise<void> {
     const { ctx, model, notices } = this.scope
-    const { channel, refusals, nobody, roles } = this.peers
+    const { channel, refusals, nobody, roles } = this.parts
     const { trackId, plugins } = chain
     const first = plugins[0]!.deviceId
     const { clips } = model.rendersOf(ctx.client.doc, trackId)
@@ -102,15 +102,15 @@ export class ShadowTracks {
 
   async drop(trackId: string): Promise<void> {
     const { ctx, notices } = this.scope
-    if (!(await this.peers.channel.send({ c: 'unshadow', id: ctx.ids.toLive(trackId) }))) return
+    if (!(await this.parts.channel.send({ c: 'unshadow', id: ctx.ids.toLive(trackId) }))) return
     this.forget(trackId)
     notices.clear(`hear:${trackId}`)
-    this.peers.nobody.end(trackId)
+    this.parts.nobody.end(trackId)
   }
 
   onShadow({ event, id }: ShadowUpdate): void {
     const { ctx, notices, loop } = this.scope
-    const { refusals } = this.peers
+    const { refusals } = this.parts
     const trackId = ctx.ids.toDoc(id)
     if (event === 'room') {
       refusals.hold(trackId, () => HOLD_MS, 0)
@@ -138,7 +138,7 @@ export class ShadowTracks {
       const live = here.live(clip.id)
       if (!isFileRef(ref) || !live) continue
       const meanwhile = samples.cachedPath(ref) === null ? playing.get(live.id) : undefined
-      const path = (await this.peers.renderFiles.pathOf(ref, clip.id)) ?? meanwhile
+      const path = (await this.parts.renderFiles.pathOf(ref, clip.id)) ?? meanwhile
       if (path !== undefined) files.push([live.id, path])
     }
     return files.sort(([a], [b]) => compareText(a, b))
@@ -146,7 +146,7 @@ export class ShadowTracks {
 
   private refused(trackId: string, device: string, { code, error }: CommandResult): void {
     const { ctx, notices } = this.scope
-    const { refusals } = this.peers
+    const { refusals } = this.parts
     const why = error || 'Live refused'
     if (code === 'no_room') {
       refusals.hold(trackId, () => HOLD_MS)

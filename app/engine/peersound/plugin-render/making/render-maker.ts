@@ -51,13 +51,13 @@ export class RenderMaker {
   }
 
   switched(on: boolean): void {
-    if (on) return this.queue.forgive()
+    if (on) return this.queue.forgetFailures()
     this.cancelRenders()
     void this.warm.pool?.closeAll('renders switched off')
   }
 
   reset(): void {
-    this.queue.forgive()
+    this.queue.forgetFailures()
     this.leader.forgetStaleTimes()
   }
 

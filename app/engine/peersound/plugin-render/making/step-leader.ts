@@ -16,7 +16,7 @@ import {
   workKey,
 } from './steps.ts'
 
-interface Peers {
+interface Parts {
   roles: Roles
   queue: StepQueue
   publisher: RenderPublisher
@@ -29,18 +29,18 @@ const unitAt = ({ trackId, plugins }: OkChain, m: number): string =>
 
 export class StepLeader {
   private readonly scope: RenderScope
-  private readonly peers: Peers
+  private readonly parts: Parts
   /** By unit: since when the same clips have been stale. */
   private readonly stale = new Map<string, { key: string; since: number }>()
 
-  constructor(scope: RenderScope, peers: Peers) {
+  constructor(scope: RenderScope, parts: Parts) {
     this.scope = scope
-    this.peers = peers
+    this.parts = parts
   }
 
   /** `need`: the devices whose sound this computer needs itself. */
   lead(chains: readonly OkChain[], need: ReadonlySet<string>): void {
-    const { roles, queue } = this.peers
+    const { roles, queue } = this.parts
     const isWanted = (id: string): boolean => need.has(id) || roles.neededByOthers(id)
     const led = new Set(
       chains
@@ -62,7 +62,7 @@ export class StepLeader {
   /** Returns the units that are to be made, by whomever. */
   private leadChain(trackId: string, isWanted: (deviceId: string) => boolean): string[] {
     const { ctx, model } = this.scope
-    const { roles, publisher } = this.peers
+    const { roles, publisher } = this.parts
     const { chain, ...rest } = model.rendersOf(ctx.client.doc, trackId)
     if (chain.kind !== 'ok') return []
     const renders = { ...rest, chain }
@@ -89,7 +89,7 @@ export class StepLeader {
 
   private leadStep(renders: Renders, m: number, makers: readonly StepMaker[]): void {
     const { ctx, notices } = this.scope
-    const { queue, publisher } = this.peers
+    const { queue, publisher } = this.parts
     const { chain, clips, timing } = renders
     const unit = unitAt(chain, m)
     const rank = makers.findIndex(({ id }) => id === ctx.client.clientId)

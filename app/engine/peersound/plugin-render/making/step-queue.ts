@@ -68,7 +68,7 @@ export class StepQueue {
     this.queue.clear()
   }
 
-  forgive(): void {
+  forgetFailures(): void {
     this.failures.clear()
     this.gaveUp.clear()
   }

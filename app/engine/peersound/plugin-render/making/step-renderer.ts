@@ -27,7 +27,7 @@ import { stateFile } from './warm-keeper.ts'
 
 const MOST_SOUNDS_A_JOB = 32
 
-interface Peers {
+interface Parts {
   roles: Roles
   modules: ModuleFinder
   runner: JobRunner
@@ -64,16 +64,16 @@ function errorOf({ clips }: RenderResult, clipId: string): string | undefined {
 
 export class StepRenderer {
   private readonly scope: RenderScope
-  private readonly peers: Peers
+  private readonly parts: Parts
 
-  constructor(scope: RenderScope, peers: Peers) {
+  constructor(scope: RenderScope, parts: Parts) {
     this.scope = scope
-    this.peers = peers
+    this.parts = parts
   }
 
   dueStep(unit: string): DueStep | undefined {
     const { ctx, model, files } = this.scope
-    const { roles } = this.peers
+    const { roles } = this.parts
     if (!files || !roles.mayRender) return undefined
     const { trackId, deviceId } = unitParts(unit)
     const renders = model.rendersOf(ctx.client.doc, trackId)
@@ -89,7 +89,7 @@ export class StepRenderer {
   }
 
   private async renderStep(step: Step): Promise<StepOutcome> {
-    const { publisher } = this.peers
+    const { publisher } = this.parts
     const { clips, m, used, trackId } = step
     if (publisher.keepsComingBack(clips, m)) return { is: 'comingBack' }
     const plugins = await this.pluginsOf(used)
@@ -120,7 +120,7 @@ export class StepRenderer {
   private async pluginsOf(used: readonly ChainPlugin[]): Promise<JobPlugin[]> {
     const plugins: JobPlugin[] = []
     for (const plugin of used) {
-      const found = await this.peers.modules.fileFor(plugin)
+      const found = await this.parts.modules.fileFor(plugin)
       if (!found) throw new Error(`${plugin.name} isn't installed here`)
       plugins.push(jobPlugin(plugin, found, await stateFile(this.scope, plugin)))
     }
@@ -132,7 +132,7 @@ export class StepRenderer {
     const sounds: Sound[] = []
     for (const [sig, group] of groups) {
       const lead = group[0]!
-      const sound = { sig, clips: group, path: this.peers.publisher.pathOf(sig) }
+      const sound = { sig, clips: group, path: this.parts.publisher.pathOf(sig) }
       try {
         if (await isWholeWav(sound.path)) sounds.push(sound)
         else {
@@ -162,7 +162,7 @@ export class StepRenderer {
     sounds: readonly Sound[],
   ): Promise<RenderResult | StepOutcome> {
     const { ctx, files } = this.scope
-    const { runner, publisher } = this.peers
+    const { runner, publisher } = this.parts
     const { used, song, from, unit } = step
     const names = used.map(({ name }) => name).join(' + ')
     const count = `${sounds.length} ${sounds.length === 1 ? 'clip' : 'clips'}`
@@ -197,7 +197,7 @@ export class StepRenderer {
     job: RenderJob,
     policy: SandboxPolicy | undefined,
   ): Promise<RenderResult> {
-    const { runner, publisher, pool } = this.peers
+    const { runner, publisher, pool } = this.parts
     const request = { ...requestFor(job, used), sandbox: policy && { lines: policy.lines } }
     const now = Math.floor(this.scope.ctx.clock.now())
     const path = join(publisher.dir, `job-${trackId.slice(0, 8)}-${m}-${now}.txt`)

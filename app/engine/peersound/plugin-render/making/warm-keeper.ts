@@ -10,7 +10,7 @@ import type { OkChain, RenderScope } from '../scope.ts'
 import type { JobRunner } from './job-runner.ts'
 import { jobPlugin, requestFor, songPart } from './jobs.ts'
 
-interface Peers {
+interface Parts {
   roles: Roles
   modules: ModuleFinder
   runner: JobRunner
@@ -29,23 +29,23 @@ export async function stateFile(
 export class WarmKeeper {
   readonly pool: WarmRenders | undefined
   private readonly scope: RenderScope
-  private readonly peers: Peers
+  private readonly parts: Parts
   /** By track: the devices and states that were opened ahead. */
   private readonly primed = new Map<string, string>()
 
   constructor(
     scope: RenderScope,
-    peers: Peers,
+    parts: Parts,
     { run, warm = run ? false : {} }: PluginRenderOptions,
   ) {
     const { ctx, neighbours, dir } = scope
     this.scope = scope
-    this.peers = peers
+    this.parts = parts
     if (warm === false) return
     this.pool = new WarmRenders({
       ...warm,
       computer: ctx.computer,
-      exe: () => peers.runner.servingTool(),
+      exe: () => parts.runner.servingTool(),
       gate: (deviceId, sha256) => neighbours.content?.allows(deviceId, sha256) !== false,
       dir: dirname(dir),
       log: ctx.log,
@@ -55,7 +55,7 @@ export class WarmKeeper {
 
   keepWarm(chains: readonly OkChain[]): void {
     const { pool, scope } = this
-    const { roles, runner } = this.peers
+    const { roles, runner } = this.parts
     if (!pool) return
     pool.retain(roles.can)
     const held = pool.devices()
@@ -84,7 +84,7 @@ export class WarmKeeper {
     const key = used.map(({ deviceId, state }) => `${deviceId}:${state.sha256}`).join(',')
     if (this.primed.get(trackId) === key) return
     const plugins = used.flatMap((plugin) => {
-      const found = this.peers.modules.fileOf(plugin)
+      const found = this.parts.modules.fileOf(plugin)
       const statePath = scope.samples.cachedPath(plugin.state)
       return found && statePath ? [jobPlugin(plugin, found, statePath)] : []
     })
