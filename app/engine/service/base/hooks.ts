@@ -1,11 +1,10 @@
 // What the central flows ask of flows that a build may lack. A flow puts itself here when it is made.
-import type { Cancel } from '@vantoro/core'
-import type { LinkParts } from '../../access/index.ts'
+import type { LinkParts, PassageHost } from '../../access/index.ts'
 import type { Welcome } from '../../live/index.ts'
 import type { PlaceMissing, RelayStart, SessionCheck } from '../../storage/index.ts'
 import type { PrivateKey } from '../records/records.ts'
 import type { JoinPlan } from '../starting/link-check.ts'
-import type { LinkPreview, PassageView } from '../types/index.ts'
+import type { LinkPreview } from '../types/index.ts'
 
 export interface ServiceHooks {
   storage?: StorageHook
@@ -86,23 +85,9 @@ export interface PrivateHosting {
   address: string
 }
 
-export interface PassageState {
-  status: PassageView['status'] | 'stopped'
-  since: number
-  detail?: string | undefined
-}
-
-export interface Passage {
-  readonly state: PassageState
-  on(event: 'state', listener: (state: PassageState) => void): Cancel
-  /** The session has new keys. */
-  doorsChanged(): void
-  stop(): void | Promise<void>
-}
-
 export interface PrivateHostingHook {
   /** With a new key pair. */
   create(relay: string): PrivateHosting
   /** Starts the passage to the built-in relay. */
-  openPassage(hosting: PrivateHosting, room: string, relay: RelayStart): Passage
+  openPassage(hosting: PrivateHosting, room: string, relay: RelayStart): PassageHost
 }

@@ -4,8 +4,6 @@ export * from './context.ts'
 export { START_STAGES, STOP_STAGES } from './flow.ts'
 export type { CallTable, Flow, Params, StartStage } from './flow.ts'
 export type {
-  Passage,
-  PassageState,
   PlayerHook,
   PrivateHosting,
   PrivateHostingHook,

@@ -2,12 +2,12 @@
 import { SYNC_SWITCHES } from '@vantoro/core'
 import type { Cancel, Emitter, Role } from '@vantoro/core'
 import { formatLink, formatShareLink, isPrivateAddress, shareSite } from '../../access/index.ts'
-import type { LinkParts } from '../../access/index.ts'
+import type { LinkParts, PassageHost } from '../../access/index.ts'
 import type { SwitchesView } from '../../context/index.ts'
 import { ActivityFeed, Session, StartQuiet } from '../../session/index.ts'
 import type { ActivityInput, Actor, SessionOptions } from '../../session/index.ts'
 import type { RelayStart } from '../../storage/index.ts'
-import type { Passage, ServiceContext } from '../base/index.ts'
+import type { ServiceContext } from '../base/index.ts'
 import type { HostedRecord, JoinedRecord } from '../records/records.ts'
 import type { BackedUp } from '../starting/set-backup.ts'
 import type { KeptSet } from '../texts/session-texts.ts'
@@ -20,7 +20,7 @@ export interface Hosted {
   record: HostedRecord
   relay: RelayStart
   /** Of a private session. */
-  passage: Passage | undefined
+  passage: PassageHost | undefined
 }
 
 export interface SessionStart {

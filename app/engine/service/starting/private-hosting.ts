@@ -9,13 +9,7 @@ import {
 } from '../../access/index.ts'
 import { roomKeyHashes } from '../../storage/index.ts'
 import type { RelayStart } from '../../storage/index.ts'
-import type {
-  Flow,
-  Passage,
-  PrivateHosting,
-  PrivateHostingHook,
-  ServiceContext,
-} from '../base/index.ts'
+import type { Flow, PrivateHosting, PrivateHostingHook, ServiceContext } from '../base/index.ts'
 
 export class PrivateSessions implements Flow, PrivateHostingHook {
   readonly onStop = { storage: () => closePrivateTransports(this.ctx.computer) }
@@ -37,7 +31,7 @@ export class PrivateSessions implements Flow, PrivateHostingHook {
     { address, key }: PrivateHosting,
     room: string,
     { url, embedded }: RelayStart,
-  ): Passage {
+  ): PassageHost {
     if (!embedded) throw new Error("a private session runs in this app's own session server")
     const { computer, log } = this.ctx
     const passage = new PassageHost({

@@ -51,9 +51,13 @@ export class CurrentSwitch implements Flow {
     this.ctx = ctx
     this.pauses = new Pauses(ctx.computer.clock)
     ctx.events.on('liveChanged', () => {
-      const sw = this.switching
-      if (sw && WITHDRAWN.includes(sw.view.stage) && sw.liveKey !== liveKeyOf(ctx.live.welcome))
-        this.end(sw)
+      const plan = this.switching
+      if (
+        plan &&
+        WITHDRAWN.includes(plan.view.stage) &&
+        plan.liveKey !== liveKeyOf(ctx.live.welcome)
+      )
+        this.end(plan)
     })
     ctx.events.on('sessionChanged', (run) => run && this.end())
   }
@@ -77,22 +81,22 @@ export class CurrentSwitch implements Flow {
   /** A switch that has nothing to run. */
   showStage(session: Opening['session'], view: Omit<Opening, 'id' | 'session'>): SwitchPlan {
     const nothing = { path: null, newName: session.name, avoid: [], to: null }
-    const sw = this.begin({ session, after: { kind: 'resume' }, ...nothing }, view)
-    this.show(sw)
-    return sw
+    const plan = this.begin({ session, after: { kind: 'resume' }, ...nothing }, view)
+    this.show(plan)
+    return plan
   }
 
-  show(sw: SwitchPlan, change: Partial<Opening> = {}): void {
-    Object.assign(sw.view, change)
-    if (sw !== this.switching) return
-    this.ctx.state.opening = sw.view
+  show(plan: SwitchPlan, change: Partial<Opening> = {}): void {
+    Object.assign(plan.view, change)
+    if (plan !== this.switching) return
+    this.ctx.state.opening = plan.view
     this.ctx.store.changed()
   }
 
-  showStillOpen(sw: SwitchPlan): void {
-    if (sw !== this.switching) return
-    sw.liveKey = liveKeyOf(this.ctx.live.welcome)
-    this.show(sw, { stage: 'stillOpen' })
+  showStillOpen(plan: SwitchPlan): void {
+    if (plan !== this.switching) return
+    plan.liveKey = liveKeyOf(this.ctx.live.welcome)
+    this.show(plan, { stage: 'stillOpen' })
     this.ctx.store.clearPending()
   }
 
@@ -100,8 +104,8 @@ export class CurrentSwitch implements Flow {
     return this.switching?.view.id === id ? this.switching : undefined
   }
 
-  isWanted(sw: SwitchPlan): boolean {
-    return sw === this.switching && !sw.cancelled && !this.ctx.stopping
+  isWanted(plan: SwitchPlan): boolean {
+    return plan === this.switching && !plan.cancelled && !this.ctx.stopping
   }
 
   /** Cut short by a cancel or an end. */
@@ -110,23 +114,23 @@ export class CurrentSwitch implements Flow {
   }
 
   /** One that runs ends by itself, at its next look. */
-  cancel(sw: SwitchPlan): void {
-    sw.cancelled = true
-    if (isRunning(sw)) this.pauses.end()
-    else this.end(sw)
+  cancel(plan: SwitchPlan): void {
+    plan.cancelled = true
+    if (isRunning(plan)) this.pauses.end()
+    else this.end(plan)
   }
 
   endWait(): void {
     if (this.switching?.view.stage === 'waiting') this.end()
   }
 
-  end(sw = this.switching): void {
-    if (!sw || sw !== this.switching) return
+  end(plan = this.switching): void {
+    if (!plan || plan !== this.switching) return
     const { state, store } = this.ctx
     this.switching = undefined
     this.pauses.end()
     delete state.opening
-    if (isRunning(sw)) store.clearPending()
+    if (isRunning(plan)) store.clearPending()
     store.changed()
   }
 }

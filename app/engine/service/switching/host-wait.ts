@@ -41,13 +41,13 @@ export class HostWait {
       if (!unreachable(error)) throw error
     }
     const host = (await records.joined.find(session.id))?.host
-    const sw = switches.showStage(session, {
+    const plan = switches.showStage(session, {
       stage: 'waiting',
       after: 'rejoin',
       ...(host && { host }),
     })
     log.info("waiting for the session's host", { room: session.id })
-    this.untilHostBack(sw, links.linkOf(text).link)
+    this.untilHostBack(plan, links.linkOf(text).link)
       .then((back) =>
         back ? this.joinWhenThere(session, text, { ...options, waited: true }) : undefined,
       )
@@ -58,17 +58,17 @@ export class HostWait {
       })
   }
 
-  private async untilHostBack(sw: SwitchPlan, link: LinkParts): Promise<boolean> {
+  private async untilHostBack(plan: SwitchPlan, link: LinkParts): Promise<boolean> {
     const { switches } = this.deps
     const { hostBackEveryMs = HOST_BACK_EVERY_MS } = this.ctx.options
     let back = false
-    while (!back && switches.isWanted(sw)) {
+    while (!back && switches.isWanted(plan)) {
       await switches.wait(hostBackEveryMs)
-      back = switches.isWanted(sw) && this.couldJoin() && (await this.hostAnswers(link))
+      back = switches.isWanted(plan) && this.couldJoin() && (await this.hostAnswers(link))
     }
     // Also when it was given up while the relay was asked.
-    const wanted = switches.isWanted(sw)
-    switches.end(sw)
+    const wanted = switches.isWanted(plan)
+    switches.end(plan)
     if (!wanted) this.ctx.log.info("stopped waiting for the session's host", { room: link.room })
     return wanted
   }

@@ -42,7 +42,7 @@ export class LiveControl {
   }
 
   async closeForSwitch(
-    sw: SwitchPlan,
+    plan: SwitchPlan,
     { pid, live: { program } }: Welcome,
     to: SwitchTarget,
   ): Promise<void> {
@@ -66,7 +66,7 @@ export class LiveControl {
     } = options
     const began = computer.clock.monotonic()
     const elapsed = (): number => computer.clock.monotonic() - began
-    const closed = await this.until(sw, {
+    const closed = await this.until(plan, {
       done: () => !liveRunning(pid),
       counts: () => this.ctx.live.welcome?.pid === pid && !this.liveWaits(),
       over: (counted) => counted > limit || elapsed() > CLOSE_IN_ALL * limit,
@@ -76,10 +76,10 @@ export class LiveControl {
   }
 
   /** Without a running Live, one is started with the Set. */
-  async open(sw: SwitchPlan, path: string, running: Welcome | null): Promise<void> {
+  async open(plan: SwitchPlan, path: string, running: Welcome | null): Promise<void> {
     const { computer, options, live, log } = this.ctx
-    const target = sw.to ? { program: sw.to.program } : this.deps.lives.liveTarget(running)
-    log.info('asked Live to open a Set', { room: sw.session.id, path, starts: !running })
+    const target = plan.to ? { program: plan.to.program } : this.deps.lives.liveTarget(running)
+    log.info('asked Live to open a Set', { room: plan.session.id, path, starts: !running })
     try {
       await (options.openInLive ?? openInLive)(path, target, computer)
     } catch (error) {
@@ -89,7 +89,7 @@ export class LiveControl {
     const { openSetTimeoutMs = OPEN_SET_TIMEOUT_MS, startLiveTimeoutMs = START_LIVE_TIMEOUT_MS } =
       options
     let inFront = false
-    const opened = await this.until(sw, {
+    const opened = await this.until(plan, {
       done: () => {
         const pid = (running ?? live.welcome)?.pid
         if (pid && !inFront) this.bringLiveForward(pid)
@@ -104,12 +104,12 @@ export class LiveControl {
 
   /** False when the time is over. */
   private async until(
-    sw: SwitchPlan,
+    plan: SwitchPlan,
     wait: { done(): boolean; counts(): boolean; over(counted: number): boolean },
   ): Promise<boolean> {
     const { switches } = this.deps
     const { clock } = this.ctx.computer
-    for (let counted = 0; switches.isWanted(sw);) {
+    for (let counted = 0; switches.isWanted(plan);) {
       if (wait.done()) return true
       if (wait.over(counted)) return false
       const before = clock.monotonic()

@@ -44,13 +44,14 @@ const pendingKind = ({ after }: SwitchPlan) => (after.kind === 'resume' ? 'host'
 export class SetSwitcher implements Flow {
   readonly calls: CallTable = {
     'opening.confirm': ({ id }) => {
-      const sw = this.deps.switches.withId(id)
-      if (sw?.view.stage === 'ask' || sw?.view.stage === 'stillOpen') return this.runSwitch(sw)
+      const plan = this.deps.switches.withId(id)
+      if (plan?.view.stage === 'ask' || plan?.view.stage === 'stillOpen')
+        return this.runSwitch(plan)
       throw new ServiceError("That question isn't asked any more.")
     },
     'opening.cancel': ({ id }) => {
-      const sw = this.deps.switches.withId(id)
-      if (sw) this.deps.switches.cancel(sw)
+      const plan = this.deps.switches.withId(id)
+      if (plan) this.deps.switches.cancel(plan)
     },
   }
 
@@ -80,7 +81,7 @@ export class SetSwitcher implements Flow {
       switches.showStage(session, { stage: 'manual', after })
       return
     }
-    const sw = switches.begin(
+    const plan = switches.begin(
       request,
       {
         stage: 'ask',
@@ -91,77 +92,77 @@ export class SetSwitcher implements Flow {
       },
       template,
     )
-    if (welcome && ((ask && !empty) || to)) switches.show(sw)
-    else await this.runSwitch(sw)
+    if (welcome && ((ask && !empty) || to)) switches.show(plan)
+    else await this.runSwitch(plan)
   }
 
-  private async runSwitch(sw: SwitchPlan): Promise<void> {
+  private async runSwitch(plan: SwitchPlan): Promise<void> {
     const { switches, guards } = this.deps
     let welcome: Welcome | null
     try {
-      await guards.assertStorage(pendingKind(sw))
-      if (sw.to) welcome = guards.assertSwitchable(sw.to)
-      else welcome = sw.view.starts ? guards.idleOrStartable() : guards.assertIdle()
+      await guards.assertStorage(pendingKind(plan))
+      if (plan.to) welcome = guards.assertSwitchable(plan.to)
+      else welcome = plan.view.starts ? guards.idleOrStartable() : guards.assertIdle()
     } catch (error) {
       // A question that is shown stays for another try.
-      if (this.ctx.state.opening !== sw.view) switches.end(sw)
+      if (this.ctx.state.opening !== plan.view) switches.end(plan)
       throw error
     }
-    if (!switches.isWanted(sw)) return
+    if (!switches.isWanted(plan)) return
     let own: string
     try {
-      own = await this.switchLive(sw, welcome)
+      own = await this.switchLive(plan, welcome)
     } catch (error) {
-      return this.failed(sw, error)
+      return this.failed(plan, error)
     }
-    switches.end(sw)
-    if (sw.to) this.assertSwitched(sw.to)
-    await this.enter(sw, { own, take: !sw.path })
+    switches.end(plan)
+    if (plan.to) this.assertSwitched(plan.to)
+    await this.enter(plan, { own, take: !plan.path })
   }
 
   /** Gives the path of the Set that Live has open then. */
-  private async switchLive(sw: SwitchPlan, welcome: Welcome | null): Promise<string> {
+  private async switchLive(plan: SwitchPlan, welcome: Welcome | null): Promise<string> {
     const { store } = this.ctx
     const { switches, sets } = this.deps
-    if (sw.to && welcome) {
-      switches.show(sw, { stage: 'closing' })
-      store.setPending(pendingKind(sw), 'Closing Live…')
-      await this.control.closeForSwitch(sw, welcome, sw.to)
+    if (plan.to && welcome) {
+      switches.show(plan, { stage: 'closing' })
+      store.setPending(pendingKind(plan), 'Closing Live…')
+      await this.control.closeForSwitch(plan, welcome, plan.to)
     }
-    const running = sw.to ? null : welcome
-    if (running) delete sw.view.starts
-    switches.show(sw, { stage: 'opening', ...(!running && { starts: true }) })
-    store.setPending(pendingKind(sw), openingStep(sw, !running))
+    const running = plan.to ? null : welcome
+    if (running) delete plan.view.starts
+    switches.show(plan, { stage: 'opening', ...(!running && { starts: true }) })
+    store.setPending(pendingKind(plan), openingStep(plan, !running))
 
-    let { path } = sw
+    let { path } = plan
     if (!path) {
-      if (!sw.template) throw new ServiceError(manualWords(sw.after.kind))
-      path = await sets.make(sw, sw.template)
-      switches.show(sw, { set: { name: setNameOfPath(path), path, fresh: true } })
+      if (!plan.template) throw new ServiceError(manualWords(plan.after.kind))
+      path = await sets.make(plan, plan.template)
+      switches.show(plan, { set: { name: setNameOfPath(path), path, fresh: true } })
     }
-    if (!switches.isWanted(sw)) throw new OpenCancelled()
-    await this.control.open(sw, path, running)
+    if (!switches.isWanted(plan)) throw new OpenCancelled()
+    await this.control.open(plan, path, running)
     return path
   }
 
-  private failed(sw: SwitchPlan, error: unknown): void {
+  private failed(plan: SwitchPlan, error: unknown): void {
     const { log, store } = this.ctx
     const { switches } = this.deps
-    const room = sw.session.id
+    const room = plan.session.id
     if (error instanceof LiveStillOpen) {
       log.warn("Live didn't close for another Live to start", { room })
-      return switches.showStillOpen(sw)
+      return switches.showStillOpen(plan)
     }
-    switches.end(sw)
+    switches.end(plan)
     if (error instanceof OpenCancelled) {
-      const closing = sw.view.stage === 'closing'
+      const closing = plan.view.stage === 'closing'
       log.info(`stopped waiting for Live to ${closing ? 'close' : 'open a Set'}`, { room })
     } else if (error instanceof OpenTimedOut) {
       log.warn("Live didn't open a session's Set in time", { room })
-      store.notice(timedOutNotice(sw))
+      store.notice(timedOutNotice(plan))
     } else {
       log.warn("Live wasn't switched to a session's Set", { room, error: messageOf(error) })
-      throw refusalOf(sw, error)
+      throw refusalOf(plan, error)
     }
   }
 

@@ -32,36 +32,36 @@ function wordsOf({ to, after, view, session }: SwitchPlan) {
   return { live, file, yourself, name: `“${name}”`, folder: dirname(path ?? '') }
 }
 
-export function openingStep(sw: SwitchPlan, starts: boolean): string {
-  const { live, name } = wordsOf(sw)
-  const what = sw.path ? name : `a new Set for “${sw.session.name}”`
+export function openingStep(plan: SwitchPlan, starts: boolean): string {
+  const { live, name } = wordsOf(plan)
+  const what = plan.path ? name : `a new Set for “${plan.session.name}”`
   return starts ? `Starting ${live} with ${what}…` : `Opening ${what} in Live…`
 }
 
-export function timedOutNotice(sw: SwitchPlan): NewNotice {
-  const { live, name, yourself, folder } = wordsOf(sw)
+export function timedOutNotice(plan: SwitchPlan): NewNotice {
+  const { live, name, yourself, folder } = wordsOf(plan)
   return {
     level: 'warning',
-    title: `${live} didn't open ${sw.path ? name : `the new Set for “${sw.session.name}”`}`,
+    title: `${live} didn't open ${plan.path ? name : `the new Set for “${plan.session.name}”`}`,
     body: `${yourself} the session. It's in ${folder}.`,
   }
 }
 
-export function refusalOf(sw: SwitchPlan, error: unknown): ServiceError {
+export function refusalOf(plan: SwitchPlan, error: unknown): ServiceError {
   if (error instanceof ServiceError) return error
-  const { live, file, yourself } = wordsOf(sw)
+  const { live, file, yourself } = wordsOf(plan)
   if (error instanceof NewSetError)
-    return new ServiceError(`${error.message} ${manualWords(sw.after.kind)}`)
+    return new ServiceError(`${error.message} ${manualWords(plan.after.kind)}`)
   if (error instanceof LiveNotClosed)
     return new ServiceError(
       `Vantoro couldn't close Live (${messageOf(error.cause)}). Close Live yourself, then try again.`,
     )
   if (error instanceof LiveNotAsked) {
     if (error.cause instanceof LiveProgramUnknownError) return new ServiceError(`${yourself} it.`)
-    const what = sw.view.starts ? `start ${live}` : 'ask Live to open it'
+    const what = plan.view.starts ? `start ${live}` : 'ask Live to open it'
     return new ServiceError(`Vantoro couldn't ${what} (${messageOf(error.cause)}). ${yourself} it.`)
   }
-  const then = sw.after.kind === 'resume' ? 'resume the session' : 'rejoin'
+  const then = plan.after.kind === 'resume' ? 'resume the session' : 'rejoin'
   return new ServiceError(
     `Couldn't open ${file} in ${live}: open it yourself (File › Open Live Set), then ${then}.`,
   )
