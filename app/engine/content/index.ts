@@ -131,7 +131,6 @@ export {
   fileAllowed,
   inProgramsPlace,
   isWinPath,
-  moduleStamp,
   parseCheck,
   placesHere,
   rawOf,

@@ -119,6 +119,7 @@ export {
   libraryFingerprint,
   libraryLetters,
   lowerSlashPath,
+  moduleStamp,
   neededFiles,
   needsNothing,
   normName,

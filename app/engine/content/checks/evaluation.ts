@@ -2,9 +2,8 @@
 // follows it in Live, publishes what changed and starts the next check.
 import { existsSync } from 'node:fs'
 import type { ContentWords } from '@vantoro/core'
-import { conclusive, formatOf } from '../../render/index.ts'
+import { conclusive, formatOf, moduleStamp } from '../../render/index.ts'
 import type { ContentResult } from '../../render/index.ts'
-import { moduleStamp } from '../sandbox/index.ts'
 import { resultKey } from './check-cache.ts'
 import type { CheckCache } from './check-cache.ts'
 import { CheckQueue } from './check-queue.ts'

@@ -6,12 +6,11 @@ import { messageOf } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
 import type { Computer } from '../../live/index.ts'
 import type { SandboxedPlugin } from '../../peersound/index.ts'
-import { NO_PROGRAM } from '../../render/index.ts'
+import { NO_PROGRAM, moduleStamp } from '../../render/index.ts'
 import { asContainerFile } from '../states/index.ts'
 import {
   baseLines,
   hasControlCharacter,
-  moduleStamp,
   parseCheck,
   placesHere,
   stateLines,

@@ -2,9 +2,8 @@
 import { createHash } from 'node:crypto'
 import type { Clock } from '@vantoro/core'
 import type { SandboxedPlugin } from '../../peersound/index.ts'
-import { NO_PROGRAM, lowerSlashPath } from '../../render/index.ts'
+import { NO_PROGRAM, lowerSlashPath, moduleStamp } from '../../render/index.ts'
 import type { ContentManifest, RenderProgram } from '../../render/index.ts'
-import { baseStamp } from './module-stamps.ts'
 import type { SandboxPlaces } from './places.ts'
 import { LISTED, baseLines } from './policy.ts'
 import { rawOf } from './sandbox-check.ts'
@@ -44,6 +43,8 @@ interface Parts extends BaseRunner {
 
 const hashOfCompared = (text: string): string =>
   createHash('sha1').update(text).digest('hex').slice(0, 16)
+
+export const baseStamp = (module: string): string => moduleStamp(module) || '?'
 
 export const baseKey = ({ format, classId, module }: SandboxedPlugin): string =>
   [format, classId || '-', module.toLowerCase(), baseStamp(module)].join('|')

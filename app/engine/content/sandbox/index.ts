@@ -1,9 +1,8 @@
 // What another peer's plug-in state may read on this computer.
-export { BaseUnknown } from './base-runs.ts'
+export { BaseUnknown, baseStamp } from './base-runs.ts'
 export type { BaseManifest } from './base-runs.ts'
 export * from './folder-rules.ts'
 export { ForeignSandbox } from './foreign-sandbox.ts'
-export * from './module-stamps.ts'
 export { hasControlCharacter, isWinPath, joinPath, withinWin } from './path-forms.ts'
 export * from './places.ts'
 export { MARKED, baseLines, denyLines, stateLines, writePolicy } from './policy.ts'

@@ -2,6 +2,7 @@
 export { CAP_WORDS, RENDER_PIECES, WINDOWS_CAPS, parseCaps } from './capabilities.ts'
 export { BELOW_NORMAL, NO_PROGRAM } from './child.ts'
 export { POLICY_HEAD } from './fields.ts'
+export { moduleStamp } from './module-stamp.ts'
 export { normName } from './names.ts'
 export { RenderProgram, SANDBOX_FAILED, renderTool } from './render-program.ts'
 

@@ -21,5 +21,3 @@ export const moduleStamp = (module: string): string =>
     join(module, 'Contents', 'MacOS', basename(module, extname(module))),
     module,
   ]) ?? ''
-
-export const baseStamp = (module: string): string => moduleStamp(module) || '?'

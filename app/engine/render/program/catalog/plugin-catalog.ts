@@ -8,7 +8,7 @@ import { matches, rankCandidates } from './candidates.ts'
 import type { WantedPlugin } from './candidates.ts'
 import { defaultPluginDirs, pluginFiles } from './plugin-folders.ts'
 import type { FoldersComputer, PluginDirs } from './plugin-folders.ts'
-import { ScanCache, moduleStamp } from './scan-cache.ts'
+import { ScanCache, fileStamp } from './scan-cache.ts'
 import type { ScanResult } from './scan-output.ts'
 
 export interface FoundPlugin {
@@ -126,7 +126,7 @@ export class PluginCatalog {
     let looks = 0
     for (const module of rankCandidates(files, wanted.name)) {
       // Taken before the scan: a module that an installer replaces meanwhile is scanned again.
-      const stamp = await moduleStamp(module)
+      const stamp = await fileStamp(module)
       if (this.stopped) return null
       let plugins = this.cache.pluginsOf(module, stamp)
       if (!plugins) {

@@ -5,17 +5,17 @@ import { IndexFile } from '../../../live/index.ts'
 import type { Computer } from '../../../live/index.ts'
 import type { ScanResult, ScannedPlugin } from './scan-output.ts'
 
-export interface ModuleStamp {
+export interface FileStamp {
   mtime: number
   size: number
 }
 
-interface ScannedModule extends ModuleStamp {
+interface ScannedModule extends FileStamp {
   plugins: ScannedPlugin[]
   error?: string
 }
 
-export const moduleStamp = (module: string): Promise<ModuleStamp> =>
+export const fileStamp = (module: string): Promise<FileStamp> =>
   stat(module).then(
     ({ mtimeMs, size }) => ({ mtime: mtimeMs, size }),
     () => ({ mtime: 0, size: 0 }),
@@ -57,13 +57,13 @@ export class ScanCache {
     }
   }
 
-  pluginsOf(module: string, { mtime, size }: ModuleStamp): ScannedPlugin[] | undefined {
+  pluginsOf(module: string, { mtime, size }: FileStamp): ScannedPlugin[] | undefined {
     const kept = this.learned.get(module)
     return kept?.mtime === mtime && kept.size === size ? kept.plugins : undefined
   }
 
   /** Failures too: a module that crashes or hangs the scanner isn't tried again until it changes. */
-  remember(module: string, stamp: ModuleStamp, { plugins, error }: ScanResult): void {
+  remember(module: string, stamp: FileStamp, { plugins, error }: ScanResult): void {
     this.learned.set(module, { ...stamp, plugins, ...(error !== undefined && { error }) })
     this.dirty = true
     void this.save()

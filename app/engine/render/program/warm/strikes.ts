@@ -1,11 +1,12 @@
 // The plug-ins that fail when they are kept warm. They render in cold jobs only, until they are updated.
-import { mkdirSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { isPlainObject, messageOf, parseJson } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
 import type { FolderMemo } from '../../../live/index.ts'
 import { roleOf } from '../jobs/job.ts'
 import type { RenderJob } from '../jobs/job.ts'
+import { moduleStamp } from '../module-stamp.ts'
 
 const STRIKES = 2
 /** The version of the marks in the file. */
@@ -19,15 +20,7 @@ export const chainOf = (job: RenderJob): string =>
     )
     .join('>')
 
-export function warmModuleStamp(module: string): string {
-  try {
-    let stats = statSync(module)
-    if (stats.isDirectory()) stats = statSync(join(module, 'Contents/x86_64-win', basename(module)))
-    return `${stats.size}:${Math.round(stats.mtimeMs)}`
-  } catch {
-    return '?'
-  }
-}
+const warmModuleStamp = (module: string): string => moduleStamp(module) || '?'
 
 const marked = (job: RenderJob): string =>
   `${chainOf(job)}#${job.plugins.map(({ module }) => warmModuleStamp(module)).join(',')}`
