@@ -9,17 +9,17 @@ import type { ClientSocket } from '@vantoro/core'
 const MAX_MESSAGE_BYTES = 512 * 1024 * 1024
 
 class PlainSocket extends WebSocket {
-  private line: Socket | null = null
+  private tcp: Socket | null = null
 
   constructor(url: string, agent: Agent | undefined) {
     super(url, { maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false, agent })
-    this.once('upgrade', ({ socket }) => (this.line = socket))
+    this.once('upgrade', ({ socket }) => (this.tcp = socket))
     // Every error is followed by a close, so callers need no error listener.
     this.on('error', () => {})
   }
 
   get bytesReceived(): number {
-    return this.line?.bytesRead ?? 0
+    return this.tcp?.bytesRead ?? 0
   }
 }
 

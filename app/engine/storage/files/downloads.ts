@@ -6,7 +6,7 @@ import type { FileRef } from '@vantoro/core'
 import { errorCode } from '@vantoro/core'
 import { ApiError } from '../../access/index.ts'
 import { PlaceGoneError, missingWaitText } from '../place/index.ts'
-import { waitText } from '../space/index.ts'
+import { NO_GRANT, waitText } from '../space/index.ts'
 import type { SpaceGrant, WaitInfo } from '../space/index.ts'
 import { SingleFlight } from './single-flight.ts'
 import { Limiter, Slot } from './limiter.ts'
@@ -18,8 +18,6 @@ import type { Attempt } from './retry-policy.ts'
 /** A request that the relay holds for longer, until the upload begins, gives its slot to another. */
 const HELD_MS = 500
 
-const NO_GRANT: SpaceGrant = { release() {} }
-
 export const diskFull = (error: unknown): boolean => errorCode(error) === 'ENOSPC'
 
 export interface DownloadsOptions {
@@ -30,20 +28,20 @@ export interface DownloadsOptions {
 
 interface Try {
   report: TransferReport
-  line: Attempt
-  place: Slot
+  attempt: Attempt
+  slot: Slot
   waitMs: number
 }
 
 export class Downloads {
   private readonly context: TransferContext
-  private readonly places: Limiter
+  private readonly slots: Limiter
   private readonly announcedWaitMs: number
   private readonly joined = new SingleFlight()
 
   constructor(context: TransferContext, { concurrency, announcedWaitMs }: DownloadsOptions) {
     this.context = context
-    this.places = new Limiter(concurrency)
+    this.slots = new Limiter(concurrency)
     this.announcedWaitMs = announcedWaitMs
   }
 
@@ -118,47 +116,47 @@ export class Downloads {
   }
 
   private async receive(ref: FileRef, dest: string, report: TransferReport): Promise<void> {
-    const place = new Slot(this.places, ref.size)
+    const slot = new Slot(this.slots, ref.size)
     /** The peer who has the file may be away for long. */
     let missing = false
     try {
-      await this.context.retryPolicy.run(`downloading ${ref.name}`, async (line) => {
-        await place.take()
+      await this.context.retryPolicy.run(`downloading ${ref.name}`, async (attempt) => {
+        await slot.take()
         // The repeated request holds no slot.
-        const waitMs = missing && this.places.crowded ? 0 : this.announcedWaitMs
+        const waitMs = missing && this.slots.crowded ? 0 : this.announcedWaitMs
         try {
-          await this.fetch(ref, dest, { report, line, place, waitMs })
+          await this.fetch(ref, dest, { report, attempt, slot, waitMs })
         } catch (error) {
           missing = error instanceof ApiError && error.status === 404
-          if (missing) place.leave()
+          if (missing) slot.leave()
           throw this.context.storage.explain(error, dest)
         }
       })
     } finally {
-      place.leave()
+      slot.leave()
     }
   }
 
   private async fetch(
     { name, sha256, size }: FileRef,
     dest: string,
-    { report, line, place, waitMs }: Try,
+    { report, attempt, slot, waitMs }: Try,
   ): Promise<void> {
     const { clock, log, relay } = this.context
     const { api, room, key } = relay
     const start = clock.monotonic()
-    const stopHold = clock.after(HELD_MS, () => place.leave())
+    const stopHold = clock.after(HELD_MS, () => slot.leave())
     // High latency looks the same: without this all files would download at once, each slowly.
     const turn = (): Promise<void> => {
       stopHold()
-      return place.take({ next: true })
+      return slot.take({ next: true })
     }
     const progress = (bytes: number): void => {
-      line.moved()
+      attempt.moved()
       report.moved(bytes)
-      if (bytes === size) place.end()
+      if (bytes === size) slot.end()
     }
-    const { signal } = line
+    const { signal } = attempt
     const options = { waitMs, signal, turn, progress, ...(size > 0 && { maxBytes: size }) }
     report.active()
     log.debug('downloading sample', { name, size })

@@ -62,7 +62,7 @@ export interface RetryPolicyOptions {
 export class RetryPolicy {
   private readonly options: RetryPolicyOptions
   private readonly pauses: Pauses
-  private readonly lines = new Set<Attempt>()
+  private readonly attempts = new Set<Attempt>()
 
   constructor(options: RetryPolicyOptions) {
     this.options = options
@@ -71,25 +71,25 @@ export class RetryPolicy {
   }
 
   /** `what` is what the log calls it: "uploading kick.wav". */
-  async run<T>(what: string, attempt: (line: Attempt) => Promise<T>): Promise<T> {
+  async run<T>(what: string, work: (attempt: Attempt) => Promise<T>): Promise<T> {
     const { clock, platform, stopped, giveUpMs } = this.options
     // Counted from the first failure, not from the start: an hour's transfer may fail once, and a
     // laptop may sleep.
     let failingSince = Infinity
     for (let failures = 0; ; failures++) {
       stopped.throwIfAborted()
-      const line = new Attempt(clock, stopped)
-      this.lines.add(line)
+      const attempt = new Attempt(clock, stopped)
+      this.attempts.add(attempt)
       try {
-        return await attempt(line)
+        return await work(attempt)
       } catch (error) {
         const now = clock.monotonic()
         failingSince = Math.min(failingSince, now)
         const givesUp = now - failingSince >= giveUpMs
         if (stopped.aborted || givesUp || !retryable(error, platform)) throw error
-        if (!line.dropped) await this.pause(what, failures, error)
+        if (!attempt.dropped) await this.pause(what, failures, error)
       } finally {
-        this.lines.delete(line)
+        this.attempts.delete(attempt)
       }
     }
   }
@@ -100,7 +100,7 @@ export class RetryPolicy {
 
   /** The network may be back or have changed: retries waiting transfers now, and restarts stalled ones. */
   now(): void {
-    for (const line of this.lines) line.dropIfSilent()
+    for (const attempt of this.attempts) attempt.dropIfSilent()
     this.pauses.end()
   }
 

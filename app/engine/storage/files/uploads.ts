@@ -16,12 +16,12 @@ const LOOK_EVERY_MS = 1000
 
 export class Uploads {
   private readonly context: TransferContext
-  private readonly places: Limiter
+  private readonly slots: Limiter
   private readonly joined = new SingleFlight()
 
   constructor(context: TransferContext, concurrency: number) {
     this.context = context
-    this.places = new Limiter(concurrency)
+    this.slots = new Limiter(concurrency)
   }
 
   /** Resolves once the relay has the file; `since` is when its share began. */
@@ -50,28 +50,28 @@ export class Uploads {
     }
     // Asked before the queue: what is there already needs no slot in it.
     if (await isThere().catch(() => false)) return
-    const place = new Slot(this.places, size)
+    const slot = new Slot(this.slots, size)
     const moved = (bytes: number): void => {
       report.moved(bytes)
-      if (bytes === size) place.end()
+      if (bytes === size) slot.end()
     }
     try {
-      await retryPolicy.run(`uploading ${name}`, async (line) => {
-        await place.take()
+      await retryPolicy.run(`uploading ${name}`, async (attempt) => {
+        await slot.take()
         if (await isThere()) return
         // It may arrive though this attempt fails.
         lackedAt = -Infinity
         report.active()
-        await this.put(file, line, moved, since)
+        await this.put(file, attempt, moved, since)
       })
     } finally {
-      place.leave()
+      slot.leave()
     }
   }
 
   private async put(
     file: SettledFile,
-    line: Attempt,
+    attempt: Attempt,
     moved: (bytes: number) => void,
     since?: number,
   ): Promise<void> {
@@ -80,17 +80,26 @@ export class Uploads {
     const start = clock.monotonic()
     let lookedAt = start
     const progress = (bytes: number): void => {
-      line.moved()
+      attempt.moved()
       moved(bytes)
       if (file.source !== file.path || clock.monotonic() - lookedAt < LOOK_EVERY_MS) return
       // A take that was bounced again needn't finish uploading.
       lookedAt = clock.monotonic()
-      void hasChanged(file).then((changed) => changed && line.drop())
+      void hasChanged(file).then((changed) => changed && attempt.drop())
     }
     log.debug('uploading sample', { name, size })
     const { api, room, key } = relay
     try {
-      await api.uploadBlob(room, key, sha256, file.source, size, undefined, progress, line.signal)
+      await api.uploadBlob(
+        room,
+        key,
+        sha256,
+        file.source,
+        size,
+        undefined,
+        progress,
+        attempt.signal,
+      )
     } catch (error) {
       // The relay computed another hash: a file may change and keep its modification time.
       const isOther = error instanceof ApiError && error.status === 400

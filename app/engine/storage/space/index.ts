@@ -1,4 +1,5 @@
 // Space on the disks that files are written to.
+export { NO_GRANT } from './write-gate.ts'
 export type { FilesPlace, WriteGate, SpaceGrant, WaitInfo, WaitOptions } from './write-gate.ts'
 export { needText, roundNeed, sizeText, waitText } from './space-texts.ts'
 export { SpaceGate } from './space-gate.ts'

@@ -9,13 +9,13 @@ import type { SpaceWatch, VolumeReading } from './space-watch.ts'
 import type { VolumeId } from './volumes.ts'
 import { diskWaits, folderWaits, said } from './waits.ts'
 import type { DiskWaits, FolderWaits, Reason, Waiting } from './waits.ts'
+import { NO_GRANT } from './write-gate.ts'
 import type { SpaceGrant, WaitOptions, WriteGate } from './write-gate.ts'
 
 /** A hold that isn't refused again for this long is dropped. */
 const HOLD_MS = 180_000
 const FULL_PAUSE_MS = 2000
 const LONGEST_PAUSE_MS = 60_000
-const FREE_PASS: SpaceGrant = { release() {} }
 
 interface Write {
   path: string
@@ -98,7 +98,7 @@ export class SpaceGate extends Emitter<SpaceGateEvents> implements WriteGate {
     const reason = this.folderReason(path)
     if (reason) return this.enqueue(write, reason, options)
     // A write is never held for want of a measurement.
-    if (!volume) return FREE_PASS
+    if (!volume) return NO_GRANT
     const { key, name, free } = volume
     if (full > 0) this.admissions.settle((at, onKey) => onKey === key && at <= asked)
     const need = shortfall(this.admissions.projected(volume), size)
@@ -227,7 +227,7 @@ export class SpaceGate extends Emitter<SpaceGateEvents> implements WriteGate {
       const { reason } = waiter
       if (reason.for === 'folder') folderBack++
       if (volume && !this.hasRoom(waiter, volume)) continue
-      waiter.admit(volume ? this.admissions.grant(volume.key, waiter.size) : FREE_PASS)
+      waiter.admit(volume ? this.admissions.grant(volume.key, waiter.size) : NO_GRANT)
       admitted++
       if (reason.for === 'room') passed.set(reason.volume.key, reason.volume)
     }

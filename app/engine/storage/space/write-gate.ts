@@ -8,6 +8,9 @@ export interface SpaceGrant {
   release(): void
 }
 
+/** For a write that counts against no disk. */
+export const NO_GRANT: SpaceGrant = { release() {} }
+
 /** Why a write waits: its disk is short of space or, with `missing`, its folder is unreachable. */
 export interface WaitInfo {
   disk: string
