@@ -9,6 +9,7 @@ import { assertSameSets, band } from '../world/index.ts'
 import type { LiveCommand } from '../../app/engine/context/index.ts'
 import type { Musician } from '../world/index.ts'
 import { PLUGINS, codes, duo, settersOf } from './contents.testing.ts'
+import { conflictsOf, statuses } from './returning.testing.ts'
 
 const REVERB = { className: 'Reverb', name: 'Reverb' }
 const GLASS = { className: 'PluginDevice', name: 'Glass' }
@@ -236,19 +237,34 @@ test('a sound picked offline for a plug-in that is deleted meanwhile goes to no 
 
 const swapInner = (who: Musician, id: string) => who.do.moveInner({ id, from: '0.0', to: '0.2' })
 
+/** A rack with the plug-ins Glass and Smoke, of which Smoke plays gongs. Both keep their files on drives. */
+async function rackOnDrives(t: TestContext) {
+  const person = { live: { plugins: PLUGINS }, drive: true }
+  const group = await band(t, { people: { ann: person, ben: person } })
+  const { ann, ben, settle } = group
+  const track = ann.live.set.tree.order('tracks')[0]!
+  const chains = [{ name: 'A', devices: [GLASS, { ...GLASS, name: 'Smoke' }] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await ann.do.pickSound({ id, inner: '0.1', sound: 'gongs' })
+  await settle(70)
+  const assertSounds = (who: Musician, glass: RegExp): void => {
+    for (const { name, sound } of inside(who, id))
+      if (sound) match(Buffer.from(sound).toString('latin1'), name === 'Glass' ? glass : /gongs/)
+  }
+  const assertHeard = (glass: RegExp): void => {
+    assertSameSets(ann, ben)
+    assertSounds(ann, glass)
+  }
+  return { ...group, id, assertSounds, assertHeard }
+}
+
 for (const [name, rearrange, isBusy] of [
   ['changes places in a rack that a busy Live saves late', swapInner, true],
   ['changes places in a rack while the drive is away', swapInner, false],
   ['gets another place while the drive is away', addReverb, false],
 ] as const) {
   test(`a plug-in that ${name} takes along what a collaborator picks meanwhile`, async (t) => {
-    const person = { live: { plugins: PLUGINS }, drive: true }
-    const { ann, ben, settle, clock } = await band(t, { people: { ann: person, ben: person } })
-    const track = ann.live.set.tree.order('tracks')[0]!
-    const chains = [{ name: 'A', devices: [GLASS, { ...GLASS, name: 'Smoke' }] }]
-    const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
-    await ann.do.pickSound({ id, inner: '0.1', sound: 'gongs' })
-    await settle(70)
+    const { ann, ben, id, settle, clock, assertHeard } = await rackOnDrives(t)
     if (isBusy) await ben.do.refuse({ kind: 'device export', code: 'busy', times: 3 })
     else ben.drive!.setPlugged(false)
     await clock.runAsync('5 s')
@@ -258,12 +274,47 @@ for (const [name, rearrange, isBusy] of [
     await clock.runAsync('90 s')
     ben.drive!.setPlugged(true)
     await settle(70)
-    assertSameSets(ann, ben)
-    for (const { name: plugin, sound } of inside(ann, id))
-      if (sound)
-        match(Buffer.from(sound).toString('latin1'), plugin === 'Glass' ? /bells/ : /gongs/)
+    assertHeard(/bells/)
   })
 }
+
+for (const [name, rearrange] of [
+  ['changed places', swapInner],
+  ['got another place', addReverb],
+] as const) {
+  test(`of two sounds picked for a plug-in that ${name} without the drive, both are kept`, async (t) => {
+    const { ann, ben, id, settle, clock, assertHeard } = await rackOnDrives(t)
+    ben.drive!.setPlugged(false)
+    await rearrange(ben, id)
+    await clock.runAsync('15 s')
+    await ben.do.pickSound({ id, inner: '0.1', sound: 'bells' })
+    await clock.runAsync('15 s')
+    await ann.do.pickSound({ id, inner: '0.0', sound: 'chimes' })
+    await clock.runAsync('90 s')
+    ben.drive!.setPlugged(true)
+    await settle(70)
+    deepEqual(statuses(ben), ['open'])
+    conflictsOf(ben).keep('theirs', 'all')
+    await settle()
+    assertHeard(/chimes/)
+    conflictsOf(ben).restore(1)
+    await settle()
+    assertHeard(/bells/)
+  })
+}
+
+test("plug-ins that changed places keep their sounds when Live can't save their rack", async (t) => {
+  const { ben, id, settle, clock, assertSounds, assertHeard } = await rackOnDrives(t)
+  await ben.do.refuse({ kind: 'device export', code: 'busy', times: 15 })
+  await swapInner(ben, id)
+  await clock.runAsync('12 min')
+  assertSounds(ben, /first patch/)
+  await ben.do.pickSound({ id, inner: '0.1', sound: 'bells' })
+  await clock.runAsync('1 min')
+  await addReverb(ben, id)
+  await settle()
+  assertHeard(/bells/)
+})
 
 test("a new chain doesn't take the zones of one that was deleted in its place", async (t) => {
   const { ann, ben, settle, track } = await duo(t)

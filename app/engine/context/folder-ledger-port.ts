@@ -1,6 +1,6 @@
 // What the share flows and the Reconciler ask of the ledger of shares and writes that failed while the
 // storage folder was out of reach, and of the files that this computer still owes the relay.
-import type { Props } from '@vantoro/core'
+import type { NestedSound, Props } from '@vantoro/core'
 import type { Problem } from './problems.ts'
 
 export type ShareKind = 'sound' | 'blob' | 'loop' | 'preset' | 'groove' | 'sample'
@@ -13,6 +13,9 @@ export interface ShareAbout {
   slot?: string
 }
 
+/** Of a plug-in inside a rack: a signature of the rack's layout, and the path in it. */
+export type SoundPlace = Pick<NestedSound, 'sig' | 'path'>
+
 export interface FailedShare extends ShareAbout {
   docId: string
   /** The SHA-256 that the session named for the key at the failure. */
@@ -21,6 +24,8 @@ export interface FailedShare extends ShareAbout {
   sig?: string
   /** Of a preset: the digest last shared from here. */
   was?: string
+  /** Of a plug-in whose rack was rearranged: where the session still has its sound, and where it is now. */
+  moved?: { from: SoundPlace; to: SoundPlace }
 }
 
 export interface FolderEntry extends FailedShare {
@@ -82,7 +87,7 @@ export interface FolderLedgerPort {
   /** The session's values when the unshared change was made, under the keys that the slot has now. */
   basisOf(docId: string, kind: ShareKind, slot?: string): Props | undefined
   /** Where in its rack the plug-in of an unshared sound is, by a place that it had. */
-  placeOf(docId: string, former: { sig: string; path: string }): string | undefined
+  placeOf(docId: string, former: SoundPlace): string | undefined
   /** A rack was rearranged in Live: where each of its plug-ins was, and is now under the layout `sig`. */
   rackRearranged(docId: string, sig: string, places: ReadonlyMap<string, string>): void
   applyFailed(apply: FolderApply, paths: readonly string[]): 'no' | 'out' | 'candidate'

@@ -21,7 +21,7 @@ export type {
   SkipSlot,
   WaitHandle,
 } from './files/index.ts'
-export { FolderLedger, isFolderOutError, owedKind } from './folder/index.ts'
+export { FolderLedger, isFolderOutError, owedKind, soundKeyAt } from './folder/index.ts'
 export type {
   FolderOutlet,
   FolderPassCounts,

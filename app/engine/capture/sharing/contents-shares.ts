@@ -196,7 +196,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   failed({ live, node }: Target, start: ContentsStart, error: unknown): void {
     this.records.noteKnown(node.id, { digest: start.digest })
     this.retryLater(live, error)
-    this.deps.racks.contentsFailed(live, node.id)
+    this.deps.racks.contentsFailed(live, node)
     this.recheck(live, start)
   }
 

@@ -15,12 +15,13 @@ import type {
   InnerPlugin,
   PluginStateManager,
   PreparedSound,
-  Problem,
+  SoundPlace,
   UploadHooks,
   Wanted,
 } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
+import type { RackLayouts } from './rack-layouts.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { FlowDescription, Target } from './share-flow.ts'
 import { rackSig } from './share-keys.ts'
@@ -37,6 +38,8 @@ interface InnerSound {
   inner: InnerPlugin
   word: string
   sig: string
+  /** Where the session has it. */
+  place: SoundPlace
 }
 
 /** Peers that hold the same rack wait differently long, so that mostly one of them shares. */
@@ -47,18 +50,8 @@ export function unsaidTurn(clientId: string): number {
   return hash % UNSAID_TURN_MS
 }
 
-function soundOf(live: LiveNode, inner: InnerPlugin | undefined): InnerSound | undefined {
-  const sig = rackSig(live)
-  return sig && inner?.value !== undefined && !inner.missing
-    ? { inner, word: inner.value, sig }
-    : undefined
-}
-
-const soundAt = ({ live, path }: Target): InnerSound | undefined =>
-  soundOf(live, innerAt(live, path))
-
-const keyOf = ({ sig, inner }: InnerSound, what: NestedSoundPart): string =>
-  nestedSoundKey(sig, inner.path, what)
+const keyOf = ({ place }: InnerSound, what: NestedSoundPart): string =>
+  nestedSoundKey(place.sig, place.path, what)
 
 /** What the session holds of the sound. */
 const inSession = (node: DocNode, sound: InnerSound) => ({
@@ -83,26 +76,30 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
   private readonly plugins: PluginStateManager
   private readonly song: SongWait
   private readonly verdicts: SoundVerdicts
+  private readonly layouts: Pick<RackLayouts, 'placeInSession'>
   private readonly sharingContents: (liveId: string) => boolean
 
   constructor(
     scope: CaptureScope,
     song: SongWait,
     verdicts: SoundVerdicts,
+    layouts: Pick<RackLayouts, 'placeInSession'>,
     sharingContents: (liveId: string) => boolean,
   ) {
     this.scope = scope
     this.plugins = scope.managers.plugins
     this.song = song
     this.verdicts = verdicts
+    this.layouts = layouts
     this.sharingContents = sharingContents
     this.flow = new ShareFlow(scope, this)
   }
 
   changed(live: LiveNode, inner: InnerPlugin | undefined): void {
     const { scope, plugins, flow } = this
-    const [node, sound] = [scope.nodeOf(live), soundOf(live, inner)]
-    if (!node || !inner || !sound) return
+    const node = scope.nodeOf(live)
+    const sound = node && this.soundOf(live, node, inner)
+    if (!inner || !sound || this.waitsForContents(node.id)) return
     const { word } = sound
     const target = { live, node, path: inner.path }
     const slot = innerSlot(node.id, inner.path)
@@ -150,7 +147,7 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
 
   settled(target: Target): void {
     const { flow } = this
-    const sound = soundAt(target)
+    const sound = this.soundAt(target)
     if (!sound || !this.canStart(target, sound)) return
     const known = this.plugins.knownOf(innerSlot(target.node.id, sound.inner.path))
     if (!flow.retryDue(target)) {
@@ -162,7 +159,7 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
   }
 
   reshare(target: Target, entry: FailedShare): boolean {
-    const sound = soundAt(target)
+    const sound = this.soundAt(target)
     if (!sound || !this.canStart(target, sound)) return false
     this.flow.start(target, sound, entry)
     return true
@@ -182,7 +179,7 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     return (
       rackSig(live) === sig &&
       innerAt(live, path)?.object === inner.object &&
-      !this.plugins.inner.innerRemade(node.id)
+      !this.waitsForContents(node.id)
     )
   }
 
@@ -192,7 +189,7 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     const slot = innerSlot(node.id, sound.inner.path)
     if (inSession(node, sound).file !== state.sha256) {
       const keys = { [keyOf(sound, 's')]: state, [keyOf(sound, 'v')]: value }
-      scope.set(node.id, { ...keys, ...labels(soundAt(target) ?? sound) })
+      scope.set(node.id, { ...keys, ...labels(this.soundAt(target) ?? sound) })
       const fields = { node: node.id, path, bytes: state.size }
       scope.ctx.log.info('shared the sound of a plug-in inside a rack', fields)
       plugins.noteAuthored(slot, state.sha256)
@@ -202,10 +199,12 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     this.recheck(target, value)
   }
 
-  describeFailure({ live, node, path }: Target, why: string): { problem: Problem } {
+  describeFailure({ live, node, path }: Target, why: string, { inner, sig, place }: InnerSound) {
     const where = innerPluginPlace(this.scope.pathOf(node.id), innerAt(live, path)?.name)
     const message = soundNotSharedMessage(where, why)
-    return { problem: { nodeId: node.id, code: 'plugin_state', message } }
+    const problem = { nodeId: node.id, code: 'plugin_state', message }
+    const moved = { from: place, to: { sig, path: inner.path } }
+    return { problem, ...(this.plugins.inner.innerRemade(node.id) && { moved }) }
   }
 
   failed(target: Target, { inner, word }: InnerSound): void {
@@ -222,13 +221,38 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     const { plugins } = this
     const { id } = target.node
     if (!plugins.available || this.flow.inFlight(target)) return false
-    return !plugins.paused(innerSlot(id, inner.path)) && !plugins.inner.innerRemade(id)
+    return !plugins.paused(innerSlot(id, inner.path)) && !this.waitsForContents(id)
+  }
+
+  /**
+   * The sounds of a rearranged rack are shared after its new contents. Without the storage folder neither
+   * can be, and the folder ledger keeps what is picked meanwhile.
+   */
+  private waitsForContents(docId: string): boolean {
+    return this.plugins.inner.innerRemade(docId) && !this.scope.ctx.folder.out()
+  }
+
+  private soundOf(
+    live: LiveNode,
+    { id }: DocNode,
+    inner: InnerPlugin | undefined,
+  ): InnerSound | undefined {
+    const sig = rackSig(live)
+    if (!sig || inner?.value === undefined || inner.missing) return undefined
+    const { path, object, value: word } = inner
+    const isFormer = this.plugins.inner.innerRemade(id)
+    const place = isFormer ? this.layouts.placeInSession(id, object) : { sig, path }
+    return place && { inner, word, sig, place }
+  }
+
+  private soundAt({ live, node, path }: Target): InnerSound | undefined {
+    return this.soundOf(live, node, innerAt(live, path))
   }
 
   private settleUnsaid(slot: Target, ms: number): void {
     const { scope, plugins, flow } = this
     flow.settle(slot, ms, (target) => {
-      const sound = soundAt(target)
+      const sound = this.soundAt(target)
       if (!sound) return
       const { node } = target
       const { file, said } = inSession(node, sound)

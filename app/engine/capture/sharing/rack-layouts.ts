@@ -2,7 +2,7 @@
 // sounds. Live names an inner object anew in every run, and whenever contents are loaded into the rack.
 import { keepLatest } from '@vantoro/core'
 import type { NestedSound } from '@vantoro/core'
-import type { InnerPlugin } from '../../context/index.ts'
+import type { InnerPlugin, SoundPlace } from '../../context/index.ts'
 
 const LAYOUTS_KEPT = 6
 
@@ -61,10 +61,11 @@ export class RackLayouts {
     if (sig && inners && layouts) keepLatest(layouts, sig, inners, LAYOUTS_KEPT)
   }
 
-  /** Whether the rack still has the signature under which the session has its sounds. */
-  hasSessionsSignature(docId: string): boolean {
-    const { sig, layouts } = this.racks.get(docId) ?? {}
-    return sig === [...(layouts?.keys() ?? [])].at(-1)
+  /** Where the session has the sound of the inner object, if it was there before the rack was rearranged. */
+  placeInSession(docId: string, object: string): SoundPlace | undefined {
+    const sig = [...(this.racks.get(docId)?.layouts.keys() ?? [])].at(-1)
+    const path = sig && this.placeIn(docId, sig, object)
+    return path ? { sig, path } : undefined
   }
 
   forget(docId: string): void {

@@ -17,7 +17,7 @@ import type { LiveNode } from '../../live/index.ts'
 import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { InnerSoundShares } from './inner-sound-shares.ts'
-import { RackLayouts } from './rack-layouts.ts'
+import type { RackLayouts } from './rack-layouts.ts'
 import { rackSig } from './share-keys.ts'
 
 const REMADE_MS = 60_250
@@ -34,25 +34,25 @@ export class RackPlugins {
   private readonly plugins: PluginStateManager
   private readonly sounds: InnerSoundShares
   private readonly sharingContents: (liveId: string) => boolean
-  private readonly layouts = new RackLayouts()
+  private readonly layouts: RackLayouts
   /** By the rack's Live id. */
   private readonly remakes: KeyedTimers
   /** By the rack's Live id. */
   private readonly formerSounds: KeyedTimers
   /** By slot. */
   private readonly nameWaits: KeyedTimers
-  /** By document id and inner object: the words of a rearranged rack's plug-ins that were accounted for. */
-  private readonly knownBefore = new Map<string, Map<string, string>>()
   private readonly missingTold = new Set<string>()
 
   constructor(
     scope: CaptureScope,
     sounds: InnerSoundShares,
+    layouts: RackLayouts,
     sharingContents: (liveId: string) => boolean,
   ) {
     this.scope = scope
     this.plugins = scope.managers.plugins
     this.sounds = sounds
+    this.layouts = layouts
     this.sharingContents = sharingContents
     this.remakes = new KeyedTimers(scope.ctx.clock)
     this.formerSounds = new KeyedTimers(scope.ctx.clock)
@@ -68,7 +68,7 @@ export class RackPlugins {
     if (!rackSig(live)) return
     for (const { path, missing } of inners) if (missing) this.tellMissing(live.id, path)
     scope.giveBack(node.id)
-    if (scope.viewer || plugins.inner.innerRemade(node.id)) return
+    if (scope.viewer) return
     for (const inner of inners) this.sounds.changed(live, inner)
   }
 
@@ -102,25 +102,9 @@ export class RackPlugins {
   }
 
   /** The rack's contents couldn't be shared. */
-  contentsFailed(live: LiveNode, docId: string): void {
-    if (this.waitsForContents(live.id, docId)) return
-    // Else a sound that was never touched would be taken for news, or a pick for what was there before.
-    for (const { path, object } of innerPlugins(live)) {
-      const word = this.knownBefore.get(docId)?.get(object)
-      if (word !== undefined) this.plugins.noteKnown(innerSlot(docId, path), word)
-    }
-    this.contentsShared(live)
-  }
-
-  /** The rack was rearranged, and its new contents are still to be shared. */
-  private waitsForContents(liveId: string, docId: string): boolean {
-    if (!this.plugins.inner.innerRemade(docId)) return false
-    return (
-      this.sharingContents(liveId) ||
-      // The ledger keeps what is picked meanwhile, unless the session's sounds would be mistaken for others.
-      (this.layouts.hasSessionsSignature(docId) &&
-        this.scope.ctx.folder.isUnshared(docId, 'preset'))
-    )
+  contentsFailed(live: LiveNode, { id, props }: DocNode): void {
+    if (this.plugins.inner.innerRemade(id)) this.endRemakeLater(live.id, id, fileHash(props.preset))
+    this.changed(live)
   }
 
   /**
@@ -134,12 +118,12 @@ export class RackPlugins {
       isNewer: remade,
       placeNow: (was) => this.placeNow(live, node.id, was),
     })
-    for (const { path, value, object } of remade ? atSave : []) {
-      if (value === undefined) continue
+    for (const { path, value } of remade ? atSave : []) {
+      const slot = innerSlot(node.id, path)
+      if (value === undefined || this.plugins.knownOf(slot) !== undefined) continue
+      // A sound that differs from the carried one is then news, and is shared by itself.
       const said = textOf(carried[nestedSoundKey(rackSig(live), path, 'v')])
-      // What the person picked since is then news, and what a collaborator picked is loaded.
-      const word = this.knownBefore.get(node.id)?.get(object) ?? said ?? value
-      this.plugins.noteKnown(innerSlot(node.id, path), word)
+      this.plugins.noteKnown(slot, said ?? value)
     }
     this.moveFormerSoundsLater(live.id)
     return { ...cleared, ...carried }
@@ -175,8 +159,7 @@ export class RackPlugins {
       inner.innerLoadedLately(docId) && [...places].every(([from, to]) => from === to)
     if (moved === 'new object') this.endRemake(live.id, docId)
     else if (moved !== 'as before' && !isLoad(moved)) {
-      this.noteKnownBefore(docId, moved, inners)
-      inner.noteInnerRemade(docId)
+      this.noteRemade(docId, moved)
       this.scope.ctx.folder.rackRearranged(docId, sig, moved)
       this.sounds.flow.cancelInnerSettles(live.id)
       this.endRemakeLater(live.id, docId)
@@ -184,30 +167,31 @@ export class RackPlugins {
     if (!inner.innerRemade(docId)) this.layouts.keep(docId)
   }
 
-  private noteKnownBefore(
-    docId: string,
-    moved: ReadonlyMap<string, string>,
-    inners: readonly InnerPlugin[],
-  ): void {
-    const words = this.knownBefore.get(docId) ?? new Map<string, string>()
-    for (const [from, to] of moved) {
-      const word = this.plugins.knownOf(innerSlot(docId, from))
-      const object = inners.find(({ path }) => path === to)?.object
-      if (object && word !== undefined) words.set(object, word)
-    }
-    this.knownBefore.set(docId, words)
+  private noteRemade(docId: string, moved: ReadonlyMap<string, string>): void {
+    const { plugins } = this
+    const known = [...moved].map(
+      ([from, to]) => [innerSlot(docId, to), plugins.knownOf(innerSlot(docId, from))] as const,
+    )
+    plugins.inner.noteInnerRemade(docId)
+    // What the person picks from now on is news, and what a collaborator picks can be loaded.
+    for (const [slot, word] of known) if (word !== undefined) plugins.noteKnown(slot, word)
   }
 
   private endRemake(liveId: string, docId: string): void {
     this.remakes.cancel(liveId)
-    this.knownBefore.delete(docId)
     this.plugins.inner.takeInnerRemade(docId)
   }
 
-  private endRemakeLater(liveId: string, docId: string): void {
+  /** `former`: the session's contents, in place of which the new ones couldn't be shared. */
+  private endRemakeLater(liveId: string, docId: string, former?: string | null): void {
     this.remakes.set(liveId, REMADE_MS, () => {
-      // Without the new contents, the session's sounds would go to other plug-ins.
-      if (this.waitsForContents(liveId, docId)) return this.endRemakeLater(liveId, docId)
+      const { ctx, doc } = this.scope
+      const isWaiting =
+        this.sharingContents(liveId) ||
+        ctx.folder.isUnshared(docId, 'preset') ||
+        fileHash(doc.get(docId)?.props.preset) === former
+      // With the former contents, the session's sounds would go to other plug-ins.
+      if (isWaiting) return this.endRemakeLater(liveId, docId, former)
       this.endRemake(liveId, docId)
       this.shareAfresh(liveId)
     })
@@ -221,6 +205,7 @@ export class RackPlugins {
     if (node && !scope.viewer) {
       scope.set(node.id, Object.fromEntries(soundKeys(node).map((key) => [key, null])))
     }
+    this.plugins.forgetInner(scope.docIdOf(live))
     this.changed(live)
   }
 

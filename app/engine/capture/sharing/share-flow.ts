@@ -45,7 +45,7 @@ export interface FlowDescription<Start, Prepared> {
     target: Target,
     why: string,
     start: Start,
-  ): { problem: Problem | null; was?: string | undefined }
+  ): { problem: Problem | null; was?: string | undefined; moved?: FailedShare['moved'] }
   /** Whether the person is known to have changed something. Otherwise a failure loses nothing. */
   isChange?(target: Target): boolean
   /** After the failure was reported. The word must become known here, or it is exported for ever. */
@@ -251,7 +251,7 @@ export class ShareFlow<Start, Prepared> {
     const { live, node, path } = target
     const why = messageOf(error)
     ctx.log.warn(description.failureLog, { node: node.id, path, error: why })
-    const { problem = null, was } = description.describeFailure?.(target, why, start) ?? {}
+    const { problem = null, was, moved } = description.describeFailure?.(target, why, start) ?? {}
     const sig = shareWord(kind, path, live)
     const share: FailedShare = {
       kind,
@@ -261,6 +261,7 @@ export class ShareFlow<Start, Prepared> {
       ...(path !== undefined && { slot: path }),
       ...(sig !== undefined && { sig }),
       ...(was !== undefined && { was }),
+      ...(moved && { moved }),
     }
     ctx.folder.shareFailed(share, error, problem)
   }

@@ -14,6 +14,7 @@ import { healReturnNames, noteUnshared } from './device-notices.ts'
 import { GrooveShares } from './groove-shares.ts'
 import { InnerSoundShares } from './inner-sound-shares.ts'
 import { LoopShares } from './loop-shares.ts'
+import { RackLayouts } from './rack-layouts.ts'
 import { RackPlugins } from './rack-plugins.ts'
 import { SongWait } from './song-wait.ts'
 import { SoundShares } from './sound-shares.ts'
@@ -35,12 +36,13 @@ export class Shares {
   constructor(scope: CaptureScope, trackers: Trackers, creates: Creates, options: SettlingOptions) {
     const { loops, grooves } = scope.managers
     const sharing = (liveId: string): boolean => this.sharing(liveId)
+    const layouts = new RackLayouts()
     this.scope = scope
     this.song = new SongWait(scope.ctx.clock)
     this.verdicts = new SoundVerdicts(scope, trackers.person)
     this.sounds = new SoundShares(scope, this.song, this.verdicts)
-    this.innerSounds = new InnerSoundShares(scope, this.song, this.verdicts, sharing)
-    this.racks = new RackPlugins(scope, this.innerSounds, sharing)
+    this.innerSounds = new InnerSoundShares(scope, this.song, this.verdicts, layouts, sharing)
+    this.racks = new RackPlugins(scope, this.innerSounds, layouts, sharing)
     this.blobs = new BlobShares(scope, trackers)
     this.loops = loops && new LoopShares(scope, loops)
     this.grooves = grooves && new GrooveShares(scope, grooves, creates)

@@ -116,6 +116,8 @@ export class SlotRecords {
   notMine(file: FileSlot, docId: string, word: string, props: Props, was?: AgreedEntry): boolean {
     const { sha, known } = this.applied(file, docId)
     if (file.kind === 'sound' && this.modules.soundInDoubt(managerSlot(docId, file))) return false
+    // The session still has that place's former plug-in there.
+    if (file.inner && this.modules.plugins.inner.innerRemade(docId)) return false
     if (file.kind !== 'loop') return known === word
     if (known !== undefined && known !== word) return false
     if (this.modules.loops.theirsOf(docId) === word) return true

@@ -10,6 +10,7 @@ import type {
   Problem,
   ShareAbout,
   ShareKind,
+  SoundPlace,
 } from '../../context/index.ts'
 import { FailureTriage } from './failure-triage.ts'
 import { LiveRestarts } from './live-restarts.ts'
@@ -69,7 +70,7 @@ export class FolderLedger implements FolderLedgerPort {
 
   shareFailed(share: FailedShare, error: unknown, problem: Problem | null): void {
     const outlet = this.deps.outlet()
-    const { kind, docId, liveId, slot, base, sig, was } = share
+    const { kind, docId, liveId, slot, base, sig, was, moved } = share
     const [basis, goneAt] = [outlet.basis(share), this.restarts.lostAt]
     this.work.endGiving(share)
     this.triage.failed(error, problem, {
@@ -83,6 +84,7 @@ export class FolderLedger implements FolderLedgerPort {
       ...(slot !== undefined && { slot }),
       ...(sig !== undefined && { sig }),
       ...(was !== undefined && { was }),
+      ...(moved && { moved }),
       ...(basis && { basis }),
       ...(goneAt !== undefined && { goneAt }),
     })
@@ -183,7 +185,7 @@ export class FolderLedger implements FolderLedgerPort {
     return this.work.entryOf(slotName(docId, kind, slot))?.basis
   }
 
-  placeOf(docId: string, former: { sig: string; path: string }): string | undefined {
+  placeOf(docId: string, former: SoundPlace): string | undefined {
     return this.work.placeOf(docId, former)
   }
 

@@ -1,11 +1,11 @@
 // What waits for the storage folder, and how the document's changes bear on it: failed shares, shares
 // that a pass has started again, changes that Live couldn't take, and owed files being handed over.
-import { nestedSoundKey, parseNestedSoundKey, valuesEqual } from '@vantoro/core'
+import { parseNestedSoundKey, valuesEqual } from '@vantoro/core'
 import type { DocChange, SyncChange } from '@vantoro/core'
-import type { FailedShare, FolderApply, FolderEntry } from '../../context/index.ts'
+import type { FailedShare, FolderApply, FolderEntry, SoundPlace } from '../../context/index.ts'
 import type { LedgerDeps } from './options.ts'
 import { ReplacedValues } from './replaced-values.ts'
-import { entryKey, knobOver, placeOf, watches } from './slot-names.ts'
+import { entryKey, knobOver, placeOf, soundKeyAt, watches } from './slot-names.ts'
 import type { SlotName } from './slot-names.ts'
 
 export interface Reshare {
@@ -36,6 +36,15 @@ function rekey<Value>(table: Map<string, Value>, keyOf: (value: Value) => string
   const moved = [...table].filter(([key, value]) => key !== keyOf(value))
   for (const [key] of moved) table.delete(key)
   for (const [, value] of moved) table.set(keyOf(value), value)
+}
+
+function moveSound(entry: FolderEntry, to: SoundPlace): void {
+  entry.slot = to.path
+  if (!entry.basis) return
+  const before = Object.keys(entry.basis).flatMap((key) => parseNestedSoundKey(key) ?? [])
+  entry.places = [...(entry.places ?? before.map(placeOf)), placeOf(to)]
+  const values = Object.entries(entry.basis).map(([key, value]) => [soundKeyAt(to, key), value])
+  entry.basis = Object.fromEntries(values)
 }
 
 export class PendingWork {
@@ -71,7 +80,7 @@ export class PendingWork {
     )
   }
 
-  placeOf(docId: string, former: { sig: string; path: string }): string | undefined {
+  placeOf(docId: string, former: SoundPlace): string | undefined {
     return this.entries().find(
       (entry) => entry.docId === docId && entry.places?.includes(placeOf(former)),
     )?.slot
@@ -81,14 +90,19 @@ export class PendingWork {
   noteSent(failure: FolderEntry, held = false): void {
     const earlier = this.entryOf(failure)
     const words = this.deps.watch?.words() ?? (held ? NOT_ANSWERING : earlier?.words || NOT_THERE)
-    const { held: _, ...entry } = { ...failure, words }
+    const { held: _, moved, ...entry } = { ...failure, words }
     if (earlier) {
       const { base, basis, was, theirs, by, places } = earlier
       delete entry.basis
       delete entry.was
       Object.assign(entry, { base }, basis && { basis }, was !== undefined && { was })
       Object.assign(entry, theirs && { theirs }, by !== undefined && { by }, places && { places })
-    } else this.replaced.putUnder(entry)
+    } else {
+      // What collaborators have replaced stands where the session has the sound.
+      if (moved) entry.slot = moved.from.path
+      this.replaced.putUnder(entry)
+      if (moved) moveSound(entry, moved.to)
+    }
     this.sent.set(entryKey(entry), held ? { ...entry, held } : entry)
   }
 
@@ -98,21 +112,13 @@ export class PendingWork {
       Array.from(this.reshares.values(), (reshare) => [reshare.entry, reshare]),
     )
     for (const entry of new Set([...this.sent.values(), ...running.keys()])) {
-      const { kind, slot, owed, basis } = entry
+      const { kind, slot, owed } = entry
       const isInner = entry.docId === docId && kind === 'sound' && slot !== undefined && !owed
       const place = isInner ? places.get(slot) : undefined
       if (place === undefined) continue
-      entry.slot = place
+      moveSound(entry, { sig, path: place })
       const reshare = running.get(entry)
       if (reshare) reshare.moved = true
-      if (!basis) continue
-      const before = Object.keys(basis).flatMap((key) => parseNestedSoundKey(key) ?? [])
-      entry.places = [...(entry.places ?? before.map(placeOf)), placeOf({ sig, path: place })]
-      const values = Object.entries(basis).map(([key, value]) => {
-        const inner = parseNestedSoundKey(key)
-        return [inner ? nestedSoundKey(sig, place, inner.what) : key, value]
-      })
-      entry.basis = Object.fromEntries(values)
     }
     rekey(this.sent, entryKey)
     rekey(this.reshares, ({ entry }) => entryKey(entry))

@@ -1,7 +1,7 @@
 // The slots whose files need the storage folder: their names in the ledger, and the document's keys that
 // belong to each.
-import { isPluginKnobKey, parseNestedSoundKey } from '@vantoro/core'
-import type { FailedShare, FolderEntry, ShareKind } from '../../context/index.ts'
+import { isPluginKnobKey, nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
+import type { FailedShare, FolderEntry, ShareKind, SoundPlace } from '../../context/index.ts'
 
 export type SlotName = Pick<FailedShare, 'kind' | 'docId' | 'slot'>
 
@@ -24,7 +24,13 @@ const FILE_KEYS: ReadonlySet<string> = new Set([...Object.values(WATCHED).flat()
 export const entryKey = ({ kind, docId, slot = '' }: SlotName): string => `${kind}:${docId}:${slot}`
 
 /** Of a plug-in inside a rack, in one of its layouts. */
-export const placeOf = ({ sig, path }: { sig: string; path: string }): string => `${sig}:${path}`
+export const placeOf = ({ sig, path }: SoundPlace): string => `${sig}:${path}`
+
+/** The key of the same part of a sound at another place. */
+export function soundKeyAt({ sig, path }: SoundPlace, key: string): string {
+  const inner = parseNestedSoundKey(key)
+  return inner ? nestedSoundKey(sig, path, inner.what) : key
+}
 
 export function watches(
   { kind, slot, places }: SlotName & Pick<FolderEntry, 'places'>,

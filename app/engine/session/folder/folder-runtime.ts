@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises'
 import { isPluginKnobKey } from '@vantoro/core'
 import type { Cancel, Emitter, Props, SyncChange } from '@vantoro/core'
 import type { FailedShare, FolderEntry, Problem, ShareAbout } from '../../context/index.ts'
-import { shareFileOf } from '../../return/index.ts'
+import { shareFileOf, soundKeyAt } from '../../return/index.ts'
 import type {
   FolderOutlet,
   FolderPassCounts,
@@ -140,7 +140,7 @@ export class FolderRuntime implements FolderOutlet {
     tellLost(ctx, entry.docId, why)
   }
 
-  basis({ kind, docId, slot }: FailedShare): Props | undefined {
+  basis({ kind, docId, slot, moved }: FailedShare): Props | undefined {
     const { client, shadow, ids } = this.scope.ctx
     const [node, live] = [client.doc.get(docId), shadow.get(ids.toLive(docId))]
     const file = shareFileOf(kind, slot, live)
@@ -150,8 +150,9 @@ export class FolderRuntime implements FolderOutlet {
     const knobs = Object.keys(props).filter(
       (key) => hasKnobs && isPluginKnobKey(key) && props[key] !== null,
     )
+    const keys = moved ? file.keys.map((key) => soundKeyAt(moved.from, key)) : file.keys
     return Object.fromEntries(
-      [...file.keys, ...knobs].map((key) => [key, structuredClone(props[key] ?? null)]),
+      [...keys, ...knobs].map((key) => [key, structuredClone(props[key] ?? null)]),
     )
   }
 
