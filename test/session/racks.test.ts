@@ -278,11 +278,12 @@ for (const [name, rearrange, isBusy] of [
   })
 }
 
-for (const [name, rearrange] of [
-  ['changed places', swapInner],
-  ['got another place', addReverb],
+for (const [name, rearrange, isKilled] of [
+  ['changed places', swapInner, false],
+  ['changed places', swapInner, true],
+  ['got another place', addReverb, false],
 ] as const) {
-  test(`of two sounds picked for a plug-in that ${name} without the drive, both are kept`, async (t) => {
+  test(`of two sounds picked for a plug-in that ${name} without the drive, both are kept${isKilled ? ', also when the app is killed' : ''}`, async (t) => {
     const { ann, ben, id, settle, clock, assertHeard } = await rackOnDrives(t)
     ben.drive!.setPlugged(false)
     await rearrange(ben, id)
@@ -291,7 +292,9 @@ for (const [name, rearrange] of [
     await clock.runAsync('15 s')
     await ann.do.pickSound({ id, inner: '0.0', sound: 'chimes' })
     await clock.runAsync('90 s')
+    if (isKilled) await clock.finish(ben.kill())
     ben.drive!.setPlugged(true)
+    if (isKilled) await clock.finish(ben.join())
     await settle(70)
     deepEqual(statuses(ben), ['open'])
     conflictsOf(ben).keep('theirs', 'all')
@@ -300,6 +303,23 @@ for (const [name, rearrange] of [
     conflictsOf(ben).restore(1)
     await settle()
     assertHeard(/bells/)
+  })
+}
+
+for (const side of ['mine', 'theirs'] as const) {
+  test(`plug-ins that changed places offline don't get each other's sounds when keeping ${side}`, async (t) => {
+    const { ann, ben, id, settle, clock, assertSounds, assertHeard } = await rackOnDrives(t)
+    await clock.finish(ben.leave())
+    await swapInner(ben, id)
+    await ann.do.pickSound({ id, inner: '0.0', sound: 'bells' })
+    await settle()
+    await clock.finish(ben.join())
+    await settle()
+    assertSounds(ann, /bells/)
+    assertSounds(ben, /first patch/)
+    conflictsOf(ben).keep(side, 'all')
+    await settle()
+    assertHeard(side === 'mine' ? /first patch/ : /bells/)
   })
 }
 

@@ -223,7 +223,8 @@ export class AgreedLedger {
   /** The word of a failed share is known too, yet a return must read the slot. */
   private unsharedEntry({ docId, file, session }: SlotNow, entry: AgreedEntry): AgreedEntry {
     const { kind, inner, keys } = file
-    if (entry.word !== undefined || fileHash(session[keys[0]]) !== null) return entry
+    const hasSessions = entry.word !== undefined || fileHash(session[keys[0]]) !== null
+    if (hasSessions && !this.sources.records.isMoved(file, docId)) return entry
     // The session still has the sound under the place that the plug-in had when it was changed.
     const basis = inner && this.ctx.folder.basisOf(docId, kind, inner.path)
     return { props: slotValues(file, basis ?? session), word: NOT_KNOWN }

@@ -1,8 +1,8 @@
 // The sounds of the plug-ins inside a rack belong to one layout of it. A return keeps them together with
 // the rack's contents, whichever side those are kept from.
-import { isFileRef, isNestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
+import { isFileRef, isNestedSoundKey, nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
 import type { Props, SyncClient } from '@vantoro/core'
-import { fileHash, textProp } from '../../context/index.ts'
+import { fileHash, innerAt, pluginIdOfValue, textProp } from '../../context/index.ts'
 import { hashOf } from '../merge-base.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { SlotRead } from './slot-export.ts'
@@ -16,12 +16,18 @@ export function propsIn(byNode: Map<string, Props>, docId: string): Props {
 const soundsIn = (session: Props): string[] =>
   Object.keys(session).filter((key) => session[key] !== null && isNestedSoundKey(key))
 
-const isOfLayout = (key: string, live: LiveNode): boolean =>
-  parseNestedSoundKey(key)?.sig === textProp(live, '_nsig')
+/** Plug-ins that change places leave a rack's signature as it is. */
+function isOfLayout(key: string, session: Props, live: LiveNode): boolean {
+  const { sig = '', path = '' } = parseNestedSoundKey(key) ?? {}
+  if (sig !== textProp(live, '_nsig')) return false
+  const words = [session[nestedSoundKey(sig, path, 'v')], innerAt(live, path)?.value]
+  const [theirs, mine] = words.map((word) => typeof word === 'string' && pluginIdOfValue(word))
+  return !theirs || !mine || theirs === mine
+}
 
 /** Those of them for other layouts than Live's. */
 export const formerSounds = (session: Props, live: LiveNode): string[] =>
-  soundsIn(session).filter((key) => !isOfLayout(key, live))
+  soundsIn(session).filter((key) => !isOfLayout(key, session, live))
 
 /**
  * Whether a collaborator's new contents took the place of those in Live, whose file is `held`, and have none
@@ -33,7 +39,7 @@ export function isReplaced(
   held: string | null | undefined,
 ): boolean {
   const isRead = textProp(live, '_nsig') !== undefined
-  const hasPlace = soundsIn(session).some((key) => isOfLayout(key, live))
+  const hasPlace = soundsIn(session).some((key) => isOfLayout(key, session, live))
   return isRead && !hasPlace && fileHash(session.preset) !== held
 }
 
@@ -80,12 +86,14 @@ export class RackVersions {
       const session = this.session(docId)
       const [mine, base] = [propsIn(this.sides.mine, docId), propsIn(this.sides.base, docId)]
       const former = formerSounds(session, live)
-      const own = Object.keys(mine).filter((key) => isNestedSoundKey(key) && session[key] == null)
+      const own = Object.keys(mine).filter(
+        (key) => isNestedSoundKey(key) && (session[key] == null || former.includes(key)),
+      )
       if (this.isCrossed(read, own, former))
         this.whole.set(docId, [...file.keys, ...own, ...former])
       else for (const key of own) delete base[key]
       for (const key of former) {
-        mine[key] = null
+        mine[key] ??= null
         base[key] = session[key]!
       }
     }

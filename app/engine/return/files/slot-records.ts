@@ -116,13 +116,17 @@ export class SlotRecords {
   notMine(file: FileSlot, docId: string, word: string, props: Props, was?: AgreedEntry): boolean {
     const { sha, known } = this.applied(file, docId)
     if (file.kind === 'sound' && this.modules.soundInDoubt(managerSlot(docId, file))) return false
-    // The session still has that place's former plug-in there.
-    if (file.inner && this.modules.plugins.inner.innerRemade(docId)) return false
+    if (this.isMoved(file, docId)) return false
     if (file.kind !== 'loop') return known === word
     if (known !== undefined && known !== word) return false
     if (this.modules.loops.theirsOf(docId) === word) return true
     const isOnItsWay = isFileRef(props.loop) && props.loop.sha256 !== sha
     return isOnItsWay && loopEdits(word) === loopEdits(was?.word ?? '0')
+  }
+
+  /** The session still has the rack as it was before its plug-ins moved: what it has there is another's. */
+  isMoved({ inner }: FileSlot, docId: string): boolean {
+    return inner !== undefined && this.modules.plugins.inner.innerRemade(docId)
   }
 
   private isSample(docId: string, path: string, value: Json | undefined): boolean {
