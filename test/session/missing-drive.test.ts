@@ -310,6 +310,30 @@ test("a conflict's version is sent once the drive is back, though a newer sound 
   deepEqual(await clock.finish(ann.session.files!.missing([version])), [])
 })
 
+test('a sound whose upload the missing drive cut short is sent, though its rack was rearranged since', async (t) => {
+  const { ann, ben, plug, wait, clock } = await onDrive(t, [CONTENTS['sound in a rack']])
+  const id = named(ben, 'Audio Effect Rack')
+  const sounds = (): string[] =>
+    ann.session.client.doc
+      .all()
+      .flatMap(({ props }) => Object.entries(props))
+      .flatMap(([key, value]) => (key.startsWith('np:') ? (fileHash(value) ?? []) : []))
+  const [saved] = sounds()
+  const missing = (): Promise<string[]> => clock.finish(ann.session.files!.missing(sounds()))
+  ben.computer.network.bytesPerSecond = 100
+  await ben.do.pickSound({ id, inner: '0.0', sound: 'bells' })
+  await clock.until(() => sounds()[0] !== saved)
+  ben.drive!.setPlugged(false)
+  ben.computer.network.bytesPerSecond = Infinity
+  await rearrange(ben)
+  await wait()
+  deepEqual(await missing(), sounds())
+  await plug(true)
+  await wait()
+  deepEqual(await missing(), [])
+  assertSameSets(ann, ben)
+})
+
 test("a sound that waits for a decision about its rack leaves Live alone, though other files don't come", async (t) => {
   const inner = CONTENTS['sound in a rack']
   const { ann, ben, put, plug, wait, clock, settle } = await onDrive(t, [inner])

@@ -117,10 +117,11 @@ export class OwedLook {
     const uncopied: Naming[] = []
     for (const naming of namings) {
       const { ref, entry } = naming
-      if (!this.stillHolds(entry) || ledger.inHand(entry)) continue
+      const path = this.copyOf(ref, files)
+      // A copy will do: a rack that was just rearranged is named by places where Live has its sounds no more.
+      if ((path === null && !this.stillHolds(entry)) || ledger.inHand(entry)) continue
       if (entry.kind === 'sound' && workers.capture.soundRetrying(entry.liveId, entry.slot))
         continue
-      const path = this.copyOf(ref, files)
       if (path === null && entry.kind === 'sample') continue
       if (path === null && isInLive(ctx, entry.docId)) ledger.noteOwed(entry)
       else ledger.give(entry)
@@ -136,9 +137,9 @@ export class OwedLook {
   private async upload({ ref, path, namings }: Copy, files: FileSync): Promise<void> {
     const { ctx, ledger, started } = this.scope
     const { sha256, name } = ref
-    const holders = (): Naming[] => namings.filter(({ entry }) => this.stillHolds(entry))
     const self = new Set([sha256])
-    if (holders().length === 0 && this.otherFilesOf(self).size === 0) {
+    const isNamed = namings.some(({ entry }) => namesFile(ctx, entry))
+    if (!isNamed && this.otherFilesOf(self).size === 0) {
       ledger.ungive(sha256)
       if (this.namingsOf(self).length === 0) ledger.owed.settleOwed(self)
       return
@@ -159,7 +160,8 @@ export class OwedLook {
     ledger.failed(sha256, failure)
     const copyIsGone = uploaded === false && started() && ctx.status.ready && !ledger.out()
     // Before the giving ends, or the Reconciler would start to fetch the file.
-    const noted = copyIsGone ? holders().filter((naming) => this.withoutCopy(naming)) : []
+    const held = copyIsGone ? namings.filter(({ entry }) => this.stillHolds(entry)) : []
+    const noted = held.filter((naming) => this.withoutCopy(naming))
     ledger.ungive(sha256)
     if (noted.length > 0) this.pass()
   }
