@@ -1,7 +1,8 @@
 import { deepEqual } from 'node:assert/strict'
 import { test } from 'node:test'
-import type { DocNode } from '@vantoro/core'
+import type { DocNode, Props } from '@vantoro/core'
 import type { LiveNode } from '../../live/index.ts'
+import { NOT_KNOWN } from '../merge-base.ts'
 import { AgreedLedger } from './agreed-ledger.ts'
 import type { LedgerSources } from './agreed-ledger.ts'
 import { filesOf } from './file-slots.ts'
@@ -14,16 +15,19 @@ const soundOf = (letter: string) => ({
   size: 1,
 })
 
-const props = { className: 'PluginDevice', _pstate: 'glass:gongs:14' }
-const live = { id: 'glass', type: 'device', parent: 'track', props } as LiveNode
-const [file] = filesOf(live)
+const deviceIn = (props: Props): LiveNode => ({
+  id: 'device',
+  type: 'device',
+  parent: 'track',
+  props,
+})
+const glass = deviceIn({ className: 'PluginDevice', _pstate: 'glass:gongs:14' })
 
-/** The ledger of a Live with one plug-in, for which the client shows one file and the relay has confirmed another. */
-function ledgerWhere(shown: string, confirmed: string | null, records: object): AgreedLedger {
-  const nodeWith = (letter: string | null) => {
-    const sound = letter === null ? {} : { pluginState: soundOf(letter) }
-    return { get: () => ({ id: 'glass', type: 'device', props: sound }) as unknown as DocNode }
-  }
+/** The ledger of a Live with one device, for which the client shows one file and the relay has confirmed another. */
+function ledgerWhere(live: LiveNode, shown: Props, confirmed: Props, records: object) {
+  const nodeWith = (props: Props) => ({
+    get: () => ({ id: 'device', type: 'device', props }) as unknown as DocNode,
+  })
   const ctx = {
     client: { doc: nodeWith(shown), confirmedDoc: nodeWith(confirmed), unconfirmedOps: () => [] },
     folder: { isUnshared: () => false },
@@ -37,10 +41,15 @@ function ledgerWhere(shown: string, confirmed: string | null, records: object): 
 
 test('after a merge, Live is said to hold the file that was read from it only where the session took that', () => {
   const wordsAfter = (taken: string): unknown => {
-    const records = { agrees: () => false, applied: () => ({}), notMine: () => false }
-    const ledger = ledgerWhere(taken, null, records)
-    ledger.noteMerged('glass', file!, { pluginState: soundOf('a') })
-    return ledger.asRead().glass?.sound?.word
+    const records = {
+      agrees: () => false,
+      applied: () => ({}),
+      isSharedNew: () => false,
+      notMine: () => false,
+    }
+    const ledger = ledgerWhere(glass, { pluginState: soundOf(taken) }, {}, records)
+    ledger.noteMerged('device', filesOf(glass)[0]!, { pluginState: soundOf('a') })
+    return ledger.asRead().device?.sound?.word
   }
   deepEqual([wordsAfter('a'), wordsAfter('b')], ['glass:gongs:14', undefined])
 })
@@ -51,15 +60,25 @@ test('a sound picked a moment ago is a change to the one that the session has, h
     appliedWordOf: () => 'glass:bells:14',
     knownOf: () => 'glass:bells:14',
   }
-  const records = new SlotRecords({
-    plugins,
-    soundInDoubt: () => false,
-  } as unknown as ReturnModules)
-  const ledger = ledgerWhere('b', 'b', records)
+  const session = { pluginState: soundOf('b') }
+  const presets = { records: { loadedOf: () => undefined } }
+  const modules = { plugins, presets, soundInDoubt: () => false } as unknown as ReturnModules
+  const ledger = ledgerWhere(glass, session, session, new SlotRecords(modules))
   const atLastPoint = { props: { pluginState: soundOf('a') }, word: 'glass:harps:14' }
-  ledger.reset(new Map([['glass', new Map([['sound', atLastPoint]])]]))
-  deepEqual(ledger.current().glass?.sound, {
-    props: { pluginState: soundOf('b') },
-    word: 'glass:bells:14',
-  })
+  ledger.reset(new Map([['device', new Map([['sound', atLastPoint]])]]))
+  deepEqual(ledger.current().device?.sound, { props: session, word: 'glass:bells:14' })
+})
+
+test('a new device counts as shared with its contents before Live has said a word of them', () => {
+  const session = { preset: soundOf('c') }
+  const records = {
+    loadedOf: () => session.preset.sha256,
+    loadedAtOf: () => undefined,
+    knownOf: () => ({ key: 'steps' }),
+    confirmedDigestOf: () => undefined,
+  }
+  const modules = { presets: { records } } as unknown as ReturnModules
+  const steps = deviceIn({ className: 'MxDeviceAudioEffect' })
+  const ledger = ledgerWhere(steps, session, session, new SlotRecords(modules))
+  deepEqual(ledger.current().device?.preset, { props: session, word: NOT_KNOWN, key: 'steps' })
 })

@@ -5,6 +5,7 @@ import type { Json, Props } from '@vantoro/core'
 import { fileHash } from '../../context/index.ts'
 import { NOT_KNOWN } from '../merge-base.ts'
 import {
+  UNTOLD_CONTENTS,
   filesOf,
   isSlotName,
   mayHaveFiles,
@@ -158,8 +159,13 @@ export class AgreedLedger {
 
   private *slots(): Generator<[docId: string, file: FileSlot]> {
     const { shadow, ids } = this.ctx
-    for (const live of shadow.exceptNotes().filter(mayHaveFiles))
-      for (const file of filesOf(live)) yield [ids.toDoc(live.id), file]
+    for (const live of shadow.exceptNotes().filter(mayHaveFiles)) {
+      const docId = ids.toDoc(live.id)
+      const files = filesOf(live)
+      for (const file of files) yield [docId, file]
+      const isTold = files.some(({ kind }) => kind === 'preset')
+      if (!isTold && this.sources.records.isSharedNew(docId)) yield [docId, UNTOLD_CONTENTS]
+    }
   }
 
   private entryNow(
@@ -172,7 +178,11 @@ export class AgreedLedger {
     const { records, kept } = this.sources
     const { word, slot, keys } = file
     const was = this.entry(docId, file)
-    if (word === undefined || kept.isKept(docId, slot)) return was
+    if (kept.isKept(docId, slot)) return was
+    if (word === undefined) {
+      const isNew = file === UNTOLD_CONTENTS
+      return was ?? (isNew ? records.heldBefore(file, docId, session) : undefined)
+    }
     const id = slotKey(docId, slot)
     const agree = records.agrees(file, docId, session, word)
     const { key } = records.applied(file, docId)

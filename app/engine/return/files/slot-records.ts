@@ -84,7 +84,12 @@ export class SlotRecords {
   }
 
   /** The session's file, if Live held it before it said this word: a later change was made to that file. */
-  heldBefore(file: FileSlot, docId: string, session: Props, word: string): AgreedEntry | undefined {
+  heldBefore(
+    file: FileSlot,
+    docId: string,
+    session: Props,
+    word?: string,
+  ): AgreedEntry | undefined {
     const { sha, word: before = NOT_KNOWN, key } = this.applied(file, docId)
     if (!sha || sha !== fileHash(session[file.keys[0]]) || before === word) return undefined
     return {
@@ -92,6 +97,12 @@ export class SlotRecords {
       word: before,
       ...(key !== undefined && { key }),
     }
+  }
+
+  /** The person made the device in this run, and the session has its contents. */
+  isSharedNew(docId: string): boolean {
+    const { records } = this.modules.presets
+    return typeof records.loadedOf(docId) === 'string' && records.loadedAtOf(docId) === undefined
   }
 
   /** The file that was last applied, as an entry under this word. */
