@@ -118,7 +118,8 @@ export class OwedLook {
     for (const naming of namings) {
       const { ref, entry } = naming
       const path = this.copyOf(ref, files)
-      // A copy will do: a rack that was just rearranged is named by places where Live has its sounds no more.
+      // Live needn't hold what has a copy: after a rack was rearranged, the session still has its sounds
+      // under their former places.
       if ((path === null && !this.stillHolds(entry)) || ledger.inHand(entry)) continue
       if (entry.kind === 'sound' && workers.capture.soundRetrying(entry.liveId, entry.slot))
         continue
