@@ -1,4 +1,5 @@
 // The shell on the stand-in desktop, with a clock that jumps and engines that the test plays.
+import { rmSync } from 'node:fs'
 import type { TestContext } from 'node:test'
 import { ManualClock } from '@vantoro/core/testing'
 import { StandInDesktop } from '../../../stand-ins/desktop/index.ts'
@@ -58,9 +59,12 @@ export interface Setting extends Partial<DesktopOptions>, Pick<LaunchOptions, 'f
 }
 
 export async function startShell(t: TestContext, setting: Setting = {}) {
-  // Before the folder's removal: the exit writes into it.
-  t.after(() => desktop.app.exit(0))
   const { homeDir = temporaryFolder(t), clock = new ManualClock() } = setting
+  t.after(() => {
+    desktop.app.exit(0)
+    // Once more: the exit writes the window's place into it.
+    rmSync(homeDir, { recursive: true, force: true })
+  })
   const engines: PlayedEngine[] = []
   const printed: string[] = []
   const print = (line: string): void => void printed.push(line)
