@@ -94,6 +94,17 @@ test("what can't be read just now counts neither as old nor as unused", async (t
   }
 })
 
+test('a file stays that a session has announced and not uploaded yet', async (t) => {
+  const rig = new StorageRig(t)
+  const loop = { 'loops/out/01234567-89a/Looper loop.loop': 'bells' }
+  rig.write(rig.cache, { ...loop, 'loops/out/01234567-89b/Looper loop.loop': 'uploaded' }, DAY)
+  const owed = { at: { [sha256Hex('bells')]: join(rig.cache, Object.keys(loop)[0]!) } }
+  rig.write(join(rig.data, 'sessions/song'), { 'owed.json': JSON.stringify(owed) })
+  const service = await rig.start()
+  await rig.finish(service.clean({ what: 'caches' }))
+  deepEqual(filesIn(rig.cache), loop)
+})
+
 test('a file that a session takes up during a cleanup stays', async (t) => {
   const rig = new StorageRig(t)
   const files = samples('one', 'two')

@@ -34,6 +34,7 @@ export const KEPT = {
   playing: 'the Set open in Live plays it',
   running: 'the session running now uses it',
   inSet: 'a Set from a session points at it',
+  owed: 'a session still has to be sent it',
   unread: "a session that couldn't be read may need it",
   writing: 'being written',
   recording: 'a capture is recording',
@@ -189,6 +190,7 @@ async function scanCache(
   const running = runningNow()
   const playing = played(running?.paths ?? [])
   const inSets = played(sessions.values().flatMap(({ paths }) => paths))
+  const owed = played(sessions.values().flatMap((session) => session.owed))
   const names = whoNames(sessions.values(), running)
 
   for (const [index, { path, rel, size, nlink, mtimeMs }] of files.entries()) {
@@ -206,6 +208,7 @@ async function scanCache(
     if (sha256 !== undefined && running?.shas.has(sha256)) keep ??= KEPT.running
     if (incomplete && sha256 !== undefined && !leftover) keep ??= KEPT.unread
     if (inSets.has(key)) keep ??= KEPT.inSet
+    if (owed.has(key)) keep ??= KEPT.owed
     if (leftover && now - mtimeMs < LEFTOVER_MS) keep ??= KEPT.writing
 
     const { category, recreatable } = its

@@ -3,13 +3,15 @@ import { readFile, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
-import { SHA256_RE, errorCode, isPlainObject, isRenderKey } from '@vantoro/core'
+import { SHA256_RE, errorCode, fieldsOf, isPlainObject, isRenderKey } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
-import { parseLargeJson } from '../../live/index.ts'
+import { parseLargeJson, readJson } from '../../live/index.ts'
 import { normPath, totalSize, walk } from '../disk/index.ts'
 import type { WalkedFile } from '../disk/index.ts'
 
 const POINTS = ['latest.json.gz', 'saved.json.gz']
+/** The files announced to the session and not uploaded yet. */
+const OWED = 'owed.json'
 const DEEPEST = 6
 
 /** A render can be made again; a file can't. */
@@ -25,6 +27,8 @@ interface Named {
 
 export interface SessionScan extends Named {
   room: string
+  /** What it still has to upload, normalised: each may be the only copy. */
+  owed: Set<string>
   /** The newest time of its files; null when they couldn't all be looked at, or there are none. */
   usedAt: number | null
   stateBytes: number
@@ -100,11 +104,18 @@ export class SessionScanner {
       const { named, opened } = await this.namedBy(room, files)
       const newest = files.reduce((time, { mtimeMs }) => Math.max(time, mtimeMs), 0)
       const usedAt = listed && files.length > 0 ? newest : null
-      scan.sessions.set(room, { ...named, room, usedAt, stateBytes: totalSize(files) })
+      const owed = await this.owedBy(room)
+      scan.sessions.set(room, { ...named, room, owed, usedAt, stateBytes: totalSize(files) })
       scan.incomplete ||= !listed || !opened
     }
     for (const room of this.memo.keys()) if (!scan.sessions.has(room)) this.memo.delete(room)
     return scan
+  }
+
+  private async owedBy(room: string): Promise<Set<string>> {
+    const { at } = fieldsOf(await readJson(join(this.dir, room, OWED)))
+    const paths = Object.values(fieldsOf(at)).filter((path) => typeof path === 'string')
+    return new Set(paths.map((path) => normPath(path, this.platform)))
   }
 
   private async namedBy(room: string, files: WalkedFile[]) {
