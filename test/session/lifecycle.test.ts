@@ -61,6 +61,15 @@ test('a Live that hangs is busy until it answers; one that shows a dialog never 
   deepEqual(busy, [true, false])
 })
 
+test('a dialog in Live holds nobody in the session', async (t) => {
+  const { ann, ben, clock } = await band(t)
+  void ben.live.do.dialog({})
+  const left = ben.session.stop()
+  await clock.runAsync('8 s')
+  deepEqual(ann.session.client.peers, [])
+  await left
+})
+
 test('a Live of the wrong version or edition is refused in words, at the start and later', async (t) => {
   const { ben, add, clock, relay } = await band(t)
   const { server, room, editorKey: key } = relay.createSession('Ahead', 'full', 13)

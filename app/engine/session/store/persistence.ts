@@ -1,7 +1,7 @@
 // Keeps a session's resume points current while Live is paired: the latest one whenever anything in it
 // changed, and a saved one whenever Live saves the Set.
 import { stat } from 'node:fs/promises'
-import { Queue, errorCode, messageOf, pause } from '@vantoro/core'
+import { Pauses, Queue, errorCode, messageOf, pause } from '@vantoro/core'
 import type { Cancel, DocOp } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { sameStamp } from '../../live/index.ts'
@@ -13,6 +13,8 @@ const LOST_LOOK_MS = 500
 const LOOK_SLOW_MS = 50
 const WATCH_POINT_MS = 30_000
 const WRITTEN_SLACK_MS = 2000
+/** A Live that shows a dialog answers only once that is closed, and leaving must not wait for it. */
+const TOLD_MS = 3000
 
 const DISK_FULL =
   "This computer's disk is full. The session goes on, but free some space soon: Live needs room to save your Set, and Vantoro to keep its copy of the session."
@@ -175,7 +177,8 @@ export class Persistence {
     await this.store.saveLatest(point)
     this.last = point
     const told = this.sources.told?.(point.id)
-    if (forced) await told
+    const limit = new Pauses(this.ctx.clock)
+    if (forced) await Promise.race([told, limit.wait(TOLD_MS)]).finally(() => limit.end())
   }
 
   /** Looks at all of the Set, which later points needn't: each list takes a turn of its own. */
