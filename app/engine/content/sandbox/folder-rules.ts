@@ -1,5 +1,5 @@
 // Which folders and files may be opened to another peer's plug-in state, and which the person may allow.
-import { hasControlCharacter, isWinPath } from './path-forms.ts'
+import { hasControlCharacter, isWinPath, resolvedPath } from './path-forms.ts'
 import type { SandboxPlaces } from './places.ts'
 
 export const MAX_ALLOWED = 64
@@ -44,6 +44,17 @@ export function sandboxFolderKind(folder: string, places: SandboxPlaces): Folder
   const never = NEVER.find(([, holds]) => holds(low, places))
   if (never) return { kind: 'never', why: never[0] }
   return { kind: inAny(low, places.personal, places) ? 'personal' : 'plain' }
+}
+
+/**
+ * Of a folder that a foreign state asked for, or that is about to be opened. "/Volumes/Macintosh HD" leads
+ * to "/", and "C:\Documents and Settings" to the profiles: the stricter of both spellings counts.
+ */
+export function openedFolderKind(folder: string, places: SandboxPlaces): FolderKind {
+  const spelled = sandboxFolderKind(folder, places)
+  if (spelled.kind === 'never') return spelled
+  const real = sandboxFolderKind(resolvedPath(folder), places)
+  return real.kind === 'plain' ? spelled : real
 }
 
 export function inProgramsPlace(folder: string, places: SandboxPlaces): boolean {
@@ -95,7 +106,7 @@ export function withAllowed(
 ): FolderKind & { list: string[]; had: boolean } {
   const { paths } = places
   const trimmed = folder.trim()
-  const kind = sandboxFolderKind(trimmed, places)
+  const kind = openedFolderKind(trimmed, places)
   const cleaned = cleanAllowed(list, places)
   if (kind.kind === 'never') return { ...kind, list: cleaned, had: false }
   const had = cleaned.some((allowed) => paths.low(allowed) === paths.low(trimmed))

@@ -10,8 +10,9 @@ import type { SandboxedPlugin } from '../../peersound/index.ts'
 import type { VendorBook } from '../vendors/index.ts'
 import { BaseRuns, baseKey } from './base-runs.ts'
 import type { BaseManifest, BaseRunner } from './base-runs.ts'
-import { cleanAllowed, inProgramsPlace, sandboxFolderKind, vendorRootOk } from './folder-rules.ts'
+import { cleanAllowed, inProgramsPlace, openedFolderKind, vendorRootOk } from './folder-rules.ts'
 import type { FolderKind } from './folder-rules.ts'
+import { resolvedPath } from './path-forms.ts'
 import { placesHere } from './places.ts'
 import type { PlacesComputer, SandboxPlaces } from './places.ts'
 import { writePolicy } from './policy.ts'
@@ -74,7 +75,7 @@ export class ForeignSandbox {
   }
 
   kindOf(folder: string): FolderKind {
-    return sandboxFolderKind(folder, this.places)
+    return openedFolderKind(folder, this.places)
   }
 
   programsPlace(folder: string): boolean {
@@ -107,7 +108,8 @@ export class ForeignSandbox {
 
   /** Remembers a library root that a vendor marks. Whether it is new. */
   async mark(root: string, by: string): Promise<boolean> {
-    if (!VENDOR_MARKS.includes(by) || !vendorRootOk(root, this.places)) return false
+    const mayOpen = [root, resolvedPath(root)].every((path) => vendorRootOk(path, this.places))
+    if (!VENDOR_MARKS.includes(by) || !mayOpen) return false
     if (!(await this.index.mark(root, by))) return false
     this.log.info("a library a vendor marks may be read by the checks of others' states", {
       root,

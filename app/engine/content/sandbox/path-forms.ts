@@ -1,5 +1,6 @@
 // The forms in which the sandbox writes and compares paths. A Windows path follows Windows' rules on
 // every system, and on Windows every path does.
+import { realpathSync } from 'node:fs'
 import { posix, win32 } from 'node:path'
 
 export const isWinPath = (path: string): boolean => /^(?:[a-z]:(?:[\\/]|$)|\\\\)/i.test(path)
@@ -10,6 +11,16 @@ export const hasControlCharacter = (path: string): boolean => /[\p{Cc}\u2028\u20
 /** Joins by the look of the folder, so that it stays in its own spelling. */
 export const joinPath = (folder: string, ...names: string[]): string =>
   (isWinPath(folder) ? win32 : posix).join(folder, ...names)
+
+/** Where links and Windows' short names lead. */
+export function resolvedPath(path: string): string {
+  try {
+    // A network path may take long to answer.
+    return /^[\\/]{2}/.test(path) ? path : realpathSync.native(path)
+  } catch {
+    return path
+  }
+}
 
 /** The path is the folder or lies below it, by Windows' rules whatever their spelling. */
 export function withinWin(path: string, folder: string): boolean {

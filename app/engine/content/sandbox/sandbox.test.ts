@@ -1,5 +1,5 @@
 import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
-import { existsSync, mkdirSync, readFileSync, renameSync, rmdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -68,6 +68,38 @@ test('drives, profiles and system folders are never opened, however they are spe
     ['C:\\Program Files\\Vendor', 'D:\\Libs'].map((folder) => inProgramsPlace(folder, windows)),
     [true, false],
   )
+})
+
+test('a link opens nothing that its target may not', async (t) => {
+  const dir = temporaryFolder(t)
+  const [homeDir, link] = [join(dir, 'users', 'mia'), join(dir, 'link')]
+  mkdirSync(join(homeDir, 'Documents', 'Kit'), { recursive: true })
+  symlinkSync(join(dir, 'users'), link)
+  const computer = { ...thisComputer(), homeDir, dataDir: join(dir, 'own') }
+  const places = placesHere(computer)
+  const sandbox = new ForeignSandbox({
+    computer,
+    dir,
+    places,
+    tool: () => undefined,
+    run: async () => ({ error: 'not run' }),
+  })
+  const folders = ['', 'mia', 'mia/Documents', 'mia/Documents/Kit'].map((name) => join(link, name))
+  deepEqual(
+    folders.map((folder) => [sandbox.kindOf(folder).kind, withAllowed([], folder, places).kind]),
+    [
+      ['never', 'never'],
+      ['never', 'never'],
+      ['personal', 'personal'],
+      ['personal', 'personal'],
+    ],
+  )
+  deepEqual(await Promise.all(folders.map((folder) => sandbox.mark(folder, 'nicnt'))), [
+    false,
+    false,
+    false,
+    true,
+  ])
 })
 
 test('the allowed list holds each folder once, and a full one still takes the newest', () => {

@@ -1,7 +1,6 @@
 // A plug-in's scratch files have random names, yet the same shape from run to run.
-import { realpathSync } from 'node:fs'
 import { lowerSlashPath } from '../../render/index.ts'
-import { isWinPath } from './path-forms.ts'
+import { isWinPath, resolvedPath } from './path-forms.ts'
 import type { SandboxPlaces } from './places.ts'
 
 /** Both in `lowerSlashPath` form. */
@@ -12,15 +11,6 @@ export interface TempFolder {
 
 const RANDOM_RUN = /[0-9a-f]{5,}/g
 const SHORTEST_STEM = 3
-
-function resolved(path: string): string {
-  try {
-    // A network path may take long to answer.
-    return /^[\\/]{2}/.test(path) ? path : realpathSync.native(path)
-  } catch {
-    return path
-  }
-}
 
 /** Shapes hide files from a check, so a variable that names the person's own folders doesn't count. */
 function isScratchPlace(path: string, { paths, personal, bases, own }: SandboxPlaces): boolean {
@@ -41,7 +31,7 @@ export function tempFolders(
   const folders = new Map<string, string>()
   for (const spelling of spellings) {
     if (!spelling || !(isWinPath(spelling) || spelling.startsWith('/'))) continue
-    const real = resolved(spelling)
+    const real = resolvedPath(spelling)
     if (!isScratchPlace(spelling, places) || !isScratchPlace(real, places)) continue
     for (const form of [spelling, real]) folders.set(lowerSlashPath(form), lowerSlashPath(real))
   }
