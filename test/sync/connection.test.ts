@@ -154,6 +154,20 @@ test('three messages that can not be handled end the client, two load the sessio
   close()
 })
 
+test("a copy that drifted from the relay's is loaded again, and undoes no one's edit", () => {
+  const { ann, ben, relay, settle, close } = world()
+  const rename = set('t001', { name: 'Bass' })
+  ann.submit([set('t001', { pan: 0.5 })])
+  ben.submit([rename])
+  ann.hear(JSON.stringify({ t: 'batch', seq: ann.seq + 1, b: 'b1', ops: [rename], sum: 'other' }))
+  equal(ann.status, 'offline')
+  settle()
+  assertSame(ann, ben, relay)
+  const { name, pan } = relay.doc.get('t001')!.props
+  deepEqual([name, pan], ['Bass', 0.5])
+  close()
+})
+
 test('someone who joins again on the same computer ends the first client there', () => {
   const { ann, add, clock, close } = world()
   const errors: string[] = []

@@ -593,7 +593,12 @@ export class SyncClient extends Emitter<SyncEvents> {
 
   private resynchronise(reason: string, fullSnapshot: boolean): void {
     this.logger.warn('resynchronizing with the relay', { reason, fullSnapshot })
-    if (fullSnapshot) this.wantsSnapshot = true
+    if (fullSnapshot) {
+      this.wantsSnapshot = true
+      // The confirmed document may already have what the optimistic one lacks: offline work taken from
+      // their difference would undo it.
+      this.documents.replica.wasRebased = true
+    }
     this.link.resetAttempts()
     this.link.drop(reason)
   }
