@@ -2,7 +2,7 @@ import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
-import { parseNestedSoundKey, textOf } from '@vantoro/core'
+import { isFileRef, nestedSoundKey, parseNestedSoundKey, textOf } from '@vantoro/core'
 import { realPresetPaths, withRealFiles } from '../../app/engine/sets/presets/preset.testing.ts'
 import { randomContentEdit } from '../../stand-ins/live/index.ts'
 import { assertSameSets, band } from '../world/index.ts'
@@ -334,6 +334,20 @@ test("plug-ins that changed places keep their sounds when Live can't save their 
   await addReverb(ben, id)
   await settle()
   assertHeard(/bells/)
+})
+
+test("a Live that has a rack without its Max device leaves the session the sounds of the rack's plug-ins", async (t) => {
+  const { ann, settle, track } = await duo(t, { ben: { lacks: ['max-racks'] } })
+  const path = ann.computer.writeFile('Shaper.amxd', 'patch')
+  const devices = [{ className: 'MxDeviceAudioEffect', name: 'Shaper', path }, GLASS]
+  const chains = [{ name: 'A', devices }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle(70)
+  await ann.do.pickSound({ id, inner: '0.1', sound: 'bells' })
+  await settle(70)
+  const { _nsig } = ann.live.set.get(id).props
+  const sound = nestedSoundKey(textOf(_nsig)!, '0.1', 's')
+  ok(isFileRef(ann.session.client.doc.get(id)!.props[sound]))
 })
 
 test("a new chain doesn't take the zones of one that was deleted in its place", async (t) => {

@@ -12,7 +12,7 @@ import {
   innerSlot,
   textProp,
 } from '../../context/index.ts'
-import type { InnerPlugin, PluginStateManager } from '../../context/index.ts'
+import type { InnerPlugin, PluginStateManager, PresetRecords } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
@@ -32,6 +32,7 @@ const soundKeys = ({ props }: DocNode): string[] =>
 export class RackPlugins {
   private readonly scope: CaptureScope
   private readonly plugins: PluginStateManager
+  private readonly records: PresetRecords
   private readonly sounds: InnerSoundShares
   private readonly sharingContents: (liveId: string) => boolean
   private readonly layouts: RackLayouts
@@ -51,6 +52,7 @@ export class RackPlugins {
   ) {
     this.scope = scope
     this.plugins = scope.managers.plugins
+    this.records = scope.managers.presets.records
     this.sounds = sounds
     this.layouts = layouts
     this.sharingContents = sharingContents
@@ -186,15 +188,23 @@ export class RackPlugins {
   private endRemakeLater(liveId: string, docId: string, former?: string | null): void {
     this.remakes.set(liveId, REMADE_MS, () => {
       const { ctx, doc } = this.scope
+      const node = doc.get(docId)
       const isWaiting =
         this.sharingContents(liveId) ||
         ctx.folder.isUnshared(docId, 'preset') ||
-        fileHash(doc.get(docId)?.props.preset) === former
+        fileHash(node?.props.preset) === former ||
+        (node && this.records.loadedOf(docId) !== undefined && !this.holdsSessions(node))
       // With the former contents, the session's sounds would go to other plug-ins.
       if (isWaiting) return this.endRemakeLater(liveId, docId, former)
       this.endRemake(liveId, docId)
       this.shareAfresh(liveId)
     })
+  }
+
+  /** Not while a collaborator's contents are on their way, nor if they came without some devices. */
+  private holdsSessions({ id, props }: DocNode): boolean {
+    const preset = fileHash(props.preset)
+    return this.records.loadedOf(id) === preset && this.records.partialOf(id)?.sha !== preset
   }
 
   private shareAfresh(liveId: string): void {
@@ -262,9 +272,8 @@ export class RackPlugins {
     if (!node || !sig || !scope.mayShare || this.plugins.inner.innerRemade(node.id)) return
     // The session's contents still have the former layout. Sharing the new ones moves the sounds.
     if (scope.ctx.folder.isUnshared(node.id, 'preset')) return
-    // A collaborator's contents are on their way, and their sounds with them.
-    const { records } = scope.managers.presets
-    if (records.loadedOf(node.id) !== fileHash(node.props.preset)) return
+    // Other contents have plug-ins, and a layout, of their own.
+    if (!this.holdsSessions(node)) return
     // A version of an open conflict has a layout of its own, in which its author picks sounds.
     const isDisputed = scope.doc
       .children(SONG_ID, 'conflict')

@@ -278,6 +278,25 @@ test('a rearranged rack whose contents are not shared has its sounds shared afre
   assert.equal(exports.length, 1)
 })
 
+const OTHER_CONTENTS: [why: string, hold: (rig: ReturnType<typeof rack>) => void][] = [
+  ['are still on their way', ({ edit }) => edit('rack', { preset: fileRef(5) })],
+  [
+    'were loaded without a Max device',
+    ({ presets }) => presets.records.notePartial('rack', fileRef(1).sha256, ['Shaper']),
+  ],
+]
+
+for (const [why, hold] of OTHER_CONTENTS) {
+  test(`a rearranged rack leaves the session its sounds while the session's contents ${why}`, (t) => {
+    const rig = rack(t)
+    rig.edit('rack', SAID)
+    hold(rig)
+    rig.layout('bbbbbb', '1.0')
+    rig.clock.run('5 min')
+    assert.deepEqual([rig.sets(), rig.exports], [[], []])
+  })
+}
+
 test('what an inner plug-in played while it was held off gives way to the session, unshared', (t) => {
   const { report, edit, clock, exports, plugins } = rack(t)
   edit('rack', SAID)
