@@ -124,6 +124,12 @@ async function whileHeld<T>(
   }
 }
 
+/** Retries for a moment while a file that is there can't be read. */
+export const readWhileHeld = <T>(
+  read: () => Promise<T>,
+  { clock = systemClock }: Timed = {},
+): Promise<T> => whileHeld(clock, read, (error) => errorCode(error) !== 'ENOENT')
+
 /**
  * The file's text, or null when there is none. A file that is there but can't be read is retried for
  * a moment and then throws: it must never count as empty.
@@ -136,11 +142,7 @@ export async function readStateFile(
   }: Timed & { read?: (path: string) => Promise<string> } = {},
 ): Promise<string | null> {
   try {
-    return await whileHeld(
-      clock,
-      () => read(path),
-      (error) => errorCode(error) !== 'ENOENT',
-    )
+    return await readWhileHeld(() => read(path), { clock })
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return null
     throw error

@@ -7,7 +7,13 @@ import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
 import { errorCode, isPlainObject, messageOf, noopLogger } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
-import { parseLargeJson, readJson, replaceFile, writeJsonAtomic } from '../../live/index.ts'
+import {
+  parseLargeJson,
+  readJsonToReplace,
+  readWhileHeld,
+  replaceFile,
+  writeJsonAtomic,
+} from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { ConflictChoices } from '../../return/index.ts'
 import { PointEncoder } from './point-encoder.ts'
@@ -97,7 +103,7 @@ export class SessionStore {
     await this.queueWrite(leftFile(id), async (path) => {
       // One that is there may have been marked as merged since.
       if (await stat(path).catch(ignore)) return
-      await replaceFile(path, await readFile(join(this.dir, LATEST)), undefined, this.computer)
+      await replaceFile(path, await this.read(LATEST), undefined, this.computer)
     })
     const stale = (await newestFirst(this.dir, LEFT_FILE)).slice(LEFT_KEPT)
     await Promise.allSettled(stale.map(({ path }) => rm(path)))
@@ -144,7 +150,7 @@ export class SessionStore {
   }
 
   async loadPaired(): Promise<number | null> {
-    const stored = await readJson(join(this.dir, PAIRED))
+    const stored = await this.loadJson(PAIRED)
     return isPlainObject(stored) && Number.isFinite(stored.at) ? Number(stored.at) : null
   }
 
@@ -157,7 +163,7 @@ export class SessionStore {
   }
 
   async loadPrefs(): Promise<ConflictChoices> {
-    return readChoices(await readJson(join(this.dir, CHOICES)))
+    return readChoices(await this.loadJson(CHOICES))
   }
 
   savePrefs(choices: ConflictChoices): Promise<void> {
@@ -165,7 +171,7 @@ export class SessionStore {
   }
 
   async loadOwed(): Promise<OwedLedger> {
-    return readOwed(await readJson(join(this.dir, OWED)))
+    return readOwed(await this.loadJson(OWED))
   }
 
   saveOwed(ledger: OwedLedger): Promise<void> {
@@ -184,7 +190,7 @@ export class SessionStore {
 
   private async loadPoint(file: string, log = this.log): Promise<ResumePoint | null> {
     try {
-      const json = await promisify(gunzip)(await readFile(join(this.dir, file)))
+      const json = await promisify(gunzip)(await this.read(file))
       const stored = await parseLargeJson(json)
       if (isPoint(stored)) {
         // Earlier versions of the app wrote these; they must not be written on.
@@ -197,6 +203,16 @@ export class SessionStore {
       log.warn('could not read a session state file', { file, error: messageOf(error) })
     }
     return null
+  }
+
+  // These files are replaced later: one that is only held for a moment must not count as empty.
+
+  private read(file: string): Promise<Buffer> {
+    return readWhileHeld(() => readFile(join(this.dir, file)), this.computer)
+  }
+
+  private loadJson(file: string): Promise<unknown> {
+    return readJsonToReplace(join(this.dir, file), this.computer).catch(ignore)
   }
 
   private savePoint(file: string, point: TakenPoint): Promise<void> {

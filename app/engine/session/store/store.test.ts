@@ -1,5 +1,12 @@
 import { deepEqual, equal, ok } from 'node:assert/strict'
-import { existsSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  readdirSync,
+  renameSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -99,6 +106,23 @@ test('files that are missing, torn or of another format count as absent', async 
   deepEqual([await store.loadLatest(), await store.loadSaved()], [null, null])
   deepEqual(await store.loadOwed(), { owed: [sha], at: {} })
   equal(warnings.length, 2)
+})
+
+test('files that can be read only a moment later are not taken for absent', async (t) => {
+  const { dir, clock, store } = room(t)
+  const sha = 'a'.repeat(64)
+  await store.saveLatest(takenPoint(point('p')))
+  await store.saveOwed({ owed: [sha], at: {} })
+  const held = ['latest.json.gz', 'owed.json'].map((name) => join(dir, name))
+  for (const path of held) {
+    renameSync(path, `${path}.there`)
+    symlinkSync(path, path)
+  }
+  const loads = Promise.all([store.loadLatest(), store.loadOwed()])
+  await clock.runAsync('20 ms')
+  for (const path of held) renameSync(`${path}.there`, path)
+  const [latest, { owed }] = await clock.finish(loads)
+  deepEqual([latest?.id, owed], ['p', [sha]])
 })
 
 test('ten copies of the Set stay for a week, and one that is held stays longer', async (t) => {
