@@ -348,3 +348,13 @@ test('a transfer that is cancelled or stands still fails, and the next one works
   passages.intercept = undefined
   assert.equal((await clock.finish((await clock.finish(fetch(path))).bytes())).length, file.length)
 })
+
+test("the host doesn't take a slow download for silence", async (t) => {
+  const { clock, ben, fetch, store } = await privateSession(t)
+  // More than the window, so that the host isn't done before the guest gives credit back.
+  const file = Buffer.alloc(2_200_000, 'take')
+  const { path } = await store(file)
+  ben.network.bytesPerSecond = 4000
+  const download = async () => (await fetch(path)).arrayBuffer()
+  assert.ok(file.equals(Buffer.from(await clock.finish(download()))))
+})

@@ -6,6 +6,7 @@ import { PASSAGE_CLOSE } from '../wire/close-codes.ts'
 import { parseResponseHead } from '../wire/http-heads.ts'
 import type { RequestHead } from '../wire/http-heads.ts'
 import { REC, jsonPayload, recordPieces } from '../wire/records.ts'
+import { LIVE_KEEPALIVE } from '../wire/secure-stream.ts'
 import type { SecureStream } from '../wire/secure-stream.ts'
 import { IncomingAnswer } from './incoming-answer.ts'
 import { openStream } from './open-stream.ts'
@@ -60,6 +61,8 @@ export class RequestStream {
     this.giveUp = openStream(guest, 'http', key, {
       opened: (stream) => {
         this.stream = stream
+        // A slow download sends credit so rarely that the host would take it for silence.
+        stream.keepAlive({ ...LIVE_KEEPALIVE, deadMs: Infinity })
         resolve()
       },
       failed: (error) => {
