@@ -358,3 +358,9 @@ test("the host doesn't take a slow download for silence", async (t) => {
   const download = async () => (await fetch(path)).arrayBuffer()
   assert.ok(file.equals(Buffer.from(await clock.finish(download()))))
 })
+
+test("an upload isn't taken for stalled while a slow line still carries it", async (t) => {
+  const { ben, store } = await privateSession(t)
+  ben.network.bytesPerSecond = 25_000
+  assert.equal((await store(Buffer.alloc(3_000_000, 'take'))).status, 201)
+})

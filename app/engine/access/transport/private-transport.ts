@@ -89,6 +89,7 @@ export class PrivateTransport implements RelayTransport {
           restartStall()
           progress?.(sent)
         },
+        onTaken: restartStall,
       })
       answered = true
       stopStall?.()

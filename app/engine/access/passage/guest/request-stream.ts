@@ -22,6 +22,8 @@ export interface OutgoingRequest {
   signal: AbortSignal | undefined
   /** After each block of the body, with the bytes so far. */
   onSent?: (bytes: number) => void
+  /** The host has taken more of the body, which on a slow line is long after it was sent. */
+  onTaken?: () => void
 }
 
 interface Exchange {
@@ -29,6 +31,7 @@ interface Exchange {
   sending: boolean
   answering: boolean
   aborted: boolean
+  onTaken: (() => void) | undefined
   /** Its timers and listeners. */
   cleanUp: Cancel[]
 }
@@ -70,6 +73,10 @@ export class RequestStream {
         reject(networkFailure(error))
       },
       record: (type, payload) => this.record(type, payload),
+      credited: () => {
+        this.activeAt = this.clock.monotonic()
+        this.exchange?.onTaken?.()
+      },
       drain: () => this.wakeSender?.(),
       closed: (code, reason, clean) => this.die(endedOf(code, reason, clean)),
     })
@@ -77,7 +84,7 @@ export class RequestStream {
 
   /** Settles at the answer's head. */
   async request(request: OutgoingRequest): Promise<Response> {
-    const { head, signal } = request
+    const { head, signal, onTaken } = request
     this.heardAnswer = false
     if (this.dead) throw networkFailure(lost('the stream had ended'))
     if (signal?.aborted) {
@@ -93,7 +100,14 @@ export class RequestStream {
     })
     const onAbort = (): void => this.abort(exchange, signal?.reason)
     const cleanUp = [() => signal?.removeEventListener('abort', onAbort)]
-    const exchange: Exchange = { answer, sending: true, answering: true, aborted: false, cleanUp }
+    const exchange: Exchange = {
+      answer,
+      sending: true,
+      answering: true,
+      aborted: false,
+      onTaken,
+      cleanUp,
+    }
     this.exchange = exchange
     signal?.addEventListener('abort', onAbort)
     this.activeAt = this.clock.monotonic()

@@ -35,6 +35,8 @@ export interface StreamHandlers {
   record(type: number, payload: Buffer): void
   /** `clean` when a sealed close came, or this end asked for it. */
   closed(code: number, reason: string, clean: boolean): void
+  /** The other end has taken more of what was sent. */
+  credited?(): void
   /** The records that waited for credit have all left. */
   drain?(): void
 }
@@ -216,6 +218,7 @@ export class SecureStream {
     if (bytes < this.grantStep || this.credit + bytes > this.window)
       return this.fail(PASSAGE_CLOSE.protocol, "a credit that isn't one")
     this.credit += bytes
+    this.handlers?.credited?.()
     if (!this.blocked) return
     while (this.waiting[0] && recordCost(this.waiting[0].payload) <= this.credit) {
       const next = this.waiting.shift()!
