@@ -294,6 +294,7 @@ test('in the window: the question, "always this folder", and the letter after a 
     'Keys/a.wav': 'a key',
     'Loops/a.wav': 'a loop',
     'Private/a.wav': 'a secret',
+    'Diary/a.wav': 'a diary',
   })
   equal(await ann.call('content.share', { deviceId: 'd' }), 'Files are shared in a session.')
   await ann.call('session.host')
@@ -333,6 +334,11 @@ test('in the window: the question, "always this folder", and the letter after a 
     logged.filter((line) => JSON.stringify(line).includes("copied a share's files")).length
   equal(copies(), 2)
   await ben.call('session.leave')
+  // Nobody lacks the new patch, so no new question takes the place of the old one.
+  await addPatch(patchOf('D:\\Samples\\Diary', ['a.wav']), device)
+  const { params } = questions()[0]!.action!
+  match(await ann.call('content.share', params as { deviceId: string }), /the patch has changed/)
+  deepEqual([questions(), samplesOf(ann).includes('a diary')], [[], false])
   await ben.restart(() => delete disks.ben.subst.paths['W:'])
   equal(disks.ben.subst.paths['W:'], join(ben.computer.dataDir, 'cache', 'shared'))
   await ben.call('session.join', { link: ann.link })

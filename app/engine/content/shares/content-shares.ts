@@ -94,9 +94,15 @@ export class ContentShares implements ContentSharesPort {
     this.scope.loop.schedule()
   }
 
-  /** Shares the files of the person's own folders that the device reads. Answers a sentence, and never fails. */
-  share(docId: string, { always = false } = {}): Promise<string> {
-    return this.own.share(docId, always)
+  /**
+   * Shares the files of the person's own folders that the device reads. After a question, `folders` are those
+   * that it named, and no other is shared. Answers a sentence, and never fails.
+   */
+  share(
+    docId: string,
+    { always = false, folders }: { always?: boolean; folders?: string[] | undefined } = {},
+  ): Promise<string> {
+    return this.own.share(docId, always, folders)
   }
 
   // ---- for the content checks ----

@@ -77,7 +77,8 @@ export class OwnShares {
     else ctx.problem({ nodeId: id, code: 'plugin_share', message: text })
   }
 
-  async share(id: string, always: boolean): Promise<string> {
+  /** `named`: the folders that the person was asked about; without a question, all may be shared. */
+  async share(id: string, always: boolean, named?: readonly string[]): Promise<string> {
     const { ctx, files, drive, hooks, notices, loop } = this.scope
     const { doc, role } = ctx.client
     if (!doc.has(id)) return "That plug-in isn't in the session any more."
@@ -95,6 +96,12 @@ export class OwnShares {
       return `${nodePath(doc, id)}: nothing of the patch is yours to share (Vantoro hasn't checked it, or it uses no files of your own folders).`
 
     const { own, libraries, key } = personal
+    if (named && !libraries.every(({ root }) => named.includes(root))) {
+      this.asked.delete(key)
+      loop.schedule()
+      const why = 'the patch has changed since Vantoro asked, and uses files of other folders now'
+      return shareFailedMessage({ ...patch, why })
+    }
     const { unproven } = this
     this.busy.add(id)
     hooks.changed?.()

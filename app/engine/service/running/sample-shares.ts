@@ -1,6 +1,6 @@
 // A patch's own samples in the service: the question before they are shared, its answer, and the drive
 // letters, which a Set needs also when no session runs.
-import { textOf } from '@vantoro/core'
+import { textOf, textsOf } from '@vantoro/core'
 import { restoreShareDrives } from '../../content/index.ts'
 import type { ShareAsk } from '../../content/index.ts'
 import type { SessionOptions } from '../../session/index.ts'
@@ -15,11 +15,11 @@ function questionOf({ track, plugin, text, deviceId, folders }: ShareAsk): NewNo
     level: 'info',
     title: `Share your samples for ${track ? `“${track}”` : plugin}?`,
     body: text,
-    action: { label: 'Share', command: 'content.share', params: { deviceId } },
+    action: { label: 'Share', command: 'content.share', params: { deviceId, folders } },
     alt: {
       label: `Share, and always ${folders.length > 1 ? 'these folders' : 'this folder'}`,
       command: 'content.share',
-      params: { deviceId, always: true },
+      params: { deviceId, folders, always: true },
     },
     dismiss: 'Not now',
   }
@@ -27,7 +27,8 @@ function questionOf({ track, plugin, text, deviceId, folders }: ShareAsk): NewNo
 
 export class SampleShares implements Flow {
   readonly calls: CallTable = {
-    'content.share': ({ deviceId, always }) => this.share(textOf(deviceId), always === true),
+    'content.share': ({ deviceId, always, folders }) =>
+      this.share(textOf(deviceId), always === true, folders ? textsOf(folders) : undefined),
   }
   readonly onStart = { files: () => void this.restoreDrives() }
 
@@ -57,13 +58,17 @@ export class SampleShares implements Flow {
     run.on(sync, 'shareAlways', (folder) => void this.settings.shareAlways(folder).catch(() => {}))
   }
 
-  private async share(deviceId: string, always: boolean): Promise<string> {
+  private async share(
+    deviceId: string,
+    always: boolean,
+    folders: string[] | undefined,
+  ): Promise<string> {
     const { current } = this.ctx
     if (!current) return 'Files are shared in a session.'
     if (current.view.access === 'viewer')
       return "You view this session: you can't share files with it."
     this.removeQuestion(deviceId)
-    return current.session.sync.shares.share(deviceId, { always })
+    return current.session.sync.shares.share(deviceId, { always, folders })
   }
 
   private removeQuestion(deviceId: string): void {

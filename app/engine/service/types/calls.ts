@@ -117,7 +117,8 @@ export interface Calls {
 
   'content.check': Call<Partial<ByDevice> | undefined, Sentence>
   'content.allow': Call<{ folder: string; anyway?: boolean }, Sentence>
-  'content.share': Call<ByDevice & { always?: boolean }, Sentence>
+  /** `folders`: those that the question named; no other folder is shared. */
+  'content.share': Call<ByDevice & { always?: boolean; folders?: string[] }, Sentence>
 
   'lend.set': Call<{ on: boolean }>
   'lend.decline': Call<ByDevice & { from: string }>
