@@ -15,6 +15,7 @@ import type { PlanOptions } from './cleanup-plan.ts'
 import { KEPT, scanStorage } from './scan-storage.ts'
 import type { RunningUse, ScanItem, StorageScan } from './scan-storage.ts'
 import { SessionScanner } from './session-scanner.ts'
+import type { SessionScan } from './session-scanner.ts'
 
 const DEFAULT_FORGET_DAYS = 90
 const RELIEVE_EVERY_MS = 60_000
@@ -61,6 +62,8 @@ export interface CleanerOptions {
 }
 
 const NOTHING: Cleaned = { files: 0, bytes: 0 }
+
+const isNeeded = ({ keep }: ScanItem): boolean => keep === KEPT.inSet || keep === KEPT.unread
 
 const removedText = ({ files, bytes }: Cleaned, words: string): string =>
   files === 0
@@ -199,11 +202,17 @@ export class Cleaner {
   }
 
   private async forgetSessions(days: number): Promise<Cleaned> {
-    const { computer, log, runningRoom } = this.options
+    const { computer, log, place, runningRoom } = this.options
     const forgotten = { ...NOTHING }
-    for (const { room, usedAt, stateBytes } of (await this.sessions.scan()).sessions.values()) {
-      const isOld = usedAt !== null && computer.clock.now() - usedAt >= days * DAY_MS
-      if (!isOld || room === runningRoom() || this.stopped) continue
+    const isOld = ({ usedAt }: SessionScan): boolean =>
+      usedAt !== null && computer.clock.now() - usedAt >= days * DAY_MS
+    const old = [...(await this.sessions.scan()).sessions.values()].filter(isOld)
+    if (old.length === 0 || place.out) return forgotten
+    // Without its state, nothing would tell that the session's Set plays files of the storage folder.
+    const { items } = await this.scan()
+    const played = new Set(items.filter(isNeeded).flatMap(({ sessions }) => sessions))
+    for (const { room, stateBytes } of old) {
+      if (played.has(room) || room === runningRoom() || this.stopped) continue
       try {
         await this.removeState(room)
         forgotten.files++

@@ -2,6 +2,7 @@ import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
 import { existsSync, linkSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { gzipSync } from 'node:zlib'
 import { sha256Hex } from '../../live/index.ts'
 import { isOwnFile } from '../layout/index.ts'
 import { DAY, StorageRig, failure, filesIn, intercept, sample } from '../storage.testing.ts'
@@ -10,6 +11,11 @@ import type { ScanItem } from './scan-storage.ts'
 
 const samples = (...contents: string[]) =>
   Object.fromEntries(contents.map((content) => [sample(content), content]))
+const fileRef = (content: string) => ({
+  sha256: sha256Hex(content),
+  name: `${content}.wav`,
+  size: content.length,
+})
 const RENDER = { 'render/out/abc123.wav': 'render' }
 const THEIRS = {
   'My Song/take.wav': 'take',
@@ -92,6 +98,28 @@ test("what can't be read just now counts neither as old nor as unused", async (t
       deepEqual(filesIn(rig.cache), samples('vocal'))
     })
   }
+})
+
+test('what a saved Set plays from the storage folder stays, however old the session is', async (t) => {
+  const rig = new StorageRig(t)
+  const point = {
+    doc: {
+      nodes: [
+        { props: { presetFiles: [fileRef('in a rack'), fileRef('copied into the project')] } },
+        { props: { file: fileRef('in a clip') } },
+      ],
+    },
+    live: { nodes: [{ props: { _path: join(rig.cache, sample('in a clip')) } }] },
+  }
+  const files = samples('in a rack', 'in a clip')
+  const copies = { [sha256Hex('copied into the project')]: [rig.at('Song Project/a.wav')] }
+  const index = { 'copies.json': JSON.stringify({ copies }) }
+  rig.write(rig.cache, { ...files, ...samples('copied into the project'), ...index }, 400 * DAY)
+  const stored = { 'latest.json.gz': gzipSync(JSON.stringify(point)) }
+  rig.write(join(rig.data, 'sessions/song'), stored, 400 * DAY)
+  const { manager } = await rig.start()
+  for (let hour = 0; hour < 2; hour++) await rig.finish(manager.routine())
+  deepEqual(filesIn(rig.cache), { ...files, ...index })
 })
 
 test('a file stays that a session has announced and not uploaded yet', async (t) => {

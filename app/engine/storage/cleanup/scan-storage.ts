@@ -1,8 +1,9 @@
 // Sorts every file of the storage folder, the data folder and the Player's folder into a category, and
 // marks what must stay, and why.
-import { sep } from 'node:path'
+import { join, sep } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { samePath } from '../../live/index.ts'
+import { fieldsOf } from '@vantoro/core'
+import { readJson, samePath } from '../../live/index.ts'
 import { cacheLocation, fold, normPath, walk } from '../disk/index.ts'
 import type { WalkedFile } from '../disk/index.ts'
 import type { FileUses } from '../files/index.ts'
@@ -191,6 +192,9 @@ async function scanCache(
   const playing = played(running?.paths ?? [])
   const inSets = played(sessions.values().flatMap(({ paths }) => paths))
   const owed = played(sessions.values().flatMap((session) => session.owed))
+  const inDevices = new Set(sessions.values().flatMap((session) => session.inDevices))
+  // A Set that had a folder when its files came plays the copies there.
+  const copied = fieldsOf(fieldsOf(await readJson(join(cacheDir, 'copies.json'))).copies)
   const names = whoNames(sessions.values(), running)
 
   for (const [index, { path, rel, size, nlink, mtimeMs }] of files.entries()) {
@@ -208,6 +212,8 @@ async function scanCache(
     if (sha256 !== undefined && running?.shas.has(sha256)) keep ??= KEPT.running
     if (incomplete && sha256 !== undefined && !leftover) keep ??= KEPT.unread
     if (inSets.has(key)) keep ??= KEPT.inSet
+    if (sha256 !== undefined && !leftover && inDevices.has(sha256) && !(sha256 in copied))
+      keep ??= KEPT.inSet
     if (owed.has(key)) keep ??= KEPT.owed
     if (leftover && now - mtimeMs < LEFTOVER_MS) keep ??= KEPT.writing
 

@@ -3,7 +3,15 @@ import { readFile, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
-import { SHA256_RE, errorCode, fieldsOf, isPlainObject, isRenderKey } from '@vantoro/core'
+import {
+  SHA256_RE,
+  errorCode,
+  fieldsOf,
+  isFileRef,
+  isPlainObject,
+  isRenderKey,
+  listOf,
+} from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
 import { parseLargeJson, readJson } from '../../live/index.ts'
 import { normPath, totalSize, walk } from '../disk/index.ts'
@@ -21,6 +29,8 @@ interface Named {
   shas: Map<string, NamedAs>
   /** What its Set played, normalised. */
   paths: Set<string>
+  /** The files inside its devices, whose paths Live doesn't tell. */
+  inDevices: Set<string>
   /** Operations that never reached the relay. */
   unsent: number
 }
@@ -124,7 +134,7 @@ export class SessionScanner {
     const known = this.memo.get(room)
     if (known?.stamp === stamp) return { named: known.named, opened: true }
 
-    const named: Named = { shas: new Map(), paths: new Set(), unsent: 0 }
+    const named: Named = { shas: new Map(), paths: new Set(), inDevices: new Set(), unsent: 0 }
     let opened = true
     let newest = -Infinity
     for (const { path, rel } of points) {
@@ -138,6 +148,9 @@ export class SessionScanner {
         continue
       }
       docFiles(nodesOf(point.doc), named.shas)
+      for (const node of nodesOf(point.doc))
+        for (const ref of listOf(propsOf(node).presetFiles).filter(isFileRef))
+          named.inDevices.add(ref.sha256)
       livePaths(nodesOf(point.live), this.platform, named.paths)
       const at = typeof point.at === 'number' ? point.at : 0
       if (at > newest) named.unsent = Array.isArray(point.pending) ? point.pending.length : 0
