@@ -25,8 +25,11 @@ const refOf = (name: string, content: string): FileRef => ({
   size: content.length,
 })
 const text = (path: string): string => readFileSync(path, 'utf8')
+/** Without the progress, which is only told on a busy computer: these files are small. */
 const states = ({ transfers }: TestPeer): string[] =>
-  transfers.map(({ id, state, bytes }) => `${id.split(':')[0]} ${state} ${bytes}`)
+  transfers
+    .filter(({ state, bytes }) => state !== 'active' || bytes === 0)
+    .map(({ id, state, bytes }) => `${id.split(':')[0]} ${state} ${bytes}`)
 
 test('nothing of a shared name but letters and digits of its extension gets into the cache', () => {
   const hash = `ab12${'0'.repeat(60)}`
