@@ -290,7 +290,8 @@ export class LiveBridge extends BridgeConnection {
     }
     try {
       const request = { t: 'undo', op: 'live', which, serial }
-      const { done, code, text } = await this.request(request, QUICK_MS)
+      // Not quick: Live may have to load a deleted plug-in again.
+      const { done, code, text } = await this.request(request)
       const name = stepText(text)
       return {
         done: done === true,

@@ -26,6 +26,7 @@ const DEFAULT_MAX_CHANGES = 100_000
 const MISSED_REPORTS = 3
 
 const OFF = 'Undo of your own changes is off.'
+const NOT_NOW = "Vantoro can't take that back just now."
 const WAYS = {
   undo: {
     other: 'redo',
@@ -282,9 +283,12 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (step?.serial === undefined) return this.invert(which)
     const label = freshLabel(step, this.client.doc)
     const ops = this.opsForLive(which, step)
-    if (ops && (await this.passThrough(which, step, step.serial, ops))) {
+    const answer = ops && (await this.passThrough(which, step, step.serial, ops))
+    if (answer?.done) {
       return { done: true, live: true, label, message: `${WAYS[which].done}: ${label}.`, kept: 0 }
     }
+    // Live may do it yet. Done here too, what that brings back would stand twice.
+    if (answer?.code === 'timeout') return notDone(NOT_NOW)
     if (step.changes.length > 0) return this.invert(which)
     this.lists.remove(which, step)
     this.publish()
@@ -309,8 +313,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     step: HistoryStep,
     serial: number,
     ops: readonly DocOp[],
-  ): Promise<boolean> {
-    if (!this.options.passThrough) return false
+  ): Promise<UndoneStep | undefined> {
+    if (!this.options.passThrough) return undefined
     this.broughtBack = createsIn(ops)
     const made = { ...this.stepMadeFrom(step), serial, live: which === 'undo' || undefined }
     this.passing = made
@@ -321,7 +325,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       this.log.warn("Live's own undo failed", { error: messageOf(error) })
     }
     // The history was cleared meanwhile.
-    if (this.passing !== made) return answer.done
+    if (this.passing !== made) return answer
     this.passing = null
     if (answer.done) {
       made.text ??= answer.text
@@ -330,7 +334,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       if (made.changes.length > 0) append(this.live?.targetStep() ?? step, made.changes, this.now)
       this.log.info("Live's own undo wasn't used", { which, code: answer.code })
     }
-    return answer.done
+    return answer
   }
 
   private invert(which: Which): UndoResult {
@@ -348,7 +352,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     const made = this.stepMadeFrom(step)
     if (!this.applyInto(made, [...ops, ...this.late.inside(ops)])) {
       this.publish()
-      return notDone("Vantoro can't take that back just now.", kept)
+      return notDone(NOT_NOW, kept)
     }
     made.labelAt = made.changes.length
     this.replace(which, step, made.changes.length > 0 ? made : null)

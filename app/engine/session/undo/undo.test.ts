@@ -148,6 +148,19 @@ test('a step stays when it can not be applied just now', () => {
   ok(undo.state().canUndo)
 })
 
+test('a step that Live may still be taking back is not taken back here too', async () => {
+  const { doc, edit, undo } = history({
+    passThrough: async () => ({ done: false, code: 'timeout' }),
+  })
+  const report = { seq: 1, serial: 5, top: 5, redo: 0, open: false, steps: [] }
+  undo.hist(report)
+  edit({ op: 'delete', id: 't001' })
+  const steps: UndoHist['steps'] = [{ serial: 6, kind: 'person' }]
+  undo.hist({ ...report, seq: 2, serial: 6, top: 6, steps, ack: { seq: 1, serial: 6 } })
+  equal((await undo.undoStep()).message, "Vantoro can't take that back just now.")
+  deepEqual([doc.has('t001'), undo.state().canUndo], [false, true])
+})
+
 test("Live's own Undo is used only for its top step, and only when nobody changed it since", async () => {
   const report = (seq: number, more: Partial<UndoHist>): UndoHist => ({
     seq,
