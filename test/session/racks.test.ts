@@ -258,10 +258,11 @@ async function rackOnDrives(t: TestContext) {
   return { ...group, id, assertSounds, assertHeard }
 }
 
-for (const [name, rearrange, isBusy] of [
-  ['changes places in a rack that a busy Live saves late', swapInner, true],
-  ['changes places in a rack while the drive is away', swapInner, false],
-  ['gets another place while the drive is away', addReverb, false],
+for (const [name, rearrange, isBusy, isRestarted] of [
+  ['changes places in a rack that a busy Live saves late', swapInner, true, false],
+  ['changes places in a rack while the drive is away', swapInner, false, false],
+  ['changes places while the drive is away and Live is restarted', swapInner, false, true],
+  ['gets another place while the drive is away', addReverb, false, false],
 ] as const) {
   test(`a plug-in that ${name} takes along what a collaborator picks meanwhile`, async (t) => {
     const { ann, ben, id, settle, clock, assertHeard } = await rackOnDrives(t)
@@ -271,6 +272,10 @@ for (const [name, rearrange, isBusy] of [
     await rearrange(ben, id)
     await clock.runAsync('15 s')
     await ann.do.pickSound({ id, inner: '0.0', sound: 'bells' })
+    if (isRestarted) {
+      await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+      await clock.finish(ben.restartLive({ plugins: PLUGINS }))
+    }
     await clock.runAsync('90 s')
     ben.drive!.setPlugged(true)
     await settle(70)

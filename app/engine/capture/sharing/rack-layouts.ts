@@ -22,27 +22,61 @@ interface Rack {
 const placesOf = (inners: readonly InnerPlugin[]): Places =>
   new Map(inners.filter(({ object }) => object).map(({ object, path }) => [object, path]))
 
+const makeUpOf = (sig: string, inners: readonly InnerPlugin[]): string =>
+  `${sig}|${inners.map(({ path, object }) => `${path}=${object}`).join()}`
+
+/**
+ * The layouts of a rack whose Set was opened again, with the new objects, if each plug-in is where it was.
+ * Of two that have one name, only their states tell which is which.
+ */
+function reopened(
+  was: Rack | undefined,
+  sig: string,
+  now: readonly InnerPlugin[],
+): Rack['layouts'] {
+  const objects = new Map<string, string>()
+  for (const { path, name, value, object } of was?.inners ?? []) {
+    const inner = now.find((other) => other.path === path)
+    const hasTwin = now.some((other) => other.name === name && other !== inner)
+    if (inner?.name !== name || (hasTwin && inner.value !== value)) return new Map()
+    objects.set(object, inner.object)
+  }
+  const follow = (inner: InnerPlugin): InnerPlugin => ({
+    ...inner,
+    object: objects.get(inner.object) ?? '',
+  })
+  const layouts = was?.sig === sig ? was.layouts : []
+  return new Map(Array.from(layouts, ([layout, inners]) => [layout, inners.map(follow)]))
+}
+
 export class RackLayouts {
   private readonly racks = new Map<string, Rack>()
 
   /**
    * Notes the rack as it is now, `object` being Live's run and the rack in it. When its plug-ins changed
-   * since the last time, gives the new path of each by its former one.
+   * since the last time, gives the new path of each by its former one. `isUnshared`: the session lacks what
+   * was changed in the rack.
    */
   note(
     docId: string,
     object: string,
     sig: string,
     inners: readonly InnerPlugin[],
+    isUnshared: boolean,
   ): 'new object' | 'as before' | ReadonlyMap<string, string> {
-    const makeUp = `${sig}|${inners.map(({ path, object: id }) => `${path}=${id}`).join()}`
+    const makeUp = makeUpOf(sig, inners)
     const known = this.racks.get(docId)
     // In a Set that was opened again every plug-in is a new object. Taken for a rearrangement, that would
     // put the saved sounds in the place of the session's.
     const was = known?.object === object ? known : undefined
-    const layouts = was?.layouts ?? new Map<string, readonly InnerPlugin[]>()
+    // But the session may still lack a rearrangement with which the Set was saved.
+    const layouts = was?.layouts ?? reopened(isUnshared ? known : undefined, sig, inners)
     this.racks.set(docId, { object, sig, makeUp, inners, layouts })
-    if (!was) return 'new object'
+    if (!was) {
+      const session = [...layouts].at(-1)
+      const isRearranged = session && makeUpOf(...session) !== makeUp
+      return isRearranged ? new Map(inners.map(({ path }) => [path, path])) : 'new object'
+    }
     if (!was.sig || was.makeUp === makeUp) return 'as before'
     const now = placesOf(inners)
     const moved = [...placesOf(was.inners)].flatMap(([id, path]) => {

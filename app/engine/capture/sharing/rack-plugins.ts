@@ -36,7 +36,7 @@ export class RackPlugins {
   private readonly sounds: InnerSoundShares
   private readonly sharingContents: (liveId: string) => boolean
   private readonly layouts: RackLayouts
-  /** By the rack's Live id. */
+  /** By the rack's document id, which a restart of Live leaves as it is. */
   private readonly remakes: KeyedTimers
   /** By the rack's Live id. */
   private readonly formerSounds: KeyedTimers
@@ -153,16 +153,18 @@ export class RackPlugins {
 
   private noteLayout(live: LiveNode, docId: string, inners: readonly InnerPlugin[]): void {
     const { inner } = this.plugins
+    const { bridge, folder } = this.scope.ctx
     const sig = rackSig(live)
-    const object = `${this.scope.ctx.bridge.welcome?.instance} ${live.id}`
-    const moved = this.layouts.note(docId, object, sig, inners)
+    const object = `${bridge.welcome?.instance} ${live.id}`
+    const isUnshared = folder.isUnshared(docId, 'preset')
+    const moved = this.layouts.note(docId, object, sig, inners, isUnshared)
     // After a load every plug-in is a new object, so whichever changes its place was moved by the person.
     const isLoad = (places: ReadonlyMap<string, string>): boolean =>
       inner.innerLoadedLately(docId) && [...places].every(([from, to]) => from === to)
     if (moved === 'new object') this.endRemake(live.id, docId)
     else if (moved !== 'as before' && !isLoad(moved)) {
       this.noteRemade(docId, moved)
-      this.scope.ctx.folder.rackRearranged(docId, sig, moved)
+      folder.rackRearranged(docId, sig, moved)
       this.sounds.flow.cancelInnerSettles(live.id)
       this.endRemakeLater(live.id, docId)
     }
@@ -180,13 +182,13 @@ export class RackPlugins {
   }
 
   private endRemake(liveId: string, docId: string): void {
-    this.remakes.cancel(liveId)
+    this.remakes.cancel(docId)
     this.plugins.inner.takeInnerRemade(docId)
   }
 
   /** `former`: the session's contents, in place of which the new ones couldn't be shared. */
   private endRemakeLater(liveId: string, docId: string, former?: string | null): void {
-    this.remakes.set(liveId, REMADE_MS, () => {
+    this.remakes.set(docId, REMADE_MS, () => {
       const { ctx, doc } = this.scope
       const node = doc.get(docId)
       const isWaiting =
