@@ -217,14 +217,10 @@ test('files whose upload ended with the app are sent when their author is back',
 })
 
 test('hostile shares are refused with their reasons, and write nothing', async (t) => {
-  const { ann, ben, clock, settle, addPatch } = await sharingDuo(t, {
+  const { ann, ben, clock, settle, addPatch, upload } = await sharingDuo(t, {
     bens: { limits: { shareBytes: 2 ** 20 } },
   })
   const { id } = await addPatch('plain')
-  const upload = async (bytes: string) => {
-    const name = createHash('sha1').update(bytes).digest('hex')
-    return (await clock.finish(ann.session.files!.share(ann.computer.writeFile(name, bytes))))!
-  }
   const [small, large] = [await upload('a kick'), await upload('x'.repeat(600_000))]
   const cases: [file: object, folders: number, declared: number, why: RegExp][] = [
     [{ ...small, rel: '../../../app.json' }, 1, 6, /^a file of its list isn't one$/],
@@ -252,6 +248,31 @@ test('hostile shares are refused with their reasons, and write nothing', async (
     match(refusal()!, why)
     deepEqual(storeOf(ben), {})
   }
+})
+
+test('patches that read the same files in another order are checked once', async (t) => {
+  const { ann, ben, settle, addPatch, share, upload } = await sharingDuo(t)
+  const names = Object.keys(KIT)
+  const patches = [patchOf(DRUMS, names), `other ${patchOf(DRUMS, names.toReversed())}`]
+  const [first, second] = [await addPatch(patches[0]), await addPatch(patches[1])]
+  for (const { id } of [first, second]) match(await share(id), SHARED)
+  const pshare = shareOn(ann, first.id)!
+  deepEqual(shareOn(ann, second.id), pshare)
+
+  // Earlier versions listed the files in the patch's order.
+  const [{ list }] = pshare.libs as [SharedFolder]
+  const folder = join(ann.computer.dataDir, 'cache', 'render', 'content', 'shares')
+  const listed = JSON.parse(readFileSync(join(folder, list.name), 'utf8'))
+  const reversed = await upload(JSON.stringify({ ...listed, files: listed.files.toReversed() }))
+  const libs = [{ ...pshare.libs[0]!, list: reversed }]
+  ann.session.client.submit([{ op: 'set', id: second.id, props: { pshare: { ...pshare, libs } } }])
+  await settle(60)
+  const checks = t.mock.method(contentOn(ben), 'checkAgain')
+  await settle(30)
+  deepEqual(
+    [checks.mock.callCount(), ...[first, second].map(({ id }) => contentOn(ben).statusOf(id))],
+    [0, 'same', 'same'],
+  )
 })
 
 test('files that are here from another share still get the new letter', async (t) => {

@@ -1,4 +1,5 @@
 // Musicians whose computers have drive letters, and a patch of Ann's that plays her own recordings.
+import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, readdirSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import type { TestContext } from 'node:test'
@@ -75,5 +76,11 @@ export async function sharingDuo(t: TestContext, { anns, bens, finalPaths }: Duo
     return { device, id: docId(ann, device) }
   }
   const share = (id: string) => clock.finish(ann.session.sync.shares.share(id))
-  return { ...made, annsSubst: annsDisk.subst, bensSubst: bensDisk.subst, asks, addPatch, share }
+  /** Into the session's files. */
+  const upload = async (bytes: string) => {
+    const name = createHash('sha1').update(bytes).digest('hex')
+    return (await clock.finish(ann.session.files!.share(ann.computer.writeFile(name, bytes))))!
+  }
+  const [annsSubst, bensSubst] = [annsDisk.subst, bensDisk.subst]
+  return { ...made, annsSubst, bensSubst, asks, addPatch, share, upload }
 }

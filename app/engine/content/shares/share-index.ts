@@ -68,6 +68,11 @@ export class ShareIndex {
   private known = new Set<string>()
   /** By `faceKey`. */
   private readonly have = new Map<string, Held>()
+  /**
+   * By `faceKey` and list: further lists that name a folder of `have`, which earlier versions made for each
+   * order of its files. Were one to take the other's place, both would be fetched and checked for ever.
+   */
+  private readonly further = new Map<string, Held>()
 
   constructor(dir: string, store: string, computer: IndexComputer, log: Logger) {
     this.file = new IndexFile(indexFile(dir), computer, (stored) => this.merge(versionOne(stored)))
@@ -91,7 +96,7 @@ export class ShareIndex {
   /** What the store holds of the folder, if it holds all the files of this very list. */
   held({ dir, list }: SharedFolder): Held | undefined {
     const held = this.have.get(faceKey(dir))
-    return held?.list === list.sha256 ? held : undefined
+    return held?.list === list.sha256 ? held : this.further.get(`${faceKey(dir)}|${list.sha256}`)
   }
 
   holdsUnder(top: string): boolean {
@@ -100,8 +105,11 @@ export class ShareIndex {
 
   /** Counts at once; resolves when it is written, and never fails. */
   noteHeld(folders: readonly SharedFolder[]): Promise<void> {
-    for (const { dir, list, files, bytes } of folders)
-      this.have.set(faceKey(dir), { list: list.sha256, files, bytes })
+    for (const { dir, list, files, bytes } of folders) {
+      const [key, held] = [faceKey(dir), { list: list.sha256, files, bytes }]
+      if ((this.have.get(key)?.list ?? held.list) === held.list) this.have.set(key, held)
+      else this.further.set(`${key}|${held.list}`, held)
+    }
     return this.save()
   }
 

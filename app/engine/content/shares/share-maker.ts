@@ -2,7 +2,7 @@
 // of it and only then changes the document.
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { MAX_SHARE_LIBS } from '@vantoro/core'
+import { MAX_SHARE_LIBS, compareText } from '@vantoro/core'
 import type { DocNode, FileRef } from '@vantoro/core'
 import { announce } from '../../capture/index.ts'
 import { fileHash, textProp } from '../../context/index.ts'
@@ -240,6 +240,8 @@ export class ShareMaker {
       const { sha256, size, name } = await this.publish(this.placeOf(folder, path))
       files.push({ rel: belowBase(base, path).replaceAll('\\', '/'), sha256, size, name })
     }
+    // Whatever order a patch reads them in: another patch with the same files names the same list.
+    files.sort((a, b) => compareText(a.rel, b.rel))
     const file = listFile(this.scope.dir, face)
     await writeJsonAtomic(file, { v: 1, kind: LIST_KIND, files }, this.scope.ctx.computer)
     const list = await this.publish(file)
