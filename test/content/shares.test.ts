@@ -275,6 +275,26 @@ test('patches that read the same files in another order are checked once', async
   )
 })
 
+test("a hostile share can't replace the files of another one", async (t) => {
+  const { ann, ben, settle, addPatch, share, upload } = await sharingDuo(t)
+  const { id } = await addPatch()
+  await share(id)
+  await settle(30)
+  const before = storeOf(ben)
+  deepEqual(Object.values(before).sort(), Object.values(KIT))
+
+  const files = [{ ...(await upload('a scream')), rel: 'kick.wav' }]
+  const list = await upload(JSON.stringify({ v: 1, kind: 'kestrin-share', files }))
+  const libs = [{ ...shareOn(ben, id)!.libs[0]!, name: 'Kit', list }]
+  const other = await addPatch('plain')
+  ann.session.client.submit([
+    { op: 'set', id: other.id, props: { pshare: { v: 1, by: 'somebody', drive: 'W', libs } } },
+  ])
+  await settle(30)
+  deepEqual(storeOf(ben), before)
+  match(ben.session.sync.shares.libShare(other.id, 'Kit')!.why!, /another share/)
+})
+
 test('files that are here from another share still get the new letter', async (t) => {
   const { ann, ben, settle, addPatch, share, bensSubst } = await sharingDuo(t)
   const { id } = await addPatch()

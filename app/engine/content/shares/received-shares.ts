@@ -3,6 +3,7 @@
 import { hash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { messageOf } from '@vantoro/core'
+import { fileExists } from '../../live/index.ts'
 import { totalSize } from '../../storage/index.ts'
 import type { CopyProgress, LibraryShare } from '../checks/index.ts'
 import {
@@ -22,6 +23,7 @@ import {
   sameSize,
   sharesIn,
   storePath,
+  topOf,
 } from './share-store.ts'
 import type { ContentShare, ListedFile, SharedFolder } from './share-store.ts'
 import { ShareUploads } from './share-uploads.ts'
@@ -226,12 +228,15 @@ export class ReceivedShares {
     file: ListedFile,
     files: ShareFiles,
   ): Promise<void> {
-    const { ctx, store, loop } = this.scope
+    const { ctx, store, loop, index } = this.scope
     const { rel, sha256, name, size } = file
     if (!loop.started) throw new Error('no longer wanted')
     const place = storePath(store, dir, rel)
     if (!place) throw new Error(`${rel} would be out of Vantoro's store`)
     if (await sameSize(place, size)) return
+    // Songs may play it, also those of other sessions.
+    if (index.holdsUnder(topOf(dir)) && (await fileExists(place)))
+      throw new Error(`${name} would replace a file of another share`)
     // A download is cut off at its size, unless that is 0.
     if (size === 0 && sha256 !== EMPTY_SHA256) throw new Error(`${name} isn't the size it was`)
     const source = await files.fetch({ sha256, name, size })
