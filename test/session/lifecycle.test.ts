@@ -85,6 +85,9 @@ test('a Live of the wrong version or edition is refused in words, at the start a
   await clock.until(() => ben.session.refusedFor)
   match(ben.session.refusedFor!, /your Live is Intro/)
   equal(ben.session.sync.isReady, false)
+  await clock.runAsync('1 s')
+  const drawn = ben.live.record.findLast(({ what }) => what === 'presence')?.said
+  deepEqual(drawn, { peers: [], avatars: undefined })
 })
 
 test('a marked Set without a point is asked about: no leaves it alone, yes keeps a copy', async (t) => {

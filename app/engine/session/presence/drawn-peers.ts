@@ -56,6 +56,12 @@ export class DrawnPeers {
     this.offlineTimer = undefined
   }
 
+  /** After a refusal the session stays open until the person leaves it, and draws nobody any more. */
+  stop(): void {
+    this.cancelClear()
+    this.send([])
+  }
+
   private entryOf({ clientId, name, color, picture, joinedAt, focus }: PeerInfo): object {
     const inLive = focus ? this.focusInLive(focus) : {}
     return {

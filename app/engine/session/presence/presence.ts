@@ -74,7 +74,7 @@ export class Presence {
   }
 
   stop(): void {
-    this.drawn.cancelClear()
+    this.drawn.stop()
   }
 
   private switchesChanged(changed: readonly SwitchChange[], mine: boolean): void {
