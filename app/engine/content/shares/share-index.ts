@@ -69,10 +69,10 @@ export class ShareIndex {
   /** By `faceKey`. */
   private readonly have = new Map<string, Held>()
   /**
-   * By `faceKey` and list: further lists that name a folder of `have`, which earlier versions made for each
-   * order of its files. Were one to take the other's place, both would be fetched and checked for ever.
+   * By `faceKey` and list: what `have` said of a folder before. Earlier versions made a list for each order of
+   * its files, and were one to displace the other, both would be fetched and checked for ever.
    */
-  private readonly further = new Map<string, Held>()
+  private readonly before = new Map<string, Held>()
 
   constructor(dir: string, store: string, computer: IndexComputer, log: Logger) {
     this.file = new IndexFile(indexFile(dir), computer, (stored) => this.merge(versionOne(stored)))
@@ -96,7 +96,7 @@ export class ShareIndex {
   /** What the store holds of the folder, if it holds all the files of this very list. */
   held({ dir, list }: SharedFolder): Held | undefined {
     const held = this.have.get(faceKey(dir))
-    return held?.list === list.sha256 ? held : this.further.get(`${faceKey(dir)}|${list.sha256}`)
+    return held?.list === list.sha256 ? held : this.before.get(`${faceKey(dir)}|${list.sha256}`)
   }
 
   holdsUnder(top: string): boolean {
@@ -106,9 +106,11 @@ export class ShareIndex {
   /** Counts at once; resolves when it is written, and never fails. */
   noteHeld(folders: readonly SharedFolder[]): Promise<void> {
     for (const { dir, list, files, bytes } of folders) {
-      const [key, held] = [faceKey(dir), { list: list.sha256, files, bytes }]
-      if ((this.have.get(key)?.list ?? held.list) === held.list) this.have.set(key, held)
-      else this.further.set(`${key}|${held.list}`, held)
+      const key = faceKey(dir)
+      const known = this.have.get(key)
+      if (known) this.before.set(`${key}|${known.list}`, known)
+      // The newest: the storage folder knows the files by the list that lies on the disk.
+      this.have.set(key, { list: list.sha256, files, bytes })
     }
     return this.save()
   }
