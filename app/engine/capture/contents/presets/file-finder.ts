@@ -5,6 +5,7 @@ import {
   isAbsolutePath,
   isAudioName,
   isInUse,
+  isPatchName,
   isPlaceholder,
   isSharedPatch,
   lastSegment,
@@ -55,7 +56,10 @@ export class FileFinder {
   shareablePackFile(block: FileRefBlock): string | null {
     const { path, size } = block
     const inPack = this.packFileHere(packSampleOf(block))
-    return inPack ?? (isAbsolutePath(path) && fileMatches(path, size) ? path : null)
+    if (inPack) return inPack
+    // The path may be a collaborator's too, and only `relPath` is known to name a sample.
+    const mayBeShared = isAbsolutePath(path) && (isAudioName(path) || isPatchName(path))
+    return mayBeShared && fileMatches(path, size) ? path : null
   }
 
   /** Of a sample or a patch that is the device's own. */

@@ -179,6 +179,14 @@ test("a collaborator's pack path never leads out of the pack", (t) => {
     assert.equal(found(path), null, path)
 })
 
+test("a collaborator's rack has no other file of this computer shared as a pack's sample", async (t) => {
+  const ben = new Musician(t)
+  const path = ben.write('Documents/passwords.txt', 'secret')
+  const sample = fileRef({ relType: 5, relPath: 'Pad.aif', path, pack: 'Pads', packId: 'pads' })
+  const { files, template } = await ben.share(preset(rack([[sampler(sample)]])))
+  assert.deepEqual([files, template.includes('passwords')], [[], false])
+})
+
 test('pack files give way to own samples, and too many of those fail the share', async (t) => {
   const ann = new Musician(t)
   const own = Array.from({ length: 513 }, (_, i) => ann.ownSample(`${i}.wav`))
