@@ -204,10 +204,12 @@ export class Cleaner {
   private async forgetSessions(days: number): Promise<Cleaned> {
     const { computer, log, place, runningRoom } = this.options
     const forgotten = { ...NOTHING }
-    const isOld = ({ usedAt }: SessionScan): boolean =>
-      usedAt !== null && computer.clock.now() - usedAt >= days * DAY_MS
-    const old = [...(await this.sessions.scan()).sessions.values()].filter(isOld)
-    if (old.length === 0 || place.out) return forgotten
+    // Its state may be the only record of offline work that was never sent.
+    const isOld = ({ usedAt, unsent }: SessionScan): boolean =>
+      unsent === 0 && usedAt !== null && computer.clock.now() - usedAt >= days * DAY_MS
+    const { sessions: stored, incomplete } = await this.sessions.scan()
+    const old = [...stored.values()].filter(isOld)
+    if (old.length === 0 || incomplete || place.out) return forgotten
     // Without its state, nothing would tell that the session's Set plays files of the storage folder.
     const { items } = await this.scan()
     const played = new Set(items.filter(isNeeded).flatMap(({ sessions }) => sessions))

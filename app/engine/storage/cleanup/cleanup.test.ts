@@ -122,6 +122,20 @@ test('what a saved Set plays from the storage folder stays, however old the sess
   deepEqual(filesIn(rig.cache), { ...files, ...index })
 })
 
+test('a session stays that holds offline work which was never sent', async (t) => {
+  const rig = new StorageRig(t)
+  for (const [room, pending] of Object.entries({
+    sent: [],
+    unsent: [{ op: 'delete', id: 'abcd' }],
+  })) {
+    const point = { 'latest.json.gz': gzipSync(JSON.stringify({ pending })) }
+    rig.write(join(rig.data, 'sessions', room), point, 400 * DAY)
+  }
+  const { manager } = await rig.start()
+  await rig.finish(manager.routine())
+  deepEqual(readdirSync(join(rig.data, 'sessions')), ['unsent'])
+})
+
 test('a file stays that a session has announced and not uploaded yet', async (t) => {
   const rig = new StorageRig(t)
   const loop = { 'loops/out/01234567-89a/Looper loop.loop': 'bells' }
