@@ -188,9 +188,13 @@ export class HelperSession {
     grants.clipsOn = clips && answer.clips === true
     grants.loopsOn = grants.clipsOn && loops && answer.loops === true
     grants.removeOn = answer.remove === true
-    this.mirror.fold({
-      ...(Array.isArray(answer.owners) && { owners: textsOf(answer.owners) }),
-      ...(grants.clipsOn &&
+    // A list that was announced since is newer, though it may have been heard first.
+    const { mirror } = this
+    mirror.fold({
+      ...(mirror.owners.ids.length === 0 &&
+        Array.isArray(answer.owners) && { owners: textsOf(answer.owners) }),
+      ...(mirror.clips.ids.length === 0 &&
+        grants.clipsOn &&
         Array.isArray(answer.clipOwners) && { clips: textsOf(answer.clipOwners) }),
       items: [],
     })

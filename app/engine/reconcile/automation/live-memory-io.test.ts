@@ -53,6 +53,14 @@ test('a start that is refused, late or stopped fails and tells the helper to sto
   }
 })
 
+test("a track made while the start was answered keeps its place among the lanes' owners", async () => {
+  const { helper, io, start } = setUp()
+  Object.assign(helper.startAnswer, { owners: ['master'], clipOwners: [] })
+  await start()
+  const { owners } = (await io.read()) as AutomationSnapshot
+  assert.deepEqual([...owners], ['master', 't001', 'c001'])
+})
+
 test('a change that does not fit the mirror asks for all lanes again, once', async () => {
   const splice = { k: 'splice', parent: 't001', target: VOLUME, kind: 'float', ver0: 1, ver: 2 }
   const fitting = { ...splice, i0: 1, del: 1, total: 2, points: [[0, 2]] }
