@@ -41,6 +41,11 @@ class Direction {
     return this.sent - this.transmitted
   }
 
+  /** Those of all messages that haven't left whole. */
+  get unfinished(): number {
+    return this.sent - this.arrived
+  }
+
   /** Bytes that have arrived, those of an unfinished message included. */
   get transmitted(): number {
     const now = this.clock.monotonic()
@@ -180,8 +185,9 @@ class ClientEnd implements ClientSocket {
     return { opening: 0, open: 1, closed: 3 }[this.connection.state]
   }
 
+  /** A message counts until its last byte has left, as with `ws`. */
   get bufferedAmount(): number {
-    return this.connection.up.waiting
+    return this.connection.up.unfinished
   }
 
   get bytesReceived(): number {

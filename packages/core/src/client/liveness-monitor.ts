@@ -3,6 +3,8 @@
 import type { Cancel, Clock } from '../base/index.ts'
 
 const CHECK_MS = 500
+/** More than this is unsent only while a large message leaves. */
+const LARGE_BYTES = 64 * 1024
 
 /** What the monitor reads from the connection, and what it can do to it. */
 export interface MonitoredConnection {
@@ -77,7 +79,10 @@ export class LivenessMonitor {
     }
     const now = this.clock.monotonic()
     const unsent = connection.unsent()
-    if (unsent < this.unsent || connection.noteArrivals(now)) this.progressAt = now
+    // Some sockets count a large message as unsent until its last byte has left. Should the connection
+    // be dead meanwhile, the heartbeat notices.
+    const isSending = unsent < this.unsent || unsent > LARGE_BYTES
+    if (isSending || connection.noteArrivals(now)) this.progressAt = now
     this.unsent = unsent
     if (this.probe) this.judge(this.probe, now)
     else if (connection.isSynced()) {
