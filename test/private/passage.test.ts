@@ -364,3 +364,15 @@ test("an upload isn't taken for stalled while a slow line still carries it", asy
   ben.network.bytesPerSecond = 25_000
   assert.equal((await store(Buffer.alloc(3_000_000, 'take'))).status, 201)
 })
+
+test('a slow or quiet live connection shows that it is alive', async (t) => {
+  const { clock, ben, transport, editorKey } = await privateSession(t)
+  const socket = transport.socket('', editorKey)
+  await clock.until(() => socket.readyState === 1)
+  await clock.runAsync('30 s')
+  assert.ok(socket.bytesReceived! > 0, 'a ping of the host')
+  ben.network.bytesPerSecond = 10_000
+  socket.send('x'.repeat(2_000_000))
+  assert.ok(socket.bufferedAmount! > 500_000, 'within the window, but not gone yet')
+  socket.close()
+})

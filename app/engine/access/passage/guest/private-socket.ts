@@ -16,8 +16,6 @@ const [CONNECTING, OPEN, CLOSING, CLOSED] = [0, 1, 2, 3]
 export class PrivateSocket implements ClientSocket {
   readyState = CONNECTING
   binaryType = 'arraybuffer'
-  /** So that a large Set on a slow connection isn't taken for silence. */
-  bytesReceived = 0
   onopen: ClientSocket['onopen'] = null
   onmessage: ClientSocket['onmessage'] = null
   onclose: ClientSocket['onclose'] = null
@@ -45,6 +43,11 @@ export class PrivateSocket implements ClientSocket {
 
   get bufferedAmount(): number {
     return this.stream?.buffered ?? 0
+  }
+
+  /** So that a large message on a slow connection isn't taken for silence, in either direction. */
+  get bytesReceived(): number {
+    return this.stream?.received ?? 0
   }
 
   send(data: string | Uint8Array): void {
@@ -76,7 +79,6 @@ export class PrivateSocket implements ClientSocket {
   }
 
   private record(type: number, payload: Buffer): void {
-    this.bytesReceived += payload.length
     const message = this.assembler.take(this.stream!, type, payload)
     if (message === undefined || this.readyState !== OPEN) return
     this.onmessage?.({

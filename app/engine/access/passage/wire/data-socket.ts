@@ -34,6 +34,9 @@ export function connectSocket(
 }
 
 export const linkOver = (socket: WebSocket): StreamLink => ({
+  get buffered() {
+    return socket.bufferedAmount
+  },
   // The socket copies a `Buffer` to mask it, and masks any other view in place. Nobody reads a frame again.
   send: ({ buffer, byteOffset, length }) => socket.send(new Uint8Array(buffer, byteOffset, length)),
   close: (code, reason) => socket.close(code, reason),

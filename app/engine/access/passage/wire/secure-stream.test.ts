@@ -16,6 +16,7 @@ function connected() {
   const guestKeys = finish(answer)
   const inFlight: (() => void)[] = []
   const linkTo = (other: () => SecureStream) => ({
+    buffered: 0,
     send: (frame: Buffer) => void inFlight.push(() => other().receive(frame)),
     close() {},
   })

@@ -27,6 +27,8 @@ export interface KeepAliveTimes {
 export const LIVE_KEEPALIVE: KeepAliveTimes = { everyMs: 20_000, deadMs: 65_000 }
 
 export interface StreamLink {
+  /** The bytes that haven't left yet. */
+  readonly buffered: number
   send(frame: Buffer): void
   close(code: number, reason: string): void
 }
@@ -43,6 +45,8 @@ export interface StreamHandlers {
 
 export class SecureStream {
   handlers: StreamHandlers | undefined
+  /** The bytes of all frames that opened. */
+  received = 0
 
   private readonly link: StreamLink
   private readonly clock: Clock
@@ -87,9 +91,9 @@ export class SecureStream {
     return this.ended
   }
 
-  /** The payload bytes that wait for credit. */
+  /** The bytes that wait for credit or haven't left yet. */
   get buffered(): number {
-    return this.waitingBytes
+    return this.waitingBytes + this.link.buffered
   }
 
   /** Whether any record waits for credit, be it an empty one. */
@@ -145,6 +149,7 @@ export class SecureStream {
       return this.fail(PASSAGE_CLOSE.protocol, messageOf(error))
     }
     const { type, payload } = record
+    this.received += frame.length
     this.heardAt = this.clock.monotonic()
     if (type === REC.CREDIT) return this.takeCredit(payload)
     this.allowed -= recordCost(payload)
