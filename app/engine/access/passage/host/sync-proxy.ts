@@ -29,6 +29,8 @@ export class SyncProxy implements StreamHandlers {
   private loopback: WebSocket | undefined
   /** Until the loopback has opened. */
   private waiting: (string | Buffer)[] | undefined = []
+  /** The bytes sent to the guest after the first message, which holds the whole Set. */
+  private sentSinceWelcome: number | undefined
   /** How the stream ends once the loopback has closed. */
   private ending: [code: number, reason: string] | undefined
   private over = false
@@ -98,8 +100,11 @@ export class SyncProxy implements StreamHandlers {
   private toGuest(data: Buffer, isBinary: boolean): void {
     if (this.over) return
     sendMessage(this.stream, isBinary ? data : data.toString())
+    this.sentSinceWelcome =
+      this.sentSinceWelcome === undefined ? 0 : this.sentSinceWelcome + data.length
     // One large message alone says nothing of the guest's speed.
-    if (this.stream.buffered <= Math.max(SLOW_GUEST_BYTES, 1.1 * data.length)) return
+    const buffered = Math.min(this.stream.buffered, this.sentSinceWelcome)
+    if (buffered <= Math.max(SLOW_GUEST_BYTES, 1.1 * data.length)) return
     this.target.logger.warn("a guest's live connection was too slow: closed")
     this.end(PASSAGE_CLOSE.tooSlow, 'too slow')
   }
