@@ -121,6 +121,7 @@ export type {
   VolumeReading,
   WaitInfo,
 } from './space/index.ts'
+export { owedPaths } from './cleanup/index.ts'
 export { forwardSlashes, isInside, normPath, totalSize, walk } from './disk/index.ts'
 export { isOwnFile, isShareFace } from './layout/index.ts'
 export { MoveError } from './moves/index.ts'

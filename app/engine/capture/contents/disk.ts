@@ -49,16 +49,14 @@ export function removeNow(path: string): boolean {
   }
 }
 
-export function removeOlder(folder: string, before: number): void {
-  for (const { path, mtimeMs } of datedEntries(folder)) if (mtimeMs < before) removeNow(path)
-}
-
-/** What earlier runs left in the folder. Of the last day's files one may still be owed to a session. */
+/** What earlier runs left in the folder. */
 export function removeLeftovers(
   { computer, clock }: Pick<ManagerContext, 'computer' | 'clock'>,
   folder: string,
 ): void {
-  if (!computer.folders.folderKnownOut(folder)) removeOlder(folder, clock.now() - DAY_MS)
+  if (computer.folders.folderKnownOut(folder)) return
+  const before = clock.now() - DAY_MS
+  for (const { path, mtimeMs } of datedEntries(folder)) if (mtimeMs < before) removeNow(path)
 }
 
 /** Uses a file that Live wrote for us, and removes it whatever happens. */

@@ -50,7 +50,7 @@ export class GrooveFiles implements GrooveManager {
     this.pauses = new Pauses(ctx.clock)
     this.out = new ShareCopies(ctx, join(dir, 'grooves', 'out'), '')
     this.inFolder = join(dir, 'grooves', 'in')
-    this.out.tidy()
+    void this.out.tidy()
     removeLeftovers(ctx, this.inFolder)
   }
 

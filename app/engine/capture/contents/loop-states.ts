@@ -47,7 +47,7 @@ export class LoopStates extends AppliedFiles implements LoopManager {
     this.files = files
     this.samples = samples
     this.out = new ShareCopies(ctx, join(dir, 'loops', 'out'))
-    this.out.tidy()
+    void this.out.tidy()
   }
 
   get available(): boolean {

@@ -91,7 +91,12 @@ export class TestPeer {
     this.dir = join(this.home, 'cache')
     this.relay = relay
     this.ctx = {
-      computer: thisComputer({ clock: this.clock, tempDir: join(this.home, 'tmp') }),
+      computer: thisComputer({
+        clock: this.clock,
+        env: {},
+        homeDir: this.home,
+        tempDir: join(this.home, 'tmp'),
+      }),
       clock: this.clock,
       bridge: this.bridge as LiveBridge,
       client: this.client as unknown as ManagerContext['client'],

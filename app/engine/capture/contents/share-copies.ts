@@ -2,12 +2,13 @@
 // when its upload has ended.
 import { copyFile, mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { DAY_MS, messageOf } from '@vantoro/core'
 import type { ShareAbout, Wanted } from '../../context/index.ts'
 import { removeShareCopy } from '../../live/index.ts'
-import { wroteWhole } from '../../storage/index.ts'
+import { normPath, owedPaths, wroteWhole } from '../../storage/index.ts'
 import { announce } from './announce.ts'
 import type { Announcement } from './announce.ts'
-import { removeLeftovers } from './disk.ts'
+import { datedEntries, removeNow } from './disk.ts'
 import type { ManagerContext, SessionFiles } from './manager-parts.ts'
 
 export class ShareCopies {
@@ -22,8 +23,21 @@ export class ShareCopies {
     this.separator = separator
   }
 
-  tidy(): void {
-    removeLeftovers(this.ctx, this.folder)
+  /** Removes what earlier runs left, but for what a session still has to upload. */
+  async tidy(keepMs = DAY_MS): Promise<void> {
+    const { computer, clock, log } = this.ctx
+    const { dataDir, platform, folders } = computer
+    if (folders.folderKnownOut(this.folder)) return
+    const old = datedEntries(this.folder).filter(({ mtimeMs }) => mtimeMs < clock.now() - keepMs)
+    if (old.length === 0) return
+    try {
+      const owed = new Set(Array.from(await owedPaths(dataDir, platform), dirname))
+      for (const { path } of old) if (!owed.has(normPath(path, platform))) removeNow(path)
+    } catch (error) {
+      log.warn("what may still have to be uploaded can't be read, so all of it stays", {
+        error: messageOf(error),
+      })
+    }
   }
 
   /** Writes the data, or copies the file at a path, and returns the copy's path. */

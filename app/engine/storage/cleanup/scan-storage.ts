@@ -8,6 +8,7 @@ import { cacheLocation, fold, normPath, walk } from '../disk/index.ts'
 import type { WalkedFile } from '../disk/index.ts'
 import type { FileUses } from '../files/index.ts'
 import { ShareMap, isOwnFile, readShareFiles } from '../layout/index.ts'
+import { owedPaths } from './session-scanner.ts'
 import type { SessionScan, SessionScanner, SessionsScan } from './session-scanner.ts'
 
 export const RECENT_MS = 600_000
@@ -35,7 +36,7 @@ export const KEPT = {
   playing: 'the Set open in Live plays it',
   running: 'the session running now uses it',
   inSet: 'a Set from a session points at it',
-  owed: 'a session still has to be sent it',
+  owed: 'it may still have to be uploaded to a session',
   unread: "a session that couldn't be read may need it",
   writing: 'being written',
   recording: 'a capture is recording',
@@ -176,7 +177,7 @@ function whoNames(sessions: Iterable<SessionScan>, running: RunningUse | null) {
 
 async function scanCache(
   scan: StorageScan,
-  { cacheDir, platform, uses, now, running: runningNow }: ScanSources,
+  { cacheDir, dataDir, platform, uses, now, running: runningNow }: ScanSources,
   { sessions, incomplete }: SessionsScan,
 ): Promise<void> {
   const files = await walk(cacheDir)
@@ -191,7 +192,7 @@ async function scanCache(
   const running = runningNow()
   const playing = played(running?.paths ?? [])
   const inSets = played(sessions.values().flatMap(({ paths }) => paths))
-  const owed = played(sessions.values().flatMap((session) => session.owed))
+  const owed = await owedPaths(dataDir, platform).then(played, () => null)
   const inDevices = new Set(sessions.values().flatMap((session) => session.inDevices))
   // A Set that had a folder when its files came plays the copies there.
   const copied = fieldsOf(fieldsOf(await readJson(join(cacheDir, 'copies.json'))).copies)
@@ -214,7 +215,7 @@ async function scanCache(
     if (inSets.has(key)) keep ??= KEPT.inSet
     if (sha256 !== undefined && !leftover && inDevices.has(sha256) && !(sha256 in copied))
       keep ??= KEPT.inSet
-    if (owed.has(key)) keep ??= KEPT.owed
+    if (owed?.has(key) ?? its === WORKING) keep ??= KEPT.owed
     if (leftover && now - mtimeMs < LEFTOVER_MS) keep ??= KEPT.writing
 
     const { category, recreatable } = its

@@ -13,10 +13,11 @@ import {
   listOf,
 } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
-import { parseLargeJson, readJson } from '../../live/index.ts'
+import { parseLargeJson, readJsonToReplace } from '../../live/index.ts'
 import { normPath, totalSize, walk } from '../disk/index.ts'
 import type { WalkedFile } from '../disk/index.ts'
 
+const SESSIONS = 'sessions'
 const POINTS = ['latest.json.gz', 'saved.json.gz']
 /** The files announced to the session and not uploaded yet. */
 const OWED = 'owed.json'
@@ -37,8 +38,6 @@ interface Named {
 
 export interface SessionScan extends Named {
   room: string
-  /** What it still has to upload, normalised: each may be the only copy. */
-  owed: Set<string>
   /** The newest time of its files; null when they couldn't all be looked at, or there are none. */
   usedAt: number | null
   stateBytes: number
@@ -89,6 +88,25 @@ const isNoteNode = (item: unknown): boolean =>
 const nodesOf = (part: unknown): unknown[] =>
   isPlainObject(part) && Array.isArray(part.nodes) ? part.nodes : []
 
+/**
+ * What the sessions still have to upload, normalised: each may be the only copy. Throws when that can't be
+ * read just now.
+ */
+export async function owedPaths(dataDir: string, platform: NodeJS.Platform): Promise<Set<string>> {
+  const dir = join(dataDir, SESSIONS)
+  const owed = new Set<string>()
+  const rooms = await readdir(dir, { withFileTypes: true }).catch((error: unknown) => {
+    if (errorCode(error) !== 'ENOENT') throw error
+    return []
+  })
+  for (const { name } of rooms.filter((entry) => entry.isDirectory())) {
+    const { at } = fieldsOf(await readJsonToReplace(join(dir, name, OWED)))
+    for (const path of Object.values(fieldsOf(at)))
+      if (typeof path === 'string') owed.add(normPath(path, platform))
+  }
+  return owed
+}
+
 export class SessionScanner {
   private readonly dir: string
   private readonly platform: NodeJS.Platform
@@ -97,7 +115,7 @@ export class SessionScanner {
   private readonly memo = new Map<string, { stamp: string; named: Named }>()
 
   constructor(dataDir: string, platform: NodeJS.Platform, log: Logger) {
-    this.dir = join(dataDir, 'sessions')
+    this.dir = join(dataDir, SESSIONS)
     this.platform = platform
     this.log = log
   }
@@ -114,18 +132,11 @@ export class SessionScanner {
       const { named, opened } = await this.namedBy(room, files)
       const newest = files.reduce((time, { mtimeMs }) => Math.max(time, mtimeMs), 0)
       const usedAt = listed && files.length > 0 ? newest : null
-      const owed = await this.owedBy(room)
-      scan.sessions.set(room, { ...named, room, owed, usedAt, stateBytes: totalSize(files) })
+      scan.sessions.set(room, { ...named, room, usedAt, stateBytes: totalSize(files) })
       scan.incomplete ||= !listed || !opened
     }
     for (const room of this.memo.keys()) if (!scan.sessions.has(room)) this.memo.delete(room)
     return scan
-  }
-
-  private async owedBy(room: string): Promise<Set<string>> {
-    const { at } = fieldsOf(await readJson(join(this.dir, room, OWED)))
-    const paths = Object.values(fieldsOf(at)).filter((path) => typeof path === 'string')
-    return new Set(paths.map((path) => normPath(path, this.platform)))
   }
 
   private async namedBy(room: string, files: WalkedFile[]) {

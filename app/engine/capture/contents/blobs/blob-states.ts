@@ -61,7 +61,7 @@ export class BlobStates extends AppliedFiles implements BlobManager {
     this.sets = new BlobSets(ctx.clock)
     this.inputs = new BlobInputs(ctx, join(dir, 'blobstate'))
     this.out = new ShareCopies(ctx, join(dir, 'blobstate', 'out'))
-    this.out.tidy()
+    void this.out.tidy()
   }
 
   get available(): boolean {

@@ -18,7 +18,7 @@ import { Motions } from './knob-motions.ts'
 import { KnobRecords } from './knob-records.ts'
 import { RackLoads } from './rack-loads.ts'
 import { SoundJudge } from './sound-judge.ts'
-import { StateBackups } from './state-backups.ts'
+import { KEEP_MS, StateBackups } from './state-backups.ts'
 import { StateExport } from './state-export.ts'
 import { StateLedger } from './state-ledger.ts'
 import { StatePlanner } from './state-planner.ts'
@@ -118,7 +118,8 @@ export class PluginStates implements PluginStateManager {
   }
 
   tidy(): void {
-    this.backups.tidy(this.out.folder)
+    this.backups.tidy()
+    void this.out.tidy(KEEP_MS)
   }
 
   stop(): Promise<void> {

@@ -2,11 +2,11 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { DAY_MS } from '@vantoro/core'
-import { datedEntries, removeNow, removeOlder } from '../disk.ts'
+import { datedEntries, removeNow } from '../disk.ts'
 import { shortFileName } from '../manager-parts.ts'
 import type { ManagerContext } from '../manager-parts.ts'
 
-const KEEP_MS = 7 * DAY_MS
+export const KEEP_MS = 7 * DAY_MS
 const BACKUPS_PER_DEVICE = 12
 const STAMP = /-\d{10,}-[0-9a-f]{6}\.bin$/
 
@@ -28,11 +28,9 @@ export class StateBackups {
     return join(this.folder, `${shortFileName(deviceName)}${first ? '-first' : ''}${stamp}`)
   }
 
-  /** Also removes what lies as long in the folder of exported states. */
-  tidy(outFolder: string): void {
+  tidy(): void {
     if (!this.makeFolder()) return
     const oldest = this.ctx.clock.now() - KEEP_MS
-    removeOlder(outFolder, oldest)
     const counts = new Map<string, number>()
     const newestFirst = datedEntries(this.folder).sort((a, b) => b.mtimeMs - a.mtimeMs)
     for (const { name, path, mtimeMs } of newestFirst) {

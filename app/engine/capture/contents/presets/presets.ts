@@ -81,7 +81,7 @@ export class Presets implements PresetManager {
       files,
       exports: new DeviceExport({ ctx, files, samples, records, retryMs, innerPlace }),
     }
-    this.out.tidy()
+    void this.out.tidy()
     removeLeftovers(ctx, join(dir, 'presets', 'in'))
   }
 
