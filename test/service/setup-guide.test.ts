@@ -144,6 +144,23 @@ for (const system of SYSTEMS) {
   })
 }
 
+test('a session and a set-up never start beside each other', async (t) => {
+  const { app, station, live } = await setUpApp(t, 'win32')
+  await station.open(live)
+  await app.start()
+  await connected(app)
+  const setUp = app.call('setup.live', { again: true })
+  await app.until(({ setup }) => setup.working)
+  await rejects(app.call('session.host'), /setting Live up/)
+  deepEqual(await setUp, { restarted: true })
+  await connected(app)
+
+  const hosted = app.call('session.host')
+  await rejects(app.call('setup.live', { again: true }), /Leave the session|busy/)
+  await hosted
+  equal(station.closeRequests, 1)
+})
+
 test('on Windows sessions wait for the Player, and then for the Live that ran without it', async (t) => {
   const { app, station, live, computer } = await setUpApp(t, 'win32', PACKAGED)
   computer.writeFile('.kestrin/app.json', '{"setupDone":true}')

@@ -21,6 +21,8 @@ import type { LiveInstall, RunningLive } from '../../setup/index.ts'
 import { ServiceError, logFileOf } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import type { KnownLives } from '../live/known-lives.ts'
+import { SETTING_UP } from '../starting/start-guards.ts'
+import type { StartGuards } from '../starting/start-guards.ts'
 import { closeLives } from './close-lives.ts'
 import type { PlayerKeeper } from './player-keeper.ts'
 import type { ScriptKeeper } from './script-keeper.ts'
@@ -34,6 +36,7 @@ interface Deps {
   player: Pick<PlayerKeeper, 'needsInstalling' | 'installOwnPlayer'>
   watch: Pick<StartWatch, 'watchSetup' | 'clear'>
   lives: Pick<KnownLives, 'liveTarget'>
+  guards: Pick<StartGuards, 'assertFree'>
 }
 
 interface Request {
@@ -71,8 +74,8 @@ export class SetupGuide implements Flow {
 
   /** Whether Live was started again. */
   private async setUpLive(request: Request): Promise<boolean> {
-    if (this.ctx.current) throw new ServiceError("Leave the session you're in first.")
-    if (this.underWay) throw new ServiceError('Wait a moment: Vantoro is setting Live up.')
+    this.deps.guards.assertFree()
+    if (this.underWay) throw new ServiceError(SETTING_UP)
     this.underWay = true
     try {
       return await this.takeSteps(await this.deps.scripts.installsOrRefuse(), request)
@@ -88,10 +91,12 @@ export class SetupGuide implements Flow {
 
   private async takeSteps(installs: LiveInstall[], request: Request): Promise<boolean> {
     const { computer, state, live, log } = this.ctx
-    const { setup, scripts, watch } = this.deps
+    const { setup, scripts, watch, guards } = this.deps
     const { replace, again, finish } = request
     const running = await allRunningLives(live.welcome, computer)
     const target = (await setup.setupTarget(installs, running))!
+    // A session may have started meanwhile. From the first step on none does.
+    guards.assertFree()
     watch.clear()
     log.info('setting Live up', { installs, running, target: target.prefsDir, again })
 

@@ -13,6 +13,7 @@ import { misfit } from '../records/match-set.ts'
 import type { Pending } from '../types/index.ts'
 
 export const BUSY = 'Wait a moment: Vantoro is busy.'
+export const SETTING_UP = 'Wait a moment: Vantoro is setting Live up.'
 const OPEN_LIVE = 'Open Ableton Live first.'
 /** A look at the storage folder that takes longer is shown as a step. */
 const STORAGE_STEP_AFTER_MS = 250
@@ -84,10 +85,12 @@ export class StartGuards {
     return this.deps.script.scriptHeld() || (this.ctx.hooks.player?.awaitsRestart() ?? false)
   }
 
-  /** No session runs or starts. */
+  /** No session runs or starts, and Live isn't being set up, which closes it and writes its settings. */
   assertFree(): void {
-    if (this.ctx.current) throw new ServiceError("Leave the session you're in first.")
-    if (this.ctx.state.pending) throw new ServiceError(BUSY)
+    const { current, state } = this.ctx
+    if (current) throw new ServiceError("Leave the session you're in first.")
+    if (state.pending) throw new ServiceError(BUSY)
+    if (state.setup.working) throw new ServiceError(SETTING_UP)
   }
 
   /** And a supported Live is connected. */
