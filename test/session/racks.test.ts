@@ -311,13 +311,22 @@ for (const [name, rearrange, isKilled] of [
   })
 }
 
-for (const side of ['mine', 'theirs'] as const) {
-  test(`plug-ins that changed places offline don't get each other's sounds when keeping ${side}`, async (t) => {
+for (const [side, isKilled] of [
+  ['mine', false],
+  ['theirs', false],
+  ['mine', true],
+] as const) {
+  const when = isKilled ? 'before the app was killed without the drive' : 'offline'
+  test(`plug-ins that changed places ${when} don't get each other's sounds when keeping ${side}`, async (t) => {
     const { ann, ben, id, settle, clock, assertSounds, assertHeard } = await rackOnDrives(t)
-    await clock.finish(ben.leave())
+    if (isKilled) ben.drive!.setPlugged(false)
+    else await clock.finish(ben.leave())
     await swapInner(ben, id)
+    await clock.runAsync('15 s')
     await ann.do.pickSound({ id, inner: '0.0', sound: 'bells' })
     await settle()
+    if (isKilled) await clock.finish(ben.kill())
+    ben.drive!.setPlugged(true)
     await clock.finish(ben.join())
     await settle()
     assertSounds(ann, /bells/)

@@ -19,6 +19,7 @@ import type {
   PresetManager,
   ShareAbout,
   ShareKind,
+  SoundPlace,
   SyncContext,
 } from '../context/index.ts'
 import type { LiveChanges, LiveNode } from '../live/index.ts'
@@ -150,6 +151,11 @@ export class Capture {
   /** Whether a plug-in's present sound, by its manager's slot, may yet be shared as the person's pick. */
   soundInDoubt(slot: string): boolean {
     return this.shares.verdicts.inDoubt(slot)
+  }
+
+  /** Where the session has the sound of a plug-in inside a rack that was rearranged. */
+  placeInSession(docId: string, path: string): SoundPlace | undefined {
+    return this.shares.racks.placeInSession(docId, path)
   }
 
   /** Edits that stand in the mirror and aren't submitted yet. */

@@ -12,7 +12,12 @@ import {
   innerSlot,
   textProp,
 } from '../../context/index.ts'
-import type { InnerPlugin, PluginStateManager, PresetRecords } from '../../context/index.ts'
+import type {
+  InnerPlugin,
+  PluginStateManager,
+  PresetRecords,
+  SoundPlace,
+} from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
@@ -129,6 +134,11 @@ export class RackPlugins {
     }
     this.moveFormerSoundsLater(live.id)
     return { ...cleared, ...carried }
+  }
+
+  placeInSession(docId: string, path: string): SoundPlace | undefined {
+    const inner = innerAt(this.scope.liveOf(docId), path)
+    return inner && this.layouts.placeInSession(docId, inner.object)
   }
 
   /** The path of an inner object in the layout that the session's keys are for. */

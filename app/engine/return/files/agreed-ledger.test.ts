@@ -44,6 +44,7 @@ test('after a merge, Live is said to hold the file that was read from it only wh
     const records = {
       agrees: () => false,
       applied: () => ({}),
+      isMoved: () => false,
       isSharedNew: () => false,
       notMine: () => false,
     }

@@ -199,6 +199,9 @@ export class AgreedLedger {
     const preview = this.previewWord(now)
     if (preview !== undefined) return { ...entry, preview }
     if (isUnshared) return this.unsharedEntry(now, entry)
+    // Until the rack's new contents are shared, a collaborator may pick another sound for the plug-in.
+    if (!agree && records.isMoved(file, docId))
+      return was?.word === NOT_KNOWN ? was : (records.beforeMove(file, docId, session) ?? entry)
     const isTheirs =
       !agree &&
       !this.merged.has(id) &&

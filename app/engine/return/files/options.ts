@@ -6,6 +6,7 @@ import type {
   LoopManager,
   PluginStateManager,
   PresetManager,
+  SoundPlace,
   SyncContext,
 } from '../../context/index.ts'
 
@@ -24,6 +25,8 @@ export interface ReturnModules {
   previews(): ReadonlyMap<string, DocOp[]>
   /** By the manager's slot: the plug-in's sound may be its answer to a load, or the person's pick. */
   soundInDoubt(slot: string): boolean
+  /** Where the session has the sound of a plug-in inside a rack that was rearranged. */
+  placeInSession(docId: string, path: string): SoundPlace | undefined
 }
 
 /** The helper is silent, Live refuses a file, or the song must stop. */

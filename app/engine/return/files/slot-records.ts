@@ -5,6 +5,7 @@ import type { Json, Props } from '@vantoro/core'
 import { NO_BLOB, NO_LOOP, fileHash, loopEdits, sessionHasBlob } from '../../context/index.ts'
 import type { AppliedContents } from '../../context/index.ts'
 import type { AgreedEntry } from './agreed-ledger.ts'
+import { soundKeyAt } from '../folder/index.ts'
 import { NOT_KNOWN } from '../merge-base.ts'
 import { managerSlot, slotValues } from './file-slots.ts'
 import type { FileSlot } from './file-slots.ts'
@@ -138,6 +139,16 @@ export class SlotRecords {
   /** The session still has the rack as it was before its plug-ins moved: what it has there is another's. */
   isMoved({ inner }: FileSlot, docId: string): boolean {
     return inner !== undefined && this.modules.plugins.inner.innerRemade(docId)
+  }
+
+  /** What the session has of a plug-in's sound under the place from which it was moved. */
+  beforeMove({ inner, keys }: FileSlot, docId: string, session: Props): AgreedEntry | undefined {
+    const place = inner && this.modules.placeInSession(docId, inner.path)
+    if (!place) return undefined
+    const props = Object.fromEntries(
+      keys.map((key) => [key, session[soundKeyAt(place, key)] ?? null]),
+    )
+    return { props, word: NOT_KNOWN }
   }
 
   private isSample(docId: string, path: string, value: Json | undefined): boolean {

@@ -467,6 +467,7 @@ export class Workers {
         plugins,
         previews: () => this.conflicts.previews(),
         soundInDoubt: (slot) => this.capture.soundInDoubt(slot),
+        placeInSession: (docId, path) => this.capture.placeInSession(docId, path),
       },
       {
         stalledMs: this.options.returnStalledMs,
