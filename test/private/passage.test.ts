@@ -247,7 +247,7 @@ test('after a lost stream a GET is repeated once, and a POST is not', async (t) 
   assert.equal(streams, 5)
 })
 
-test('downloads that nobody reads hold a window each and no call, and aborted streams serve again', async (t) => {
+test('downloads that nobody reads hold a window each, no call and no upload, and aborted streams serve again', async (t) => {
   const { clock, passages, host, fetch, ask, own, store } = await privateSession(t)
   const file = Buffer.alloc(5_000_000, 'take')
   const { path } = await store(file)
@@ -261,13 +261,14 @@ test('downloads that nobody reads hold a window each and no call, and aborted st
   let seventh: Response | undefined
   void fetch(path).then((answer) => (seventh = answer))
   assert.equal((await ask(own)).status, 200)
+  assert.equal((await store(Buffer.from('a new take'))).status, 201)
   await clock.runAsync('5 s')
   assert.ok(!seventh && passed < 6 * 2.01 * 2 ** 20, `${passed} bytes passed`)
   for (const answer of six) await answer.body!.cancel()
   await clock.until(() => seventh !== undefined)
   assert.ok(file.equals(Buffer.from(await clock.finish(seventh!.arrayBuffer()))))
   await clock.runAsync('15 s')
-  assert.equal(host.state.streams, 7)
+  assert.equal(host.state.streams, 8)
   await clock.runAsync('70 s')
   assert.equal(host.state.streams, 0)
 })

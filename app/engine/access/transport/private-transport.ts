@@ -16,8 +16,12 @@ import type { Passage, PassageComputer, PrivateStreamError, RequestHead } from '
 import { CANCELLED, STALLED } from './plain-upload.ts'
 import type { FetchHooks, RelayTransport, UploadAnswer, UploadRequest } from './relay-transport.ts'
 
-/** Files have streams of their own, so that they never hold up a call. */
+/**
+ * Files have streams of their own, so that they never hold up a call. So have uploads, since each large
+ * download keeps its stream for minutes: what this guest records would reach nobody before their end.
+ */
 const FILE_STREAMS = 6
+const UPLOAD_STREAMS = 3
 const CALL_STREAMS = 2
 const FILE_PATH = /^[^?]*\/api\/rooms\/[^/?]+\/blobs\/[0-9a-f]{64}(\?|$)/
 const MAX_KEY_LENGTH = 512
@@ -29,6 +33,7 @@ export class PrivateTransport implements RelayTransport {
   private readonly address: string
   private readonly guest: { passage: Passage; computer: PassageComputer; took(key: string): void }
   private readonly files: Pool
+  private readonly uploads: Pool
   private readonly calls: Pool
   /** The last key that the host let in. */
   private admitted: string | null = null
@@ -39,6 +44,7 @@ export class PrivateTransport implements RelayTransport {
     if (!passage) throw new Error(`${address} isn't a private session's address`)
     this.guest = { passage, computer, took: (key) => (this.admitted = key) }
     this.files = new Pool(this.guest, FILE_STREAMS)
+    this.uploads = new Pool(this.guest, UPLOAD_STREAMS)
     this.calls = new Pool(this.guest, CALL_STREAMS)
   }
 
@@ -132,6 +138,7 @@ export class PrivateTransport implements RelayTransport {
   /** Ends its request streams; a sync socket is its client's to close. */
   close(): void {
     this.files.close()
+    this.uploads.close()
     this.calls.close()
   }
 
@@ -148,12 +155,11 @@ export class PrivateTransport implements RelayTransport {
     }
   }
 
-  private acquire({ p, h }: RequestHead, signal: AbortSignal | undefined, callerKey?: string) {
+  private acquire({ m, p, h }: RequestHead, signal: AbortSignal | undefined, callerKey?: string) {
     const own = /^Bearer (.*)$/.exec(h.authorization ?? '')?.[1]?.trim()
-    return (FILE_PATH.test(p) ? this.files : this.calls).acquire(
-      signal,
-      this.keyFor(own, callerKey),
-    )
+    const forFiles = m === 'PUT' ? this.uploads : this.files
+    const pool = FILE_PATH.test(p) ? forFiles : this.calls
+    return pool.acquire(signal, this.keyFor(own, callerKey))
   }
 }
 
