@@ -53,6 +53,8 @@ export class ForeignSandbox {
   private readonly index: SandboxIndex
   private readonly bases: BaseRuns
   private readonly keyListeners = new Set<() => void>()
+  /** Every pass asks, and the disk may take long to answer for a drive that is gone. */
+  private readonly kinds = new Map<string, FolderKind>()
   private allowedFolders: string[]
   private lastKey = ''
 
@@ -75,7 +77,9 @@ export class ForeignSandbox {
   }
 
   kindOf(folder: string): FolderKind {
-    return openedFolderKind(folder, this.places)
+    const kind = this.kinds.get(folder) ?? openedFolderKind(folder, this.places)
+    this.kinds.set(folder, kind)
+    return kind
   }
 
   programsPlace(folder: string): boolean {
@@ -108,8 +112,8 @@ export class ForeignSandbox {
 
   /** Remembers a library root that a vendor marks. Whether it is new. */
   async mark(root: string, by: string): Promise<boolean> {
-    const mayOpen = [root, resolvedPath(root)].every((path) => vendorRootOk(path, this.places))
-    if (!VENDOR_MARKS.includes(by) || !mayOpen) return false
+    if (!VENDOR_MARKS.includes(by) || !vendorRootOk(root, this.places)) return false
+    if (!vendorRootOk(resolvedPath(root), this.places)) return false
     if (!(await this.index.mark(root, by))) return false
     this.log.info("a library a vendor marks may be read by the checks of others' states", {
       root,

@@ -1,5 +1,13 @@
 import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
-import { existsSync, mkdirSync, readFileSync, renameSync, rmdirSync, symlinkSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  rmdirSync,
+  symlinkSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -100,6 +108,8 @@ test('a link opens nothing that its target may not', async (t) => {
     false,
     true,
   ])
+  rmSync(link)
+  equal(sandbox.kindOf(link).kind, 'never', 'the disk is asked once')
 })
 
 test('the allowed list holds each folder once, and a full one still takes the newest', () => {
