@@ -102,6 +102,20 @@ for (const view of ['arrangement', 'session']) {
   })
 }
 
+test('a clip that is made anew for its new file keeps its envelopes', async (t) => {
+  const { ann, inStepAfter } = await begin(t)
+  const id = await ann.do.addClips({
+    track: await ann.do.addTracks({ kind: 'audio' }),
+    props: { view: 'arrangement', start: 0, length: 4 },
+    path: ann.computer.writeFile('kick.wav', 'kick'),
+  })
+  await draw(ann, VOLUME, ramp(3), id)
+  await inStepAfter('15 s')
+  await ann.do.sample({ id, path: ann.computer.writeFile('snare.wav', 'snare') })
+  await inStepAfter('15 s')
+  assert.deepEqual(laneOf(ann, VOLUME, id)?.points, ramp(3))
+})
+
 test("a deleted lane goes everywhere; the tempo's is only cleared", async (t) => {
   const { ann, ben, inStepAfter } = await begin(t)
   await draw(ann, 'mixer:Tempo', [[8, 90]], 'master')

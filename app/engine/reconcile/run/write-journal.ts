@@ -79,12 +79,16 @@ export class WriteJournal {
   }
 
   private madeFromSession({ cmd, docId, loads }: PlannedCommand): void {
-    const { clipsFromSession, clipPaths, shadow } = this.ctx
+    const { client, clipsFromSession, clipPaths, shadow } = this.ctx
     const { plugins, blobs } = this.managers
     switch (cmd.c) {
       case 'set':
       case 'clipcopy':
         if (loads !== undefined) this.noteReloaded(docId)
+        break
+      case 'delete':
+        // Kept out of this Live, or about to be made anew: the session keeps its automation.
+        if (client.doc.has(docId)) this.noteReloaded(docId)
         break
       case 'blobset':
         if (loads === undefined) break
