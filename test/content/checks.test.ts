@@ -175,6 +175,27 @@ test('a device whose library is missing is kept out and heard as a render, until
   deepEqual(toldOfContent(ann), [])
 })
 
+test('the automation of a plug-in that is taken out of one Live stays in the session, also after a return', async (t) => {
+  const { ann, ben, settle, clock, kit, sound } = await checkingDuo(t)
+  install(ben.computer, kit, KIT)
+  contentOn(ben).setAllowed([kit])
+  const { device, track } = await synthTrack(ann)
+  await ann.do.pickSound({ id: device, sound })
+  await settle(40)
+  await ann.do.draw({ id: track, target: `${device}:0`, points: [[4, 0]] })
+  await settle()
+  const lanes = () => ann.session.client.doc.children(docId(ann, track), 'lane').length
+
+  install(ben.computer, kit, { 'snare.wav': 'another snare' })
+  contentOn(ben).checkAgain()
+  await settle(30)
+  deepEqual([inLive(ben, docId(ann, device)), lanes()], [undefined, 1])
+  await clock.finish(ben.leave())
+  await clock.finish(ben.join())
+  await settle()
+  equal(lanes(), 1)
+})
+
 test("a plug-in that the person puts back stays, and they're told once", async (t) => {
   const { ann, ben, settle, kit, sound } = await checkingDuo(t)
   contentOn(ben).setAllowed([kit])

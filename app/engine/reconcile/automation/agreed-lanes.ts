@@ -6,7 +6,7 @@ import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import type { LaneRecord } from '../../sets/index.ts'
 import { sameLoop, samePoints } from './compare-lanes.ts'
 import { createLane, lanesUnder, loopOf } from './doc-lanes.ts'
-import { isUnread } from './lane-baseline.ts'
+import { isUnread, lacksDevice } from './lane-baseline.ts'
 import type { LaneRead, LanesById } from './lane-baseline.ts'
 import { hasTwin } from './lane-twins.ts'
 
@@ -61,9 +61,12 @@ export class AgreedLanes {
   putReturn(read: LaneRead, base: Doc, mine: Doc, pointDoc: Doc | null | undefined): void {
     // Taken first: the point's document may be one of the two.
     const older = this.unknown ? this.presumedAgreed(read, pointDoc) : []
-    // A lane that couldn't be read, or only under its other name, stays out of both sides, or it would look deleted.
+    // A lane that couldn't be read, or only under its other name, or whose device wasn't in Live before
+    // either, stays out of both sides, or it would look deleted.
+    const isAway = (lane: LaneRecord): boolean =>
+      hasTwin(lane, read.lanes) || lacksDevice(base, lane)
     const agreed = [...this.agreed, ...older].filter(
-      ([id, lane]) => !isUnread(read, id) && (read.lanes.has(id) || !hasTwin(lane, read.lanes)),
+      ([id, lane]) => !isUnread(read, id) && (read.lanes.has(id) || !isAway(lane)),
     )
     this.replaceLanes(base, read, agreed)
     this.replaceLanes(mine, read, read.lanes)

@@ -29,7 +29,8 @@ function laneDeviceId(target: string): string {
   return NO_DEVICE.has(first) ? '' : first
 }
 
-function lacksDevice(doc: Doc, { target }: LaneRecord): boolean {
+/** Whether the lane moves a knob of a device that the document lacks. */
+export function lacksDevice(doc: Doc, { target }: LaneRecord): boolean {
   const device = laneDeviceId(target)
   return device !== '' && !doc.has(device)
 }
