@@ -189,7 +189,11 @@ async function throughFiles(t: TestContext) {
   ): Promise<[Musician, string]> => {
     const who = await add(name, {
       role,
-      live: { demo: true, ...(!helper && { services: { automation: 'unsupported' } }) },
+      live: {
+        demo: true,
+        habits: { swapLoses: true },
+        ...(!helper && { services: { automation: 'unsupported' } }),
+      },
     })
     await prepare?.(who)
     const path = join(who.computer.homeDir, 'Song.als')
@@ -288,6 +292,23 @@ test('without the helper, a lane reaches Live through the Set file after a save'
     [saved],
   )
   assert.deepEqual([ben.session.automation?.lanes.current?.savesSeen, messages(ben)], [1, []])
+})
+
+test("without the helper, a rack's automation outlasts the loads and the merges in one Live", async (t) => {
+  const { arrive, settle } = await throughFiles(t)
+  const rackOf = (who: Musician): string => who.live.set.tree.order('devices:master')[0]!
+  const prepare = (who: Musician) => draw(who, `${rackOf(who)}:1`, ramp(3), 'master')
+  const [ann] = await arrive('ann', 'host', { prepare })
+  const [ben] = await arrive('ben', 'editor', { prepare })
+  for (const target of ['mixer:pan', 'mixer:panL']) {
+    await draw(ann, target, ramp(4))
+    for (const who of [ann, ben]) {
+      await who.do.save()
+      await settle(40)
+    }
+  }
+  const lanes = [ann, ben].map((who) => laneOf(who, `${rackOf(who)}:1`, 'master')?.points)
+  assert.deepEqual(lanes, [ramp(3), ramp(3)])
 })
 
 test('without the helper, what was drawn before the Set is saved under another name is shared', async (t) => {

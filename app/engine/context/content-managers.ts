@@ -112,6 +112,8 @@ export interface PresetRecords {
   noteGaveWay(id: string): void
   /** Null also where the session's contents must be loaded again. */
   loadedOf(id: string): string | null | undefined
+  /** The preset that Live held under this contents word before it was started again, or opened a Set. */
+  heldBefore(id: string, digest: string): string | null
   /** Live took only a part of the preset. */
   noteShort(id: string, sha: string): void
   isShort(id: string, sha: string): boolean

@@ -1,6 +1,6 @@
 // Most devices of an adopted Set keep their contents: Live has them, and loading the session's would take
 // long. These are the ones that are given the session's all the same.
-import { fileHash, isOfLackingChain } from '../../context/index.ts'
+import { CONTENTS, fileHash, isOfLackingChain, textProp } from '../../context/index.ts'
 import type { PresetRecords, SyncContext } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 
@@ -14,7 +14,9 @@ export function reloadAdopted({ client, shadow, ids }: Context, records: PresetR
     if (!live) continue
     // Outside the tracks no watchdog heals unknown contents later.
     const isUnhealed = doc.get(parent!)?.type !== 'track' && records.loadedOf(id) === undefined
-    if (isUnhealed || lacksChain(live, props)) records.noteLoaded(id, null)
+    if (!isUnhealed && !lacksChain(live, props)) continue
+    // A load costs the device its automation, so what it still holds isn't loaded again.
+    records.noteLoaded(id, records.heldBefore(id, textProp(live, CONTENTS) ?? ''))
   }
 }
 

@@ -72,6 +72,8 @@ export class SessionAutomation {
   }
   private file: { path: string; io: AutomationIo } | undefined
   private unplaced = false
+  /** When Live's lanes were last shared. */
+  private capturedAt = -Infinity
 
   constructor(deps: AutomationDeps, options: SessionAutomationOptions = {}) {
     const { computer, log, bridge, client, sync } = deps
@@ -236,6 +238,7 @@ export class SessionAutomation {
   private forwardEvents(): void {
     const { lanes, deps } = this
     lanes.on('captured', ({ changed }) => {
+      this.capturedAt = deps.computer.clock.now()
       deps.captured()
       if (changed > 0) deps.report({ kind: 'captured', detail: `${changed} lane change(s) shared` })
     })
@@ -258,10 +261,12 @@ export class SessionAutomation {
     })
   }
 
+  /** What Live drops with a reload shows in the Set file only at the next save. */
   private reloadedDevices(): string[] {
     const { reloadedDevices } = this.deps.sync
     const now = this.deps.computer.clock.now()
-    for (const [id, until] of reloadedDevices) if (until <= now) reloadedDevices.delete(id)
+    const since = this.isRealTime ? now : Math.min(now, this.capturedAt)
+    for (const [id, until] of reloadedDevices) if (until <= since) reloadedDevices.delete(id)
     return [...reloadedDevices.keys()]
   }
 

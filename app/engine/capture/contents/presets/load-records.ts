@@ -34,6 +34,8 @@ export class LoadRecords implements PresetRecords {
   private readonly clock: Clock
   private readonly doc: () => Doc
   private readonly inLive = new Map<string, InLive>()
+  /** What earlier runs of Live held last: the preset, and the contents word that it had there. */
+  private readonly before = new Map<string, { sha: string; digest: string }>()
   private readonly settlingUntil = new Map<string, number>()
   private readonly underway = new Map<string, number>()
   private readonly marks = new Map<string, number>()
@@ -69,6 +71,11 @@ export class LoadRecords implements PresetRecords {
   loadedOf(id: string): string | null | undefined {
     const { loaded, gaveWay } = this.inLive.get(id) ?? {}
     return gaveWay ? null : loaded
+  }
+
+  heldBefore(id: string, digest: string): string | null {
+    const before = this.before.get(id)
+    return before?.digest === digest ? before.sha : null
   }
 
   noteShort(id: string, sha: string): void {
@@ -260,11 +267,15 @@ export class LoadRecords implements PresetRecords {
 
   forget(id: string): void {
     this.inLive.delete(id)
+    this.before.delete(id)
     this.newer.delete(id)
     this.authors.delete(id)
   }
 
   reset(): void {
+    for (const [id, { loaded, confirmed }] of this.inLive) {
+      if (loaded && confirmed !== undefined) this.before.set(id, { sha: loaded, digest: confirmed })
+    }
     this.inLive.clear()
   }
 }
