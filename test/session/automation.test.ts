@@ -294,8 +294,8 @@ test('without the helper, a lane reaches Live through the Set file after a save'
   assert.deepEqual([ben.session.automation?.lanes.current?.savesSeen, messages(ben)], [1, []])
 })
 
-test("without the helper, a rack's automation outlasts the loads and the merges in one Live", async (t) => {
-  const { arrive, settle } = await throughFiles(t)
+test("without the helper, a rack's automation outlasts the loads, merges and returns of one Live", async (t) => {
+  const { clock, arrive, settle } = await throughFiles(t)
   const rackOf = (who: Musician): string => who.live.set.tree.order('devices:master')[0]!
   const prepare = (who: Musician) => draw(who, `${rackOf(who)}:1`, ramp(3), 'master')
   const [ann] = await arrive('ann', 'host', { prepare })
@@ -307,8 +307,22 @@ test("without the helper, a rack's automation outlasts the loads and the merges 
       await settle(40)
     }
   }
-  const lanes = [ann, ben].map((who) => laneOf(who, `${rackOf(who)}:1`, 'master')?.points)
-  assert.deepEqual(lanes, [ramp(3), ramp(3)])
+  const inSession = () => ann.session.client.doc.children('master', 'lane').length
+  const inBensLive = () => laneOf(ben, `${rackOf(ben)}:1`, 'master')?.points
+  assert.deepEqual([inSession(), inBensLive()], [1, ramp(3)])
+
+  // Live drops it with the new contents, and the app is closed before the next save could tell.
+  await ann.do.addChain({ id: rackOf(ann), chain: { name: 'Third', devices: [] } })
+  await settle(40)
+  assert.equal(inBensLive(), undefined)
+  await clock.finish(ben.leave())
+  await ben.do.save()
+  const joined = ben.join({ automation: { openInLive: async (file) => ben.live.openFor(file) } })
+  await clock.runAsync('5 s')
+  await ben.do.save()
+  await clock.finish(joined)
+  await settle()
+  assert.equal(inSession(), 1)
 })
 
 test('without the helper, what was drawn before the Set is saved under another name is shared', async (t) => {

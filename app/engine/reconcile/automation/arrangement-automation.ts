@@ -17,7 +17,7 @@ import type { AutomationIo, AutomationOutcome, LaneRecord } from '../../sets/ind
 import { AgreedLanes, loopOnly } from './agreed-lanes.ts'
 import { sameCurve, samePoints } from './compare-lanes.ts'
 import { DocLaneIndex } from './doc-lanes.ts'
-import { LaneBaseline } from './lane-baseline.ts'
+import { LaneBaseline, isSwapped } from './lane-baseline.ts'
 import type { LaneRead, LanesById } from './lane-baseline.ts'
 import { LaneIds } from './lane-ids.ts'
 
@@ -77,6 +77,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private readonly agreed: AgreedLanes
 
   private run: Run | null = null
+  private lastMode: AutomationIo['mode'] | undefined
   /** Rises at every stop, so that a start that still waits knows it was overtaken. */
   private epoch = 0
   /** The running cycle; it never fails. */
@@ -115,6 +116,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     while (this.busy) await this.busy
     if (this.epoch !== epoch) return
     const run = (this.run = { io, reloading: false })
+    this.lastMode = io.mode
     if (!held) this.returnHold = null
     this.stopListening = this.client.on('change', (change) => this.onDocChange(change))
     await this.asCycle(run, async () => {
@@ -162,7 +164,12 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   }
 
   agreedLanes(): LaneRecord[] {
-    return this.agreed.list(this.baseline.lanes)
+    const lanes = this.agreed.list(this.baseline.lanes)
+    if (this.lastMode !== 'save') return lanes
+    // Dropped since the last save, they would look deleted after a return.
+    const reloaded = new Set(this.options.reloadedDevices?.())
+    const isAgreed = (lane: LaneRecord): boolean => !isSwapped(lane, { reloaded })
+    return lanes.every(isAgreed) ? lanes : lanes.filter(isAgreed)
   }
 
   get returnRead(): boolean {

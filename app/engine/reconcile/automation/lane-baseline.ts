@@ -35,8 +35,11 @@ export function lacksDevice(doc: Doc, { target }: LaneRecord): boolean {
   return device !== '' && !doc.has(device)
 }
 
-const isSwapped = ({ parent, target }: LaneRecord, { reloaded }: CaptureOptions): boolean =>
-  reloaded.has(parent) || reloaded.has(laneDeviceId(target))
+/** Whether Live may have dropped the lane by itself. */
+export const isSwapped = (
+  { parent, target }: LaneRecord,
+  { reloaded }: Pick<CaptureOptions, 'reloaded'>,
+): boolean => reloaded.has(parent) || reloaded.has(laneDeviceId(target))
 
 /** Whether the read can't tell what Live has of this lane. */
 export const isUnread = (read: LaneRead, id: string): boolean =>
