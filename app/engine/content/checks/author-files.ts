@@ -1,5 +1,5 @@
 // The authors' lists of the files that their states read, fetched when a comparison needs them.
-import { readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import type { FileRef } from '@vantoro/core'
 import { filesOfShared } from '../../render/index.ts'
 import type { AuthorFiles } from '../../render/index.ts'
@@ -7,6 +7,8 @@ import { MAX_HELD } from './check-cache.ts'
 import type { ContentScope } from './options.ts'
 
 const MOST_LISTS = MAX_HELD / 4
+/** More than a list of the most files takes. Reading it holds the event loop, and a peer chose it. */
+const MOST_BYTES = 64 * 2 ** 20
 
 type Known = AuthorFiles | 'fetching' | 'failed' | null
 
@@ -43,6 +45,7 @@ export class AuthorFileLists {
 
   private read(sha256: string, path: string): void {
     try {
+      if (statSync(path).size > MOST_BYTES) throw new RangeError('too large')
       const list = filesOfShared(readFileSync(path, 'utf8'))
       if (this.lists.size >= MOST_LISTS) this.lists.clear()
       this.lists.set(sha256, list)
