@@ -19,6 +19,8 @@ export interface UpdateHost {
   readonly window: MainWindow
   readonly notifications: Notifications
   quitting: boolean
+  /** The person has opened a link, which the engine is yet to get. */
+  readonly linkWaits: boolean
   /** Passes it on to the engine and the tray. */
   setUpdateState(update: UpdateState): void
 }

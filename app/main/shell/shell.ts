@@ -86,6 +86,10 @@ export class Shell implements UpdateHost {
     engine.on('front', (pid) => bringToFront(pid, (message) => log.warn(message), computer))
   }
 
+  get linkWaits(): boolean {
+    return !this.links.queue.isEmpty
+  }
+
   /** Before the platform is ready: macOS hands over the link that started the app that early. */
   listen(): void {
     const { events } = this.options.desktop.app
@@ -119,7 +123,7 @@ export class Shell implements UpdateHost {
 
     const link = appLinkIn(desktop.app.argv)
     // macOS hands over the link that started the app as an event, not as an argument.
-    const byLink = link !== null || !this.links.queue.isEmpty
+    const byLink = link !== null || this.linkWaits
     const opening = run.packaged ? updates.opening(byLink) : undefined
     if (!opening?.installing) engine.startCore()
     updates.startUpdates()

@@ -253,6 +253,22 @@ test('a slow download holds the app closed for 20 s, and no longer', async (t) =
   assert.equal(app.shell!.quitting, false)
 })
 
+test('a link that is opened while an update is to install at open comes first', async (t) => {
+  const copy = await installedCopy(t, 'win32')
+  const file = Promise.withResolvers<string>()
+  copy.feed.file = file.promise
+  writePending(copy.userData, '2.0.0', 0)
+  const app = await copy.start()
+  app.clock.run(0)
+  await app.reaches(({ status }) => status === 'downloading')
+  const link = 'kestrin://join#l=abc'
+  app.desktop.app.events.emit('second-instance', ['vantoro', link])
+  file.resolve(installer('2.0.0'))
+  await app.reaches(({ status }) => status === 'ready')
+  app.engines[0]?.publish()
+  assert.deepEqual([app.engines[0]?.calls[0]?.params, copy.installed()], [{ url: link }, null])
+})
+
 test("the engine starts again when the installer doesn't", async (t) => {
   const app = await (await installedCopy(t, 'win32')).start()
   await app.firstCheck()

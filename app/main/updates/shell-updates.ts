@@ -170,6 +170,8 @@ export class ShellUpdates implements SelfUpdates {
     } else if (offersNothing(update)) clearPending(dir)
 
     if (!this.installing) return
+    // A restart would lose the link.
+    if (host.linkWaits) return this.openWithoutInstalling('a link was opened')
     const step = atOpenStep(update, savedUpdatePreferences(host.run.dataDir).automatic)
     if (step === 'wait') return
     if (step !== 'install') return this.openWithoutInstalling(step.open)
