@@ -116,6 +116,28 @@ test('a clip that is made anew for its new file keeps its envelopes', async (t) 
   assert.deepEqual(laneOf(ann, VOLUME, id)?.points, ramp(3))
 })
 
+test('clips that change places keep their envelopes, though Live covers one of them on the way', async (t) => {
+  const { ann, ben, clock, inStepAfter } = await begin(t)
+  const track = await ann.do.addTracks({})
+  const clips: string[] = []
+  for (const start of [0, 4]) {
+    const id = await ann.do.addClips({ track, props: { view: 'arrangement', start, length: 4 } })
+    await draw(ann, VOLUME, ramp(3), id)
+    clips.push(id)
+  }
+  await inStepAfter('5 s')
+  const places: DocOp[] = clips.map((id, i) => ({ op: 'set', id, props: { start: 4 - 4 * i } }))
+  ann.session.client.submit(places)
+  await clock.runAsync('5 s')
+  assert.deepEqual(
+    clips.map((id) => [ben.live.set.get(id).props.start, laneOf(ben, VOLUME, id)?.points]),
+    [
+      [4, ramp(3)],
+      [0, ramp(3)],
+    ],
+  )
+})
+
 test("a deleted lane goes everywhere; the tempo's is only cleared", async (t) => {
   const { ann, ben, inStepAfter } = await begin(t)
   await draw(ann, 'mixer:Tempo', [[8, 90]], 'master')

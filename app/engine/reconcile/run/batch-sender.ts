@@ -8,7 +8,7 @@ import { BridgeError, docIdOfLive } from '../../live/index.ts'
 import type { ApplyAnswer, LiveNode } from '../../live/index.ts'
 import type { NoteCorrections } from '../corrections/note-corrections.ts'
 import type { DirtySet, Work } from '../dirty-set.ts'
-import { removalOf } from '../lookups.ts'
+import { liveOf, removalOf } from '../lookups.ts'
 import type { ReconcilerEvents } from '../options.ts'
 import type { CommandResults } from '../results/command-results.ts'
 import type { OrderChecks } from '../results/order-checks.ts'
@@ -112,7 +112,11 @@ export class BatchSender {
     }
     this.markVanishedClips(answer)
     const failed = results.afterApply(answer, before, work)
-    for (const id of taken) dirty.wake(id)
+    for (const id of taken) {
+      dirty.wake(id)
+      // It is made anew, and the session keeps its automation.
+      if (!liveOf(ctx, id)) journal.noteReloaded(id)
+    }
     orders.recheckOrders(answer)
     notes.followLiveNotes(answer, deletedNotes)
     this.sortOutNewObjects(answer)
