@@ -350,19 +350,64 @@ test("plug-ins that changed places keep their sounds when Live can't save their 
   assertHeard(/bells/)
 })
 
-test("a Live that has a rack without its Max device leaves the session the sounds of the rack's plug-ins", async (t) => {
-  const { ann, settle, track } = await duo(t, { ben: { lacks: ['max-racks'] } })
+/** Ann's rack with a Max device before a plug-in. Ben's Live loads it without the Max device. */
+async function rackInPart(t: TestContext) {
+  const group = await duo(t, { ben: { lacks: ['max-racks'] } })
+  const { ann, settle, track } = group
   const path = ann.computer.writeFile('Shaper.amxd', 'patch')
   const devices = [{ className: 'MxDeviceAudioEffect', name: 'Shaper', path }, GLASS]
   const chains = [{ name: 'A', devices }]
   const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
   await settle(70)
+  return { ...group, id }
+}
+
+test("a Live that has a rack without its Max device leaves the session the sounds of the rack's plug-ins", async (t) => {
+  const { ann, id, settle } = await rackInPart(t)
   await ann.do.pickSound({ id, inner: '0.1', sound: 'bells' })
   await settle(70)
   const { _nsig } = ann.live.set.get(id).props
   const sound = nestedSoundKey(textOf(_nsig)!, '0.1', 's')
   ok(isFileRef(ann.session.client.doc.get(id)!.props[sound]))
 })
+
+for (const when of ['away', 'after a restart of the app', 'after a restart of Live'] as const) {
+  test(`a change ${when} in a rack that came without its Max device takes that from nobody`, async (t) => {
+    const { ann, ben, id, settle, clock } = await rackInPart(t)
+    let here = ben.session.sync.ids.toLive(id)
+    if (when === 'after a restart of Live') {
+      await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+      await ben.restartLive()
+      await settle(70)
+      here = ben.session.sync.ids.toLive(id)
+    } else await clock.finish(ben.leave())
+    if (when === 'after a restart of the app') await clock.finish(ben.join())
+    await addReverb(ben, here)
+    if (when === 'away') await clock.finish(ben.join())
+    await settle(70)
+    const names = (who: Musician, rack: string) => inside(who, rack).map(({ name }) => name)
+    deepEqual(
+      [names(ann, id), names(ben, here)],
+      [
+        ['Shaper', 'Glass'],
+        ['Reverb', 'Glass'],
+      ],
+    )
+  })
+}
+
+for (const isAway of [true, false]) {
+  test(`an updated script loads the Max device that a rack came without, ${isAway ? 'also after a return' : 'when Live is restarted'}`, async (t) => {
+    const { ben, id, settle, clock } = await rackInPart(t)
+    await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+    if (isAway) await clock.finish(ben.leave())
+    await ben.restartLive({ lacks: [] })
+    if (isAway) await clock.finish(ben.join())
+    await settle(70)
+    const names = inside(ben, ben.session.sync.ids.toLive(id)).map(({ name }) => name)
+    deepEqual(names, ['Shaper', 'Glass'])
+  })
+}
 
 test("a new chain doesn't take the zones of one that was deleted in its place", async (t) => {
   const { ann, ben, settle, track } = await duo(t)

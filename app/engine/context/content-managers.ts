@@ -133,6 +133,7 @@ export interface PresetRecords {
   knownOf(id: string): KnownContents | undefined
   /** The word last noted together with a content key. */
   confirmedDigestOf(id: string): string | undefined
+  notePartial(id: string, sha: string, left: string[]): void
   /** The device was made from `sha` without the Max devices named in `left`. */
   partialOf(id: string): { sha: string; left: string[] } | null
   /** The session's preset is of a format that this Live can't read. */

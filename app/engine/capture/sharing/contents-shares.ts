@@ -289,8 +289,9 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
       const message = `What you change inside ${scope.pathOf(nodeId)} stays on this computer: the session has it as a newer Live saved it, and your Live's copy would take that away from everyone. Update Live to share such changes.`
       return { nodeId, code: 'newer_contents', message }
     }
-    const partial = records.partialOf(nodeId)
-    if (!partial || partial.sha !== records.loadedOf(nodeId)) return undefined
+    const [partial, loaded] = [records.partialOf(nodeId), records.loadedOf(nodeId)]
+    // Also while it is still to be loaded again.
+    if (!partial || partial.sha !== (loaded ?? partial.sha)) return undefined
     const message = partialNotSharedMessage(scope.pathOf(nodeId), partial.left)
     return { nodeId, code: 'partial_contents', message }
   }

@@ -77,6 +77,7 @@ test('a new device counts as shared with its contents before Live has said a wor
     loadedAtOf: () => undefined,
     knownOf: () => ({ key: 'steps' }),
     confirmedDigestOf: () => undefined,
+    partialOf: () => null,
   }
   const modules = { presets: { records } } as unknown as ReturnModules
   const steps = deviceIn({ className: 'MxDeviceAudioEffect' })

@@ -24,6 +24,8 @@ export interface AgreedEntry {
   word?: string
   /** Of a preset: its content key. */
   key?: string
+  /** Of a preset: the Max devices without which Live loaded it, one a line. */
+  lacks?: string
   /** Live's word while it plays the person's version of an open conflict. */
   preview?: string
   /** A word that stands for a file of the session's, not of the person's. */
@@ -34,7 +36,7 @@ export interface AgreedEntry {
 export type Ledger = Map<string, Map<string, AgreedEntry>>
 export type StoredLedger = Record<string, Record<string, AgreedEntry>>
 
-const TEXT_FIELDS = ['word', 'key', 'preview', 'notMine'] as const
+const TEXT_FIELDS = ['word', 'key', 'lacks', 'preview', 'notMine'] as const
 
 const objectsIn = (record: unknown): [string, Record<string, unknown>][] =>
   Object.entries(isPlainObject(record) ? record : {}).filter(
@@ -185,12 +187,12 @@ export class AgreedLedger {
     }
     const id = slotKey(docId, slot)
     const agree = records.agrees(file, docId, session, word)
-    const { key } = records.applied(file, docId)
+    const { more } = records.applied(file, docId)
     const held = (): AgreedEntry | undefined =>
       this.merged.has(id) || isPending ? undefined : records.heldFile(file, docId, word)
     const isSessions = fileHash(was?.props?.[keys[0]]) === fileHash(session[keys[0]])
     const values: AgreedEntry | undefined = agree
-      ? { props: slotValues(file, session), word, ...(key !== undefined && { key }) }
+      ? { props: slotValues(file, session), word, ...more }
       : ((isSessions ? was : records.heldBefore(file, docId, session, word)) ?? was ?? held())
     const { preview: _preview, notMine: _notMine, ...entry } = values ?? {}
     if (agree || this.merged.get(id) === fileHash(session[keys[0]])) this.merged.delete(id)

@@ -16,6 +16,7 @@ import type { KeptValues } from './kept-values.ts'
 import { MERGE_READS, checkWanted } from './options.ts'
 import type { Abort, ReturnContext, ReturnModules, ReturningOptions } from './options.ts'
 import { RackVersions, propsIn } from './rack-versions.ts'
+import { noteLoadedPreset } from './slot-records.ts'
 import type { SlotRecords } from './slot-records.ts'
 import { SlotsAtPoint, isBareHash } from './slots-at-point.ts'
 import type { PointSlot, PointState } from './slots-at-point.ts'
@@ -284,7 +285,7 @@ export class ReturnRead {
 
   /** The managers start empty: without this they would load what Live holds, or miss what it lacks. */
   private noteHeld(
-    { docId, file }: Pick<Seen, 'docId' | 'file'>,
+    { docId, file, lacks }: Pick<Seen, 'docId' | 'file' | 'lacks'>,
     value: Json | undefined,
     key?: string,
   ): void {
@@ -297,7 +298,7 @@ export class ReturnRead {
     if (kind !== 'preset') return
     this.notes.push(() => {
       presets.records.noteKnown(docId, { digest: word, key })
-      presets.records.noteLoaded(docId, sha ?? null)
+      noteLoadedPreset(this.parts.ctx, presets.records, docId, sha, lacks)
     })
   }
 }

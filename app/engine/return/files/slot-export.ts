@@ -12,6 +12,7 @@ import { StateWatch, componentOf, sameJsonSound } from '../state-watch/index.ts'
 import { managerSlot, slotValues } from './file-slots.ts'
 import type { FileKind, FileSlot } from './file-slots.ts'
 import type { ReturnContext, ReturnModules } from './options.ts'
+import { noteLoadedPreset } from './slot-records.ts'
 
 const AGREED_FETCH_MS = 15_000
 
@@ -23,6 +24,8 @@ export interface SlotRead {
   against: Props
   /** The agreed preset's content key. */
   key?: string | undefined
+  /** The Max devices without which Live loaded that preset. */
+  lacks?: string | undefined
   /** The node's props at the resume point. */
   atPoint?: Props | undefined
 }
@@ -139,11 +142,19 @@ export class SlotExport {
 
   private async preset(read: SlotRead, wanted: Wanted): Promise<SlotContent> {
     const { presets } = this.modules
-    const { file, live, docId, against, atPoint } = read
+    const { file, live, docId, against, atPoint, lacks } = read
     if (!presets.canReload || !presets.wants(live)) return {}
     // This Live only has the device's shell, which would empty the device for everyone.
     if (isFileRef(atPoint?.preset) && presets.isTooNew(atPoint.preset))
       return { note: () => this.noteKept(read) }
+    // Or it has only a part of what is inside.
+    if (lacks !== undefined) {
+      const note = (): void => {
+        this.noteKept(read)
+        noteLoadedPreset(this.ctx, presets.records, docId, hashOf(against.preset), lacks)
+      }
+      return { note }
+    }
     const { preset, files, key, left } = await presets.prepare(live, wanted)
     const loaded = (sha: string | null) => (): void => {
       presets.records.noteKnown(docId, {

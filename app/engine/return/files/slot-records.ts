@@ -3,13 +3,14 @@
 import { isFileRef } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import { NO_BLOB, NO_LOOP, fileHash, loopEdits, sessionHasBlob } from '../../context/index.ts'
-import type { AppliedContents } from '../../context/index.ts'
+import type { AppliedContents, PresetRecords } from '../../context/index.ts'
+import { liveMaxRacksReady } from '../../live/index.ts'
 import type { AgreedEntry } from './agreed-ledger.ts'
 import { soundKeyAt } from '../folder/index.ts'
 import { NOT_KNOWN } from '../merge-base.ts'
 import { managerSlot, slotValues } from './file-slots.ts'
 import type { FileSlot } from './file-slots.ts'
-import type { ReturnModules } from './options.ts'
+import type { ReturnContext, ReturnModules } from './options.ts'
 
 interface Applied {
   /** The file last loaded into the slot or read from it; null when that emptied it. */
@@ -17,8 +18,8 @@ interface Applied {
   /** Live's word at that moment, and the last one taken into account. */
   word?: string | undefined
   known?: string | undefined
-  /** Of a preset: its content key. */
-  key?: string | undefined
+  /** Of a preset: what an entry says of it besides. */
+  more?: Pick<AgreedEntry, 'key' | 'lacks'>
 }
 
 function appliedIn(manager: AppliedContents, slot: string, empty: string): Applied {
@@ -28,6 +29,21 @@ function appliedIn(manager: AppliedContents, slot: string, empty: string): Appli
     word: manager.appliedWordOf(slot),
     known: manager.knownOf(slot),
   }
+}
+
+/** `lacks`: as in the entry that names the preset. */
+export function noteLoadedPreset(
+  { bridge }: Pick<ReturnContext, 'bridge'>,
+  records: PresetRecords,
+  docId: string,
+  sha: string | undefined,
+  lacks: string | undefined,
+): void {
+  const isPart = sha !== undefined && lacks !== undefined
+  // The script may have been updated since, and load all of it now.
+  const isDue = isPart && liveMaxRacksReady(bridge.welcome)
+  records.noteLoaded(docId, isDue ? null : (sha ?? null))
+  if (isPart) records.notePartial(docId, sha, lacks.split('\n'))
 }
 
 export class SlotRecords {
@@ -49,11 +65,15 @@ export class SlotRecords {
       case 'preset': {
         const { records } = presets
         const [sha, known] = [records.loadedOf(docId), records.knownOf(docId)]
+        const partial = records.partialOf(docId)
         return {
           sha: sha === '' ? null : sha,
           word: records.confirmedDigestOf(docId),
           known: known?.digest,
-          key: known?.key,
+          more: {
+            ...(known?.key !== undefined && { key: known.key }),
+            ...(partial && partial.sha === sha && { lacks: partial.left.join('\n') }),
+          },
         }
       }
       case 'sample':
@@ -91,13 +111,9 @@ export class SlotRecords {
     session: Props,
     word?: string,
   ): AgreedEntry | undefined {
-    const { sha, word: before = NOT_KNOWN, key } = this.applied(file, docId)
+    const { sha, word: before = NOT_KNOWN, more } = this.applied(file, docId)
     if (!sha || sha !== fileHash(session[file.keys[0]]) || before === word) return undefined
-    return {
-      props: slotValues(file, session),
-      word: before,
-      ...(key !== undefined && { key }),
-    }
+    return { props: slotValues(file, session), word: before, ...more }
   }
 
   /** The person made the device in this run, and the session has its contents. */
@@ -108,13 +124,13 @@ export class SlotRecords {
 
   /** The file that was last applied, as an entry under this word. */
   appliedFile(file: FileSlot, docId: string, word: string): AgreedEntry | undefined {
-    const { sha, key } = this.applied(file, docId)
+    const { sha, more } = this.applied(file, docId)
     if (sha === undefined) return undefined
     const props = {
       [file.keys[0]]: sha === null ? null : { sha256: sha },
       ...(file.kind === 'blob' && { blobSig: word }),
     }
-    return { props, word, ...(key !== undefined && { key }) }
+    return { props, word, ...more }
   }
 
   /** Under this word Live holds the given value. */

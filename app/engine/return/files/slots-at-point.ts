@@ -62,7 +62,8 @@ export class SlotsAtPoint {
     const said = wordOn(this.live.get(docId), file)
     const atPoint = this.doc.get(docId)?.props ?? {}
     const against = this.completed(docId, entry?.props ?? slotValues(file, atPoint))
-    return { file, live, docId, against, key: entry?.key, atPoint, entry, said }
+    const { key, lacks } = entry ?? {}
+    return { file, live, docId, against, key, lacks, atPoint, entry, said }
   }
 
   /** The relay had not confirmed what the person did there. */

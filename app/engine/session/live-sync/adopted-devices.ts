@@ -2,21 +2,29 @@
 // long. These are the ones that are given the session's all the same.
 import { CONTENTS, fileHash, isOfLackingChain, textProp } from '../../context/index.ts'
 import type { PresetRecords, SyncContext } from '../../context/index.ts'
+import { liveMaxRacksReady } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 
-type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids'>
+type Context = Pick<SyncContext, 'bridge' | 'client' | 'shadow' | 'ids'>
 
 /** Has the first plan load their contents. */
-export function reloadAdopted({ client, shadow, ids }: Context, records: PresetRecords): void {
+export function reloadAdopted(
+  { bridge, client, shadow, ids }: Context,
+  records: PresetRecords,
+): void {
   const { doc } = client
   for (const { id, type, parent, props } of doc.all()) {
     const live = type === 'device' && fileHash(props.preset) && shadow.get(ids.toLive(id))
     if (!live) continue
     // Outside the tracks no watchdog heals unknown contents later.
     const isUnhealed = doc.get(parent!)?.type !== 'track' && records.loadedOf(id) === undefined
-    if (!isUnhealed && !lacksChain(live, props)) continue
+    const isPart = records.partialOf(id) !== null
+    if (!isUnhealed && !isPart && !lacksChain(live, props)) continue
+    // The script may have been updated since, and load what it left out.
+    const isDue = isPart && liveMaxRacksReady(bridge.welcome)
     // A load costs the device its automation, so what it still holds isn't loaded again.
-    records.noteLoaded(id, records.heldBefore(id, textProp(live, CONTENTS) ?? ''))
+    const held = isDue ? null : records.heldBefore(id, textProp(live, CONTENTS) ?? '')
+    records.noteLoaded(id, held)
   }
 }
 

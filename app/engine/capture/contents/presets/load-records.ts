@@ -272,10 +272,12 @@ export class LoadRecords implements PresetRecords {
     this.authors.delete(id)
   }
 
+  /** Live was started again. Its Set has no more of a device than it had before. */
   reset(): void {
-    for (const [id, { loaded, confirmed }] of this.inLive) {
+    for (const [id, { loaded, confirmed, partial }] of this.inLive) {
       if (loaded && confirmed !== undefined) this.before.set(id, { sha: loaded, digest: confirmed })
+      if (partial) this.inLive.set(id, { partial })
+      else this.inLive.delete(id)
     }
-    this.inLive.clear()
   }
 }
