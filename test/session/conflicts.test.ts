@@ -206,15 +206,23 @@ test('a clip whose scene the person removed can still be kept', async (t) => {
 })
 
 test('a track that was deleted under unshared work is built again by "keep mine"', async (t) => {
-  for (const when of ['while away', 'while the version plays', 'while it does not play']) {
-    const { ann, ben, away, settle, close } = await song(t)
+  for (const when of [
+    'while away',
+    'while the connection is down',
+    'while the version plays',
+    'while it does not play',
+  ]) {
+    const { ann, ben, away, settle, clock, close } = await song(t)
     const erase = () => ann.do.erase({ id: named(ann, 'Lead') })
     await away(async () => {
       await change(ben, 'Lead', { volume: 0.25 })
       await (when === 'while away' ? erase() : change(ann, 'Lead', { volume: 0.5 }))
     })
     if (when === 'while it does not play') conflictsOf(ben).ab(1)
+    if (when === 'while the connection is down') ben.computer.network.cut()
     if (when !== 'while away') await erase()
+    await clock.runAsync('5 s')
+    ben.computer.network.restore()
     await settle()
     await away()
     deepEqual(

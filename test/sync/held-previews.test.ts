@@ -1,7 +1,8 @@
 // What a person sees without sending it, and what a collaborator's delete can't take from them.
 import { deepEqual, equal, ok } from 'node:assert/strict'
 import { test } from 'node:test'
-import type { KeptWork, SyncChange } from '@vantoro/core'
+import { recreateOps } from '@vantoro/core'
+import type { DocOp, KeptWork, SyncChange } from '@vantoro/core'
 import { assertSame, set, world } from '../world/index.ts'
 
 test('a held preview shows here only, and hides what others write in its place', () => {
@@ -18,40 +19,68 @@ test('a held preview shows here only, and hides what others write in its place',
   close()
 })
 
-test('a collaborator’s delete leaves the track under a held preview', () => {
-  const { ann, ben, clock, relay, close } = world()
-  const kept: KeptWork[] = []
-  ann.on('kept', (what) => kept.push(what))
-  ann.hold('conflict1', [set('c001', { name: 'My chords' })])
-  ben.submit([
-    {
-      op: 'create',
-      id: 't002',
-      type: 'track',
-      parent: 'song',
-      order: 'a1',
-      props: { kind: 'audio' },
-    },
-    { op: 'delete', id: 't001' },
-  ])
-  clock.run('1 s')
-  equal(relay.doc.has('t001'), false)
-  equal(ann.confirmedDoc.has('t001'), false)
-  equal(ann.doc.get('c001')?.props['name'], 'My chords')
-  deepEqual(
-    kept.map(({ extended }) => extended.map(({ id, roots }) => [id, ...roots])),
-    [[['conflict1', 't001']]],
-  )
-  close()
-})
+const newTrack: DocOp = {
+  op: 'create',
+  id: 't002',
+  type: 'track',
+  parent: 'song',
+  order: 'a1',
+  props: { kind: 'audio' },
+}
 
-test("unshared work survives a collaborator's delete, under its conflict record", () => {
-  const { ann, ben, clock, close } = world()
-  ann.setUnshared(() => ({ versions: new Map(), objects: [{ target: 'c001', record: 'record1' }] }))
-  ben.submit([{ op: 'delete', id: 'c001' }])
+for (const isAway of [false, true]) {
+  const when = isAway ? 'while the connection was down' : 'seen at once'
+
+  test(`a collaborator’s delete, ${when}, leaves the track under a held preview`, () => {
+    const { ann, ben, clock, relay, close } = world()
+    const kept: KeptWork[] = []
+    ann.on('kept', (what) => kept.push(what))
+    ann.hold('conflict1', [set('c001', { name: 'My chords' })])
+    if (isAway) ann.cut()
+    ben.submit([newTrack, { op: 'delete', id: 't001' }])
+    clock.run('1 s')
+    ann.join()
+    clock.run('1 s')
+    equal(relay.doc.has('t001'), false)
+    equal(ann.confirmedDoc.has('t001'), false)
+    equal(ann.doc.get('c001')?.props['name'], 'My chords')
+    deepEqual(
+      kept.map(({ extended }) => extended.map(({ id, roots }) => [id, ...roots])),
+      [[['conflict1', 't001']]],
+    )
+    close()
+  })
+
+  test(`unshared work survives a collaborator's delete, ${when}, under its conflict record`, () => {
+    const { ann, ben, clock, close } = world()
+    ann.setUnshared(() => ({
+      versions: new Map(),
+      objects: [{ target: 'c001', record: 'record1' }],
+    }))
+    if (isAway) ann.cut()
+    ben.submit([{ op: 'delete', id: 'c001' }])
+    clock.run('1 s')
+    ann.join()
+    clock.run('1 s')
+    equal(ann.doc.get('c001')?.props['name'], 'Chords')
+    deepEqual(ann.holds(), ['record1'])
+    close()
+  })
+}
+
+test('a preview needs nothing made again of what came back before the person did', () => {
+  const { ann, ben, clock, relay, close } = world()
+  const mine = [set('t001', { name: 'Mine' })]
+  ann.hold('conflict1', mine)
+  ann.cut()
+  const undo = recreateOps(ben.doc, 't001')
+  ben.submit([newTrack, { op: 'delete', id: 't001' }])
+  ben.submit(undo)
   clock.run('1 s')
-  equal(ann.doc.get('c001')?.props['name'], 'Chords')
-  deepEqual(ann.holds(), ['record1'])
+  ann.join()
+  clock.run('1 s')
+  equal(relay.doc.get('c001')?.props['name'], 'Chords')
+  deepEqual(ann.heldOps('conflict1'), mine)
   close()
 })
 

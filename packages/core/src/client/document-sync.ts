@@ -26,7 +26,7 @@ import type { Batch } from './outbox.ts'
 import { restoreOrder } from './reordered-batches.ts'
 import { PendingWrites } from './pending-writes.ts'
 import { Replica } from './replica.ts'
-import type { OpKind, SyncEvents, UnsharedWork } from './types.ts'
+import type { KeptWork, OpKind, SyncEvents, UnsharedWork } from './types.ts'
 
 const MOST_DECISION_SENDS = 5
 
@@ -64,6 +64,8 @@ export class DocumentSync {
   private readonly scheduler: SendScheduler
   private readonly idleWaiters: IdleWaiters
   private unreported: Drops[] = []
+  /** Others' batches of the latest catch-up. */
+  private missedForeign: BatchRecord[] = []
   /** While a preview is released into a send, what the send changes gathers here. */
   private readonly collectors: DocChange[][] = []
 
@@ -175,6 +177,7 @@ export class DocumentSync {
    * `taken` is the offline work that is merged afterwards.
    */
   takeWelcome(welcome: WelcomeMessage, taken: OfflineWorks | null): string | null {
+    this.missedForeign = []
     if (welcome.snapshot) {
       this.replica.load(welcome.snapshot, welcome.seq)
       this.missed = null
@@ -196,7 +199,10 @@ export class DocumentSync {
       // Nothing of it is new to the session any more, whatever others made of it since.
       const work = own.merge ?? taken?.works[0]
       work?.taken.push(...record.ops)
-    } else if (!taken) this.merge.noteForeignBatch(record)
+      return true
+    }
+    this.missedForeign.push(record)
+    if (!taken) this.merge.noteForeignBatch(record)
     return true
   }
 
@@ -216,6 +222,16 @@ export class DocumentSync {
     this.unreported = [{ b: this.options.newId(), dropped, ops: lost }]
     this.outbox.clear()
     this.merge.start({ works, history: [...history, ...(this.missed ?? [])], own })
+  }
+
+  /** Shows what was missed, except for deletes of what this person has unshared work in. */
+  showMissed(): void {
+    const upToDate = new Set(this.merge.heldConflicts())
+    const kept = this.missedForeign.flatMap((batch) => this.keepWork(batch, upToDate) ?? [])
+    this.missedForeign = []
+    const changes = this.replica.changesSince(this.rebuildQuietly())
+    for (const one of kept) this.options.emit('kept', one)
+    if (changes.length > 0) this.options.emit('change', { origin: 'resync', changes })
   }
 
   /** Reports what was dropped while there was no connection. */
@@ -269,25 +285,34 @@ export class DocumentSync {
   }
 
   private takeForeign(message: BatchMessage): void {
-    const { emit, logger } = this.options
+    const { emit } = this.options
     if (this.hasUnsent()) this.replica.wasRebased = true
     this.merge.noteForeignBatch(message)
-    const kept = keepWork(message, this.replica.optimistic, this.held, this.unshared)
+    const kept = this.keepWork(message)
     let changes: DocChange[]
     if (kept) {
-      logger.info(
-        "a collaborator's delete took what this person has work on the session hasn't: kept here",
-        {
-          extended: kept.extended.map(({ id }) => id),
-          made: kept.made.map(({ target }) => target),
-        },
-      )
       changes = this.replica.changesSince(this.rebuildQuietly())
       emit('kept', kept)
     } else changes = this.replica.rebase(message.ops, this.writes, () => this.localOps())
     if (changes.length > 0) emit('change', { origin: 'remote', changes, batch: message })
     emit('batch', message, false)
     this.checkIdle()
+  }
+
+  private keepWork(batch: BatchRecord, upToDate = new Set<string>()): KeptWork | null {
+    const { optimistic: doc, confirmed: session } = this.replica
+    const { held, unshared: askUnshared } = this
+    const kept = keepWork(batch, { doc, session, held, upToDate, askUnshared })
+    if (kept) {
+      this.options.logger.info(
+        "a collaborator's delete took what this person has work on the session hasn't: kept here",
+        {
+          extended: kept.extended.map(({ id }) => id),
+          made: kept.made.map(({ target }) => target),
+        },
+      )
+    }
+    return kept
   }
 
   handleAck(message: AckMessage): void {

@@ -2,16 +2,23 @@
 // track then stays here, as part of a held preview, until the person decides.
 import type { Doc, DocOp } from '../document/index.ts'
 import { keptOps } from '../merge/index.ts'
-import type { BatchMessage } from '../protocol/index.ts'
+import type { BatchRecord } from '../protocol/index.ts'
 import type { HeldPreviews } from './held-previews.ts'
 import type { KeptWork, UnsharedWork } from './types.ts'
 
-export function keepWork(
-  batch: BatchMessage,
-  doc: Doc,
-  held: HeldPreviews,
-  askUnshared: (() => UnsharedWork | null) | null,
-): KeptWork | null {
+export interface Keeping {
+  /** What the person saw before the batch. */
+  doc: Doc
+  /** The session after it. */
+  session: Doc
+  held: HeldPreviews
+  /** Previews made after the batch: they have all they need. */
+  upToDate: ReadonlySet<string>
+  askUnshared: (() => UnsharedWork | null) | null
+}
+
+export function keepWork(batch: BatchRecord, keeping: Keeping): KeptWork | null {
+  const { doc, session, held, upToDate, askUnshared } = keeping
   if (!batch.ops.some(({ op }) => op === 'delete')) return null
   const unshared = askUnshared?.()
   const versions = unshared?.versions ?? new Map<string, DocOp[]>()
@@ -22,7 +29,9 @@ export function keepWork(
   const rootOf = new Map<string, string>()
   for (const op of batch.ops) {
     if (op.op !== 'delete') continue
-    for (const id of doc.deletionEffects(op.id).deleted) if (!rootOf.has(id)) rootOf.set(id, op.id)
+    for (const id of doc.deletionEffects(op.id).deleted) {
+      if (!session.has(id) && !rootOf.has(id)) rootOf.set(id, op.id)
+    }
   }
   if (rootOf.size === 0) return null
   const taken = new Set(rootOf.keys())
@@ -32,7 +41,7 @@ export function keepWork(
 
   const extended: KeptWork['extended'] = []
   for (const [id, ops] of held.entries()) {
-    const more = keptOps(doc, ops, taken)
+    const more = upToDate.has(id) ? null : keptOps(doc, ops, taken)
     if (!more) continue
     held.set(id, [...more, ...ops])
     extended.push({ id, more, roots: rootsOf(more), held: true })

@@ -102,6 +102,11 @@ export class OfflineMerge {
     return this.run?.seq
   }
 
+  /** The conflicts whose previews this merge holds. */
+  heldConflicts(): string[] {
+    return [...(this.run?.held ?? [])]
+  }
+
   queuedOps(): DocOp[] {
     return this.run?.queue.flatMap(({ ops }) => ops) ?? []
   }

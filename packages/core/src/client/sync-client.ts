@@ -516,7 +516,7 @@ export class SyncClient extends Emitter<SyncEvents> {
     this.link.resetAttempts()
     this.link.lastClose = null
     documents.resume(work)
-    if (returning) documents.rebuild()
+    if (returning) documents.showMissed()
     else documents.rebuildQuietly()
     // A change listener may have closed the client.
     if (!this.link.isWelcomed) return

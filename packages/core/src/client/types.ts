@@ -4,6 +4,7 @@ import type { DocChange, DocOp } from '../document/index.ts'
 import type { Conflict } from '../merge/index.ts'
 import type {
   BatchMessage,
+  BatchRecord,
   DroppedOp,
   HelloMessage,
   PeerInfo,
@@ -73,7 +74,7 @@ export type SyncChange =
 
 /** Local work that a collaborator's delete took, and that is shown here all the same. */
 export interface KeptWork {
-  batch: BatchMessage
+  batch: BatchRecord
   extended: { id: string; more: DocOp[]; roots: string[]; held: boolean }[]
   made: { id: string; target: string; ops: DocOp[]; roots: string[] }[]
 }
