@@ -258,6 +258,27 @@ for (const made of ['a new Set', 'an untitled Set']) {
   })
 }
 
+test('work done in a new Set counts after a leave, though the automation in Live was still being read', async (t) => {
+  const { ann, ben, room, clock, settle } = await hosted(t)
+  await saveAs(ben, 'Mine')
+  const joining = ben.service.call('session.join', { link: ann.link })
+  await ben.until(({ session }) => session)
+  const { bridge } = ben.service.activeSession!
+  const request = bridge.request.bind(bridge)
+  bridge.request = (message, ...rest) =>
+    message.t === 'automation' ? new Promise(() => {}) : request(message, ...rest)
+  await inSync(ben)
+  ok(ben.state.pending)
+  await ben.call('session.leave')
+  await clock.finish(joining)
+  await settle()
+
+  await ben.do.addTracks({ name: 'Idea' })
+  await ben.call('recent.open', { id: room })
+  await settle()
+  ok(trackNames(ann).includes('Idea'))
+})
+
 test('a host takes their session into a new Set, also after a cancel, unless they worked in it', async (t) => {
   const { ann, ben, clock, settle } = await hosted(t)
   await ann.call('session.leave')

@@ -113,10 +113,18 @@ export class ConnectionEvents implements Flow {
     } = this.ctx
     const { session, phase } = run
     const { sync } = session
+    const remember = (path?: string): void => {
+      run
+        .remember(path)
+        .catch((error: unknown) =>
+          log.warn("couldn't remember the session's Set file", { error: messageOf(error) }),
+        )
+    }
     run.on(session, 'ready', () => {
       phase.ready = true
       run.quiet.markReady(clock.now())
       phase.update()
+      remember()
     })
     run.on(sync, 'ready', () => phase.endReturnDialog())
     run.on(sync, 'returning', (progress) => phase.showReturn(progress))
@@ -130,13 +138,7 @@ export class ConnectionEvents implements Flow {
       phase.stopped = why
       phase.update()
     })
-    run.on(sync, 'setSaved', ({ path }) => {
-      run
-        .remember(path)
-        .catch((error: unknown) =>
-          log.warn("couldn't remember the session's Set file", { error: messageOf(error) }),
-        )
-    })
+    run.on(sync, 'setSaved', ({ path }) => remember(path))
   }
 
   private onRelayError(run: RunningSession, error: SyncError): void {

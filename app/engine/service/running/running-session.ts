@@ -157,8 +157,11 @@ export class RunningSession {
   remember(set?: string): Promise<void> {
     const { records, computer } = this.ctx
     const usedAt = computer.clock.now()
-    if (!this.hosting)
-      return records.joined.merge({ ...this.joinedRecord(usedAt), ...(set && { set }) })
+    if (!this.hosting) {
+      const record = { ...this.joinedRecord(usedAt), ...(set && { set }) }
+      // What is done in a paired Set is the person's work, also if they leave before the start has finished.
+      return records.joined.merge(record, this.phase.ready ? { fresh: undefined } : {})
+    }
     if (set) this.hosting.record.set = set
     return records.hosted.replace({ ...this.hosting.record, usedAt })
   }

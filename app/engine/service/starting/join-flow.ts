@@ -121,8 +121,6 @@ export class JoinFlow implements Flow {
     const backedUp =
       path && !justMade && (!resumes || isCopy) ? await backUpOriginal(ctx, path) : undefined
 
-    const unsaved = (error: unknown) =>
-      ctx.log.warn("couldn't update the session's record", { error: messageOf(error) })
     const joined = {
       link: formatLink(server, room, key),
       room,
@@ -136,7 +134,9 @@ export class JoinFlow implements Flow {
     const fresh = madeForIt && path ? true : undefined
     await records.joined
       .merge({ ...joined, usedAt: computer.clock.now() }, { set: path, fresh })
-      .catch(unsaved)
+      .catch((error: unknown) =>
+        ctx.log.warn("couldn't update the session's record", { error: messageOf(error) }),
+      )
 
     this.step(BRINGING_STEP)
     await deps.runner.run({
@@ -150,7 +150,6 @@ export class JoinFlow implements Flow {
       agreed: Boolean(options.dialog && !take && !resumes && path && !marked && !recorded),
       backedUp,
     })
-    if (madeForIt) await records.joined.update(room, { fresh: undefined }).catch(unsaved)
   }
 
   private step(text: string): void {
