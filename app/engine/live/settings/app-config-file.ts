@@ -18,8 +18,9 @@ const LEGACY_FILE = 'agent.json'
 export type AppConfigPatch = { [Key in keyof AppConfig]?: AppConfig[Key] | undefined }
 
 /** The settings to start with. Never fails; to change them, use `updateAppConfig`. */
-export async function loadAppConfig(folder = configDir()): Promise<AppConfig> {
-  const value = await readJson(join(folder, FILE))
+export async function loadAppConfig(folder = configDir(), timed?: Timed): Promise<AppConfig> {
+  // One that is only held for a moment must not count as empty: the person's choices would not hold.
+  const value = await readJsonToReplace(join(folder, FILE), timed).catch(() => undefined)
   return sanitize(value === undefined ? await readJson(join(folder, LEGACY_FILE)) : value)
 }
 
@@ -54,7 +55,7 @@ export async function ensurePeerId(
   folder?: string,
   computer?: Pick<Computer, 'clock' | 'newId'>,
 ): Promise<string> {
-  const { peer } = await loadAppConfig(folder)
+  const { peer } = await loadAppConfig(folder, computer)
   if (peer) return peer
   const made = (computer?.newId ?? newId)()
   const config = await changeAppConfig(

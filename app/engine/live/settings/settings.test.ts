@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict'
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
+import { rmdirSync, writeFileSync } from 'node:fs'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { systemClock } from '@vantoro/core'
+import type { Clock } from '@vantoro/core'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import type { RunCommand } from '../files/index.ts'
 import { sanitize } from './app-config.ts'
@@ -79,6 +82,19 @@ test('settings that cannot be read now are never written over', async (t) => {
   await assert.rejects(updateAppConfig({ theme: 'dark' }, folder), { code: 'EISDIR' })
   await assert.rejects(saveAppConfig({}, folder), { code: 'EISDIR' })
   await assert.rejects(ensurePeerId(folder), { code: 'EISDIR' })
+})
+
+test('settings that can be read only a moment later are not taken for absent', async (t) => {
+  const folder = temporaryFolder(t)
+  const file = join(folder, 'app.json')
+  await mkdir(file)
+  const after: Clock['after'] = (_, run) => {
+    rmdirSync(file)
+    writeFileSync(file, '{"name":"Mia"}')
+    return systemClock.after(0, run)
+  }
+  const clock = { ...systemClock, after }
+  assert.deepEqual(await loadAppConfig(folder, { clock }), { name: 'Mia' })
 })
 
 test('engines that start at once end with one peer secret', async (t) => {

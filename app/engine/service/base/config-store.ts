@@ -17,7 +17,7 @@ export class ConfigStore {
   }
 
   async load(): Promise<void> {
-    this.record = await loadAppConfig(this.computer.dataDir)
+    this.record = await loadAppConfig(this.computer.dataDir, this.computer)
   }
 
   /** Writes run in the order of the calls, each on the file as it is then. Undefined removes a key. */

@@ -1,7 +1,12 @@
 // A list of session records in one JSON file, newest first. It may hold keys that nobody can give back,
 // so a change never takes a file that it can't make sense of for an empty one.
 import { Queue, isPlainObject, parseJson } from '@vantoro/core'
-import { readJson, readStateFile, renameWithRetry, writeJsonAtomic } from '../../live/index.ts'
+import {
+  readJsonToReplace,
+  readStateFile,
+  renameWithRetry,
+  writeJsonAtomic,
+} from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 
 /** A field given as undefined is removed; one that isn't given stays. */
@@ -26,7 +31,9 @@ export class RecordFile<Entry extends { room: string }> {
   /** After the changes under way. Never fails. */
   async load(): Promise<Entry[]> {
     await this.changes.idle()
-    return this.entriesIn(await readJson(this.kind.path))
+    // A file that is only held for a moment must not count as empty: a Set would lose its session.
+    const stored = await readJsonToReplace(this.kind.path, this.computer).catch(() => undefined)
+    return this.entriesIn(stored)
   }
 
   async find(room: string): Promise<Entry | undefined> {

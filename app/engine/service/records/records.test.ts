@@ -1,9 +1,18 @@
 import { deepEqual, equal, rejects } from 'node:assert/strict'
-import { mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  readFileSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { systemClock } from '@vantoro/core'
+import type { Clock } from '@vantoro/core'
 import type { LiveSet } from '../../live/index.ts'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { matchSet, recordOf } from './match-set.ts'
@@ -77,6 +86,18 @@ test("a damaged file is set aside, and one that can't be read is never written o
   mkdirSync(join(dataDir, 'joined.json'))
   await rejects(records.joined.merge(joined('new')), { code: 'EISDIR', syscall: 'read' })
   deepEqual(await records.load(), { hosted: [hosted('new')], joined: [] })
+})
+
+test('records that can be read only a moment later are not taken for absent', async (t) => {
+  const { file, dataDir } = recordsIn(t)
+  symlinkSync(file, file)
+  const after: Clock['after'] = (_, run) => {
+    rmSync(file)
+    writeFileSync(file, JSON.stringify({ sessions: [hosted('room')] }))
+    return systemClock.after(0, run)
+  }
+  const records = new SessionRecords({ dataDir, clock: { ...systemClock, after } })
+  deepEqual((await records.load()).hosted, [hosted('room')])
 })
 
 test('a Set is matched to its session by its mark and its path', async () => {
