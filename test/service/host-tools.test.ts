@@ -90,6 +90,22 @@ for (const privately of [false, true]) {
   })
 }
 
+test('a host whose connection breaks before the new links arrive still gets them', async (t) => {
+  const { ann, ben, clock, settle } = await hosted(t, false)
+  const [{ network }, { id }, old] = [ann.computer, ann.view, ann.link]
+  network.latency = [100, 100]
+  const asked = rejects(ann.service.call('session.rekey'), /connection to the session was lost/)
+  await clock.runAsync('150 ms')
+  network.cut()
+  await clock.finish(asked)
+  network.restore()
+  await settle()
+  deepEqual([ann.view.sync, ann.link === ben.link, ann.link === old], ['in-sync', true, false])
+  await ann.call('session.leave')
+  await ann.call('session.host')
+  equal(ann.view.id, id)
+})
+
 test("a private session's link is never mailed, and no invite goes to half an address", async (t) => {
   const { ann, ben } = await hosted(t, true)
   const invite = (app: App, email: string) =>

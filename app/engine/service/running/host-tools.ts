@@ -1,5 +1,5 @@
 // What only a session's host can do: remove and ban people, lift bans, and replace the invite links.
-import { messageOf, textOf } from '@vantoro/core'
+import { messageOf, pause, textOf } from '@vantoro/core'
 import type { ReplyMessage, SyncClient } from '@vantoro/core'
 import { banView } from '../../access/index.ts'
 import type { BanView, InviteSender } from '../../access/index.ts'
@@ -10,11 +10,18 @@ import type { RunningSession } from './running-session.ts'
 
 type Request = Parameters<SyncClient['request']>[0]
 
+const REKEY_AGAIN_MS = 5000
 const OLD_SERVER =
   "The session's server is older than this app, so it can't do that. Update Vantoro where it runs."
 
-async function hostRequest({ session }: RunningSession, request: Request): Promise<ReplyMessage> {
-  const reply = await session.client.request(request).catch((error: unknown) => {
+async function hostRequest(
+  { session: { client } }: RunningSession,
+  request: Request,
+  unanswered?: () => void,
+): Promise<ReplyMessage> {
+  const wasSent = client.status === 'synced'
+  const reply = await client.request(request).catch((error: unknown) => {
+    if (wasSent) unanswered?.()
     throw new ServiceError(messageOf(error))
   })
   if (!reply.ok) throw new ServiceError(reply.message ?? "The session's server refused that.")
@@ -26,11 +33,13 @@ export class HostTools implements Flow {
     'session.remove': ({ peerId, ban }) => this.removePeer(textOf(peerId), ban === true),
     'session.bans': () => this.keepBans({ t: 'bans' }),
     'session.unban': ({ id }) => this.keepBans({ t: 'unban', id: textOf(id) }),
-    'session.rekey': () => this.rekey(),
+    'session.rekey': () => this.rekey(this.hosting()),
   }
 
   private readonly ctx: ServiceContext
   private readonly invites: Pick<InviteSender, 'withdrawFor'>
+  /** Its relay may have made new keys that never arrived here. */
+  private keysLost: RunningSession | undefined
 
   constructor(ctx: ServiceContext, invites: Pick<InviteSender, 'withdrawFor'>) {
     this.ctx = ctx
@@ -85,9 +94,9 @@ export class HostTools implements Flow {
     return run.view.bans
   }
 
-  private async rekey(): Promise<InviteLinks> {
-    const run = this.hosting()
-    const { keys } = await hostRequest(run, { t: 'rekey' })
+  private async rekey(run: RunningSession): Promise<InviteLinks> {
+    const { keys } = await hostRequest(run, { t: 'rekey' }, () => this.rekeyAgain(run))
+    this.keysLost = undefined
     if (!keys || !run.hosting) throw new ServiceError("The session's server didn't give new keys.")
     run.session.useKey(keys.editor)
     run.link.key = keys.editor
@@ -102,5 +111,15 @@ export class HostTools implements Flow {
     run.tell("You made new invite links: the old ones don't work any more")
     const { share, ...direct } = run.view.invite
     return { ...direct, ...share }
+  }
+
+  /** With the old keys the session could never be opened again. */
+  private async rekeyAgain(run: RunningSession): Promise<void> {
+    if (this.keysLost === run) return
+    this.keysLost = run
+    while (this.keysLost === run && run.isCurrent) {
+      await pause(this.ctx.computer.clock, REKEY_AGAIN_MS)
+      if (this.keysLost === run && run.isCurrent) await this.rekey(run).catch(() => {})
+    }
   }
 }

@@ -25,12 +25,15 @@ export function noSuchSession(room: string): Refusal {
 }
 
 export function admit(rooms: RoomManager, hello: HelloMessage): Admission | Refusal {
-  const { room, key } = hello
+  const { room, key, owner } = hello
   const record = rooms.record(room)
   if (!record) return noSuchSession(room)
-  const role = rooms.authenticate(record, key)
+  let role = rooms.authenticate(record, key)
+  const wasKey = !role && rooms.wasKey(record, key)
+  // Only the host replaces keys: the response with the new one never reached them.
+  if (wasKey && owner !== undefined && rooms.isHostKey(record, owner)) role = 'editor'
   if (!role) {
-    return rooms.wasKey(record, key)
+    return wasKey
       ? { code: 'rekeyed', message: REKEYED_TEXT, fields: { room, why: 'a replaced key' } }
       : { code: 'unauthorized', message: NO_ACCESS, fields: { room, why: 'wrong key' } }
   }
