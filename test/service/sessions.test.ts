@@ -172,6 +172,26 @@ test('a start that fails or is abandoned leaves no view, no step and no relay', 
   await rejects(ben.call('session.check', { link }), { code: 'relay_unreachable' })
 })
 
+test("a host who leaves while the start still reads Live's automation passes on the last change", async (t) => {
+  const { ann, ben, clock } = await apps(t)
+  const hosting = ann.service.call('session.host')
+  await clock.until(() => Boolean(ann.service.activeSession))
+  const { bridge } = ann.service.activeSession!
+  const request = bridge.request.bind(bridge)
+  bridge.request = (message, ...rest) =>
+    message.t === 'automation' ? new Promise(() => {}) : request(message, ...rest)
+  await ann.until(({ session }) => session?.sync === 'in-sync')
+  await ben.call('session.join', { link: ann.link })
+  await clock.runAsync('300 ms')
+  ok(ann.state.pending)
+  ann.computer.loopback.latency = [100, 100]
+  await ann.do.addTracks({ name: 'Last' })
+  await ann.call('session.leave')
+  await clock.finish(hosting)
+  await clock.runAsync('5 s')
+  ok(trackNames(ben).includes('Last'))
+})
+
 test('a Live that fits neither the session nor the app is refused before anything is written', async (t) => {
   const { ann, lite } = await apps(t, { ann: {}, lite: { live: { edition: 'lite' } } })
   await ann.call('session.host')

@@ -68,7 +68,11 @@ export class SessionRunner implements Flow {
     } catch (error) {
       throw await this.abandon(run, error)
     }
-    if (!run.isCurrent) throw new LeftMeanwhile()
+    if (!run.isCurrent) {
+      // The relay that the caller started still takes the last changes.
+      await this.leaving
+      throw new LeftMeanwhile()
+    }
     this.completeView(run)
     ctx.store.clearPending()
     ctx.events.emit('sessionStarted', run)
