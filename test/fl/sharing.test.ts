@@ -171,10 +171,29 @@ test('a channel deleted just before FL was opened again stays deleted', async (t
   await ben.flushed()
   ben.fl.close()
   const opened = ben.open()
-  await becomes(() => ben.fl.channels().length, 2)
+  await becomes(() => ben.session.info().fl, 'syncing')
+  await ben.flushed()
+  await ben.session.bridge?.settled()
+  deepEqual(ben.fl.channels(), ['Lead'])
   socket.resume()
   await opened
   for (const { fl } of [ann, ben]) await becomes(() => fl.channels(), ['Lead'])
+})
+
+test('channels made while the host is away outlast opening FL again', async (t) => {
+  const { ann, ben } = await duo(t)
+  await ann.session.stop()
+  await becomes(() => ben.session.client.online, false)
+  const bass = ben.fl.addChannel('Bass', 'Nova', 2)
+  ben.fl.set(`nt.1.${bass}`, [[0, 36]])
+  await ben.flushed()
+  ben.fl.close()
+  await becomes(() => ben.session.info().fl, 'waiting')
+  ben.open().catch(() => {})
+  await becomes(() => ben.session.info().fl, 'syncing')
+  await ben.flushed()
+  await ben.session.bridge?.settled()
+  deepEqual([ben.fl.channels(), ben.fl.get(`nt.1.${bass}`)], [['Kick', 'Lead', 'Bass'], [[0, 36]]])
 })
 
 test('hostile files, paths, operations and frames do no harm', async (t) => {

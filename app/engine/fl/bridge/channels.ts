@@ -10,10 +10,12 @@ export class Channels {
   private readonly made = new Map<string, Channel>()
   private readonly unmade = new Set<string>()
   private readonly moved = new Map<string, string>()
-  private readonly relay: Pick<RelayClient, 'doc'>
+  private readonly relay: Pick<RelayClient, 'doc' | 'unanswered'>
 
   constructor(relay: Channels['relay']) {
     this.relay = relay
+    // FL may have been opened again before the relay confirmed what was done in it.
+    for (const op of relay.unanswered) this.recall(op)
   }
 
   now(): Channel[] {
@@ -61,5 +63,18 @@ export class Channels {
   /** Whether anything was unconfirmed. */
   forget(id: string): boolean {
     return [this.made, this.unmade, this.moved].map((book) => book.delete(id)).includes(true)
+  }
+
+  private recall(op: FlOp): void {
+    const { id } = op
+    const made = this.made.get(id)
+    if (op.op === 'delete') this.unmake(id)
+    else if (made || op.type === 'channel')
+      this.make({
+        id,
+        order: op.order ?? made?.order ?? null,
+        props: { ...made?.props, ...op.props },
+      })
+    else if (typeof op.order === 'string') this.move(id, op.order)
   }
 }

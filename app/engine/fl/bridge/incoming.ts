@@ -48,8 +48,7 @@ export class Incoming {
     for (const op of ops) {
       if (mine) channels.confirm(op)
       if (op.op === 'delete') {
-        // A channel that FL is making just now has no token yet. Also this peer's own deletion may
-        // find one, when FL was opened again before its echo.
+        // A channel that FL is making just now has no token yet.
         if (keys.tokOf(op.id) || channels.isNew(op.id) || rack.racking) {
           channels.forget(op.id)
           rackChanged = true

@@ -74,6 +74,11 @@ export class RelayClient extends Emitter<Events> {
     return this.outbox.isEmpty
   }
 
+  /** This peer's operations that the relay has not answered. */
+  get unanswered(): FlOp[] {
+    return this.outbox.ops
+  }
+
   inFlight(id: string, prop: string): boolean {
     return this.outbox.holds(id, prop)
   }

@@ -23,6 +23,10 @@ export class Outbox {
     return this.batches.size === 0
   }
 
+  get ops(): FlOp[] {
+    return [...this.batches.values()].flatMap((batch) => batch.ops)
+  }
+
   /** Returns the batch's `ref`. */
   add(batch: Batch): number {
     this.batches.set(++this.lastRef, { ...batch })
@@ -32,11 +36,9 @@ export class Outbox {
 
   holds(id: string, prop: string): boolean {
     this.properties ??= new Set(
-      [...this.batches.values()]
-        .flatMap((batch) => batch.ops)
-        .flatMap((op) =>
-          op.op === 'delete' ? [] : Object.keys(op.props ?? {}).map((key) => `${op.id} ${key}`),
-        ),
+      this.ops.flatMap((op) =>
+        op.op === 'delete' ? [] : Object.keys(op.props ?? {}).map((key) => `${op.id} ${key}`),
+      ),
     )
     return this.properties.has(`${id} ${prop}`)
   }
