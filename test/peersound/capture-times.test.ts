@@ -126,3 +126,26 @@ test("a bus's sound is not captured while one of its tracks is soloed", async (t
   await play(ann, 6000)
   assert.equal(isCaptured(), true, eventsOf(ann))
 })
+
+test('a last capture is not fought over by a Live that missed the fingerprint it is of', async (t) => {
+  const people = [player('Nova'), player('Nova')] as const
+  const { ann, cy, track, device, clip, clock, play } = await behindEffect(t, ...people)
+  await play(ann, 3000)
+  slowDownloads(t, clock)
+  const there = (id: string): string => cy.session.sync.ids.toLive(id)
+  await cy.do.pickSound({ id: there(device), sound: 'Cave' })
+  await clock.runAsync('3 s')
+  await cy.do.play({ at: 0 })
+  await clock.runAsync(2500)
+  await cy.do.stop()
+  await clock.runAsync(1500)
+  const ofCave = propsOf(ann, clip)[`capSig@${device}`]
+  await cy.do.notes({ clip: there(clip), add: [{ props: note(74) }] })
+  await clock.runAsync('10 s')
+
+  await cy.do.set({ id: there(track), props: { volume: 0.5 } })
+  await clock.runAsync('5 s')
+  const seq = ann.session.client.seq
+  await clock.runAsync('10 s')
+  assert.deepEqual([propsOf(ann, clip)[`capSig@${device}`], ann.session.client.seq], [ofCave, seq])
+})

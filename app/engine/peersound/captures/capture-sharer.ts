@@ -105,6 +105,7 @@ export class CaptureSharer {
       else put.push(id)
     }
     for (const id of put) setCapture(ctx, id, deviceId, withTempo(ref, tempo), sig)
+    if (!current && put.length > 0) entry.wasKept = true
     const took = ctx.clock.monotonic() - began
     const late =
       took > NOTABLE_ANNOUNCE_MS ? `; its file announced after ${(took / 1000).toFixed(1)} s` : ''

@@ -27,6 +27,8 @@ export interface SigEntry {
   margin: number
   /** Until then Live certainly played it. */
   until?: number
+  /** Its sound was put in the clip as its last capture once. */
+  wasKept?: boolean
 }
 
 /** Oldest first. */

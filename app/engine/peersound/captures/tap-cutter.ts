@@ -256,7 +256,10 @@ export class TapCutter {
     if (tap.dry) return `${text} (the sound that arrives at a place is wanted as it is now)`
     const kept = keptCapture(clip, step.deviceId)?.sig
     const isSame = kept === entry.sig
-    return isSame || history.findLastIndex(({ sig }) => sig === kept) > history.indexOf(entry)
+    // Somebody replaced it by one that this Live may have missed: the two would go on by turns.
+    const isReplaced = kept !== undefined && entry.wasKept
+    const isNewer = history.findLastIndex(({ sig }) => sig === kept) > history.indexOf(entry)
+    return isSame || isReplaced || isNewer
       ? `${text} (its last capture, ${shortSig(kept)}, is ${isSame ? 'that one' : 'newer'})`
       : undefined
   }
