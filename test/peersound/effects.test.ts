@@ -4,6 +4,7 @@ import { basename, dirname } from 'node:path'
 import { test } from 'node:test'
 import type { Props } from '@vantoro/core'
 import { readSound } from '../../app/engine/peersound/index.ts'
+import { PluginCatalog } from '../../app/engine/render/index.ts'
 import { longClip, propsOf, quiet, song } from './captures.testing.ts'
 import {
   addClip,
@@ -138,3 +139,27 @@ for (const [what, route, heard] of [
     )
   })
 }
+
+test('an effect whose patch changes while its file is looked for is rendered with the new one', async (t) => {
+  const { ann, clock, ben, play } = await song(t, { ann: quiet('Hall') })
+  const resolve = Reflect.get(PluginCatalog.prototype, 'resolve') as PluginCatalog['resolve']
+  const slow: PluginCatalog['resolve'] = async function (this: PluginCatalog, wanted) {
+    await new Promise<void>((done) => void clock.after(20_000, done))
+    return resolve.call(this, wanted)
+  }
+  t.mock.method(PluginCatalog.prototype, 'resolve', slow)
+  const track = await ann.do.addTracks({})
+  await ann.do.load({ track, device: 'Operator' })
+  const hall = await ann.do.load({ track, device: 'Hall', plugin: true })
+  const clip = await addClip(ann, track, 0, 69)
+  await clock.runAsync('5 s')
+  await play(ben, 3000)
+  const made: unknown[] = []
+  for (const sound of ['Cave', 'Plate', 'Cave']) {
+    await ann.do.pickSound({ id: hall, sound })
+    await clock.runAsync('40 s')
+    made.push(propsOf(ann, clip)[`cap@${hall}`])
+  }
+  assert.ok(made[0])
+  assert.deepEqual(made[0], made[2])
+})

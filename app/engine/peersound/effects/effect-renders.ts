@@ -201,7 +201,8 @@ export class EffectRenders {
     const run = await this.runUpTo(chain, m, plan)
     if (run.length === 0) return
     plan.can.push(deviceId)
-    if (this.scope.isElected(deviceId)) await this.planEffects(chain, m, run, plan)
+    if (this.scope.isElected(deviceId) && this.scope.isCurrent(chain))
+      await this.planEffects(chain, m, run, plan)
   }
 
   /** Undefined when this computer can't make the instrument's sound; empty when another peer does. */
@@ -224,7 +225,7 @@ export class EffectRenders {
     const when = await scope.renders(plugin)
     if (when === 'soon') soon.push(deviceId)
     if (when !== 'now') return undefined
-    if (!scope.isElected(deviceId)) return []
+    if (!scope.isElected(deviceId) || !scope.isCurrent(chain)) return []
     return way ? noteWorks.insideRack(chain, plugin, way) : noteWorks.notesInFor(chain, plugin)
   }
 

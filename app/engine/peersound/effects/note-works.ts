@@ -93,15 +93,13 @@ export class NoteWorks {
     return doc.children(chain.trackId, 'clip').some(render.clipHasGroove)
   }
 
-  async insideRack(
-    { trackId }: OkLiveChain,
-    plugin: ChainPlugin,
-    way: NoteRoute,
-  ): Promise<NoteWork[]> {
+  async insideRack(chain: OkLiveChain, plugin: ChainPlugin, way: NoteRoute): Promise<NoteWork[]> {
     const { scope } = this
     const { ctx, model } = scope
+    const { trackId } = chain
     const { deviceId } = plugin
     const inner = await this.exact.innerTargetsOf([plugin], true)
+    if (!scope.isCurrent(chain)) return []
     const { doc } = ctx.client
     const reasons = model.chainInexact(doc, trackId, [plugin])
     const exactOf = model.clipExacts(doc, trackId, [plugin], reasons, inner)

@@ -4,7 +4,13 @@ import type { FileRef } from '@vantoro/core'
 import type { Samples } from '../../capture/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { innerNameHere, unitPluginOf } from '../../render/index.ts'
-import type { ChainPlugin, JobClipExact, LiveClipRenders, RenderModel } from '../../render/index.ts'
+import type {
+  ChainPlugin,
+  JobClipExact,
+  LiveClipRenders,
+  OkLiveChain,
+  RenderModel,
+} from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { PassLoop } from '../passes/pass-loop.ts'
 import type { EffectDeps } from '../plugin-render/ports.ts'
@@ -90,6 +96,12 @@ export class EffectScope {
     if (!(now || deps.rendersSoon(plugin.deviceId)) || !(await deps.fileFor(plugin)))
       return undefined
     return now ? 'now' : 'soon'
+  }
+
+  /** False when its devices have changed since: their change brings another pass. */
+  isCurrent({ trackId, units }: OkLiveChain): boolean {
+    const { chain } = this.model.liveRendersOf(this.ctx.client.doc, trackId)
+    return chain.kind === 'ok' && units.every(({ key }, i) => key === chain.units[i]?.key)
   }
 
   /** Of all who can render a unit, the first by client id does. */
