@@ -196,6 +196,22 @@ test('channels made while the host is away outlast opening FL again', async (t) 
   deepEqual([ben.fl.channels(), ben.fl.get(`nt.1.${bass}`)], [['Kick', 'Lead', 'Bass'], [[0, 36]]])
 })
 
+test('a sample that could not travel before FL was opened again still reaches everybody', async (t) => {
+  const { studio, ann, ben, kick } = await duo(t)
+  const chosen = join(studio.folder, 'Snare.wav')
+  writeFileSync(chosen, 'crack')
+  ben.transfersFail = true
+  ben.fl.set(`ch.${kick}.sample`, [chosen, ''])
+  await becomes(() => ben.log.some((line) => line.includes('could not be shared')), true)
+  ben.fl.close()
+  await becomes(() => ben.session.info().fl, 'waiting')
+  await ben.open()
+  ben.transfersFail = false
+  ben.session.client.drop()
+  for (const { fl } of [ben, ann])
+    await becomes(() => basename((fl.channels('sample') as string[][])[0]![0]!), 'Snare.wav')
+})
+
 test('hostile files, paths, operations and frames do no harm', async (t) => {
   const { studio, ann, ben, sampleAtBen } = await duo(t)
   const { address, room, client } = ann.session

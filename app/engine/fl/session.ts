@@ -3,6 +3,7 @@
 import { Emitter, messageOf } from '@vantoro/core'
 import type { Computer } from '../live/index.ts'
 import { Bridge } from './bridge/bridge.ts'
+import type { Unshared } from './bridge/files.ts'
 import { SWITCHES } from './bridge/key-model.ts'
 import type { SwitchName, Together } from './bridge/key-model.ts'
 import { SESSION_ID } from './document.ts'
@@ -111,6 +112,7 @@ export class FlSession extends Emitter<{ changed: []; ended: [text: string] }> {
   private flState: FlState = 'waiting'
   /** Only once the host's project is uploaded: joining an empty session would empty its FL. */
   private shared = false
+  private readonly unshared: Unshared = new Map()
   private switches: Switches
   private activity: Activity[] = []
   private entries = 0
@@ -198,6 +200,7 @@ export class FlSession extends Emitter<{ changed: []; ended: [text: string] }> {
       computer,
       log,
       samplesDir,
+      unshared: this.unshared,
       ...this.together(),
       onNotice: (text, who) => this.noticed(text, who),
       onUploaded: () => (this.shared = true),

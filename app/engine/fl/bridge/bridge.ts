@@ -11,6 +11,7 @@ import type { FlConnection } from '../script-link.ts'
 import { Channels } from './channels.ts'
 import type { BridgeContext } from './context.ts'
 import { ChannelFiles } from './files.ts'
+import type { Unshared } from './files.ts'
 import { Incoming } from './incoming.ts'
 import { KeyModel } from './key-model.ts'
 import type { Together } from './key-model.ts'
@@ -30,6 +31,7 @@ const CONFIRMATION = { limitMs: 10_000, everyMs: 10 }
 export interface BridgeOptions extends Together {
   computer: Pick<Computer, 'clock' | 'randomBytes' | 'tempDir'>
   samplesDir?: string | undefined
+  unshared: Unshared
   log?: ((line: string) => void) | undefined
   onNotice?: NoticeListener
   /** The host's first upload was submitted. */
@@ -63,7 +65,7 @@ export class Bridge {
     const mirror = new Mirror(keys, relay, channels)
     const ctx = { fl, relay, keys, mirror, timers, log, running }
     const writer = new Writer(ctx)
-    const files = new ChannelFiles(ctx, channels, writer, samplesDir)
+    const files = new ChannelFiles(ctx, channels, writer, samplesDir, options.unshared)
     const rack = new Rack(ctx, channels, {
       newId: () => newFlId(computer.randomBytes),
       shareSample: (...args) => files.shareSample(...args),

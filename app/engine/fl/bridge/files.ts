@@ -2,7 +2,7 @@
 // bytes travel through the relay's file store.
 import { mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { messageOf } from '@vantoro/core'
+import { errorCode, messageOf } from '@vantoro/core'
 import type { Json, JsonObject } from '@vantoro/core'
 import { sha256Hex } from '../../live/index.ts'
 import { SHA } from '../relay/messages.ts'
@@ -16,6 +16,9 @@ import type { Writer } from './writer.ts'
 const FACTORY = '%FLStudioFactoryData%'
 
 type SampleRef = { factory: string } | { sha: string; name: string; size: number }
+type Share = { id: string; prop: string; value: Json; share: boolean; replaced: Value }
+/** By property, the files chosen in FL that have not reached the session. Outlasts the bridge. */
+export type Unshared = Map<string, Share>
 
 export function fileName(path: string): string {
   const name = (path.split(/[\\/]/).at(-1) ?? '').replace(/[^\w @.()&+,=#!-]/g, '_').slice(0, 120)
@@ -41,14 +44,22 @@ export class ChannelFiles {
   private readonly fetching = new Map<string, Promise<void>>()
   /** Channels whose state was exchanged with the session once: from then on a new one is an edit. */
   private readonly stateSeen = new Set<string>()
-  /** By property and direction, what repeats a failed transfer. */
+  /** By property, what repeats a failed download. */
   private readonly failed = new Map<string, () => void>()
+  private readonly unshared: Unshared
 
-  constructor(ctx: BridgeContext, channels: Channels, writer: Writer, samplesDir: string) {
+  constructor(
+    ctx: BridgeContext,
+    channels: Channels,
+    writer: Writer,
+    samplesDir: string,
+    unshared: Unshared,
+  ) {
     this.ctx = ctx
     this.channels = channels
     this.writer = writer
     this.samplesDir = samplesDir
+    this.unshared = unshared
   }
 
   /** FL reported another file for the key. */
@@ -65,31 +76,47 @@ export class ChannelFiles {
   retry(): void {
     const retries = [...this.failed.values()]
     this.failed.clear()
-    if (this.ctx.running()) for (const retry of retries) retry()
+    if (!this.ctx.running()) return
+    this.shareWaiting()
+    for (const retry of retries) retry()
+  }
+
+  shareWaiting(): void {
+    for (const [slot, { id, value, share, prop }] of [...this.unshared]) {
+      if (this.sharing.has(slot)) continue
+      if (this.isWaiting(slot)) this.shareSample(id, value, share, prop)
+      else this.unshared.delete(slot)
+    }
   }
 
   shareSample(id: string, value: Json, share: boolean, prop: string): void {
     const { relay, timers, log } = this.ctx
     const [slot, turn] = [`${id} ${prop}`, Symbol()]
-    const replaced = relay.doc.prop(id, prop)
     if (prop === 'state') this.stateSeen.add(id)
-    this.failed.delete(slot)
+    this.unshared.set(slot, { id, prop, value, share, replaced: relay.doc.prop(id, prop) })
     this.sharing.set(slot, turn)
     const endTurn = (): boolean => this.sharing.get(slot) === turn && this.sharing.delete(slot)
     this.upload(value).then(
       (ref) => {
-        if (!endTurn() || timers.stopped || !this.channels.exists(id)) return
+        if (!endTurn() || timers.stopped) return
+        this.unshared.delete(slot)
+        if (!this.channels.exists(id)) return
         if (relay.inFlight(id, prop) || !same(relay.doc.prop(id, prop), ref))
           relay.submit([{ op: 'set', id, props: { [prop]: ref } }], { share })
       },
       (error: unknown) => {
         log(`a channel's sample could not be shared: ${messageOf(error)}`)
-        if (!endTurn()) return
-        this.failed.set(slot, () => {
-          // A file that somebody else chose meanwhile came first.
-          if (same(relay.doc.prop(id, prop), replaced)) this.shareSample(id, value, share, prop)
-        })
+        if (endTurn() && errorCode(error) === 'ENOENT') this.unshared.delete(slot)
       },
+    )
+  }
+
+  /** A file that somebody else chose meanwhile came first. */
+  private isWaiting(slot: string): boolean {
+    const waiting = this.unshared.get(slot)
+    return (
+      waiting !== undefined &&
+      same(this.ctx.relay.doc.prop(waiting.id, waiting.prop), waiting.replaced)
     )
   }
 
@@ -99,7 +126,7 @@ export class ChannelFiles {
     if (!isRecord(ref)) return
     this.load(key, place, ref).catch((error: unknown) => {
       this.ctx.log(`a channel's sample could not be loaded: ${messageOf(error)}`)
-      this.failed.set(`${place.id} ${place.prop} load`, () => this.loadSample(key, place))
+      this.failed.set(`${place.id} ${place.prop}`, () => this.loadSample(key, place))
     })
   }
 
@@ -114,6 +141,7 @@ export class ChannelFiles {
     const overtaken =
       !same(mirror.sessionValue(key), ref) ||
       this.sharing.has(`${id} ${prop}`) ||
+      this.isWaiting(`${id} ${prop}`) ||
       relay.inFlight(id, prop)
     if (path && !overtaken) this.writer.queueWrite(key, [path])
   }

@@ -22,6 +22,7 @@ export class Incoming {
   join(): void {
     const { mirror, relay } = this.ctx
     this.parts.rack.join(textsOf(mirror.local.get('rack')))
+    this.parts.files.shareWaiting()
     for (const { id, props } of relay.doc.all())
       for (const prop of Object.keys(props)) this.settle(id, prop)
     this.clearOwnMusic()
