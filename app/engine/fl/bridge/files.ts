@@ -81,8 +81,9 @@ export class ChannelFiles {
     for (const retry of retries) retry()
   }
 
+  /** Also what an earlier bridge left. */
   shareWaiting(): void {
-    for (const [slot, { id, value, share, prop }] of [...this.unshared]) {
+    for (const [slot, { id, value, share, prop }] of this.unshared) {
       if (this.sharing.has(slot)) continue
       if (this.isWaiting(slot)) this.shareSample(id, value, share, prop)
       else this.unshared.delete(slot)
