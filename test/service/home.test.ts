@@ -166,6 +166,18 @@ test('the state follows Live as it starts, opens another Set and quits', async (
   deepEqual([ann.state.live.canStart, ann.state.hostPreview], [true, undefined])
 })
 
+test('an app that cannot take its lock as it starts finds Live once it can', async (t) => {
+  const { ann, clock } = await apps(t, { ann: { service: { lock: true } } })
+  const lock = join(ann.computer.dataDir, 'app.lock')
+  await rejects(
+    ann.restart(() => mkdirSync(lock)),
+    /Could not take the Vantoro lock/,
+  )
+  rmdirSync(lock)
+  await clock.runAsync('10 s')
+  equal(ann.state.live.status, 'connected')
+})
+
 test("an old script holds sessions until Live is restarted, and a restart that doesn't help is told", async (t) => {
   const live = { lacks: ['script-files'], nativeHelper: 'load-failed' }
   const { ann } = await apps(t, { ann: { live } })

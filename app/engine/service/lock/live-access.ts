@@ -50,7 +50,8 @@ export class LiveAccess implements Flow {
           this.lock = await AppLock.acquire('desktop', { computer, takeover, onStop })
       } catch (error) {
         if (error instanceof AppBusyError) return this.showTaken(error.holder)
-        if (this.ctx.state.live.status === 'taken') this.retryLater()
+        // Also at the start, which fails: without the lock, Live would never be looked for.
+        this.retryLater()
         throw error
       }
       store.removeNotices(({ action }) => action?.command === 'live.takeover')
