@@ -1,7 +1,7 @@
 // Nodes that the person and the session both have: their place, and their keys one by one.
 import { MOVE_KEY, hasPoints } from '../document/index.ts'
 import type { DocNode, DocOp } from '../document/index.ts'
-import { fileCompanions, isNestedSoundKey, specFor } from '../schema/index.ts'
+import { NAME_OWN, fileCompanions, isNestedSoundKey, specFor } from '../schema/index.ts'
 import { mergePoints } from './merge-points.ts'
 import type { MergeState } from './merge-state.ts'
 import { hasMoved, placeClash } from './places.ts'
@@ -14,6 +14,9 @@ import type { Shared } from './versions.ts'
 export interface Sides extends Shared {
   before: DocNode | undefined
 }
+
+/** The name that a track shows, and the typed one that Live derives it from. */
+const NAME_KEYS = ['name', NAME_OWN]
 
 /** The props that belong to an arrangement clip's place. */
 const CLIP_PLACE_KEYS = ['start']
@@ -104,6 +107,8 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
   for (const keys of [changed, clashing]) keys.push(...companionsOf(mine, keys))
   // Of a groove, name and id can't go to different sides.
   const disputed = withWholeGroove(type, clashing)
+  // With the typed name in the session, the shown one would no longer count as somebody's work.
+  if (NAME_KEYS.some((key) => disputed.has(key))) for (const key of NAME_KEYS) disputed.add(key)
   // The sounds inside a rack are those of the plug-ins that its contents have.
   if (disputed.has('preset')) for (const key of changed.filter(isNestedSoundKey)) disputed.add(key)
   const set = setOpOf(

@@ -165,6 +165,11 @@ test('keys merge one by one', () => {
         },
       ],
     },
+    'a name that Ben set without the typed one': {
+      mine: [set('bass', { name: 'Sub', nameOwn: 'Sub' })],
+      theirs: named('Low'),
+      conflicts: [{ mine: [set('bass', { name: 'Sub', nameOwn: 'Sub' })], theirs: named('Low') }],
+    },
   })
 })
 

@@ -10,6 +10,7 @@ import { merge3, provenanceOf, targetRef } from './index.ts'
 import type { Conflict, MergeOptions, MergeResult } from './index.ts'
 import { referencesOf } from './references.ts'
 import { songEdit } from './song-edits.testing.ts'
+import { isDerivedName } from './versions.ts'
 
 /** Applies so many edits: mostly what people do in a song, else anything that the schema has. */
 function edit(random: SeededRandom, doc: Doc, count: number, making?: number): DocOp[] {
@@ -220,7 +221,7 @@ function expectKept(base: Doc, mine: Doc, after: Doc, { conflicts }: MergeResult
     const isRecord = mine.get(id)?.type === 'conflict'
     if (kind !== 'set' || change.value === undefined || isRecord) return true
     const { key, value, prev = [] } = change
-    if (isHeld(id, key)) return true
+    if (isHeld(id, key) || isDerivedName(key, base.get(id), mine.get(id)!)) return true
     if (key !== 'points') {
       const isThere = valuesEqual(after.get(id)?.props[key], value)
       return isThere || isInEffect({ op: 'set', id, props: { [key]: value } })
