@@ -2,6 +2,7 @@
 // both versions are kept until someone decides.
 import { deepEqual, equal, ok } from 'node:assert/strict'
 import { test } from 'node:test'
+import { isDeepStrictEqual } from 'node:util'
 import { keysBetween, laneId } from '@vantoro/core'
 import type { Conflict, DocOp, Point } from '@vantoro/core'
 import { assertSame, set, world } from '../world/index.ts'
@@ -271,6 +272,31 @@ test('work that is brought in during a merge joins it', () => {
   settle()
   equal(merged, 1)
   equal(relay.doc.get('t001')?.props['name'], 'From Live')
+  equal(relay.doc.children('song', 'locator').length, 60)
+  assertSame(ann, ben, relay)
+  close()
+})
+
+test('a merge that throws loses no offline work: the next connection merges it again', () => {
+  const { ann, ben, relay, settle, close } = merging()
+  const base = ann.confirmedDoc.clone()
+  const mine = base.clone()
+  mine.apply(set('t001', { name: 'From Live' }))
+  let isBroken = false
+  const same = (a: unknown, b: unknown): boolean => {
+    if (!isBroken) return isDeepStrictEqual(a, b)
+    isBroken = false
+    throw new Error('broken')
+  }
+  ann.mergeOffline(base, mine, { same })
+  ann.cut()
+  ann.submit([set('c001', { name: 'Offline' })])
+  isBroken = true
+  ann.join()
+  settle()
+  equal(isBroken, false)
+  const names = ['t001', 'c001'].map((id) => relay.doc.get(id)?.props['name'])
+  deepEqual(names, ['From Live', 'Offline'])
   equal(relay.doc.children('song', 'locator').length, 60)
   assertSame(ann, ben, relay)
   close()

@@ -178,7 +178,8 @@ export class OfflineMerge {
     const heldBefore = this.run?.held ?? []
     const run: Run = {
       ...work,
-      works: [],
+      // All of them from the start: if a merge throws, the next connection finds them here.
+      works: [...work.works],
       queue: [],
       applied: 0,
       conflicts: new Map(),
@@ -189,7 +190,7 @@ export class OfflineMerge {
       seq: this.host.replica.seq,
     }
     this.run = run
-    for (const one of work.works) this.add(run, one)
+    for (const one of run.works) this.add(run, one)
     for (const id of heldBefore) if (!run.held.has(id)) this.host.held.delete(id)
     this.goOn(run)
   }
@@ -199,6 +200,7 @@ export class OfflineMerge {
     const { run } = this
     if (run) {
       this.add(run, work)
+      run.works.push(work)
       this.goOn(run)
     } else this.start({ works: [work], history, own: new Set() })
   }
@@ -228,7 +230,6 @@ export class OfflineMerge {
       provenance: this.provenance(run, work, before),
       now: clock.now(),
     })
-    run.works.push(work)
     run.applied += result.applied
     for (const conflict of result.conflicts) {
       run.conflicts.set(conflict.id, conflict)
