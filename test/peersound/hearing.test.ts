@@ -136,6 +136,35 @@ test("deleting the Player deletes the plug-in for all, and Live's Undo brings it
   )
 })
 
+test("a deleted track comes back with the plug-ins that only others have, by Live's Undo as by the app's", async (t) => {
+  const people = { ann: owner('Nova', 'Hall'), ben: {} }
+  const { ann, ben, clock } = await band(t, { people })
+  const { track } = await synthTrack(ann, 'Hall')
+  const undos = {
+    app: () => ben.session.undo.undoStep(),
+    Live: () => ben.do.undo(),
+  }
+  for (const [whose, undo] of Object.entries(undos)) {
+    await clock.runAsync('30 s')
+    await ben.do.erase({ id: ben.session.sync.ids.toLive(track) })
+    await clock.runAsync('3 s')
+    await clock.finish(Promise.resolve(undo()))
+    await clock.runAsync('20 s')
+    const { doc } = ann.session.client
+    const back = doc
+      .children(track, 'device')
+      .map(({ props }) => [props.name, 'pluginState' in props])
+    assert.deepEqual(
+      back,
+      [
+        ['Nova', true],
+        ['Hall', true],
+      ],
+      whose,
+    )
+  }
+})
+
 test('what is added among plug-ins that are missing here goes behind them, also while away or at once', async (t) => {
   const { ann, ben, track, clock, settle } = await duo(t)
   await ann.do.load({ track, device: 'Hall', plugin: true })

@@ -17,7 +17,7 @@ import { FileSync, NetWatch, RelayApi } from '../../storage/index.ts'
 import { LiveSync, NOTE_LENGTH } from '../live-sync/index.ts'
 import { SessionStore } from '../store/index.ts'
 import type { ResumePoint } from '../store/index.ts'
-import { UndoHistory, pairReturned } from '../undo/index.ts'
+import { UndoHistory, lackedIn, pairReturned } from '../undo/index.ts'
 import { BusyWatch } from './busy-watch.ts'
 import { joinFromCopy } from './join-from-copy.ts'
 import type { JoinCopyDeps } from './join-from-copy.ts'
@@ -269,7 +269,7 @@ export class Session extends Emitter<SessionEvents> {
   }
 
   private buildUndo(): UndoHistory {
-    const { bridge, sync } = this
+    const { bridge, client, sync } = this
     const enabled = this.opts.undo !== false
     const undo = new UndoHistory(this.client, {
       enabled,
@@ -284,7 +284,9 @@ export class Session extends Emitter<SessionEvents> {
     // The workers hear of the changes after this, and then know what came back.
     bridge.on('changes', (changes) => {
       if (!changes.hist) undo.noHist()
-      if (sync.isReady) pairReturned(sync.ids, changes, undo.returning())
+      if (!sync.isReady) return
+      pairReturned(sync.ids, changes, undo.returning())
+      undo.noteLacked(lackedIn(changes.deletes, sync, client.doc))
     })
     bridge.on('disconnected', () => undo.liveOff())
     if (enabled) bridge.on('connected', () => void bridge.undoHistory(true))

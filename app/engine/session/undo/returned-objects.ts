@@ -1,8 +1,8 @@
 // Live gives what its own Undo brings back new ids. Each of these objects is paired with the node that it
 // was, so that the session, others' unshared work and the person's earlier steps still know it.
 import { TYPE_RANK, isNodeType } from '@vantoro/core'
-import type { CreateOp, Json, NodeType, Props } from '@vantoro/core'
-import type { IdMap, LiveChanges } from '../../live/index.ts'
+import type { CreateOp, Doc, Json, NodeType, Props } from '@vantoro/core'
+import type { IdMap, LiveChanges, Shadow } from '../../live/index.ts'
 
 const PRECISION = 1e-6
 
@@ -15,6 +15,23 @@ const MARKS: Partial<Record<NodeType, readonly string[]>> = {
   take: ['name'],
   clip: ['view', 'scene', 'take', 'start'],
   note: ['pitch', 'start'],
+}
+
+/**
+ * The devices and clips that Live never had, with all in them, of what it deletes now. Call it before the
+ * deletes are read.
+ */
+export function lackedIn(
+  deletes: readonly string[],
+  { ids, shadow }: { ids: IdMap; shadow: Shadow },
+  doc: Doc,
+): string[] {
+  const within = (id: string): string[] => [...doc.deletionEffects(id).deleted]
+  const isLacked = (id: string): boolean => {
+    const type = doc.get(id)?.type
+    return (type === 'device' || type === 'clip') && !shadow.has(ids.toLive(id))
+  }
+  return deletes.flatMap((id) => within(ids.toDoc(id)).filter(isLacked)).flatMap(within)
 }
 
 const rounded = (value: Json | undefined): Json =>

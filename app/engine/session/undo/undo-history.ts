@@ -113,6 +113,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private passing: HistoryStep | null = null
   /** What Live's own Undo or Redo brings back, until the person does something else. */
   private broughtBack: readonly CreateOp[] = []
+  /** What Live hadn't when it was deleted, such as a plug-in that isn't installed: its Undo brings none of it. */
+  private readonly lacked = new Set<string>()
 
   constructor(client: Pick<SyncClient, 'doc' | 'on'>, options: UndoOptions) {
     super()
@@ -152,6 +154,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.lists.clear()
     this.collecting = this.passing = null
     this.broughtBack = []
+    this.lacked.clear()
     this.live?.clear()
     this.publish()
   }
@@ -198,6 +201,10 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   /** The nodes whose objects Live is bringing back, under new ids. */
   returning(): CreateOp[] {
     return this.broughtBack.filter(({ id }) => !this.client.doc.has(id))
+  }
+
+  noteLacked(ids: readonly string[]): void {
+    for (const id of ids) this.lacked.add(id)
   }
 
   noHist(): void {
@@ -255,6 +262,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       return
     }
     if (isFirstFile(event.changes)) return
+    if (this.lacked.size > 0) this.bringBackLacked()
     const changes = event.changes.map((change) => this.withPriorValue(change))
     if (this.live) {
       if (!this.live.record(changes)) return
@@ -266,6 +274,18 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       lists.dropRedo()
     }
     this.trimAndPublish()
+  }
+
+  /** Live's own Undo has brought back what they were in. */
+  private bringBackLacked(): void {
+    const made = new Set<string>()
+    const ops = this.returning().filter(({ id, parent }) => {
+      const isNext = this.lacked.has(id) && (made.has(parent) || this.client.doc.has(parent))
+      if (isNext) made.add(id)
+      return isNext
+    })
+    // After this change has been heard by everyone.
+    if (ops.length > 0) queueMicrotask(() => this.options.apply(ops))
   }
 
   /** So that a key which the document didn't hold before can be restored too. */
@@ -303,6 +323,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     const { ops, kept } = planInverse(step.changes, this.client.doc)
     const mayTake =
       kept === 0 &&
+      !ops.some(({ id }) => this.lacked.has(id)) &&
       this.late.inside(ops).length === 0 &&
       !this.options.awaitsLive?.([...new Set(step.changes.map(idOfChange))])
     return mayTake ? ops : null
