@@ -113,7 +113,8 @@ export class Conversation {
 
   private async give({ clientId: to, name, joinedAt }: PeerInfo, n: number): Promise<void> {
     const { client, computer, log } = this.ctx
-    if (this.stopped) return
+    // A copy keeps Live busy for seconds: only a collaborator's newest request is worth one.
+    if (this.stopped || this.answered.get(to) !== n) return
     const answer = await this.makeCopy().then<Answer, Answer>(
       (m) => ({ m }),
       (error: unknown) => {

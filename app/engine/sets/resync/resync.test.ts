@@ -116,6 +116,8 @@ test('each ask gets one copy, and the 8 newest answers are published while they 
   deepEqual([await answeredAfter('abcdefghi', 1), copies], ['bcdefghi', 9])
   deepEqual([await answeredAfter('abc', 1), copies], ['abc', 9])
   deepEqual([await answeredAfter('a', 2), copies], ['a', 10])
+  const asks = Array.from({ length: 50 }, (_, i) => answeredAfter('a', 3 + i))
+  deepEqual([(await Promise.all(asks)).at(-1), copies], ['a', 11])
 })
 
 test('a collaborator is found by their name or its beginning', () => {
