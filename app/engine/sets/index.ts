@@ -88,6 +88,7 @@ export {
   toTemplate,
   unescapeXmlValue,
   unholdDevices,
+  withoutNetworkPaths,
 } from './presets/index.ts'
 export type {
   BeyondEdition,

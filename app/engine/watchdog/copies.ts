@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { DocNode, Props } from '@vantoro/core'
 import { takeFile } from '../capture/index.ts'
 import type { LiveNode } from '../live/index.ts'
-import { presetXml } from '../sets/index.ts'
+import { presetXml, withoutNetworkPaths } from '../sets/index.ts'
 import { normalizeInSlices } from './normalize/index.ts'
 import type { WatchNorm } from './normalize/index.ts'
 import type { WatchScope } from './scope.ts'
@@ -20,7 +20,9 @@ export interface SharedCopy {
   contentKey?: string
 }
 
-export const readCopy = async (path: string): Promise<string> => presetXml(await readFile(path))
+/** A collaborator's. */
+export const readCopy = async (path: string): Promise<string> =>
+  withoutNetworkPaths(presetXml(await readFile(path)))
 
 /** Deletes the file that Live wrote. */
 export const takeCopy = async (path: string): Promise<string> => presetXml(await takeFile(path))

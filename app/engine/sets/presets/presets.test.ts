@@ -84,6 +84,16 @@ test('a template is filled with paths that hold "$&", "&" and backslashes', () =
   assert.equal(fillTemplate(template, copies, new Map([[B, 'D:\\packs\\$&.aif']])), filled)
 })
 
+test("a collaborator's template has Live look for no file on a server", () => {
+  const paths = ['\\\\evil\\s\\Kick.wav', '//evil/s/Kick.wav', '&#92;&#x5c;evil/Kick.wav']
+  const forms = (path: string) => [`<Path Value="${path}" />`, `<Path Id='1'\n Value = '${path}'/>`]
+  for (const element of paths.flatMap(forms)) {
+    assert.equal(fillTemplate(element, new Map()), '<Path Value="Kick.wav" />', element)
+  }
+  const local = '<Path Value="C:/x//Kick.wav" />'
+  assert.equal(fillTemplate(local, new Map()), local)
+})
+
 test("the content key ignores Live's noise, and nothing else", () => {
   const colour = (auto: boolean) =>
     `<DocumentColorIndex Value="#" />\n\t<AutoColored Value="${auto}" />`

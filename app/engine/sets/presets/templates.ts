@@ -15,9 +15,14 @@ import {
   scanFileRefs,
   setField,
   setFields,
+  unescapeXmlValue,
 } from './file-refs.ts'
 import { replaceSpans } from './spans.ts'
 import type { FileRefBlock, TemplatePlan } from './types.ts'
+
+/** Also in forms that Live never writes, and without looking beyond the next tag. */
+const PATH_ELEMENTS = /<Path(?=[\s/])(?:"[^"<]*"|'[^'<]*'|[^"'<>])*>/g
+const NETWORK_PATH = /["']\s*([\\/]{2}[^"']*)/
 
 /** `shas`: by path. `plans`: by the element's `start`; they go before `shas`. */
 export function toTemplate(
@@ -45,12 +50,20 @@ export function fillTemplate(
   paths: ReadonlyMap<string, string>,
   packFiles?: ReadonlyMap<string, string>,
 ): string {
-  const xml = packFiles ? fillPackSamples(template, paths, packFiles) : template
+  const safe = withoutNetworkPaths(template)
+  const xml = packFiles ? fillPackSamples(safe, paths, packFiles) : safe
   return xml.replace(PLACEHOLDER_RE, (placeholder, sha: string) => {
     const path = paths.get(sha)
     return path === undefined ? placeholder : escapeXml(forwardSlashes(path))
   })
 }
+
+/** As soon as Live looks for a file there, Windows logs in to the server, which a collaborator chose. */
+export const withoutNetworkPaths = (template: string): string =>
+  template.replace(PATH_ELEMENTS, (element) => {
+    const path = NETWORK_PATH.exec(unescapeXmlValue(element))?.[1]
+    return path === undefined ? element : `<Path Value="${escapeXml(lastSegment(path))}" />`
+  })
 
 function fillPackSamples(
   template: string,

@@ -7,7 +7,7 @@ import { deviceName, innerPlugins, textProp } from '../../../context/index.ts'
 import type { PresetRecords, Wanted } from '../../../context/index.ts'
 import { BridgeError, DevicePresetError, gunzipText } from '../../../live/index.ts'
 import type { LiveNode } from '../../../live/index.ts'
-import { extensionOf, presetXml } from '../../../sets/index.ts'
+import { extensionOf, presetXml, withoutNetworkPaths } from '../../../sets/index.ts'
 import { listed } from '../../../setup/index.ts'
 import { takeFile } from '../disk.ts'
 import { EXPORT_TRIES } from '../manager-parts.ts'
@@ -121,9 +121,8 @@ export class DeviceExport {
   private async templateOf(preset: FileRef): Promise<string | null> {
     const { samples, files } = this.parts
     try {
-      return presetXml(
-        await readFile(samples.cachedPath(preset) ?? (await files.fetch(preset, null))),
-      )
+      const path = samples.cachedPath(preset) ?? (await files.fetch(preset, null))
+      return withoutNetworkPaths(presetXml(await readFile(path)))
     } catch {
       return null
     }
