@@ -25,6 +25,16 @@ export function safeFileName(name: string): string {
   return short.toWellFormed()
 }
 
+/** What Live plays, and its own files. */
+const LIVE_FILE =
+  /\.(?:wave?|w64|rf64|aif[cf]?|aiff|flac|og[ag]|opus|mp[1-4]|mpe?g|m4[abprv]|aac|ac3|alac|caf|au|snd|sd2f?|wm[av]|rex|rx2|rcy|mov|qt|avi|3gp|mid|amxd|ad[gv]|agr|al[cs])$/i
+
+/** The name in a person's project, where any other file could run once they open or only see it. */
+export function projectFileName(name: string): string {
+  const safe = safeFileName(name)
+  return LIVE_FILE.test(safe) || !safe.includes('.') ? safe : `${safe}_`
+}
+
 function shortened(name: string): string {
   if (name.length <= MOST_CHARACTERS) return name
   const [stem, extension] = split(name)

@@ -226,6 +226,18 @@ test('a path whose content changed is never used for the old content', async (t)
   assert.deepEqual([ann.files.copyOf(path), ann.files.localPath(refOf('', 'edited'))], [null, path])
 })
 
+test("what isn't a sound gets no name in a project under which it could run", async (t) => {
+  const session = await TestSession.start(t)
+  const [ann, ben] = [session.join('ann'), session.join('ben')]
+  const names = ['Kick.wav.lnk', 'Hat.WAV', 'Clap.aiff', 'Vox', 'desktop.ini']
+  const copies = names.map(async (name) => {
+    const ref = await session.share(ann, name, name)
+    return basename(await ben.files.fetch(ref, join(session.folder, 'Song Project')))
+  })
+  const expected = ['Kick.wav.lnk_', 'Hat.WAV', 'Clap.aiff', 'Vox', 'desktop.ini_']
+  assert.deepEqual(await Promise.all(copies), expected)
+})
+
 test("a project's copy takes no space, and editing it leaves the shared content right", async (t) => {
   const session = await TestSession.start(t)
   const ref = await session.share(session.join('ann'), 'vox.wav', 'first')

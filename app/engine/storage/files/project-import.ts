@@ -10,7 +10,7 @@ import { PlaceGoneError } from '../place/index.ts'
 import type { ContentCache } from './content-cache.ts'
 import { diskFull } from './downloads.ts'
 import type { FileHashes } from './file-hashes.ts'
-import { freeName, safeFileName } from './file-names.ts'
+import { freeName, projectFileName } from './file-names.ts'
 import type { FileUses } from './file-uses.ts'
 import type { LocalFiles } from './local-files.ts'
 import { IMPORT_DIR } from './project-copies.ts'
@@ -52,7 +52,7 @@ export class ProjectImport {
     if (storage.isOut(source)) await storage.untilUsable(ref, source)
     const folder = join(project, IMPORT_DIR)
     await mkdir(folder, { recursive: true })
-    for (let name = safeFileName(ref.name); ;) {
+    for (let name = projectFileName(ref.name); ;) {
       const namesakes: string[] = []
       const path = freeName(folder, name, ref.sha256, (taken) => isTaken(taken, namesakes))
       claimed.add(claimOf(path))
