@@ -1,8 +1,8 @@
-import { deepEqual, equal } from 'node:assert/strict'
+import { deepEqual, equal, rejects } from 'node:assert/strict'
 import { test } from 'node:test'
 import { setImmediate as turn } from 'node:timers/promises'
 import { noopLogger } from '@vantoro/core'
-import type { PeerInfo } from '@vantoro/core'
+import type { FileRef, PeerInfo } from '@vantoro/core'
 import { thisComputer } from '../../live/index.ts'
 import { device, liveSet, value } from '../compare/sets.testing.ts'
 import { compareModels, verifyModel } from '../compare/index.ts'
@@ -10,8 +10,9 @@ import { Conversation } from './conversation.ts'
 import { planResync } from './plan-resync.ts'
 import { findPeer, resyncLine } from './resync-texts.ts'
 import { returnFiles } from './return-files.ts'
+import { SetCopies } from './set-copies.ts'
 import { rewriteTrackIds } from './track-ids.ts'
-import type { ResyncOutcome } from './types.ts'
+import type { ResyncContext, ResyncOutcome } from './types.ts'
 
 function plan(here: string, there: string, chains = true) {
   const [mine, theirs] = [verifyModel(here), verifyModel(there)]
@@ -118,6 +119,21 @@ test('each ask gets one copy, and the 8 newest answers are published while they 
   deepEqual([await answeredAfter('a', 2), copies], ['a', 10])
   const asks = Array.from({ length: 50 }, (_, i) => answeredAfter('a', 3 + i))
   deepEqual([(await Promise.all(asks)).at(-1), copies], ['a', 11])
+})
+
+test('a manifest of no size or a huge one is not even fetched', async () => {
+  const context = { computer: thisComputer() } as Partial<ResyncContext> as ResyncContext
+  const fetched: number[] = []
+  const fetch = async ({ size }: FileRef) => {
+    fetched.push(size)
+    throw new Error('gone')
+  }
+  const copies = new SetCopies(context, { fetch, share: async () => null }, {}, { dir: '' })
+  for (const size of [0, 2 ** 30, 300]) {
+    const manifest = { sha256: 'a'.repeat(64), name: 'resync.json', size }
+    await rejects(copies.fetchCopy(manifest, 'Ann', null, () => {}))
+  }
+  deepEqual(fetched, [300])
 })
 
 test('a collaborator is found by their name or its beginning', () => {

@@ -32,6 +32,8 @@ const COPY_AGAIN: ReadonlySet<string | undefined> = new Set(['unavailable', 'bus
 const COPY_WAITS_MS = [2000, 4000, 8000, 16_000]
 const HEADER_LENGTH = 4096
 const LONGEST_NAME = 40
+/** More than a manifest of 100,000 files. It is read whole, and a peer chose it. */
+const MOST_MANIFEST_BYTES = 32 * 2 ** 20
 
 interface Manifest {
   v: 1
@@ -110,7 +112,10 @@ export class SetCopies {
     progress: (progress: CopyProgress) => void,
   ): Promise<Omit<FetchedCopy, 'ms'>> {
     const { bridge, ids } = this.ctx
-    const manifest = parseManifest(await readFile(await this.files.fetch(ref, null), 'utf8'))
+    // A download is cut off at its size, unless that is 0.
+    const isReadable = ref.size > 0 && ref.size <= MOST_MANIFEST_BYTES
+    const manifest =
+      isReadable && parseManifest(await readFile(await this.files.fetch(ref, null), 'utf8'))
     if (!manifest) throw new ResyncError('bad', `${from}'s copy of their Set couldn't be read.`)
     const ownKind = this.ownKind()
     if (manifest.kind && ownKind && manifest.kind !== ownKind) {
