@@ -27,6 +27,26 @@ test('work in a reopened Set that Live never reported stays in a copy that the p
   deepEqual([ben.asked, ben.keptCopies.map((xml) => xml.includes('"Unreported"'))], [[], [true]])
 })
 
+test('a reopened Set of which no copy can be kept is replaced only after a question', async (t) => {
+  const { ben, clock, settle } = await song(t)
+  await ben.do.hang({ ms: 60_000 })
+  await ben.do.addTracks({ name: 'Unreported' })
+  await ben.do.save({})
+  const full = t.mock.method(ben.session.store!, 'keepReturnCopy', async () => {
+    throw new Error('no space left')
+  })
+  ben.agreesToReplace = false
+  await clock.finish(ben.restartLive())
+  await settle(60)
+  deepEqual([ben.asked.map(({ copy }) => copy), has(ben, 'Unreported')], [[null], true])
+
+  full.mock.restore()
+  await ben.do.refuse({ kind: 'device alssave', code: 'busy', times: 2 })
+  await clock.finish(ben.restartLive())
+  await settle(60)
+  deepEqual([ben.asked.length, ben.keptCopies.length, has(ben, 'Unreported')], [1, 1, false])
+})
+
 test('an edit in what a preview made after the last point goes into its record', async (t) => {
   const { ann, ben, away, clock, settle } = await song(t)
   await away(async () => {

@@ -212,7 +212,8 @@ export class Pairing {
     else if (returns && !sameLive && mayHoldWork)
       await this.protectWork(store, mode, why, choice.look)
     // The Set may hold what Live never reported: work saved while its script hung, or done before it was found.
-    else if (again && client.role !== 'viewer') await questions.keepReplaced(store, why)
+    else if (again && client.role !== 'viewer' && !(await questions.keepReplaced(store, why)))
+      await this.confirmReplace('unknown', why)
     return null
   }
 

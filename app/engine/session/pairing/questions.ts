@@ -1,7 +1,7 @@
 // Asks the person before their Set is overwritten, and keeps a copy of it first. Every question ends
 // by itself when Live goes or the run stops.
 import { rm } from 'node:fs/promises'
-import { messageOf } from '@vantoro/core'
+import { messageOf, pause } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { SetComparison } from '../set-comparison/index.ts'
 import { RETURN_GIVEN_UP } from '../../return/index.ts'
@@ -18,6 +18,8 @@ import type {
 } from './replace-ask.ts'
 
 const LOOK_COPY_MS = 15_000
+const KEEP_TRIES = 4
+const KEEP_RETRY_MS = 5000
 
 const WAIT_DETAILS: Record<WaitWhy, string> = {
   helper: 'Live has said nothing more for a while',
@@ -88,13 +90,23 @@ export class Questions {
     return { use: true, ask }
   }
 
-  /** The session's version replaces the Set without a question: the person is told where its copy is. */
-  async keepReplaced(store: SessionStore, detail: string): Promise<void> {
-    const { bridge, shadow } = this.ctx
-    const { copy } = await this.lookAtSet(store, { compare: false })
-    if (this.gone) throw new Error(PAIRING_GIVEN_UP)
-    if (copy !== null) this.options.replacing?.(this.askFor('unknown', detail, copy))
+  /**
+   * The session's version replaces the Set without a question: the person is told where its copy is.
+   * False when Live should have written a copy and none could be kept: then the person is to be asked.
+   */
+  async keepReplaced(store: SessionStore, detail: string): Promise<boolean> {
+    const { bridge, shadow, clock } = this.ctx
+    for (let tries = 1; ; tries++) {
+      const { copy } = await this.lookAtSet(store, { compare: false })
+      const expected = copy === null && (await this.writesCopies())
+      if (this.gone) throw new Error(PAIRING_GIVEN_UP)
+      if (copy !== null) this.options.replacing?.(this.askFor('unknown', detail, copy))
+      if (!expected) break
+      if (tries === KEEP_TRIES) return false
+      await pause(clock, KEEP_RETRY_MS)
+    }
     shadow.reset(await bridge.snapshot())
+    return true
   }
 
   /** Keeps a copy of the Set as Live has it and compares it with the Set's file. Never rejects. */
@@ -213,6 +225,12 @@ export class Questions {
   private async keepCopy(): Promise<string | null> {
     const { store } = this.options
     return store ? (await this.lookAtSet(store)).copy : null
+  }
+
+  /** Also true while the script's helper starts. Without a helper, the Set's file is all there is. */
+  private async writesCopies(): Promise<boolean> {
+    const info = await this.ctx.bridge.alsInfo().catch(() => undefined)
+    return !info || info.docsave || info.state === 'starting' || info.state === 'lost'
   }
 
   private copyFromLive(): Promise<string> {
