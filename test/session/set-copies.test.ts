@@ -261,6 +261,27 @@ test("another Set that Live opens in the copy's place is not replaced without a 
   equal(ben.commandCount, 0)
 })
 
+test('work done in the new Set before the copy opens is asked about and kept', async (t) => {
+  for (const stage of ['asking', 'opening']) {
+    const { ben, clock, events } = await guestWithNewSet(t, ({ live }) => ({
+      openInLive: async (path) => {
+        // Live asks whether to save the open Set first, and the person says yes.
+        if (stage === 'opening') await work()
+        live.open(path)
+      },
+    }))
+    const work = async (): Promise<void> => {
+      await ben.do.addTracks({ name: 'Idea' })
+      await ben.do.save({})
+    }
+    const starting = ben.session.start()
+    await clock.until(() => events.length > 0)
+    if (stage === 'asking') await work()
+    await clock.finish(starting)
+    deepEqual([ben.asked.length, ben.keptCopies.map((xml) => xml.includes('"Idea"'))], [1, [true]])
+  }
+})
+
 test('when the copy fails, the session is built piece by piece', async (t) => {
   const cases: [JoinCopyOptions, RegExp | undefined][] = [
     [{ openInLive: async () => {} }, /^Live didn't close the new Set to open the copy$/],

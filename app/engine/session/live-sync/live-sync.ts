@@ -120,7 +120,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   }
 
   /** Resolves once Live is paired; rejects when the first pairing fails or the person declines it. */
-  async start({ otherSet = false } = {}): Promise<void> {
+  async start({ workedIn = false } = {}): Promise<void> {
     if (this.started) return
     const { ctx, workers, set } = this
     this.started = true
@@ -140,7 +140,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     const choices = await this.options.store?.loadPrefs()
     await this.run.folder.owed.loadOwed()
     if (this.started) workers.conflicts.start(choices)
-    await this.pairing.initialize({ mode: this.options.mode ?? 'join', starting: true, otherSet })
+    await this.pairing.initialize({ mode: this.options.mode ?? 'join', starting: true, workedIn })
     if (!this.started) return
     workers.conflicts.cleanup()
     const { mode, take, setName } = this.options

@@ -28,8 +28,8 @@ interface Occasion {
   mode: SessionMode
   /** The first pairing of the session. */
   starting?: boolean
-  /** Live has another Set open than the one that was made for the session. */
-  otherSet?: boolean
+  /** The open Set isn't as it was made for the session: it is another one, or was worked in. */
+  workedIn?: boolean
   /** Live came back, or opened a Set, while the session ran. */
   again?: boolean
   /** The person already let the session's version replace this Set. */
@@ -173,7 +173,7 @@ export class Pairing {
   ): Promise<ResumePlan | null> {
     const { bridge, client, log } = this.ctx
     const { set, questions, hooks, take, ownWork, resumer } = this.options
-    const { mode, starting, again, agreed, sameLive, otherSet } = occasion
+    const { mode, starting, again, agreed, sameLive, workedIn } = occasion
     const choice: ReturnChoice = returns
       ? await chooseReturn(store, bridge.welcome, () => this.look(store))
       : { plan: null }
@@ -208,7 +208,7 @@ export class Pairing {
       set.isMarked ||
       (mode === 'host' && client.doc.size > EMPTY_DOC_SIZE)
     if (agreed) return null
-    if (starting && (ownWork || otherSet)) await this.confirmReplace('unknown', why, choice.look)
+    if (starting && (ownWork || workedIn)) await this.confirmReplace('unknown', why, choice.look)
     else if (returns && !sameLive && mayHoldWork)
       await this.protectWork(store, mode, why, choice.look)
     // The Set may hold what Live never reported: work saved while its script hung, or done before it was found.

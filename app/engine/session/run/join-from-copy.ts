@@ -1,13 +1,13 @@
 // A guest with a new Set starts from a collaborator's copy of theirs, which Live opens far faster than
 // the session is built into it. Any failure only means that it is built piece by piece after all.
 import { dirname } from 'node:path'
-import { promisify } from 'node:util'
+import { isDeepStrictEqual, promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import { messageOf } from '@vantoro/core'
 import type { Logger, PeerInfo, SyncClient } from '@vantoro/core'
 import { replaceFile, samePath } from '../../live/index.ts'
-import type { Computer, LiveBridge } from '../../live/index.ts'
-import { ResyncError, openInLive } from '../../sets/index.ts'
+import type { Computer, FileStamp, LiveBridge } from '../../live/index.ts'
+import { ResyncError, openInLive, stampOf } from '../../sets/index.ts'
 import type { CopyProgress, FetchedCopy, SetResync } from '../../sets/index.ts'
 
 const MIN_NODES = 64
@@ -39,8 +39,8 @@ export interface JoinCopyDeps {
   report(event: JoinCopyEvent): void
   /** Waits for Live to be back with the copy open, without a time limit. */
   reconnect(): Promise<void>
-  /** Live came back with another Set, which may be a song of the person's. */
-  otherSetOpen(): void
+  /** Live has another Set open than the new one, or the person has worked in that. */
+  mayHoldWork(): void
 }
 
 export async function joinFromCopy(deps: JoinCopyDeps, options: JoinCopyOptions): Promise<void> {
@@ -49,8 +49,13 @@ export async function joinFromCopy(deps: JoinCopyDeps, options: JoinCopyOptions)
   if (!path || client.doc.size < (options.minNodes ?? MIN_NODES)) return
   const began = computer.clock.monotonic()
   const giver = pickGiver(deps.resync.candidates())
-  const skip = (why: string): void => {
+  const contents = await bridge.contents()
+  // A copy may take minutes to come, and nothing that is done in Live until then is shared.
+  const workedIn = async (): Promise<boolean> =>
+    contents !== null && !isDeepStrictEqual(await bridge.contents(), contents)
+  const skip = async (why: string): Promise<void> => {
     if (deps.stopped()) return
+    if (await workedIn()) deps.mayHoldWork()
     const fields = { why, ...(giver && { from: giver.name }) }
     log.info('joining: the session comes into the new Set piece by piece', fields)
     deps.report({ stage: 'skipped', ...fields })
@@ -58,9 +63,11 @@ export async function joinFromCopy(deps: JoinCopyDeps, options: JoinCopyOptions)
   if (!giver) return skip('nobody else with a Live is in the session')
 
   let copy: FetchedCopy
+  let written: FileStamp | null
   try {
     copy = await fetchCopy(deps, giver, dirname(path))
-    await writeCopy(deps, copy.xml, path)
+    if (await workedIn()) return await skip('the new Set was worked in meanwhile')
+    written = await writeCopy(deps, copy.xml, path)
     if (deps.stopped()) return
     deps.report({ stage: 'opening', from: giver.name })
     await closeNewSet(deps, options, path)
@@ -73,7 +80,10 @@ export async function joinFromCopy(deps: JoinCopyDeps, options: JoinCopyOptions)
   const { path: opened, name } = bridge.welcome?.set ?? {}
   if (!opened || !samePath(opened, path, computer.platform)) {
     log.warn('joining: Live has another Set than the copy', { set: name })
-    deps.otherSetOpen()
+    deps.mayHoldWork()
+  } else if (!isDeepStrictEqual(await stampOf(path), written)) {
+    log.warn('joining: the new Set was saved over the copy before Live opened it', { set: name })
+    deps.mayHoldWork()
   }
   const { from, files, fetched, bytes } = copy
   const fields = { from, files, fetched, bytes, ms: Math.round(computer.clock.monotonic() - began) }
@@ -98,9 +108,10 @@ function fetchCopy(deps: JoinCopyDeps, giver: PeerInfo, project: string): Promis
     .finally(stopListening)
 }
 
-async function writeCopy(deps: JoinCopyDeps, xml: string, path: string): Promise<void> {
+async function writeCopy(deps: JoinCopyDeps, xml: string, path: string): Promise<FileStamp | null> {
   try {
     await replaceFile(path, await promisify(gzip)(xml), () => !deps.stopped(), deps.computer)
+    return await stampOf(path)
   } catch (error) {
     throw new Error(`the copy couldn't be written (${messageOf(error)})`, { cause: error })
   }

@@ -166,10 +166,10 @@ export class Session extends Emitter<SessionEvents> {
     this.fit.learn(client.room)
     this.checkMayGoOn()
     this.busyWatch.start()
-    const otherSet = await this.joinFromCopy()
+    const workedIn = await this.joinFromCopy()
     this.checkMayGoOn()
 
-    await sync.start({ otherSet })
+    await sync.start({ workedIn })
     sync.lanesSource = () => this.automation?.lanes.agreedLanes()
     const resumed = sync.resumer.resumedLanes !== undefined
     await this.automation?.start(sync.sharedLiveSet ? 'host' : resumed ? 'union' : 'join')
@@ -394,12 +394,12 @@ export class Session extends Emitter<SessionEvents> {
     return Promise.race([asked, timeout.promise, this.stopSignal.promise]).finally(cancel)
   }
 
-  /** True when Live has another Set open afterwards than the one that was made for the session. */
+  /** True when the Set that is open afterwards may hold work of the person's. */
   private async joinFromCopy(): Promise<boolean> {
     const { computer, joinCopy, mode, take } = this.opts
     if (!joinCopy || mode !== 'join' || !take || !this.files) return false
     const { log, bridge, client } = this
-    let otherSet = false
+    let mayHoldWork = false
     const deps: JoinCopyDeps = {
       computer,
       log,
@@ -415,10 +415,10 @@ export class Session extends Emitter<SessionEvents> {
         this.checkMayGoOn()
         this.greetLive()
       },
-      otherSetOpen: () => (otherSet = true),
+      mayHoldWork: () => (mayHoldWork = true),
     }
     await joinFromCopy(deps, joinCopy)
-    return otherSet
+    return mayHoldWork
   }
 
   /** After each wait of the start. */
