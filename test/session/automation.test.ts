@@ -347,6 +347,18 @@ test("without the helper, a rack's automation outlasts the loads, merges and ret
   assert.equal(inSession(), 1)
 })
 
+test('a Set that the app itself has Live open again is not told as replaced', async (t) => {
+  const { arrive, settle } = await throughFiles(t)
+  const [ann] = await arrive('ann', 'host')
+  const [ben] = await arrive('ben', 'editor')
+  await draw(ann, VOLUME, ramp(3))
+  for (const who of [ann, ben]) {
+    await who.do.save()
+    await settle()
+  }
+  assert.deepEqual([laneOf(ben, VOLUME)?.points, ben.keptCopies.length], [ramp(3), 0])
+})
+
 test('without the helper, what was drawn before the Set is saved under another name is shared', async (t) => {
   const { arrive, settle } = await throughFiles(t)
   const [ann] = await arrive('ann', 'host')

@@ -308,7 +308,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   /** Live is about to have the Set at this path, and that is no other Set. */
   expectSetPath(path: string): void {
-    this.set.path = path
+    this.set.expectReopening(path)
   }
 
   /** Nothing is written into Live until the returned function is called. */

@@ -7,6 +7,8 @@ import { PAIRING_GIVEN_UP } from './replace-ask.ts'
 
 const CLEAR_TRIES = 3
 const CLEAR_RETRY_MS = 300
+/** How long Live may take to open a Set that the app wrote. */
+const REOPEN_MS = 120_000
 
 export interface SessionMark {
   room: string
@@ -22,6 +24,7 @@ export class PairedSet {
   instance: string | undefined
   pairedInstance: string | undefined
 
+  private reopenBy = 0
   private readonly ctx: Context
   private readonly marker: SessionMark | undefined
 
@@ -40,6 +43,19 @@ export class PairedSet {
     const { welcome } = this.ctx.bridge
     this.instance = welcome?.instance
     this.path = welcome?.set.path ?? this.path
+  }
+
+  /** The app wrote into the Set's file what Live lacked, and has Live open it. */
+  expectReopening(path: string): void {
+    this.path = path
+    this.reopenBy = this.ctx.clock.monotonic() + REOPEN_MS
+  }
+
+  /** True, once, when Live opened the Set at the app's request. */
+  takeReopening(): boolean {
+    const expected = this.ctx.clock.monotonic() < this.reopenBy
+    this.reopenBy = 0
+    return expected
   }
 
   /** Gives the new path when the paired Set was saved under another one. */

@@ -30,7 +30,7 @@ interface Occasion {
   starting?: boolean
   /** The open Set isn't as it was made for the session: it is another one, or was worked in. */
   workedIn?: boolean
-  /** Live came back, or opened a Set, while the session ran. */
+  /** Live came back, or the person opened a Set, while the session ran. */
   again?: boolean
   /** The person already let the session's version replace this Set. */
   agreed?: boolean
@@ -156,7 +156,8 @@ export class Pairing {
       set.takeOpenSet()
       if (instance !== undefined && !sameRun) hooks.reloaded(path)
       const sameLive = instance !== undefined && instance === set.pairedInstance
-      await this.initialize({ mode: 'join', again: true, agreed: isCopy, sameLive })
+      const again = !set.takeReopening()
+      await this.initialize({ mode: 'join', again, agreed: isCopy, sameLive })
     } catch (error) {
       if (!(error instanceof ReplaceDeclined)) throw error
       const { why, copy } = error.ask
