@@ -4,7 +4,7 @@ import { test } from 'node:test'
 import type { Props } from '@vantoro/core'
 import type { ReplaceAsk } from '../../app/engine/session/index.ts'
 import { takenPoint } from '../../app/engine/session/store/taken-point.testing.ts'
-import { assertSameSets } from '../world/index.ts'
+import { assertSameSets, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { change, conflictsOf, has, named, song, statuses, valueOf } from './returning.testing.ts'
 
@@ -408,4 +408,27 @@ test('the first sound of a plug-in that reached Live after the last point is mer
   await clock.finish(ben.join())
   await settle()
   equal(ben.session.client.doc.get(id)!.props.pluginSig, ben.live.set.get(id).props._pstate)
+})
+
+test('what Live was still being given when the app closed is no work of its person', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  const first = ann.live.set.tree.order('tracks')[0]!
+  await ben.do.late({ ms: 20_000 })
+  const { do: hand } = ann.live
+  const [track] = await clock.finish(
+    Promise.all([hand.addTracks({ name: 'New' }), hand.set({ id: first, props: { volume: 0.3 } })]),
+  )
+  await clock.runAsync('1 s')
+  await ann.do.rename({ id: track, name: 'Bass' })
+  await ann.do.load({ track, device: 'Operator' })
+  await ann.do.set({ id: first, props: { volume: 0.5 } })
+  await clock.runAsync('1 s')
+  await clock.finish(ben.leave())
+  await ben.do.late({ ms: 0 })
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual(statuses(ben), [])
+  assertSameSets(ann, ben)
 })

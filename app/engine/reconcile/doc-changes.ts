@@ -56,7 +56,7 @@ export class DocChanges {
     for (const change of changes) woke = this.wakeFor(change) || woke
     // The upload's notes stand in Live together already: planning them all would only hold the loop.
     if (origin !== 'local' || this.ctx.status.ready) notes.noteNeighbours(changes)
-    for (const change of changes) inFlight.noteChange('node' in change ? change.node.id : change.id)
+    for (const change of changes) inFlight.noteChange(change)
     if (origin === 'local') {
       // A local change comes from Live, which therefore has it. Except for a track's place: in or out of
       // a group, its order key can put it somewhere else.

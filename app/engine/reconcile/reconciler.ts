@@ -1,6 +1,6 @@
 // Makes this Live follow the session's document. Changes mark nodes dirty; a run has them planned, sends
 // the commands, and acts on what Live made of them. What can't go in yet waits until it is woken.
-import type { DocChange, DocNode, DocOp, DroppedOp, SyncChange } from '@vantoro/core'
+import type { DocChange, DocNode, DocOp, DroppedOp, Props, SyncChange } from '@vantoro/core'
 import type {
   BlobManager,
   FolderApply,
@@ -242,6 +242,11 @@ export class Reconciler {
     const { dirty, inFlight, managers } = this.parts
     const waits = [dirty.ids, this.ctx.pauseWaits, inFlight.nodes(), managers.samples.waiters()]
     return new Set(waits.flatMap((ids) => [...ids]))
+  }
+
+  /** By document id: values on their way into Live that the session has replaced since. */
+  outdated(): Record<string, Props> {
+    return this.parts.inFlight.outdated()
   }
 
   deletedBySession(docId: string): boolean {

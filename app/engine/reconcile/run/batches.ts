@@ -1,4 +1,5 @@
 // How a plan's commands are cut into requests, and which nodes those requests concern.
+import type { DocChange, Props } from '@vantoro/core'
 import { innerSlot } from '../../context/index.ts'
 import type { CommandOf, IdMap } from '../../live/index.ts'
 import type { PlannedCommand } from '../planner/index.ts'
@@ -53,8 +54,8 @@ export class InFlight {
   private readonly served = new Map<string, number>()
   private readonly made = new Map<string, number>()
   private answered = 0
-  /** Changed meanwhile: a planned command writes a value that is out of date. */
-  private readonly overtaken = new Set<string>()
+  /** Changed meanwhile, with the values before: a planned command writes what is out of date. */
+  private readonly overtaken = new Map<string, Props>()
 
   constructor(ids: IdMap) {
     this.ids = ids
@@ -81,8 +82,21 @@ export class InFlight {
     return (this.made.get(docId) ?? -1) >= this.answered
   }
 
-  noteChange(docId: string): void {
-    if ((this.served.get(docId) ?? -1) >= this.answered) this.overtaken.add(docId)
+  noteChange(change: DocChange): void {
+    const id = 'node' in change ? change.node.id : change.id
+    if (!this.isUnanswered(id)) return
+    const before = this.overtaken.get(id) ?? {}
+    this.overtaken.set(id, before)
+    if (change.kind !== 'set' || change.prev === undefined) return
+    if (!Object.hasOwn(before, change.key)) before[change.key] = change.prev
+  }
+
+  /** By document id: values on their way into Live that the session has replaced since. */
+  outdated(): Record<string, Props> {
+    const entries = [...this.overtaken].filter(
+      ([id, before]) => this.isUnanswered(id) && Object.keys(before).length > 0,
+    )
+    return Object.fromEntries(entries.map(([id, before]) => [id, { ...before }]))
   }
 
   isOvertaken(docId: string): boolean {
@@ -91,9 +105,13 @@ export class InFlight {
 
   /** Ends the run, and returns the nodes that are to be planned again. */
   end(): string[] {
-    const overtaken = [...this.overtaken]
+    const overtaken = [...this.overtaken.keys()]
     for (const collection of [this.served, this.made, this.overtaken]) collection.clear()
     this.answered = 0
     return overtaken
+  }
+
+  private isUnanswered(docId: string): boolean {
+    return (this.served.get(docId) ?? -1) >= this.answered
   }
 }

@@ -99,6 +99,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
         agreed: () => workers.returning.ledger(),
         unshared: () => unsharedObjects(ctx),
         heldEdits: () => workers.capture.heldEdits(),
+        outdated: () => workers.reconciler.outdated(),
         lanes: () => this.agreedLanes(),
         watch: () => workers.watchdog?.baselines(),
         told: (id) => bridge.notePoint(id),

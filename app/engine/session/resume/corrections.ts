@@ -99,11 +99,20 @@ function isLeftToLive({ base, point }: MergeDocs, node: DocNode, key: string): b
 /** What the session had confirmed at the point and Live received only afterwards. */
 export function onTheWay(
   docs: MergeDocs,
-  pending: readonly DocOp[],
+  { pending, outdated = {} }: Pick<ResumePoint, 'pending' | 'outdated'>,
 ): { ids: string[]; values: string[] } {
   const { base, mine, point } = docs
   const late: DocNode[] = []
   const values: string[] = []
+  for (const [id, sent] of Object.entries(outdated)) {
+    const [before, now] = [base.get(id), mine.get(id)]
+    if (!before || !now) continue
+    for (const key in sent) {
+      if (same(before.props[key], sent[key], key) || !same(now.props[key], sent[key], key)) continue
+      putValue(base, id, key, sent[key])
+      values.push(`${id} ${key}`)
+    }
+  }
   for (const node of point.all()) {
     const { id, props } = node
     const [before, now] = [base.get(id), mine.get(id)]
@@ -123,7 +132,11 @@ export function onTheWay(
   for (const op of createOpsOf(inCreationOrder(mine, late))) base.apply(op)
   const arrived = late.map(({ id }) => id).filter((id) => base.has(id))
   const pendingOn = Map.groupBy(pending, ({ id }) => id)
-  for (const id of arrived) baseOfLate(docs, point.get(id)!, pendingOn.get(id) ?? [])
+  for (const id of arrived) {
+    const node = point.get(id)!
+    const sent = { ...node, props: { ...node.props, ...outdated[id] } }
+    baseOfLate(docs, sent, pendingOn.get(id) ?? [])
+  }
   return { ids: arrived, values }
 }
 

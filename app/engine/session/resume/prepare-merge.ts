@@ -53,7 +53,7 @@ export function prepareMerge(
     firstReadBase(docs, ids.toDoc(liveId), first, log)
   const held = holdsAsAgreed(docs, point)
   putFiles(ctx, docs, sources)
-  const late = onTheWay(docs, point.pending)
+  const late = onTheWay(docs, point)
   const withLanes = sources.putLanes(base, mine, docs.point)
   deletedAsConfirmed(docs)
   const previews = allPreviews(session, sources)

@@ -27,6 +27,7 @@ export interface PointSources {
   unshared(): string[]
   /** The person's edits that Live has reported and the client hasn't been given yet. */
   heldEdits?(): DocOp[]
+  outdated?(): ResumePoint['outdated']
   lanes?(): ResumePoint['lanes']
   watch?(): ResumePoint['watch']
   /** Has Live note the point's id in its Set. */
@@ -123,7 +124,7 @@ export class Persistence {
       .filter(([, ops]) => ops.length > 0)
     const [instance, set] = [sources.instance(), sources.setPath()]
     const [agreed, lanes, watch] = [sources.agreed(), sources.lanes?.(), sources.watch?.()]
-    const unshared = sources.unshared()
+    const [unshared, outdated] = [sources.unshared(), sources.outdated?.()]
     return {
       version: 3,
       id: computer.randomBytes(10).toString('hex'),
@@ -136,6 +137,7 @@ export class Persistence {
       live: shadow.snapshot(),
       ids: ids.pairsInPieces(),
       ...(unshared.length > 0 && { unshared }),
+      ...(hasEntries(outdated) && { outdated }),
       ...(instance && { instance }),
       ...(set && { set }),
       ...(hasEntries(agreed) && { agreed }),

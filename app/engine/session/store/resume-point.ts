@@ -1,7 +1,7 @@
 // A resume point: the session and Live at one moment, which a later return is merged against. This is
 // its stored form and the lenient readers of its optional fields.
 import { isPlainObject } from '@vantoro/core'
-import type { Doc, DocOp, DocSnapshot } from '@vantoro/core'
+import type { Doc, DocOp, DocSnapshot, Props } from '@vantoro/core'
 import type { FileStamp, IdMap, LiveSnapshot, Shadow } from '../../live/index.ts'
 import type { LaneRecord } from '../../reconcile/index.ts'
 
@@ -44,6 +44,8 @@ export interface ResumePoint {
   ids: [liveId: string, docId: string][]
   /** Document ids of the person's objects in `live` that were not in the session, nor on their way. */
   unshared?: string[]
+  /** By document id: values on their way into Live that the session had replaced since. */
+  outdated?: Record<string, Props>
   /** The run of Live that the point was taken from. */
   instance?: string
   /** The path of the Set's file. */
