@@ -258,6 +258,22 @@ async function rackOnDrives(t: TestContext) {
   return { ...group, id, assertSounds, assertHeard }
 }
 
+for (const [name, rearrange, isKept] of [
+  ['lasts', addReverb, true],
+  ['is undone and the person told, if plug-ins changed places', swapInner, false],
+] as const) {
+  test(`a sound picked just after a collaborator rearranged the rack ${name}`, async (t) => {
+    const { ann, ben, id, settle, clock, assertHeard } = await rackOnDrives(t)
+    await rearrange(ben, id)
+    await clock.runAsync(800)
+    await ann.do.pickSound({ id, inner: '0.0', sound: 'bells' })
+    await settle()
+    assertHeard(isKept ? /bells/ : /first patch/)
+    const told = ann.live.record.filter(({ what }) => what === 'notify')
+    equal(JSON.stringify(told).includes('your change to it was undone'), !isKept)
+  })
+}
+
 for (const [name, rearrange, isBusy, isRestarted] of [
   ['changes places in a rack that a busy Live saves late', swapInner, true, false],
   ['changes places in a rack while the drive is away', swapInner, false, false],

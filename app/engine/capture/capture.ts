@@ -236,6 +236,11 @@ export class Capture {
     return this.shares.sharing(liveId)
   }
 
+  /** Whether a collaborator's contents of the device wait for a sound that was changed inside it. */
+  delaysLoad(docId: string): boolean {
+    return this.shares.racks.delaysLoad(docId)
+  }
+
   soundRetrying(liveId: string, slot?: string): boolean {
     return this.shares.soundRetrying(liveId, slot)
   }

@@ -39,7 +39,7 @@ interface ContentsStart {
 
 export interface ContentsDeps {
   settling: ContentsSettling
-  racks: Pick<RackPlugins, 'carrySounds' | 'contentsShared' | 'contentsFailed'>
+  racks: Pick<RackPlugins, 'carrySounds' | 'contentsShared' | 'contentsFailed' | 'lostSound'>
   creates: Pick<Creates, 'submit'>
   /** A new device has reached the document. */
   created: (live: LiveNode) => void
@@ -204,9 +204,10 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   loadedOver(docId: string, liveId: string, sha256: string): void {
     const slot = { live: { id: liveId } }
     const hasStayed = this.staying.delete(docId)
-    if (!this.flow.busy(slot) && !hasStayed) return
+    const lostSound = this.deps.racks.lostSound(docId)
+    if (!this.flow.busy(slot) && !hasStayed && !lostSound) return
     this.flow.cancel(slot)
-    if (this.firstLooks.delete(liveId)) return
+    if (this.firstLooks.delete(liveId) && !lostSound) return
     const by = this.records.changedBy(docId, sha256)
     if (by === null || !this.tellUndone(docId, sha256, by)) return
     this.scope.ctx.log.info(

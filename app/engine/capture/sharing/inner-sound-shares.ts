@@ -6,6 +6,7 @@ import {
   fileHash,
   innerAt,
   innerPluginPlace,
+  innerPlugins,
   innerSlot,
   soundNotSharedMessage,
   textProp,
@@ -143,6 +144,27 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
       shareAfterAll: () => flow.retry(target, 0),
     }
     if (isRetry || this.verdicts.isEdit(change)) flow.settle(target, plugins.shareDelay(slot))
+  }
+
+  /** The plug-ins inside the rack whose sounds the person changed, and the session doesn't have yet. */
+  unshared(live: LiveNode, node: DocNode): Target[] {
+    return innerPlugins(live).flatMap((inner) => {
+      const target = { live, node, path: inner.path }
+      const known = this.plugins.knownOf(innerSlot(node.id, inner.path))
+      const isNews = known !== undefined && inner.value !== undefined && inner.value !== known
+      return isNews && this.flow.busy(target) ? [target] : []
+    })
+  }
+
+  /** The session has another sound at the plug-in's place than the one that the person changed. */
+  isReplaced(target: Target): boolean {
+    const sound = this.soundAt(target)
+    if (!sound) return true
+    const { file, said } = inSession(target.node, sound)
+    const slot = innerSlot(target.node.id, sound.inner.path)
+    return (
+      file !== null && file !== this.plugins.appliedOf(slot) && said !== this.plugins.knownOf(slot)
+    )
   }
 
   settled(target: Target): void {

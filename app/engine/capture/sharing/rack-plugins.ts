@@ -30,6 +30,11 @@ const REMADE_MS = 60_250
 const INNER_NAME_WAIT_MS = 6050
 /** Longer than an edit keeps others off what it changed. */
 const FORMER_SOUNDS_MS = 3000
+/** Longer than the lease that an edit takes on its keys at the relay. */
+const AFTER_LEASE_MS = 1500
+const LOAD_LOOK_MS = 250
+/** Whoever goes on changing a sound doesn't keep a collaborator's contents out for longer. */
+const LONGEST_LOAD_WAIT_MS = 6000
 
 const soundKeys = ({ props }: DocNode): string[] =>
   Object.keys(props).filter((key) => props[key] !== null && isNestedSoundKey(key))
@@ -45,6 +50,9 @@ export class RackPlugins {
   private readonly remakes: KeyedTimers
   /** By the rack's Live id. */
   private readonly formerSounds: KeyedTimers
+  /** By the rack's document id, with the time since when a collaborator's contents wait. */
+  private readonly loadWaits = new Map<string, number>()
+  private readonly loadLooks: KeyedTimers
   /** By slot. */
   private readonly nameWaits: KeyedTimers
   private readonly missingTold = new Set<string>()
@@ -63,6 +71,7 @@ export class RackPlugins {
     this.sharingContents = sharingContents
     this.remakes = new KeyedTimers(scope.ctx.clock)
     this.formerSounds = new KeyedTimers(scope.ctx.clock)
+    this.loadLooks = new KeyedTimers(scope.ctx.clock)
     this.nameWaits = new KeyedTimers(scope.ctx.clock)
   }
 
@@ -94,8 +103,42 @@ export class RackPlugins {
     }
   }
 
+  /**
+   * Whether a collaborator's contents wait until the sounds that were changed inside the rack are shared:
+   * loaded before, they would undo them.
+   */
+  delaysLoad(docId: string): boolean {
+    const { scope, sounds, loadWaits } = this
+    const live = scope.mayShare ? scope.liveOf(docId) : undefined
+    const node = live && scope.nodeOf(live)
+    const unshared = node ? sounds.unshared(live, node) : []
+    if (unshared.length === 0) {
+      loadWaits.delete(docId)
+      return false
+    }
+    const now = scope.ctx.clock.monotonic()
+    const since = loadWaits.get(docId)
+    loadWaits.set(docId, since ?? now)
+    // Plug-ins have changed places: shared now, the sounds would go to others.
+    if (unshared.some((target) => sounds.isReplaced(target))) return false
+    if (since !== undefined && now - since > LONGEST_LOAD_WAIT_MS) return false
+    // The contents came with the sounds of the whole rack, whose leases would have these refused.
+    for (const target of since === undefined ? unshared : []) {
+      sounds.flow.cancel(target)
+      sounds.flow.settle(target, AFTER_LEASE_MS)
+    }
+    this.loadLooks.set(docId, LOAD_LOOK_MS, () => scope.giveBack(docId))
+    return true
+  }
+
+  /** Contents were loaded although a sound that was changed inside the rack wasn't shared. */
+  lostSound(docId: string): boolean {
+    return this.loadWaits.has(docId)
+  }
+
   /** The app loaded contents into the rack. */
   loaded(docId: string): void {
+    this.loadWaits.delete(docId)
     const live = this.scope.liveOf(docId)
     if (!live) return
     this.endRemake(live.id, docId)
@@ -153,11 +196,14 @@ export class RackPlugins {
     this.endRemake(liveId, docId)
     this.formerSounds.cancel(liveId)
     this.layouts.forget(docId)
+    this.loadWaits.delete(docId)
+    this.loadLooks.cancel(docId)
   }
 
   stop(): void {
     this.remakes.clear()
     this.formerSounds.clear()
+    this.loadLooks.clear()
     this.nameWaits.clear()
   }
 

@@ -521,7 +521,8 @@ export class Workers {
           run.emit('applied', stats)
           this.render.touched()
         },
-        presetHold: (node) => this.watchdog?.hold(node),
+        presetHold: (node) =>
+          this.capture.delaysLoad(node.id) ? 'wait' : this.watchdog?.hold(node),
         reloaded: (docId, sha) => this.watchdog?.reloaded(docId, sha),
         clipCopy: (node) => this.watchdog?.clipCopy(node),
         clipCopied: (...answer) => this.watchdog?.clipCopied(...answer),
