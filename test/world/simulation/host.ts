@@ -31,7 +31,7 @@ export class Host {
     this.hosts = hosts
     this.address = `192.168.7.${10 + hosts.push(this)}`
     this.network = new Link(`${seed} ${name}`, [5, 40])
-    this.loopback = new Link(`${seed} ${name} loopback`, [0, 0])
+    this.loopback = new Link(`${seed} ${name} loopback`, [1, 15])
   }
 
   /** Port 0 takes a free one. Closing also ends the port's connections. */
