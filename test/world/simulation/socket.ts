@@ -56,7 +56,7 @@ class Pipe {
   resume(): void {
     const [next] = this.packets
     if (!next || this.timer || this.held) return
-    this.timer = this.clock.after(next.at - this.clock.monotonic(), () => this.deliver(next.at))
+    this.timer = this.clock.after(next.at - this.clock.monotonic(), () => this.deliver())
   }
 
   clear(): void {
@@ -69,8 +69,9 @@ class Pipe {
     return this.blocked || this.links.some(({ state }) => state === 'frozen')
   }
 
-  private deliver(upTo: number): void {
-    while (!this.held && this.packets[0] && this.packets[0].at <= upTo) {
+  /** One packet at a time: a real socket, too, lets promises continue before it reads on. */
+  private deliver(): void {
+    if (!this.held) {
       const { size, deliver } = this.packets.shift()!
       this.inFlight -= size
       deliver()
