@@ -127,7 +127,7 @@ test("a bus's sound is not captured while one of its tracks is soloed", async (t
   assert.equal(isCaptured(), true, eventsOf(ann))
 })
 
-test('a last capture is not fought over by a Live that missed the fingerprint it is of', async (t) => {
+test("two Lives don't go on replacing each other's last capture when one missed a fingerprint", async (t) => {
   const people = [player('Nova'), player('Nova')] as const
   const { ann, cy, track, device, clip, clock, play } = await behindEffect(t, ...people)
   await play(ann, 3000)
