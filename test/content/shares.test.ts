@@ -216,6 +216,23 @@ test('files whose upload ended with the app are sent when their author is back',
   deepEqual([samplesOf(ben), contentOn(ben).statusOf(id)], [Object.values(KIT), 'same'])
 })
 
+test("a patch that was pointed at Vantoro's drive reaches the others though the app was killed and Live restarted", async (t) => {
+  const { ann, ben, clock, settle, addPatch, share } = await sharingDuo(t)
+  const noise = ann.computer.randomBytes(100_000).toString('hex')
+  const { id } = await addPatch(`${noise} ${patchOf(DRUMS)}`)
+  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+  ann.computer.network.bytesPerSecond = 20_000
+  void share(id).catch(() => {})
+  await clock.until(() => shareOn(ben, id) !== null)
+  await clock.finish(ann.kill())
+  ann.computer.network.bytesPerSecond = Infinity
+  await ann.restartLive()
+  await clock.finish(ann.join())
+  await settle(90)
+  equal(inLive(ben, id)!.props._pstate, propsOf(ann, id).pluginSig)
+  assertSameSets(ann, ben)
+})
+
 test('hostile shares are refused with their reasons, and write nothing', async (t) => {
   const { ann, ben, clock, settle, addPatch, upload } = await sharingDuo(t, {
     bens: { limits: { shareBytes: 2 ** 20 } },

@@ -6,6 +6,7 @@ import { MAX_SHARE_LIBS, compareText } from '@vantoro/core'
 import type { DocNode, FileRef } from '@vantoro/core'
 import { announce } from '../../capture/index.ts'
 import { fileHash, textProp } from '../../context/index.ts'
+import type { ShareAbout } from '../../context/index.ts'
 import { replaceFile, writeJsonAtomic } from '../../live/index.ts'
 import { lastPartOf } from '../../render/index.ts'
 import type { ContentLibrary, ContentResult, LibraryEntry } from '../../render/index.ts'
@@ -97,7 +98,8 @@ export class ShareMaker {
     this.unchangedDevice()
     const libs: SharedFolder[] = []
     for (const folder of moved) libs.push(await this.publishFolder(folder))
-    const pluginState = await this.publish(newFile)
+    const about = { kind: 'sound', liveId: ctx.ids.toLive(id) } as const
+    const pluginState = await this.publish(newFile, about)
 
     // Hashing may have taken minutes. Nothing is awaited from this look until the operation is made.
     const device = this.unchangedDevice()
@@ -227,10 +229,12 @@ export class ShareMaker {
     return device
   }
 
-  private publish(path: string): Promise<FileRef> {
+  /** With `about`, a later run delivers the file if this one's upload is cut short. */
+  private publish(path: string, about?: ShareAbout): Promise<FileRef> {
     const { ctx, loop } = this.scope
     const { id, files } = this.job
-    return announce(files, path, () => loop.started && ctx.client.doc.has(id)).announced
+    const wanted = (): boolean => loop.started && ctx.client.doc.has(id)
+    return announce(files, path, wanted, ctx.folder, about).announced
   }
 
   private async publishFolder(folder: MovedFolder): Promise<SharedFolder> {
