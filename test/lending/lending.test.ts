@@ -10,7 +10,7 @@ import type { LendViewEvent } from '../../app/engine/content/index.ts'
 import { amplitudeAt } from '../../stand-ins/render/index.ts'
 import { KIT, install } from '../content/checks.testing.ts'
 import { synthTrack } from '../peersound/peer-sound.testing.ts'
-import { apps } from '../service/apps.ts'
+import { apps, saveAs } from '../service/apps.ts'
 import type { App } from '../service/apps.ts'
 import { LACKING, OWNING, borrowing, lendingDuo, mouse, sessionOf, tap } from './lending.testing.ts'
 
@@ -152,6 +152,35 @@ test('a knob turned while the session is still being written into Live is shared
   await cys.drag(80)
   await clock.runAsync('3 s')
   equal(cys.borrow()!.states, 1)
+})
+
+test("a borrower's change outlasts the lender's app and Live, which end during its upload", async (t) => {
+  const { ann, ben, clock } = await apps(t, { ann: OWNING, ben: LACKING }, { onDisk: true })
+  await ben.call('session.host')
+  await ann.call('session.join', { link: ben.link })
+  const { device } = await synthTrack(ann)
+  const noise = ann.computer.randomBytes(100_000).toString('hex')
+  await ann.do.pickSound({ id: device, sound: `pad knob1="1" ${noise}` })
+  await ann.call('lend.set', { on: true })
+  await clock.runAsync('30 s')
+  const setFile = await saveAs(ann, 'Song')
+  const { sync, files } = sessionOf(ann)
+  const deviceId = sync.ids.toDoc(device)!
+  const bens = borrowing(ben, deviceId)
+  await bens.open()
+  ann.computer.network.bytesPerSecond = 20_000
+  await bens.drag(80)
+  await clock.until(() => bens.borrow()!.states === 1)
+  await ann.restart(() => {
+    files!.stop()
+    ann.computer.network.drop()
+    return ann.computer.startLive({ plugins: ['Nova'], setFile })
+  })
+  ann.computer.network.bytesPerSecond = Infinity
+  await ann.call('session.join', { link: ben.link })
+  await clock.runAsync('60 s')
+  match(soundInLive(ann), /knob1="0.25"/)
+  deepEqual(await clock.finish(sessionOf(ben).files!.missing([stateIn(ben, deviceId).sha256])), [])
 })
 
 test('a lost piece costs one ask for a keyframe', async (t) => {

@@ -15,7 +15,7 @@ export {
   liveCrc,
   takeFile,
 } from './contents/index.ts'
-export type { PluginStatesOptions, PresetsOptions } from './contents/index.ts'
+export type { Announcement, PluginStatesOptions, PresetsOptions } from './contents/index.ts'
 export { Capture } from './capture.ts'
 export type { ReconcileHooks } from './options.ts'
 export {

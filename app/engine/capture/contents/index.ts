@@ -1,5 +1,6 @@
 // What devices hold beyond their knobs, as files: one manager for each kind of content.
 export { announce } from './announce.ts'
+export type { Announcement } from './announce.ts'
 export { BlobStates } from './blobs/blob-states.ts'
 export { takeFile } from './disk.ts'
 export { GrooveFiles } from './groove-files.ts'

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { MAX_LEND_DEVICES, MAX_LEND_USES, messageOf, nodePath } from '@vantoro/core'
 import type { Cancel, FileRef, LendWords, PeerInfo } from '@vantoro/core'
 import { announce } from '../../capture/index.ts'
+import type { Announcement } from '../../capture/index.ts'
 import { fileHash } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { releaseBuild } from '../../live/index.ts'
@@ -28,7 +29,10 @@ import type {
 } from './options.ts'
 import { sandboxedHosts } from './sandboxed-hosts.ts'
 
-type Context = Pick<SyncContext, 'computer' | 'clock' | 'client' | 'submit' | 'log'>
+type Context = Pick<
+  SyncContext,
+  'computer' | 'clock' | 'client' | 'submit' | 'log' | 'ids' | 'folder'
+>
 
 export class PluginLend {
   readonly isEnabled: boolean
@@ -92,7 +96,7 @@ export class PluginLend {
       peer: (id) => this.peer(id),
       on: () => this.on,
       ask: (from, dev) => this.asked(from, dev),
-      share: (path) => this.share(path),
+      share: (dev, path) => this.share(dev, path),
       changed: () => this.publish(),
       dir,
       userName: computer.env.USERNAME || computer.env.USER,
@@ -352,10 +356,11 @@ export class PluginLend {
     }
   }
 
-  private async share(path: string): Promise<FileRef> {
-    const { files } = this.parts
-    if (!files) throw new Error('files are not shared in this session')
-    return announce(files, path, () => !this.stopped).announced
+  private share(dev: string, path: string): Announcement {
+    const { ctx, parts } = this
+    if (!parts.files) throw new Error('files are not shared in this session')
+    const about = { kind: 'sound', liveId: ctx.ids.toLive(dev) } as const
+    return announce(parts.files, path, () => !this.stopped, ctx.folder, about)
   }
 
   private publish(): void {

@@ -53,10 +53,11 @@ function lending(t: TestContext, on = true) {
     peer: (name) => ({ name, role: 'editor' }),
     on: () => person.on,
     ask: (from) => void asks.push(from),
-    share: async (path) => {
+    share: (_dev, path) => {
       const bytes = readFileSync(path)
       const sha256 = createHash('sha256').update(bytes).digest('hex')
-      return { sha256, name: bytes.toString().slice(-8), size: bytes.length }
+      const ref = { sha256, name: bytes.toString().slice(-8), size: bytes.length }
+      return { announced: Promise.resolve(ref), done: Promise.resolve(ref) }
     },
     changed: () => {},
     host: async () => host as unknown as WarmHost,

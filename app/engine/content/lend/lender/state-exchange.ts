@@ -17,7 +17,7 @@ import type { LendDriver, LendScope } from './types.ts'
 
 const MOST_CAUSES = 8
 const QUIET_SLACK_MS = 50
-/** Long enough for the upload. */
+/** After the upload: this computer's own Live loads the file too. */
 const SHARED_KEEP_MS = 600_000
 /** A plug-in that hasn't run yet may not take a state. */
 const WAKE_FRAMES = 64
@@ -177,8 +177,13 @@ export class StateExchange {
     try {
       await mkdir(folder, { recursive: true })
       await writeFile(file, bytes)
-      const ref = await deps.share(file)
-      deps.clock.after(SHARED_KEEP_MS, remove, true)
+      const { announced, done } = deps.share(scope.dev, file)
+      const ref = await announced
+      // Until the upload has succeeded, nobody else has what the session names.
+      done.then(
+        () => deps.clock.after(SHARED_KEEP_MS, remove, true),
+        () => {},
+      )
       return ref
     } catch (error) {
       scope.log('warn', "a lent plug-in's state couldn't be shared", { error: messageOf(error) })

@@ -1,5 +1,6 @@
 // The options of the lending side, and what the components of one lent plug-in share.
-import type { Clock, FileRef, LogFields, Logger, Role } from '@vantoro/core'
+import type { Clock, LogFields, Logger, Role } from '@vantoro/core'
+import type { Announcement } from '../../../capture/index.ts'
 import type { SandboxedPlugin } from '../../../peersound/index.ts'
 import type { WarmHost } from '../../../render/index.ts'
 import type { LendState } from '../lend-sandbox.ts'
@@ -38,8 +39,7 @@ export interface LenderDeps extends Partial<LenderSettings> {
   /** Whether the person lends their plug-ins now. */
   on(): boolean
   ask(from: string, dev: string): void
-  /** Resolves once the file is hashed. */
-  share(path: string): Promise<FileRef>
+  share(dev: string, path: string): Announcement
   changed(): void
   /** A started host in the device's sandbox. */
   host(dev: string, plugin: LendablePlugin): Promise<WarmHost>
