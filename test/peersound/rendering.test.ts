@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readdirSync } from 'node:fs'
+import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -276,4 +276,19 @@ test('a render waits for room on the disk, and one whose upload gave up is offer
   assert.equal(scoreOn(ben, track)[0]?.state, 'stale')
   await clock.runAsync('2 min')
   assert.deepEqual([jobsOf(ann), scoreOn(ben, track)[0]?.state], [[1], 'current'])
+})
+
+test('a render that was deleted before the relay had it is made again', async (t) => {
+  const { ann, ben, clock } = await band(t, { people: { ann: owner('Nova'), ben: {} } })
+  const { track, clip } = await synthTrack(ann)
+  await clock.until(() => scoreOn(ben, track)[0]?.state === 'current')
+  const share = uploadsGiveUp(t)
+  await ann.do.notes({ clip, add: [{ props: note(72) }] })
+  await clock.until(() => ann.problems.some(({ code }) => code === 'file'))
+  share.mock.restore()
+  for (const name of outFiles(ann)) {
+    rmSync(join(ann.computer.dataDir, 'cache', 'render', 'out', name))
+  }
+  await clock.runAsync('3 min')
+  assert.deepEqual([jobsOf(ann), scoreOn(ben, track)[0]?.state], [[3], 'current'])
 })

@@ -72,6 +72,10 @@ export class RenderPublisher {
   private readonly writes = new Map<string, number>()
   /** By signature. */
   private readonly provisional = new Map<string, Provisional>()
+  /** By SHA-256: what clips name and neither the relay nor this computer has, as of the last look. */
+  private absent = new Set<string>()
+  /** Those that were absent at two looks: nobody is still sending them. */
+  private lost = new Set<string>()
   private pool: { doc: Doc; checksum: string; renders: Map<string, FileRef> } | undefined
 
   constructor(scope: RenderScope) {
@@ -89,6 +93,16 @@ export class RenderPublisher {
     if (this.writes.size === 0) return
     for (const one of clips) {
       if (one.steps[m]?.current) this.writes.delete(writeKey(one.clip.id, sigOf(one, m)))
+    }
+  }
+
+  /** For a step's only maker: what was lost before the relay had it is made again. */
+  dropLost(clips: readonly ClipRenders[], m: number): void {
+    if (this.lost.size === 0) return
+    for (const { steps } of clips) {
+      const { current, sig } = steps[m]!
+      if (current && this.lost.delete(current.sha256))
+        this.removeFromClips(sig, current.sha256, 'a render that nobody has any more is made again')
     }
   }
 
@@ -161,15 +175,21 @@ export class RenderPublisher {
     const { ctx, files, loop } = this.scope
     if (!loop.started || !files || ctx.client.role === 'viewer') return
     try {
-      const here = new Map<string, { ref: FileRef; paths: string[] }>()
+      const named = new Map<string, { ref: FileRef; paths: string[] }>()
       for (const [ref, made] of this.namedFiles(ctx.client.doc)) {
         const paths = [made, files.localPath(ref)].flatMap((path) =>
           path && existsSync(path) ? [path] : [],
         )
-        if (paths.length > 0) here.set(ref.sha256, { ref, paths })
+        if (paths.length > 0 || !named.has(ref.sha256)) named.set(ref.sha256, { ref, paths })
       }
-      for (const sha256 of here.size > 0 ? await files.missing([...here.keys()]) : []) {
-        const file = here.get(sha256)
+      const missing = named.size > 0 ? await files.missing([...named.keys()]) : []
+      // While the storage folder's drive is away, nothing tells what this computer has.
+      const looked = ctx.folder.out() ? [] : missing
+      const absent = new Set(looked.filter((sha256) => named.get(sha256)?.paths.length === 0))
+      this.lost = absent.intersection(this.absent)
+      this.absent = absent
+      for (const sha256 of missing) {
+        const file = named.get(sha256)
         for (const path of file?.paths ?? []) {
           if (!file || !(await files.provide(file.ref, path))) continue
           ctx.log.info('uploaded a render the session was missing', { name: file.ref.name })
@@ -217,24 +237,31 @@ export class RenderPublisher {
    * a clip, it would pass for current once the library is installed.
    */
   private takeBack(sig: string, sha256: string): void {
-    const { client, log } = this.scope.ctx
     this.provisional.delete(sig)
+    this.removeFromClips(
+      sig,
+      sha256,
+      "took back a render made before its plug-in's check, which found that something the sound needs isn't here",
+    )
+    try {
+      rmSync(this.pathOf(sig), { force: true })
+    } catch (error) {
+      this.scope.ctx.log.warn('a render that was taken back could not be deleted', {
+        error: messageOf(error),
+      })
+    }
+  }
+
+  private removeFromClips(sig: string, sha256: string, event: string): void {
+    const { client, log } = this.scope.ctx
     for (const { id, props } of allClips(client.doc)) {
       const keys = Object.keys(props).flatMap((file) => {
         const sigKey = file.replace(/^render(?=@|$)/, 'renderSig')
         return props[sigKey] === sig && fileHash(props[file]) === sha256 ? [file, sigKey] : []
       })
       if (keys.length === 0) continue
-      log.info(
-        "took back a render made before its plug-in's check, which found that something the sound needs isn't here",
-        { clip: id },
-      )
+      log.info(event, { clip: id })
       this.set(id, clearedProps(keys))
-    }
-    try {
-      rmSync(this.pathOf(sig), { force: true })
-    } catch (error) {
-      log.warn('a render that was taken back could not be deleted', { error: messageOf(error) })
     }
   }
 

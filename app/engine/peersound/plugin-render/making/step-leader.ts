@@ -97,6 +97,7 @@ export class StepLeader {
     this.stuckSince(renders, m)
     if (rank < 0) return queue.disarm(unit)
     publisher.noteCurrent(clips, m)
+    if (makers.length === 1) publisher.dropLost(clips, m)
     for (const one of clips) {
       if (!isStale(one, m) || isRenderable(one, timing.tempo)) continue
       const minutes = MAX_RENDER_SECONDS / 60
