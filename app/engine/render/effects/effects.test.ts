@@ -238,6 +238,8 @@ test("what can't be followed gives its reason", () => {
     [67, 1, 2],
   ]
   const fifth: Effect = ['MidiChord', { Shift1: 7 }]
+  const shifts = { Shift1: 1, Shift2: 2, Shift3: 3, Shift4: 4, Shift5: 5, Shift6: 6 }
+  const sevenVoices: Effect = ['MidiChord', shifts]
   const unordered = { ordered: false }
   const releases: NoteRow[] = [
     [60, 0, 0.75],
@@ -265,6 +267,7 @@ test("what can't be followed gives its reason", () => {
     ],
     [arp(), releases, why.ARP_TURN_WHY, unordered],
     [arp(), held(1_000_000, 60), TOO_MUCH_WHY],
+    [[...arp({ 'Synced Rate': 0 }), sevenVoices], held(1200, 60), TOO_MUCH_WHY],
     [[fifth, ...arp()], meeting, why.MEET_ARP_WHY],
     [[fifth, ['MidiNoteLength', { 'Trigger Source': 1 }]], meeting, why.MEET_WHY],
     [[fifth], held(1, ...Array(61).keys()), why.HELD_WHY],

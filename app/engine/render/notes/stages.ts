@@ -2,6 +2,7 @@
 // clip is given up with a reason: notes are never guessed.
 import { dice32 } from '../base/dice.ts'
 import type { Dice } from '../base/dice.ts'
+import { MAX_LAID_OUT, TOO_MUCH_WHY } from '../base/limits.ts'
 import { clampTempo, round6 } from '../base/numbers.ts'
 import { HELD_WHY, MEET_ARP_WHY, MEET_WHY, SAME_START_WHY, SCALE_WHY, TURN_WHY } from './reasons.ts'
 import { wayEnd, wayNotes, wayOfArp, wayStart } from './run.ts'
@@ -100,6 +101,7 @@ function tracked(run: StageRun, stage: NoteStage, rule: Rule): StageRun | string
       continue
     }
     const list = rule(event.note).map((note) => ({ id: next++, note }))
+    if (next - run.next > MAX_LAID_OUT) return TOO_MUCH_WHY
     madeOf.set(event.id, list)
     for (const made of list) {
       const held = holders.get(keyOf(made.note))
@@ -135,6 +137,7 @@ function eventByEvent(run: StageRun, stage: NoteStage, rule: Rule): StageRun | s
         if (delay !== 0) late.set(on, event.id)
         return on
       })
+      if (next - run.next > MAX_LAID_OUT) return TOO_MUCH_WHY
       events.push(...ons)
       begun.set(event.id, { note: event.note, ons })
       sounding += ons.length

@@ -2,7 +2,7 @@
 // instrument, their channels and expression.
 import { clamp, isPlainObject } from '@vantoro/core'
 import type { DocNode, Json } from '@vantoro/core'
-import { TOO_MUCH_WHY } from '../base/limits.ts'
+import { MAX_EXPRESSION, TOO_MUCH_WHY } from '../base/limits.ts'
 import { EPS, clampVelocity, numberOr } from '../base/numbers.ts'
 import { curvePoints, shifted } from '../curves/points.ts'
 import type { ControllerCurve } from '../curves/types.ts'
@@ -47,12 +47,14 @@ export function exactNotes(
 ): ExactNote[] {
   const { nodes, passes, loop, mpe, way } = source
   const laidOut: ExpressiveNote[] = []
+  let events = 0
   const isWhole = layOutNotes(audibleNotes(nodes), passes, loop, (note, { props }) => {
     const release = clamp(numberOr(props.relVel, LIVE_RELEASE), 0, 127)
     laidOut.push({ ...note, velocity: clampVelocity(note.velocity), release, expr: props.expr })
-    return 'more'
+    if (mpe) events += eventCount(props.expr)
+    return events > MAX_EXPRESSION ? 'enough' : 'more'
   })
-  if (!isWhole) {
+  if (!isWhole || events > MAX_EXPRESSION) {
     reasons.push(TOO_MUCH_WHY)
     return []
   }
@@ -109,6 +111,11 @@ function channelsOf(notes: readonly PlayedNote[], members: readonly number[]): n
     best.end = start + duration
     return best.channel
   })
+}
+
+function eventCount(expr: Json | undefined): number {
+  const lists = MPE_CONTROLLERS.map(({ ctl }) => isPlainObject(expr) && expr[ctl])
+  return lists.reduce((sum: number, list) => sum + (Array.isArray(list) ? list.length : 0), 0)
 }
 
 function expressionCurves(notes: ExpressiveNote[], channels: number[]): ControllerCurve[] {

@@ -273,6 +273,13 @@ test("notes that a render can't play are left to Live", () => {
   const notes = Array.from({ length: 70 }, (_, n): NoteRow => [n, 0, 1])
   const endless = new Track(notes, { length: 1_000_000, looping: true, loopEnd: 1 })
   assert.deepEqual(endless.reasons(), [TOO_MUCH_WHY])
+
+  const expressive = new Track([[60, 0, 1]], { length: 4096, looping: true, loopEnd: 1 })
+  expressive.set(expressive.synth, { 'x:mpe_enabled': 1 })
+  assert.deepEqual(expressive.reasons(), [])
+  const bend = Array.from({ length: 300 }, (_, n) => [n / 300, n, 0.5, 0.5, 0.5, 0.5])
+  expressive.set(expressive.doc.children(expressive.own, 'note')[0]!.id, { expr: { '-2': bend } })
+  assert.deepEqual(expressive.reasons(), [TOO_MUCH_WHY])
 })
 
 test('each step is made by the peer who can render the longest row up to it', () => {
