@@ -85,3 +85,28 @@ test("a file that isn't on the relay yet is told once, and then arrives by itsel
   assertSameSets(ann, ben)
   equal(told().length, 1)
 })
+
+test("a guest's samples lie in the project that their Set is first saved into, however late that is", async (t) => {
+  const { ann, add, clock, settle } = await band(t, { people: { ann: {} } })
+  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+  const [midi, , audio] = ann.live.set.tree.order('tracks')
+  const kick = ann.computer.writeFile('kick.wav', 'kick')
+  const id = await ann.do.addClips({ track: audio!, props: CLIP, path: kick })
+  const devices = [{ className: 'OriginalSimpler', name: 'Simpler', path: kick }]
+  const rack = await ann.do.load({
+    track: midi!,
+    device: 'Drum Rack',
+    chains: [{ name: 'A', devices }],
+  })
+  await settle()
+
+  const ben = await add('ben', { session: { setName: {} } })
+  await clock.finish(ben.join())
+  await ben.do.hang({ ms: 5000 })
+  await settle()
+  const inBens = (docId: string) => ben.live.set.get(ben.session.sync.ids.toLive(docId))
+  const { path } = ben.live.set.record
+  const sample = inBens(rack).inside!.chains![0]!.devices[0]!.path
+  for (const played of [inBens(id).props._path, sample])
+    equal(played, join(dirname(path!), 'Samples/Imported/Vantoro/kick.wav'))
+})

@@ -147,6 +147,7 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
     fetched() {},
     active: () => true,
     project: () => null,
+    savingFirst: () => false,
   })
   const presets = new Presets(ctx, files, samples, dir)
   const plugins = new PluginStates(ctx, files, samples, dir)

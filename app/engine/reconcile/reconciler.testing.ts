@@ -98,6 +98,7 @@ export async function rig(
     fetched: nothing,
     active: () => true,
     project: () => null,
+    savingFirst: () => false,
   })
   const parts = [ctx, undefined, samples, computer.dataDir] as const
   const presets = new Presets(...parts)

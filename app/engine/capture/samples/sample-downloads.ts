@@ -1,6 +1,6 @@
 // The downloads that the planner waits for: one at a time for each content, and after a failure another
 // try with a doubling delay.
-import { isFileRef } from '@vantoro/core'
+import { Pauses, isFileRef } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import { KeyedTimers, signature } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
@@ -9,6 +9,7 @@ import type { FileSync, TransferTrouble, TroubleKind } from '../../storage/index
 
 const REFETCH_MAX_MS = 300_000
 const SLOW_MS = 30_000
+const SAVE_LOOK_MS = 500
 
 interface Retry {
   waiters: Set<string>
@@ -19,30 +20,41 @@ interface Retry {
 type Deps = Pick<SyncContext, 'client' | 'clock' | 'failed' | 'log' | 'problem'>
 type Files = Pick<FileSync, 'fetch' | 'refetchMs' | 'waitsForFolder'>
 
+export interface DownloadHooks {
+  /** With an id: plan that node again. With null: run now. */
+  fetched: (docId: string | null) => void
+  /** The folder of the Set's file. */
+  project: () => string | null | undefined
+  /** The Set has no folder yet, and is about to be saved into one. */
+  savingFirst: () => boolean
+}
+
 export const troubleSentence = ({ kind, text }: TransferTrouble): string =>
   kind === 'refused' ? `${text}.` : `${text}. Vantoro tries again by itself.`
 
 export class SampleDownloads {
   private readonly ctx: Deps
   private readonly files: Files
-  private readonly fetched: (docId: string | null) => void
+  private readonly hooks: DownloadHooks
   /** By SHA-256: the running download's start, and the nodes that wait for it. */
   private readonly running = new Map<string, { since: number; waiters: Set<string> }>()
   private readonly retries = new Map<string, Retry>()
   private readonly timers: KeyedTimers
+  private readonly pauses: Pauses
   private stopped = false
 
-  constructor(ctx: Deps, files: Files, fetched: (docId: string | null) => void) {
+  constructor(ctx: Deps, files: Files, hooks: DownloadHooks) {
     this.ctx = ctx
     this.files = files
-    this.fetched = fetched
+    this.hooks = hooks
     this.timers = new KeyedTimers(ctx.clock)
+    this.pauses = new Pauses(ctx.clock)
   }
 
-  fetch(docId: string, ref: FileRef, project: string | null): void {
+  fetch(docId: string, ref: FileRef, intoProject: boolean): void {
     const waiters = this.running.get(ref.sha256)?.waiters
     if (waiters) waiters.add(docId)
-    else void this.download(ref, project, new Set([docId]))
+    else void this.download(ref, intoProject, new Set([docId]))
   }
 
   retryNow(): void {
@@ -77,15 +89,12 @@ export class SampleDownloads {
     this.stopped = true
     this.timers.clear()
     this.retries.clear()
+    this.pauses.end()
   }
 
-  private async download(
-    ref: FileRef,
-    project: string | null,
-    waiters: Set<string>,
-  ): Promise<void> {
+  private async download(ref: FileRef, intoProject: boolean, waiters: Set<string>): Promise<void> {
     this.running.set(ref.sha256, { since: this.ctx.clock.monotonic(), waiters })
-    const failure = await this.files.fetch(ref, project).then(
+    const failure = await this.bring(ref, intoProject).then(
       () => null,
       (error: unknown) => ({ error }),
     )
@@ -93,7 +102,14 @@ export class SampleDownloads {
     if (this.stopped) return
     if (failure) this.failed(ref, waiters, failure.error)
     else this.arrived(ref, waiters)
-    this.fetched(null)
+    this.hooks.fetched(null)
+  }
+
+  /** After the first save the planner asks again, for the project's copy. */
+  private async bring(ref: FileRef, intoProject: boolean): Promise<void> {
+    const { files, hooks } = this
+    await files.fetch(ref, intoProject ? (hooks.project() ?? null) : null)
+    while (intoProject && !this.stopped && hooks.savingFirst()) await this.pauses.wait(SAVE_LOOK_MS)
   }
 
   private arrived({ sha256, name }: FileRef, waiters: ReadonlySet<string>): void {
@@ -105,7 +121,7 @@ export class SampleDownloads {
       // Another node may have brought the file while these still waited for their retry.
       this.wake(retry.waiters)
     }
-    for (const docId of waiters) this.fetched(docId)
+    for (const docId of waiters) this.hooks.fetched(docId)
   }
 
   private failed({ sha256, name }: FileRef, waiters: ReadonlySet<string>, error: unknown): void {
@@ -142,14 +158,14 @@ export class SampleDownloads {
     this.timers.cancel(sha256)
     this.wake(waiters)
     if (waiters.size === 0) this.retries.delete(sha256)
-    else this.fetched(null)
+    else this.hooks.fetched(null)
   }
 
   private wake(waiters: Set<string>): void {
     for (const docId of waiters) {
       if (this.ctx.client.doc.has(docId)) {
         this.ctx.failed.delete(docId)
-        this.fetched(docId)
+        this.hooks.fetched(docId)
       } else waiters.delete(docId)
     }
   }

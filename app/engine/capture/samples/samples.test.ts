@@ -24,6 +24,7 @@ function begin(t: TestContext, files: Partial<FileSync>) {
     },
     active: () => true,
     project: () => null,
+    savingFirst: () => false,
   })
   for (const id of ['clip1', 'clip2']) rig.both(id, 'clip', 'audio', CLIP)
   return { ...rig, samples, woken }

@@ -10,18 +10,15 @@ import { fileToShare, transferTrouble } from '../../storage/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import { announce } from '../contents/index.ts'
 import { SampleDownloads, troubleSentence } from './sample-downloads.ts'
+import type { DownloadHooks } from './sample-downloads.ts'
 
 const OFFLINE_SETTLE_MS = 4000
 /** The upload pass after a failed share waits this many of the transfer's first retry delays. */
 const PROVIDE_AFTER = 4
 
-export interface SamplesHooks {
-  /** With an id: plan that node again. With null: run now. */
-  fetched: (docId: string | null) => void
+export interface SamplesHooks extends DownloadHooks {
   /** The run has started and not stopped. */
   active: () => boolean
-  /** The folder of the Set's file. */
-  project: () => string | null | undefined
 }
 
 export class Samples {
@@ -42,7 +39,7 @@ export class Samples {
     this.ctx = ctx
     this.files = files
     this.hooks = hooks
-    this.downloads = files && new SampleDownloads(ctx, files, hooks.fetched)
+    this.downloads = files && new SampleDownloads(ctx, files, hooks)
     this.timers = new KeyedTimers(ctx.clock)
   }
 
@@ -82,7 +79,7 @@ export class Samples {
 
   fetch(docId: string, ref: FileRef, intoProject = true): void {
     if (!this.waitingSince.has(docId)) this.waitingSince.set(docId, this.ctx.clock.now())
-    this.downloads?.fetch(docId, ref, intoProject ? this.project : null)
+    this.downloads?.fetch(docId, ref, intoProject)
   }
 
   created(docId: string): void {
@@ -139,8 +136,10 @@ export class Samples {
     this.once('offline', delayMs, () => this.tellOffline())
   }
 
+  /** Live goes on playing a file where it lay when it was loaded: until the Set has a folder, none is given. */
   localPath(ref: FileRef): string | null {
-    return this.files?.localPath(ref, this.project) ?? null
+    if (this.hooks.savingFirst()) return null
+    return this.files?.localPath(ref, this.hooks.project()) ?? null
   }
 
   cachedPath(ref: FileRef): string | null {
@@ -187,10 +186,6 @@ export class Samples {
     this.stopped = true
     this.timers.clear()
     this.downloads?.stop()
-  }
-
-  private get project(): string | null {
-    return this.hooks.project() ?? null
   }
 
   private livePath(docId: string): string | undefined {

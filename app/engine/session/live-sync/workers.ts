@@ -244,6 +244,7 @@ export class Workers {
         docId === null ? this.reconciler.soon(0) : this.reconciler.markDirty(docId),
       active: () => this.run.started(),
       project: () => this.project(),
+      savingFirst: () => this.project() === null && this.setName.savingFirst(),
     })
   }
 
