@@ -2,6 +2,7 @@ import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import type { TestContext } from 'node:test'
 import { SONG_ID } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import { seededRandom } from '@vantoro/core/testing'
@@ -154,8 +155,10 @@ test('a knob turned while the session is still being written into Live is shared
   equal(cys.borrow()!.states, 1)
 })
 
-test("a borrower's change outlasts the lender's app and Live, which end during its upload", async (t) => {
-  const { ann, ben, clock } = await apps(t, { ann: OWNING, ben: LACKING }, { onDisk: true })
+/** Ben hosts, so that Ann can go away while the session goes on. */
+async function lendingGuest(t: TestContext) {
+  const made = await apps(t, { ann: OWNING, ben: LACKING }, { onDisk: true })
+  const { ann, ben, clock } = made
   await ben.call('session.host')
   await ann.call('session.join', { link: ben.link })
   const { device } = await synthTrack(ann)
@@ -164,10 +167,15 @@ test("a borrower's change outlasts the lender's app and Live, which end during i
   await ann.call('lend.set', { on: true })
   await clock.runAsync('30 s')
   const setFile = await saveAs(ann, 'Song')
-  const { sync, files } = sessionOf(ann)
-  const deviceId = sync.ids.toDoc(device)!
+  const deviceId = sessionOf(ann).sync.ids.toDoc(device)!
   const bens = borrowing(ben, deviceId)
   await bens.open()
+  return { ...made, bens, deviceId, setFile }
+}
+
+test("a borrower's change outlasts the lender's app and Live, which end during its upload", async (t) => {
+  const { ann, ben, bens, clock, deviceId, setFile } = await lendingGuest(t)
+  const { files } = sessionOf(ann)
   ann.computer.network.bytesPerSecond = 20_000
   await bens.drag(80)
   await clock.until(() => bens.borrow()!.states === 1)
@@ -181,6 +189,26 @@ test("a borrower's change outlasts the lender's app and Live, which end during i
   await clock.runAsync('60 s')
   match(soundInLive(ann), /knob1="0.25"/)
   deepEqual(await clock.finish(sessionOf(ben).files!.missing([stateIn(ben, deviceId).sha256])), [])
+})
+
+test("a borrower's last change before the lender leaves reaches the session, if there is time to upload it", async (t) => {
+  const { ann, ben, bens, clock, deviceId } = await lendingGuest(t)
+  const leaveAfter = async (x: number): Promise<boolean> => {
+    const before = stateIn(ben, deviceId).sha256
+    await bens.drag(x)
+    await ann.call('session.leave')
+    await clock.runAsync('5 s')
+    const { sha256 } = stateIn(ben, deviceId)
+    deepEqual(await clock.finish(sessionOf(ben).files!.missing([sha256])), [])
+    return sha256 !== before
+  }
+  equal(await leaveAfter(80), true)
+  await ann.call('session.join', { link: ben.link })
+  await ann.call('lend.set', { on: true })
+  await clock.runAsync('30 s')
+  await bens.open()
+  ann.computer.network.bytesPerSecond = 20_000
+  equal(await leaveAfter(160), false)
 })
 
 test('a lost piece costs one ask for a keyframe', async (t) => {

@@ -360,7 +360,9 @@ export class PluginLend {
     const { ctx, parts } = this
     if (!parts.files) throw new Error('files are not shared in this session')
     const about = { kind: 'sound', liveId: ctx.ids.toLive(dev) } as const
-    return announce(parts.files, path, () => !this.stopped, ctx.folder, about)
+    const { announced, done } = announce(parts.files, path, () => true, ctx.folder, about)
+    // The app's end would cut the upload short, and the others would wait for the file.
+    return { announced: this.stopped ? done.then(() => announced) : announced, done }
   }
 
   private publish(): void {

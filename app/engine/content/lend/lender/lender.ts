@@ -1,6 +1,6 @@
 // The side that runs a plug-in for a collaborator: it takes the borrowers' messages, decides who may
 // open what, and owns the lent plug-ins.
-import { TimerScope, TokenBucket } from '@vantoro/core'
+import { TimerScope, TokenBucket, pause } from '@vantoro/core'
 import type { LendState } from '../lend-sandbox.ts'
 import { LONGEST } from '../messages.ts'
 import type { BorrowId, BorrowerMessage, ClosingCode, LenderBody } from '../messages.ts'
@@ -17,6 +17,7 @@ const IN_ALL = 4
 const PER_SECOND = 240
 const BURST = 480
 const ASK_GAP_MS = 30_000
+const LAST_READS_MS = 2500
 
 type Refusal = Omit<Extract<LenderBody, { k: 'refused' }>, 'k'>
 
@@ -141,6 +142,9 @@ export class Lender {
     if (this.lent.size > 0) this.deps.log.info('lending ended', { devices: this.lent.size })
     this.stopped = true
     this.stopAll('left', 'the lender left the session')
+    // The drivers' last changes still reach the session.
+    const requests = [...this.lent.values()].map(({ instance }) => instance.idle())
+    await Promise.race([Promise.all(requests), pause(this.timers, LAST_READS_MS)])
     for (const dev of this.devices()) this.close(dev)
     await Promise.all(this.ending.values())
     this.timers.stop()

@@ -72,6 +72,11 @@ export class LentInstance {
     })
   }
 
+  /** Resolves when the requests queued so far have ended. */
+  idle(): Promise<void> {
+    return this.queue.idle()
+  }
+
   /** Widens the sandbox. A state whose needs can't be known is loaded all the same. */
   async allow(state: LendState, host: WarmHost): Promise<void> {
     const { scope } = this
