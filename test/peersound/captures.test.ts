@@ -125,6 +125,18 @@ test('a capture whose upload gave up is offered again', async (t) => {
   assert.equal(scoreOn(ben, track)[0]?.state, 'current')
 })
 
+test('a capture that was still to be sent is sent after eight days away', async (t) => {
+  const { musicians, ann, ben, track, clock, play } = await behindEffect(t, player('Nova'))
+  const share = uploadsGiveUp(t)
+  await play(ann, 3000)
+  share.mock.restore()
+  for (const musician of musicians) await clock.finish(musician.leave())
+  await clock.runAsync(`${8 * 24 * 60} min`)
+  for (const musician of musicians) await clock.finish(musician.join())
+  await clock.runAsync('2 min')
+  assert.equal(scoreOn(ben, track)[0]?.state, 'current')
+})
+
 test('the notes that reached the Player are shared once they have held, and the owner renders them', async (t) => {
   const { ann, ben, track, clip, clock } = await behindEffect(t, owner('Nova'))
   const hasNotes = (): boolean => JSON.stringify(propsOf(ben, clip)).includes('notesin-')

@@ -17,6 +17,10 @@ export function removeOlder(dir: string, now: number, keptMs: (name: string) => 
   }
 }
 
-/** For a folder of made sounds. */
-export const tidyOutputs = (dir: string, now: number): void =>
-  removeOlder(dir, now, (name) => (name.endsWith('.part') ? PART_KEEP_MS : OUTPUT_KEEP_MS))
+/** For a folder of made sounds. Those in `needed` stay: the session may not have them yet. */
+export function tidyOutputs(dir: string, now: number, needed?: ReadonlySet<string>): void {
+  removeOlder(dir, now, (name) => {
+    if (needed?.has(name)) return Infinity
+    return name.endsWith('.part') ? PART_KEEP_MS : OUTPUT_KEEP_MS
+  })
+}

@@ -22,6 +22,7 @@ import { OnceNotices } from '../plugin-render/once-notices.ts'
 import type { ContentChecker, DryPlace, LimitedAudio } from '../plugin-render/ports.ts'
 import { PublishedWords } from '../render-words.ts'
 import type { CaptureWords } from '../render-words.ts'
+import { capturedNames } from '../sound/captured-files.ts'
 import { isMuted, playerFolderOf } from '../sound/clip-captures.ts'
 import { hasAllPassages } from '../sound/passages.ts'
 import { CaptureScores } from './capture-scores.ts'
@@ -102,7 +103,6 @@ export class DeviceCapture implements LimitedAudio {
     this.cutter = new TapCutter(scope, folders, this.fingerprints)
     this.scores = new CaptureScores(scope)
     this.waiting = new RenderNow(scope, this.recorders)
-    if (!ctx.computer.folders.folderKnownOut(scope.dir)) tidyOutputs(scope.dir, ctx.clock.now())
   }
 
   /** Starts it; the returned function stops it for good. */
@@ -110,8 +110,11 @@ export class DeviceCapture implements LimitedAudio {
     const {
       loop,
       timings,
-      ctx: { client, bridge, clock },
+      dir,
+      ctx: { client, bridge, clock, computer },
     } = this.scope
+    if (!computer.folders.folderKnownOut(dir))
+      tidyOutputs(dir, clock.now(), capturedNames(client.doc))
     loop.start()
     const subscriptions = [
       client.on('change', (change) => {

@@ -12,6 +12,7 @@ import { tidyOutputs } from '../old-files.ts'
 import { PassLoop } from '../passes/pass-loop.ts'
 import { OnceNotices } from '../plugin-render/once-notices.ts'
 import { PublishedWords } from '../render-words.ts'
+import { capturedNames } from '../sound/captured-files.ts'
 import { isWaiting, neededUnits, stepsAt } from '../sound/clip-captures.ts'
 import { passagesOf, storedPassages } from '../sound/passages.ts'
 import { EffectJobs, grouped } from './effect-jobs.ts'
@@ -85,11 +86,12 @@ export class EffectRenders {
     this.jobs = new EffectJobs(scope)
     this.passages = new PassageRenders(scope, this.jobs, settleMs)
     this.noteWorks = new NoteWorks(scope, this.exact)
-    if (!ctx.computer.folders.folderKnownOut(scope.dir)) tidyOutputs(scope.dir, ctx.clock.now())
   }
 
   attach(): Cancel {
-    const { loop, ctx } = this.scope
+    const { loop, ctx, dir } = this.scope
+    if (!ctx.computer.folders.folderKnownOut(dir))
+      tidyOutputs(dir, ctx.clock.now(), capturedNames(ctx.client.doc))
     loop.start()
     const subscriptions = [
       ctx.client.on('change', () => loop.schedule()),

@@ -2,21 +2,15 @@
 // gets a render only under the signature that it has then.
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { SONG_ID, clearedProps, messageOf } from '@vantoro/core'
-import type { Doc, DocNode, FileRef, Props } from '@vantoro/core'
+import { clearedProps, messageOf } from '@vantoro/core'
+import type { Doc, FileRef, Props } from '@vantoro/core'
 import { announce } from '../../../capture/index.ts'
 import { fileHash } from '../../../context/index.ts'
-import {
-  deviceOwners,
-  orphanStepProps,
-  renderPool,
-  renderPropsOf,
-  stepKeys,
-} from '../../../render/index.ts'
+import { orphanStepProps, renderPool, renderPropsOf, stepKeys } from '../../../render/index.ts'
 import type { ChainPlugin, ClipRenders } from '../../../render/index.ts'
 import { sha256File, wroteWhole } from '../../../storage/index.ts'
 import { tidyOutputs } from '../../old-files.ts'
-import { capturedFiles } from '../../sound/captured-files.ts'
+import { allClips, capturedFiles } from '../../sound/captured-files.ts'
 import { deviceIds } from '../scope.ts'
 import type { RenderScope } from '../scope.ts'
 import { sigOf } from './steps.ts'
@@ -38,9 +32,6 @@ interface Provisional {
   devices: string[]
   at: number
 }
-
-const allClips = (doc: Doc): DocNode[] =>
-  doc.children(SONG_ID, 'track').flatMap(({ id }) => doc.children(id, 'clip'))
 
 const writeKey = (clipId: string, sig: string): string => `${clipId}:${sig}`
 
@@ -205,15 +196,14 @@ export class RenderPublisher {
 
   /** Each with the path under which this computer may have made it. */
   private namedFiles(doc: Doc): [ref: FileRef, made: string | null][] {
-    const clips = allClips(doc)
-    const renders = clips.flatMap((clip) => [...renderPool(clip)])
+    const renders = allClips(doc).flatMap((clip) => [...renderPool(clip)])
     return [
       // A signature in the document is another peer's text.
       ...renders.map(([sig, ref]): [FileRef, string | null] => [
         ref,
         /^[0-9a-f]{32}$/.test(sig) ? this.pathOf(sig) : null,
       ]),
-      ...[...clips, ...deviceOwners(doc)].flatMap((node) => capturedFiles(node, this.scope.dir)),
+      ...capturedFiles(doc, this.scope.dir),
     ]
   }
 
