@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
-import { appendFileSync, rmSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { appendFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { PluginCatalog, defaultPluginDirs } from '../../app/engine/render/index.ts'
@@ -49,6 +49,25 @@ test('a plug-in is found by its name; each module is scanned once, also one that
   )
   rmSync(module)
   assert.equal(await clock.finish(restarted.resolve(wanted('Nova'))), null)
+})
+
+test('a plug-in in a folder is scanned again once its binary was updated', async (t) => {
+  let scans = 0
+  const { render, clock, newCatalog } = await setUp(t, {
+    scan: async () => ({ ok: false, plugins: [], ran: true, error: `scan ${++scans}` }),
+  })
+  const binary = join(render.pluginDir, 'Nova.vst3/Contents/x86_64-win/Nova.vst3')
+  mkdirSync(dirname(binary), { recursive: true })
+  writeFileSync(binary, 'old')
+  const scansAfterLookup = async (): Promise<number> => {
+    const catalog = newCatalog()
+    await clock.finish(catalog.resolve(wanted('Nova')))
+    await clock.finish(catalog.stop())
+    return scans
+  }
+  assert.deepEqual([await scansAfterLookup(), await scansAfterLookup()], [1, 1])
+  appendFileSync(binary, ' and new')
+  assert.equal(await scansAfterLookup(), 2)
 })
 
 test('a scan that never ran, or that the engine cut short, is not remembered', async (t) => {

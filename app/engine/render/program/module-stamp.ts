@@ -14,10 +14,12 @@ function firstStamp(paths: string[]): string | undefined {
   return undefined
 }
 
-/** Empty when nothing can be read. A VST3 folder keeps its own time when the binary in it is replaced. */
-export const moduleStamp = (module: string): string =>
-  firstStamp([
-    join(module, 'Contents', 'x86_64-win', basename(module)),
-    join(module, 'Contents', 'MacOS', basename(module, extname(module))),
-    module,
-  ]) ?? ''
+/** Where a module's binary may be. A VST3 folder keeps its own time when the binary in it is replaced. */
+export const binaryPlaces = (module: string): string[] => [
+  join(module, 'Contents', 'x86_64-win', basename(module)),
+  join(module, 'Contents', 'MacOS', basename(module, extname(module))),
+  module,
+]
+
+/** Empty when nothing can be read. */
+export const moduleStamp = (module: string): string => firstStamp(binaryPlaces(module)) ?? ''

@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises'
 import { fieldsOf, isPlainObject } from '@vantoro/core'
 import { IndexFile } from '../../../live/index.ts'
 import type { Computer } from '../../../live/index.ts'
+import { binaryPlaces } from '../module-stamp.ts'
 import type { ScanResult, ScannedPlugin } from './scan-output.ts'
 
 export interface FileStamp {
@@ -15,11 +16,13 @@ interface ScannedModule extends FileStamp {
   error?: string
 }
 
-export const fileStamp = (module: string): Promise<FileStamp> =>
-  stat(module).then(
-    ({ mtimeMs, size }) => ({ mtime: mtimeMs, size }),
-    () => ({ mtime: 0, size: 0 }),
-  )
+export async function fileStamp(module: string): Promise<FileStamp> {
+  for (const path of binaryPlaces(module)) {
+    const binary = await stat(path).catch(() => undefined)
+    if (binary) return { mtime: binary.mtimeMs, size: binary.size }
+  }
+  return { mtime: 0, size: 0 }
+}
 
 const isPlugin = (value: unknown): value is ScannedPlugin =>
   isPlainObject(value) &&
