@@ -157,7 +157,7 @@ export class Downloads {
       if (bytes === size) slot.end()
     }
     const { signal } = attempt
-    const options = { waitMs, signal, turn, progress, ...(size > 0 && { maxBytes: size }) }
+    const options = { waitMs, signal, turn, progress, maxBytes: size }
     report.active()
     log.debug('downloading sample', { name, size })
     try {

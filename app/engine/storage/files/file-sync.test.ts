@@ -323,6 +323,17 @@ test("file names from peers can't escape the project or overwrite a file in it",
   }
 })
 
+test('a file is as long as its reference says, also when that is nothing', async (t) => {
+  const session = await TestSession.start(t)
+  const ann = session.join('ann')
+  const ben = session.join('ben', { giveUpMs: 0 })
+  const empty = await session.share(ann, 'empty.wav', '')
+  assert.equal(text(await ben.files.fetch(empty)), '')
+  // Room was kept for what it says.
+  const long = await session.share(ann, 'long.wav', 'long')
+  await assert.rejects(ben.files.fetch({ ...long, size: 0 }), /longer than/)
+})
+
 test('names that some file systems treat as equal get separate files', async (t) => {
   const session = await TestSession.start(t)
   const [ann, ben] = [session.join('ann'), session.join('ben', { uses: undefined! })]
