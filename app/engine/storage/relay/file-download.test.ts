@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict'
 import { createHash } from 'node:crypto'
-import { readFile, readdir, writeFile } from 'node:fs/promises'
+import { statSync } from 'node:fs'
+import { mkdir, readFile, readdir, rename, writeFile } from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { eventually } from '@vantoro/core/testing'
 import { serve } from '../../access/loopback.testing.ts'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { RelayApi, TOO_LONG } from './index.ts'
@@ -121,4 +123,24 @@ test('one download of a file serves everyone who wants it there', async (t) => {
   )
   assert.deepEqual(cut.asked, ['all', 'bytes=2000-'])
   assert.ok((await readFile(cut.dest)).equals(CONTENT))
+})
+
+test('a file whose folder is moved during its download is completed in the new one', async (t) => {
+  const moved = Promise.withResolvers<void>()
+  const file = await relay(t, (response, from) => {
+    if (from > 0) return rest(response, from)
+    response.write(CONTENT.subarray(0, 2000))
+    return moved.promise.then(() => response.end(CONTENT.subarray(2000)))
+  })
+  const download = file.download()
+  await eventually(t, () => statSync(`${file.dest}.part`, { throwIfNoEntry: false })?.size === 2000)
+  const folder = dirname(file.dest)
+  await rename(folder, `${folder} of before`)
+  await mkdir(folder)
+  await file.partial(CONTENT.subarray(0, 1000))
+  moved.resolve()
+  await assert.rejects(download, { message: 'the file was moved during its download' })
+  await file.download()
+  assert.deepEqual(file.asked, ['all', 'bytes=1000-'])
+  assert.ok((await readFile(file.dest)).equals(CONTENT))
 })

@@ -3,7 +3,7 @@
 import { createHash } from 'node:crypto'
 import type { Hash } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir, rm, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { errorCode } from '@vantoro/core'
@@ -147,15 +147,18 @@ class Download {
     // Any answer but 206 begins the file again.
     const goesOn = status === 206
     const digest = goesOn ? hash : createHash('sha256')
-    const flags = goesOn && length > 0 ? 'a' : 'w'
-    await pipeline(
-      this.checked(body, digest, goesOn ? length : 0),
-      // Flushed before it gets its name: a power cut must not leave an empty file under a hash.
-      createWriteStream(this.partial, { flags, flush: true, highWaterMark: HELD_BYTES }),
-    )
+    const start = goesOn ? length : 0
+    const flags = start > 0 ? 'a' : 'w'
+    // Flushed before it gets its name: a power cut must not leave an empty file under a hash.
+    const options = { flags, flush: true, highWaterMark: HELD_BYTES }
+    const written = createWriteStream(this.partial, options)
+    await pipeline(this.checked(body, digest, start), written)
     if (digest.digest('hex') !== sha256) {
       throw new WrongContent('downloaded file does not match its checksum')
     }
+    // A move of the folder copies what there is of it, while the rest still goes into the old one.
+    if ((await stat(this.partial)).size !== start + written.bytesWritten)
+      throw new Error('the file was moved during its download')
     return true
   }
 
