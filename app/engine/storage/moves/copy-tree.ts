@@ -7,6 +7,8 @@ import { ignore, present, walkWhole } from '../disk/index.ts'
 import type { WalkedFile } from '../disk/index.ts'
 import { MARKER, isProbeFile } from '../place/index.ts'
 
+const UNFINISHED = /\.(?:part|tmp)$/i
+
 /** The marker stays with its folder. */
 export const filesToCarry = async (dir: string): Promise<WalkedFile[]> =>
   (await walkWhole(dir)).filter(({ rel }) => rel !== MARKER && !isProbeFile(rel))
@@ -36,7 +38,7 @@ export async function copyAtomically(file: WalkedFile, to: string): Promise<void
 export async function copyTree(
   files: WalkedFile[],
   to: string,
-  copied: (file: WalkedFile) => Promise<void>,
+  copied?: (file: WalkedFile) => Promise<void>,
 ): Promise<void> {
   const made = new Set([to])
   // One level at a time: `to` itself must not be made anew when its drive is pulled out.
@@ -55,12 +57,14 @@ export async function copyTree(
       // A file that was cleaned up meanwhile needs no copy; the comparison notices a lost drive.
       if (await present(file.path)) throw error
     }
-    await copied(file)
+    await copied?.(file)
   }
 }
 
-/** Every file has a copy of its size. */
-export async function sameTree(from: string, to: string): Promise<boolean> {
+/** The files without a copy of their size. Those that are being written go on from whatever was copied. */
+export async function notCopied(from: string, to: string): Promise<WalkedFile[]> {
   const sizes = new Map((await walkWhole(to)).map(({ rel, size }) => [rel, size]))
-  return (await filesToCarry(from)).every(({ rel, size }) => sizes.get(rel) === size)
+  return (await filesToCarry(from)).filter(
+    ({ rel, size }) => sizes.get(rel) !== size && !UNFINISHED.test(rel),
+  )
 }

@@ -18,7 +18,7 @@ import {
 import { fits, sizeText, statfsProbe } from '../space/index.ts'
 import type { SpaceProbe } from '../space/index.ts'
 import { cleanAside, removeCopy } from './clean-up.ts'
-import { copyTree, filesToCarry, sameTree } from './copy-tree.ts'
+import { copyTree, filesToCarry, notCopied } from './copy-tree.ts'
 import { deleteJournal, placeEntry, readJournalFile, writeJournal } from './journal.ts'
 import type { Journal, PlaceApply } from './journal.ts'
 import { assertCanLinkNear } from './link-test.ts'
@@ -68,7 +68,7 @@ export async function moveCache(ctx: PlaceContext, options: MoveOptions): Promis
   const to = home ? `${cache}.returning` : await checkedTarget(ctx, resolve(options.target), from)
   if (!linked) await mkdir(cache, { recursive: true })
   const files = await filesToCarry(from).catch((error: unknown) => {
-    throw notCopied(error)
+    throw copyError(error)
   })
   const bytes = totalSize(files)
   const made = await prepareTarget(ctx, to, bytes, options.probe)
@@ -168,20 +168,22 @@ async function copy(
       options.progress?.(copied, total)
       await ctx.hooks.copied?.(rel)
     })
-    if (!(await sameTree(from, to)))
+    // The downloads of a session that was left may have ended meanwhile.
+    await copyTree(await notCopied(from, to), to)
+    if ((await notCopied(from, to)).length > 0)
       throw new MoveError("The copy didn't come out whole, so nothing was moved. Try again.")
   } catch (error) {
     const lost = !(await reachable(to)) ? 'to' : !(await reachable(from)) && 'from'
     await undoCopy(ctx, journal, options)
     ctx.log.warn("moving Vantoro's files failed while copying", { to, error: messageOf(error) })
-    if (!lost) throw notCopied(error)
+    if (!lost) throw copyError(error)
     const drive = driveName(ctx, journal[lost])
     const message = `${drive} was disconnected while Vantoro's files were copied ${lost} it, so nothing was moved.`
     throw new MoveError(message, 'move_gone')
   }
 }
 
-function notCopied(error: unknown): MoveError {
+function copyError(error: unknown): MoveError {
   if (error instanceof MoveError) return error
   return new MoveError(
     errorCode(error) === 'ENOSPC'

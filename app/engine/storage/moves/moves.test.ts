@@ -58,6 +58,17 @@ test('the home folder moves whole, but a file changed after its copy was made st
   deepEqual(filesIn(join(rig.data, aside)), { 'lyrics.txt': 'new' })
 })
 
+test('a download that goes on during the copy is no reason to move nothing', async (t) => {
+  const rig = new StorageRig(t)
+  const part = `${sample('long')}.part`
+  rig.write(rig.cache, { ...OWN, [part]: 'lo' })
+  const ended = { [sample('late')]: 'late' }
+  rig.overrides.hooks!.copied = (rel) =>
+    rel === part && rig.write(rig.cache, { ...ended, [part]: 'lon' })
+  await rig.finish((await rig.start()).move(rig.at('a'), false))
+  deepEqual(filesIn(rig.at('a')), { ...OWN, ...ended, [part]: 'lo' })
+})
+
 test('a move that is refused, or fails, leaves everything as it was', async (t) => {
   const { rig, service, a, b } = await moved(t)
   rig.write(rig.at('full'), { 'x.txt': '', 'Vantoro Cache/y.txt': '' })
