@@ -1,4 +1,6 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
+import fs from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -66,6 +68,32 @@ test("a rack plays this computer's files, and a pack's from the pack where it is
   await settle()
   assertSameSets(ann, ben, cat)
   equal(inside(ann, id)[1]!.path, hat)
+})
+
+test("a rack's new contents are loaded although a virus scanner held their file for a moment", async (t) => {
+  const people = { ann: {}, ben: { platform: 'win32' } } as const
+  const { ann, ben, settle } = await band(t, { people })
+  const chains = [{ name: 'A', devices: [] }]
+  const [track] = ann.live.set.tree.order('tracks')
+  const id = await ann.do.load({ track: track!, device: 'Audio Effect Rack', chains })
+  await settle()
+
+  let holds = 1
+  const { renameSync } = fs
+  const rename = t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    if (to.endsWith('.adg') && holds-- > 0)
+      throw Object.assign(new Error('held'), { code: 'EPERM' })
+    renameSync(from, to)
+  })
+  syncBuiltinESMExports()
+  await addReverb(ann, id)
+  await settle().finally(() => {
+    rename.mock.restore()
+    syncBuiltinESMExports()
+  })
+  ok(holds < 1)
+  deepEqual(codes(ben), [])
+  assertSameSets(ann, ben)
 })
 
 test('three changes in a row are one share, and a load that settles is none', async (t) => {

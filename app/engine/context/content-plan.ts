@@ -36,7 +36,7 @@ export type GroovePlan =
   | { kind: 'unsupported'; message: string }
 
 export type PresetPlan =
-  /** `cache`: into the cache only, not into the Set's project. */
+  /** `cache`: into the cache only, not into the Set's project. Without any, it is to be asked again soon. */
   | { kind: 'need'; refs: { ref: FileRef; cache: boolean }[] }
   | { kind: 'path'; path: string; beyond?: BeyondEdition }
   | { kind: 'error'; message: string; code?: 'max_unloadable' }

@@ -87,6 +87,7 @@ export function reportPreset(
   preset: Exclude<PresetPlan, { kind: 'path' }>,
 ): void {
   if (preset.kind === 'error') p.notice({ docId: dn.id, code: 'preset', message: preset.message })
+  else if (preset.refs.length === 0) p.defer(dn.id)
   else for (const { ref, cache } of preset.refs) p.needFile(dn.id, ref, cache)
 }
 

@@ -9,6 +9,7 @@ import { isMaxClass, liveMaxDevicesReady, liveMaxRacksReady } from '../../../liv
 import { isPatchName } from '../../../sets/index.ts'
 import type { PackSample } from '../../../sets/index.ts'
 import { deviceName } from '../../../setup/index.ts'
+import { lockedFile } from '../../../storage/index.ts'
 import { FileFormats } from '../file-format.ts'
 import type { LocalCopies, ManagerContext } from '../manager-parts.ts'
 import type { FileFinder } from './file-finder.ts'
@@ -18,6 +19,9 @@ import { packNotices } from './pack-notices.ts'
 import { patchFile } from './patch-copies.ts'
 import { presetFilesOf } from './template-index.ts'
 import type { TemplateIndex } from './template-index.ts'
+
+/** For so long a file that another program holds is waited for. */
+const HELD_MS = 5000
 
 export interface PackReport {
   deviceId: string
@@ -43,6 +47,8 @@ export class PresetResolver {
   private readonly made: MadePresets
   private readonly formats = new FileFormats()
   private readonly told = new Set<string>()
+  /** By the preset's SHA-256. */
+  private readonly heldSince = new Map<string, number>()
 
   constructor(parts: ResolverParts) {
     this.parts = parts
@@ -59,11 +65,17 @@ export class PresetResolver {
     }
     try {
       const template = samples.cachedPath(preset)
-      if (template) return this.fromTemplate(node, preset, template)
+      if (template) {
+        const plan = this.fromTemplate(node, preset, template)
+        this.heldSince.delete(preset.sha256)
+        return plan
+      }
       // Only the template tells which pack files this Live has itself.
       const others = this.listedFiles(node).filter((ref) => !ref.pack && !this.placeOf(ref))
       return { kind: 'need', refs: [{ ref: preset, cache: true }, ...others.map(toFetch)] }
     } catch (error) {
+      // Live would keep the old contents for good because a virus scanner looked at the new file.
+      if (this.isHeld(preset, error)) return { kind: 'need', refs: [] }
       return { kind: 'error', message: `the preset can't be made ready (${messageOf(error)})` }
     }
   }
@@ -72,6 +84,14 @@ export class PresetResolver {
     const { ctx, samples } = this.parts
     const template = samples.cachedPath(preset)
     return !!template && !this.formats.check(preset.sha256, template, ctx.bridge.welcome).ok
+  }
+
+  private isHeld({ sha256 }: FileRef, error: unknown): boolean {
+    const { clock, computer } = this.parts.ctx
+    if (!lockedFile(error, computer.platform)) return false
+    const since = this.heldSince.get(sha256) ?? clock.now()
+    this.heldSince.set(sha256, since)
+    return clock.now() - since < HELD_MS
   }
 
   private fromTemplate(node: DocNode, preset: FileRef, template: string): PresetPlan {
