@@ -1,6 +1,7 @@
 import { deepEqual } from 'node:assert/strict'
 import { test } from 'node:test'
-import { Doc } from '@vantoro/core'
+import { Doc, SONG_ID } from '@vantoro/core'
+import type { DocOp } from '@vantoro/core'
 import { previewsApart } from './previews-apart.ts'
 
 test("an edit over one's version of a conflict stays one when the app ended before it noted the decision", () => {
@@ -22,4 +23,25 @@ test("an edit over one's version of a conflict stays one when the app ended befo
   }
   // Live also shows the session's value once the person has switched to it.
   deepEqual([editedWhen(true), editedWhen(false)], [['conflict'], []])
+})
+
+test('a note in a clip of a late preview stays though its slot was taken before', () => {
+  const clip = (id: string): DocOp => {
+    const props = { kind: 'midi', view: 'session', scene: 'scene', length: 4 }
+    return { op: 'create', id, type: 'clip', parent: 'track', props }
+  }
+  const point = Doc.empty()
+  for (const type of ['track', 'scene'] as const) {
+    const props = type === 'track' ? { kind: 'midi' } : {}
+    point.apply({ op: 'create', id: type, type, parent: SONG_ID, order: 'a0', props })
+  }
+  const [session, base, mine] = [point.clone(), point.clone(), point.clone()]
+  base.apply(clip('other'))
+  mine.apply(clip('previewed'))
+  const note = { pitch: 60, start: 1, duration: 1 }
+  mine.apply({ op: 'create', id: 'note', type: 'note', parent: 'previewed', props: note })
+
+  const preview = { ops: [clip('previewed')], atPoint: true, current: true, recorded: true }
+  previewsApart({ point, base, mine, session }, new Map([['conflict', preview]]), () => true)
+  deepEqual([base.has('previewed'), mine.has('note')], [false, true])
 })

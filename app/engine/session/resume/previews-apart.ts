@@ -82,17 +82,23 @@ function undoOn(mine: Doc, base: Doc, ops: readonly DocOp[]): void {
 /**
  * Objects that the preview made in Live only after the point join the base as it made them. What the person
  * did in them is then work in something that the session lacks, and opens the record anew with it.
+ * False when the base has no place for them: each slot of a clip's track may be taken there.
  */
-function lateIntoBase({ base, mine }: MergeDocs, ops: readonly DocOp[]): void {
+function lateIntoBase({ base, mine }: MergeDocs, ops: readonly DocOp[]): boolean {
   const late = ops.filter((op) => op.op === 'create' && !base.has(op.id) && mine.has(op.id))
   for (const { id, props: made } of late as CreateOp[]) {
     const node = mine.get(id)!
     base.apply(createOpOf(node))
     for (const key of changedKeys(node, made)) putValue(base, id, key, made[key])
   }
+  if (!late.every(({ id }) => base.has(id))) {
+    for (const { id } of late) base.apply({ op: 'delete', id })
+    return false
+  }
   // What refers to them must stay as Live has it, or the new record would lack that.
   const sets = ops.filter(({ op }) => op === 'set')
   if (late.length > 0) revertOps(base, mine, sets)
+  return true
 }
 
 /** The mirror has no files: those of a preview that becomes the person's work come from the preview. */
@@ -119,8 +125,8 @@ export function previewsApart(
   const edited: string[] = []
   for (const [id, preview] of previews) {
     const { ops, atPoint, recorded } = preview
-    if (recorded && ops.every((op) => plays(docs, op, preview, filePlays))) {
-      lateIntoBase(docs, ops)
+    const isPlaying = recorded && ops.every((op) => plays(docs, op, preview, filePlays))
+    if (isPlaying && lateIntoBase(docs, ops)) {
       undoOn(mine, base, ops)
       // An object that a collaborator deleted may be made again from these, which lack its files.
       const orphaned = ops.filter((op) => op.op === 'set' && !session.has(op.id))
