@@ -1,7 +1,7 @@
 // Live loads a blob only from a file: these are the files for blobs that came inside the document, and
 // the empty one.
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import type { BlobRef } from '../../../context/index.ts'
 import { sha256Hex } from '../../../live/index.ts'
 import { removeNow } from '../disk.ts'
@@ -20,8 +20,8 @@ export function inlineBytes({ data, size }: BlobRef): Buffer | null {
 export class BlobInputs {
   private readonly ctx: ManagerContext
   private readonly folder: string
-  /** Paths, the oldest first. */
-  private readonly written = new Set<string>()
+  /** Paths by SHA-256, the oldest first. */
+  private readonly written = new Map<string, string>()
 
   constructor(ctx: ManagerContext, folder: string) {
     this.ctx = ctx
@@ -31,46 +31,42 @@ export class BlobInputs {
 
   /** Null when the reference doesn't carry the blob, or it can't be written. */
   inlineFile(ref: BlobRef): string | null {
-    const path = join(this.folder, 'in', `${ref.sha256}.bin`)
-    const bytes = ref.size <= INLINE_BLOB_BYTES && inlineBytes(ref)
+    const { sha256, size } = ref
+    const bytes = size <= INLINE_BLOB_BYTES ? inlineBytes(ref) : null
     if (!bytes) return null
-    try {
-      this.ctx.computer.folders.assertFolderKnownIn(this.folder)
-      if (this.written.has(path) && existsSync(path)) return path
-      if (sha256Hex(bytes) !== ref.sha256) return null
-      write(path, bytes)
-    } catch {
-      return null
-    }
-    this.written.delete(path)
-    this.written.add(path)
-    for (const oldest of this.written) {
+    const known = this.written.get(sha256)
+    const isOut = known && this.ctx.computer.folders.folderKnownOut(known)
+    if (known && !isOut && existsSync(known)) return known
+    const path = sha256Hex(bytes) === sha256 ? this.write('in', `${sha256}.bin`, bytes) : null
+    if (!path) return null
+    this.written.delete(sha256)
+    this.written.set(sha256, path)
+    for (const [oldest, file] of this.written) {
       if (this.written.size <= INLINE_KEPT) break
       this.written.delete(oldest)
-      removeNow(oldest)
+      removeNow(file)
     }
     return path
   }
 
-  /** Emptying a blob needs nothing of the storage folder, so it doesn't wait for it. */
   emptyFile(): string | null {
-    const { computer } = this.ctx
-    try {
-      computer.folders.assertFolderKnownIn(this.folder)
-      return write(join(this.folder, 'empty', EMPTY_NAME), '')
-    } catch {
-      // Whatever the error: the drive may have gone before its watcher has noticed.
-    }
-    try {
-      return write(join(computer.tempDir, 'Vantoro', EMPTY_NAME), '')
-    } catch {
-      return null
-    }
+    return this.write('empty', EMPTY_NAME, '')
   }
-}
 
-function write(path: string, data: Buffer | string): string {
-  mkdirSync(dirname(path), { recursive: true })
-  writeFileSync(path, data)
-  return path
+  /** Nothing is read from the storage folder, so Live's blob doesn't wait while that is away. */
+  private write(folder: string, name: string, data: Buffer | string): string | null {
+    const { folders, tempDir } = this.ctx.computer
+    const dirs = [join(this.folder, folder), join(tempDir, 'Vantoro')]
+    for (const dir of folders.folderKnownOut(this.folder) ? dirs.slice(1) : dirs) {
+      try {
+        mkdirSync(dir, { recursive: true })
+        const path = join(dir, name)
+        writeFileSync(path, data)
+        return path
+      } catch {
+        // Whatever the error: the drive may have gone before its watcher has noticed.
+      }
+    }
+    return null
+  }
 }

@@ -89,7 +89,7 @@ test("a set explains the next word whether Live's answer came before it or not",
   assert.ok(explains(undefined, 120_000) && !explains([true, before], 10_001))
 })
 
-test('a blob is emptied even while the storage folder is away', (t) => {
+test('a blob is emptied or set from the document even while the storage folder is away', (t) => {
   const peer = new TestPeer(t)
   const emptied = deviceNode(new BlobStates(...peer.parts).noteEmptied(DEVICE))
   const blobs = new BlobStates(...peer.parts)
@@ -98,4 +98,8 @@ test('a blob is emptied even while the storage folder is away', (t) => {
   const path = `${peer.home}/tmp/Vantoro/empty blob.bin`
   assert.deepEqual(blobs.plan(emptied, holding('data')), { kind: 'apply', path, sha: NO_BLOB })
   assert.equal(readFileSync(path).length, 0)
+
+  const blob = { ...refOf('new'), data: Buffer.from('new').toString('base64') }
+  const set = blobs.plan(deviceNode({ blob }), holding('data'))
+  assert.equal(set?.kind === 'apply' && readFileSync(set.path, 'utf8'), 'new')
 })
