@@ -22,7 +22,7 @@ test("a Live program's format is the newest of its schema files, and decides wha
   await writeFile(join(folder, '12.0_12049.txt'), '')
   await writeFile(join(folder, '12.1_12120.txt'), '<AbletonSchema Version="5" ChangeCount="3">')
   const program = join(root, 'Program', 'Live.exe')
-  const format = liveFormatOf(program)!
+  const format = liveFormatOf(program, '12.1.11')!
   assert.deepEqual(format, {
     minorVersion: '12.1_12120',
     translator: 12120,
@@ -47,6 +47,10 @@ test("a Live program's format is the newest of its schema files, and decides wha
   const welcome = { live: { version: '12.1.11', program }, native: { state: 'ready' } } as Welcome
   assert.deepEqual(liveInfoOf(welcome), { version: '12.1.11', helper: 'ready', format: 12120 })
   assert.equal(liveInfoOf({ live: { version: '12.2b3' } } as Welcome), null)
+
+  await writeFile(join(folder, '12.2_12203.txt'), '')
+  const updated = { live: { version: '12.2.1', program } } as Welcome
+  assert.equal(liveInfoOf(updated)?.format, 12203, 'Live was updated in place')
 })
 
 test("a collaborator's Set loads unless a newer Live saved it", () => {

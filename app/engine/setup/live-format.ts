@@ -24,16 +24,20 @@ const SCHEMA_FILE = /^(\d+)\.(\d+)_(\d+)\.txt$/i
 const DEFAULT_MAJOR = 5
 const HEAD = 512
 
-/** Programs that were asked about; null for one without a format. */
+/** By program and version, since Live is updated in place; null for a program without a format. */
 const formats = new Map<string, LiveFormat | null>()
 
-export function liveFormatOf(program: string | null | undefined): LiveFormat | null {
+export function liveFormatOf(
+  program: string | null | undefined,
+  version: string | null | undefined,
+): LiveFormat | null {
   if (!program) return null
-  const known = formats.get(program)
+  const key = `${program} ${version}`
+  const known = formats.get(key)
   if (known !== undefined) return known
   let format: LiveFormat | null = null
   for (const folder of SCHEMA_FOLDERS) format ??= schemaFormat(join(dirname(program), folder))
-  formats.set(program, format)
+  formats.set(key, format)
   return format
 }
 

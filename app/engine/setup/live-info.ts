@@ -10,7 +10,7 @@ export function liveInfoOf(welcome: Welcome | null | undefined): LiveInfo | null
   if (!welcome || version === undefined || !LIVE_VERSION_RE.test(version)) return null
   const product = welcome.edition?.product
   const helper = welcome.native?.state
-  const format = liveFormatOf(program)
+  const format = liveFormatOf(program, version)
   return {
     version,
     ...(product && LIVE_EDITIONS.includes(product) && { edition: product }),

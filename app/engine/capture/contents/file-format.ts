@@ -19,7 +19,7 @@ export class FileFormats {
     if (!verdict) {
       try {
         const head = gunzipText(readFileSync(path)).slice(0, HEAD)
-        verdict = fileReadableHere(head, { format: liveFormatOf(program), version })
+        verdict = fileReadableHere(head, { format: liveFormatOf(program, version), version })
       } catch {
         // Whoever loads the file will say what is wrong with it.
         verdict = { ok: true }
