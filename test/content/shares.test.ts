@@ -8,7 +8,7 @@ import { synthTrack } from '../peersound/peer-sound.testing.ts'
 import { apps } from '../service/apps.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
-import { KIT, contentOn, inLive, install } from './checks.testing.ts'
+import { KIT, checking, contentOn, inLive, install } from './checks.testing.ts'
 import {
   DRUMS,
   patchOf,
@@ -231,6 +231,23 @@ test("a patch that was pointed at Vantoro's drive reaches the others though the 
   await settle(90)
   equal(inLive(ben, id)!.props._pstate, propsOf(ann, id).pluginSig)
   assertSameSets(ann, ben)
+})
+
+test('a copy of a shared patch brings its samples to those who join after the original is deleted', async (t) => {
+  const { ann, add, clock, settle, addPatch, share } = await sharingDuo(t)
+  const { id } = await addPatch()
+  await share(id)
+  await settle(30)
+  const track = ann.live.set.tree.order('tracks').at(-1)!
+  await ann.do.duplicate({ id: track })
+  await settle(30)
+  await ann.do.erase({ id: track })
+  const { render, shares } = withLetters()
+  const options = checking()
+  const cy = await add('cy', { ...options, render, session: { ...options.session, shares } })
+  await clock.finish(cy.join())
+  await settle(60)
+  deepEqual(samplesOf(cy), Object.values(KIT))
 })
 
 test('hostile shares are refused with their reasons, and write nothing', async (t) => {

@@ -16,6 +16,7 @@ import type {
   ContentSharesParts,
   ShareScope,
 } from './options.ts'
+import { CarriedShares } from './carried-shares.ts'
 import { OwnShares } from './own-shares.ts'
 import { ReceivedShares } from './received-shares.ts'
 import { rerootShared } from './reroot.ts'
@@ -34,6 +35,7 @@ export class ContentShares implements ContentSharesPort {
   private readonly scope: ShareScope
   private readonly own: OwnShares
   private readonly received: ReceivedShares
+  private readonly carried: CarriedShares
 
   constructor(
     ctx: SyncContext,
@@ -66,6 +68,7 @@ export class ContentShares implements ContentSharesPort {
     }
     this.own = new OwnShares(this.scope, () => this.drives())
     this.received = new ReceivedShares(this.scope)
+    this.carried = new CarriedShares(this.scope)
     parts.content.setShares(this)
   }
 
@@ -143,8 +146,13 @@ export class ContentShares implements ContentSharesPort {
     index.load()
     for (const device of devicesOf(ctx.client.doc).filter(isPluginDevice)) {
       const share = shareOf(device)
-      if (share) this.received.receive(device.id, share)
-      if (ctx.client.role !== 'viewer') this.own.offer(device.id)
+      if (share) {
+        this.received.receive(device.id, share)
+        this.carried.note(share)
+      }
+      if (ctx.client.role === 'viewer') continue
+      this.carried.carry(device)
+      this.own.offer(device.id)
     }
   }
 }
