@@ -258,6 +258,20 @@ test('what reaches a plug-in from elsewhere makes its render inexact', () => {
   }
 })
 
+test('an LFO on a MIDI effect in front of a plug-in makes its render inexact', () => {
+  const song = new Song()
+  const track = song.track()
+  const pitch = song.effect(track, 'MidiPitcher', { Pitch: 12 }, { name: 'Octave' })
+  song.plugin(track)
+  song.clip(track, [[60, 0, 1]])
+  const model = new RenderModel('darwin')
+  const reasons = () => model.rendersOf(song.doc, track).clips[0]!.exact.inexact
+  assert.deepEqual(reasons(), [])
+  song.add('device', track, { className: 'MxDeviceAudioEffect', 'mx:Map': `1|${pitch}:1` })
+  const why = 'a Max device or an LFO moves a knob of Octave'
+  assert.deepEqual(reasons(), [{ index: 0, why }])
+})
+
 test("a rack's macro moves the knobs that it is mapped to", () => {
   const { song, track, synth, clip } = small()
   song.lane(track, 'rack:1', [[0, 127]])

@@ -80,6 +80,8 @@ export function devicesMovedBy({ props }: DocNode): string[] {
   })
 }
 
+export const movedWhy = (name: string): string => `a Max device or an LFO moves a knob of ${name}`
+
 /** `moved` are the devices that any device of the song moves. */
 export function pluginReasons(
   doc: Doc,
@@ -97,7 +99,7 @@ export function pluginReasons(
     const listens = isFiniteNumber(sideChain) && sideChain >= 0 && sideChain !== NO_INPUT_LABEL
     const isDrawn = powerDrawn(doc, device)
     return [
-      moved.has(deviceId) && `a Max device or an LFO moves a knob of ${name}`,
+      moved.has(deviceId) && movedWhy(name),
       listens && `${name} listens to a side chain`,
       isOff(device.props['p:0']) && !(isDrawn && powerCurves) && `${name} is switched off`,
       isDrawn && !powerCurves && `${name}'s Device On is automated`,

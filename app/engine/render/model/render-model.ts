@@ -6,13 +6,14 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isArrangementClip } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
+import { deviceName } from '../../context/index.ts'
 import { shortDigest } from '../base/digests.ts'
 import { arrangementStart, isTake, targetOf } from '../base/nodes.ts'
 import { liveChainOf } from '../chains/live-chain.ts'
 import { busKindOf, chainOf } from '../chains/render-chain.ts'
 import type { ChainPlugin } from '../chains/types.ts'
 import { isUnitOff } from '../chains/units.ts'
-import { midiSourceOf, pluginReasons } from '../curves/inexact.ts'
+import { midiSourceOf, movedWhy, pluginReasons } from '../curves/inexact.ts'
 import { knobCurves } from '../curves/knob-curves.ts'
 import type { EffectExact, InexactReason, InnerTargets, SongTime } from '../curves/types.ts'
 import { midiEffectsWay } from '../effects/effects-way.ts'
@@ -128,8 +129,14 @@ export class RenderModel {
 
   /** Why the chain can't be rendered exactly from its track's notes. */
   chainInexact(doc: Doc, trackId: string, plugins: Plugins): InexactReason[] {
-    const { way } = wayBefore(doc, trackId, plugins)
-    const reasons = [way, midiSourceOf(doc, trackId)].filter((why) => typeof why === 'string')
+    const { way, before } = wayBefore(doc, trackId, plugins)
+    const { moved } = this.song.factsOf(doc)
+    const effects = before.filter(({ id, props }) => moved.has(id) && props.kind === 'midi_effect')
+    const reasons = [
+      way,
+      ...effects.map((effect) => movedWhy(deviceName(effect, 'a MIDI effect'))),
+      midiSourceOf(doc, trackId),
+    ].filter((why) => typeof why === 'string')
     const own = this.pluginsInexact(doc, trackId, plugins)
     return [...reasons.map((why) => ({ index: 0, why })), ...own]
   }
@@ -308,10 +315,11 @@ function wayBefore(
   doc: Doc,
   trackId: string,
   plugins: Plugins,
-): { way: NoteWay | string | undefined; devices: DocNode[] } {
+): { way: NoteWay | string | undefined; devices: DocNode[]; before: DocNode[] } {
   const devices = doc.children(trackId, 'device')
   const first = devices.findIndex(({ id }) => id === plugins[0]?.deviceId)
-  return { way: midiEffectsWay(doc, devices, first), devices }
+  const before = devices.slice(0, Math.max(0, first))
+  return { way: midiEffectsWay(doc, devices, first), devices, before }
 }
 
 /** Live's blocks are taken to start where the track first plays. */
