@@ -1,5 +1,5 @@
 import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
-import { existsSync, readFileSync, readdirSync } from 'node:fs'
+import { existsSync, readFileSync, readdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { ReplaceAsk } from '../../app/engine/session/index.ts'
@@ -118,15 +118,19 @@ test('a marked Set without a point is asked about: no leaves it alone, yes keeps
 })
 
 test("Live restarted with the session's Set is paired again; another Set is left alone", async (t) => {
-  const { ann, ben, clock, settle } = await band(t)
-  const setFile = setFileOf(ben)
-  await ben.do.save({ path: setFile })
+  const people = { ann: { live: { demo: true } }, ben: { platform: 'win32' } } as const
+  const { ann, ben, clock, settle } = await band(t, { people })
+  await ben.do.save({ path: setFileOf(ben) })
   await settle()
   await ben.do.quit({ save: false })
   await ann.do.addTracks({ name: 'Meanwhile' })
+  // Windows opens a file under any case of its name.
+  const setFile = join(ben.computer.homeDir, 'SONG.als')
+  symlinkSync(setFileOf(ben), setFile)
   await ben.computer.startLive({ setFile })
   await settle()
   assertSameSets(ann, ben)
+  deepEqual(ben.asked, [])
 
   const changes: unknown[] = []
   ben.session.on('setChanged', ({ previous }) => changes.push(previous))

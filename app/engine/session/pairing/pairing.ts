@@ -3,7 +3,7 @@
 import { MASTER_ID, SONG_ID, isPlainObject, messageOf, pause } from '@vantoro/core'
 import type { Props } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
-import { docIdOfLive } from '../../live/index.ts'
+import { docIdOfLive, samePath } from '../../live/index.ts'
 import type { LiveFocus, LiveNode } from '../../live/index.ts'
 import { RETURN_GIVEN_UP } from '../../return/index.ts'
 import type { Resumer } from '../resume/index.ts'
@@ -138,16 +138,16 @@ export class Pairing {
 
   /** After Live came back or opened a Set. Resolves also when syncing pauses. */
   async pairWithLiveAgain(): Promise<void> {
-    const { bridge, status, log } = this.ctx
+    const { bridge, status, log, computer } = this.ctx
     const { set, hooks } = this.options
     const instance = bridge.welcome?.instance
     const path = bridge.welcome?.set.path
     const change: SetChange = { previous: set.path, current: path }
     const sameRun = instance !== undefined && instance === set.instance
-    const samePath = path !== undefined && path === set.path
-    const isCopy = !sameRun && !samePath && path !== undefined && set.path !== undefined
+    const sameFile = !!path && !!set.path && samePath(path, set.path, computer.platform)
+    const isCopy = !sameRun && !sameFile && path !== undefined && set.path !== undefined
     status.ready = false
-    if (!sameRun && !samePath && !set.isMarked) return hooks.paused(change)
+    if (!sameRun && !sameFile && !set.isMarked) return hooks.paused(change)
     try {
       if (isCopy) {
         const detail = `Live opened ${path}, another file than the session's Set (${set.path}) carrying the session's mark`
