@@ -118,6 +118,7 @@ export {
   appLog,
   dateByClock,
   fileExists,
+  foldPath,
   folderReachableSync,
   localDay,
   namesIn,

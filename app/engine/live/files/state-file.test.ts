@@ -52,6 +52,7 @@ test('a briefly locked file is retried; one that stays locked never counts as mi
 
 test('paths are compared as their system does', () => {
   assert.equal(samePath('/Sets/a.als', '/sets/x/../A.als', 'darwin'), true)
+  assert.equal(samePath('/Volumes/Müll/a.als', '/Volumes/Mu\u0308ll/a.als', 'darwin'), true)
   assert.equal(samePath('/Sets/a.als', '/sets/a.als', 'linux'), false)
   assert.equal(samePath('C:\\Sets\\a.als', 'c:/sets/A.als', 'win32'), true)
 })

@@ -183,15 +183,20 @@ export async function privateDir(
   if (platform !== 'win32') await chmod(path, PRIVATE_FOLDER).catch(() => {})
 }
 
+/** The same text for all names of one file. */
+export function foldPath(path: string, platform: NodeJS.Platform): string {
+  // Live may write an accent in another way than we did.
+  if (platform === 'darwin') return path.normalize().toLowerCase()
+  return platform === 'win32' ? path.toLowerCase() : path
+}
+
 export function samePath(
   a: string,
   b: string,
   platform: NodeJS.Platform = process.platform,
 ): boolean {
   const system = platform === 'win32' ? win32 : posix
-  const [one, other] = [system.resolve(a), system.resolve(b)]
-  if (platform !== 'win32' && platform !== 'darwin') return one === other
-  return one.toLowerCase() === other.toLowerCase()
+  return foldPath(system.resolve(a), platform) === foldPath(system.resolve(b), platform)
 }
 
 export interface FileStamp {

@@ -3,8 +3,8 @@
 import { join, sep } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fieldsOf } from '@vantoro/core'
-import { readJson, samePath } from '../../live/index.ts'
-import { cacheLocation, fold, normPath, walk } from '../disk/index.ts'
+import { foldPath, readJson, samePath } from '../../live/index.ts'
+import { cacheLocation, normPath, walk } from '../disk/index.ts'
 import type { WalkedFile } from '../disk/index.ts'
 import type { FileUses } from '../files/index.ts'
 import { ShareMap, isOwnFile, readShareFiles } from '../layout/index.ts'
@@ -206,7 +206,7 @@ async function scanCache(
     if (!its.keep && !isOwnFile(rel, shares)) its = FOREIGN
     else if (named?.asFile === false) its = RENDER
     const leftover = PARTIAL.test(rel)
-    const key = fold(rel, platform)
+    const key = foldPath(rel, platform)
 
     let { keep } = its
     if (playing.has(key)) keep ??= KEPT.playing

@@ -1,11 +1,9 @@
 // Compares paths as the platform's file systems do.
 import { resolve, sep } from 'node:path'
-
-export const fold = (path: string, platform: NodeJS.Platform): string =>
-  platform === 'win32' || platform === 'darwin' ? path.toLowerCase() : path
+import { foldPath } from '../../live/index.ts'
 
 export const normPath = (path: string, platform: NodeJS.Platform): string =>
-  fold(resolve(path), platform)
+  foldPath(resolve(path), platform)
 
 /** The path is the folder itself or lies below it. Links aren't followed. */
 export function isInside(path: string, dir: string, platform: NodeJS.Platform): boolean {

@@ -1,10 +1,11 @@
 // Where copies of shared files were put into the person's projects: the index `copies.json` of the
 // storage folder. It tells where a copy is, not that nobody has edited it since.
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join } from 'node:path'
 import { SHA256_RE, isPlainObject, pause } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
 import { replaceFile, sameStamp } from '../../live/index.ts'
 import type { Computer, FileStamp } from '../../live/index.ts'
+import { normPath } from '../disk/index.ts'
 import { statFile } from './stat-file.ts'
 
 export const IMPORT_DIR = join('Samples', 'Imported', 'Vantoro')
@@ -14,12 +15,6 @@ const OLD_IMPORT_DIR = join('Samples', 'Imported', 'Kestrin')
 const WRITE_EVERY_MS = 250
 
 type Host = Pick<Computer, 'clock' | 'folders' | 'platform'>
-
-/** The same for all names of one file: Live may write an accent in another way than we did. */
-function pathKey(path: string, platform: NodeJS.Platform): string {
-  const full = platform === 'darwin' ? resolve(path).normalize() : resolve(path)
-  return platform === 'darwin' || platform === 'win32' ? full.toLowerCase() : full
-}
 
 export class ProjectCopies {
   private readonly path: string
@@ -104,7 +99,7 @@ export class ProjectCopies {
   }
 
   private key(path: string): string {
-    return pathKey(path, this.computer.platform)
+    return normPath(path, this.computer.platform)
   }
 
   private load(): void {

@@ -131,7 +131,7 @@ export class ProjectImport {
       await flush(part)
       if (!local.stillHolds(source, ref)) throw new Error('the file changed while it was copied')
       if (existsSync(path)) return null
-      await renameWithRetry(part, path)
+      await renameWithRetry(part, path, context)
       context.log.debug('copied a sample into the project', { path })
       return await stat(path)
     } finally {

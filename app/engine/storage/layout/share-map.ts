@@ -2,8 +2,8 @@
 import { lstat, readFile, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { SHA256_RE, isCount, isPlainObject, parseJson } from '@vantoro/core'
-import { sha256Hex } from '../../live/index.ts'
-import { fold, forwardSlashes, ignore } from '../disk/index.ts'
+import { foldPath, sha256Hex } from '../../live/index.ts'
+import { forwardSlashes, ignore } from '../disk/index.ts'
 
 export const SHARES_INDEX = 'render/content/shares.json'
 const LISTS = 'render/content/shares'
@@ -28,12 +28,12 @@ export class ShareMap {
   }
 
   add(rel: string, size: number): void {
-    this.sizes.set(fold(rel, this.platform), size)
+    this.sizes.set(foldPath(rel, this.platform), size)
   }
 
   /** A file of another size than listed was changed by the person. */
   owns(rel: string, size?: number): boolean {
-    const path = fold(rel, this.platform)
+    const path = foldPath(rel, this.platform)
     if (SHARE_PART.test(path)) return this.sizes.has(path.replace(SHARE_PART, ''))
     return this.sizes.has(path) && (size === undefined || size === this.sizes.get(path))
   }

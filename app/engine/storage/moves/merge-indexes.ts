@@ -2,8 +2,7 @@
 // have one. The storage folder's entries win.
 import { readFile } from 'node:fs/promises'
 import { SHA256_RE, errorCode, fieldsOf, isPlainObject, listOf, parseJson } from '@vantoro/core'
-import { replaceFile } from '../../live/index.ts'
-import { fold } from '../disk/index.ts'
+import { foldPath, replaceFile } from '../../live/index.ts'
 import { SHARES_INDEX, isShareFace } from '../layout/index.ts'
 import type { PlaceContext } from './place-context.ts'
 
@@ -38,7 +37,7 @@ const shares: IndexRule = {
   check: ({ v }) => v === 1,
   merge(store, aside, platform) {
     if (aside.v !== 1 || (store && store.v !== 1)) return null
-    const faceKey = (face: string): string => fold(face.replaceAll('/', '\\'), platform)
+    const faceKey = (face: string): string => foldPath(face.replaceAll('/', '\\'), platform)
     const have = { ...fieldsOf(store?.have) }
     const known = new Set(Object.keys(have).map(faceKey))
     const before = known.size
