@@ -73,6 +73,14 @@ test('a clip that the owner plays reaches the other to the frame, and the tap go
   assert.deepEqual([tapsOn(ann, track), isArmed(ann, tap.link)], [[], false])
 })
 
+test('a clip of four minutes is captured while it plays', async (t) => {
+  const { ann, ben, track, play } = await behindEffect(t, player('Nova'))
+  const props = { view: 'arrangement', start: 8, length: 480 }
+  await ann.do.addClips({ track, props, notes: [note(76)] })
+  await play(ann, 250_000)
+  assert.equal(scoreOn(ben, track).find(({ at }) => at === 8)?.state, 'current')
+})
+
 test("a collaborator's edit just before the sound blocks its capture, the person's own doesn't", async (t) => {
   const { ann, ben, track, clip, clock, play } = await behindEffect(t, player('Nova'))
   const idFor = ({ session }: Musician): string => session.sync.ids.toLive(clip)!

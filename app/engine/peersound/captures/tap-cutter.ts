@@ -2,7 +2,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { liveNoteExpressionPlayed, liveNoteExpressionReady } from '../../live/index.ts'
 import { carriesExpression, keptCapture } from '../../render/index.ts'
-import { shortSig, stepsAt } from '../sound/clip-captures.ts'
+import { isWaiting, shortSig, stepsAt } from '../sound/clip-captures.ts'
 import type { ClipStep } from '../sound/clip-captures.ts'
 import { passagesOf } from '../sound/passages.ts'
 import { secondsOf } from '../sound/wav.ts'
@@ -22,6 +22,9 @@ import type { Recording } from './recording.ts'
 import { tapKey, timeOfDay } from './scope.ts'
 import type { CaptureScope, CaptureTap } from './scope.ts'
 import type { TapFolders } from './tap-folders.ts'
+
+/** As much as is rendered outside Live. */
+const LONGEST_CLIP_MS = 600_000
 
 const EXPRESSION = {
   missing: {
@@ -93,7 +96,7 @@ export class TapCutter {
     const key = tapKey(tap)
     this.sharer.adopt(tap)
     if (this.sharer.owedCut(key)) return
-    const names = this.folders.chunkNames(tap.link)
+    const names = this.folders.chunkNames(tap.link, this.keptMs(tap))
     const state = `${names.join()}|${ctx.client.doc.checksum()}|${rolling}`
     if (names.length === 0 || this.cutStates.get(key) === state) return
     this.cutStates.set(key, state)
@@ -103,6 +106,16 @@ export class TapCutter {
       this.cutStates.delete(key)
       throw error
     }
+  }
+
+  /** A clip that isn't cut in passages is cut once all of it has played. */
+  private keptMs(tap: CaptureTap): number {
+    const { ctx, model, timings } = this.scope
+    const { tempo } = model.liveRendersOf(ctx.client.doc, tap.trackId).timing
+    const longest = stepsAt(this.scope, tap.trackId, tap.deviceId)
+      .filter((at) => isWaiting(at) && !tap.dry && !at.one.along)
+      .reduce((most, { one }) => Math.max(most, one.playback.length), 0)
+    return timings.chunkKeepMs + Math.min((longest * 60_000) / tempo, LONGEST_CLIP_MS)
   }
 
   /** Each sound is shared before the next is read, so that only one is in memory. */

@@ -92,8 +92,8 @@ export class TapFolders {
   }
 
   /** The names of its chunks in the order of recording, once the old ones are deleted. */
-  chunkNames(link: number): string[] {
-    const { ctx, timings } = this.scope
+  chunkNames(link: number, keptMs: number): string[] {
+    const { ctx } = this.scope
     const dir = this.dirOf(link)
     if (!dir) return []
     const names = namesIn(dir).flatMap((name) => (name.endsWith('.idx') ? [name.slice(0, -4)] : []))
@@ -102,7 +102,7 @@ export class TapFolders {
     return names.sort().filter((name) => {
       try {
         const at = known?.get(name)?.writtenAt ?? writtenAt(dir, name)
-        if (ctx.clock.now() - at <= timings.chunkKeepMs) return true
+        if (ctx.clock.now() - at <= keptMs) return true
         known?.delete(name)
         removeChunk(dir, name)
       } catch {
