@@ -286,7 +286,9 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
         else this.changed(target.live, sound.inner)
         return scope.giveBack(node.id)
       }
-      if (scope.ctx.building()) return this.settleUnsaid(target, UNSAID_WAIT_MS)
+      // The person's version of a conflict has a layout that the session's rack may not have.
+      const waits = scope.ctx.building() || scope.ctx.contentsPreviewed(node.id)
+      if (waits) return this.settleUnsaid(target, UNSAID_WAIT_MS)
       if (!this.isSessionsRack(target) || sound.inner.held) return
       if (this.canStart(target, sound) && !flow.mergedInstead(target)) flow.start(target, sound)
     })

@@ -207,6 +207,16 @@ test('an inner sound that the session says nothing of is shared by the peer whos
   assert.deepEqual(second.exports, [])
 })
 
+test("an inner sound of one's own version of a conflict isn't shared before that is decided", (t) => {
+  const { world, clock, exports } = rack(t)
+  world.previewed = true
+  clock.run('1 min')
+  assert.deepEqual(exports, [])
+  world.previewed = false
+  clock.run('5 s')
+  assert.equal(exports.length, 1)
+})
+
 test('an inner sound that is picked during the build is shared although its window is closed again', (t) => {
   const { report, layout, edit, world, clock, exports } = rack(t)
   edit('rack', SAID)
