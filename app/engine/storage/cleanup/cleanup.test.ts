@@ -102,17 +102,22 @@ test("what can't be read just now counts neither as old nor as unused", async (t
 
 test('what a saved Set plays from the storage folder stays, however old the session is', async (t) => {
   const rig = new StorageRig(t)
+  const inRack = ['in a rack', 'copied into the project', 'copied into another']
   const point = {
+    set: rig.at('Song Project/Song.als'),
     doc: {
       nodes: [
-        { props: { presetFiles: [fileRef('in a rack'), fileRef('copied into the project')] } },
+        { props: { presetFiles: inRack.map(fileRef) } },
         { props: { file: fileRef('in a clip') } },
       ],
     },
     live: { nodes: [{ props: { _path: join(rig.cache, sample('in a clip')) } }] },
   }
-  const files = samples('in a rack', 'in a clip')
-  const copies = { [sha256Hex('copied into the project')]: [rig.at('Song Project/a.wav')] }
+  const files = samples('in a rack', 'copied into another', 'in a clip')
+  const copies = {
+    [sha256Hex('copied into the project')]: [rig.at('Song Project/a.wav')],
+    [sha256Hex('copied into another')]: [rig.at('Other Project/a.wav')],
+  }
   const index = { 'copies.json': JSON.stringify({ copies }) }
   rig.write(rig.cache, { ...files, ...samples('copied into the project'), ...index }, 400 * DAY)
   const stored = { 'latest.json.gz': gzipSync(JSON.stringify(point)) }

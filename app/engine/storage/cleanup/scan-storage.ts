@@ -2,9 +2,9 @@
 // marks what must stay, and why.
 import { join, sep } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { fieldsOf } from '@vantoro/core'
+import { fieldsOf, listOf, textOf } from '@vantoro/core'
 import { foldPath, readJson, samePath } from '../../live/index.ts'
-import { cacheLocation, normPath, walk } from '../disk/index.ts'
+import { cacheLocation, isInside, normPath, walk } from '../disk/index.ts'
 import type { WalkedFile } from '../disk/index.ts'
 import type { FileUses } from '../files/index.ts'
 import { ShareMap, isOwnFile, readShareFiles } from '../layout/index.ts'
@@ -193,9 +193,17 @@ async function scanCache(
   const playing = played(running?.paths ?? [])
   const inSets = played(sessions.values().flatMap(({ paths }) => paths))
   const owed = await owedPaths(dataDir, platform).then(played, () => null)
-  const inDevices = new Set(sessions.values().flatMap((session) => session.inDevices))
+  const copies = fieldsOf(fieldsOf(await readJson(join(cacheDir, 'copies.json'))).copies)
   // A Set that had a folder when its files came plays the copies there.
-  const copied = fieldsOf(fieldsOf(await readJson(join(cacheDir, 'copies.json'))).copies)
+  const hasCopy = (sha256: string, project: string): boolean =>
+    listOf(copies[sha256]).some((path) => isInside(textOf(path), project, platform))
+  const inDevices = new Set(
+    sessions
+      .values()
+      .flatMap((session) => session.inDevices)
+      .filter(({ sha256, project }) => project === null || !hasCopy(sha256, project))
+      .map(({ sha256 }) => sha256),
+  )
   const names = whoNames(sessions.values(), running)
 
   for (const [index, { path, rel, size, nlink, mtimeMs }] of files.entries()) {
@@ -213,8 +221,7 @@ async function scanCache(
     if (sha256 !== undefined && running?.shas.has(sha256)) keep ??= KEPT.running
     if (incomplete && sha256 !== undefined && !leftover) keep ??= KEPT.unread
     if (inSets.has(key)) keep ??= KEPT.inSet
-    if (sha256 !== undefined && !leftover && inDevices.has(sha256) && !(sha256 in copied))
-      keep ??= KEPT.inSet
+    if (sha256 !== undefined && !leftover && inDevices.has(sha256)) keep ??= KEPT.inSet
     if (owed?.has(key) ?? its === WORKING) keep ??= KEPT.owed
     if (leftover && now - mtimeMs < LEFTOVER_MS) keep ??= KEPT.writing
 

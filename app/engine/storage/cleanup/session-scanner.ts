@@ -1,6 +1,6 @@
 // Which files the stored sessions name, read from their resume points.
 import { readFile, readdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
 import {
@@ -30,8 +30,8 @@ interface Named {
   shas: Map<string, NamedAs>
   /** What its Set played, normalised. */
   paths: Set<string>
-  /** The files inside its devices, whose paths Live doesn't tell. */
-  inDevices: Set<string>
+  /** The files inside its devices, whose paths Live doesn't tell, each with the Set's folder. */
+  inDevices: { sha256: string; project: string | null }[]
   /** Operations that never reached the relay. */
   unsent: number
 }
@@ -145,7 +145,7 @@ export class SessionScanner {
     const known = this.memo.get(room)
     if (known?.stamp === stamp) return { named: known.named, opened: true }
 
-    const named: Named = { shas: new Map(), paths: new Set(), inDevices: new Set(), unsent: 0 }
+    const named: Named = { shas: new Map(), paths: new Set(), inDevices: [], unsent: 0 }
     let opened = true
     let newest = -Infinity
     for (const { path, rel } of points) {
@@ -159,9 +159,12 @@ export class SessionScanner {
         continue
       }
       docFiles(nodesOf(point.doc), named.shas)
+      const project = typeof point.set === 'string' ? dirname(point.set) : null
+      const inDevices = new Set<string>()
       for (const node of nodesOf(point.doc))
         for (const ref of listOf(propsOf(node).presetFiles).filter(isFileRef))
-          named.inDevices.add(ref.sha256)
+          inDevices.add(ref.sha256)
+      for (const sha256 of inDevices) named.inDevices.push({ sha256, project })
       livePaths(nodesOf(point.live), this.platform, named.paths)
       const at = typeof point.at === 'number' ? point.at : 0
       if (at > newest) named.unsent = Array.isArray(point.pending) ? point.pending.length : 0
