@@ -351,6 +351,29 @@ test('files that are here from another share still get the new letter', async (t
   equal(list.mock.callCount(), 1)
 })
 
+test('in a later session the samples of a patch that was shared before are offered again', async (t) => {
+  const person = () => {
+    const { subst, render, shares } = withLetters()
+    return { subst, render, live: { plugins: ['Nova'] }, service: { shares } }
+  }
+  const people = { ann: person(), ben: person(), cy: person() }
+  const { ann, ben, cy, clock } = await apps(t, people, { onDisk: true })
+  recordKit(ann.computer, people.ann.subst)
+  const { device } = await synthTrack(ann)
+  await ann.do.pickSound({ id: device, sound: patchOf(DRUMS) })
+  for (const guest of [ben, cy]) {
+    await ann.call('session.host', { fresh: true })
+    await guest.call('session.join', { link: ann.link })
+    await clock.runAsync('60 s')
+    const ask = ann.state.notices.find(({ action }) => action?.command === 'content.share')
+    match(await ann.call('content.share', ask!.action!.params as { deviceId: string }), SHARED)
+    await clock.runAsync('60 s')
+    deepEqual(samplesOf(guest), Object.values(KIT))
+    equal(guest.view.libraries?.libraries[0]?.share?.state, 'here')
+    await ann.call('session.leave')
+  }
+})
+
 test('in the window: the question, "always this folder", and the letter after a restart', async (t) => {
   const disks = { ann: withLetters(), ben: withLetters() }
   const person = ({ render, shares }: typeof disks.ann) => ({

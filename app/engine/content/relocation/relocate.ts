@@ -45,6 +45,21 @@ export async function searchableState(data: Buffer): Promise<SearchableState> {
   return { data, regions }
 }
 
+/** The drive letter on which the state looks for a folder. */
+export async function letterIn(
+  { regions }: SearchableState,
+  letters: readonly string[],
+  parts: readonly string[],
+): Promise<string | undefined> {
+  for (const letter of letters) {
+    for (const { data, lowered } of regions) {
+      const path = { root: `${letter}:`, parts: [...parts] }
+      if ((await findPath(data, path, 'prefix', lowered)).length > 0) return letter
+    }
+  }
+  return undefined
+}
+
 /** Names a shared folder alike on every computer and in every run. */
 export function shareToken(...parts: string[]): string {
   const hash = createHash('sha256').update(parts.join('\n')).digest()

@@ -9,9 +9,12 @@ import { otherPeers, wordOf } from '../checks/index.ts'
 import type { LibraryShare, OwnCheck } from '../checks/index.ts'
 import { shareAskMessage, shareFailedMessage, sharedMessage } from '../messages/index.ts'
 import { withinWin } from '../sandbox/index.ts'
+import { EarlierShares } from './earlier-shares.ts'
+import type { Earlier } from './earlier-shares.ts'
 import { RETRY_MS } from './options.ts'
 import type { ShareScope } from './options.ts'
 import { NotShared, PatchChanged, ShareMaker } from './share-maker.ts'
+import { shareOf } from './share-store.ts'
 import { installedHere, shareable } from './shareable.ts'
 import { UnprovenFolders } from './unproven-folders.ts'
 
@@ -19,6 +22,8 @@ import { UnprovenFolders } from './unproven-folders.ts'
 interface Personal {
   own: OwnCheck
   libraries: ContentLibrary[]
+  /** Of these, the ones that were shared in an earlier session. */
+  earlier: Earlier
   /** The device and the libraries' fingerprints: other changes of the patch don't ask again. */
   key: string
 }
@@ -39,6 +44,7 @@ function holdsVendorMark(folder: string): boolean {
 export class OwnShares {
   readonly unproven: UnprovenFolders
 
+  private readonly earlier: EarlierShares
   private readonly scope: ShareScope
   private readonly drives: () => readonly string[]
   private readonly shareables = new WeakMap<ContentResult, ContentLibrary[]>()
@@ -53,6 +59,7 @@ export class OwnShares {
     this.scope = scope
     this.drives = drives
     this.unproven = new UnprovenFolders(scope)
+    this.earlier = new EarlierShares(scope)
   }
 
   offer(id: string): void {
@@ -95,7 +102,7 @@ export class OwnShares {
     if (!personal)
       return `${nodePath(doc, id)}: nothing of the patch is yours to share (Vantoro hasn't checked it, or it uses no files of your own folders).`
 
-    const { own, libraries, key } = personal
+    const { own, libraries, earlier, key } = personal
     if (named && !libraries.every(({ root }) => named.includes(root))) {
       this.asked.delete(key)
       loop.schedule()
@@ -106,17 +113,15 @@ export class OwnShares {
     this.busy.add(id)
     hooks.changed?.()
     try {
-      const letter = await new ShareMaker(this.scope, {
-        id,
-        own,
-        libraries,
-        files,
-        unproven,
-      }).make()
+      const newer = libraries.filter((library) => !earlier.has(library))
+      const maker = new ShareMaker(this.scope, { id, own, libraries: newer, files, unproven })
+      let letter = ''
+      if (earlier.size > 0) letter = await maker.nameAgain(new Set([...earlier.values()].flat()))
+      if (newer.length > 0) letter = await maker.make()
       this.notBefore.set(key, Infinity)
       this.notShared.delete(id)
       // The folders that the question named, not the bases, which may be far wider.
-      if (always) for (const { root } of libraries) hooks.always?.(root)
+      if (always) for (const { root } of newer) hooks.always?.(root)
       const text = sharedMessage({ ...patch, ...amountOf(personal), drive: letter })
       notices.tell(id, `shared|${key}`, text, 'plugin_share_info')
       return text
@@ -153,11 +158,13 @@ export class OwnShares {
   private personalOf(id: string): Personal | undefined {
     const own = this.scope.content.ownCheck(id)
     if (!own) return undefined
-    const libraries = this.shareables.get(own.content) ?? this.shareableIn(own.content)
-    this.shareables.set(own.content, libraries)
+    const newer = this.shareables.get(own.content) ?? this.shareableIn(own.content)
+    this.shareables.set(own.content, newer)
+    const earlier = this.earlier.unnamed(own.content, shareOf(this.scope.ctx.client.doc.get(id)))
+    const libraries = [...newer, ...earlier.keys()]
     if (libraries.length === 0) return undefined
     const prints = libraries.map(({ fp }) => fp).sort()
-    return { own, libraries, key: `${id}|${prints.join()}` }
+    return { own, libraries, earlier, key: `${id}|${prints.join()}` }
   }
 
   private shareableIn(content: ContentResult): ContentLibrary[] {

@@ -103,6 +103,16 @@ export class ShareIndex {
     return this.have.keys().some((face) => topOf(face) === top)
   }
 
+  /** The face that a path below the store lies under, spelled as there. */
+  faceOf(path: string): string | undefined {
+    const segments = segmentsOf(path).filter((segment) => segment !== '')
+    for (let length = segments.length - 1; length > 0; length--) {
+      const face = segments.slice(0, length).join('\\')
+      if (this.have.has(faceKey(face))) return face
+    }
+    return undefined
+  }
+
   /** Counts at once; resolves when it is written, and never fails. */
   noteHeld(folders: readonly SharedFolder[]): Promise<void> {
     for (const { dir, list, files, bytes } of folders) {

@@ -15,6 +15,7 @@ import type { OwnCheck } from '../checks/index.ts'
 import {
   belowBase,
   chooseBase,
+  letterIn,
   proveRelocation,
   relocate,
   searchableState,
@@ -30,7 +31,9 @@ import {
   copyInto,
   faceKey,
   listFile,
+  parseShareList,
   sameSize,
+  segmentsOf,
   shareOf,
   sharesFolder,
   sharesIn,
@@ -124,6 +127,33 @@ export class ShareMaker {
       files: moved.flatMap((folder) => folder.files).length,
       count: Object.fromEntries(relocated.count),
     })
+    return letter
+  }
+
+  /** Names folders that were shared in an earlier session: the state reads them from the store already. */
+  async nameAgain(dirs: ReadonlySet<string>): Promise<string> {
+    const { ctx, samples, drive, index, limits, dir: folder } = this.scope
+    const { id, own, files } = this.job
+    const stateFile = samples.cachedPath(own.state) ?? (await files.fetch(own.state))
+    const state = await searchableState(await readFile(stateFile))
+    const letter = await letterIn(state, index.letters(), segmentsOf([...dirs][0]!))
+    const why = letter ? await drive.ensure(letter) : "the patch doesn't name it"
+    if (!letter || why) throw new NotShared(`its drive letter can't be made here (${why})`)
+
+    const libs: SharedFolder[] = []
+    for (const dir of dirs) {
+      const path = listFile(folder, dir)
+      const listed = parseShareList(await readFile(path, 'utf8'), limits)
+      if (typeof listed === 'string') throw new NotShared(listed)
+      const { length } = listed.files
+      const list = await this.publish(path)
+      libs.push({ name: folderName(dir), dir, files: length, bytes: totalSize(listed.files), list })
+    }
+    const pshare = this.shareProp(this.unchangedDevice(), letter, libs)
+    ctx.submit({ op: 'set', id, props: { pshare } }, 'sync', [], true)
+    if (!shareOf(ctx.client.doc.get(id))) throw new Error("the session didn't take the change")
+    // From now on each pass sends the files that the relay lacks.
+    await index.noteHeld(libs)
     return letter
   }
 
