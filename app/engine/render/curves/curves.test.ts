@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { MASTER_ID, SONG_ID } from '@vantoro/core'
 import type { Props } from '@vantoro/core'
+import { TOO_MUCH_WHY } from '../base/limits.ts'
 import { pluginOf } from '../chains/render-chain.ts'
 import { RenderModel } from '../model/render-model.ts'
 import { SESSION_LOOP, Song } from '../song.testing.ts'
@@ -215,6 +216,24 @@ test('a drawn Device On is a curve on Windows and a reason elsewhere', () => {
   song.envelope(clip, `${synth}:0`, [[0, 1]])
   assert.equal(curvesOf(ids).at(-1), "the clip automates Synth's Device On")
   assert.deepEqual(curvesOf(ids, 'win32'), ['0o 0:1 4:1 6:1'])
+})
+
+test("the curves that are laid out for one clip don't fill the memory", () => {
+  const { song, track, synth } = small()
+  song.set(synth, { 'x:configure': '1 2 3 4 5' })
+  const clip = song.clip(track, [], { start: 8, length: 4096, looping: true, loopEnd: 1 })
+  const points = Array.from({ length: 60 }, (_, n): [number, number] => [(n + 1) / 64, n % 2])
+  for (let knob = 1; knob <= 5; knob++) song.envelope(clip, `${synth}:${knob}`, points)
+  const { params, inexact } = new RenderModel('darwin').effectExactOf(
+    song.doc,
+    track,
+    [pluginOf(song.node(synth))!],
+    song.node(clip),
+    { mode: 'once', length: 4096, notes: [] },
+    songTimeOf(song.doc),
+  )
+  assert.equal(params.length, 4)
+  assert.deepEqual(inexact, [{ index: 0, why: TOO_MUCH_WHY }])
 })
 
 test('what reaches a plug-in from elsewhere makes its render inexact', () => {

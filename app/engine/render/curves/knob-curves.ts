@@ -8,7 +8,7 @@ import {
   isModulationTarget,
 } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
-import { MAX_LAID_OUT, TOO_MUCH_WHY } from '../base/limits.ts'
+import { MAX_LAID_OUT, MAX_POINTS, TOO_MUCH_WHY } from '../base/limits.ts'
 import { arrangementStart, envelopesOf, storedPoints, targetOf } from '../base/nodes.ts'
 import { EPS, round6 } from '../base/numbers.ts'
 import type { ChainPlugin } from '../chains/types.ts'
@@ -101,6 +101,8 @@ class CurveTable {
   private readonly renderBeats: number
   private readonly inexact: InexactReason[]
   private readonly curves = new Map<string, KnobCurve>()
+  /** The points of all envelopes so far. */
+  private laidOut = 0
 
   constructor(source: CurveSource, renderBeats: number, inexact: InexactReason[]) {
     this.source = source
@@ -137,18 +139,26 @@ class CurveTable {
     if (!(number <= LAST_MIDI_CTRL)) return
     if (!passes) {
       this.inexact.push({ index: 0, why: 'a MIDI Ctrl envelope of the clip has a loop of its own' })
-    } else if (isTooLong(points, passes)) this.inexact.push({ index: 0, why: TOO_MUCH_WHY })
+    } else if (this.isTooLong(pointCount(points, passes)))
+      this.inexact.push({ index: 0, why: TOO_MUCH_WHY })
     else ctls.push({ ch: 0, ctl: number - 2, points: unrollEnvelope(points, passes) })
   }
 
   addEnvelope(envelope: Envelope): void {
     const { target, points, passes } = envelope
     this.write(this.placesOf(envelopeBaseTarget(target)), (place, name, earlier) => {
-      if (passes && isTooLong(points, passes)) return TOO_MUCH_WHY
+      if (passes && this.isTooLong(pointCount(points, passes))) return TOO_MUCH_WHY
       return isModulationTarget(target)
         ? (this.modulated(envelope, place, earlier) ?? `the clip modulates a knob of ${name}`)
         : this.replaced(envelope, place, name, earlier)
     })
+  }
+
+  /** Of one curve more. */
+  private isTooLong(count: number): boolean {
+    if (count > MAX_LAID_OUT || this.laidOut + count > MAX_POINTS) return true
+    this.laidOut += count
+    return false
   }
 
   private placesOf(target: string): KnobPlace[] {
@@ -198,7 +208,7 @@ class CurveTable {
     const { renderBeats } = this
     const modulation = unrollEnvelope(points, passes)
     if (earlier) {
-      if (renderBeats / PRODUCT_STEP > MAX_LAID_OUT) return TOO_MUCH_WHY
+      if (this.isTooLong(renderBeats / PRODUCT_STEP)) return TOO_MUCH_WHY
       const own = product(earlier.points, modulation, renderBeats)
       return { kind: earlier.kind, points: this.within(earlier, own) }
     }
@@ -224,9 +234,11 @@ const switched = (points: CurvePoint[]): CurvePoint[] =>
 
 const factorOf = (modulation: number): number => (1 + clamp(modulation, -1, 1)) / 2
 
-function isTooLong(points: CurvePoint[], passes: Pass[]): boolean {
+/** Stops counting where no curve may be longer. */
+function pointCount(points: CurvePoint[], passes: Pass[]): number {
   let count = 0
-  return passes.some((pass) => (count += pointsInside(points, pass).length) > MAX_LAID_OUT)
+  passes.some((pass) => (count += pointsInside(points, pass).length) > MAX_LAID_OUT)
+  return count
 }
 
 /** A curve times a modulation is no longer straight between its points, so it is sampled. */

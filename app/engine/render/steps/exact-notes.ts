@@ -2,7 +2,7 @@
 // instrument, their channels and expression.
 import { clamp, isPlainObject } from '@vantoro/core'
 import type { DocNode, Json } from '@vantoro/core'
-import { MAX_EXPRESSION, TOO_MUCH_WHY } from '../base/limits.ts'
+import { MAX_POINTS, TOO_MUCH_WHY } from '../base/limits.ts'
 import { EPS, clampVelocity, numberOr } from '../base/numbers.ts'
 import { curvePoints, shifted } from '../curves/points.ts'
 import type { ControllerCurve } from '../curves/types.ts'
@@ -52,9 +52,9 @@ export function exactNotes(
     const release = clamp(numberOr(props.relVel, LIVE_RELEASE), 0, 127)
     laidOut.push({ ...note, velocity: clampVelocity(note.velocity), release, expr: props.expr })
     if (mpe) events += eventCount(props.expr)
-    return events > MAX_EXPRESSION ? 'enough' : 'more'
+    return events > MAX_POINTS ? 'enough' : 'more'
   })
-  if (!isWhole || events > MAX_EXPRESSION) {
+  if (!isWhole || events > MAX_POINTS) {
     reasons.push(TOO_MUCH_WHY)
     return []
   }
