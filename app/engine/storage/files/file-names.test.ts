@@ -23,6 +23,7 @@ test('a name from elsewhere becomes one that every system can store', () => {
     ['auxiliary.wav', 'auxiliary.wav'],
     [`${long}.aiff`, `${'x'.repeat(115)}.aiff`],
     [`${'x'.repeat(119)} and more`, 'x'.repeat(119)],
+    [`${'ド'.repeat(100)}.wav`, `${'ド'.repeat(65)}.wav`],
     ['half \ud83d.wav', 'half \ufffd.wav'],
   ]
   for (const [name, safe] of cases) assert.equal(safeFileName(name), safe, name)

@@ -6,6 +6,8 @@ import type { FileRef } from '@vantoro/core'
 import { sha256File } from './sha256-file.ts'
 
 const MOST_CHARACTERS = 120
+/** Outside Windows a name holds 255 bytes, and a temporary suffix may be added. */
+const MOST_BYTES = 200
 const MOST_EXTENSION = 12
 const MOST_NUMBERED = 99
 const HASH_DIGITS = 12
@@ -35,11 +37,16 @@ export function projectFileName(name: string): string {
   return LIVE_FILE.test(safe) || !safe.includes('.') ? safe : `${safe}_`
 }
 
+const fits = (name: string): boolean =>
+  name.length <= MOST_CHARACTERS && Buffer.byteLength(name) <= MOST_BYTES
+
 function shortened(name: string): string {
-  if (name.length <= MOST_CHARACTERS) return name
+  if (fits(name)) return name
   const [stem, extension] = split(name)
   const kept = extension.slice(0, MOST_EXTENSION)
-  return (stem.slice(0, MOST_CHARACTERS - kept.length) + kept).replace(TRAILING, '')
+  let start = stem.slice(0, MOST_CHARACTERS - kept.length)
+  while (!fits(start + kept)) start = start.slice(0, -1)
+  return (start + kept).replace(TRAILING, '')
 }
 
 const split = (name: string): [stem: string, extension: string] => {
