@@ -102,6 +102,18 @@ test('notes are not shared that a MIDI effect played before it had its new conte
   assert.match(JSON.stringify(propsOf(ben, clip)), /notesin-/)
 })
 
+test("what comes into a track while its Monitor is at In is not taken for its clip's sound", async (t) => {
+  const { ann, ben, track, clock, play } = await behindEffect(t, player('Nova'))
+  await ann.do.set({ id: track, props: { monitor: 0 } })
+  await clock.runAsync('1 s')
+  await play(ann, 3000)
+  await ann.do.set({ id: track, props: { monitor: 1 } })
+  await clock.runAsync('8 s')
+  assert.equal(scoreOn(ben, track)[0]?.state, 'stale')
+  await play(ann, 3000)
+  assert.equal(scoreOn(ben, track)[0]?.state, 'current', eventsOf(ann))
+})
+
 test("a bus's sound is not captured while one of its tracks is soloed", async (t) => {
   const { ann, ben, clock, play } = await song(t, { ann: player('Hall') })
   const track = await ann.do.addTracks({})

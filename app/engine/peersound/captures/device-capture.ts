@@ -280,7 +280,7 @@ export class DeviceCapture implements LimitedAudio {
     this.fingerprints.look(
       taps.flatMap(({ trackId, deviceId }) => {
         const { chain } = model.liveRendersOf(ctx.client.doc, trackId)
-        return toCut.has(trackId) && chain.kind === 'ok' ? [{ chain, deviceId }] : []
+        return chain.kind === 'ok' ? [{ chain, deviceId }] : []
       }),
     )
     for (const tap of taps) {

@@ -83,13 +83,16 @@ export class SoundEdits {
         return (node ? soundOf(node) : this.soundOfGone(id)) ?? []
       }),
     )
+    const track = ctx.shadow.get(ctx.ids.toLive(trackId))?.props
     if (!bus)
       return ({ one, step }) =>
+        // Its Monitor is at In: it plays what comes into it, not its clips.
+        track?._monitorIn === true ||
         [one.clip.id, ...chainUpTo(chain, step.index)].some((id) => places.has(id)) ||
         !ctx.shadow.has(ctx.ids.toLive(one.clip.id))
 
     // A bus is off while a track that feeds it is soloed or plays a Session clip.
-    const isOff = bus && localPlayOf(ctx.shadow.get(ctx.ids.toLive(trackId))?.props).arrOff
+    const isOff = localPlayOf(track).arrOff
     const feeds = (id: string | null | undefined): boolean => tracks.includes(id ?? '')
     const feeding = [...places].filter((id) => feeds(id) || feeds(doc.get(id)?.parent))
     const spans = feeding.flatMap((id) => {
