@@ -432,3 +432,56 @@ test('what Live was still being given when the app closed is no work of its pers
   deepEqual(statuses(ben), [])
   assertSameSets(ann, ben)
 })
+
+test('what Live was given in the last moments before the app was killed is no work of its person', async (t) => {
+  type Song = Awaited<ReturnType<typeof song>>
+  const volume = (value: number) => (s: Song) => change(s.ann, 'Lead', { volume: value })
+  const mute = (on: boolean) => (s: Song) => change(s.ann, 'Lead', { mute: on })
+  const toTrack = (place: number) => (s: Song) => {
+    const { tree } = s.ann.live.set
+    const [track, scene] = [tree.order('tracks').at(place)!, tree.order('scenes')[0]!]
+    return s.ann.do.move({ id: named(s.ann, 'Riff'), track, scene })
+  }
+  const eraseLastReturn = (s: Song) =>
+    s.ann.do.erase({ id: s.ann.live.set.tree.order('returns').at(-1)! })
+  const cases: [just: (s: Song) => unknown, later: (s: Song) => unknown][] = [
+    [volume(0.3), volume(0.5)],
+    [mute(true), mute(false)],
+    [toTrack(0), toTrack(-1)],
+    [(s) => s.ann.do.add({ type: 'return' }), eraseLastReturn],
+    [(s) => s.ann.do.erase({ id: s.track }), (s) => s.ann.session.undo.undoStep()],
+  ]
+  for (const [i, [just, later]] of cases.entries()) {
+    const s = await song(t)
+    const { ann, ben, clock, settle, close } = s
+    await settle(10)
+    await just(s)
+    await clock.runAsync(500)
+    await clock.finish(ben.kill())
+    await clock.finish(Promise.resolve(later(s)))
+    await settle()
+    const shared = ann.session.client.doc.checksum()
+    await clock.finish(ben.join())
+    await settle()
+    deepEqual([i, statuses(ben), ann.session.client.doc.checksum()], [i, [], shared])
+    assertSameSets(ann, ben)
+    await close()
+  }
+})
+
+test('a fader that a collaborator moves while the app is closed is no work of its person', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  const id = named(ann, 'Lead')
+  await ben.do.late({ ms: 1500 })
+  for (let i = 0; i < 60; i++) {
+    clock.after(i * 50, () => void ann.live.do.set({ id, props: { volume: 0.3 + i / 300 } }))
+  }
+  await clock.runAsync('1 s')
+  await clock.finish(ben.leave())
+  await clock.runAsync('5 s')
+  await change(ann, 'Lead', { volume: 0.75 })
+  await ben.do.late({ ms: 0 })
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([statuses(ben), valueOf(ann, 'Lead', 'volume')], [[], 0.75])
+})

@@ -96,13 +96,43 @@ function isLeftToLive({ base, point }: MergeDocs, node: DocNode, key: string): b
   return isTold ? lanedKeys(point, node).has(key) : /^[cn]:/.test(key)
 }
 
+/**
+ * The confirmed document at the point with what the session took in the last moments before the app
+ * closed, as far as Live shows it. No point holds that, and it may be in Live all the same.
+ */
+export function lastSent({ base, mine, point }: MergeDocs, ops: readonly DocOp[]): Doc {
+  const sent = point.clone()
+  for (const op of ops) {
+    const now = mine.get(op.id)
+    if (op.op === 'delete') {
+      if (now) continue
+      base.apply(op)
+    } else if (op.op === 'create' && !now) continue
+    if (op.op === 'move' && now?.parent === op.parent && base.get(op.id)?.parent !== op.parent)
+      for (const doc of [base, mine]) doc.apply(op)
+    if (op.op !== 'set' || !now) sent.apply(op)
+    else {
+      // Of all the values that a fader was moved through, Live may have got any as the last one.
+      const reached = sent.get(op.id)?.props ?? {}
+      for (const [key, value] of Object.entries(op.props))
+        if (!same(now.props[key], reached[key], key)) putValue(sent, op.id, key, value)
+    }
+  }
+  return sent
+}
+
 /** What the session had confirmed at the point and Live received only afterwards. */
 export function onTheWay(
   docs: MergeDocs,
   { pending, outdated = {} }: Pick<ResumePoint, 'pending' | 'outdated'>,
 ): { ids: string[]; values: string[] } {
   const { base, mine, point } = docs
-  const late: DocNode[] = []
+  const late = inCreationOrder(
+    mine,
+    mine.all().filter(({ id }) => point.has(id) && !base.has(id)),
+  )
+  // Before the values, of which some refer to them.
+  for (const op of createOpsOf(late)) base.apply(op)
   const values: string[] = []
   for (const [id, sent] of Object.entries(outdated)) {
     const [before, now] = [base.get(id), mine.get(id)]
@@ -116,11 +146,7 @@ export function onTheWay(
   for (const node of point.all()) {
     const { id, props } = node
     const [before, now] = [base.get(id), mine.get(id)]
-    if (!now) continue
-    if (!before) {
-      late.push(now)
-      continue
-    }
+    if (!before || !now) continue
     for (const key in props) {
       if (same(before.props[key], props[key], key)) continue
       const isNew = !same(now.props[key], before.props[key], key) && isLeftToLive(docs, node, key)
@@ -129,7 +155,6 @@ export function onTheWay(
       values.push(`${id} ${key}`)
     }
   }
-  for (const op of createOpsOf(inCreationOrder(mine, late))) base.apply(op)
   const arrived = late.map(({ id }) => id).filter((id) => base.has(id))
   const pendingOn = Map.groupBy(pending, ({ id }) => id)
   for (const id of arrived) {

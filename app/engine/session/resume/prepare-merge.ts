@@ -10,6 +10,7 @@ import {
   deletedAsConfirmed,
   firstReadBase,
   holdsAsAgreed,
+  lastSent,
   nothingAsSession,
   onTheWay,
   putValue,
@@ -23,6 +24,8 @@ import type { Preview } from './previews-apart.ts'
 
 export interface MergeSources {
   point: ResumePoint
+  /** What the session took after the point and before the app closed. */
+  lastOps: readonly DocOp[]
   records: ReadonlyMap<string, PointRecord>
   /** The records among them whose decision is still to be merged. */
   decided: ReadonlySet<string>
@@ -53,7 +56,8 @@ export function prepareMerge(
     firstReadBase(docs, ids.toDoc(liveId), first, log)
   const held = holdsAsAgreed(docs, point)
   putFiles(ctx, docs, sources)
-  const late = onTheWay(docs, point)
+  const sent = sources.lastOps.length > 0 ? lastSent(docs, sources.lastOps) : docs.point
+  const late = onTheWay({ ...docs, point: sent }, point)
   const withLanes = sources.putLanes(base, mine, docs.point)
   deletedAsConfirmed(docs)
   const previews = allPreviews(session, sources)

@@ -3,7 +3,7 @@
 // afterwards marks the point as merged, so that the same work is never merged twice. Nothing is
 // submitted before that merge.
 import { Doc, SONG_ID, isNativeEnvelope, messageOf } from '@vantoro/core'
-import type { DocNode, Json, Props } from '@vantoro/core'
+import type { DocNode, DocOp, Json, Props } from '@vantoro/core'
 import type { Capture } from '../../capture/index.ts'
 import { samePoint, textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
@@ -47,6 +47,8 @@ import { keepUnplaced } from './unplaced.ts'
 
 /** After so many tries Live's Set is converted in one go, however long that holds the event loop. */
 const SLICED_TRIES = 2
+/** Longer than from one point to the next, and than an app takes to close. */
+const LAST_MOMENTS_MS = 5000
 const FROM = { latest: 'the running Set', set: 'the point the Set carries', saved: 'the last save' }
 
 export interface LanesWait {
@@ -178,6 +180,7 @@ export class Resumer {
       const docs = { base, mine, point: confirmed, session: client.confirmedDoc }
       const sources = {
         point,
+        lastOps: this.lastOps(point),
         records,
         decided,
         helperFirst,
@@ -190,6 +193,19 @@ export class Resumer {
     } finally {
       if (!isHandedOver) takeBack()
     }
+  }
+
+  /** What the session took after the point, as far as this app may still have given it to Live. */
+  private lastOps({ seq, at, closing }: ResumePoint): DocOp[] {
+    const { client } = this.ctx
+    const missed = client.lastCatchup ?? []
+    const first = missed[0]
+    if (first?.seq !== seq + 1) return []
+    const until = (closing ? (client.toRelayTime(at) ?? at) : first.at) + LAST_MOMENTS_MS
+    const isOwn = (peer?: string): boolean => peer !== undefined && peer === this.options.me.peer
+    return missed.flatMap((batch) =>
+      batch.at <= until || isOwn(batch.actor.peer) ? batch.ops : [],
+    )
   }
 
   /** The pairing adopts the Set instead: a return that was cut short will never be merged. */

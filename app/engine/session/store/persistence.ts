@@ -175,7 +175,7 @@ export class Persistence {
     // A pairing that began meanwhile may have put another Set into the mirror.
     if (!status.ready) return
     this.lastWritten = stamp
-    const point = this.point()
+    const point = { ...this.point(), ...(forced && { closing: true as const }) }
     await this.store.saveLatest(point)
     this.last = point
     const told = this.sources.told?.(point.id)

@@ -46,6 +46,8 @@ export interface ResumePoint {
   unshared?: string[]
   /** By document id: values on their way into Live that the session had replaced since. */
   outdated?: Record<string, Props>
+  /** Taken as the app closed. */
+  closing?: true
   /** The run of Live that the point was taken from. */
   instance?: string
   /** The path of the Set's file. */
