@@ -469,19 +469,23 @@ test('what Live was given in the last moments before the app was killed is no wo
   }
 })
 
-test('a fader that a collaborator moves while the app is closed is no work of its person', async (t) => {
-  const { ann, ben, clock, settle } = await song(t)
-  const id = named(ann, 'Lead')
-  await ben.do.late({ ms: 1500 })
-  for (let i = 0; i < 60; i++) {
-    clock.after(i * 50, () => void ann.live.do.set({ id, props: { volume: 0.3 + i / 300 } }))
+test("a fader that a collaborator moves as the app closes, or as Live's connection breaks, is no work of its person", async (t) => {
+  for (const how of ['closes', 'breaks']) {
+    const { ann, ben, clock, settle, close } = await song(t)
+    const id = named(ann, 'Lead')
+    await ben.do.late({ ms: how === 'closes' ? 1500 : 0 })
+    for (let i = 0; i < 60; i++) {
+      clock.after(i * 50, () => void ann.live.do.set({ id, props: { volume: 0.3 + i / 300 } }))
+    }
+    await clock.runAsync('1 s')
+    if (how === 'closes') await clock.finish(ben.leave())
+    else ben.computer.loopback.drop()
+    await clock.runAsync('5 s')
+    await change(ann, 'Lead', { volume: 0.75 })
+    await ben.do.late({ ms: 0 })
+    if (how === 'closes') await clock.finish(ben.join())
+    await settle()
+    deepEqual([how, statuses(ben), valueOf(ann, 'Lead', 'volume')], [how, [], 0.75])
+    await close()
   }
-  await clock.runAsync('1 s')
-  await clock.finish(ben.leave())
-  await clock.runAsync('5 s')
-  await change(ann, 'Lead', { volume: 0.75 })
-  await ben.do.late({ ms: 0 })
-  await clock.finish(ben.join())
-  await settle()
-  deepEqual([statuses(ben), valueOf(ann, 'Lead', 'volume')], [[], 0.75])
 })

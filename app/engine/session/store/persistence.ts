@@ -95,9 +95,19 @@ export class Persistence {
     return this.queue.run(() => this.save(true))
   }
 
-  /** Live may have saved the Set as it quit: watches the file for a while. */
+  /**
+   * A Live that comes back is compared with what it was given until now. It may also have saved the Set as
+   * it quit: watches the file for a while.
+   */
   liveLost(): void {
-    if (!this.last || !this.sources.setPath() || this.lostWatch) return
+    if (!this.last) return
+    const stamp = this.changeStamp(false)
+    if (this.ctx.status.ready && stamp !== this.lastWritten) {
+      this.lastWritten = stamp
+      const point = this.point()
+      this.queue.run(() => this.replaceLatest(point)).catch(() => {})
+    }
+    if (!this.sources.setPath() || this.lostWatch) return
     const { clock } = this.ctx
     const lostAt = clock.now()
     const tick = (): void => {
@@ -170,17 +180,21 @@ export class Persistence {
     if (!status.ready) return
     const stamp = this.changeStamp(forced)
     if (!forced && stamp === this.lastWritten) return
-    await this.keepApart()
     if (!this.inPieces) await this.putInPieces()
     // A pairing that began meanwhile may have put another Set into the mirror.
     if (!status.ready) return
     this.lastWritten = stamp
     const point = { ...this.point(), ...(forced && { closing: true as const }) }
-    await this.store.saveLatest(point)
-    this.last = point
+    await this.replaceLatest(point)
     const told = this.sources.told?.(point.id)
     const limit = new Pauses(this.ctx.clock)
     if (forced) await Promise.race([told, limit.wait(TOLD_MS)]).finally(() => limit.end())
+  }
+
+  private async replaceLatest(point: TakenPoint): Promise<void> {
+    await this.keepApart()
+    await this.store.saveLatest(point)
+    this.last = point
   }
 
   /** Looks at all of the Set, which later points needn't: each list takes a turn of its own. */
