@@ -17,14 +17,17 @@ function scriptSays({ live }: Musician, id: string, props: Props): void {
 }
 
 test('work in a reopened Set that Live never reported stays in a copy that the person is told of', async (t) => {
-  const { ann, ben, clock, settle } = await song(t)
-  await ben.do.hang({ ms: 60_000 })
-  await ben.do.addTracks({ name: 'Unreported' })
-  await ben.do.save({})
-  await clock.finish(ben.restartLive())
-  await settle()
-  assertSameSets(ann, ben)
-  deepEqual([ben.asked, ben.keptCopies.map((xml) => xml.includes('"Unreported"'))], [[], [true]])
+  for (const lacks of [[], ['als-resync']]) {
+    const { ann, ben, clock, settle, close } = await song(t, { ben: { lacks } })
+    await ben.do.hang({ ms: 60_000 })
+    await ben.do.addTracks({ name: 'Unreported' })
+    await ben.do.save({})
+    await clock.finish(ben.restartLive())
+    await settle()
+    assertSameSets(ann, ben)
+    deepEqual([ben.asked, ben.keptCopies.map((xml) => xml.includes('"Unreported"'))], [[], [true]])
+    await close()
+  }
 })
 
 test('a reopened Set of which no copy can be kept is replaced only after a question', async (t) => {

@@ -92,16 +92,18 @@ export class Questions {
 
   /**
    * The session's version replaces the Set without a question: the person is told where its copy is.
-   * False when Live should have written a copy and none could be kept: then the person is to be asked.
+   * False when no copy could be kept: then the person is to be asked.
    */
   async keepReplaced(store: SessionStore, detail: string): Promise<boolean> {
     const { bridge, shadow, clock } = this.ctx
     for (let tries = 1; ; tries++) {
-      const { copy } = await this.lookAtSet(store, { compare: false })
-      const expected = copy === null && (await this.writesCopies())
+      const { file, ...look } = await this.lookAtSet(store, { compare: false })
+      let { copy } = look
+      const isFileAll = copy === null && !(await this.writesCopies())
+      if (isFileAll && file) copy = await store.keepReturnCopy(file.path).catch(() => null)
       if (this.gone) throw new Error(PAIRING_GIVEN_UP)
       if (copy !== null) this.options.replacing?.(this.askFor('unknown', detail, copy))
-      if (!expected) break
+      if (copy !== null || (isFileAll && !file)) break
       if (tries === KEEP_TRIES) return false
       await pause(clock, KEEP_RETRY_MS)
     }
