@@ -143,9 +143,11 @@ test("a deleted track comes back with the plug-ins that only others have, by Liv
   const undos = {
     app: () => ben.session.undo.undoStep(),
     Live: () => ben.do.undo(),
+    'only Live': () => ben.do.undo(),
   }
   for (const [whose, undo] of Object.entries(undos)) {
     await clock.runAsync('30 s')
+    ben.session.undo.setEnabled(whose !== 'only Live')
     await ben.do.erase({ id: ben.session.sync.ids.toLive(track) })
     await clock.runAsync('3 s')
     await clock.finish(Promise.resolve(undo()))

@@ -1,6 +1,15 @@
 // Undo and redo of the person's own changes only: in a shared Set, Live's Undo would take back whoever
 // came last. A step goes back through Live when that is safe, else by inverse operations.
-import { Emitter, capitalize, isFileRef, valuesEqual, messageOf, noopLogger } from '@vantoro/core'
+import {
+  Emitter,
+  capitalize,
+  createOpOf,
+  inCreationOrder,
+  isFileRef,
+  messageOf,
+  noopLogger,
+  valuesEqual,
+} from '@vantoro/core'
 import type {
   ApplyResult,
   Cancel,
@@ -114,7 +123,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   /** What Live's own Undo or Redo brings back, until the person does something else. */
   private broughtBack: readonly CreateOp[] = []
   /** What Live hadn't when it was deleted, such as a plug-in that isn't installed: its Undo brings none of it. */
-  private readonly lacked = new Set<string>()
+  private readonly lacked = new Map<string, CreateOp>()
 
   constructor(client: Pick<SyncClient, 'doc' | 'on'>, options: UndoOptions) {
     super()
@@ -204,7 +213,9 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   noteLacked(ids: readonly string[]): void {
-    for (const id of ids) this.lacked.add(id)
+    const { doc } = this.client
+    const nodes = ids.flatMap((id) => doc.get(id) ?? [])
+    for (const node of inCreationOrder(doc, nodes)) this.lacked.set(node.id, createOpOf(node))
   }
 
   noHist(): void {
@@ -256,13 +267,14 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   private record(event: SyncChange): void {
     this.late.forget(event.changes)
-    if (!this.isOn || event.origin !== 'local' || event.kind !== 'edit') return
+    if (event.origin !== 'local' || event.kind !== 'edit') return
+    if (this.lacked.size > 0 && !this.collecting) this.bringBackLacked(event.changes)
+    if (!this.isOn) return
     if (this.collecting) {
       for (const change of event.changes) this.collecting.changes.push(change)
       return
     }
     if (isFirstFile(event.changes)) return
-    if (this.lacked.size > 0) this.bringBackLacked()
     const changes = event.changes.map((change) => this.withPriorValue(change))
     if (this.live) {
       if (!this.live.record(changes)) return
@@ -276,11 +288,11 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.trimAndPublish()
   }
 
-  /** Live's own Undo has brought back what they were in. */
-  private bringBackLacked(): void {
-    const made = new Set<string>()
-    const ops = this.returning().filter(({ id, parent }) => {
-      const isNext = this.lacked.has(id) && (made.has(parent) || this.client.doc.has(parent))
+  /** Live's own Undo may have brought back what they were in, also while this history is off. */
+  private bringBackLacked(changes: readonly DocChange[]): void {
+    const made = new Set(changes.flatMap((one) => (one.kind === 'create' ? one.node.id : [])))
+    const ops = [...this.lacked.values()].filter(({ id, parent }) => {
+      const isNext = made.has(parent) && !this.client.doc.has(id)
       if (isNext) made.add(id)
       return isNext
     })
