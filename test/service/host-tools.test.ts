@@ -106,6 +106,23 @@ test('a host whose connection breaks before the new links arrive still gets them
   equal(ann.view.id, id)
 })
 
+test('a host whose app closes before the new links arrive still opens the session', async (t) => {
+  const { ann, ben, clock, settle } = await hosted(t, false)
+  const [{ network }, { id }] = [ann.computer, ann.view]
+  network.latency = [100, 100]
+  const asked = rejects(ann.service.call('session.rekey'))
+  await clock.runAsync('150 ms')
+  network.cut()
+  await ann.restart()
+  await clock.finish(asked)
+  network.restore()
+  await settle()
+  await ann.call('session.host')
+  await settle()
+  deepEqual([ann.view.id, ann.link === ben.link], [id, true])
+  assertSameSets(ann, ben)
+})
+
 test("a private session's link is never mailed, and no invite goes to half an address", async (t) => {
   const { ann, ben } = await hosted(t, true)
   const invite = (app: App, email: string) =>

@@ -1,5 +1,6 @@
 // Hosting a Set takes up its previous room where the relay still has it, and else makes a new one.
 import { liveMajorOf } from '@vantoro/core'
+import type { Identity } from '@vantoro/core'
 import {
   EditionRefusedError,
   LiveVersionRefusedError,
@@ -28,6 +29,7 @@ export interface ChoiceOptions {
   title: string
   createToken: string | undefined
   live: ReferenceLive
+  identity: Identity
   /** No new room is made in place of the previous one. */
   reopenOnly: boolean
 }
@@ -48,7 +50,7 @@ export async function chooseHostedSession(
   set: LiveSet,
   options: ChoiceOptions,
 ): Promise<HostedChoice> {
-  const { previous, title, createToken, live, reopenOnly } = options
+  const { previous, title, createToken, live, reopenOnly, identity } = options
   requireLiveVersion(live.version)
   const here = {
     server: api.baseUrl,
@@ -56,11 +58,12 @@ export async function chooseHostedSession(
     ...(set.path && { set: set.path }),
   }
 
-  const existing = previous && (await roomIfThere(api, previous))
-  if (existing) {
+  const found = previous && (await findSession(api, previous, identity))
+  if (found) {
+    const { record, room: existing } = found
     const [kind, liveMajor] = [sessionKindOf(existing.kind), sessionMajorOf(existing.liveMajor)]
     const refusal = misfit({ kind, major: liveMajor }, live)
-    if (!refusal) return { session: { ...previous, kind, liveMajor, ...here }, resumed: true }
+    if (!refusal) return { session: { ...record, kind, liveMajor, ...here }, resumed: true }
     const Refused = refusal.code === 'live_version' ? LiveVersionRefusedError : EditionRefusedError
     throw new Refused(refusal.message)
   }
@@ -93,6 +96,16 @@ export async function chooseHostedSession(
   return { session, resumed: false, ...(note && { note }) }
 }
 
+async function findSession(api: RelayApi, record: HostedRecord, identity: Identity) {
+  const room = await roomIfThere(api, record)
+  if (room) return { record, room }
+  const keys = await newKeys(api, record, identity)
+  if (!keys) return undefined
+  const renewed = { ...record, editorKey: keys.editor, viewerKey: keys.viewer }
+  const found = await roomIfThere(api, renewed)
+  return found && { record: renewed, room: found }
+}
+
 async function roomIfThere(api: RelayApi, { room, editorKey }: HostedRecord) {
   try {
     return (await api.roomInfo(room, editorKey)).room
@@ -100,5 +113,24 @@ async function roomIfThere(api: RelayApi, { room, editorKey }: HostedRecord) {
     if (error instanceof ApiError && (error.status === 404 || error.status === 401))
       return undefined
     throw error
+  }
+}
+
+/** The app may have closed before the keys arrived that it had asked for: only the owner key fits then. */
+async function newKeys(
+  api: RelayApi,
+  { room, editorKey: key, ownerKey: owner }: HostedRecord,
+  identity: Identity,
+) {
+  if (!owner) return undefined
+  const client = api.syncClient({ room, key, owner, identity, reconnect: { enabled: false } })
+  try {
+    client.connect()
+    await client.whenSynced()
+    return (await client.request({ t: 'rekey' })).keys
+  } catch {
+    return undefined
+  } finally {
+    client.close()
   }
 }

@@ -101,6 +101,7 @@ export class HostFlow implements Flow {
         title: newSessionTitle(name, set.name).slice(0, MAX_TITLE),
         createToken: relay.createToken,
         live: refOf(welcome),
+        identity: { ...ctx.state.profile, kind: 'live' },
         reopenOnly: take,
       },
     )
