@@ -211,6 +211,15 @@ test("a borrower's last change before the lender leaves reaches the session, if 
   equal(await leaveAfter(160), false)
 })
 
+test('what a borrower changes just before leaving reaches the session', async (t) => {
+  const { ann, ben, bens, clock } = await lendingDuo(t)
+  await bens.open()
+  await bens.drag(80)
+  await ben.call('session.leave')
+  await clock.runAsync('30 s')
+  match(soundInLive(ann), /knob1="0.25"/)
+})
+
 test('a lost piece costs one ask for a keyframe', async (t) => {
   const { ann, ben, bens, clock } = await lendingDuo(t)
   ben.computer.network.latency = [200, 200]

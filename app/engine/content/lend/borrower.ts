@@ -1,5 +1,6 @@
 // The side that uses a collaborator's plug-in: it sends the person's input, hands picture and sound to
 // the window, and puts the states that come back into the session.
+import { pause } from '@vantoro/core'
 import type { Cancel, Clock, FileRef, Logger } from '@vantoro/core'
 import { decodeAudio } from './audio-coding.ts'
 import { BorrowedPicture } from './borrowed-picture.ts'
@@ -24,6 +25,10 @@ const INPUT_MS = 16
 const PING_MS = 2000
 /** The lender reads the plug-in once more after the end, and that state still counts. */
 const LATE_STATE_MS = 15_000
+/** The lender shares every change by then. */
+const EDIT_SHARED_MS = 35_000
+const LAST_STATES_MS = 2500
+const LAST_STATES_LOOK_MS = 50
 
 export interface Borrow extends BorrowId {
   lender: string
@@ -72,6 +77,8 @@ interface Entry {
   cancelFlush?: Cancel | undefined
   cancelPings?: Cancel
   closedAt?: number
+  /** Since the last state that came. */
+  editedAt?: number | undefined
 }
 
 const isMove = (event: unknown): boolean =>
@@ -171,11 +178,19 @@ export class Borrower {
     }
   }
 
-  stop(): void {
-    for (const entry of this.entries.values()) {
+  /** Waits a moment for what the person has just changed: only they put it into the session. */
+  async stop(): Promise<void> {
+    const { clock } = this.deps
+    const entries = [...this.entries.values()]
+    for (const entry of entries) {
+      this.flush(entry)
       this.tellClose(entry)
       this.end(entry)
     }
+    const began = clock.monotonic()
+    const isAwaited = ({ editedAt = -Infinity }: Entry) => began - editedAt < EDIT_SHARED_MS
+    while (entries.some(isAwaited) && clock.monotonic() - began < LAST_STATES_MS)
+      await pause(clock, LAST_STATES_LOOK_MS)
     this.entries.clear()
   }
 
@@ -233,6 +248,7 @@ export class Borrower {
       case 'state':
         if (borrow.state !== 'open' && borrow.state !== 'closed') return
         if (deps.submitState(dev, message.ref, message.id, message.sig)) borrow.states++
+        entry.editedAt = undefined
     }
   }
 
@@ -309,6 +325,7 @@ export class Borrower {
   private flush(entry: Entry): void {
     entry.cancelFlush?.()
     entry.cancelFlush = undefined
+    if (!entry.queue.every(isMove)) entry.editedAt = this.deps.clock.monotonic()
     this.tellEvents(entry, 'in', entry.queue.splice(0))
   }
 

@@ -139,8 +139,7 @@ export class PluginLend {
 
   async stop(): Promise<void> {
     this.stopped = true
-    this.borrower.stop()
-    await Promise.all([this.lender.stop(), this.program.stop()])
+    await Promise.all([this.borrower.stop(), this.lender.stop(), this.program.stop()])
   }
 
   words(): LendWords | undefined {
