@@ -116,6 +116,22 @@ test('a hint that the network changed brings an offline client back at once', ()
   close()
 })
 
+test('a relay whose disk stays full is tried less and less often', () => {
+  const { ann, clock, relay, close } = world()
+  let isFull = true
+  const seen = statusesOf(ann)
+  ann.on('status', () => isFull && relay.failNextSave())
+  relay.failNextSave()
+  ann.submit([set('t001', { name: 'Lead' })])
+  clock.run('10 min')
+  const tries = seen.filter(([status]) => status === 'offline').length
+  ok(tries > 30 && tries < 100, `${tries} tries`)
+  isFull = false
+  clock.run('1 min')
+  equal(relay.doc.get('t001')?.props.name, 'Lead')
+  close()
+})
+
 test('an older relay is retried every 30 s, a newer one ends the client', () => {
   const { ann, clock, close } = world()
   const errors: [string, boolean][] = []

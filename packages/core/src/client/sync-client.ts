@@ -513,7 +513,8 @@ export class SyncClient extends Emitter<SyncEvents> {
     const returning = this.joined
     this.joined = true
     this.wantsSnapshot = false
-    this.link.resetAttempts()
+    // A relay whose disk is full sends everyone away after each change, and loads the session again.
+    if (this.link.lastClose?.code !== RELOADED_CLOSE) this.link.resetAttempts()
     this.link.lastClose = null
     documents.resume(work)
     if (returning) documents.showMissed()
