@@ -47,14 +47,12 @@ export function exactNotes(
 ): ExactNote[] {
   const { nodes, passes, loop, mpe, way } = source
   const laidOut: ExpressiveNote[] = []
-  let events = 0
   const isWhole = layOutNotes(audibleNotes(nodes), passes, loop, (note, { props }) => {
     const release = clamp(numberOr(props.relVel, LIVE_RELEASE), 0, 127)
     laidOut.push({ ...note, velocity: clampVelocity(note.velocity), release, expr: props.expr })
-    if (mpe) events += eventCount(props.expr)
-    return events > MAX_POINTS ? 'enough' : 'more'
+    return 'more'
   })
-  if (!isWhole || events > MAX_POINTS) {
+  if (!isWhole) {
     reasons.push(TOO_MUCH_WHY)
     return []
   }
@@ -64,7 +62,10 @@ export function exactNotes(
 
   const notes = way ? throughWay(inClip, way, source, reasons) : inClip
   const channels = mpe ? channelsOf(notes, memberChannels(mpe)) : []
-  if (mpe) ctls.push(...expressionCurves(notes, channels))
+  const events = mpe ? notes.reduce((sum, { expr }) => sum + eventCount(expr), 0) : 0
+  // The notes are still worth hearing without it.
+  if (events > MAX_POINTS) reasons.push(TOO_MUCH_WHY)
+  else if (mpe) ctls.push(...expressionCurves(notes, channels))
   return notes.map(({ pitch, start, duration, velocity, release = LIVE_RELEASE }, index) => ({
     pitch,
     start,

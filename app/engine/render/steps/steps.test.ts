@@ -279,7 +279,9 @@ test("notes that a render can't play are left to Live", () => {
   assert.deepEqual(expressive.reasons(), [])
   const bend = Array.from({ length: 300 }, (_, n) => [n / 300, n, 0.5, 0.5, 0.5, 0.5])
   expressive.set(expressive.doc.children(expressive.own, 'note')[0]!.id, { expr: { '-2': bend } })
-  assert.deepEqual(expressive.reasons(), [TOO_MUCH_WHY])
+  const { notes: played, ctls, inexact } = expressive.renders().exact
+  assert.deepEqual([played.length, ctls], [4096, []])
+  assert.deepEqual(inexact, [{ index: 0, why: TOO_MUCH_WHY }])
 })
 
 test('each step is made by the peer who can render the longest row up to it', () => {
