@@ -129,6 +129,23 @@ test('a chain that nobody has whole is rendered step by step, also for a viewer'
   assert.deepEqual(readWav(scoreOn(cy, track)[0]!.file!), readWav(dry!))
 })
 
+test("a clip whose notes behind a MIDI effect can't be told plays a guide sound, not silence", async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: owner('Nova'), ben: {} } })
+  const track = await ann.do.addTracks({})
+  const pitch = await ann.do.load({ track, device: 'Pitch' })
+  await ann.do.load({ track, device: 'Nova', plugin: true, kind: 'instrument' })
+  // Both notes end up on the highest key, where only one of them can sound.
+  await ann.do.set({ id: pitch, props: { 'p:1': 12 } })
+  await ann.do.addClips({
+    track,
+    props: { view: 'arrangement', start: 0, length: 4, looping: true, loopStart: 0, loopEnd: 2 },
+    notes: [note(126), { ...note(127), velocity: 50 }],
+  })
+  await settle()
+  assert.equal(told(ben, 'which one Live plays').length, 1)
+  assert.deepEqual([scoreOn(ben, track)[0]?.state, jobsOf(ann)], ['stale', [0]])
+})
+
 test('six failures end the tries until the clip changes, and a clip that is too long gets none', async (t) => {
   const { ann, ben, clock } = await band(t, { people: { ann: owner('Nova'), ben: {} } })
   ann.computer.render.settings.faults = ['halfFile']

@@ -13,7 +13,7 @@ import { tidyOutputs } from '../../old-files.ts'
 import { allClips, capturedFiles } from '../../sound/captured-files.ts'
 import { deviceIds } from '../scope.ts'
 import type { RenderScope } from '../scope.ts'
-import { sigOf } from './steps.ts'
+import { isSilent, sigOf } from './steps.ts'
 
 const PROVISIONAL_MS = 600_000
 const MOST_WRITES = 2
@@ -156,8 +156,8 @@ export class RenderPublisher {
   }
 
   clearSilent(clips: readonly ClipRenders[]): void {
-    for (const { clip, playback } of clips) {
-      if (playback.notes.length === 0) this.set(clip.id, clearedProps(renderPropsOf(clip)))
+    for (const one of clips) {
+      if (isSilent(one)) this.set(one.clip.id, clearedProps(renderPropsOf(one.clip)))
     }
   }
 

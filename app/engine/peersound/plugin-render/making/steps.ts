@@ -18,8 +18,12 @@ export const renderSeconds = ({ playback }: ClipRenders, tempo: number): number 
 export const isRenderable = (clip: ClipRenders, tempo: number): boolean =>
   renderSeconds(clip, tempo) <= MAX_RENDER_SECONDS
 
-export const isStale = ({ playback, steps }: ClipRenders, m: number): boolean =>
-  playback.notes.length > 0 && !steps[m]?.current
+/** Its render would be silence, also when the notes that reach the instrument can't be told. */
+export const isSilent = ({ playback, exact }: ClipRenders): boolean =>
+  playback.notes.length === 0 || exact.notes.length === 0
+
+export const isStale = (clip: ClipRenders, m: number): boolean =>
+  !isSilent(clip) && !clip.steps[m]?.current
 
 /** The clips whose step `m` is to be rendered and can be, starting from the render of step `from`. */
 export const clipsToRender = (
