@@ -140,6 +140,18 @@ test("a share that the document doesn't take is a failure, and can be made later
   match(await share(id), SHARED)
 })
 
+test('a sample that was recorded anew after the check is shared at the second question', async (t) => {
+  const { ann, ben, settle, asks, addPatch, share } = await sharingDuo(t)
+  const { id } = await addPatch()
+  install(ann.computer, 'Samples/Drums', { 'kick.wav': 'a kick, later' })
+  match(await share(id), /kick.wav isn't the size it was/)
+  await settle(30)
+  equal(asks.length, 2)
+  match(await share(id), /^You shared/)
+  await settle(30)
+  deepEqual(samplesOf(ben), ['a kick, later', 'a snare'])
+})
+
 test('a share that fails leaves the folder of another with the same files; both devices get them', async (t) => {
   const { ann, ben, clock, settle, addPatch, share } = await sharingDuo(t)
   const failing = await addPatch(`${patchOf(DRUMS)} window="${DRUMS}"`)

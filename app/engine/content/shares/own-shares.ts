@@ -2,6 +2,7 @@
 // person agrees.
 import { readdirSync } from 'node:fs'
 import { messageOf, nodePath } from '@vantoro/core'
+import { fileExists } from '../../live/index.ts'
 import { LACKING } from '../../render/index.ts'
 import type { ContentLibrary, ContentResult } from '../../render/index.ts'
 import { totalSize } from '../../storage/index.ts'
@@ -86,7 +87,7 @@ export class OwnShares {
 
   /** `named`: the folders that the person was asked about; without a question, all may be shared. */
   async share(id: string, always: boolean, named?: readonly string[]): Promise<string> {
-    const { ctx, files, drive, hooks, notices, loop } = this.scope
+    const { ctx, files, drive, hooks, notices, loop, content } = this.scope
     const { doc, role } = ctx.client
     if (!doc.has(id)) return "That plug-in isn't in the session any more."
     if (this.busy.has(id)) return 'Its files are being shared already.'
@@ -127,6 +128,9 @@ export class OwnShares {
       return text
     } catch (error) {
       this.noteFailure(id, key, error)
+      // A sample may have been recorded anew since the check: after another one the patch is offered again.
+      // While one is missing, that would take the plug-in out of the person's Live.
+      if (await this.haveAllFiles(libraries)) content.checkAgain([id])
       const text = shareFailedMessage({ ...patch, why: messageOf(error) })
       if (loop.started) notices.tell(id, `failed|${key}`, text, 'plugin_share')
       return text
@@ -143,6 +147,12 @@ export class OwnShares {
     if (this.busy.has(deviceId)) return { deviceId, state: 'sharing' }
     const why = this.notShared.get(deviceId)
     return { deviceId, state: 'notShared', ...(why && { why }) }
+  }
+
+  private async haveAllFiles(libraries: readonly ContentLibrary[]): Promise<boolean> {
+    const paths = libraries.flatMap(({ entries }) => entries.map(({ path }) => path))
+    const found = await Promise.all(paths.map((path) => fileExists(this.scope.realPath(path))))
+    return found.every(Boolean)
   }
 
   private noteFailure(id: string, key: string, error: unknown): void {
