@@ -10,8 +10,10 @@ import {
   pointsWithin,
   setOwn,
   specFor,
+  targetReferences,
 } from '@vantoro/core'
 import type { Doc, DocChange, DocNode, DocOp, Json, Point } from '@vantoro/core'
+import { isInstrument } from '../../context/index.ts'
 
 const DEEPEST = 64
 /** What Live moves by itself in an unwarped audio clip when the tempo changes. */
@@ -83,7 +85,23 @@ class InversePlanner {
       this.recreated.has(id) ? 'first' : 'last',
     )
     const creates = this.placeRecreated()
-    return { ops: [...first, ...creates, ...this.edits, ...last], kept: this.kept }
+    const edits = this.edits.filter((op) => {
+      const isKept = op.op === 'move' && this.isReplaced(this.working(op.id)!)
+      if (isKept) this.leaveAlone()
+      return !isKept
+    })
+    return { ops: [...first, ...creates, ...edits, ...last], kept: this.kept }
+  }
+
+  /** A track plays one instrument, and the one that somebody else put there since stays. */
+  private isReplaced({ id, type, parent, props }: DocNode): boolean {
+    if (!isInstrument({ type, props }) || this.doc.get(id)?.parent === parent) return false
+    return this.doc
+      .children(parent!, 'device')
+      .some(
+        (other) =>
+          isInstrument(other) && this.working(other.id)?.parent === parent && other.id !== id,
+      )
   }
 
   /** The step made the node, whether or not it deleted it again. */
@@ -123,9 +141,23 @@ class InversePlanner {
       .some((child) => !this.isNew(child.id) || this.holdsOthersWork(child.id))
   }
 
+  /** Somebody else changed the automation that the step drew. */
+  private isRedrawn(id: string): boolean {
+    const now = this.doc.get(id)
+    if (now?.type !== 'lane') return false
+    let drawn: Point[] = []
+    for (const change of this.byId.get(id)!) {
+      if (change.kind === 'create') drawn = structuredClone(change.node.props.points) as Point[]
+      else if (change.kind === 'splice') applySplice(drawn, change)
+      else if (change.kind === 'set' && change.key === 'points')
+        drawn = structuredClone(change.value) as Point[]
+    }
+    return !valuesEqual(drawn, now.props.points)
+  }
+
   private takeBackCreate(id: string): void {
     if ((this.isNew(id) && this.lastRecord(id)?.kind === 'delete') || !this.working(id)) return
-    if (this.holdsOthersWork(id)) return this.leaveAlone()
+    if (this.holdsOthersWork(id) || this.isRedrawn(id)) return this.leaveAlone()
     if (!this.recreated.delete(id)) this.deletes.push({ op: 'delete', id })
     this.view.set(id, null)
   }
@@ -150,7 +182,7 @@ class InversePlanner {
     if (node && this.changesTempo && followsTempo(node, key)) return
     if (!node || !valuesEqual(node.props[key], value)) return this.leaveAlone()
     const restored = prev === undefined ? absentValue(node, key) : prev
-    if (restored === undefined) return
+    if (restored === undefined || valuesEqual(restored, value)) return
     this.edits.push({ op: 'set', id, props: { [key]: restored } })
     restore(node, change)
   }
@@ -175,9 +207,15 @@ class InversePlanner {
   private placeRecreated(): DocOp[] {
     const placed = new Map<string, DocNode>()
     const nodes = [...this.recreated.values()].sort((a, b) => TYPE_RANK[a.type] - TYPE_RANK[b.type])
+    const replaced = nodes.filter((node) => this.isReplaced(node))
     for (const node of nodes) {
-      const { parent } = node
-      if (parent !== null && (placed.has(parent) || this.doc.has(parent))) placed.set(node.id, node)
+      const { parent, props } = node
+      const hasPlace = parent !== null && (placed.has(parent) || this.doc.has(parent))
+      if (
+        hasPlace &&
+        !replaced.some((one) => one === node || targetReferences(props.target, one.id))
+      )
+        placed.set(node.id, node)
       else this.kept++
     }
     return createOpsOf([...placed.values()])

@@ -16,13 +16,20 @@ const track = (id: string, props: Props = {}): DocOp => ({
   order: 'a0',
   props: { kind: 'midi', name: 'Keys', volume: 0.5, ...props },
 })
-const device = (id: string, parent: string): DocOp => ({
+const device = (id: string, parent: string, kind = 'audio_effect'): DocOp => ({
   op: 'create',
   id,
   type: 'device',
   parent,
   order: 'a0',
-  props: { className: 'Reverb', kind: 'audio_effect' },
+  props: { className: 'Any', kind },
+})
+const lane = (target: string, points: number[][]): DocOp => ({
+  op: 'create',
+  id: laneId('t001', target),
+  type: 'lane',
+  parent: 't001',
+  props: { target, kind: 'float', points },
 })
 
 function changesOf(doc: Doc, ops: DocOp[]): DocChange[] {
@@ -57,6 +64,8 @@ test('taking back a random step restores every node and every value that the son
 })
 
 test('what somebody else changed since is left alone and counted', () => {
+  const pan = lane('mixer:pan', [[0, 0.2]])
+  const synth = device('d008', 't009', 'instrument')
   const cases: [own: DocOp[], theirs: DocOp[], left: DocOp[]][] = [
     [
       [set('t001', { name: 'Lead', volume: 0.1 })],
@@ -65,10 +74,14 @@ test('what somebody else changed since is left alone and counted', () => {
     ],
     [[track('t002')], [device('d001', 't002')], []],
     [[device('d001', 't001'), set('t001', { name: 'Lead' })], [{ op: 'delete', id: 't001' }], []],
+    [[pan], [{ op: 'splice', id: pan.id, from: 4, to: 4, points: [[4, 0.7]] }], []],
+    // A track plays one instrument.
+    [[{ op: 'delete', id: 'd009' }], [synth], []],
+    [[{ op: 'move', id: 'd009', parent: 't001', order: 'a0' }], [synth], []],
   ]
   for (const [own, theirs, left] of cases) {
     const doc = Doc.empty()
-    changesOf(doc, [track('t001'), track('t009')])
+    changesOf(doc, [track('t001'), track('t009'), device('d009', 't009', 'instrument')])
     const changes = changesOf(doc, own)
     changesOf(doc, theirs)
     deepEqual(planInverse(changes, doc), { ops: left, kept: 1 })
@@ -77,16 +90,10 @@ test('what somebody else changed since is left alone and counted', () => {
 
 test('a lane that one step deleted and drew again comes back as it was', () => {
   const doc = Doc.empty()
-  const id = laneId('t001', 'mixer:volume')
-  const lane = (points: number[][]): DocOp => ({
-    op: 'create',
-    id,
-    type: 'lane',
-    parent: 't001',
-    props: { target: 'mixer:volume', kind: 'float', points },
-  })
-  changesOf(doc, [track('t001'), lane([[0, 0.2]])])
-  const changes = changesOf(doc, [{ op: 'delete', id }, lane([[0, 0.9]])])
+  const drawn = lane('mixer:volume', [[0, 0.2]])
+  const { id } = drawn
+  changesOf(doc, [track('t001'), drawn])
+  const changes = changesOf(doc, [{ op: 'delete', id }, lane('mixer:volume', [[0, 0.9]])])
   changesOf(doc, planInverse(changes, doc).ops)
   deepEqual(doc.get(id)?.props.points, [[0, 0.2]])
 })
@@ -139,6 +146,16 @@ test('what others did in a track before the session heard of its delete comes ba
     equal(doc.has('t001'), isBack)
   }
   deepEqual([props().volume, doc.get('d001')?.props.name], [0.9, 'Hall'])
+})
+
+test("a value that Live tells late, and that is none, doesn't keep the steps before from being undone", () => {
+  const { clock, edit, undo, props } = history()
+  edit(set('t001', { name: 'Lead' }))
+  clock.run('1 s')
+  edit(set('t001', { frozen: false }))
+  equal(undo.undo().message, 'That change is already gone.')
+  undo.undo()
+  equal(props().name, 'Keys')
 })
 
 test('a step stays when it can not be applied just now', () => {
