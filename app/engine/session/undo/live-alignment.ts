@@ -22,6 +22,19 @@ interface LiveTick {
   alone?: boolean | undefined
 }
 
+/** Automation that came before the report of the step that it belongs to. */
+interface EarlyLanes {
+  at: number
+  changes: DocChange[]
+  /** Takes them when no step is reported soon. */
+  target: HistoryStep | null
+}
+
+/** Live's script tells of automation beside its other changes, so the report may come only after it. */
+const isAutomation = (change: DocChange): boolean =>
+  change.kind === 'splice' ||
+  ('node' in change && (change.node.type === 'lane' || change.node.type === 'envelope'))
+
 export interface AlignmentOptions {
   lists: StepLists
   now(): number
@@ -42,6 +55,7 @@ export class LiveAlignment {
   private readonly steps = new Map<number, { kind: StepKind; text?: string }>()
   /** By the report's sequence number. */
   private readonly ticks = new Map<number, LiveTick>()
+  private early: EarlyLanes | null = null
 
   constructor(first: UndoHist, options: AlignmentOptions) {
     this.options = options
@@ -59,6 +73,8 @@ export class LiveAlignment {
     this.report = report
     this.missed = 0
     let changed = this.learnSteps(report)
+    const made = report.steps.find((step) => step.kind === 'person' && step.serial > before)
+    if (this.placeEarly(made?.serial)) changed = true
     if (ack && this.placeTicks(ack.seq, ack.serial)) changed = true
     const stale = [...this.ticks].findLast(([, { at }]) => now - at > TICK_WAIT_MS)
     if (stale && this.placeTicks(stale[0], before)) changed = true
@@ -77,12 +93,26 @@ export class LiveAlignment {
   record(changes: readonly DocChange[]): boolean {
     const now = this.options.now()
     const tick = this.ticks.get(this.report.seq)
-    if (tick && !tick.alone && now - tick.at <= TICK_WAIT_MS) {
+    const isFresh = tick !== undefined && now - tick.at <= TICK_WAIT_MS
+    const passing = this.options.passing()
+    // The step that was just reported has none yet.
+    const isAwaited =
+      isFresh &&
+      tick.changes.length === 0 &&
+      this.target?.serial === this.report.top &&
+      this.target.changes.length === 0
+    if (!passing && !isAwaited && changes.some(isAutomation)) {
+      if (this.early && now - this.early.at > TICK_WAIT_MS) this.placeEarly()
+      this.early ??= { at: now, changes: [], target: this.target }
+      this.early.changes.push(...changes)
+      return false
+    }
+    if (isFresh && !tick.alone) {
       for (const change of changes) tick.changes.push(change)
       return false
     }
     if (tick) this.placeTicks(this.report.seq, this.serial)
-    append(this.options.passing() ?? this.targetStep(), changes, now)
+    append(passing ?? this.targetStep(), changes, now)
     return true
   }
 
@@ -90,6 +120,7 @@ export class LiveAlignment {
   placeAll(): void {
     const { seq } = this.report
     const current = this.ticks.get(seq)
+    this.placeEarly()
     this.placeTicks(Infinity, this.serial)
     if (!current) return
     const { serial, target } = this
@@ -104,6 +135,7 @@ export class LiveAlignment {
 
   clear(): void {
     this.ticks.clear()
+    this.early = null
     this.target = null
   }
 
@@ -129,6 +161,18 @@ export class LiveAlignment {
     }
     dropOldest(this.steps, LIVE_KEEP)
     return changed
+  }
+
+  /** `serial`: the step that Live has just reported. */
+  private placeEarly(serial?: number): boolean {
+    const { early } = this
+    if (!early) return false
+    this.early = null
+    const { at, target, changes } = early
+    const now = this.options.now()
+    if (serial !== undefined && now - at <= TICK_WAIT_MS) append(this.stepFor(serial), changes, now)
+    else append(target && this.options.lists.has(target) ? target : this.targetStep(), changes, now)
+    return true
   }
 
   private placeTicks(upToSeq: number, serial: number): boolean {

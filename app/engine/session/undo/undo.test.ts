@@ -158,6 +158,23 @@ test("a value that Live tells late, and that is none, doesn't keep the steps bef
   equal(props().name, 'Keys')
 })
 
+test('automation belongs to the step that Live reports just after it', async () => {
+  const { clock, doc, edit, undo, props } = history()
+  const report = (serial: number): UndoHist => {
+    const steps = [{ serial, kind: 'person' }] as const
+    return { seq: serial, serial, top: serial, redo: 0, open: false, steps: [...steps] }
+  }
+  undo.hist(report(5))
+  edit(set('t001', { name: 'Lead' }))
+  clock.run('1 s')
+  const drawn = lane('mixer:pan', [[0, 0.2]])
+  edit(drawn)
+  clock.run(40)
+  undo.hist({ ...report(6), alone: true })
+  await undo.undoStep()
+  deepEqual([doc.has(drawn.id), props().name], [false, 'Lead'])
+})
+
 test('a step stays when it can not be applied just now', () => {
   const { edit, undo } = history({ apply: () => [] })
   edit(set('t001', { name: 'Lead' }))
