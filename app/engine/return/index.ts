@@ -1,5 +1,5 @@
 // Coming back to a session: what Live's files became meanwhile, and the conflicts of a merge.
-export { Conflicts, decidesHere, opsIn } from './conflicts/index.ts'
+export { Conflicts, decidesHere, opsIn, scenesNow } from './conflicts/index.ts'
 export type { ConflictChoices, ConflictView, Me } from './conflicts/index.ts'
 export {
   RETURN_GIVEN_UP,

@@ -36,7 +36,7 @@ export function versionNow(doc: Doc, version: DocOp[], other: readonly DocOp[]):
 }
 
 /** A clip whose scene was removed since comes into the last one, or next to it. */
-function scenesNow(doc: Doc, ops: DocOp[]): DocOp[] {
+export function scenesNow(doc: Doc, ops: DocOp[]): DocOp[] {
   const made = new Set(ops.flatMap(({ op, id }) => (op === 'create' ? id : [])))
   const isThere = (id: string): boolean => doc.has(id) || made.has(id)
   return ops.map((op) => {

@@ -14,6 +14,7 @@ import {
 } from '@vantoro/core'
 import type { Doc, DocChange, DocNode, DocOp, Json, Point } from '@vantoro/core'
 import { isInstrument } from '../../context/index.ts'
+import { scenesNow } from '../../return/index.ts'
 
 const DEEPEST = 64
 /** What Live moves by itself in an unwarped audio clip when the tempo changes. */
@@ -84,7 +85,7 @@ class InversePlanner {
     const { first = [], last = [] } = Object.groupBy(this.deletes, ({ id }) =>
       this.recreated.has(id) ? 'first' : 'last',
     )
-    const creates = this.placeRecreated()
+    const creates = scenesNow(this.doc, this.placeRecreated())
     const edits = this.edits.filter((op) => {
       const isKept = op.op === 'move' && this.isReplaced(this.working(op.id)!)
       if (isKept) this.leaveAlone()

@@ -98,6 +98,11 @@ const isFirstFile = (changes: readonly DocChange[]): boolean =>
   changes.every((change) => change.kind === 'set' && change.prev === undefined) &&
   changes.some((change) => change.kind === 'set' && isFileRef(change.value))
 
+/** Somebody else deleted what the operation names, such as the scene that a clip was in. */
+const lacksPlace = (result: ApplyResult): boolean =>
+  result.status === 'noop' ||
+  (result.status === 'dropped' && (result.code === 'parent_missing' || result.code === 'missing'))
+
 const createsIn = (ops: readonly DocOp[]): CreateOp[] => ops.filter((op) => op.op === 'create')
 
 function leftAlone(kept: number): string {
@@ -376,14 +381,23 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (!step) return notDone(WAYS[which].nothing)
     const label = freshLabel(step, this.client.doc)
     const { ops, kept } = planInverse(step.changes, this.client.doc)
-    if (ops.length === 0) {
+    const leaveAlone = (): UndoResult => {
       this.replace(which, step, null)
-      if (kept === 0) return notDone('That change is already gone.')
       const subject = capitalize(label)
       return notDone(`${subject} was changed since, by somebody else: it is left as it is.`, kept)
     }
+    if (ops.length === 0 && kept > 0) return leaveAlone()
+    if (ops.length === 0) {
+      this.replace(which, step, null)
+      return notDone('That change is already gone.')
+    }
     const made = this.stepMadeFrom(step)
-    if (!this.applyInto(made, [...ops, ...this.late.inside(ops)])) {
+    const results = this.applyInto(made, [...ops, ...this.late.inside(ops)])
+    // What a conflict hid has come back by itself, as the session has it.
+    const isBack = (): boolean => planInverse(step.changes, this.client.doc).ops.length === 0
+    if (!results.some(({ status }) => status === 'applied') && !isBack()) {
+      // It would stand in the way of the steps before it.
+      if (results.length > 0 && results.every(lacksPlace)) return leaveAlone()
       this.publish()
       return notDone(NOT_NOW, kept)
     }
@@ -392,13 +406,13 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     return { done: true, label, kept, message: `${WAYS[which].done}: ${label}${leftAlone(kept)}.` }
   }
 
-  private applyInto(step: HistoryStep, ops: DocOp[]): boolean {
+  private applyInto(step: HistoryStep, ops: DocOp[]): ApplyResult[] {
     this.collecting = step
     try {
-      return this.options.apply(ops).some(({ status }) => status === 'applied')
+      return this.options.apply(ops)
     } catch (error) {
       this.log.warn('could not apply an undo', { error: messageOf(error) })
-      return false
+      return []
     } finally {
       this.collecting = null
     }

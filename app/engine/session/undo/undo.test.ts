@@ -1,4 +1,4 @@
-import { deepEqual, equal, ok } from 'node:assert/strict'
+import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import { Doc, Emitter, canonicalJson, laneId, parseOp } from '@vantoro/core'
 import type { BatchMessage, DocChange, DocOp, Props, SyncEvents } from '@vantoro/core'
@@ -173,6 +173,32 @@ test('automation belongs to the step that Live reports just after it', async () 
   undo.hist({ ...report(6), alone: true })
   await undo.undoStep()
   deepEqual([doc.has(drawn.id), props().name], [false, 'Lead'])
+})
+
+test('what lost its scene since comes back elsewhere, or is left so that earlier steps can be undone', () => {
+  const { clock, doc, edit, undo, props } = history()
+  const scene = (id: string): DocOp => ({
+    op: 'create',
+    id,
+    type: 'scene',
+    parent: 'song',
+    order: `a${id.at(-1)}`,
+    props: {},
+  })
+  const clip = { op: 'create', id: 'c001', type: 'clip', parent: 't001' } as const
+  for (const id of ['s001', 's002', 's003']) doc.apply(scene(id))
+  doc.apply({ ...clip, props: { view: 'session', kind: 'midi', scene: 's001', length: 4 } })
+  edit(set('t001', { name: 'Lead' }))
+  clock.run('1 s')
+  edit(set('c001', { scene: 's002' }))
+  doc.apply({ op: 'delete', id: 's001' })
+  match(undo.undo().message, /by somebody else: it is left as it is/)
+  edit({ op: 'delete', id: 'c001' })
+  doc.apply({ op: 'delete', id: 's002' })
+  undo.undo()
+  equal(doc.get('c001')?.props.scene, 's003')
+  undo.undo()
+  equal(props().name, 'Keys')
 })
 
 test('a step stays when it can not be applied just now', () => {
