@@ -238,6 +238,43 @@ test('a track that was deleted under unshared work is built again by "keep mine"
   }
 })
 
+test('undoing the delete of a track that a collaborator changed brings back what the session has', async (t) => {
+  const { ann, ben, away, settle, clock } = await song(t)
+  const work = async (volume: number): Promise<void> => {
+    await ben.do.erase({ id: named(ben, 'Lead') })
+    await change(ann, 'Lead', { volume })
+  }
+  const offline = async (volume: number): Promise<void> => {
+    ben.computer.network.cut()
+    await work(volume)
+    ben.computer.network.restore()
+    await settle()
+  }
+  const appUndo = () => clock.finish(ben.session.undo.undoStep())
+  const undos: [volume: number, part: () => Promise<unknown>, undo: () => Promise<unknown>][] = [
+    [0.25, () => away(() => work(0.25)), () => ben.do.undo()],
+    [0.5, () => offline(0.5), appUndo],
+    // Live's own Undo would take this back.
+    [
+      0.75,
+      () =>
+        offline(0.75)
+          .then(() => ann.do.addTracks({}))
+          .then(() => settle()),
+      appUndo,
+    ],
+  ]
+  for (const [volume, part, undo] of undos) {
+    await part()
+    deepEqual([statuses(ben).includes('open'), has(ben, 'Lead')], [true, false])
+    await undo()
+    await settle()
+    deepEqual([statuses(ben).includes('open'), volumes(ann, ben)], [false, [volume, volume]])
+    deepEqual([has(ann, 'Riff'), has(ann, 'Operator')], [true, true])
+    assertSameSets(ann, ben)
+  }
+})
+
 test('the version of a deleted track is one of the track itself once the delete is undone', async (t) => {
   const { ann, ben, away, settle, clock } = await song(t)
   await away(async () => {

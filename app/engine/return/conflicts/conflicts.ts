@@ -146,11 +146,13 @@ export class Conflicts {
     return this.writes.ownPart(op)
   }
 
-  /** Whoever edits their version has chosen it. */
+  /** Whoever edits their version has chosen it, unless they bring back what it deletes. */
   beforeLocalEdit(op: DocOp): void {
-    for (const id of this.ctx.client.holdsTouchedBy(op)) {
+    const { client } = this.ctx
+    for (const id of client.holdsTouchedBy(op)) {
       const record = this.records.openHere(id)
-      if (record) this.decisions.decide([record], 'mine', 'edit')
+      const isBack = op.op === 'create' && client.confirmedDoc.has(op.id) && !client.doc.has(op.id)
+      if (record) this.decisions.decide([record], isBack ? 'theirs' : 'mine', 'edit')
     }
   }
 

@@ -17,7 +17,7 @@ import { FileSync, NetWatch, RelayApi } from '../../storage/index.ts'
 import { LiveSync, NOTE_LENGTH } from '../live-sync/index.ts'
 import { SessionStore } from '../store/index.ts'
 import type { ResumePoint } from '../store/index.ts'
-import { UndoHistory, lackedIn, pairReturned } from '../undo/index.ts'
+import { UndoHistory, hiddenIn, lackedIn, pairReturned } from '../undo/index.ts'
 import { BusyWatch } from './busy-watch.ts'
 import { joinFromCopy } from './join-from-copy.ts'
 import type { JoinCopyDeps } from './join-from-copy.ts'
@@ -285,7 +285,8 @@ export class Session extends Emitter<SessionEvents> {
     bridge.on('changes', (changes) => {
       if (!changes.hist) undo.noHist()
       if (!sync.isReady) return
-      pairReturned(sync.ids, changes, undo.returning())
+      const returning = [...undo.returning(), ...hiddenIn(changes, sync.ids, client)]
+      pairReturned(sync.ids, changes, returning)
       undo.noteLacked(lackedIn(changes.deletes, sync, client.doc))
     })
     bridge.on('disconnected', () => undo.liveOff())

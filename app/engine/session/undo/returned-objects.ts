@@ -1,7 +1,7 @@
 // Live gives what its own Undo brings back new ids. Each of these objects is paired with the node that it
 // was, so that the session, others' unshared work and the person's earlier steps still know it.
-import { TYPE_RANK, isNodeType } from '@vantoro/core'
-import type { CreateOp, Doc, Json, NodeType, Props } from '@vantoro/core'
+import { TYPE_RANK, isNodeType, recreateOps } from '@vantoro/core'
+import type { CreateOp, Doc, Json, NodeType, Props, SyncClient } from '@vantoro/core'
 import type { IdMap, LiveChanges, Shadow } from '../../live/index.ts'
 
 const PRECISION = 1e-6
@@ -34,6 +34,20 @@ export function lackedIn(
   return deletes.flatMap((id) => within(ids.toDoc(id)).filter(isLacked)).flatMap(within)
 }
 
+/**
+ * The tracks that Live brings back, with all in them, of those that the session still has: the person's
+ * delete is on its way, or a conflict over it isn't decided.
+ */
+export const hiddenIn = (
+  { upserts }: Pick<LiveChanges, 'upserts'>,
+  ids: IdMap,
+  { doc, confirmedDoc }: Pick<SyncClient, 'doc' | 'confirmedDoc'>,
+): CreateOp[] =>
+  upserts
+    .filter(({ id, type }) => type === 'track' && !doc.has(ids.toDoc(id)))
+    .flatMap(({ id }) => recreateOps(confirmedDoc, ids.toDoc(id)))
+    .filter((op) => op.op === 'create')
+
 const rounded = (value: Json | undefined): Json =>
   typeof value === 'number' ? Math.round(value / PRECISION) : (value ?? null)
 
@@ -48,7 +62,7 @@ export function pairReturned(
 ): void {
   // Tracks keep their ids.
   const known = new Set(upserts.map(({ id }) => ids.toDoc(id)))
-  const missing = nodes
+  const missing = [...new Map(nodes.map((node) => [node.id, node])).values()]
     .filter(({ id, type }) => MARKS[type] && !known.has(id))
     .toSorted((a, b) => ((a.order ?? '') < (b.order ?? '') ? -1 : 1))
   if (missing.length === 0) return
