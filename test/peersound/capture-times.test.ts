@@ -86,6 +86,21 @@ for (const [what, hinder] of [
   })
 }
 
+test('what plays before a picked patch is shared is not taken for the former one', async (t) => {
+  const { ann, ben, track, device, clock } = await behindEffect(t, player('Nova'))
+  await ann.do.openWindow({ id: device })
+  const pick = async (sound: string): Promise<void> => {
+    await ann.do.pickSound({ id: device, sound })
+    await clock.runAsync('10 s')
+  }
+  await pick('Strings')
+  await ann.do.play({ at: 0 })
+  void clock.after(1300, () => void ann.do.stop())
+  await pick('Brass')
+  await pick('Strings')
+  assert.equal(scoreOn(ben, track)[0]?.state, 'stale', eventsOf(ann))
+})
+
 test('notes are not shared that a MIDI effect played before it had its new contents', async (t) => {
   const { ann, ben, track, clip, clock, play } = await behindEffect(t, owner('Nova'))
   const restore = slowDownloads(t, clock)

@@ -57,7 +57,7 @@ export interface DeviceCaptureHooks {
   /** This computer makes the unit's sound from notes; or outside Live in any way. */
   fromNotes(unitId: string): boolean
   makes(unitId: string): boolean
-  /** The nodes whose latest version isn't in this Live yet. Of devices it asks those on these tracks. */
+  /** The nodes that Live has otherwise than the session. Of devices it asks those on these tracks. */
   behind(trackIds: readonly string[]): ReadonlySet<string>
   /** A command's answer carried changes of Live's objects. */
   liveChanges(changes: LiveChanges): void

@@ -40,7 +40,7 @@ export interface NotesInDeps {
   /** The folder of the files that it writes. */
   dir: string
   players: () => readonly NotePlayer[]
-  /** The nodes whose latest version isn't in this Live yet. Of devices it asks those on these tracks. */
+  /** The nodes that Live has otherwise than the session. Of devices it asks those on these tracks. */
   behind: (trackIds: readonly string[]) => ReadonlySet<string>
 }
 

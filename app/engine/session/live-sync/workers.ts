@@ -281,7 +281,8 @@ export class Workers {
     const behind = this.reconciler.behind()
     for (const device of trackIds.flatMap((id) => client.doc.children(id, 'device'))) {
       const live = shadow.get(ids.toLive(device.id))
-      if (live && plugins.isHeldBack(device, live)) behind.add(device.id)
+      if (live && (plugins.isHeldBack(device, live) || plugins.isBeingEdited(device, live)))
+        behind.add(device.id)
     }
     return behind
   }

@@ -234,6 +234,12 @@ export class PluginStates implements PluginStateManager {
     return this.available && this.planner.isHeldBack(node, live)
   }
 
+  /** The person is at the plug-in, and what Live plays there isn't in the session yet. */
+  isBeingEdited({ id }: DocNode, { props }: LiveNode): boolean {
+    const known = this.knownOf(id)
+    return props._pedit === true && known !== undefined && known !== props._pstate
+  }
+
   noteSetting(slot: string): void {
     this.judging.stamp(slot, 'settingAt')
   }
