@@ -195,6 +195,30 @@ test('two people who record at one place both keep their take', async (t) => {
   assert.deepEqual(new Set(takes), new Set([8, 20]))
 })
 
+test('a take, its track and its scene outlast a delete that comes during the recording', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ kind: 'audio', name: 'Voice' })
+  const [scene] = ann.live.set.tree.order('scenes')
+  await ann.do.load({ track, device: 'Reverb' })
+  await settle()
+  const clip = await ann.do.record({ track, scene: scene! })
+  await clock.runAsync('4 s')
+  await ben.do.erase({ id: tracksOf(ben).at(-1)! })
+  await ben.do.erase({ id: ben.live.set.tree.order('scenes')[0]! })
+  await clock.runAsync('4 s')
+  await ann.do.finishTake({ clip, seconds: 8 })
+  await settle()
+  assertSameSets(ann, ben)
+  const inside = ben.live.set.tree.children(tracksOf(ben).at(-1)!)
+  assert.deepEqual(
+    inside.map(({ type, props }) => [type, props.length ?? props.name]),
+    [
+      ['device', 'Reverb'],
+      ['clip', 16],
+    ],
+  )
+})
+
 test('a clip drawn over one that a collaborator is moving stands beside it in every Set', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const draw = (start: number) =>

@@ -2,6 +2,7 @@
 // were added, and the workers rely on this order.
 import type { Cancel, SyncChange, SyncEvents } from '@vantoro/core'
 import type { Problem, SyncContext } from '../../context/index.ts'
+import { missingFiles } from '../../storage/index.ts'
 import type { Run, Workers } from './workers.ts'
 
 export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): Cancel[] {
@@ -11,9 +12,10 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
   let peerCount = 0
   client.setUnshared(() => ({
     versions: conflicts.unplayed(),
-    objects: run.folder
-      .unshared()
-      .map((target) => ({ target, record: conflicts.recordFor(target) })),
+    objects: [...run.folder.unshared(), ...unsharedTakes(ctx)].map((target) => ({
+      target,
+      record: conflicts.recordFor(target),
+    })),
   }))
   return [
     () => client.setUnshared(null),
@@ -80,4 +82,17 @@ function problemOf({ code, message }: SyncEvents['rejected'][0]): Problem {
   }
   const told = `The session server didn't take a change of yours (${message}).`
   return { nodeId: '', code: 'rejected', message: told }
+}
+
+/**
+ * The clips that are being recorded here, or whose file has yet to be named, and first their tracks, whose
+ * devices they need. Others don't see these clips, and may delete a track or scene that looks empty to them.
+ */
+function unsharedTakes({ client: { doc }, clipsMadeHere, shadow, ids }: SyncContext): string[] {
+  const clips = [...clipsMadeHere].filter((id) => {
+    const live = shadow.get(ids.toLive(id))
+    if (!live) return false
+    return live.props._recording === true || missingFiles([live], doc, () => id).length > 0
+  })
+  return [...new Set(clips.flatMap((id) => doc.get(id)?.parent ?? [])), ...clips]
 }

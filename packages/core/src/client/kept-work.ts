@@ -60,6 +60,7 @@ export function keepWork(batch: BatchRecord, keeping: Keeping): KeptWork | null 
     const ops = keptOps(doc, [{ op: 'set', id: target, props: {} }], taken)
     if (!ops) continue
     held.set(record, ops)
+    for (const op of ops) if (op.op === 'create') heldCreates.add(op.id)
     made.push({ id: record, target, ops, roots: rootsOf(ops) })
   }
   return extended.length > 0 || made.length > 0 ? { batch, extended, made } : null
