@@ -1,4 +1,6 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
+import { createHash } from 'node:crypto'
+import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { isFileRef } from '@vantoro/core'
@@ -109,4 +111,25 @@ test("a guest's samples lie in the project that their Set is first saved into, h
   const sample = inBens(rack).inside!.chains![0]!.devices[0]!.path
   for (const played of [inBens(id).props._path, sample])
     equal(played, join(dirname(path!), 'Samples/Imported/Vantoro/kick.wav'))
+})
+
+test('a take that Live still held open when it crashed reaches everyone, and is in its Set again', async (t) => {
+  let held = true
+  const hash = async (path: string): Promise<string> => {
+    if (held && path.endsWith('.wav')) throw Object.assign(new Error('held'), { code: 'EBUSY' })
+    return createHash('sha256').update(readFileSync(path)).digest('hex')
+  }
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { session: { transfers: { hash } } }, ben: {} },
+  })
+  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+  const track = ann.live.set.tree.order('tracks')[2]!
+  await ann.do.finishTake({ clip: await ann.do.record({ track }), seconds: 4 })
+  await settle()
+  await clock.finish(ann.restartLive())
+  await clock.runAsync('10 s')
+  held = false
+  await settle(40)
+  assertSameSets(ann, ben)
+  equal(ben.live.set.tree.children(ben.live.set.tree.order('tracks')[2]!, 'clip').length, 1)
 })

@@ -51,8 +51,9 @@ export class Samples {
     }
     if (!files || ctx.client.role === 'viewer') return ended()
     if (!byPass && ctx.folder.mergesInstead(docId, 'sample')) return
-    const wanted = (): boolean =>
-      this.hooks.active() && ctx.client.doc.has(docId) && this.livePath(docId) === path
+    // The sound outlasts a Live that ended without saving the clip.
+    const isCurrent = (): boolean => !this.isInLive(docId) || this.livePath(docId) === path
+    const wanted = (): boolean => this.hooks.active() && ctx.client.doc.has(docId) && isCurrent()
     const name = (file: FileRef | null): void => {
       if (!file || !wanted()) return
       if (this.sharing.get(docId) === path) this.sharing.delete(docId)
@@ -60,6 +61,9 @@ export class Samples {
       if (before === file.sha256) return
       // A first file is no echo of the session's build into Live, and must not be held back as one.
       ctx.submit({ op: 'set', id: docId, props: { file } }, 'edit', undefined, before === null)
+      if (this.isInLive(docId)) return
+      this.hooks.fetched(docId)
+      this.hooks.fetched(null)
     }
     this.sharing.set(docId, path)
     const about = { kind: 'sample', liveId: ctx.ids.toLive(docId) } as const
@@ -186,6 +190,10 @@ export class Samples {
     this.stopped = true
     this.timers.clear()
     this.downloads?.stop()
+  }
+
+  private isInLive(docId: string): boolean {
+    return this.ctx.shadow.has(this.ctx.ids.toLive(docId))
   }
 
   private livePath(docId: string): string | undefined {
