@@ -133,3 +133,18 @@ test('a take that Live still held open when it crashed reaches everyone, and is 
   assertSameSets(ann, ben)
   equal(ben.live.set.tree.children(ben.live.set.tree.order('tracks')[2]!, 'clip').length, 1)
 })
+
+test('a recording that Live never finished leaves its slot free', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+  const { tree } = ann.live.set
+  const clip = await ann.do.record({
+    track: tree.order('tracks')[2]!,
+    scene: tree.order('scenes')[0]!,
+  })
+  await settle()
+  ok(ben.session.client.doc.has(clip))
+  await clock.finish(ann.restartLive())
+  await settle()
+  ok(!ben.session.client.doc.has(clip))
+})

@@ -135,6 +135,18 @@ export class Samples {
     }
   }
 
+  /** Takes the clips out of the session whose recording a Live that is gone never finished. */
+  dropUnfinished(): void {
+    const { client, clipsMadeHere, log } = this.ctx
+    for (const id of clipsMadeHere) {
+      const node = client.doc.get(id)
+      if (node?.props.kind !== 'audio' || isFileRef(node.props.file)) continue
+      if (this.isInLive(id) || this.sharing.has(id)) continue
+      log.info('a recording that Live never finished is taken out of the session', { node: id })
+      this.ctx.submit({ op: 'delete', id }, 'sync', undefined, true)
+    }
+  }
+
   /** Tells the person, after the delay, of audio clips that have no file on this computer. */
   checkOffline(delayMs = OFFLINE_SETTLE_MS): void {
     this.once('offline', delayMs, () => this.tellOffline())

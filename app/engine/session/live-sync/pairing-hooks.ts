@@ -49,6 +49,7 @@ export function pairingHooks(
     },
     ready(adopted) {
       capture.shareWaiting()
+      samples.dropUnfinished()
       workers.render.paired()
       workers.content.paired()
       presence.paired()
