@@ -195,6 +195,25 @@ test('two people who record at one place both keep their take', async (t) => {
   assert.deepEqual(new Set(takes), new Set([8, 20]))
 })
 
+test('a clip that a take covers, put there during the recording, is kept in a take lane', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  await settle()
+  const clip = await ann.do.record({ track })
+  await clock.runAsync('2 s')
+  await ben.do.addClips({
+    track: tracksOf(ben).at(-1)!,
+    props: { view: 'arrangement', start: 8, length: 4 },
+    path: ben.computer.writeFile('kick.wav', 'kick'),
+  })
+  await clock.runAsync('8 s')
+  await ann.do.finishTake({ clip, seconds: 10 })
+  await settle(30)
+  assertSameSets(ann, ben)
+  const clips = ann.live.set.tree.children(track, 'clip')
+  assert.deepEqual(new Set(clips.map(({ props }) => props.length)), new Set([20, 4]))
+})
+
 test('a take, its track and its scene outlast a delete that comes during the recording', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio', name: 'Voice' })

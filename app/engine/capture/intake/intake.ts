@@ -36,6 +36,8 @@ interface Deleted {
   liveId: string
   docId: string
   type: string | undefined
+  /** A collaborator's clip, put where this person was recording: the take has covered it. */
+  recordedOver: boolean
 }
 
 type Upsert = BatchFacts & { up: LiveUpsert }
@@ -113,7 +115,16 @@ export class Intake {
   private identify(liveId: string): Deleted {
     const { ids, shadow } = this.scope.ctx
     const live = shadow.get(liveId)
-    return { liveId, docId: live ? this.scope.docIdOf(live) : ids.toDoc(liveId), type: live?.type }
+    const docId = live ? this.scope.docIdOf(live) : ids.toDoc(liveId)
+    return { liveId, docId, type: live?.type, recordedOver: this.isRecordedOver(docId, live) }
+  }
+
+  private isRecordedOver(docId: string, clip: LiveNode | undefined): boolean {
+    const { shadow, clipsMadeHere } = this.scope.ctx
+    if (clip?.props.view !== 'arrangement' || clipsMadeHere.has(docId)) return false
+    const inTrack = shadow.children(clip.parent!, 'clip')
+    const earlier = inTrack.slice(0, inTrack.indexOf(clip))
+    return earlier.some(({ props }) => props._recording === true && props.view === 'arrangement')
   }
 
   private compare(upserts: readonly LiveUpsert[]): Upsert[] {
@@ -148,7 +159,7 @@ export class Intake {
     return gone.map((liveId) => ids.toDoc(liveId))
   }
 
-  private shareDelete({ liveId, docId, type }: Deleted): void {
+  private shareDelete({ liveId, docId, type, recordedOver }: Deleted): void {
     const { ctx, managers, doc } = this.scope
     // A node that a reload paired with a new object outlives the object whose id it bears.
     const isTheNode = type === 'envelope' || ctx.ids.toLive(docId) === liveId
@@ -156,8 +167,9 @@ export class Intake {
       managers.presets.forget(docId)
       managers.plugins.forget(docId)
     }
-    if (isTheNode && doc.has(docId)) ctx.submit({ op: 'delete', id: docId })
+    if (isTheNode && doc.has(docId) && !recordedOver) ctx.submit({ op: 'delete', id: docId })
     ctx.ids.forgetLive(liveId)
+    if (recordedOver) this.scope.giveBack(docId)
   }
 
   /** A collaborator moved the object into what the person has deleted: it stays where Live has it. */
