@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { isFileRef, nestedSoundKey, parseNestedSoundKey, textOf } from '@vantoro/core'
+import { failure, intercept } from '../../app/engine/storage/storage.testing.ts'
 import { realPresetPaths, withRealFiles } from '../../app/engine/sets/presets/preset.testing.ts'
 import { randomContentEdit } from '../../stand-ins/live/index.ts'
 import { assertSameSets, band } from '../world/index.ts'
@@ -93,6 +94,26 @@ test("a rack's new contents are loaded although a virus scanner held their file 
   })
   ok(holds < 1)
   deepEqual(codes(ben), [])
+  assertSameSets(ann, ben)
+})
+
+test('what a person changes is shared although a virus scanner held the file that Live wrote of it', async (t) => {
+  const { ann, ben, settle, track } = await duo(t)
+  const glass = await ann.do.load({ track, device: 'Glass', plugin: true })
+  const chains = [{ name: 'A', devices: [] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle()
+  const opened = new Set<string>()
+  intercept(t, ['open', 'readFile', 'copyFile'], (path) => {
+    if (!path.includes('/ann/Live/Exports/') || opened.has(path)) return false
+    opened.add(path)
+    return failure('EBUSY')
+  })
+  await addReverb(ann, id)
+  await ann.do.pickSound({ id: glass, sound: 'bells' })
+  await settle()
+  ok(opened.size >= 2)
+  deepEqual(codes(ann), [])
   assertSameSets(ann, ben)
 })
 

@@ -31,7 +31,7 @@ export async function prepareCopy(
   if (!hooks.fetchFile || !live) throw new Error("the clip's copy can't be fetched here")
   const theirs = await readCopy(await hooks.fetchFile(file))
   const exported = await ctx.bridge.exportClip(live.id)
-  const mine = await takeCopy(exported.path)
+  const mine = await takeCopy(exported.path, scope)
   const here = await normalize(scope, 'clip', mine)
   const refuse = async (why: keyof typeof REFUSALS): Promise<PreparedClip> => {
     const there = await normalize(scope, 'clip', theirs)

@@ -25,7 +25,8 @@ export const readCopy = async (path: string): Promise<string> =>
   withoutNetworkPaths(presetXml(await readFile(path)))
 
 /** Deletes the file that Live wrote. */
-export const takeCopy = async (path: string): Promise<string> => presetXml(await takeFile(path))
+export const takeCopy = async (path: string, { ctx }: WatchScope): Promise<string> =>
+  presetXml(await takeFile(path, ctx))
 
 /** Null for a copy that can't be read. */
 export function normalize(
@@ -88,7 +89,7 @@ async function clipClaim(
 ): Promise<SharedCopy | undefined> {
   const { ctx, hooks } = scope
   if (!hooks.shareFile) return undefined
-  const xml = await takeCopy((await ctx.bridge.exportClip(live.id)).path)
+  const xml = await takeCopy((await ctx.bridge.exportClip(live.id)).path, scope)
   const norm = await normalize(scope, 'clip', xml)
   if (!norm || !scope.running || !scope.node(id)) return undefined
   const folder = join(ctx.computer.tempDir, WATCH_DIR)

@@ -127,7 +127,7 @@ export class Looker {
         ? ctx.bridge.exportClip(liveId, { watch: true })
         : ctx.bridge.exportDevice(liveId, name, { watch: true }))
       watched.costMs = costMs = us > 0 ? us / 1000 : costMs
-      const xml = await takeCopy(path)
+      const xml = await takeCopy(path, scope)
       const isTooLarge = xml.length > settings.maxXml
       const norm = isTooLarge ? null : await normalize(scope, type, xml)
       const current = scope.node(id)

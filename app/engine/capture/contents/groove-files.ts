@@ -68,7 +68,7 @@ export class GrooveFiles implements GrooveManager {
 
   async prepare(live: LiveNode, wanted: Wanted): Promise<{ ref: PackFileRef }> {
     if (!this.files) throw new Error(NOT_SHARED)
-    const bytes = await takeFile(await this.exported(live.id, wanted))
+    const bytes = await takeFile(await this.exported(live.id, wanted), this.ctx)
     if (!wanted()) throw new Error(GROOVE_GONE)
     if (bytes.length > MAX_GROOVE_BYTES) {
       throw new Error(tooManyBytes("the groove's file", bytes.length, MAX_GROOVE_BYTES))

@@ -80,7 +80,7 @@ export class LoopStates extends AppliedFiles implements LoopManager {
   async prepare(live: LiveNode, wanted: Wanted): Promise<PreparedLoop> {
     if (!this.files) throw new Error(NOT_SHARED)
     const { path, frames, crc, size } = await this.ctx.bridge.exportLoop(live.id)
-    const copy = await consuming(path, async () => {
+    const copy = await consuming(path, this.ctx, async () => {
       if (frames === 0) return null
       if (size > MAX_LOOP_BYTES) {
         throw new ShareError('too_big', tooManyBytes('the loop', size, MAX_LOOP_BYTES))

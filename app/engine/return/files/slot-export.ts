@@ -116,7 +116,7 @@ export class SlotExport {
 
   private async holdsNoBlob(live: LiveNode): Promise<boolean> {
     const { path, n, has } = await this.ctx.bridge.exportBlob(live.id)
-    await takeFile(path).catch(() => {})
+    await takeFile(path, this.ctx).catch(() => {})
     return n === 0 || has === 0
   }
 
@@ -215,7 +215,10 @@ export class SlotExport {
     const basis = componentOf(await readFile(path))
     const exported = async (): Promise<Buffer> =>
       componentOf(
-        await takeFile((await this.ctx.bridge.exportPluginState(live.id, file.inner?.path)).path),
+        await takeFile(
+          (await this.ctx.bridge.exportPluginState(live.id, file.inner?.path)).path,
+          this.ctx,
+        ),
       )
     const first = await exported()
     if (sameJsonSound(basis, first)) return true

@@ -137,7 +137,7 @@ export class BlobStates extends AppliedFiles implements BlobManager {
 
   private async exported(liveId: string): Promise<Buffer> {
     const { path, n } = await this.ctx.bridge.exportBlob(liveId)
-    return consuming(path, () => {
+    return consuming(path, this.ctx, () => {
       assertShareable(n)
       return readFile(path)
     })

@@ -55,7 +55,7 @@ export class StateExport {
     if (!this.files) throw new PluginStateShareError('unavailable', NOT_SHARED)
     const name = inner ? inner.name || 'plug-in' : deviceName(live, 'plug-in')
     const saved = await this.exported(live.id, inner?.path, wanted)
-    const copy = await consuming(saved.path, () => this.copyOf(saved, name, wanted))
+    const copy = await consuming(saved.path, this.ctx, () => this.copyOf(saved, name, wanted))
     const about = { kind: 'sound', liveId: live.id, ...(inner && { slot: inner.path }) } as const
     const { announced, done } = this.out.announce(this.files, copy, wanted, about)
     const state = await announced.catch((error) => {

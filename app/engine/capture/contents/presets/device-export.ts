@@ -49,7 +49,7 @@ export class DeviceExport {
       try {
         const path = await this.askLive(live, wanted)
         this.faults.delete(live.id)
-        return await readSaved(path)
+        return await readSaved(path, this.parts.ctx)
       } catch (error) {
         if (!(error instanceof PresetError) || error.code !== 'fault') throw error
         faults = { count: faults.count + 1, reason: error.message }
@@ -106,7 +106,7 @@ export class DeviceExport {
         const saved = await ctx.bridge.exportDevice(live.id, deviceName(live, 'device'), {
           inner,
         })
-        return gunzipText(await takeFile(saved.path))
+        return gunzipText(await takeFile(saved.path, ctx))
       },
     })
     if ('xml' in written) return written.xml
@@ -151,9 +151,9 @@ function presetErrorOf(cause: unknown): PresetError {
   return new PresetError('failed', messageOf(cause), cause)
 }
 
-async function readSaved(path: string): Promise<SavedDevice> {
+async function readSaved(path: string, ctx: ManagerContext): Promise<SavedDevice> {
   try {
-    return { xml: presetXml(await takeFile(path)), extension: extensionOf(path) || '.adv' }
+    return { xml: presetXml(await takeFile(path, ctx)), extension: extensionOf(path) || '.adv' }
   } catch (error) {
     const message = `the preset file Live saved can't be read (${messageOf(error)})`
     throw new PresetError('unreadable', message, error)
