@@ -113,6 +113,20 @@ test('a change that the plug-in does not report is shared when the driver is qui
   ])
 })
 
+test('a change whose state could not be read at first is shared later', async (t) => {
+  const { clock, host, say, click, nextMessage, states } = lending(t)
+  say({ k: 'open', codecs: ['xd'] })
+  await nextMessage()
+  await clock.runAsync('1 s')
+  const { getState } = host
+  host.getState = () => Promise.reject(new Error('busy'))
+  click(200)
+  await clock.runAsync('5 s')
+  host.getState = getState
+  await Promise.all([nextMessage(), clock.runAsync('40 s')])
+  deepEqual(states(), [[1, 'knob=200']])
+})
+
 test('a state that never reached the document goes to the next driver, unless the document has moved on', async (t) => {
   const { lender, say, click, nextMessage, states, clock } = lending(t)
   const open = async (n: number) => {

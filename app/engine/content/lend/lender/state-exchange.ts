@@ -17,6 +17,8 @@ import type { LendDriver, LendScope } from './types.ts'
 
 const MOST_CAUSES = 8
 const QUIET_SLACK_MS = 50
+/** After a state that couldn't be read or shared. */
+const AGAIN_MS = 30_000
 /** After the upload: this computer's own Live loads the file too. */
 const SHARED_KEEP_MS = 600_000
 /** A plug-in that hasn't run yet may not take a state. */
@@ -81,9 +83,9 @@ export class StateExchange {
     this.soonTake(cause)
   }
 
-  soonTake(cause: string): void {
+  soonTake(cause: string, ms = this.scope.deps.settleMs): void {
     if (this.causes.size < MOST_CAUSES) this.causes.add(cause)
-    this.timers.set('take', this.scope.deps.settleMs, () => {
+    this.timers.set('take', ms, () => {
       const { driver } = this.scope
       if (driver?.buttons) this.soonTake('a button held')
       else if (driver) this.queueTake(driver, false)
@@ -106,7 +108,7 @@ export class StateExchange {
     const reads = await calmReads(open, scope.deps.clock).catch((error: unknown) =>
       scope.log('warn', "a lent plug-in's state couldn't be read", { error: messageOf(error) }),
     )
-    if (!reads) return
+    if (!reads) return this.takeAgain()
     const [before, state] = [componentOf(reads[0]), componentOf(reads[1])]
     const after = [...this.causes]
     // A driver that was released during the read won't be quiet any later.
@@ -146,7 +148,7 @@ export class StateExchange {
     })
 
     const ref = await this.share(reads[1])
-    if (!ref) return
+    if (!ref) return this.takeAgain()
     watch.accept(state)
     this.stateSha = this.made = ref.sha256
     this.underWay.push(ref.sha256)
@@ -155,6 +157,12 @@ export class StateExchange {
     const sent = scope.tell(driver, this.undelivered)
     const fields = { state: shortSha(ref.sha256), to: driver.peer, sent }
     scope.log('info', "a lent plug-in's state shared with its driver", fields)
+  }
+
+  /** The change is nowhere but in the instance, and the driver may never touch it again. */
+  private takeAgain(): void {
+    this.signaled = true
+    if (!this.timers.has('take')) this.soonTake('a failure', AGAIN_MS)
   }
 
   private armQuiet(driver: LendDriver): void {
