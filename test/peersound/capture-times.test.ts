@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { pause } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
 import { PluginStates } from '../../app/engine/capture/index.ts'
 import { FileSync } from '../../app/engine/storage/index.ts'
 import { behindEffect, eventsOf, player, propsOf, song, tapsOn } from './captures.testing.ts'
-import { note, owner, scoreOn } from './peer-sound.testing.ts'
+import type { Musician } from '../world/index.ts'
+import { addClip, note, owner, scoreOn } from './peer-sound.testing.ts'
 
 function slowDownloads(t: TestContext, clock: Clock): () => void {
   const fetch = Reflect.get(FileSync.prototype, 'fetch') as FileSync['fetch']
@@ -86,18 +88,34 @@ for (const [what, hinder] of [
   })
 }
 
+/** Picks a patch, plays the song with another one for a moment, and goes back to the first. */
+async function tryPatches(ann: Musician, clock: Clock, place: { id: string; inner?: string }) {
+  await ann.do.openWindow(place)
+  for (const sound of ['Strings', 'Brass', 'Strings']) {
+    if (sound === 'Brass') {
+      await ann.do.play({ at: 0 })
+      clock.after(1300, () => void ann.do.stop())
+    }
+    await ann.do.pickSound({ ...place, sound })
+    await pause(clock, 10_000)
+  }
+}
+
 test('what plays before a picked patch is shared is not taken for the former one', async (t) => {
   const { ann, ben, track, device, clock } = await behindEffect(t, player('Nova'))
-  await ann.do.openWindow({ id: device })
-  const pick = async (sound: string): Promise<void> => {
-    await ann.do.pickSound({ id: device, sound })
-    await clock.runAsync('10 s')
-  }
-  await pick('Strings')
-  await ann.do.play({ at: 0 })
-  void clock.after(1300, () => void ann.do.stop())
-  await pick('Brass')
-  await pick('Strings')
+  await clock.finish(tryPatches(ann, clock, { id: device }))
+  assert.equal(scoreOn(ben, track)[0]?.state, 'stale', eventsOf(ann))
+})
+
+test('what plays before a patch picked inside a rack is shared is not taken for the former one', async (t) => {
+  const { ann, ben, clock } = await song(t, { ann: player('Nova') })
+  const track = await ann.do.addTracks({})
+  const devices = [{ className: 'PluginDevice', name: 'Nova', kind: 'instrument' }]
+  const chains = [{ name: 'A', devices }]
+  const id = await ann.do.load({ track, device: 'Instrument Rack', chains })
+  await addClip(ann, track, 0, 69)
+  await clock.runAsync('20 s')
+  await clock.finish(tryPatches(ann, clock, { id, inner: '0.0' }))
   assert.equal(scoreOn(ben, track)[0]?.state, 'stale', eventsOf(ann))
 })
 

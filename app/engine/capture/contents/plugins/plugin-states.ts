@@ -234,10 +234,15 @@ export class PluginStates implements PluginStateManager {
     return this.available && this.planner.isHeldBack(node, live)
   }
 
-  /** The person is at the plug-in, and what Live plays there isn't in the session yet. */
-  isBeingEdited({ id }: DocNode, { props }: LiveNode): boolean {
-    const known = this.knownOf(id)
-    return props._pedit === true && known !== undefined && known !== props._pstate
+  /** The person is at a plug-in, and what Live plays there isn't in the session yet. */
+  isBeingEdited({ id }: DocNode, live: LiveNode): boolean {
+    const isNew = (slot: string, word: unknown): boolean => word !== (this.knownOf(slot) ?? word)
+    const { _pedit, _pstate } = live.props
+    const inner = innerPlugins(live).filter(({ editor }) => editor)
+    return (
+      (_pedit === true && isNew(id, _pstate)) ||
+      inner.some(({ path, value }) => isNew(innerSlot(id, path), value))
+    )
   }
 
   noteSetting(slot: string): void {
