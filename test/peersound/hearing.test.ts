@@ -145,26 +145,27 @@ test("a deleted track comes back with the plug-ins that only others have, by Liv
     Live: () => ben.do.undo(),
     'only Live': () => ben.do.undo(),
   }
-  for (const [whose, undo] of Object.entries(undos)) {
+  const backAfter = async (undo: () => unknown) => {
     await clock.runAsync('30 s')
-    ben.session.undo.setEnabled(whose !== 'only Live')
     await ben.do.erase({ id: ben.session.sync.ids.toLive(track) })
     await clock.runAsync('3 s')
     await clock.finish(Promise.resolve(undo()))
     await clock.runAsync('20 s')
-    const { doc } = ann.session.client
-    const back = doc
-      .children(track, 'device')
-      .map(({ props }) => [props.name, 'pluginState' in props])
-    assert.deepEqual(
-      back,
-      [
-        ['Nova', true],
-        ['Hall', true],
-      ],
-      whose,
-    )
+    const devices = ann.session.client.doc.children(track, 'device')
+    return devices.map(({ props }) => [props.name, 'pluginState' in props])
   }
+  const [nova, hall] = [
+    ['Nova', true],
+    ['Hall', true],
+  ]
+  for (const [whose, undo] of Object.entries(undos)) {
+    ben.session.undo.setEnabled(whose !== 'only Live')
+    assert.deepEqual(await backAfter(undo), [nova, hall], whose)
+  }
+  // One that was deleted by itself meanwhile stays away.
+  const { client, sync } = ann.session
+  await ann.do.erase({ id: sync.ids.toLive(client.doc.children(track, 'device')[1]!.id) })
+  assert.deepEqual(await backAfter(undos.Live), [nova])
 })
 
 test('what is added among plug-ins that are missing here goes behind them, also while away or at once', async (t) => {

@@ -272,6 +272,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   private record(event: SyncChange): void {
     this.late.forget(event.changes)
+    // They are back. If somebody deletes them later, the next Undo of a track must not bring them again.
+    for (const one of event.changes) if (one.kind === 'create') this.lacked.delete(one.node.id)
     if (event.origin !== 'local' || event.kind !== 'edit') return
     if (this.lacked.size > 0 && !this.collecting) this.bringBackLacked(event.changes)
     if (!this.isOn) return
