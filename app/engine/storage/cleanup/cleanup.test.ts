@@ -1,5 +1,5 @@
 import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
-import { existsSync, linkSync, readdirSync } from 'node:fs'
+import { existsSync, linkSync, readdirSync, renameSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { gzipSync } from 'node:zlib'
@@ -102,6 +102,8 @@ test("what can't be read just now counts neither as old nor as unused", async (t
 
 test('what a saved Set plays from the storage folder stays, however old the session is', async (t) => {
   const rig = new StorageRig(t)
+  renameSync(rig.data, rig.at('elsewhere'))
+  symlinkSync(rig.at('elsewhere'), rig.data)
   const inRack = ['in a rack', 'copied into the project', 'copied into another']
   const point = {
     set: rig.at('Song Project/Song.als'),
@@ -109,11 +111,17 @@ test('what a saved Set plays from the storage folder stays, however old the sess
       nodes: [
         { props: { presetFiles: inRack.map(fileRef) } },
         { props: { file: fileRef('in a clip') } },
+        { props: { file: fileRef('behind a link') } },
       ],
     },
-    live: { nodes: [{ props: { _path: join(rig.cache, sample('in a clip')) } }] },
+    live: {
+      nodes: [
+        { props: { _path: join(rig.cache, sample('in a clip')) } },
+        { props: { _path: join(rig.at('elsewhere/cache'), sample('behind a link')) } },
+      ],
+    },
   }
-  const files = samples('in a rack', 'copied into another', 'in a clip')
+  const files = samples('in a rack', 'copied into another', 'in a clip', 'behind a link')
   const copies = {
     [sha256Hex('copied into the project')]: [rig.at('Song Project/a.wav')],
     [sha256Hex('copied into another')]: [rig.at('Other Project/a.wav')],

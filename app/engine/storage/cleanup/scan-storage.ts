@@ -1,5 +1,6 @@
 // Sorts every file of the storage folder, the data folder and the Player's folder into a category, and
 // marks what must stay, and why.
+import { realpath } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fieldsOf, listOf, textOf } from '@vantoro/core'
@@ -182,8 +183,9 @@ async function scanCache(
 ): Promise<void> {
   const files = await walk(cacheDir)
   const shares = await readShareFiles(cacheDir, new ShareMap(platform))
-  // Live may name a file by the home path, or by the place that it links to.
-  const roots = [cacheDir, await cacheLocation(cacheDir, platform)]
+  // Live may name a file by the home path, or by the place that it links to, as may any folder above it.
+  const real = await realpath(cacheDir).catch(() => cacheDir)
+  const roots = [cacheDir, await cacheLocation(cacheDir, platform), real]
   const played = (paths: Iterable<string>): Set<string> =>
     relativeTo(
       roots.map((root) => normPath(root, platform) + sep),
