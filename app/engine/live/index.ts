@@ -137,6 +137,7 @@ export {
   samePath,
   sameStamp,
   sha256Hex,
+  untilReadable,
   writeJsonAtomic,
 } from './files/index.ts'
 export type { CommandOutcome, FileStamp, RunCommand } from './files/index.ts'

@@ -29,7 +29,7 @@ export async function prepareCopy(
   const { ctx, hooks } = scope
   const live = scope.live(clip.id)
   if (!hooks.fetchFile || !live) throw new Error("the clip's copy can't be fetched here")
-  const theirs = await readCopy(await hooks.fetchFile(file))
+  const theirs = await readCopy(await hooks.fetchFile(file), ctx)
   const exported = await ctx.bridge.exportClip(live.id)
   const mine = await takeCopy(exported.path, scope)
   const here = await normalize(scope, 'clip', mine)

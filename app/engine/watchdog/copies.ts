@@ -1,8 +1,9 @@
 // Copies of devices and clips: reading Live's and the peers', and sharing this Live's.
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { DocNode, Props } from '@vantoro/core'
+import type { Clock, DocNode, Props } from '@vantoro/core'
 import { takeFile } from '../capture/index.ts'
+import { untilReadable } from '../live/index.ts'
 import type { LiveNode } from '../live/index.ts'
 import { presetXml, withoutNetworkPaths } from '../sets/index.ts'
 import { normalizeInSlices } from './normalize/index.ts'
@@ -21,8 +22,10 @@ export interface SharedCopy {
 }
 
 /** A collaborator's. */
-export const readCopy = async (path: string): Promise<string> =>
-  withoutNetworkPaths(presetXml(await readFile(path)))
+export async function readCopy(path: string, timed?: { clock: Clock }): Promise<string> {
+  await untilReadable(path, timed)
+  return withoutNetworkPaths(presetXml(await readFile(path)))
+}
 
 /** Deletes the file that Live wrote. */
 export const takeCopy = async (path: string, { ctx }: WatchScope): Promise<string> =>

@@ -246,6 +246,7 @@ export class Heals {
     try {
       const xml = await readCopy(
         scope.samples.cachedPath(file) ?? (await scope.hooks.fetchFile!(file)),
+        scope.ctx,
       )
       const present = scope.objects.get(id)?.look?.present
       lost = [...scope.presets.contentHere(xml).missing].filter((key) => present?.has(key)).length
@@ -294,7 +295,8 @@ export class Heals {
     const { scope } = this
     const type = scope.node(id)?.type ?? 'device'
     const path = scope.samples.cachedPath(heal.claim.file)
-    const theirs = path && (await normalize(scope, type, await readCopy(path).catch(() => '')))
+    const theirs =
+      path && (await normalize(scope, type, await readCopy(path, scope.ctx).catch(() => '')))
     if (!scope.running) return
     const members = theirs && heal.before ? diffMembers(heal.before.members, theirs.members) : []
     scope.ctx.log.warn(`watchdog: healed a ${type}`, {

@@ -1,10 +1,10 @@
 // File lookups and removals that ignore errors.
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import type { Stats } from 'node:fs'
-import { open, readFile, rm } from 'node:fs/promises'
+import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DAY_MS } from '@vantoro/core'
-import { readWhileHeld } from '../../live/index.ts'
+import { untilReadable } from '../../live/index.ts'
 import type { ManagerContext } from './manager-parts.ts'
 
 function statsOf(path: string): Stats | undefined {
@@ -63,14 +63,10 @@ export function removeLeftovers(
 type Timed = Pick<ManagerContext, 'clock'>
 
 /** Uses a file that Live wrote for us, and removes it whatever happens. */
-export async function consuming<T>(
-  path: string,
-  { clock }: Timed,
-  use: () => Promise<T>,
-): Promise<T> {
+export async function consuming<T>(path: string, timed: Timed, use: () => Promise<T>): Promise<T> {
   try {
-    // A new file is what a virus scanner holds, and without it the person's change isn't shared.
-    await readWhileHeld(async () => (await open(path)).close(), { clock })
+    // Without the file, the person's change wouldn't be shared.
+    await untilReadable(path, timed)
     return await use()
   } finally {
     await rm(path, { force: true }).catch(() => {})

@@ -130,6 +130,10 @@ export const readWhileHeld = <T>(
   { clock = systemClock }: Timed = {},
 ): Promise<T> => whileHeld(clock, read, (error) => errorCode(error) !== 'ENOENT')
 
+/** Waits for a moment while something holds the file, as a virus scanner does with a new one. */
+export const untilReadable = (path: string, timed?: Timed): Promise<void> =>
+  readWhileHeld(async () => (await open(path)).close(), timed)
+
 /**
  * The file's text, or null when there is none. A file that is there but can't be read is retried for
  * a moment and then throws: it must never count as empty.

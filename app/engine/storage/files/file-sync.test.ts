@@ -15,6 +15,7 @@ import type { FileRef } from '@vantoro/core'
 import { eventually } from '@vantoro/core/testing'
 import { ApiError } from '../../access/index.ts'
 import { sha256Hex } from '../../live/index.ts'
+import { failure, intercept } from '../storage.testing.ts'
 import { cachePath } from './index.ts'
 import { TestSession } from './session.testing.ts'
 import type { TestPeer } from './session.testing.ts'
@@ -332,6 +333,17 @@ test('a file is as long as its reference says, also when that is nothing', async
   // Room was kept for what it says.
   const long = await session.share(ann, 'long.wav', 'long')
   await assert.rejects(ben.files.fetch({ ...long, size: 0 }), /longer than/)
+})
+
+test('a sample that a virus scanner holds gets into the project once it is released', async (t) => {
+  const session = await TestSession.start(t)
+  const [ann, ben] = [session.join('ann'), session.join('ben', { uses: undefined! })]
+  const ref = await session.share(ann, 'kick.wav', 'kick')
+  const cached = await ben.files.fetch(ref)
+  let holds = 1
+  intercept(t, ['open', 'copyFile'], (path) => path === cached && holds-- > 0 && failure('EBUSY'))
+  assert.equal(text(await ben.files.fetch(ref, join(session.folder, 'Song Project'))), 'kick')
+  assert.ok(holds < 1)
 })
 
 test('names that some file systems treat as equal get separate files', async (t) => {

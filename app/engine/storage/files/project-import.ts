@@ -4,7 +4,7 @@ import { constants, existsSync } from 'node:fs'
 import { copyFile, link, mkdir, open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { FileRef } from '@vantoro/core'
-import { renameWithRetry } from '../../live/index.ts'
+import { renameWithRetry, untilReadable } from '../../live/index.ts'
 import type { FileStamp } from '../../live/index.ts'
 import { PlaceGoneError } from '../place/index.ts'
 import type { ContentCache } from './content-cache.ts'
@@ -127,6 +127,7 @@ export class ProjectImport {
     const part = `${path}.part`
     try {
       if (existsSync(path)) return null
+      await untilReadable(source, context)
       await copyFile(source, part, constants.COPYFILE_FICLONE)
       await flush(part)
       if (!local.stillHolds(source, ref)) throw new Error('the file changed while it was copied')
