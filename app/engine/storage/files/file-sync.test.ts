@@ -340,10 +340,14 @@ test('a sample that a virus scanner holds gets into the project once it is relea
   const [ann, ben] = [session.join('ann'), session.join('ben', { uses: undefined! })]
   const ref = await session.share(ann, 'kick.wav', 'kick')
   const cached = await ben.files.fetch(ref)
-  let holds = 1
-  intercept(t, ['open', 'copyFile'], (path) => path === cached && holds-- > 0 && failure('EBUSY'))
+  const held = new Set<string>()
+  intercept(t, ['open', 'copyFile'], (path) => {
+    if (held.has(path) || (path !== cached && !path.endsWith('.part'))) return false
+    held.add(path)
+    return failure('EBUSY')
+  })
   assert.equal(text(await ben.files.fetch(ref, join(session.folder, 'Song Project'))), 'kick')
-  assert.ok(holds < 1)
+  assert.equal(held.size, 2)
 })
 
 test('names that some file systems treat as equal get separate files', async (t) => {

@@ -4,7 +4,7 @@ import { constants, existsSync } from 'node:fs'
 import { copyFile, link, mkdir, open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { FileRef } from '@vantoro/core'
-import { renameWithRetry, untilReadable } from '../../live/index.ts'
+import { readWhileHeld, renameWithRetry, untilReadable } from '../../live/index.ts'
 import type { FileStamp } from '../../live/index.ts'
 import { PlaceGoneError } from '../place/index.ts'
 import type { ContentCache } from './content-cache.ts'
@@ -129,7 +129,7 @@ export class ProjectImport {
       if (existsSync(path)) return null
       await untilReadable(source, context)
       await copyFile(source, part, constants.COPYFILE_FICLONE)
-      await flush(part)
+      await flush(part, context)
       if (!local.stillHolds(source, ref)) throw new Error('the file changed while it was copied')
       if (existsSync(path)) return null
       await renameWithRetry(part, path, context)
@@ -142,8 +142,8 @@ export class ProjectImport {
 }
 
 /** A power cut must not leave an empty file under the name that the Set plays. */
-async function flush(path: string): Promise<void> {
-  const file = await open(path, 'r+')
+async function flush(path: string, timed: Pick<TransferContext, 'clock'>): Promise<void> {
+  const file = await readWhileHeld(() => open(path, 'r+'), timed)
   try {
     await file.sync()
   } finally {
