@@ -440,6 +440,8 @@ test('what Live was given in the last moments before the app was killed is no wo
   type Song = Awaited<ReturnType<typeof song>>
   const volume = (value: number) => (s: Song) => change(s.ann, 'Lead', { volume: value })
   const mute = (on: boolean) => (s: Song) => change(s.ann, 'Lead', { mute: on })
+  const draw = (value: number) => (s: Song) =>
+    s.ann.do.draw({ id: s.track, target: 'mixer:pan', points: [[8, value]] })
   const toTrack = (place: number) => (s: Song) => {
     const { tree } = s.ann.live.set
     const [track, scene] = [tree.order('tracks').at(place)!, tree.order('scenes')[0]!]
@@ -451,6 +453,7 @@ test('what Live was given in the last moments before the app was killed is no wo
     [volume(0.3), volume(0.5)],
     [mute(true), mute(false)],
     [toTrack(0), toTrack(-1)],
+    [draw(0.5), draw(0.25)],
     [(s) => s.ann.do.add({ type: 'return' }), eraseLastReturn],
     [(s) => s.ann.do.erase({ id: s.track }), (s) => s.ann.session.undo.undoStep()],
   ]

@@ -8,11 +8,13 @@ import {
   inCreationOrder,
   isPlainObject,
   moveOpOf,
+  pointListsEqual,
+  pointsOf,
   recreateOps,
   specFor,
 } from '@vantoro/core'
 import type { Doc, DocNode, DocOp, Json, Logger, Props } from '@vantoro/core'
-import { innerPlugins, lanedKeys, sameValue, textProp } from '../../context/index.ts'
+import { innerPlugins, lanedKeys, samePoint, sameValue, textProp } from '../../context/index.ts'
 import { IdMap } from '../../live/index.ts'
 import { innerPowerKey } from '../../render/index.ts'
 import { NOT_KNOWN, clearedValue, resumeKeyOf, sameByHash, setBase } from '../../return/index.ts'
@@ -101,6 +103,7 @@ function isLeftToLive({ base, point }: MergeDocs, node: DocNode, key: string): b
  * closed, as far as Live shows it. No point holds that, and it may be in Live all the same.
  */
 export function lastSent({ base, mine, point }: MergeDocs, ops: readonly DocOp[]): Doc {
+  if (ops.length === 0) return point
   const sent = point.clone()
   for (const op of ops) {
     const now = mine.get(op.id)
@@ -119,6 +122,20 @@ export function lastSent({ base, mine, point }: MergeDocs, ops: readonly DocOp[]
     }
   }
   return sent
+}
+
+/** The same for lanes, which come into the documents after everything else. */
+export function lastLanes({ base, mine, point }: MergeDocs, ops: readonly DocOp[]): void {
+  if (ops.length === 0) return
+  const sent = point.clone()
+  for (const op of ops) {
+    sent.apply(op)
+    const [lane, now] = [sent.get(op.id), mine.get(op.id)]
+    if (lane?.type !== 'lane' || !now) continue
+    if (!pointListsEqual(pointsOf(now), pointsOf(lane), samePoint)) continue
+    base.apply({ op: 'delete', id: op.id })
+    base.apply(createOpOf(now))
+  }
 }
 
 /** What the session had confirmed at the point and Live received only afterwards. */

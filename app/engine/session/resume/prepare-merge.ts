@@ -10,6 +10,7 @@ import {
   deletedAsConfirmed,
   firstReadBase,
   holdsAsAgreed,
+  lastLanes,
   lastSent,
   nothingAsSession,
   onTheWay,
@@ -56,9 +57,9 @@ export function prepareMerge(
     firstReadBase(docs, ids.toDoc(liveId), first, log)
   const held = holdsAsAgreed(docs, point)
   putFiles(ctx, docs, sources)
-  const sent = sources.lastOps.length > 0 ? lastSent(docs, sources.lastOps) : docs.point
-  const late = onTheWay({ ...docs, point: sent }, point)
+  const late = onTheWay({ ...docs, point: lastSent(docs, sources.lastOps) }, point)
   const withLanes = sources.putLanes(base, mine, docs.point)
+  lastLanes(docs, sources.lastOps)
   deletedAsConfirmed(docs)
   const previews = allPreviews(session, sources)
   const edited = previewsApart(docs, previews, read.plays)
