@@ -214,6 +214,27 @@ test('a clip that a take covers, put there during the recording, is kept in a ta
   assert.deepEqual(new Set(clips.map(({ props }) => props.length)), new Set([20, 4]))
 })
 
+test('a device put on a track whose delete is on its way is shared with the take that keeps the track', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  await settle()
+  const clip = await ann.do.record({ track })
+  await settle()
+  ann.computer.network.latency = [100, 100]
+  await clock.finish(
+    Promise.all([
+      ben.live.do.erase({ id: tracksOf(ben).at(-1)! }),
+      ann.live.do.load({ track, device: 'Delay' }),
+    ]),
+  )
+  await clock.runAsync('5 s')
+  await ann.do.finishTake({ clip, seconds: 8 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.equal(ben.live.set.tree.children(tracksOf(ben).at(-1)!, 'device').length, 1)
+  assert.deepEqual(codes(ann), [])
+})
+
 test('a take, its track and its scene outlast a delete that comes during the recording', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio', name: 'Voice' })

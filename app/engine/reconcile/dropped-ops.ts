@@ -122,9 +122,11 @@ export class DroppedOps {
   }
 
   private parentRefused(id: string, parent: string, reason: string): void {
-    this.clock.after(PARENT_LOOK_MS, () =>
-      this.tellUnshared(id, this.goneLately(parent) ? 'parent_gone' : 'parent_missing', reason),
-    )
+    this.clock.after(PARENT_LOOK_MS, () => {
+      // A conflict keeps the parent here, or it came back: what is in it is shared with it.
+      if (this.ctx.client.doc.has(parent)) return
+      this.tellUnshared(id, this.goneLately(parent) ? 'parent_gone' : 'parent_missing', reason)
+    })
   }
 
   private tellUnshared(nodeId: string, code: string, reason: string): void {
