@@ -52,6 +52,8 @@ export function describe(step: HistoryStep, doc: Doc): string | undefined {
 }
 
 export function freshLabel(step: HistoryStep, doc: Doc): string {
+  // Its changes are the opposite of what the person did, and will do again.
+  if (step.made && step.label) return step.label
   const unnamed = step.serial === undefined ? 'your last change' : 'your last change in Live'
   step.labelAt = step.changes.length
   return (step.label = step.text ?? describe(step, doc) ?? unnamed)
