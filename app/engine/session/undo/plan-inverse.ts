@@ -26,6 +26,8 @@ export interface InversePlan {
   kept: number
 }
 
+const IN_CLIPS = new Set(['clip', 'note', 'envelope'])
+
 type Change<Kind> = Extract<DocChange, { kind: Kind }>
 
 export const idOfChange = (change: DocChange): string =>
@@ -81,9 +83,10 @@ class InversePlanner {
       else if (change.kind === 'set') this.takeBackSet(change)
       else this.takeBackMove(change)
     }
-    // A node that the step replaced under its own id must go before the old one can come back.
+    // A node that the step replaced under its own id must go before the old one can come back. So must a
+    // clip, whose slot another one may get.
     const { first = [], last = [] } = Object.groupBy(this.deletes, ({ id }) =>
-      this.recreated.has(id) ? 'first' : 'last',
+      this.recreated.has(id) || this.doc.get(id)?.type === 'clip' ? 'first' : 'last',
     )
     const creates = scenesNow(this.doc, this.placeRecreated())
     const edits = this.edits.filter((op) => {
@@ -91,7 +94,27 @@ class InversePlanner {
       if (isKept) this.leaveAlone()
       return !isKept
     })
-    return { ops: [...first, ...creates, ...edits, ...last], kept: this.kept }
+    // Back on its track first, a clip then finds its slot free.
+    const {
+      moves = [],
+      slots = [],
+      others = [],
+    } = Object.groupBy(edits, (op) => {
+      if (this.doc.get(op.id)?.type !== 'clip') return 'others'
+      if (op.op === 'move') return 'moves'
+      return op.op === 'set' && 'scene' in op.props ? 'slots' : 'others'
+    })
+    const isInClip = (op: DocOp): boolean => op.op !== 'create' || IN_CLIPS.has(op.type)
+    const ops = [
+      ...first,
+      ...creates.filter((op) => !isInClip(op)),
+      ...moves,
+      ...slots,
+      ...creates.filter(isInClip),
+      ...others,
+      ...last,
+    ]
+    return { ops, kept: this.kept }
   }
 
   /** A track plays one instrument, and the one that somebody else put there since stays. */

@@ -24,6 +24,21 @@ const device = (id: string, parent: string, kind = 'audio_effect'): DocOp => ({
   order: 'a0',
   props: { className: 'Any', kind },
 })
+const scene = (id: string): DocOp => ({
+  op: 'create',
+  id,
+  type: 'scene',
+  parent: 'song',
+  order: `a${id.at(-1)}`,
+  props: {},
+})
+const slotClip = (id: string, parent: string, slot: string): DocOp => ({
+  op: 'create',
+  id,
+  type: 'clip',
+  parent,
+  props: { view: 'session', kind: 'midi', scene: slot, length: 4 },
+})
 const lane = (target: string, points: number[][]): DocOp => ({
   op: 'create',
   id: laneId('t001', target),
@@ -85,6 +100,31 @@ test('what somebody else changed since is left alone and counted', () => {
     const changes = changesOf(doc, own)
     changesOf(doc, theirs)
     deepEqual(planInverse(changes, doc), { ops: left, kept: 1 })
+  }
+})
+
+test('each clip gets its own slot back', () => {
+  const replaced: DocOp = { op: 'delete', id: 'c001' }
+  const steps: DocOp[][] = [
+    [replaced, slotClip('c009', 't001', 's001')],
+    [replaced, set('c002', { scene: 's001' })],
+    [{ op: 'move', id: 'c001', parent: 't002', order: null }, set('c001', { scene: 's003' })],
+  ]
+  for (const step of steps) {
+    const doc = Doc.empty()
+    changesOf(doc, [track('t001'), track('t002'), ...['s001', 's002', 's003'].map(scene)])
+    const clips = [slotClip('c001', 't001', 's001'), slotClip('c002', 't001', 's002')]
+    changesOf(doc, [...clips, slotClip('c003', 't002', 's001')])
+    const slots = () =>
+      doc
+        .all()
+        .flatMap(({ id, parent, props }) =>
+          props.scene ? [id, parent, props.scene].join(' ') : [],
+        )
+        .sort()
+    const before = slots()
+    changesOf(doc, planInverse(changesOf(doc, step), doc).ops)
+    deepEqual(slots(), before)
   }
 })
 
@@ -178,17 +218,8 @@ test('automation belongs to the step that Live reports just after it', async () 
 
 test('what lost its scene since comes back elsewhere, or is left so that earlier steps can be undone', () => {
   const { clock, doc, edit, undo, props } = history()
-  const scene = (id: string): DocOp => ({
-    op: 'create',
-    id,
-    type: 'scene',
-    parent: 'song',
-    order: `a${id.at(-1)}`,
-    props: {},
-  })
-  const clip = { op: 'create', id: 'c001', type: 'clip', parent: 't001' } as const
   for (const id of ['s001', 's002', 's003']) doc.apply(scene(id))
-  doc.apply({ ...clip, props: { view: 'session', kind: 'midi', scene: 's001', length: 4 } })
+  doc.apply(slotClip('c001', 't001', 's001'))
   edit(set('t001', { name: 'Lead' }))
   clock.run('1 s')
   edit(set('c001', { scene: 's002' }))
