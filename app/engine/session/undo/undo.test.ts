@@ -119,7 +119,7 @@ test('each clip gets its own slot back', () => {
       doc
         .all()
         .flatMap(({ id, parent, props }) =>
-          props.scene ? [id, parent, props.scene].join(' ') : [],
+          props.scene ? JSON.stringify([id, parent, props.scene]) : [],
         )
         .sort()
     const before = slots()
