@@ -113,6 +113,18 @@ test("a guest's samples lie in the project that their Set is first saved into, h
     equal(played, join(dirname(path!), 'Samples/Imported/Vantoro/kick.wav'))
 })
 
+test("a guest whose Live can't save their Set yet still gets the samples soon", async (t) => {
+  const { ann, add, clock } = await band(t, { people: { ann: {} } })
+  const path = ann.computer.writeFile('kick.wav', 'kick')
+  const track = ann.live.set.tree.order('tracks')[2]!
+  const id = await ann.do.addClips({ track, props: CLIP, path })
+  const live = { services: { devices: 'starting' } } as const
+  const ben = await add('ben', { live, session: { setName: {} } })
+  await clock.finish(ben.join())
+  await clock.runAsync('20 s')
+  equal(ben.live.set.get(ben.session.sync.ids.toLive(id)).type, 'clip')
+})
+
 test('a take that Live still held open when it crashed reaches everyone, and is in its Set again', async (t) => {
   let held = true
   const hash = async (path: string): Promise<string> => {

@@ -37,6 +37,9 @@ import type { LiveSyncEvents, LiveSyncOptions } from './options.ts'
 import { OwedLoops } from './owed-loops.ts'
 import { REWRITE_DELAY_MS, SubmitGate } from './submit-gate.ts'
 
+/** A Live that can't save yet may never be able to, and meanwhile the person hears no samples. */
+const SAMPLES_WAIT_MS = 15_000
+
 /** What the workers know of the run that they belong to. */
 export interface Run extends Pick<Emitter<LiveSyncEvents>, 'emit'> {
   folder: FolderLedger
@@ -244,7 +247,7 @@ export class Workers {
         docId === null ? this.reconciler.soon(0) : this.reconciler.markDirty(docId),
       active: () => this.run.started(),
       project: () => this.project(),
-      savingFirst: () => this.project() === null && this.setName.savingFirst(),
+      savingFirst: () => this.project() === null && this.setName.savingFirst(SAMPLES_WAIT_MS),
     })
   }
 

@@ -128,7 +128,7 @@ export class SetNameFollower {
   }
 
   /** Freezing writes files into the Set's project, so it waits a while for a guest's first save. */
-  savingFirst(): boolean {
+  savingFirst(atMostMs = SAVE_FIRST_MS): boolean {
     if (!this.active || this.role !== 'guest' || this.failed) return false
     const path = this.deps.live()?.path
     if (path ? path !== this.adopting : this.nameToFollow() === null) {
@@ -136,7 +136,7 @@ export class SetNameFollower {
       return false
     }
     const now = this.now()
-    return now - (this.firstAsked ??= now) < SAVE_FIRST_MS
+    return now - (this.firstAsked ??= now) < atMostMs
   }
 
   private get active(): boolean {
