@@ -25,7 +25,7 @@ interface ClipSpans {
   parts: Map<string, Span>
 }
 
-/** The first element of one of the `tags` at that depth, and its first child of each name. */
+/** The first element of one of the `tags` at that depth, and its children by their names. */
 function spansOf(xml: string, root: string | null, tags: string[]): ClipSpans | null {
   const stack: { name: string; start: number }[] = []
   let found: ClipSpans | null = null
@@ -39,7 +39,9 @@ function spansOf(xml: string, root: string | null, tags: string[]): ClipSpans | 
     close(_, __, end) {
       const part = stack.pop()
       if (!part || !found || stack.length !== 2 || stack[1]!.start !== found.open[0]) return
-      if (!found.parts.has(part.name)) found.parts.set(part.name, [part.start, end])
+      // Live writes each part once. Of a second one, the collaborator's would come into this Live.
+      if (found.parts.has(part.name)) throw new Error(`a second ${part.name}`)
+      found.parts.set(part.name, [part.start, end])
     },
   })
   return found

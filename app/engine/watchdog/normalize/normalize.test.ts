@@ -228,6 +228,7 @@ test('a copy of a newer Live, of another kind or of no clip is refused', () => {
     [file(clip('', 0, 'AudioClip')), 'kind'],
     [clip(''), 'unreadable'],
     ['<Ableton><MidiClip', 'unreadable'],
+    [file(clip(tag('SampleRef').repeat(2))), 'unreadable'],
   ]
   for (const [theirs, why] of copies) {
     const copy = copyForHere(theirs, file(clip('')))
