@@ -103,16 +103,18 @@ test('what a person changes is shared although a virus scanner held the file tha
   const chains = [{ name: 'A', devices: [] }]
   const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
   await settle()
-  const opened = new Set<string>()
-  intercept(t, ['open', 'readFile', 'copyFile'], (path) => {
-    if (!path.includes('/ann/Live/Exports/') || opened.has(path)) return false
-    opened.add(path)
-    return failure('EBUSY')
-  })
+  const held = new Set<string>()
+  for (const call of ['open', 'readFile'] as const) {
+    intercept(t, [call], (path) => {
+      if (!path.includes('/ann/Live/Exports/') || held.has(call + path)) return false
+      held.add(call + path)
+      return failure('EBUSY')
+    })
+  }
   await addReverb(ann, id)
   await ann.do.pickSound({ id: glass, sound: 'bells' })
   await settle()
-  ok(opened.size >= 2)
+  ok(held.size >= 3)
   deepEqual(codes(ann), [])
   assertSameSets(ann, ben)
 })

@@ -3,7 +3,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Clock, DocNode, Props } from '@vantoro/core'
 import { takeFile } from '../capture/index.ts'
-import { untilReadable } from '../live/index.ts'
+import { readWhileHeld } from '../live/index.ts'
 import type { LiveNode } from '../live/index.ts'
 import { presetXml, withoutNetworkPaths } from '../sets/index.ts'
 import { normalizeInSlices } from './normalize/index.ts'
@@ -22,10 +22,8 @@ export interface SharedCopy {
 }
 
 /** A collaborator's. */
-export async function readCopy(path: string, timed?: { clock: Clock }): Promise<string> {
-  await untilReadable(path, timed)
-  return withoutNetworkPaths(presetXml(await readFile(path)))
-}
+export const readCopy = async (path: string, timed?: { clock: Clock }): Promise<string> =>
+  withoutNetworkPaths(presetXml(await readWhileHeld(() => readFile(path), timed)))
 
 /** Deletes the file that Live wrote. */
 export const takeCopy = async (path: string, { ctx }: WatchScope): Promise<string> =>

@@ -4,7 +4,7 @@ import type { Stats } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DAY_MS } from '@vantoro/core'
-import { untilReadable } from '../../live/index.ts'
+import { readWhileHeld, untilReadable } from '../../live/index.ts'
 import type { ManagerContext } from './manager-parts.ts'
 
 function statsOf(path: string): Stats | undefined {
@@ -74,4 +74,4 @@ export async function consuming<T>(path: string, timed: Timed, use: () => Promis
 }
 
 export const takeFile = (path: string, timed: Timed): Promise<Buffer> =>
-  consuming(path, timed, () => readFile(path))
+  consuming(path, timed, () => readWhileHeld(() => readFile(path), timed))
