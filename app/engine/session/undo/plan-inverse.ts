@@ -6,6 +6,7 @@ import {
   applySplice,
   cloneNode,
   createOpsOf,
+  isOverrideKey,
   valuesEqual,
   pointsWithin,
   setOwn,
@@ -43,7 +44,7 @@ function restore({ props }: DocNode, { key, prev }: Change<'set'>): void {
 
 /** What takes the place of a key that the node didn't have; a `set` can't remove one. */
 function absentValue({ type }: DocNode, key: string): Json | undefined {
-  if (key === 'frozen') return false
+  if (key === 'frozen' || isOverrideKey(key)) return false
   return specFor(type, key)?.nullable ? null : undefined
 }
 

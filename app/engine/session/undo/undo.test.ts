@@ -287,3 +287,11 @@ test("Live's own Undo is used only for its top step, and only when nobody change
     deepEqual([undo.state().canUndo, undo.state().canRedo], [false, true])
   }
 })
+
+test("taking back a fader's move lets the track's automation play again", () => {
+  const doc = Doc.empty()
+  doc.apply(track('t001', { pan: 0 }))
+  const changes = changesOf(doc, [set('t001', { pan: 0.5, 'ov:pan': true })])
+  changesOf(doc, planInverse(changes, doc).ops)
+  deepEqual([doc.get('t001')?.props.pan, doc.get('t001')?.props['ov:pan']], [0, false])
+})
