@@ -22,7 +22,7 @@ import type { Successes } from './successes.ts'
 
 type Context = Pick<
   SyncContext,
-  'client' | 'shadow' | 'failed' | 'folder' | 'problem' | 'log' | 'structureApplied'
+  'client' | 'shadow' | 'unpaired' | 'failed' | 'folder' | 'problem' | 'log' | 'structureApplied'
 >
 
 interface Parts {
@@ -206,6 +206,9 @@ export class CommandResults {
     }
     // What has left Live by now is the person's when it shows up again: a redrawn envelope has its old id.
     parts.changes.reviewDeletes()
+    if (batch.some(({ cmd }) => cmd.c === 'envelope' && cmd.points === null)) {
+      for (const liveId of ctx.unpaired) if (!ctx.shadow.has(liveId)) ctx.unpaired.delete(liveId)
+    }
     this.wakeAfter(done)
     return failed
   }

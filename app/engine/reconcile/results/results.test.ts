@@ -4,7 +4,7 @@ import type { TestContext } from 'node:test'
 import { SONG_ID } from '@vantoro/core'
 import type { FolderLedgerPort } from '../../context/index.ts'
 import type { CommandResult } from '../../live/index.ts'
-import { REVERB, rig } from '../reconciler.testing.ts'
+import { REVERB, rig, sessionClip } from '../reconciler.testing.ts'
 import type { Rig } from '../reconciler.testing.ts'
 
 const SHA = 'a'.repeat(64)
@@ -95,4 +95,19 @@ test('an edition without linked tracks is told once and asked no more', async (t
   await r.run()
   assert.deepEqual(r.codes(), ['link_limited'])
   assert.equal(r.sent('link').length, 1)
+})
+
+test("an envelope that the build removed is the person's once they draw it again", async (t) => {
+  const r = await rig(t)
+  r.add('clip', 'clip', r.tracks[0], sessionClip(r.scenes[0]))
+  await r.run()
+  await r.clock.finish(r.live.do.draw({ id: 'clip', target: 'mixer:volume', points: [[0, 0.5]] }))
+  await r.run()
+  const [envelope] = r.ctx.shadow.children('clip', 'envelope')
+  r.ctx.unpaired.add(envelope!.id)
+  r.reconciler.markAll()
+  r.reconciler.soon(0)
+  await r.run()
+  assert.equal(r.ctx.shadow.has(envelope!.id), false)
+  assert.deepEqual([...r.ctx.unpaired], [])
 })
