@@ -174,6 +174,30 @@ test("a rack that plays the person's version at a second return takes the sessio
   assertSameSets(ann, ben)
 })
 
+test("a rack plays a conflict's version also where the saved Set has that of an earlier conflict", async (t) => {
+  const { ann, ben, away, clock, settle } = await withContents(t)
+  const dispute = (name: string) =>
+    away(async () => {
+      for (const one of [ann, ben]) {
+        const chain = { name: `${name} of ${one.name}`, devices: [] }
+        await one.do.addChain({ id: named(one, 'Audio Effect Rack'), chain })
+      }
+      await settle()
+    })
+  await dispute('First')
+  await ben.do.save({})
+  await settle(3)
+  conflictsOf(ben).keep('theirs', 1)
+  await settle(30)
+  await dispute('Second')
+  await clock.finish(ben.leave())
+  await ben.restartLive()
+  await clock.finish(ben.join())
+  await settle(30)
+  const chains = ben.live.set.get(named(ben, 'Audio Effect Rack')).inside!.chains!
+  ok(chains.some(({ name }) => name === 'Second of ben'))
+})
+
 test('a sound picked inside a rack that a collaborator had rearranged is shared, and no conflict', async (t) => {
   const { ann, ben, away, track, settle } = await song(t)
   const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Smoke' }] }]

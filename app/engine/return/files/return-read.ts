@@ -220,7 +220,7 @@ export class ReturnRead {
     const { kind, word } = file
     if (word === undefined) return true
     if (kind === 'loop' && this.point.isRestarted) return this.holds(seen, version, abort)
-    if (word === entry?.preview) this.noteHeld(seen, version)
+    if (word === entry?.preview) this.noteHeld(seen, this.point.versionOf(seen) ?? version)
     return word === (entry?.preview ?? said)
   }
 

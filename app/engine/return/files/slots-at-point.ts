@@ -17,6 +17,8 @@ import type { SlotRecords } from './slot-records.ts'
 export interface PointState {
   doc: Doc
   pending: readonly DocOp[]
+  /** By record id: the person's versions of open conflicts that Live played. */
+  previews?: Record<string, DocOp[]>
   live: LiveSnapshot
   ids: readonly (readonly [liveId: string, docId: string])[]
 }
@@ -42,6 +44,7 @@ export class SlotsAtPoint {
   private readonly sources: Sources
   private readonly doc: Doc
   private readonly pending: Map<string, Json>
+  private readonly previewed: Map<string, Json>
   /** By document id. */
   private readonly live = new Map<string, LiveNode>()
 
@@ -50,11 +53,17 @@ export class SlotsAtPoint {
     this.isRestarted = isRestarted
     this.doc = point.doc
     this.pending = valuesSetBy(point.pending)
+    this.previewed = valuesSetBy(Object.values(point.previews ?? {}).flat())
     const docIds = new Map(point.ids)
     for (const live of point.live.nodes) {
       if (live.type === 'device' || live.type === 'clip')
         this.live.set(docIds.get(live.id) ?? live.id, live)
     }
+  }
+
+  /** The version of an open conflict that Live played then: a later conflict may have another. */
+  versionOf({ docId, file }: PointSlot): Json | undefined {
+    return this.previewed.get(slotKey(docId, file.keys[0]))
   }
 
   slot(docId: string, live: LiveNode, file: FileSlot): PointSlot {
