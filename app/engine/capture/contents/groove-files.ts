@@ -1,5 +1,5 @@
 // Grooves of the pool: shared as groove files, and copied under their names for this Live to load.
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { Pauses, isFileRef, messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
@@ -14,6 +14,7 @@ import {
   grooveSource,
   grooveXml,
   isLibraryGroove,
+  loadableGrooveBytes,
   sharedGrooveBytes,
 } from './groove-text.ts'
 import {
@@ -36,6 +37,8 @@ export class GrooveFiles implements GrooveManager {
   private readonly out: ShareCopies
   private readonly inFolder: string
   private readonly formats = new FileFormats()
+  /** The copies made in this run. */
+  private readonly made = new Set<string>()
   private readonly pauses: Pauses
 
   constructor(
@@ -114,9 +117,10 @@ export class GrooveFiles implements GrooveManager {
     }
     const path = join(this.inFolder, ref.sha256.slice(0, 16), grooveFileName(name))
     try {
-      if (fileStats(path)?.size !== ref.size) {
+      if (!this.made.has(path) || !fileStats(path)) {
         mkdirSync(dirname(path), { recursive: true })
-        putFileAtomicSync(path, { from: cached })
+        putFileAtomicSync(path, { data: loadableGrooveBytes(readFileSync(cached)) })
+        this.made.add(path)
       }
       return { kind: 'path', path }
     } catch (error) {

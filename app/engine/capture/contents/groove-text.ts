@@ -1,6 +1,12 @@
 // A groove's file: Live's XML with a clip, and after it a note of where the groove came from.
 import { gunzipText } from '../../live/index.ts'
-import { IN_PACK, fieldOf, presetBytes, replaceSpans } from '../../sets/index.ts'
+import {
+  IN_PACK,
+  fieldOf,
+  presetBytes,
+  replaceSpans,
+  withoutNetworkPaths,
+} from '../../sets/index.ts'
 import type { Span } from '../../sets/index.ts'
 import { shortFileName } from './manager-parts.ts'
 
@@ -52,6 +58,15 @@ export function sharedGrooveBytes(bytes: Uint8Array): Uint8Array {
   if (!xml?.includes(CLIP_END)) return bytes
   const span = sourceSpan(xml)
   return presetBytes(span ? replaceSpans(xml, [{ ...span, text: '<SourceContext />' }]) : xml)
+}
+
+/** A collaborator's file as this Live gets it: nothing of one that can't be read. */
+export function loadableGrooveBytes(bytes: Uint8Array): Uint8Array {
+  try {
+    return presetBytes(withoutNetworkPaths(gunzipText(bytes)), 1)
+  } catch {
+    return new Uint8Array()
+  }
 }
 
 /** Live names a groove after its file. */

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { test } from 'node:test'
+import { gzipSync } from 'node:zlib'
 import type { Props } from '@vantoro/core'
 import { NO_LOOP } from '../../context/index.ts'
 import { GrooveFileError, gunzipText } from '../../live/index.ts'
@@ -94,4 +95,19 @@ test('a groove arrives as its file, without its source, under the name it has in
   ben.welcome.features = []
   assert.equal(grooves.plan(groove({ file: ref })), undefined)
   assert.equal(grooves.plan(newer)?.kind, 'unsupported')
+})
+
+test("a collaborator's groove has Live look for no file on a server", (t) => {
+  const ben = new TestPeer(t)
+  const grooves = new GrooveFiles(...ben.parts)
+  const loaded = (content: string | Buffer): string => {
+    const plan = grooves.plan(groove({ name: 'Swing', file: ben.holding(content) }))
+    assert.ok(plan?.kind === 'path')
+    return gunzipText(readFileSync(plan.path))
+  }
+  const swing = (path: string) => preset(`<Groove >${fileRef({ path })}</Groove>`)
+  assert.equal(loaded(swing('//evil/s/Swing.wav')), swing('Swing.wav'))
+  assert.equal(loaded(swing('C:/x/Swing.wav')), swing('C:/x/Swing.wav'))
+  const broken = gzipSync(swing('//evil/s/Swing.wav')).subarray(0, -9)
+  assert.equal(loaded(broken), '')
 })
