@@ -238,7 +238,7 @@ export class Capture {
 
   /** Whether a collaborator's contents of the device wait for a sound that was changed inside it. */
   delaysLoad(docId: string): boolean {
-    return this.shares.racks.delaysLoad(docId)
+    return this.shares.racks.loadWaits.delaysLoad(docId)
   }
 
   soundRetrying(liveId: string, slot?: string): boolean {

@@ -39,7 +39,7 @@ interface ContentsStart {
 
 export interface ContentsDeps {
   settling: ContentsSettling
-  racks: Pick<RackPlugins, 'carrySounds' | 'contentsShared' | 'contentsFailed' | 'lostSound'>
+  racks: Pick<RackPlugins, 'carrySounds' | 'contentsShared' | 'contentsFailed' | 'loadWaits'>
   creates: Pick<Creates, 'submit'>
   /** A new device has reached the document. */
   created: (live: LiveNode) => void
@@ -94,11 +94,11 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
         { node: id },
       )
     }
-    if (
+    const isLivesOwn =
       known === undefined
         ? settling.takeSettling() || records.loadSettling(id) || this.cameEmpty(live, id)
         : settling.isLivesOwn({ live, node, known, digest })
-    ) {
+    if (isLivesOwn) {
       records.noteKnown(id, { digest })
       if (known !== undefined) return
       const loaded = records.loadedOf(id)
@@ -204,7 +204,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   loadedOver(docId: string, liveId: string, sha256: string): void {
     const slot = { live: { id: liveId } }
     const hasStayed = this.staying.delete(docId)
-    const lostSound = this.deps.racks.lostSound(docId)
+    const lostSound = this.deps.racks.loadWaits.lostSound(docId)
     if (!this.flow.busy(slot) && !hasStayed && !lostSound) return
     this.flow.cancel(slot)
     if (this.firstLooks.delete(liveId) && !lostSound) return

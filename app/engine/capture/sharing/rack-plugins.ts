@@ -3,15 +3,7 @@
 // passed without that.
 import { SONG_ID, isNestedSoundKey, nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
 import type { DocChange, DocNode, NestedSound, Props } from '@vantoro/core'
-import {
-  KeyedTimers,
-  fileHash,
-  innerAt,
-  innerPluginMissingMessage,
-  innerPlugins,
-  innerSlot,
-  textProp,
-} from '../../context/index.ts'
+import { KeyedTimers, fileHash, innerAt, innerPlugins, innerSlot } from '../../context/index.ts'
 import type {
   InnerPlugin,
   PluginStateManager,
@@ -22,24 +14,20 @@ import type { LiveNode } from '../../live/index.ts'
 import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { InnerSoundShares } from './inner-sound-shares.ts'
+import { LoadWaits } from './load-waits.ts'
+import { MissingInners } from './missing-inners.ts'
 import type { RackLayouts } from './rack-layouts.ts'
 import { rackSig } from './share-keys.ts'
 
 const REMADE_MS = 60_250
-/** A missing plug-in has no name here: the session may still bring it. */
-const INNER_NAME_WAIT_MS = 6050
 /** Longer than an edit keeps others off what it changed. */
 const FORMER_SOUNDS_MS = 3000
-/** Longer than the lease that an edit takes on its keys at the relay. */
-const AFTER_LEASE_MS = 1500
-const LOAD_LOOK_MS = 250
-/** Whoever goes on changing a sound doesn't keep a collaborator's contents out for longer. */
-const LONGEST_LOAD_WAIT_MS = 6000
 
 const soundKeys = ({ props }: DocNode): string[] =>
   Object.keys(props).filter((key) => props[key] !== null && isNestedSoundKey(key))
 
 export class RackPlugins {
+  readonly loadWaits: LoadWaits
   private readonly scope: CaptureScope
   private readonly plugins: PluginStateManager
   private readonly records: PresetRecords
@@ -50,12 +38,7 @@ export class RackPlugins {
   private readonly remakes: KeyedTimers
   /** By the rack's Live id. */
   private readonly formerSounds: KeyedTimers
-  /** By the rack's document id, with the time since when a collaborator's contents wait. */
-  private readonly loadWaits = new Map<string, number>()
-  private readonly loadLooks: KeyedTimers
-  /** By slot. */
-  private readonly nameWaits: KeyedTimers
-  private readonly missingTold = new Set<string>()
+  private readonly missing: MissingInners
 
   constructor(
     scope: CaptureScope,
@@ -71,8 +54,8 @@ export class RackPlugins {
     this.sharingContents = sharingContents
     this.remakes = new KeyedTimers(scope.ctx.clock)
     this.formerSounds = new KeyedTimers(scope.ctx.clock)
-    this.loadLooks = new KeyedTimers(scope.ctx.clock)
-    this.nameWaits = new KeyedTimers(scope.ctx.clock)
+    this.loadWaits = new LoadWaits(scope, sounds)
+    this.missing = new MissingInners(scope)
   }
 
   changed(live: LiveNode): void {
@@ -82,7 +65,7 @@ export class RackPlugins {
     const inners = innerPlugins(live)
     this.noteLayout(live, node.id, inners)
     if (!rackSig(live)) return
-    for (const { path, missing } of inners) if (missing) this.tellMissing(live.id, path)
+    for (const { path, missing } of inners) if (missing) this.missing.tell(live.id, path)
     scope.giveBack(node.id)
     if (scope.viewer) return
     for (const inner of inners) this.sounds.changed(live, inner)
@@ -103,51 +86,18 @@ export class RackPlugins {
     }
   }
 
-  /**
-   * Whether a collaborator's contents wait until the sounds that were changed inside the rack are shared:
-   * loaded before, they would undo them.
-   */
-  delaysLoad(docId: string): boolean {
-    const { scope, sounds, loadWaits } = this
-    const live = scope.mayShare ? scope.liveOf(docId) : undefined
-    const node = live && scope.nodeOf(live)
-    const unshared = node ? sounds.unshared(live, node) : []
-    if (unshared.length === 0) {
-      loadWaits.delete(docId)
-      return false
-    }
-    const now = scope.ctx.clock.monotonic()
-    const since = loadWaits.get(docId)
-    loadWaits.set(docId, since ?? now)
-    // Plug-ins have changed places: shared now, the sounds would go to others.
-    if (unshared.some((target) => sounds.isReplaced(target))) return false
-    if (since !== undefined && now - since > LONGEST_LOAD_WAIT_MS) return false
-    // The contents came with the sounds of the whole rack, whose leases would have these refused.
-    for (const target of since === undefined ? unshared : []) {
-      sounds.flow.cancel(target)
-      sounds.flow.settle(target, AFTER_LEASE_MS)
-    }
-    this.loadLooks.set(docId, LOAD_LOOK_MS, () => scope.giveBack(docId))
-    return true
-  }
-
-  /** Contents were loaded although a sound that was changed inside the rack wasn't shared. */
-  lostSound(docId: string): boolean {
-    return this.loadWaits.has(docId)
-  }
-
   /** The app loaded contents into the rack. */
   loaded(docId: string): void {
-    this.loadWaits.delete(docId)
+    this.loadWaits.loaded(docId)
     const live = this.scope.liveOf(docId)
     if (!live) return
-    this.endRemake(live.id, docId)
+    this.endRemake(docId)
     if (this.scope.ready) this.changed(live)
   }
 
   /** A share of the rack's contents has ended. */
   contentsShared(live: LiveNode): void {
-    this.endRemake(live.id, this.scope.docIdOf(live))
+    this.endRemake(this.scope.docIdOf(live))
     this.changed(live)
   }
 
@@ -193,18 +143,17 @@ export class RackPlugins {
   }
 
   forget(liveId: string, docId: string): void {
-    this.endRemake(liveId, docId)
+    this.endRemake(docId)
     this.formerSounds.cancel(liveId)
     this.layouts.forget(docId)
-    this.loadWaits.delete(docId)
-    this.loadLooks.cancel(docId)
+    this.loadWaits.forget(docId)
   }
 
   stop(): void {
     this.remakes.clear()
     this.formerSounds.clear()
-    this.loadLooks.clear()
-    this.nameWaits.clear()
+    this.loadWaits.stop()
+    this.missing.stop()
   }
 
   private noteLayout(live: LiveNode, docId: string, inners: readonly InnerPlugin[]): void {
@@ -217,7 +166,7 @@ export class RackPlugins {
     // After a load every plug-in is a new object, so whichever changes its place was moved by the person.
     const isLoad = (places: ReadonlyMap<string, string>): boolean =>
       inner.innerLoadedLately(docId) && [...places].every(([from, to]) => from === to)
-    if (moved === 'new object') this.endRemake(live.id, docId)
+    if (moved === 'new object') this.endRemake(docId)
     else if (moved !== 'as before' && !isLoad(moved)) {
       this.noteRemade(docId, moved)
       folder.rackRearranged(docId, sig, moved)
@@ -237,7 +186,7 @@ export class RackPlugins {
     for (const [slot, word] of known) if (word !== undefined) plugins.noteKnown(slot, word)
   }
 
-  private endRemake(liveId: string, docId: string): void {
+  private endRemake(docId: string): void {
     this.remakes.cancel(docId)
     this.plugins.inner.takeInnerRemade(docId)
   }
@@ -254,7 +203,7 @@ export class RackPlugins {
         (node && this.records.loadedOf(docId) !== undefined && !this.holdsSessions(node))
       // With the former contents, the session's sounds would go to other plug-ins.
       if (isWaiting) return this.endRemakeLater(liveId, docId, former)
-      this.endRemake(liveId, docId)
+      this.endRemake(docId)
       this.shareAfresh(liveId)
     })
   }
@@ -351,24 +300,5 @@ export class RackPlugins {
     if (Object.keys(cleared).length === 0) return
     scope.set(node.id, { ...cleared, ...carried })
     scope.giveBack(node.id)
-  }
-
-  private tellMissing(liveId: string, path: string, waited = false): void {
-    const { scope, missingTold } = this
-    const live = scope.ctx.shadow.get(liveId)
-    const node = live && scope.nodeOf(live)
-    if (!node || !rackSig(live) || !innerAt(live, path)?.missing) return
-    const name = textProp(node, nestedSoundKey(rackSig(live), path, 'n')) ?? ''
-    const slot = innerSlot(node.id, path)
-    if (missingTold.has(`${slot}|${name}`)) return
-    if (!name && !waited) {
-      if (this.nameWaits.has(slot)) return
-      return this.nameWaits.set(slot, INNER_NAME_WAIT_MS, () => {
-        if (scope.ready) this.tellMissing(liveId, path, true)
-      })
-    }
-    missingTold.add(`${slot}|${name}`).add(`${slot}|`)
-    const message = innerPluginMissingMessage(scope.pathOf(node.id), name)
-    scope.ctx.problem({ nodeId: node.id, code: 'plugin_missing_inner', message })
   }
 }
