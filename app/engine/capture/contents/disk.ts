@@ -73,5 +73,6 @@ export async function consuming<T>(path: string, timed: Timed, use: () => Promis
   }
 }
 
+/** A virus scanner may also take hold of the file once it was found readable. */
 export const takeFile = (path: string, timed: Timed): Promise<Buffer> =>
   consuming(path, timed, () => readWhileHeld(() => readFile(path), timed))
