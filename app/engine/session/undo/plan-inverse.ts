@@ -84,6 +84,11 @@ class InversePlanner {
       else if (change.kind === 'set') this.takeBackSet(change)
       else this.takeBackMove(change)
     }
+    const ops = this.inOrder()
+    return { ops, kept: this.kept }
+  }
+
+  private inOrder(): DocOp[] {
     // A node that the step replaced under its own id must go before the old one can come back. So must a
     // clip, whose slot another one may get.
     const { first = [], last = [] } = Object.groupBy(this.deletes, ({ id }) =>
@@ -106,7 +111,7 @@ class InversePlanner {
       return op.op === 'set' && 'scene' in op.props ? 'slots' : 'others'
     })
     const isInClip = (op: DocOp): boolean => op.op !== 'create' || IN_CLIPS.has(op.type)
-    const ops = [
+    return [
       ...first,
       ...creates.filter((op) => !isInClip(op)),
       ...moves,
@@ -115,7 +120,6 @@ class InversePlanner {
       ...others,
       ...last,
     ]
-    return { ops, kept: this.kept }
   }
 
   /** A track plays one instrument, and the one that somebody else put there since stays. */

@@ -1,15 +1,6 @@
 // Undo and redo of the person's own changes only: in a shared Set, Live's Undo would take back whoever
 // came last. A step goes back through Live when that is safe, else by inverse operations.
-import {
-  Emitter,
-  capitalize,
-  createOpOf,
-  inCreationOrder,
-  isFileRef,
-  messageOf,
-  noopLogger,
-  valuesEqual,
-} from '@vantoro/core'
+import { Emitter, capitalize, isFileRef, messageOf, noopLogger, valuesEqual } from '@vantoro/core'
 import type {
   ApplyResult,
   Cancel,
@@ -23,6 +14,7 @@ import type {
   SyncClient,
 } from '@vantoro/core'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
+import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
 import { LiveAlignment } from './live-alignment.ts'
 import { idOfChange, planInverse } from './plan-inverse.ts'
@@ -120,6 +112,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private readonly quietMs: number
   private readonly lists: StepLists
   private readonly late = new LateWork()
+  private readonly lacked = new LackedObjects()
   private isOn: boolean
   private live: LiveAlignment | null = null
   /** The steps that gather what an undo changes: by operations, and through Live. */
@@ -127,8 +120,6 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private passing: HistoryStep | null = null
   /** What Live's own Undo or Redo brings back, until the person does something else. */
   private broughtBack: readonly CreateOp[] = []
-  /** What Live hadn't when it was deleted, such as a plug-in that isn't installed: its Undo brings none of it. */
-  private readonly lacked = new Map<string, CreateOp>()
 
   constructor(client: Pick<SyncClient, 'doc' | 'on'>, options: UndoOptions) {
     super()
@@ -218,9 +209,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   noteLacked(ids: readonly string[]): void {
-    const { doc } = this.client
-    const nodes = ids.flatMap((id) => doc.get(id) ?? [])
-    for (const node of inCreationOrder(doc, nodes)) this.lacked.set(node.id, createOpOf(node))
+    this.lacked.note(ids, this.client.doc)
   }
 
   noHist(): void {
@@ -272,10 +261,9 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   private record(event: SyncChange): void {
     this.late.forget(event.changes)
-    // They are back. If somebody deletes them later, the next Undo of a track must not bring them again.
-    for (const one of event.changes) if (one.kind === 'create') this.lacked.delete(one.node.id)
+    this.lacked.forget(event.changes)
     if (event.origin !== 'local' || event.kind !== 'edit') return
-    if (this.lacked.size > 0 && !this.collecting) this.bringBackLacked(event.changes)
+    if (!this.collecting) this.bringBackLacked(event.changes)
     if (!this.isOn) return
     if (this.collecting) {
       for (const change of event.changes) this.collecting.changes.push(change)
@@ -297,12 +285,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   /** Live's own Undo may have brought back what they were in, also while this history is off. */
   private bringBackLacked(changes: readonly DocChange[]): void {
-    const made = new Set(changes.flatMap((one) => (one.kind === 'create' ? one.node.id : [])))
-    const ops = [...this.lacked.values()].filter(({ id, parent }) => {
-      const isNext = made.has(parent) && !this.client.doc.has(id)
-      if (isNext) made.add(id)
-      return isNext
-    })
+    const ops = this.lacked.inside(changes, this.client.doc)
     // After this change has been heard by everyone.
     if (ops.length > 0) queueMicrotask(() => this.options.apply(ops))
   }
