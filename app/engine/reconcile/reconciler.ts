@@ -146,9 +146,9 @@ export class Reconciler {
 
   // ---- wake-ups ----
 
-  /** Live reported changes of clips, devices or take lanes; `gone` when there were deletes. */
-  wakeKinds(gone = false): void {
-    this.parts.waiting.wakeKinds(gone)
+  /** Live's clips, devices or take lanes changed; `freed` when some were deleted, or a scene was added. */
+  wakeKinds(freed = false): void {
+    this.parts.waiting.wakeKinds(freed)
   }
 
   /** Live's list of tracks or scenes changed. */

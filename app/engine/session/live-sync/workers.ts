@@ -431,7 +431,7 @@ export class Workers {
         deletedBySession: (docId) => this.reconciler.deletedBySession(docId),
         keptOut: (docId) => this.reconciler.keptOut(docId),
         reloadMoved: () => this.reconciler.reloadMoved(),
-        wakeKinds: (gone) => this.reconciler.wakeKinds(gone),
+        wakeKinds: (anyFreed) => this.reconciler.wakeKinds(anyFreed),
         wakeLast: () => this.reconciler.wakeLast(),
         wakeRoutes: () => this.reconciler.wakeRoutes(),
         wakeGrooves: () => this.reconciler.wakeGrooves(),
