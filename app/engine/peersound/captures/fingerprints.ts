@@ -177,22 +177,29 @@ export class Fingerprints {
           )
         continue
       }
-      const key = keyOf(at)
-      const [old, before] = [note(at, step.sig), this.parts.get(key)]
-      if (before && !old) continue
-      const upTo = step.index + 1
-      const keys = chain.units.slice(0, upTo).map((unit) => unit.key)
-      const parts = {
-        keys,
-        drives: JSON.stringify(one.parts.drives.slice(0, upTo)),
-        clip: one.parts.clip,
-      }
-      this.parts.set(key, parts)
-      if (!old || !before) continue
-      journal.event(
-        `${where(one.clip.id)}: its fingerprint after ${where(unitId)} changed (${whatChanged(chain, before, parts)}): ${shortSig(old.sig)} to ${shortSig(step.sig)}, margin ${this.of(at).at(-1)!.margin} ms`,
-      )
+      this.noteParts(chain, at, note(at, step.sig))
     }
+  }
+
+  /** `old` is what a new fingerprint replaced: the journal tells which part of it changed. */
+  private noteParts(chain: OkLiveChain, at: ClipStep, old: SigEntry | undefined): void {
+    const { one, step } = at
+    const { journal, where } = this.scope
+    const key = keyOf(at)
+    const before = this.parts.get(key)
+    if (before && !old) return
+    const upTo = step.index + 1
+    const keys = chain.units.slice(0, upTo).map((unit) => unit.key)
+    const parts = {
+      keys,
+      drives: JSON.stringify(one.parts.drives.slice(0, upTo)),
+      clip: one.parts.clip,
+    }
+    this.parts.set(key, parts)
+    if (!old || !before) return
+    journal.event(
+      `${where(one.clip.id)}: its fingerprint after ${where(step.deviceId)} changed (${whatChanged(chain, before, parts)}): ${shortSig(old.sig)} to ${shortSig(step.sig)}, margin ${this.of(at).at(-1)!.margin} ms`,
+    )
   }
 }
 
