@@ -176,6 +176,24 @@ function whoNames(sessions: Iterable<SessionScan>, running: RunningUse | null) {
   return names
 }
 
+/** The files that devices in the sessions' Sets read from the storage folder itself. */
+async function readInDevices(
+  sessions: IteratorObject<SessionScan>,
+  cacheDir: string,
+  platform: NodeJS.Platform,
+): Promise<Set<string>> {
+  const copies = fieldsOf(fieldsOf(await readJson(join(cacheDir, 'copies.json'))).copies)
+  // A Set that had a folder when its files came plays the copies there.
+  const hasCopy = (sha256: string, project: string): boolean =>
+    listOf(copies[sha256]).some((path) => isInside(textOf(path), project, platform))
+  return new Set(
+    sessions
+      .flatMap((session) => session.inDevices)
+      .filter(({ sha256, project }) => project === null || !hasCopy(sha256, project))
+      .map(({ sha256 }) => sha256),
+  )
+}
+
 async function scanCache(
   scan: StorageScan,
   { cacheDir, dataDir, platform, uses, now, running: runningNow }: ScanSources,
@@ -195,17 +213,7 @@ async function scanCache(
   const playing = played(running?.paths ?? [])
   const inSets = played(sessions.values().flatMap(({ paths }) => paths))
   const owed = await owedPaths(dataDir, platform).then(played, () => null)
-  const copies = fieldsOf(fieldsOf(await readJson(join(cacheDir, 'copies.json'))).copies)
-  // A Set that had a folder when its files came plays the copies there.
-  const hasCopy = (sha256: string, project: string): boolean =>
-    listOf(copies[sha256]).some((path) => isInside(textOf(path), project, platform))
-  const inDevices = new Set(
-    sessions
-      .values()
-      .flatMap((session) => session.inDevices)
-      .filter(({ sha256, project }) => project === null || !hasCopy(sha256, project))
-      .map(({ sha256 }) => sha256),
-  )
+  const inDevices = await readInDevices(sessions.values(), cacheDir, platform)
   const names = whoNames(sessions.values(), running)
 
   for (const [index, { path, rel, size, nlink, mtimeMs }] of files.entries()) {
