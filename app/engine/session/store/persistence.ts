@@ -187,8 +187,9 @@ export class Persistence {
     const point = { ...this.point(), ...(forced && { closing: true as const }) }
     await this.replaceLatest(point)
     const told = this.sources.told?.(point.id)
+    if (!forced) return
     const limit = new Pauses(this.ctx.clock)
-    if (forced) await Promise.race([told, limit.wait(TOLD_MS)]).finally(() => limit.end())
+    await Promise.race([told, limit.wait(TOLD_MS)]).finally(() => limit.end())
   }
 
   private async replaceLatest(point: TakenPoint): Promise<void> {
