@@ -20,6 +20,8 @@ const DRUMS = { id: 'drums', name: 'Drums', samples: { 'Hat.aif': 'a hat' } }
 
 const inside = ({ live }: Musician, id: string) =>
   live.set.get(id).inside!.chains!.flatMap(({ devices }) => devices)
+const addRack = (who: Musician, track: string, ...devices: (typeof REVERB)[]) =>
+  who.do.load({ track, device: 'Audio Effect Rack', chains: [{ name: 'A', devices }] })
 const addReverb = (who: Musician, id: string) => who.do.addInner({ id, at: '0.0', device: REVERB })
 
 test("a rack plays this computer's files, and a pack's from the pack where it is installed", async (t) => {
@@ -74,9 +76,7 @@ test("a rack plays this computer's files, and a pack's from the pack where it is
 test("a rack's new contents are loaded although a virus scanner held their file for a moment", async (t) => {
   const people = { ann: {}, ben: { platform: 'win32' } } as const
   const { ann, ben, settle } = await band(t, { people })
-  const chains = [{ name: 'A', devices: [] }]
-  const [track] = ann.live.set.tree.order('tracks')
-  const id = await ann.do.load({ track: track!, device: 'Audio Effect Rack', chains })
+  const id = await addRack(ann, ann.live.set.tree.order('tracks')[0]!)
   await settle()
 
   let holds = 1
@@ -100,8 +100,7 @@ test("a rack's new contents are loaded although a virus scanner held their file 
 test('what a person changes is shared although a virus scanner held the file that Live wrote of it', async (t) => {
   const { ann, ben, settle, track } = await duo(t)
   const glass = await ann.do.load({ track, device: 'Glass', plugin: true })
-  const chains = [{ name: 'A', devices: [] }]
-  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  const id = await addRack(ann, track)
   await settle()
   const held = new Set<string>()
   for (const call of ['open', 'readFile'] as const) {
@@ -123,15 +122,11 @@ test('three changes in a row are one share, and a load that settles is none', as
   const { ann, ben, settle, clock, track } = await duo(t, {
     ben: { habits: { loadSettles: true } },
   })
-  const id = await ann.do.load({
-    track,
-    device: 'Audio Effect Rack',
-    chains: [{ name: 'A', devices: [] }],
-  })
+  const id = await addRack(ann, track)
   await settle()
   const setters = settersOf(ben, 'preset')
   for (let n = 0; n < 3; n++) {
-    await ann.do.addInner({ id, at: '0.0', device: REVERB })
+    await addReverb(ann, id)
     await clock.runAsync(500)
   }
   await settle(30)
@@ -141,13 +136,9 @@ test('three changes in a row are one share, and a load that settles is none', as
 
 test("a collaborator's new name for a rack doesn't swallow a change inside it", async (t) => {
   const { ann, ben, settle, track } = await duo(t)
-  const id = await ann.do.load({
-    track,
-    device: 'Audio Effect Rack',
-    chains: [{ name: 'A', devices: [] }],
-  })
+  const id = await addRack(ann, track)
   await settle(70)
-  await ann.do.addInner({ id, at: '0.0', device: REVERB })
+  await addReverb(ann, id)
   await ben.do.rename({ id, name: 'Space' })
   await settle()
   equal(inside(ben, id).length, 1)
@@ -156,13 +147,9 @@ test("a collaborator's new name for a rack doesn't swallow a change inside it", 
 
 test('of two crossing changes of a rack one wins everywhere, and the other person is told once', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
-  const id = await ann.do.load({
-    track,
-    device: 'Audio Effect Rack',
-    chains: [{ name: 'A', devices: [] }],
-  })
+  const id = await addRack(ann, track)
   await settle(70)
-  await ann.do.addInner({ id, at: '0.0', device: REVERB })
+  await addReverb(ann, id)
   await clock.runAsync(1000)
   await ben.do.addChain({ id, chain: { name: 'B', devices: [] } })
   await settle()
@@ -194,12 +181,7 @@ for (const [name, how, isNew] of [
 ] as const) {
   test(`a change inside a rack ${name} never replaces a collaborator's`, async (t) => {
     const { ann, ben, settle, clock, track } = await duo(t)
-    const load = () =>
-      ann.do.load({
-        track,
-        device: 'Audio Effect Rack',
-        chains: [{ name: 'A', devices: [REVERB] }],
-      })
+    const load = () => addRack(ann, track, REVERB)
     const former = isNew ? null : await load()
     await settle(70)
     const letIn = keepOut(t, ben, how)
@@ -224,8 +206,7 @@ for (const [name, how, isNew] of [
 
 test('a knob in a rack that was rearranged keeps what it was turned to since', async (t) => {
   const { ann, ben, settle, track } = await duo(t)
-  const chains = [{ name: 'A', devices: [REVERB] }]
-  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  const id = await addRack(ann, track, REVERB)
   await settle(70)
   const knob = (): string => `n:${textOf(ben.live.set.get(id).props._nsig)}:0.0:Reverb:4`
   await ann.do.set({ id, props: { [knob()]: 1 } })
@@ -248,8 +229,7 @@ async function pickInFormerRack(
   hasLeft = false,
 ) {
   const { ann, ben, settle, clock, track } = await duo(t)
-  const chains = [{ name: 'A', devices: [GLASS, GLASS] }]
-  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  const id = await addRack(ann, track, GLASS, GLASS)
   await settle(70)
   ben.computer.network.cut()
   await clock.runAsync('20 s')
@@ -294,8 +274,7 @@ async function rackOnDrives(t: TestContext) {
   const group = await band(t, { people: { ann: person, ben: person } })
   const { ann, ben, settle } = group
   const track = ann.live.set.tree.order('tracks')[0]!
-  const chains = [{ name: 'A', devices: [GLASS, { ...GLASS, name: 'Smoke' }] }]
-  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  const id = await addRack(ann, track, GLASS, { ...GLASS, name: 'Smoke' })
   await ann.do.pickSound({ id, inner: '0.1', sound: 'gongs' })
   await settle(70)
   const assertSounds = (who: Musician, glass: RegExp): void => {
@@ -423,8 +402,7 @@ async function rackInPart(t: TestContext) {
   const { ann, settle, track } = group
   const path = ann.computer.writeFile('Shaper.amxd', 'patch')
   const devices = [{ className: 'MxDeviceAudioEffect', name: 'Shaper', path }, GLASS]
-  const chains = [{ name: 'A', devices }]
-  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  const id = await addRack(ann, track, ...devices)
   await settle(70)
   return { ...group, id }
 }
@@ -533,8 +511,7 @@ test("a rack that settled after its load still follows a collaborator's change a
   const { ann, ben, settle, clock, track } = await duo(t, {
     ben: { habits: { loadSettles: true } },
   })
-  const chains = [{ name: 'A', devices: [REVERB] }]
-  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  const id = await addRack(ann, track, REVERB)
   await settle()
   await ann.do.addInner({ id, at: '0.1', device: REVERB })
   await settle(30)
@@ -549,13 +526,11 @@ test("a rack that settled after its load still follows a collaborator's change a
 
 test("racks of a Set that the session's version replaces get the chains and devices they lack", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
-  const chain = (name: string) => ({ name, devices: [REVERB] })
-  const load = (on: string): Promise<string> =>
-    ann.do.load({ track: on, device: 'Audio Effect Rack', chains: [chain('A')] })
-  const [onTrack, onMain] = [await load(track), await load('master')]
+  const onTrack = await addRack(ann, track, REVERB)
+  const onMain = await addRack(ann, 'master', REVERB)
   await settle()
   await clock.finish(ben.leave({ discard: true }))
-  await ann.do.addChain({ id: onTrack, chain: chain('B') })
+  await ann.do.addChain({ id: onTrack, chain: { name: 'B', devices: [REVERB] } })
   await ann.do.addInner({ id: onMain, at: '0.1', device: REVERB })
   await settle()
   await clock.finish(ben.join())
@@ -571,8 +546,7 @@ for (const [rearranged, side] of [
 ] as const) {
   test(`the sounds of a rack rearranged in ${rearranged} go with its contents when a return keeps ${side}`, async (t) => {
     const { ann, ben, track, settle, clock } = await duo(t)
-    const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Smoke' }] }]
-    const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+    const id = await addRack(ann, track, { className: 'PluginDevice', name: 'Smoke' })
     await settle(70)
     await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
     await settle(3)
@@ -605,8 +579,7 @@ for (const [rearranged, side] of [
 for (const side of ['mine', 'theirs'] as const) {
   test(`a sound picked in one's own version of a disputed rack stays when keeping ${side}`, async (t) => {
     const { ann, ben, settle, clock, track } = await duo(t)
-    const chains = [{ name: 'A', devices: [GLASS] }]
-    const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+    const id = await addRack(ann, track, GLASS)
     await settle(70)
     await clock.finish(ben.leave())
     await ann.do.addChain({ id, chain: { name: 'B', devices: [] } })
@@ -628,8 +601,7 @@ for (const side of ['mine', 'theirs'] as const) {
 
 test("a return that is killed once the session has a rack's new contents leaves no conflict behind", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
-  const chains = [{ name: 'A', devices: [GLASS] }]
-  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  const id = await addRack(ann, track, GLASS)
   await settle(70)
   await clock.finish(ben.leave())
   await ben.do.addChain({ id, chain: { name: 'B', devices: [REVERB] } })
@@ -648,8 +620,7 @@ test("a return that is killed once the session has a rack's new contents leaves 
 
 test('a sound picked offline in a rack that the app shared just before it was killed is no conflict', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
-  const chains = [{ name: 'A', devices: [REVERB] }]
-  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  const id = await addRack(ann, track, REVERB)
   await settle(70)
   const setters = settersOf(ann, 'preset')
   await ben.do.addInner({ id, at: '0.0', device: GLASS })
@@ -666,8 +637,7 @@ test('a sound picked offline in a rack that the app shared just before it was ki
 
 test('a change inside a rack is undone also after a restart of Live', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
-  const chains = [{ name: 'A', devices: [REVERB] }]
-  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  const id = await addRack(ann, track, REVERB)
   await settle()
   await ann.do.addInner({ id, at: '0.0', device: { className: 'Delay', name: 'Delay' } })
   await settle()
@@ -686,8 +656,7 @@ test('a change inside a rack is undone also after a restart of Live', async (t) 
 
 test("a restarted Live gets a rack's contents when a change that it never got is taken back", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
-  const chains = [{ name: 'A', devices: [REVERB] }]
-  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  const id = await addRack(ann, track, REVERB)
   await settle()
   await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
   await ann.do.addInner({ id, at: '0.0', device: GLASS })
@@ -695,7 +664,7 @@ test("a restarted Live gets a rack's contents when a change that it never got is
   await ben.restartLive()
   await settle()
   const release = ben.session.sync.hold()
-  await ann.do.addInner({ id, at: '0.0', device: REVERB })
+  await addReverb(ann, id)
   await settle()
   await clock.finish(ann.session.undo.undoStep())
   await settle()
@@ -708,8 +677,7 @@ test("a rack that came empty, as Live was too busy to save it, isn't shared back
   const { ann, ben, settle, clock, track } = await duo(t)
   const setters = settersOf(ann, 'preset')
   await ann.do.refuse({ kind: 'device export', code: 'busy', times: 6 })
-  const chains = [{ name: 'A', devices: [REVERB] }]
-  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  const id = await addRack(ann, track, REVERB)
   await clock.runAsync('2 min')
   await settle()
   ok(codes(ben).includes('empty_device'))
