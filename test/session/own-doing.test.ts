@@ -28,6 +28,14 @@ function sentBy(name: string, listener: Musician): DocOp[] {
   return sent
 }
 
+/** Ends once the session stands in their Live, whose build is still being checked. */
+async function joinUntilBuilt(who: Musician, options?: Parameters<Musician['join']>[0]) {
+  const { clock } = who.computer
+  await clock.finish(who.join(options))
+  await clock.until(() => who.session.sync.broughtIn)
+  ok(who.session.sync['ctx'].building())
+}
+
 const idAt = ({ session }: Musician, docId: string): string => session.sync.ids.toLive(docId)
 const propsAt = (who: Musician, docId: string): Props => who.live.set.get(idAt(who, docId)).props
 const setProps = (ops: DocOp[]): Props[] =>
@@ -53,14 +61,12 @@ test("during the first build Live's echoes stay local, and a fader that the pers
 })
 
 test('once the session stands in Live, what the person changes is shared although the build is still checked', async (t) => {
-  const { ann, add, clock, settle } = await band(t, { people: { ann: {} } })
+  const { ann, add, settle } = await band(t, { people: { ann: {} } })
   const [track] = ann.live.set.tree.order('tracks') as [string]
   await ann.do.draw({ id: track, target: 'mixer:pan', points: [[0, 0.5]] })
   await settle()
   const ben = await add('ben')
-  await clock.finish(ben.join())
-  await clock.until(() => ben.session.sync.broughtIn)
-  ok(ben.session.sync['ctx'].building())
+  await joinUntilBuilt(ben)
   await ben.do.set({ id: 'song', props: { rootNote: 5 } })
   await ben.do.set({ id: idAt(ben, track), props: { pan: 0.25 } })
   await settle()
@@ -69,15 +75,13 @@ test('once the session stands in Live, what the person changes is shared althoug
 })
 
 test('data that the person draws in a Max device is shared once the session stands in Live', async (t) => {
-  const { ann, add, clock, settle } = await band(t, { people: { ann: {} } })
+  const { ann, add, settle } = await band(t, { people: { ann: {} } })
   const [track] = ann.live.set.tree.order('tracks') as [string]
   const id = await ann.do.load({ track, device: 'LFO', max: LFO })
   await ann.do.drawData({ id, data: '{"shape": [0, 1]}' })
   await settle()
   const ben = await add('ben')
-  await clock.finish(ben.join())
-  await clock.until(() => ben.session.sync.broughtIn)
-  ok(ben.session.sync['ctx'].building())
+  await joinUntilBuilt(ben)
   await ben.do.drawData({ id: idAt(ben, id), data: '{"shape": [1, 0, 1]}' })
   await settle(40)
   equal(Buffer.from(ann.live.set.get(id).inside!.blob!).toString(), '{"shape": [1, 0, 1]}')
@@ -86,7 +90,7 @@ test('data that the person draws in a Max device is shared once the session stan
 
 test('a sound that the person picks with no plug-in window open is shared once the session stands in Live', async (t) => {
   const live = { plugins: [PLUGIN] }
-  const { ann, add, clock, settle } = await band(t, { people: { ann: { live } } })
+  const { ann, add, settle } = await band(t, { people: { ann: { live } } })
   const track = ann.live.set.tree.order('tracks')[0]!
   const id = await ann.do.load({ track, device: PLUGIN, plugin: true })
   const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: PLUGIN }] }]
@@ -96,9 +100,7 @@ test('a sound that the person picks with no plug-in window open is shared once t
   await settle()
   const ben = await add('ben', { live })
   // Within 8 seconds of the session's sound, a new one would be the plug-in's answer to it.
-  await clock.finish(ben.join({ build: { quietMs: 9000 } }))
-  await clock.until(() => ben.session.sync.broughtIn)
-  ok(ben.session.sync['ctx'].building())
+  await joinUntilBuilt(ben, { build: { quietMs: 9000 } })
   await ben.do.pickSound({ id: idAt(ben, id), sound: 'bells' })
   await ben.do.pickSound({ id: idAt(ben, rack), inner: '0.0', sound: 'gongs' })
   await settle()

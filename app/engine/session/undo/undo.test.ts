@@ -153,6 +153,15 @@ function history(options: Partial<UndoOptions> = {}) {
   return { clock, client, doc: client.doc, edit, undo, props: () => client.doc.get('t001')!.props }
 }
 
+/** Deletes the track in a step that Live's own Undo could take back. */
+function eraseInLive(undo: UndoHistory, edit: (op: DocOp) => void): void {
+  const report = { seq: 1, serial: 5, top: 5, redo: 0, open: false, steps: [] }
+  undo.hist(report)
+  edit({ op: 'delete', id: 't001' })
+  const steps: UndoHist['steps'] = [{ serial: 6, kind: 'person' }]
+  undo.hist({ ...report, seq: 2, serial: 6, top: 6, steps, ack: { seq: 1, serial: 6 } })
+}
+
 test('quiet time cuts steps; undo and redo walk them; a new edit ends redo', () => {
   const { clock, edit, undo, props } = history()
   edit(set('t001', { volume: 0.6 }))
@@ -175,11 +184,7 @@ test('what others did in a track before the session heard of its delete comes ba
   const { client, doc, edit, undo, props } = history({
     passThrough: () => Promise.reject(new Error("Live's own Undo lacks that work")),
   })
-  const report = { seq: 1, serial: 5, top: 5, redo: 0, open: false, steps: [] }
-  undo.hist(report)
-  edit({ op: 'delete', id: 't001' })
-  const steps: UndoHist['steps'] = [{ serial: 6, kind: 'person' }]
-  undo.hist({ ...report, seq: 2, serial: 6, top: 6, steps, ack: { seq: 1, serial: 6 } })
+  eraseInLive(undo, edit)
   const late = [set('t001', { volume: 0.9 }), device('d001', 't001'), set('d001', { name: 'Hall' })]
   client.emit('batch', { ops: late } as BatchMessage, false)
   for (const isBack of [true, false, true]) {
@@ -244,11 +249,7 @@ test('a step that Live may still be taking back is not taken back here too', asy
   const { doc, edit, undo } = history({
     passThrough: async () => ({ done: false, code: 'timeout' }),
   })
-  const report = { seq: 1, serial: 5, top: 5, redo: 0, open: false, steps: [] }
-  undo.hist(report)
-  edit({ op: 'delete', id: 't001' })
-  const steps: UndoHist['steps'] = [{ serial: 6, kind: 'person' }]
-  undo.hist({ ...report, seq: 2, serial: 6, top: 6, steps, ack: { seq: 1, serial: 6 } })
+  eraseInLive(undo, edit)
   equal((await undo.undoStep()).message, "Vantoro can't take that back just now.")
   deepEqual([doc.has('t001'), undo.state().canUndo], [false, true])
 })
