@@ -195,6 +195,25 @@ test('two people who record at one place both keep their take', async (t) => {
   assert.deepEqual(new Set(takes), new Set([8, 20]))
 })
 
+test('of two takes recorded into one slot, the second gets a slot of its own once it has ended', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  await settle()
+  const [scene, slot] = [ann, ben].map(({ live }) => live.set.tree.order('scenes')[0]!)
+  const hers = await ann.do.record({ track, scene: scene! })
+  await clock.runAsync('2 s')
+  const his = await ben.do.record({ track, scene: slot! })
+  await clock.runAsync('2 s')
+  await ann.do.finishTake({ clip: hers, seconds: 4 })
+  await clock.runAsync('8 s')
+  assert.equal(ben.live.set.get(his).props.scene, slot)
+  await ben.do.finishTake({ clip: his, seconds: 10 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.equal(ann.live.set.tree.children(track, 'clip').length, 2)
+  assert.deepEqual(codes(ben), [])
+})
+
 test('a clip that a take covers, put there during the recording, is kept in a take lane', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio' })

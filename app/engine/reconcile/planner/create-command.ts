@@ -105,6 +105,11 @@ function createClip(p: Planning, dn: DocNode, cmd: CreateClipCommand): CreateCom
   if (dn.props.view === 'session' && !(scene && (p.inLive(scene) || p.doc.has(scene))))
     return later()
   if (take !== undefined && !p.inLive(take)) return p.doc.has(take) ? later() : null
+  // The session has found another slot for the take, which goes there once it has ended.
+  if (scene && p.recordedScenes(cmd.parent).has(props.scene)) {
+    p.result.laneWaits.add(dn.id)
+    return later()
+  }
 
   const { groove, grooveId, file } = dn.props
   if (!deps.grooveIds) delete props.grooveId

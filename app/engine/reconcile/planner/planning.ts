@@ -54,6 +54,12 @@ export class Planning {
     ),
   )
 
+  /** Of a Live track: the scenes into whose slots it records now. */
+  readonly recordedScenes = memoized((track) => {
+    const takes = this.shadow.children(track, 'clip').filter(({ props }) => props._recording)
+    return new Set(takes.map(({ props }) => props.scene))
+  })
+
   readonly instrumentLosers = memoized((track) =>
     instrumentLosers(this.doc, this.deps.instrumentOrder, track),
   )

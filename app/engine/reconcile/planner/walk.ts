@@ -99,6 +99,11 @@ const isOnEmptyGroup = (p: Planning, { parent }: DocNode): boolean =>
   !p.tracks.some(({ props }) => props.group === parent)
 
 function visitPresent(p: Planning, found: Findings, dn: DocNode, ln: LiveNode): void {
+  // Live can't move a clip into which it records, and a copy in its place would end the take.
+  if (dn.type === 'clip' && ln.props._recording === true) {
+    p.result.laneWaits.add(dn.id)
+    return
+  }
   if (kindDiffers(dn, ln)) return changeKind(p, found, dn, ln)
   if (dn.type === 'device' && ln.props._deleting === true) {
     found.updates.add(planned(dn.id, { c: 'hold', id: ln.id, on: false, why: 'delete' }))

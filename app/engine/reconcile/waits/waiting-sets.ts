@@ -18,7 +18,7 @@ export type WaitReason =
   | 'instrument'
   /** Live refused the move to such a track too often: tried again when the session takes one away. */
   | 'instrumentLeaves'
-  /** Another Arrangement clip lies at the place. */
+  /** Another Arrangement clip lies at the place, or Live still records into the clip. */
   | 'lane'
   /** Another Session clip is in the slot. */
   | 'slot'
