@@ -125,22 +125,26 @@ test("a guest whose Live can't save their Set yet still gets the samples soon", 
   equal(ben.live.set.get(ben.session.sync.ids.toLive(id)).type, 'clip')
 })
 
-test('a take that Live still held open when it crashed reaches everyone, and is in its Set again', async (t) => {
+/** Live holds its audio files open, and nobody else can read them until `release`. */
+function heldByLive() {
   let held = true
   const hash = async (path: string): Promise<string> => {
     if (held && path.endsWith('.wav')) throw Object.assign(new Error('held'), { code: 'EBUSY' })
     return createHash('sha256').update(readFileSync(path)).digest('hex')
   }
-  const { ann, ben, clock, settle } = await band(t, {
-    people: { ann: { session: { transfers: { hash } } }, ben: {} },
-  })
+  return { session: { transfers: { hash } }, release: () => void (held = false) }
+}
+
+test('a take that Live still held open when it crashed reaches everyone, and is in its Set again', async (t) => {
+  const { session, release } = heldByLive()
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: { session }, ben: {} } })
   await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
   const track = ann.live.set.tree.order('tracks')[2]!
   await ann.do.finishTake({ clip: await ann.do.record({ track }), seconds: 4 })
   await settle()
   await clock.finish(ann.restartLive())
   await clock.runAsync('10 s')
-  held = false
+  release()
   await settle(40)
   assertSameSets(ann, ben)
   equal(ben.live.set.tree.children(ben.live.set.tree.order('tracks')[2]!, 'clip').length, 1)
@@ -159,4 +163,23 @@ test('a recording that Live never finished leaves its slot free', async (t) => {
   await clock.finish(ann.restartLive())
   await settle()
   ok(!ben.session.client.doc.has(clip))
+})
+
+test('an audio clip that was undone before its file could be read comes back with a redo', async (t) => {
+  const { session, release } = heldByLive()
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: { session }, ben: {} } })
+  const track = ann.live.set.tree.order('tracks')[2]!
+  const path = ann.computer.writeFile('kick.wav', 'kick')
+  await ann.do.addClips({ track, props: CLIP, path })
+  await clock.runAsync('2 s')
+  const { undo } = ann.session
+  ok((await clock.finish(undo.undoStep())).done)
+  // Live's own Redo would take this back first.
+  await ben.do.addTracks({ name: 'Bass' })
+  await settle()
+  equal((await clock.finish(undo.redoStep())).live, undefined)
+  release()
+  await settle(40)
+  assertSameSets(ann, ben)
+  equal(ben.live.set.tree.children(ben.live.set.tree.order('tracks')[2]!, 'clip').length, 1)
 })

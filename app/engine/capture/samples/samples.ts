@@ -3,7 +3,7 @@
 import { statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { isFileRef, nodePath } from '@vantoro/core'
-import type { FileRef } from '@vantoro/core'
+import type { FileRef, SyncChange } from '@vantoro/core'
 import { KeyedTimers, fileHash, mediaMissingMessage, textProp } from '../../context/index.ts'
 import type { FailedShare, SyncContext } from '../../context/index.ts'
 import { fileToShare, transferTrouble } from '../../storage/index.ts'
@@ -71,6 +71,17 @@ export class Samples {
     // Peers can ask for it while it uploads.
     announced.then(name, () => {})
     void done.then(name, (error: unknown) => this.shareFailed(docId, path, error)).finally(ended)
+  }
+
+  /** An undo or redo brings back clips that were deleted before their file was named. */
+  onDocChange({ origin, changes }: SyncChange): void {
+    if (origin !== 'local') return
+    for (const change of changes) {
+      if (change.kind !== 'create' || isFileRef(change.node.props.file)) continue
+      const { id } = change.node
+      const path = this.sharing.get(id)
+      if (path !== undefined && !this.isInLive(id)) this.share(id, path)
+    }
   }
 
   /** For the folder ledger's pass; false when there is nothing to share. */

@@ -27,6 +27,7 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     }),
     client.on('change', (change) => owedLoops.onDocChange(change)),
     client.on('change', (change) => presets.onDocChange(change)),
+    client.on('change', (change) => samples.onDocChange(change)),
     client.on('change', (change) => capture.onDocChange(change)),
     client.on('change', (change) => reconciler.onDocChange(change)),
     client.on('dropped', ({ dropped, ops }) => reconciler.onDropped(dropped, ops)),
