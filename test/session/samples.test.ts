@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { isFileRef } from '@vantoro/core'
 import { assertSameSets, band } from '../world/index.ts'
-import type { Musician } from '../world/index.ts'
+import type { Band, Musician } from '../world/index.ts'
 
 const CLIP = { view: 'arrangement', start: 0, length: 4 }
 
@@ -135,35 +135,46 @@ function heldByLive() {
   return { session: { transfers: { hash } }, release: () => void (held = false) }
 }
 
-test('a take that Live still held open when it crashed reaches everyone, and is in its Set again', async (t) => {
-  const { session, release } = heldByLive()
-  const { ann, ben, clock, settle } = await band(t, { people: { ann: { session }, ben: {} } })
-  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
-  const track = ann.live.set.tree.order('tracks')[2]!
-  await ann.do.finishTake({ clip: await ann.do.record({ track }), seconds: 4 })
-  await settle()
-  await clock.finish(ann.restartLive())
-  await clock.runAsync('10 s')
-  release()
-  await settle(40)
-  assertSameSets(ann, ben)
-  equal(ben.live.set.tree.children(ben.live.set.tree.order('tracks')[2]!, 'clip').length, 1)
-})
+const CRASHES = {
+  'Live crashed': ({ ann, clock }) => clock.finish(ann.restartLive()),
+  'the whole computer went down': async ({ ann, clock }) => {
+    await clock.finish(ann.kill())
+    await clock.finish(ann.restartLive())
+    await clock.finish(ann.join())
+  },
+} satisfies Record<string, (at: { ann: Musician; clock: Band['clock'] }) => Promise<void>>
 
-test('a recording that Live never finished leaves its slot free', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
-  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
-  const { tree } = ann.live.set
-  const clip = await ann.do.record({
-    track: tree.order('tracks')[2]!,
-    scene: tree.order('scenes')[0]!,
+for (const [what, crash] of Object.entries(CRASHES)) {
+  test(`a take that Live still held open when ${what} reaches everyone, and is in its Set again`, async (t) => {
+    const { session, release } = heldByLive()
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: { session }, ben: {} } })
+    await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+    const track = ann.live.set.tree.order('tracks')[2]!
+    await ann.do.finishTake({ clip: await ann.do.record({ track }), seconds: 4 })
+    await settle()
+    await crash({ ann, clock })
+    await clock.runAsync('10 s')
+    release()
+    await settle(40)
+    assertSameSets(ann, ben)
+    equal(ben.live.set.tree.children(ben.live.set.tree.order('tracks')[2]!, 'clip').length, 1)
   })
-  await settle()
-  ok(ben.session.client.doc.has(clip))
-  await clock.finish(ann.restartLive())
-  await settle()
-  ok(!ben.session.client.doc.has(clip))
-})
+
+  test(`a recording that Live never finished as ${what} leaves its slot free`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+    await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+    const { tree } = ann.live.set
+    const clip = await ann.do.record({
+      track: tree.order('tracks')[2]!,
+      scene: tree.order('scenes')[0]!,
+    })
+    await settle()
+    ok(ben.session.client.doc.has(clip))
+    await crash({ ann, clock })
+    await settle()
+    ok(!ben.session.client.doc.has(clip))
+  })
+}
 
 test('an audio clip that was undone before its file could be read comes back with a redo', async (t) => {
   const { session, release } = heldByLive()

@@ -6,6 +6,7 @@ import { isFileRef, nodePath } from '@vantoro/core'
 import type { FileRef, SyncChange } from '@vantoro/core'
 import { KeyedTimers, fileHash, mediaMissingMessage, textProp } from '../../context/index.ts'
 import type { FailedShare, SyncContext } from '../../context/index.ts'
+import type { IdMap, LiveNode } from '../../live/index.ts'
 import { fileToShare, transferTrouble } from '../../storage/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import { announce } from '../contents/index.ts'
@@ -32,6 +33,8 @@ export class Samples {
   /** By path: the nodes that wait for its hash. */
   private readonly reading = new Map<string, Set<string>>()
   private readonly waitingSince = new Map<string, number>()
+  /** By clip: the file that Live played in the last run, and the session hadn't got. */
+  private readonly unnamed = new Map<string, string>()
   private offlineTold = 0
   private stopped = false
 
@@ -146,13 +149,34 @@ export class Samples {
     }
   }
 
-  /** Takes the clips out of the session whose recording a Live that is gone never finished. */
-  dropUnfinished(): void {
+  /** Live as the last run of the app left it, which may have ended without saving its takes. */
+  rememberTakes(nodes: readonly LiveNode[], ids: IdMap): void {
+    const { client, clipsMadeHere } = this.ctx
+    for (const node of nodes) {
+      if (node.type !== 'clip' || node.props.kind !== 'audio') continue
+      const id = ids.toDoc(node.id)
+      if (isFileRef(client.doc.get(id)?.props.file)) continue
+      clipsMadeHere.add(id)
+      const path = fileToShare(node)
+      if (path !== null) this.unnamed.set(id, path)
+    }
+  }
+
+  /**
+   * Takes that went with a Live which is gone: what it recorded still lies in its folder, and what it never
+   * finished leaves the session.
+   */
+  settleLostTakes(): void {
     const { client, clipsMadeHere, log } = this.ctx
     for (const id of clipsMadeHere) {
       const node = client.doc.get(id)
       if (node?.props.kind !== 'audio' || isFileRef(node.props.file)) continue
       if (this.isInLive(id) || this.sharing.has(id)) continue
+      const path = this.unnamed.get(id)
+      if (path !== undefined) {
+        this.share(id, path)
+        continue
+      }
       log.info('a recording that Live never finished is taken out of the session', { node: id })
       this.ctx.submit({ op: 'delete', id }, 'sync', undefined, true)
     }

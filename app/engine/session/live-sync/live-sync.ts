@@ -3,7 +3,8 @@
 import { Emitter, messageOf, noopLogger, pause } from '@vantoro/core'
 import type { ApplyResult, Cancel, DocOp, Json, SyncClient, SyncSwitchName } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
-import type { IdMap, LiveBridge, Shadow } from '../../live/index.ts'
+import { IdMap } from '../../live/index.ts'
+import type { LiveBridge, Shadow } from '../../live/index.ts'
 import type { SetResync } from '../../sets/index.ts'
 import { FolderLedger } from '../../return/index.ts'
 import type { Conflicts, FolderPassCounts, KeptView, Returning } from '../../return/index.ts'
@@ -118,6 +119,11 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       waiting: () => hooks.returning('returning'),
     }))
     this.pairing = new Pairing(ctx, { set, questions, hooks, store, take, ownWork, resumer })
+  }
+
+  /** Before `start`: the last point of an earlier run. */
+  restore({ live, ids }: ResumePoint): void {
+    this.workers.samples.rememberTakes(live.nodes, IdMap.from(ids))
   }
 
   /** Resolves once Live is paired; rejects when the first pairing fails or the person declines it. */

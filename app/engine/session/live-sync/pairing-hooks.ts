@@ -49,7 +49,7 @@ export function pairingHooks(
     },
     ready(adopted) {
       capture.shareWaiting()
-      samples.dropUnfinished()
+      samples.settleLostTakes()
       workers.render.paired()
       workers.content.paired()
       presence.paired()
