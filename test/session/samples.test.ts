@@ -137,6 +137,10 @@ function heldByLive() {
 
 const CRASHES = {
   'Live crashed': ({ ann, clock }) => clock.finish(ann.restartLive()),
+  'the app crashed': async ({ ann, clock }) => {
+    await clock.finish(ann.kill())
+    await clock.finish(ann.join())
+  },
   'the whole computer went down': async ({ ann, clock }) => {
     await clock.finish(ann.kill())
     await clock.finish(ann.restartLive())
@@ -160,6 +164,7 @@ for (const [what, crash] of Object.entries(CRASHES)) {
     equal(ben.live.set.tree.children(ben.live.set.tree.order('tracks')[2]!, 'clip').length, 1)
   })
 
+  if (what === 'the app crashed') continue
   test(`a recording that Live never finished as ${what} leaves its slot free`, async (t) => {
     const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
     await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })

@@ -81,17 +81,17 @@ export class SlotsAtPoint {
   }
 
   /**
-   * The audio of a new clip may be hours of recordings, and is shared after the merge like any other.
-   * Unless its track was deleted: the conflict's record then has to name the file.
+   * Audio that the session never had may be hours of recordings, which Live still holds open: it is shared
+   * after the merge like any other. Unless its track was deleted: the conflict's record then has to name the
+   * file.
    */
   isSharedLater(docId: string, live: LiveNode, { kind }: FileSlot): boolean {
     const { client, ids } = this.sources.ctx
+    if (kind !== 'sample') return false
+    const known = client.confirmedDoc.get(docId)
+    if (this.doc.has(docId)) return known?.type === 'clip' && !isFileRef(known.props.file)
     const parent = ids.toDoc(live.parent) ?? ''
-    return (
-      kind === 'sample' &&
-      !this.doc.has(docId) &&
-      (client.confirmedDoc.has(parent) || !this.doc.has(parent))
-    )
+    return client.confirmedDoc.has(parent) || !this.doc.has(parent)
   }
 
   /** A Looper's word counts recordings in one run of Live, and says nothing of the loop. */
