@@ -278,6 +278,23 @@ test('a take, its track and its scene outlast a delete that comes during the rec
   )
 })
 
+test('a take under way outlasts its track, deleted by others while the app was away', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  await settle()
+  const clip = await ann.do.record({ track })
+  await clock.runAsync('4 s')
+  await clock.finish(ann.kill())
+  await ben.do.erase({ id: tracksOf(ben).at(-1)! })
+  await clock.runAsync('4 s')
+  await clock.finish(ann.join())
+  await clock.runAsync('4 s')
+  await ann.do.finishTake({ clip, seconds: 12 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.equal(ben.live.set.tree.children(tracksOf(ben).at(-1)!, 'clip').length, 1)
+})
+
 test('a clip drawn over one that a collaborator is moving stands beside it in every Set', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const draw = (start: number) =>

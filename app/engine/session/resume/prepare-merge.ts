@@ -1,5 +1,6 @@
 // Makes the two documents of a return's merge out of Live's mirror at the point and now, so that they
 // differ in exactly what the person did.
+import { isFileRef } from '@vantoro/core'
 import type { Doc, DocOp, Props } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { NOT_KNOWN, presetTogether, setBase, soundTogether } from '../../return/index.ts'
@@ -67,7 +68,7 @@ export function prepareMerge(
   const nothings = nothingAsSession(docs, client.doc)
   const records = recordsInto(docs, sources.records)
   // Work that couldn't be read is work all the same: its object must not go without a conflict.
-  const kept = sources.keptKeys.filter(([id]) => !session.has(id))
+  const kept = [...sources.keptKeys, ...unheardTakes(docs)].filter(([id]) => !session.has(id))
   for (const [id, keys] of [...kept, ...read.racks.whole]) {
     const sides = [mine.get(id)?.props, session.get(id)?.props]
     const unknown = Object.fromEntries(keys.map((key) => [key, NOT_KNOWN]))
@@ -95,6 +96,14 @@ export function prepareMerge(
   })
   return { edited, withLanes }
 }
+
+/** Nobody else saw these clips: the session never had their sound. */
+const unheardTakes = ({ base, mine, point }: MergeDocs): [docId: string, keys: string[]][] =>
+  mine
+    .all()
+    .filter(({ type, props }) => type === 'clip' && props.kind === 'audio')
+    .filter(({ id }) => base.has(id) && !isFileRef(point.get(id)?.props.file))
+    .map(({ id }) => [id, ['length']])
 
 function putFiles(
   { log }: Context,
