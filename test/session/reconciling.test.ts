@@ -295,6 +295,24 @@ test('a take under way outlasts its track, deleted by others while the app was a
   assert.equal(ben.live.set.tree.children(tracksOf(ben).at(-1)!, 'clip').length, 1)
 })
 
+test('a take that is still on its way outlasts its track, which looks empty to others', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ kind: 'audio', name: 'Voice' })
+  await settle()
+  ann.computer.network.bytesPerSecond = 20_000
+  await ann.do.finishTake({ clip: await ann.do.record({ track }), seconds: 30 })
+  await clock.runAsync('20 s')
+  await ben.do.erase({ id: tracksOf(ben).at(-1)! })
+  await settle()
+  ann.computer.network.bytesPerSecond = Infinity
+  ann.session.sync.conflicts.keep('mine', 1)
+  await settle()
+  const hasTake = () => ben.live.set.tree.children(tracksOf(ben).at(-1)!, 'clip').length === 1
+  await clock.until(hasTake, '2 min')
+  await settle()
+  assertSameSets(ann, ben)
+})
+
 test('a clip drawn over one that a collaborator is moving stands beside it in every Set', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const draw = (start: number) =>

@@ -1,6 +1,7 @@
 // Which worker hears which event of the session and of Live. Listeners run in the order in which they
 // were added, and the workers rely on this order.
 import type { Cancel, SyncChange, SyncEvents } from '@vantoro/core'
+import { fileHash } from '../../context/index.ts'
 import type { Problem, SyncContext } from '../../context/index.ts'
 import { missingFiles } from '../../storage/index.ts'
 import type { Run, Workers } from './workers.ts'
@@ -12,7 +13,7 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
   let peerCount = 0
   client.setUnshared(() => ({
     versions: conflicts.unplayed(),
-    objects: [...run.folder.unshared(), ...unsharedTakes(ctx)].map((target) => ({
+    objects: [...run.folder.unshared(), ...unsharedTakes(ctx, run)].map((target) => ({
       target,
       record: conflicts.recordFor(target),
     })),
@@ -86,14 +87,21 @@ function problemOf({ code, message }: SyncEvents['rejected'][0]): Problem {
 }
 
 /**
- * The clips that are being recorded here, or whose file has yet to be named, and first their tracks, whose
- * devices they need. Others don't see these clips, and may delete a track or scene that looks empty to them.
+ * The clips that are being recorded here, or whose file has yet to reach the relay, and first their tracks,
+ * whose devices they need. Others don't see these clips, and may delete a track or scene that looks empty to
+ * them.
  */
-function unsharedTakes({ client: { doc }, clipsMadeHere, shadow, ids }: SyncContext): string[] {
+function unsharedTakes(
+  { client: { doc }, clipsMadeHere, shadow, ids }: SyncContext,
+  { folder: { owed } }: Pick<Run, 'folder'>,
+): string[] {
   const clips = [...clipsMadeHere].filter((id) => {
     const live = shadow.get(ids.toLive(id))
     if (!live) return false
-    return live.props._recording === true || missingFiles([live], doc, () => id).length > 0
+    if (live.props._recording === true || missingFiles([live], doc, () => id).length > 0)
+      return true
+    const file = fileHash(doc.get(id)?.props.file)
+    return file !== null && owed.uploading(file)
   })
   return [...new Set(clips.flatMap((id) => doc.get(id)?.parent ?? [])), ...clips]
 }
