@@ -686,6 +686,16 @@ test("a rack that came empty, as Live was too busy to save it, isn't shared back
   assertSameSets(ann, ben)
 })
 
+test('who lacks a rack as their Live is too old for it is told once, and why', async (t) => {
+  const { ann, ben, settle, track } = await duo(t, { ben: { liveVersion: '12.0.20' } })
+  const chains = [{ name: 'A', devices: [REVERB] }]
+  await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle()
+  const said = ben.problems.filter(({ message }) => message.includes('Audio Effect Rack'))
+  equal(said.length, 1)
+  match(said[0]!.message, /saved it in a newer format .* Update Live/)
+})
+
 test('the Player inside a rack never travels', async (t) => {
   const { ann, ben, settle, track } = await duo(t)
   const chains = [

@@ -91,6 +91,8 @@ export class ContentResults {
   /** Live made the device: the person is told when it came without its contents. */
   tellIfEmpty({ cmd, result, forFolder }: OutcomeOf<'create'>, device: DocNode): void {
     const { bridge, client } = this.ctx
+    // Of contents that only a newer Live reads they know already.
+    if (this.parts.managers.presets.records.newerOf(device.id)) return
     const why = warningOn(result, 'preset')
     const load = 'preset' in cmd ? { loaded: why === undefined, why } : undefined
     const deviceSamples = hasFeature(bridge.welcome, 'device-samples')
