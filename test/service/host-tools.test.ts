@@ -61,6 +61,10 @@ for (const privately of [false, true]) {
     await ann.call('session.remove', { peerId: guestOf(ann), ban: true })
     await settle()
     deepEqual([ben.state.session, ben.state.recent], [null, []])
+    deepEqual(
+      ben.state.notices.map(({ level }) => level),
+      ['error'],
+    )
     await ben.restart()
     await ben.call('storage.clean', { what: 'caches' })
     deepEqual(

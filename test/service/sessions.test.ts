@@ -137,6 +137,36 @@ test('the guest works on while the host is away, and is back by itself', async (
   assertSameSets(ann, ben)
 })
 
+test('while the relay restarts nobody hears of a firewall, and nothing of it stays', async (t) => {
+  const { ann, ben, clock, relay, settle } = await apps(t)
+  await ann.call('settings.update', { hosting: { mode: 'server', url: relay.url } })
+  await ann.call('session.host')
+  await ben.call('session.join', { link: ann.link })
+  await settle()
+  const reasons = new Set<string>()
+  ann.service.on('state', ({ session }) => {
+    if (session?.relay.offline) reasons.add(session.relay.offline.reason)
+  })
+  // The relay waits for his app to go, and answers meanwhile.
+  ben.computer.network.latency = [1000, 1000]
+  await clock.finish(relay.stop())
+  await clock.runAsync('40 s')
+  deepEqual([...reasons], ['restarting', 'unknown', 'refused'])
+  equal(ann.state.notices[0]?.title, 'The session server says')
+  await clock.finish(relay.start())
+  await ann.until(({ session }) => session?.sync === 'in-sync')
+  await settle()
+  deepEqual([ann.state.notices, ben.state.notices], [[], []])
+  for (const [one, other] of [
+    [ann, 'Ben'],
+    [ben, 'Ann'],
+  ] as const)
+    equal(
+      one.activity.find((line) => line.startsWith(other)),
+      `${other} joined the session`,
+    )
+})
+
 test('a start that fails or is abandoned leaves no view, no step and no relay', async (t) => {
   const { ann, ben, clock, relay, settle } = await apps(t)
   await ann.call('settings.update', { hosting: { mode: 'server', url: 'http://nowhere.test' } })

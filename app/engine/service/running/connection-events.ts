@@ -13,6 +13,7 @@ import type { RunningSession } from './running-session.ts'
 import type { SessionRunner } from './session-runner.ts'
 
 const JOIN_LOOK_MS = 500
+const SERVER_SAYS = 'The session server says'
 
 export interface ConnectionDeps {
   runner: Pick<SessionRunner, 'leave'>
@@ -28,6 +29,8 @@ const passageView = ({ status, since, detail }: PassageState): PassageView => ({
 export class ConnectionEvents implements Flow {
   private readonly ctx: ServiceContext
   private readonly deps: ConnectionDeps
+  /** The notice of the last removal. */
+  private removalId: string | undefined
 
   constructor(ctx: ServiceContext, deps: ConnectionDeps) {
     this.ctx = ctx
@@ -35,6 +38,7 @@ export class ConnectionEvents implements Flow {
   }
 
   wire(run: RunningSession): void {
+    this.ctx.store.dismiss(this.removalId)
     this.wireRelay(run)
     this.wirePassage(run)
     this.wireLive(run)
@@ -48,7 +52,11 @@ export class ConnectionEvents implements Flow {
       relay.status = status === 'idle' ? 'connecting' : status
       if (detail) relay.detail = detail
       else delete relay.detail
-      if (status === 'synced') people.updatePeers()
+      if (status === 'synced') {
+        people.updatePeers()
+        // It spoke of the connection before this one.
+        this.ctx.store.removeNotices(({ title }) => title === SERVER_SAYS)
+      }
       phase.update()
     })
     run.on(session, 'offline', (info) => {
@@ -159,7 +167,7 @@ export class ConnectionEvents implements Flow {
     if (fatal && needsUpdate(code)) view.needsUpdate = true
     if (fatal) phase.stopped = stoppedText(error, client.joinedOnce)
     else if (code !== 'version_mismatch')
-      run.notice({ level: 'warning', title: 'The session server says', body: message })
+      run.notice({ level: 'warning', title: SERVER_SAYS, body: message })
     phase.update()
   }
 
@@ -169,7 +177,7 @@ export class ConnectionEvents implements Flow {
   ) {
     const { store, records, log } = this.ctx
     const { room } = run.link
-    store.notice({
+    this.removalId = store.notice({
       level: ban ? 'error' : 'warning',
       ...removedNotice(by, run.view.name || room, ban, dropped),
     })

@@ -58,13 +58,14 @@ export class People {
   private announce(now: Map<string, Actor>): void {
     const before = this.known ?? now
     this.known = now
-    for (const [id, actor] of now) {
-      if (!before.has(id))
-        this.run.pushActivity({ kind: 'joined', actor, text: 'joined the session' })
-    }
+    // Who left first: somebody whose connection was replaced is here.
     for (const [id, actor] of before) {
       if (now.has(id) || this.removed.has(id)) continue
       this.run.pushActivity({ kind: 'left', actor, text: 'left the session' })
+    }
+    for (const [id, actor] of now) {
+      if (!before.has(id))
+        this.run.pushActivity({ kind: 'joined', actor, text: 'joined the session' })
     }
   }
 

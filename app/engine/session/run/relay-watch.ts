@@ -71,6 +71,8 @@ export class RelayWatch {
     })
     if (outage.probe?.http === 'ok') outage.failedSinceProbe++
     this.explain()
+    // A relay that is going answers a while longer, and what fails then would seem blocked by the network.
+    if (!outage.probe && outage.told.reason === 'restarting') outage.probedAt = clock.monotonic()
     if (this.probing || clock.monotonic() - outage.probedAt < PROBE_EVERY_MS) return
     outage.probedAt = clock.monotonic()
     void this.probeFor(outage)
