@@ -47,7 +47,6 @@ export class JoinForm {
 
   async submit(): Promise<void> {
     if (!this.joinable) return this.setLink(this.link, 0)
-    this.page.closeToast()
     const opened = this.page.state?.opened
     if (opened) void this.page.call('link.dismiss', { id: opened.id })
     await this.page.call('session.join', { link: this.link.trim() })

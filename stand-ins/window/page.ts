@@ -64,6 +64,7 @@ export class Page {
 
   /** Shows the outcome: a refusal, or the sentence that the call answers. */
   async call<Name extends CallName>(name: Name, ...params: CallArguments<Name>): Promise<void> {
+    if (this.toast?.failed) this.closeToast()
     const answer = await this.ask(name, ...params)
     if (!answer.ok) this.say(answer.message ?? "That didn't work.", true)
     else if (typeof answer.result === 'string') this.say(answer.result)
@@ -74,7 +75,7 @@ export class Page {
     return () => void this.call(name, ...params)
   }
 
-  /** A failure stays until it is closed or the next outcome replaces it. */
+  /** A failure stays until it is closed or the person does something else. */
   say(text: string, failed = false): void {
     const toast = { text, failed }
     this.toast = toast

@@ -90,6 +90,16 @@ export const WINDOW_STATES: Record<string, WindowState> = {
     },
     shows: 'Vantoro needs Live 12.',
   },
+  'live-asks': {
+    state: { live: { status: 'connected', modal: { what: 'message', since: now } } },
+    shows: 'Answer its message',
+  },
+  rejoin: {
+    state: { hostPreview: { plan: 'rejoin', session: { ...session, role: 'guest', link: LINK } } },
+    shows: 'This Set belongs to the session “Night Drive”.',
+    press: ['Rejoin session'],
+    calls: ['recent.open', { id: session.id }],
+  },
   recent: {
     state: {
       hostPreview: { plan: 'resume', session },

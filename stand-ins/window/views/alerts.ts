@@ -21,7 +21,10 @@ export function alerts(page: Page, state: AppState): View {
 
 function liveTrouble(page: Page, { live, session, pending }: AppState): View {
   if (live.modal) {
-    const body = `Answer “${live.modal.what}” in Live to go on.`
+    const body =
+      live.modal.what === 'message'
+        ? 'Answer its message to go on.'
+        : 'Close the window that it has open to go on.'
     return banner({ level: 'warning', title: 'Live is waiting for you', body })
   }
   if (session || pending) return nothing

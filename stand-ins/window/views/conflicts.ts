@@ -24,7 +24,7 @@ export function conflicts(page: Page, { conflicts: all, access }: SessionView): 
       ${(conflict.status === 'open' ? openConflict : decidedConflict)(page, conflict, access === 'editor')}
     </li>`
   return section(
-    open.some(({ mine }) => mine) ? 'Your decision' : 'Conflicts',
+    'Conflicts',
     html`<ul class="card list conflicts ${open.length > 0 ? 'open' : ''}">
       ${repeat(all, ({ id }) => id, row)}
     </ul>`,

@@ -53,9 +53,9 @@ function hostCard(page: Page, { hostPreview, live: daw, pending, settings }: App
   const host = (form: HTMLFormElement, how: string | null | undefined): void => {
     const [fresh, privately] = [how === 'fresh', how === 'private']
     const name = form.querySelector('input')?.value.trim()
-    page.closeToast()
-    // A guest's session is not theirs to host: they join it again.
-    if (session?.link && !fresh) void page.call('session.join', { link: session.link })
+    // A guest's session is not theirs to host: they join it again, once its host is there.
+    if (plan === 'rejoin' && !fresh) void page.call('recent.open', { id: session!.id })
+    else if (session?.link && !fresh) void page.call('session.join', { link: session.link })
     else
       void page.call('session.host', {
         ...(name && { name }),
@@ -161,7 +161,8 @@ function linkPreview(page: Page, preview: LinkPreview): View {
       </div>
     </div>
     ${note(refused ?? (blocked && "Vantoro's storage folder can't be reached."), 'error')}
-    ${note(!refused && consequence(preview), replaces ? 'warning' : '')}`
+    ${note(!refused && consequence(preview), replaces ? 'warning' : '')}
+    ${note(access === 'viewer' && 'You can only watch: what you change in your Live is undone.')}`
 }
 
 function recentSessions(page: Page, { recent, pending }: AppState): View {
