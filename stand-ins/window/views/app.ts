@@ -5,10 +5,10 @@ import type { AppState } from '../../../app/engine/service/index.ts'
 import type { Page } from '../page.ts'
 import { alerts } from './alerts.ts'
 import { localDialog } from './dialogs.ts'
-import { avatar, iconButton, spinner } from './elements.ts'
+import { avatar, spinner, toasts } from './elements.ts'
 import type { View } from './elements.ts'
 import { homeView } from './home.ts'
-import { icon, logo } from './icons.ts'
+import { logo } from './icons.ts'
 import { question } from './questions.ts'
 import { sessionView } from './session.ts'
 
@@ -20,8 +20,7 @@ export function appView(page: Page): View {
       ${state ? [liveStatus(state), profileButton(page, state)] : nothing}
     </header>
     ${keyed(state?.session?.id, html`<main>${state ? screen(page, state) : starting()}</main>`)}
-    <div class="toasts" role="status">${toast(page)}</div>
-    ${state ? (question(page, state) ?? localDialog(page, state)) : nothing}`
+    ${state ? (question(page, state) ?? localDialog(page, state) ?? toasts(page)) : nothing}`
 }
 
 const screen = (page: Page, state: AppState): View =>
@@ -56,13 +55,3 @@ const profileButton = (page: Page, { profile }: AppState): View =>
   >
     ${avatar(page, profile)}<span class="clipped">${profile.name}</span>
   </button>`
-
-function toast(page: Page): View {
-  if (!page.toast) return nothing
-  const { text, failed } = page.toast
-  return html`<div class="toast ${failed ? 'error' : ''}">
-    ${icon(failed ? 'error' : 'check')}
-    <p class="grow">${text}</p>
-    ${iconButton('close', 'Close the message', () => page.closeToast())}
-  </div>`
-}

@@ -10,9 +10,9 @@ import type { View } from './elements.ts'
 const COLORS =
   '#ff5c5c #ffa94d #ffc078 #ffd43b #69db7c #38d9a9 #63e6be #4dabf7 #748ffc #b197fc #e599f7 #f783ac'
 
-export function localDialog(page: Page, state: AppState): View {
+export function localDialog(page: Page, state: AppState): View | null {
   const { dialog } = page
-  if (!dialog) return nothing
+  if (!dialog) return null
   const close = (): void => page.open(null)
   const closing = (label: string, then: () => void, look = ''): View =>
     button(
@@ -24,7 +24,7 @@ export function localDialog(page: Page, state: AppState): View {
       look,
     )
   const show = (title: string, content: unknown, buttons: View[]): View =>
-    modal({ key: dialog.kind, title, content, buttons, onEscape: close })
+    modal(page, { key: dialog.kind, title, content, buttons, onEscape: close })
 
   switch (dialog.kind) {
     case 'profile':

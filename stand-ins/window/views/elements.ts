@@ -73,6 +73,17 @@ export const banner = ({ level, title, body, extra, buttons = [], onClose }: Ban
     ${onClose ? iconButton('close', `Dismiss: ${title}`, onClose) : nothing}
   </div>`
 
+/** An open dialog has them inside: it covers everything else. */
+export function toasts(page: Page): View {
+  const { text, failed = false } = page.toast ?? {}
+  const toast = html`<div class="toast ${failed ? 'error' : ''}">
+    ${icon(failed ? 'error' : 'check')}
+    <p class="grow">${text}</p>
+    ${iconButton('close', 'Close the message', () => page.closeToast())}
+  </div>`
+  return html`<div class="toasts" role="status">${page.toast ? toast : nothing}</div>`
+}
+
 export interface Modal {
   /** Another key is another dialog, which takes the focus anew. */
   key: string
@@ -87,7 +98,7 @@ export interface Modal {
 const showModal = (element?: Element): void =>
   queueMicrotask(() => element?.isConnected && (element as HTMLDialogElement).showModal())
 
-export function modal({ key, title, content, buttons, onEscape }: Modal): View {
+export function modal(page: Page, { key, title, content, buttons, onEscape }: Modal): View {
   const cancel = (event: Event): void => {
     event.preventDefault()
     onEscape()
@@ -98,6 +109,7 @@ export function modal({ key, title, content, buttons, onEscape }: Modal): View {
       <h2>${title}</h2>
       ${content}
       <div class="buttons">${buttons}</div>
+      ${toasts(page)}
     </dialog>`,
   )}`
 }

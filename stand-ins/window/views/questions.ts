@@ -13,8 +13,14 @@ interface Wording {
   confirm?: string
 }
 
-function ask(key: string, wording: Wording, cancel: () => void, confirm: () => void): View {
-  return modal({
+function ask(
+  page: Page,
+  key: string,
+  wording: Wording,
+  cancel: () => void,
+  confirm: () => void,
+): View {
+  return modal(page, {
     key,
     title: wording.title,
     content: wording.lines.map((line) => note(line)),
@@ -31,12 +37,13 @@ export function question(page: Page, { session, opening }: AppState): View | nul
   if (asked) {
     const { id } = asked
     const answer = (use: boolean) => page.action('session.replace', { id, use })
-    return ask(id, asked, answer(false), answer(true))
+    return ask(page, id, asked, answer(false), answer(true))
   }
   if (!opening) return null
   const { id, stage } = opening
   const cancel = page.action('opening.cancel', { id })
   return ask(
+    page,
     `${id} ${stage}`,
     openingWording(opening),
     cancel,
