@@ -90,6 +90,22 @@ export const WINDOW_STATES: Record<string, WindowState> = {
     },
     shows: 'Vantoro needs Live 12.',
   },
+  'private-unreached': {
+    state: inSession({
+      relay: {
+        url: 'http://127.0.0.1:9',
+        local: true,
+        private: true,
+        status: 'synced',
+        passage: { status: 'offline', since: now },
+      },
+    }),
+    shows: "Guests can't reach your session",
+  },
+  'automation-unsaved': {
+    state: inSession({ automation: { state: 'needs-save', detail: 'Save in Live (Ctrl+S)' } }),
+    shows: 'Save in Live (Ctrl+S)',
+  },
   'live-asks': {
     state: { live: { status: 'connected', modal: { what: 'message', since: now } } },
     shows: 'Answer its message',

@@ -51,8 +51,9 @@ export function sessionView(page: Page, session: SessionView, alerts: View): Vie
         ${undoButtons(page, session)} ${button('Leave', () => page.open({ kind: 'leave' }))}
       </div>
     </header>
-    ${phaseDetail(page, session)} ${joining(page, session)} ${alerts} ${keptInLive(session)}
-    ${conflicts(page, session)} ${invite(page, session)} ${lending(page, session)}
+    ${phaseDetail(page, session)} ${passage(session)} ${joining(page, session)} ${unsaved(session)}
+    ${alerts} ${keptInLive(session)} ${conflicts(page, session)} ${invite(page, session)}
+    ${lending(page, session)}
     <div class="columns">
       <div>${people(page, session)} ${switches(page, session)} ${libraries(page, session)}</div>
       <div>${transfers(session)} ${activity(page, session)}</div>
@@ -88,6 +89,18 @@ function phaseDetail(page: Page, { sync, syncDetail, kept }: SessionView): View 
     buttons: kept ? [button('Sync again', page.action('session.syncAgain'))] : [],
   })
 }
+
+/** A host who works on undisturbed wouldn't notice. */
+function passage({ relay: { passage: way } }: SessionView): View {
+  if (way?.status !== 'offline' && way?.status !== 'refused') return nothing
+  const body = way.detail ?? "Vantoro's servers don't answer. It tries again by itself."
+  return banner({ level: 'warning', title: "Guests can't reach your session", body })
+}
+
+const unsaved = ({ automation: { state, detail } }: SessionView): View =>
+  state === 'needs-save'
+    ? banner({ level: 'info', title: 'Arrangement automation', body: detail })
+    : nothing
 
 function joining(page: Page, session: SessionView): View {
   if (!session.joining) return nothing
