@@ -20,6 +20,7 @@ export interface Toast {
 /** A dialog that the page opened by itself. */
 export type LocalDialog =
   | { kind: 'profile' }
+  | { kind: 'forget'; id: string; name: string }
   | { kind: 'leave' }
   | { kind: 'invite' }
   | { kind: 'remove'; peerId: string; name: string }
@@ -45,7 +46,9 @@ export class Page {
     const before = this.state
     this.state = state
     if (state.pictures !== before?.pictures) this.pictures.clear()
-    if (!state.session && this.dialog?.kind !== 'profile') this.dialog = null
+    const ofSession = !['profile', 'forget'].includes(this.dialog?.kind ?? '')
+    if (!state.session && ofSession) this.dialog = null
+    if (state.session && !before?.session && this.toast?.failed) this.toast = null
     this.join.stateChanged(before, state)
     this.draw()
   }

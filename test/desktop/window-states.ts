@@ -116,6 +116,12 @@ export const WINDOW_STATES: Record<string, WindowState> = {
     press: ['Rejoin session'],
     calls: ['recent.open', { id: session.id }],
   },
+  forgetting: {
+    state: { recent: [{ ...session, server: 's' }] },
+    shows: 'Recent sessions',
+    press: ['Forget Night Drive', 'Forget'],
+    calls: ['recent.forget', { id: session.id }],
+  },
   recent: {
     state: {
       hostPreview: { plan: 'resume', session },

@@ -35,6 +35,14 @@ export function localDialog(page: Page, state: AppState): View | null {
       )
     case 'invite':
       return show('Invite people', inviteView(page, state), [button('Done', close)])
+    case 'forget': {
+      const { id, name } = dialog
+      const what = "You can't host this session again afterwards. Your Set stays as it is."
+      return show(`Forget “${name}”?`, note(what), [
+        button('Keep', close),
+        closing('Forget', page.action('recent.forget', { id }), 'danger'),
+      ])
+    }
     case 'leave': {
       const { name, relay } = state.session ?? {}
       const others = relay?.local

@@ -167,8 +167,13 @@ function linkPreview(page: Page, preview: LinkPreview): View {
 
 function recentSessions(page: Page, { recent, pending }: AppState): View {
   if (recent.length === 0) return nothing
-  const row = ({ id, name, role, lastUsed, refused, switchLive }: RecentSession): View =>
-    html`<li class="row">
+  const forget = ({ id, name, role }: RecentSession): (() => void) =>
+    role === 'host'
+      ? () => page.open({ kind: 'forget', id, name })
+      : page.action('recent.forget', { id })
+  const row = (session: RecentSession): View => {
+    const { id, name, role, lastUsed, refused, switchLive } = session
+    return html`<li class="row">
       <div class="grow">
         <strong class="clipped">${name}</strong>
         ${note(
@@ -190,8 +195,9 @@ function recentSessions(page: Page, { recent, pending }: AppState): View {
       >
         Open
       </button>
-      ${iconButton('close', `Forget ${name}`, page.action('recent.forget', { id }))}
+      ${iconButton('close', `Forget ${name}`, forget(session))}
     </li>`
+  }
   return section(
     'Recent sessions',
     html`<ul class="card list">

@@ -45,7 +45,7 @@ export function people(page: Page, { peers, canRemove }: SessionView): View {
     'People',
     html`<ul class="card list">
       ${repeat(peers, ({ id }) => id, row)}
-      ${peers.length < 2 ? html`<li>${note('Nobody else yet. Send them the link.')}</li>` : nothing}
+      ${peers.length === 1 ? html`<li>${note('Nobody else yet. Send them the link.')}</li>` : nothing}
     </ul>`,
     button('Invite…', () => page.open({ kind: 'invite' }), 'quiet'),
   )
