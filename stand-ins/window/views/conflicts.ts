@@ -46,6 +46,11 @@ function openConflict(page: Page, conflict: Conflict, edits: boolean): View {
       ? `${mine ? 'You' : author} and ${other ?? 'someone else'} both changed it.`
       : 'It was deleted on one side and changed on the other.'
   const now = preview ? `Live plays ${version[preview]}.` : `${author} decides.`
+  // The row says what Live plays then. The engine's sentence is for a terminal.
+  const listen = async (): Promise<void> => {
+    const answer = await page.ask('conflict.ab', { id })
+    if (!answer.ok) page.say(answer.message ?? "That didn't work.", true)
+  }
   const unheard = preview === 'mine' ? version.theirs : version.mine
   return html`<strong>${what}</strong> ${note(`${clash} ${now}`)}
     ${
@@ -53,7 +58,7 @@ function openConflict(page: Page, conflict: Conflict, edits: boolean): View {
         ? html`<div class="buttons">
             ${keep('mine', version.mine)} ${keep('theirs', version.theirs)}
             ${canKeepBoth ? keep('both', 'both') : nothing}
-            ${preview ? button(`Listen to ${unheard}`, page.action('conflict.ab', { id }), 'quiet') : nothing}
+            ${preview ? button(`Listen to ${unheard}`, () => void listen(), 'quiet') : nothing}
           </div>`
         : nothing
     }`

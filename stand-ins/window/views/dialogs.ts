@@ -1,5 +1,5 @@
 // The dialogs that the person opens: their profile, leaving, and inviting or removing somebody.
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import type { AppState } from '../../../app/engine/service/index.ts'
 import type { Page } from '../page.ts'
 import { accountView, inviteView } from './account.ts'
