@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
+import { projectFileName } from './file-names.ts'
 import { freeName, safeFileName } from './index.ts'
 
 test('a name from elsewhere becomes one that every system can store', () => {
@@ -27,6 +28,14 @@ test('a name from elsewhere becomes one that every system can store', () => {
     ['half \ud83d.wav', 'half \ufffd.wav'],
   ]
   for (const [name, safe] of cases) assert.equal(safeFileName(name), safe, name)
+})
+
+test('a sample in a deep project keeps a path that Live can open on Windows', () => {
+  const name = `${'x'.repeat(115)}.wav`
+  const longest = (depth: number, platform: NodeJS.Platform): number =>
+    projectFileName(name, 'C'.repeat(depth), platform).length
+  assert.deepEqual([longest(100, 'win32'), longest(180, 'win32')], [119, 69])
+  assert.deepEqual([longest(240, 'win32'), longest(240, 'darwin')], [20, 119])
 })
 
 test('a new file takes a name that nothing has, not even a file being written', (t) => {

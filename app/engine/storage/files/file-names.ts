@@ -9,6 +9,9 @@ const MOST_CHARACTERS = 120
 /** Outside Windows a name holds 255 bytes, and a temporary suffix may be added. */
 const MOST_BYTES = 200
 const MOST_EXTENSION = 12
+/** Windows programs open paths of up to 259 characters; "\\", " (99)" and Live's ".asd" are added to the name. */
+const MOST_WINDOWS = 249
+const FEWEST_CHARACTERS = 20
 const MOST_NUMBERED = 99
 const HASH_DIGITS = 12
 
@@ -19,10 +22,10 @@ const TRAILING = /[. ]+$/
 const DEVICE = /^(?:con|prn|aux|nul|com[1-9¹²³]|lpt[1-9¹²³]) *(?:\.|$)/i
 
 /** A file name that every system can store: no path, no reserved name, not too long. */
-export function safeFileName(name: string): string {
+export function safeFileName(name: string, most = MOST_CHARACTERS): string {
   const last = posix.basename(name.replaceAll('\\', '/'))
   const safe = last.replace(UNSAFE, '_').replace(TRAILING, '') || 'sample'
-  const short = shortened(DEVICE.test(safe) ? `_${safe}` : safe)
+  const short = shortened(DEVICE.test(safe) ? `_${safe}` : safe, most)
   // A lone surrogate, cut here or received so, isn't text that Live can read.
   return short.toWellFormed()
 }
@@ -31,21 +34,23 @@ export function safeFileName(name: string): string {
 const LIVE_FILE =
   /\.(?:wave?|w64|rf64|aif[cf]?|aiff|flac|og[ag]|opus|mp[1-4]|mpe?g|m4[abprv]|aac|ac3|alac|caf|au|snd|sd2f?|wm[av]|rex|rx2|rcy|mov|qt|avi|3gp|mid|amxd|ad[gv]|agr|al[cs])$/i
 
-/** The name in a person's project, where any other file could run once they open or only see it. */
-export function projectFileName(name: string): string {
-  const safe = safeFileName(name)
+/** The name in a folder of a person's project, where any other file could run once they open or only see it. */
+export function projectFileName(name: string, folder: string, platform: NodeJS.Platform): string {
+  const left = platform === 'win32' ? MOST_WINDOWS - folder.length : MOST_CHARACTERS
+  const most = Math.max(FEWEST_CHARACTERS, Math.min(left, MOST_CHARACTERS))
+  const safe = safeFileName(name, most)
   return LIVE_FILE.test(safe) || !safe.includes('.') ? safe : `${safe}_`
 }
 
-const fits = (name: string): boolean =>
-  name.length <= MOST_CHARACTERS && Buffer.byteLength(name) <= MOST_BYTES
+const fits = (name: string, most: number): boolean =>
+  name.length <= most && Buffer.byteLength(name) <= MOST_BYTES
 
-function shortened(name: string): string {
-  if (fits(name)) return name
+function shortened(name: string, most: number): string {
+  if (fits(name, most)) return name
   const [stem, extension] = split(name)
   const kept = extension.slice(0, MOST_EXTENSION)
-  let start = stem.slice(0, MOST_CHARACTERS - kept.length)
-  while (!fits(start + kept)) start = start.slice(0, -1)
+  let start = stem.slice(0, most - kept.length)
+  while (!fits(start + kept, most)) start = start.slice(0, -1)
   return (start + kept).replace(TRAILING, '')
 }
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import {
   appendFileSync,
+  existsSync,
   readFileSync,
   readdirSync,
   rmSync,
@@ -8,6 +9,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import { hostname } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -356,13 +358,34 @@ test('names that some file systems treat as equal get separate files', async (t)
   const names = ['Snare.wav', 'snare.wav', 'caf\u00e9.wav', 'cafe\u0301.wav', 'hat.wav']
   const refs = await Promise.all(names.map((name) => session.share(ann, `Ann/${name}`, name)))
   await Promise.all(refs.map((ref) => ben.files.fetch(ref)))
-  // Left by an engine that ended while it copied.
-  const part = session.write('Song Project/Samples/Imported/Vantoro/hat.wav.part', 'half')
+  // Left by an engine that ended while it copied; another computer still writes the other one.
+  const [part, theirs] = [sha256Hex(hostname()), 'another'].map((computer) => {
+    const name = `hat.wav.${computer.slice(0, 8)}.part`
+    return session.write(`Song Project/Samples/Imported/Vantoro/${name}`, 'half')
+  })
   const project = join(session.folder, 'Song Project')
   const paths = await Promise.all(refs.map((ref) => ben.files.fetch(ref, project)))
   assert.equal(new Set(paths.map((path) => path.normalize().toLowerCase())).size, 5)
   assert.deepEqual(paths.map(text), names)
-  assert.equal(readdirSync(dirname(part)).length, 5)
+  assert.deepEqual([existsSync(part!), text(theirs!)], [false, 'half'])
+})
+
+test('a Set plays the storage folder’s file when its project can’t be written into, or it has none', async (t) => {
+  const session = await TestSession.start(t)
+  const [ann, ben] = [session.join('ann'), session.join('ben')]
+  const ref = await session.share(ann, 'kick.wav', 'boom')
+  const [old, closed] = ['Old Project', 'Closed Project'].map((name) => join(session.folder, name))
+  await ben.files.fetch(ref, old!)
+  // A cleanup has removed it, and only another song still has a copy.
+  rmSync(cachePath(ben.cache, ref))
+  assert.equal(await ben.files.fetch(ref), cachePath(ben.cache, ref))
+  assert.equal(ben.files.localPath(ref), cachePath(ben.cache, ref))
+
+  // A folder can't be made in it, whoever runs this test.
+  session.write('Closed Project/Samples', '')
+  assert.equal(await ben.files.fetch(ref, closed), cachePath(ben.cache, ref))
+  assert.equal(ben.files.localPath(ref, closed), cachePath(ben.cache, ref))
+  assert.equal(ben.files.localPath(ref, old), join(old!, 'Samples/Imported/Vantoro/kick.wav'))
 })
 
 test('a refusal fails a transfer; network errors are retried', async (t) => {

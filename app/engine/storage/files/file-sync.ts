@@ -153,6 +153,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
     this.downloads = new Downloads(context, settings)
     this.projects = new ProjectImport({
       context,
+      computer,
       cache: this.cache,
       copies,
       hashes,
@@ -221,25 +222,32 @@ export class FileSync extends Emitter<FileSyncEvents> {
     this.local.forgetOwn(ref)
   }
 
-  /** A path that holds the content, inside the project when one is given. */
+  /** A path that holds the content, inside the project when one is given and takes it. */
   async fetch(
     ref: FileRef,
     project: string | null = null,
     options: FetchOptions = {},
   ): Promise<string> {
-    const here = this.local.pathOf(ref, project) ?? (await this.local.find(ref, project))
+    const here = this.localPath(ref, project) ?? (await this.local.find(ref, project))
     if (here) return here
-    let source = await this.local.source(ref)
+    if (project && this.projects.isClosed(project)) return this.fetch(ref, null, options)
+    // `localPath` finds no other project's copy: given one, the planner would ask again without end.
+    let source = await (project ? this.local.source(ref) : this.cache.find(ref))
     if (!source) {
       if (this.storage.isOut(this.cache.pathOf(ref))) return this.fetchLater(ref, project, options)
       source = await this.download(ref, options.kind ?? 'set')
     }
     if (!project) return source
     const from = source
-    return this.joined.run(
-      `copy:${ref.sha256}:${project}`,
-      async () => this.local.pathOf(ref, project) ?? this.projects.put(ref, from, project),
-    )
+    try {
+      return await this.joined.run(
+        `copy:${ref.sha256}:${project}`,
+        async () => this.local.pathOf(ref, project) ?? this.projects.put(ref, from, project),
+      )
+    } catch (error) {
+      if (!(await this.projects.refuses(project, error))) throw error
+      return this.fetch(ref, null, options)
+    }
   }
 
   private async download(ref: FileRef, kind: string): Promise<string> {
@@ -266,7 +274,8 @@ export class FileSync extends Emitter<FileSyncEvents> {
   }
 
   localPath(ref: FileRef, project: string | null = null): string | null {
-    return this.local.pathOf(ref, project)
+    const here = this.local.pathOf(ref, project)
+    return !here && project && this.projects.isClosed(project) ? this.local.pathOf(ref) : here
   }
 
   /** Which of the files the session's relay lacks. */

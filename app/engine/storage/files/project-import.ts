@@ -4,8 +4,15 @@ import { constants, existsSync } from 'node:fs'
 import { copyFile, link, mkdir, open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { FileRef } from '@vantoro/core'
-import { readWhileHeld, renameWithRetry, untilReadable } from '../../live/index.ts'
-import type { FileStamp } from '../../live/index.ts'
+import {
+  fileExists,
+  readWhileHeld,
+  renameWithRetry,
+  sha256Hex,
+  untilReadable,
+} from '../../live/index.ts'
+import type { Computer, FileStamp } from '../../live/index.ts'
+import { folderTakes } from '../../setup/index.ts'
 import { PlaceGoneError } from '../place/index.ts'
 import type { ContentCache } from './content-cache.ts'
 import { diskFull } from './downloads.ts'
@@ -15,10 +22,12 @@ import type { FileUses } from './file-uses.ts'
 import type { LocalFiles } from './local-files.ts'
 import { IMPORT_DIR } from './project-copies.ts'
 import type { ProjectCopies } from './project-copies.ts'
+import { SingleFlight } from './single-flight.ts'
 import type { TransferContext } from './transfer-context.ts'
 
 export interface ProjectImportOptions {
   context: TransferContext
+  computer: Pick<Computer, 'clock' | 'hostName' | 'pid' | 'platform'>
   cache: ContentCache
   copies: ProjectCopies
   hashes: FileHashes
@@ -40,19 +49,41 @@ function isTaken(path: string, files: string[]): boolean {
 
 export class ProjectImport {
   private readonly options: ProjectImportOptions
+  /** Projects that this app can't write into: their Sets play the storage folder's files. */
+  private readonly closed = new Set<string>()
+  private readonly looks = new SingleFlight()
 
   constructor(options: ProjectImportOptions) {
     this.options = options
   }
 
+  isClosed(project: string): boolean {
+    return this.closed.has(project)
+  }
+
+  /** Whether a copy failed because macOS denies the app that folder, or its drive is read-only. */
+  refuses(project: string, failure: unknown): Promise<boolean> {
+    const { computer, context } = this.options
+    // A Set's samples fail together, and two looks at once would each find the other's file.
+    return this.looks.run(project, async () => {
+      // A drive that is only away comes back with the project.
+      if (!(await fileExists(project))) return false
+      if ((await folderTakes(join(project, IMPORT_DIR), 0, computer)) !== 'folder') return false
+      this.closed.add(project)
+      const closed = "the project can't be written into: its Set plays the storage folder's files"
+      context.log.warn(closed, { project, error: String(failure) })
+      return true
+    })
+  }
+
   /** Puts a copy of the content, which `source` holds, into the project. */
   async put(ref: FileRef, source: string, project: string): Promise<string> {
-    const { context, local } = this.options
+    const { computer, context, local } = this.options
     const { storage } = context
     if (storage.isOut(source)) await storage.untilUsable(ref, source)
     const folder = join(project, IMPORT_DIR)
     await mkdir(folder, { recursive: true })
-    for (let name = projectFileName(ref.name); ;) {
+    for (let name = projectFileName(ref.name, folder, computer.platform); ;) {
       const namesakes: string[] = []
       const path = freeName(folder, name, ref.sha256, (taken) => isTaken(taken, namesakes))
       claimed.add(claimOf(path))
@@ -123,8 +154,9 @@ export class ProjectImport {
   }
 
   private async copyOnce(ref: FileRef, source: string, path: string): Promise<FileStamp | null> {
-    const { context, local } = this.options
-    const part = `${path}.part`
+    const { computer, context, local } = this.options
+    // Two computers may work in one project on a server: neither writes into the other's file.
+    const part = `${path}.${sha256Hex(computer.hostName).slice(0, 8)}.part`
     try {
       if (existsSync(path)) return null
       await untilReadable(source, context)
