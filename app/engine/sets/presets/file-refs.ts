@@ -128,8 +128,13 @@ export const fileStem = (name: string): string =>
 /** False for a note of where a device or a sample once came from. */
 export const isInUse = (block: FileRefBlock): boolean => !block.inPresetRef && !block.isOrigin
 
+/** One on another drive than the preset or the Set has no relative path: its whole path alone names it. */
 export const isUserSample = ({ path, pack, relType, isOrigin }: FileRefBlock): boolean =>
-  !isOrigin && pack === '' && ![BY_PATH, IN_PACK, IN_LIVE].includes(relType) && isAudioName(path)
+  !isOrigin &&
+  pack === '' &&
+  ![IN_PACK, IN_LIVE].includes(relType) &&
+  (relType !== BY_PATH || isAbsolutePath(path)) &&
+  isAudioName(path)
 
 export const isPackSample = (block: FileRefBlock): boolean =>
   isInUse(block) &&

@@ -37,6 +37,8 @@ test('references are told apart by their fields and by where they stand', () => 
     [`<LastPresetRef>${inPack}</LastPresetRef>`, undefined],
     [`<PresetRef />${inPack}<PresetRef></PresetRef>`, 'isPackSample'],
     [fileRef({ path: 'Kick.wav', relType: 0 }), 'isUnresolvedSample'],
+    [fileRef({ path: 'D:/Drums/Kick.wav', relType: 0 }), 'isUserSample'],
+    [fileRef({ path: '//nas/Drums/Kick.wav', relType: 0 }), 'isUserSample'],
     [fileRef({ path: '/x/Lfo.amxd', relType: 0 }), 'isSharedPatch'],
     [fileRef({ path: '/x/Lfo.amxd', relType: 7 }), undefined],
     [`<OriginalFileRef>${fileRef({ path: '/x/Kick.wav' })}</OriginalFileRef>`, undefined],
