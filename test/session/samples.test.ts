@@ -1,6 +1,6 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { readFileSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { isFileRef } from '@vantoro/core'
@@ -86,6 +86,35 @@ test("a file that isn't on the relay yet is told once, and then arrives by itsel
   await settle(320)
   assertSameSets(ann, ben)
   equal(told().length, 1)
+})
+
+test('a sample on a server that is away for a moment is shared once that is back', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+  const path = ann.computer.writeFile('server/kick.wav', 'kick')
+  const away = `${dirname(path)} away`
+  renameSync(dirname(path), away)
+  const track = ann.live.set.tree.order('tracks')[2]!
+  const shared = ann.computer.writeFile('snare.wav', 'snare')
+  const id = await ann.do.addClips({ track, props: { ...CLIP, start: 8 }, path: shared })
+  await ann.do.addClips({ track, props: CLIP, path })
+  await settle()
+  // What a collaborator chooses meanwhile stays.
+  await ann.do.sample({ id, path })
+  await clock.runAsync('10 s')
+  const hat = ben.computer.writeFile('hat.wav', 'hat')
+  await ben.do.sample({ id: ben.session.sync.ids.toLive(id), path: hat })
+  await clock.runAsync('3 min')
+  renameSync(away, dirname(path))
+  await settle(70)
+  assertSameSets(ann, ben)
+  const named = ben.session.client.doc.all().map(({ props }) => props.file)
+  deepEqual(
+    [...named]
+      .filter(isFileRef)
+      .map(({ name }) => name)
+      .sort(),
+    ['hat.wav', 'kick.wav'],
+  )
 })
 
 test("a guest's samples lie in the project that their Set is first saved into, however late that is", async (t) => {

@@ -104,6 +104,9 @@ test('a path is the clip’s own while it is shared, and a former path names no 
     return samples.ownSample('clip2', path, FILE)
   }
   assert.deepEqual([ownWith('x'), ownWith('xx')], [true, false])
+  const accented = join(dir, 'cafe\u0301.wav')
+  writeFileSync(accented, 'x')
+  assert.ok(samples.ownSample('clip2', accented, { ...FILE, name: 'Caf\u00e9.wav' }))
 })
 
 test('after a failed upload the relay is given what it lacks', async (t) => {

@@ -6,6 +6,7 @@ import { isFileRef, nodePath } from '@vantoro/core'
 import type { FileRef, SyncChange } from '@vantoro/core'
 import { KeyedTimers, fileHash, mediaMissingMessage, textProp } from '../../context/index.ts'
 import type { FailedShare, SyncContext } from '../../context/index.ts'
+import { foldPath } from '../../live/index.ts'
 import type { IdMap, LiveNode } from '../../live/index.ts'
 import { fileToShare, transferTrouble } from '../../storage/index.ts'
 import type { FileSync } from '../../storage/index.ts'
@@ -14,7 +15,7 @@ import { SampleDownloads, troubleSentence } from './sample-downloads.ts'
 import type { DownloadHooks } from './sample-downloads.ts'
 
 const OFFLINE_SETTLE_MS = 4000
-/** The upload pass after a failed share waits this many of the transfer's first retry delays. */
+/** The pass after a failed share waits this many of the transfer's first retry delays. */
 const PROVIDE_AFTER = 4
 
 export interface SamplesHooks extends DownloadHooks {
@@ -30,6 +31,8 @@ export class Samples {
   private readonly timers: KeyedTimers<'provide' | 'offline'>
   /** By node: the path whose share hasn't reached the document yet. */
   private readonly sharing = new Map<string, string>()
+  /** By node: the path that couldn't be read, as on a server that is away for a moment, and the session's file then. */
+  private readonly unread = new Map<string, { path: string; base: string | null }>()
   /** By path: the nodes that wait for its hash. */
   private readonly reading = new Map<string, Set<string>>()
   private readonly waitingSince = new Map<string, number>()
@@ -58,6 +61,7 @@ export class Samples {
     const isCurrent = (): boolean => !this.isInLive(docId) || this.livePath(docId) === path
     const wanted = (): boolean => this.hooks.active() && ctx.client.doc.has(docId) && isCurrent()
     const name = (file: FileRef | null): void => {
+      this.unread.delete(docId)
       if (!file || !wanted()) return
       if (this.sharing.get(docId) === path) this.sharing.delete(docId)
       const before = this.sessionFile(docId)
@@ -69,6 +73,7 @@ export class Samples {
       this.hooks.fetched(null)
     }
     this.sharing.set(docId, path)
+    if (this.unread.get(docId)?.path !== path) this.unread.delete(docId)
     const about = { kind: 'sample', liveId: ctx.ids.toLive(docId) } as const
     const { announced, done } = announce(files, path, wanted, ctx.folder, about)
     // Peers can ask for it while it uploads.
@@ -214,7 +219,8 @@ export class Samples {
   /** Whether the path is the node's own file: being shared, or of the reference's name and size. */
   ownSample(docId: string, path: string, ref: FileRef): boolean {
     if (this.sharing.get(docId) === path) return true
-    if (basename(path).toLowerCase() !== ref.name.toLowerCase()) return false
+    // Live may write an accent in another way than it did when the file was shared.
+    if (foldPath(basename(path), 'darwin') !== foldPath(ref.name, 'darwin')) return false
     try {
       return statSync(path).size === ref.size
     } catch {
@@ -258,17 +264,36 @@ export class Samples {
   private shareFailed(docId: string, path: string, error: unknown): void {
     const { ctx, files } = this
     if (this.stopped || !files) return
-    ctx.log.warn('could not share an audio file', { path, error: String(error) })
     const trouble = transferTrouble(error)
-    if (trouble.kind !== 'refused') {
-      this.once('provide', PROVIDE_AFTER * files.refetchMs, () => void this.provideMissing())
-    }
+    if (trouble.kind !== 'refused') this.retryLater(files)
+    const isTold = this.unread.get(docId)?.path === path
+    const base = this.sessionFile(docId)
+    // Otherwise the document names it already, and only its upload is due.
+    if (this.sharing.get(docId) === path) this.unread.set(docId, { path, base })
+    if (!isTold) ctx.log.warn('could not share an audio file', { path, error: String(error) })
     const message = `${basename(path)} couldn't be shared yet: ${troubleSentence(trouble)}`
     const liveId = ctx.ids.toLive(docId)
-    const base = this.sessionFile(docId)
     const share: FailedShare = { kind: 'sample', docId, liveId, base, sig: path }
-    const problem = trouble.kind === 'network' ? null : { nodeId: docId, code: 'file', message }
+    const isQuiet = isTold || trouble.kind === 'network'
+    const problem = isQuiet ? null : { nodeId: docId, code: 'file', message }
     ctx.folder.shareFailed(share, error, problem)
+  }
+
+  private retryLater(files: FileSync): void {
+    this.once('provide', PROVIDE_AFTER * files.refetchMs, () => {
+      for (const [docId, { path, base }] of this.unread) {
+        if (this.livePath(docId) !== path) this.unread.delete(docId)
+        else if (this.sessionFile(docId) === base) this.share(docId, path)
+        else {
+          // A collaborator has chosen another file since. It is loaded once this one can be compared.
+          this.sharing.delete(docId)
+          this.hooks.fetched(docId)
+          this.hooks.fetched(null)
+          this.retryLater(files)
+        }
+      }
+      void this.provideMissing()
+    })
   }
 
   private async hashFor(files: FileSync, path: string, askers: Set<string>): Promise<void> {
