@@ -57,9 +57,7 @@ export class Samples {
     }
     if (!files || ctx.client.role === 'viewer') return ended()
     if (!byPass && ctx.folder.mergesInstead(docId, 'sample')) return
-    // The sound outlasts a Live that ended without saving the clip.
-    const isCurrent = (): boolean => !this.isInLive(docId) || this.livePath(docId) === path
-    const wanted = (): boolean => this.hooks.active() && ctx.client.doc.has(docId) && isCurrent()
+    const wanted = (): boolean => this.hooks.active() && this.isCurrent(docId, path)
     const name = (file: FileRef | null): void => {
       this.unread.delete(docId)
       if (!file || !wanted()) return
@@ -279,10 +277,16 @@ export class Samples {
     ctx.folder.shareFailed(share, error, problem)
   }
 
+  /** The sound outlasts a Live that ended without saving the clip. */
+  private isCurrent(docId: string, path: string): boolean {
+    if (!this.ctx.client.doc.has(docId)) return false
+    return !this.isInLive(docId) || this.livePath(docId) === path
+  }
+
   private retryLater(files: FileSync): void {
     this.once('provide', PROVIDE_AFTER * files.refetchMs, () => {
       for (const [docId, { path, base }] of this.unread) {
-        if (this.livePath(docId) !== path) this.unread.delete(docId)
+        if (!this.isCurrent(docId, path)) this.unread.delete(docId)
         else if (this.sessionFile(docId) === base) this.share(docId, path)
         else {
           // A collaborator has chosen another file since. It is loaded once this one can be compared.
