@@ -28,6 +28,10 @@ test('another network is noticed within seconds, and a wake-up counts before it'
   network = 'en0/10.0.0.7'
   clock.setWall(clock.now() + 60_000)
   clock.run('3 s')
+  assert.deepEqual(noticed.splice(0), ['wake'])
+
+  clock.setWall(clock.now() - 3_600_000)
+  clock.run('6 s')
   assert.deepEqual(noticed, ['wake'])
   watch.stop()
   assert.equal(clock.pending, 0)

@@ -64,7 +64,8 @@ export class NetWatch {
     this.lastLook = now
     const before = this.last
     this.last = this.read()
-    if (late > this.sleepMs) this.onChange('wake')
+    // Early by so much: the clock was set back, and the probe also measures it against the relay's.
+    if (Math.abs(late) > this.sleepMs) this.onChange('wake')
     else if (this.last !== before) this.onChange('network')
   }
 

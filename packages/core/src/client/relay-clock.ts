@@ -11,7 +11,12 @@ export class RelayClock {
   sample(sent: number, relayNow: unknown, now: number): void {
     const rtt = now - sent
     if (!(rtt >= 0 && rtt <= LONGEST_ROUND_TRIP_MS) || !Number.isFinite(relayNow)) return
-    this.samples.push({ rtt, offset: (relayNow as number) + rtt / 2 - now })
+    const offset = (relayNow as number) + rtt / 2 - now
+    // Two samples never differ so much, unless this computer's clock was set between them.
+    this.samples = this.samples.filter(
+      (other) => Math.abs(other.offset - offset) <= LONGEST_ROUND_TRIP_MS,
+    )
+    this.samples.push({ rtt, offset })
     if (this.samples.length > SAMPLES) this.samples.shift()
   }
 
