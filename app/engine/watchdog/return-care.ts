@@ -234,7 +234,7 @@ export class ReturnCare {
   }
 
   private peerMoved(looks: PeerLook[], mine: WatchLook): boolean {
-    const since = this.scope.relayTime(this.pointAt) ?? 0
+    const since = this.scope.ctx.client.toRelayTime(this.pointAt) ?? 0
     return looks.some(({ edited, untracked }) => edited > since && untracked !== mine.untracked)
   }
 

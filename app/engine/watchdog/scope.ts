@@ -58,8 +58,9 @@ export class WatchScope {
     this.settings = { ...DEFAULTS, ...options }
   }
 
+  /** Not the wall time: that may be set back by hours. */
   get now(): number {
-    return this.ctx.clock.now()
+    return this.ctx.clock.monotonic()
   }
 
   get rolling(): boolean {
@@ -121,8 +122,10 @@ export class WatchScope {
     return node.type === 'clip' ? clipDocSig(this.ctx.client.doc, node) : docSig(node)
   }
 
-  relayTime(localMs: number): number | undefined {
-    const time = this.ctx.client.toRelayTime(localMs)
+  /** Of a moment as `now` gave it. */
+  relayTime(at: number): number | undefined {
+    const { client, clock } = this.ctx
+    const time = client.toRelayTime(clock.now() - (this.now - at))
     return time === null ? undefined : Math.max(0, Math.round(time))
   }
 
