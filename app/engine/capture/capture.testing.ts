@@ -236,7 +236,7 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
     /** A collaborator's edit. */
     edit: (id: string, props: Props): void =>
       assert.notEqual(doc.apply({ op: 'set', id, props }).status, 'dropped'),
-    fromSession: (id: string): void => void ctx.clipsFromSession.set(id, clock.now()),
+    fromSession: (id: string): void => void ctx.clipsFromSession.set(id, clock.monotonic()),
     /** The person leaves Live alone. */
     away: (): void => {
       world.input.busy = false

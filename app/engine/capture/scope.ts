@@ -36,8 +36,15 @@ export class CaptureScope {
     return this.ready && !this.viewer
   }
 
+  /** Not the wall time: when that is set back, all that Live did before would have happened just now. */
   now(): number {
-    return this.ctx.clock.now()
+    return this.ctx.clock.monotonic()
+  }
+
+  /** A time that Live or a file tells, as `now` counts it. */
+  fromWallTime(time: number): number {
+    const { clock } = this.ctx
+    return clock.monotonic() - (clock.now() - time)
   }
 
   /** Milliseconds since `time`; infinite for what never happened. */

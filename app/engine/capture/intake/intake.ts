@@ -71,7 +71,7 @@ export class Intake {
     }
     // A MIDI track has sends and an audio output only once it has an instrument.
     for (const liveId of sounding) scope.giveBack(scope.ctx.ids.toDoc(liveId))
-    if (modifiesSet(changes)) status.changedAt = scope.now()
+    if (modifiesSet(changes)) status.changedAt = scope.ctx.clock.now()
     if (!scope.ready) return
     if (scope.viewer) return this.undo(touched.difference(echoesIn(changes, upserts)), deleted)
 

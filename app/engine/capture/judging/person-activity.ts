@@ -22,7 +22,7 @@ export class PersonActivity {
   heardInput(): void {
     const input = this.ctx.bridge.welcome?.input
     if (input?.says) this.said = { nobody: !input.busy && !input.held }
-    else if (this.said) this.said.silentSince ??= this.ctx.clock.now()
+    else if (this.said) this.said.silentSince ??= this.ctx.clock.monotonic()
   }
 
   /** Live says at this moment that nobody is at work. */
@@ -36,7 +36,7 @@ export class PersonActivity {
     this.heardInput()
     if (!this.said?.nobody) return false
     const { silentSince } = this.said
-    return silentSince === undefined || this.ctx.clock.now() - silentSince <= SAID_HOLD_MS
+    return silentSince === undefined || this.ctx.clock.monotonic() - silentSince <= SAID_HOLD_MS
   }
 
   /**

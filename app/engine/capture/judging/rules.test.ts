@@ -88,7 +88,7 @@ const CASES: Record<string, Case> = {
     assert.equal(result.status, 'applied')
     presets.onDocChange({ origin: 'resync', changes: [...result.changes, { kind: 'set', id: ID, key: 'c:0:volume', value: 0.9, prev: 0.1 }] })
     presets.records.noteLoaded(ID, fileRef(1).sha256)
-    presets.records.noteLoadSettling(ID, clock.now() + 6000)
+    presets.records.noteLoadSettling(ID, clock.monotonic() + 6000)
   }, is: 'given back' },
   'a chain of a previewed rack that is loading': { on: 'rack', has: { 'c:0:volume': 0.1 }, reports: { 'c:0:volume': 0.5 }, because: (rig) => {
     rig.world.previewed = true
@@ -101,7 +101,7 @@ const CASES: Record<string, Case> = {
   'a routing inside a rack just made': { on: 'rack', has: { [`${INNER}:e.routing_type`]: 'A' }, reports: { [`${INNER}:e.routing_type`]: 'B' }, because: made, is: 'given back' },
   'a macro default inside a rack just made': { on: 'rack', reports: { [`${INNER}:x.macro_default.0`]: 1 }, because: made, is: 'omitted' },
   'the first mappings inside a rack': { on: 'rack', session: { 'nm:abc123:0.0:MxDeviceAudioEffect:1': '4|midi/mixer' }, reports: { 'nm:abc123:0.0:MxDeviceAudioEffect:1': '4|' }, words: { _nmread: 1, _nmload: 1 }, is: 'given back' },
-  "a chain's output after a reload": { on: 'rack', reports: { 'c:0:z.audio_to': 2 }, because: ({ ctx, clock }) => void ctx.reloadedDevices.set(ID, clock.now() + 1), is: 'omitted' },
+  "a chain's output after a reload": { on: 'rack', reports: { 'c:0:z.audio_to': 2 }, because: ({ ctx, clock }) => void ctx.reloadedDevices.set(ID, clock.monotonic() + 1), is: 'omitted' },
   'warp markers and times of a clip just made': { on: 'clip', reports: { warps: OTHER_WARPS, length: 3 }, because: madeAndLeft, is: 'given back' },
   'a clip that the analysis unmuted': { on: 'clip', has: { muted: true }, reports: { muted: false }, because: madeAndLeft, is: 'given back' },
   'a listed knob after a new sound': { on: 'plugin', reports: { 'p:1': 1 }, because: soundSet(), is: 'given back' },
@@ -118,7 +118,7 @@ const CASES: Record<string, Case> = {
   "a loading patch's routing": { on: 'max', has: { 'x:audio_inputs.0.routing_type': 'A' }, reports: { 'x:audio_inputs.0.routing_type': 'B' }, because: madeAndLeft, is: 'given back' },
   "a loading patch's knob inside a rack": { on: 'rack', reports: { 'n:abc123:0.0:MxDeviceAudioEffect:1': 1 }, because: madeAndLeft, is: 'omitted' },
   'the beginning of a parameter list': { on: 'max', session: { params: knobs('Device On', 'Other', 'Depth') }, reports: { params: params.slice(0, 2) }, because: sessionHas({ params }), is: 'omitted' },
-  'a mapping to a reloaded device': { on: 'max', has: { 'mx:1': '4|rack:1' }, reports: { 'mx:1': '4|' }, because: ({ ctx, clock }) => void ctx.reloadedDevices.set('rack', clock.now() + 1), is: 'given back' },
+  'a mapping to a reloaded device': { on: 'max', has: { 'mx:1': '4|rack:1' }, reports: { 'mx:1': '4|' }, because: ({ ctx, clock }) => void ctx.reloadedDevices.set('rack', clock.monotonic() + 1), is: 'given back' },
   'an empty mapping': { on: 'max', has: { 'mx:1': '4|rack:1' }, reports: { 'mx:1': '4|' }, because: (rig) => rig.doc.unset(ID, ['mx:1']), is: 'omitted' },
   "a track's first setting beside the session's": { on: 'track', reports: { delay: 0 }, because: sessionHas({ delay: 5 }), is: 'given back' },
   "the send switch of the session's return": { on: 'track', reports: { 'sendOn:wet1': true }, because: (rig) => rig.fromSession('wet1'), is: 'omitted' },

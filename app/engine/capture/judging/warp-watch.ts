@@ -120,7 +120,10 @@ export class WarpWatch {
   private analysedMeanwhile(docId: string): boolean {
     const paths = this.samplePaths(docId)
     const at = analysedAt(paths)
-    if (typeof at === 'number') return this.scope.since(at) <= ANALYSIS_COMING_MS + ANALYSED_JUST_MS
+    if (typeof at === 'number') {
+      const age = this.scope.since(this.scope.fromWallTime(at))
+      return age <= ANALYSIS_COMING_MS + ANALYSED_JUST_MS
+    }
     const mayCome = at === NOT_ANALYSED && this.reads.madeAgo(docId) <= ANALYSIS_LATE_MS
     return mayCome && writesAnalysisFiles(paths)
   }
@@ -135,7 +138,7 @@ export class WarpWatch {
     if (madeAgo > AUTO_WARP_QUIET_MS) return false
     const at = analysedAt(this.samplePaths(docId))
     if (typeof at !== 'number') return false
-    const age = this.scope.since(at)
+    const age = this.scope.since(this.scope.fromWallTime(at))
     if (age < -ANALYSED_AHEAD_MS) return false
     const isJustNow = age <= ANALYSED_JUST_MS
     if (!isJustNow && (age >= madeAgo || age > ANALYSED_FIRST_MS)) return false

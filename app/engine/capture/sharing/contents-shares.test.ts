@@ -46,7 +46,7 @@ test('changes in a row are one share, and a digest that moved alone submits noth
 })
 
 const loaded = ({ presets, clock }: CaptureRig): void =>
-  presets.records.noteLoadSettling('rack', clock.now() + 6000)
+  presets.records.noteLoadSettling('rack', clock.monotonic() + 6000)
 
 // oxfmt-ignore
 const LIVES_OWN: [name: string, digest: string, because: (rig: CaptureRig) => void][] = [

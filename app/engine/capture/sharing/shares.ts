@@ -78,7 +78,8 @@ export class Shares {
       scope.managers.plugins.knobs.noteTold(scope.docIdOf(live))
       this.sounds.changed(live)
     }
-    if (typeof changed._pback === 'number') this.sounds.cameBack(live, changed._pback)
+    if (typeof changed._pback === 'number')
+      this.sounds.cameBack(live, this.scope.fromWallTime(changed._pback))
     if ('_np' in changed || '_nsig' in changed) this.racks.changed(live)
     if ('_blobsig' in changed) this.blobs.reported(live)
     if ('_loop' in changed) this.loops?.changed(live)

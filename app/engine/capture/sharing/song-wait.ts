@@ -16,13 +16,13 @@ export class SongWait {
 
   heardFocus(focus: LiveFocus): void {
     const playing = focus.playing === true || focus.recording === true
-    if (this.playing && !playing) this.stoppedAt = this.clock.now()
+    if (this.playing && !playing) this.stoppedAt = this.clock.monotonic()
     this.playing = playing
   }
 
   /** The least time until the song has been still for long enough. */
   remaining(): number {
     if (this.playing) return SONG_STILL_MS
-    return Math.max(0, this.stoppedAt + SONG_STILL_MS - this.clock.now())
+    return Math.max(0, this.stoppedAt + SONG_STILL_MS - this.clock.monotonic())
   }
 }

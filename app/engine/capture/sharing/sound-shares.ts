@@ -61,8 +61,9 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
     const target = { live, node }
     const file = fileHash(props.pluginState)
     if (props.pluginSig === word) {
-      const readAt = typeof live.props._pread === 'number' ? live.props._pread : undefined
-      this.knobsBack(id, { seq: plugins.knobs.toldBefore(id), at: readAt })
+      const { _pread: readAt } = live.props
+      const at = typeof readAt === 'number' ? scope.fromWallTime(readAt) : undefined
+      this.knobsBack(id, { seq: plugins.knobs.toldBefore(id), at })
     }
     const known = plugins.knownOf(id)
     if (known === word) {

@@ -128,7 +128,7 @@ export class ContentResults {
     }
     const isWhole = warningOn(result, 'preset') === undefined
     if (loaded) {
-      presets.records.noteLoadSettling(docId, clock.now() + LOAD_SETTLE_MS)
+      presets.records.noteLoadSettling(docId, clock.monotonic() + LOAD_SETTLE_MS)
       if (!isWhole) presets.records.noteShort(docId, loads)
     }
     if (reloaded) {

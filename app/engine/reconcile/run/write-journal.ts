@@ -47,7 +47,7 @@ export class WriteJournal {
   }
 
   noteReloaded(docId: string): void {
-    this.ctx.reloadedDevices.set(docId, this.clock.now() + SWAP_AUTOMATION_GUARD_MS)
+    this.ctx.reloadedDevices.set(docId, this.clock.monotonic() + SWAP_AUTOMATION_GUARD_MS)
   }
 
   beforeSending(batch: Batch): void {
@@ -98,7 +98,7 @@ export class WriteJournal {
         plugins.noteSetting(slotOf(docId, cmd))
         break
       case 'create':
-        if (!clipsFromSession.has(docId)) clipsFromSession.set(docId, this.clock.now())
+        if (!clipsFromSession.has(docId)) clipsFromSession.set(docId, this.clock.monotonic())
         if (cmd.type === 'clip' && cmd.path) clipPaths.set(docId, cmd.path)
     }
   }

@@ -238,7 +238,7 @@ export class SessionAutomation {
   private forwardEvents(): void {
     const { lanes, deps } = this
     lanes.on('captured', ({ changed }) => {
-      this.capturedAt = deps.computer.clock.now()
+      this.capturedAt = deps.computer.clock.monotonic()
       deps.captured()
       if (changed > 0) deps.report({ kind: 'captured', detail: `${changed} lane change(s) shared` })
     })
@@ -264,7 +264,7 @@ export class SessionAutomation {
   /** What Live drops with a reload shows in the Set file only at the next save. */
   private reloadedDevices(): string[] {
     const { reloadedDevices } = this.deps.sync
-    const now = this.deps.computer.clock.now()
+    const now = this.deps.computer.clock.monotonic()
     const since = this.isRealTime ? now : Math.min(now, this.capturedAt)
     for (const [id, until] of reloadedDevices) if (until <= since) reloadedDevices.delete(id)
     return [...reloadedDevices.keys()]

@@ -38,7 +38,7 @@ export class BlobSets {
   }
 
   noteSetting(id: string, sha: string, wordBefore: string | undefined, path: string): void {
-    const now = this.clock.now()
+    const now = this.clock.monotonic()
     const device = this.touch(id)
     device.pending = [...device.pending, { sha, sentAt: now, wordBefore }].slice(-SETS_KEPT)
     try {
@@ -56,7 +56,7 @@ export class BlobSets {
     )
     const set = pending[index]
     if (!set) return
-    set.answeredAt = this.clock.now()
+    set.answeredAt = this.clock.monotonic()
     if (crc !== undefined) set.crc = crc >>> 0
     const effectSeen =
       set.crc === undefined
@@ -68,7 +68,7 @@ export class BlobSets {
   takeOwnForm(id: string, word: string): string | undefined {
     const device = this.devices.get(id)
     if (!device) return undefined
-    const now = this.clock.now()
+    const now = this.clock.monotonic()
     const current = device.pending.filter(({ sentAt, answeredAt }) =>
       answeredAt === undefined ? now - sentAt <= OWN_FORM_SENT_MS : now - answeredAt <= OWN_FORM_MS,
     )
@@ -81,13 +81,13 @@ export class BlobSets {
   }
 
   givenLately(id: string): DeviceSets['given'] {
-    const now = this.clock.now()
+    const now = this.clock.monotonic()
     return this.devices.get(id)?.given.filter(({ at }) => now - at <= GIVEN_MS) ?? []
   }
 
   setLately(id: string, ms: number): boolean {
     const device = this.devices.get(id)
-    return device !== undefined && this.clock.now() - device.setAt <= ms
+    return device !== undefined && this.clock.monotonic() - device.setAt <= ms
   }
 
   forget(id: string): void {
@@ -96,7 +96,7 @@ export class BlobSets {
 
   private touch(id: string): DeviceSets {
     const device = this.devices.get(id) ?? { setAt: 0, pending: [], given: [] }
-    device.setAt = this.clock.now()
+    device.setAt = this.clock.monotonic()
     this.devices.set(id, device)
     return device
   }

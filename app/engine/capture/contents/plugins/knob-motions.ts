@@ -24,7 +24,7 @@ export class Motions implements KnobMotions {
   }
 
   noteKnobMove(docId: string, key: string, attended: boolean): boolean {
-    const now = this.clock.now()
+    const now = this.clock.monotonic()
     const before = this.motions.get(`${docId} ${key}`)
     const goesOn = before && !attended && now - before.last <= MOVE_GAP_MS
     const motion = { docId, key, since: goesOn ? before.since : now, last: now }
@@ -52,6 +52,6 @@ export class Motions implements KnobMotions {
   }
 
   private hasStopped({ last }: Motion): boolean {
-    return this.clock.now() - last >= MOVE_QUIET_MS
+    return this.clock.monotonic() - last >= MOVE_QUIET_MS
   }
 }

@@ -61,12 +61,12 @@ export class KnobRecords implements PluginKnobs {
   }
 
   noteKnobEdit(slot: string, { listed = 0, own = false } = {}): void {
-    this.facts.of(slot).editAt = this.clock.now()
+    this.facts.of(slot).editAt = this.clock.monotonic()
     if (own || listed > KNOBS_AT_ONCE) this.noteWindow(slot)
   }
 
   noteWindow(slot: string): void {
-    this.facts.of(slot).beyondKnobsAt = this.clock.now()
+    this.facts.of(slot).beyondKnobsAt = this.clock.monotonic()
   }
 
   editedAt(slot: string): number {
@@ -87,7 +87,7 @@ export class KnobRecords implements PluginKnobs {
   }
 
   noteKnobsSet(slot: string): void {
-    this.sessionWrites.set(slot, { at: this.clock.now(), excusedEarly: false })
+    this.sessionWrites.set(slot, { at: this.clock.monotonic(), excusedEarly: false })
   }
 
   /** The session's last write of knob values; the judge marks in it how soon a word followed. */
@@ -96,7 +96,7 @@ export class KnobRecords implements PluginKnobs {
   }
 
   knobsSetLately(slot: string, ms: number): boolean {
-    return this.clock.now() - (this.lastWrite(slot)?.at ?? NEVER) < ms
+    return this.clock.monotonic() - (this.lastWrite(slot)?.at ?? NEVER) < ms
   }
 
   noteKnobsSent(slot: string, props: Props): void {
@@ -112,7 +112,7 @@ export class KnobRecords implements PluginKnobs {
       const seq = facts.sent?.get(key) ?? ++this.sequence
       facts.sent?.delete(key)
       facts.held ??= new Map()
-      facts.held.set(key, { value, at: this.clock.now(), seq })
+      facts.held.set(key, { value, at: this.clock.monotonic(), seq })
     }
   }
 
@@ -151,7 +151,7 @@ export class KnobRecords implements PluginKnobs {
   }
 
   noteKnobsWritten(slot: string, writes: readonly KnobWrite[]): void {
-    const at = this.clock.now()
+    const at = this.clock.monotonic()
     const last = this.written.get(slot)
     const knobs: WrittenKnobs['knobs'] =
       last && at - last.at < KNOB_REFUSED_MS ? last.knobs : new Map()
@@ -164,12 +164,12 @@ export class KnobRecords implements PluginKnobs {
 
   noteKnobsAnswered(slot: string): void {
     const last = this.written.get(slot)
-    if (last) last.at = this.clock.now()
+    if (last) last.at = this.clock.monotonic()
   }
 
   refusedKnob(slot: string, key: string, value: Json | undefined, ms: number): boolean {
     const last = this.written.get(slot)
-    const knob = last && this.clock.now() - last.at <= ms && last.knobs.get(key)
+    const knob = last && this.clock.monotonic() - last.at <= ms && last.knobs.get(key)
     if (!knob || sameKnobValue(value, knob.written)) return false
     return knob.before.some((before) => sameKnobValue(value, before))
   }

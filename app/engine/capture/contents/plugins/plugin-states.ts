@@ -134,7 +134,7 @@ export class PluginStates implements PluginStateManager {
   }
 
   noteKnown(slot: string, word: string): void {
-    this.ledger.update(slot, { known: word, knownAt: this.ctx.clock.now() })
+    this.ledger.update(slot, { known: word, knownAt: this.ctx.clock.monotonic() })
   }
 
   appliedOf(slot: string): string | undefined {
@@ -150,7 +150,8 @@ export class PluginStates implements PluginStateManager {
   }
 
   noteApplied(slot: string, sha: string, word?: string, base?: string | null, at?: number): void {
-    const known = word === undefined ? {} : { known: word, knownAt: at ?? this.ctx.clock.now() }
+    const known =
+      word === undefined ? {} : { known: word, knownAt: at ?? this.ctx.clock.monotonic() }
     this.ledger.update(slot, { applied: sha, root: base ?? sha, appliedWord: word, ...known })
     this.planner.noteApplied(slot)
   }

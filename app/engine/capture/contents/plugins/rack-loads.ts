@@ -19,7 +19,7 @@ export class RackLoads implements InnerLoads {
 
   noteInnerLoaded(rackId: string): void {
     this.forgetInner(rackId)
-    this.loadedAt.set(rackId, this.clock.now())
+    this.loadedAt.set(rackId, this.clock.monotonic())
     this.remade.delete(rackId)
     this.onInnerLoaded?.(rackId)
   }
@@ -29,7 +29,7 @@ export class RackLoads implements InnerLoads {
   }
 
   innerLoadedLately(rackId: string): boolean {
-    return this.clock.now() - (this.loadedAt.get(rackId) ?? NEVER) <= INNER_LOADED_MS
+    return this.clock.monotonic() - (this.loadedAt.get(rackId) ?? NEVER) <= INNER_LOADED_MS
   }
 
   noteInnerRemade(rackId: string): void {

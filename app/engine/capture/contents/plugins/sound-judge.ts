@@ -37,7 +37,7 @@ export class SoundJudge {
   judge(slot: string, attended: boolean, word: string): SoundVerdict {
     if (this.paused(slot)) return 'paused'
     const { ownMs, quietMs, suspectMs } = this.timings
-    const now = this.clock.now()
+    const now = this.clock.monotonic()
     const excused = this.excusedByKnobWrites(slot, attended, now)
     this.judgedAt.set(slot, now)
     const sinceSet = now - (this.clocks.get(slot)?.setAt ?? NEVER)
@@ -78,12 +78,12 @@ export class SoundJudge {
   }
 
   paused(slot: string): boolean {
-    return this.clock.now() < (this.clocks.get(slot)?.pausedUntil ?? NEVER)
+    return this.clock.monotonic() < (this.clocks.get(slot)?.pausedUntil ?? NEVER)
   }
 
   /** Notes that it happened now. */
   stamp(slot: string, event: 'setAt' | 'settingAt' | 'sharedAt'): void {
-    this.clocks.of(slot)[event] = this.clock.now()
+    this.clocks.of(slot)[event] = this.clock.monotonic()
   }
 
   noteSettingOver(slot: string): void {
@@ -103,7 +103,7 @@ export class SoundJudge {
   }
 
   private since(slot: string, event: 'setAt' | 'settingAt' | 'sharedAt'): number {
-    return this.clock.now() - (this.clocks.get(slot)?.[event] ?? NEVER)
+    return this.clock.monotonic() - (this.clocks.get(slot)?.[event] ?? NEVER)
   }
 
   slots(): string[] {

@@ -147,7 +147,7 @@ export class StateLedger {
     }
     if (state.known === undefined && typeof known === 'string') {
       state.known = known
-      state.knownAt = this.ctx.clock.now()
+      state.knownAt = this.ctx.clock.monotonic()
     }
   }
 }

@@ -154,7 +154,7 @@ export class StatePlanner {
   private knobsLeft({ id, props }: DocNode, live: LiveNode, noteWait: boolean): boolean {
     const { knobs, ctx } = this.parts
     if (!knobs.holdsKnobsLeft(id, props)) return false
-    const now = ctx.clock.now()
+    const now = ctx.clock.monotonic()
     let until = knobs.editedAt(id) + KNOB_QUIET_MS
     if (until <= now && live.props._pedit === true) until = now + LEFT_HANDS_MS
     if (until <= now) delete this.facts.get(id)?.leftUntil
@@ -163,14 +163,14 @@ export class StatePlanner {
   }
 
   leftWait(slot: string): number {
-    const wait = (this.facts.get(slot)?.leftUntil ?? NEVER) - this.parts.ctx.clock.now()
+    const wait = (this.facts.get(slot)?.leftUntil ?? NEVER) - this.parts.ctx.clock.monotonic()
     return wait > 0 ? wait + MARGIN_MS : 0
   }
 
   noteDerived(slot: string, sha: string, base: string): void {
     this.parts.ledger.update(slot, { applied: sha, root: base })
     this.noteApplied(slot)
-    this.facts.of(slot).derived = { sha, at: this.parts.ctx.clock.now() }
+    this.facts.of(slot).derived = { sha, at: this.parts.ctx.clock.monotonic() }
   }
 
   derivedWait(slot: string): number {
@@ -181,7 +181,7 @@ export class StatePlanner {
   private untilCheck(slot: string, derivedAt: number): number {
     const { knobs, ctx, derivedCheckMs } = this.parts
     const due = Math.max(derivedAt + derivedCheckMs, knobs.editedAt(slot) + KNOB_QUIET_MS)
-    return due - ctx.clock.now()
+    return due - ctx.clock.monotonic()
   }
 
   /** True, once, when the knob values didn't bring the plug-in to the state: it is then loaded for real. */

@@ -99,10 +99,10 @@ export class LoadRecords implements PresetRecords {
 
   noteLoadSettling(id: string, until: number): void {
     this.settlingUntil.set(id, until)
-    this.of(id).loadedAt = this.clock.now()
+    this.of(id).loadedAt = this.clock.monotonic()
   }
 
-  loadSettling(id: string, now = this.clock.now()): boolean {
+  loadSettling(id: string, now = this.clock.monotonic()): boolean {
     const settling = now < (this.settlingUntil.get(id) ?? now)
     if (!settling) this.settlingUntil.delete(id)
     return settling
@@ -181,7 +181,7 @@ export class LoadRecords implements PresetRecords {
     const loaded = this.inLive.get(id)?.loaded
     const isRefused = this.isRefused(id, sha)
     if (!isRefused && (!loaded || loaded === sha || came?.sha !== sha)) return null
-    const isDue = !isRefused && this.clock.now() - came!.at <= CROSSING_MS
+    const isDue = !isRefused && this.clock.monotonic() - came!.at <= CROSSING_MS
     return { by: this.authorOf(id) ?? SOMEONE, isDue }
   }
 
@@ -221,7 +221,7 @@ export class LoadRecords implements PresetRecords {
     const reloaded = idsOf('preset')
     for (const { id, key, value } of settings) {
       const sha = key === 'preset' && fileHash(value)
-      if (sha && !healed.has(id)) this.came.set(id, { sha, at: this.clock.now() })
+      if (sha && !healed.has(id)) this.came.set(id, { sha, at: this.clock.monotonic() })
       if (AUDIO_TO_RE.test(key) && !reloaded.has(id))
         (this.of(id).routeEdits ??= new Set()).add(key)
     }

@@ -89,9 +89,9 @@ export class PresetResolver {
   private isHeld({ sha256 }: FileRef, error: unknown): boolean {
     const { clock, computer } = this.parts.ctx
     if (!lockedFile(error, computer.platform)) return false
-    const since = this.heldSince.get(sha256) ?? clock.now()
+    const since = this.heldSince.get(sha256) ?? clock.monotonic()
     this.heldSince.set(sha256, since)
-    return clock.now() - since < HELD_MS
+    return clock.monotonic() - since < HELD_MS
   }
 
   private fromTemplate(node: DocNode, preset: FileRef, template: string): PresetPlan {
