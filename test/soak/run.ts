@@ -37,6 +37,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   settings: (seed) => runRandomBand({ seed, settings: true }),
   late: (seed) =>
     runRandomBand({ seed, late: true, only: ['clips', 'automation'], away: seed % 2 === 0 }),
+  laptops: (seed) => runRandomBand({ seed, everyWorker: true, laptops: true }),
   evening: (seed) => runRandomBand({ seed, everyWorker: true }),
 }
 

@@ -2,7 +2,7 @@
 // and Lives hang. When everyone has stopped, the Sets must be equal, quiet, and hold everyone's own
 // work.
 import { deepEqual } from 'node:assert/strict'
-import { isFileRef, pause } from '@vantoro/core'
+import { HOUR_MS, isFileRef, pause } from '@vantoro/core'
 import { Absences } from './absences.ts'
 import { ACTIONS, PLUGINS, drift, picker, setting, unlessRefused } from './actions.ts'
 import type { Action, Turn } from './actions.ts'
@@ -47,6 +47,8 @@ export interface EveningOptions {
   drives?: boolean
   /** People also change any property of anything. */
   settings?: boolean
+  /** Their laptops sleep for a while, and wake up in another network or with another time. */
+  laptops?: boolean
   /** People work an hour into the song, where they also move clips by thousandths of a beat. */
   late?: boolean
 }
@@ -94,6 +96,7 @@ export async function runRandomBand({
   drives = false,
   settings = false,
   late = false,
+  laptops = false,
 }: EveningOptions): Promise<void> {
   const names = NAMES.slice(0, 2 + (seed % 3))
   // Mostly a small Set: it is quicker, and people get in each other's way more often.
@@ -119,9 +122,11 @@ export async function runRandomBand({
     const chosen = chooseActions({ only, everyWorker, settings })
     await clock.finish(
       Promise.all(
-        musicians.map((one, i) => work(group, one, own[i]!, chosen, { actions, late }, absences)),
+        musicians.map((one, i) =>
+          work(group, one, own[i]!, chosen, { actions, late, laptops }, absences),
+        ),
       ),
-      '2 h',
+      laptops ? '100 h' : '2 h',
     )
     await stopEverything(group)
     if (everyWorker) await clock.runAsync('8 min')
@@ -267,17 +272,33 @@ async function decideLateConflicts(group: Band): Promise<void> {
   }
 }
 
+/** They close the lid, and go on in another network or with another time. */
+async function closeLid({ random, clock }: Band, { computer }: Musician): Promise<void> {
+  if (random.chance(0.7)) {
+    computer.sleep()
+    await pause(clock, random.pick([3000, 20_000, 90_000, 900_000, HOUR_MS]))
+    computer.wake({ elsewhere: random.chance(0.5) })
+  }
+  if (random.chance(0.5)) {
+    const hours = random.pick([-9, -1, -0.1, 0.1, 1, 9])
+    computer.log.debug('sets the clock', { hours })
+    computer.clock.setWall(computer.clock.now() + hours * HOUR_MS)
+  }
+  await pause(clock, random.pick([0, 30, 2000]))
+}
+
 async function work(
-  { clock, random }: Band,
+  group: Band,
   musician: Musician,
   own: OwnWork,
   themes: Themes,
-  { actions, late }: Required<Pick<EveningOptions, 'actions' | 'late'>>,
+  { actions, late, laptops }: Required<Pick<EveningOptions, 'actions' | 'late' | 'laptops'>>,
   absences: Absences | undefined,
 ): Promise<void> {
+  const { clock, random } = group
   const afterwards: Promise<unknown>[] = []
   const later: Turn['later'] = (ms, run) =>
-    void afterwards.push(pause(clock, ms).then(() => unlessRefused(run)))
+    void afterwards.push(pause(musician.computer.clock, ms).then(() => unlessRefused(run)))
   const undoes = random.chance(0.5)
   const reserved = (id: string): boolean =>
     JSON.stringify(musician.live.set.tree.get(id)?.props.name)?.startsWith(`"${OWN}`) ?? false
@@ -297,6 +318,7 @@ async function work(
   }
   for (let done = 0; done < actions; done++) {
     await pause(clock, random.pick([0, 30, 300, 3000]))
+    if (laptops && random.chance(0.1)) await closeLid(group, musician)
     if (musician.drive && random.chance(0.2)) musician.drive.setPlugged(!musician.drive.plugged)
     if (absences && random.chance(0.25)) await absences.happen(musician, act, any)
     else await act()

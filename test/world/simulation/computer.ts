@@ -15,6 +15,7 @@ import { SimulatedRenderProgram } from '../../../stand-ins/render/index.ts'
 import type { RenderSettings } from '../../../stand-ins/render/index.ts'
 import type { Host } from './host.ts'
 import { agentOf, fetchFrom } from './http.ts'
+import { LaptopClock } from './laptop-clock.ts'
 import type { Link } from './link.ts'
 import { startRelayOn } from './relay.ts'
 import { systemError } from './socket.ts'
@@ -43,7 +44,7 @@ export interface Surroundings {
 
 export class SimComputer implements Computer {
   readonly name: string
-  readonly clock: ManualClock
+  readonly clock: LaptopClock
   readonly random: SeededRandom
   readonly newId: NewId
   readonly env: Record<string, string>
@@ -83,7 +84,7 @@ export class SimComputer implements Computer {
 
   constructor({ clock, host, homeDir, seed, pid, log }: Surroundings, options: SimComputerOptions) {
     this.name = this.hostName = this.userName = host.name
-    this.clock = clock
+    this.clock = new LaptopClock(clock)
     this.host = host
     this.network = host.network
     this.loopback = host.loopback
@@ -105,7 +106,7 @@ export class SimComputer implements Computer {
       ...options.env,
     }
     this.dataDir = configDir(this.env, homeDir)
-    this.folders = new FolderMemo(clock)
+    this.folders = new FolderMemo(this.clock)
     mkdirSync(this.tempDir, { recursive: true })
   }
 
@@ -194,6 +195,25 @@ export class SimComputer implements Computer {
     this.running = { live, closePort: listener.close }
     live.onQuit = () => this.liveEnded()
     return live.start()
+  }
+
+  /** The lid is closed: app, Live and network stand still, and nobody is told. */
+  sleep(): void {
+    this.log.debug('sleeps')
+    this.clock.sleep()
+    this.loopback.freeze()
+    this.network.freeze()
+  }
+
+  /** `elsewhere`: in another network, so that no connection lives on and none is told so. */
+  wake({ elsewhere = false } = {}): void {
+    this.log.debug('wakes', { elsewhere })
+    if (elsewhere) this.network.strand()
+    this.clock.wake()
+    this.clock.after(0, () => {
+      this.loopback.restore()
+      this.network.restore()
+    })
   }
 
   /** Lets an HTTP server that doesn't listen by itself answer on this computer; gives its address. */

@@ -5,6 +5,7 @@ import { fnv1a64 } from '@vantoro/core'
 export interface Carried {
   reset(): void
   resume(): void
+  strand(): void
 }
 
 export class Link {
@@ -45,6 +46,11 @@ export class Link {
   /** Nothing moves until `restore`, and nobody is told. */
   freeze(): void {
     this.state = 'frozen'
+  }
+
+  /** Nothing moves any more on the connections that there are, and nobody is told. */
+  strand(): void {
+    for (const connection of this.connections) connection.strand()
   }
 
   restore(): void {

@@ -22,6 +22,8 @@ interface Packet {
 class Pipe {
   /** The reader's buffer is full. */
   blocked = false
+  /** Whatever is sent gets lost. */
+  stranded = false
   private readonly clock: Clock
   private readonly links: readonly Link[]
   private packets: Packet[] = []
@@ -66,7 +68,7 @@ class Pipe {
   }
 
   private get held(): boolean {
-    return this.blocked || this.links.some(({ state }) => state === 'frozen')
+    return this.blocked || this.stranded || this.links.some(({ state }) => state === 'frozen')
   }
 
   /** One packet at a time: a real socket, too, lets promises continue before it reads on. */
@@ -135,6 +137,9 @@ export class SimSocket extends Duplex {
     const connection: Carried = {
       resume() {
         for (const end of ends) end.out.resume()
+      },
+      strand() {
+        for (const end of ends) end.out.stranded = true
       },
       reset() {
         for (const end of ends) end.destroy(systemError('ECONNRESET', 'read'))
