@@ -47,3 +47,22 @@ test('what is done right before a sleep and right after it reaches everyone', as
   equal(ann.live.set.get(track).props.name, 'Before')
   deepEqual(ann.session.sync.conflicts.list(), [])
 })
+
+test('what a collaborator launched before their line broke starts in no Live once more', async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  ann.session.setSwitch('launch', true)
+  const scene = ann.live.set.tree.order('scenes')[0]!
+  const clip = { view: 'session', scene, length: 4 }
+  const id = await ann.do.addClips({ track, props: clip, notes: [{ pitch: 60 }] })
+  await settle()
+  await ann.do.launch({ what: 'clip', id })
+  await clock.runAsync('3 s')
+  ok(ben.live.set.ui.playing)
+  await ann.do.stop()
+  await ben.do.stop()
+  ann.computer.sleep()
+  await clock.runAsync('1 h')
+  ann.computer.wake({ elsewhere: true })
+  await clock.runAsync('2 min')
+  equal(ben.live.set.ui.playing, false)
+})

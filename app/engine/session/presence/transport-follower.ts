@@ -61,8 +61,10 @@ export class TransportFollower {
     const seenAt = this.ctx.clock.now()
     for (const peer of peers) {
       const { clientId, role, focus } = peer
+      // Whoever connects again is first listed without a record. Their next one tells old moves.
+      if (!focus) continue
       const was = before.get(clientId)
-      const { jump, go, rec, launch = [] } = focus ?? {}
+      const { jump, go, rec, launch = [] } = focus
       const highest = Math.max(was?.launch ?? 0, ...launch.map(({ n }) => n))
       const now = { jump: jump?.n ?? 0, go: go?.n ?? 0, rec: rec?.n ?? 0, launch: highest }
       this.seen.set(clientId, now)
