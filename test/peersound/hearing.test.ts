@@ -168,6 +168,52 @@ test("a deleted track comes back with the plug-ins that only others have, by Liv
   assert.deepEqual(await backAfter(undos.Live), [nova])
 })
 
+test('a track that somebody duplicates keeps the plug-ins that only others have', async (t) => {
+  const people = { ann: owner('Nova', 'Hall', 'Room'), ben: {} }
+  const { ann, ben, clock, settle } = await band(t, { people })
+  const { track, device, clip } = await synthTrack(ann, 'Hall')
+  await ann.do.load({ track, device: 'Echo' })
+  await ann.do.load({ track, device: 'Room', plugin: true })
+  await ann.do.turnKnob({ id: device, knob: 1, value: 0.5, configure: true })
+  await settle()
+  const points: [number, number][] = [
+    [0, 0.5],
+    [1, 1],
+  ]
+  for (const id of [track, clip]) await ann.do.draw({ id, target: `${device}:1`, points })
+  await settle()
+  const { doc } = ann.session.client
+  const contents = (on: string) => {
+    const devices = doc.children(on, 'device')
+    const places = [on, ...doc.children(on, 'clip').map(({ id }) => id)]
+    const automation = places.flatMap((id) =>
+      doc.children(id).filter(({ type }) => type === 'lane' || type === 'envelope'),
+    )
+    const moved = automation.map(({ type, props: { target, ...props } }) => {
+      const knob = devices.findIndex(({ id }) => target === `${id}:1`)
+      return [type, knob, props]
+    })
+    return [devices.map(({ props }) => props), moved]
+  }
+
+  const copy = await ben.do.duplicate({ id: track })
+  await settle()
+  assert.deepEqual(contents(copy), contents(track))
+  assert.equal(ann.live.set.tree.children(copy, 'device').length, 4)
+  await ben.do.notes({ clip: doc.children(copy, 'clip')[0]!.id, add: [{ props: note(72) }] })
+  await settle()
+  const heard = [track, copy].map((on) => {
+    const { link } = playersOn(ben, on).find(({ kind }) => kind === 'instrument')!
+    return pitchesIn(ben.live.playerHost.clipsOf(link)[0]?.file)
+  })
+  assert.deepEqual(heard, [[69], [69, 72]])
+  for (let steps = 0; steps < 2; steps++) {
+    await clock.finish(ben.session.undo.undoStep())
+    await settle()
+  }
+  assert.equal(doc.has(copy), false)
+})
+
 test('what is added among plug-ins that are missing here goes behind them, also while away or at once', async (t) => {
   const { ann, ben, track, clock, settle } = await duo(t)
   await ann.do.load({ track, device: 'Hall', plugin: true })

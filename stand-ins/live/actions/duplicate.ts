@@ -3,8 +3,8 @@ import type { OpenSet } from '../set/open-set.ts'
 import { Copier } from './copy.ts'
 import { blockOf } from './layout.ts'
 
-/** Puts a copy right behind the object, as Live does. */
-export function duplicate(set: OpenSet, object: LiveObject): LiveObject {
+/** Puts a copy right behind the object, as Live does. Returns the id of every copy by its original's. */
+export function duplicate(set: OpenSet, object: LiveObject): ReadonlyMap<string, string> {
   const copier = new Copier(set, set)
   const copy = (one: LiveObject, changes: Props = {}): LiveObject => {
     const made = copier.copy(one, one.parent!)
@@ -25,15 +25,17 @@ export function duplicate(set: OpenSet, object: LiveObject): LiveObject {
         block.at(-1)!,
         copies.map((one) => one.id),
       )
-      return copies[0]!
+      break
     }
     case 'clip': {
       if (props.view === 'arrangement') {
-        return copy(object, { start: (props.start as number) + (props.length as number) })
+        copy(object, { start: (props.start as number) + (props.length as number) })
+        break
       }
       const scenes = set.tree.order('scenes')
       const next = scenes[scenes.indexOf(props.scene as string) + 1]
-      return copy(object, next === undefined ? {} : { scene: next })
+      copy(object, next === undefined ? {} : { scene: next })
+      break
     }
     case 'scene': {
       const made = copy(object)
@@ -43,12 +45,12 @@ export function duplicate(set: OpenSet, object: LiveObject): LiveObject {
           if (clip.props.scene === id) copy(clip, { scene: made.id })
         }
       }
-      return made
+      break
     }
     default: {
       const made = copy(object)
       if (object.type === 'device') behind(`devices:${object.parent}`, id, [made.id])
-      return made
     }
   }
+  return copier.ids
 }

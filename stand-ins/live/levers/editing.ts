@@ -137,7 +137,11 @@ export const erase = (live: Live, { id }: One): void =>
   byHand(live, 'Delete', () => remove(live.set, live.set.get(id)))
 
 export const duplicate = (live: Live, { id }: One): string =>
-  byHand(live, 'Duplicate', () => copy(live.set, live.set.get(id)).id)
+  byHand(live, 'Duplicate', () => {
+    const copies = copy(live.set, live.set.get(id))
+    live.addOns.copied(copies)
+    return copies.get(id)!
+  })
 
 export const group = (live: Live, { tracks }: { tracks: string[] }): string =>
   byHand(live, 'Group Tracks', () => groupTracks(live.set, { members: tracks }).id)

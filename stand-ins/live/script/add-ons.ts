@@ -5,6 +5,7 @@ import type { Which } from '../set/history.ts'
 import type { By, Change } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import type { Message } from './client.ts'
+import { given } from './commands/fields.ts'
 import type { Result } from './commands/fields.ts'
 
 export type PlayerKind = 'instrument' | 'effect' | 'tap' | 'dry'
@@ -107,6 +108,18 @@ export class AddOns {
     if (!this.shadows.delete(track)) return
     this.declined.set(`${SHADOW} ${track}`, null)
     this.push({ t: SHADOW, event: 'removed', id: track })
+  }
+
+  /** Players are copied with their track, and their links with them. */
+  copied(copies: ReadonlyMap<string, string>): void {
+    for (const { id, kind, after, inner, link } of this.players) {
+      const track = copies.get(id)
+      if (track === undefined) continue
+      const behind = after && (copies.get(after) ?? after)
+      const copy = { id: track, kind, link, ...given({ after: behind, inner }) }
+      this.players = [...this.players, copy]
+      this.pushEvent(copy, 'found')
+    }
   }
 
   /** What stood on a track or behind a device goes with it, and an instrument replaces a Player. */

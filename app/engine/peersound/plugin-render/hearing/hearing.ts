@@ -15,6 +15,7 @@ import { ChainHearing } from './chain-hearing.ts'
 import { chooseChains, emptyChoice, playerHere } from './choose-chains.ts'
 import type { Choice, Places } from './choose-chains.ts'
 import { LimitedChooser } from './choose-limited.ts'
+import { copyPlugins } from './copied-plugins.ts'
 import { LimitedHearing } from './limited-hearing.ts'
 import { NobodyWatch } from './nobody-watch.ts'
 import { PlayerDeletions } from './player-deletions.ts'
@@ -134,7 +135,12 @@ export class Hearing {
     }
     const kept = new Set(this.standIns.map(({ key }) => players.linkOf(key)))
     for (const key of hasFeature(bridge.welcome, 'plugin-player') ? players.placedKeys() : []) {
-      const stays = choice.standIns.has(key) || isPending(spotOf(key).trackId)
+      const { trackId } = spotOf(key)
+      const original = choice.standIns.get(players.copiedFrom(key) ?? '')
+      const stays =
+        choice.standIns.has(key) ||
+        isPending(trackId) ||
+        (original !== undefined && copyPlugins(scope, original, trackId))
       if (!stays && goesOn()) await players.unplay(key, kept)
     }
   }
