@@ -5,6 +5,9 @@ import { test } from 'node:test'
 import type { ReplaceAsk } from '../../app/engine/session/index.ts'
 import { assertSameSets, band, differences } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
+import { PLUGINS } from './contents.testing.ts'
+import { CONTENTS, heard, onDrive } from './drive.testing.ts'
+import { conflictsOf, named, statuses } from './returning.testing.ts'
 
 const firstTrack = ({ live }: Musician): string => live.set.tree.order('tracks')[0]!
 const trackNames = ({ live }: Musician): unknown[] =>
@@ -351,3 +354,32 @@ test('a yes whose copy of the Set fails is asked for again, and a Live that goes
   ok(asks[0]?.copy)
   deepEqual(asks[1], { ...asks[0], again: true })
 })
+
+const LAST_MOMENT = {
+  'is saved with the Set': { saves: true, heard: 'bens' },
+  'is saved with the Set, and meets a later one of a collaborator': {
+    saves: true,
+    annEdits: true,
+    heard: 'bens',
+  },
+  'is lost with Live': { saves: false, heard: 'saved' },
+}
+for (const [what, { saves, heard: wanted, ...more }] of Object.entries(LAST_MOMENT)) {
+  test(`a change made just before Live ends ${what}`, async (t) => {
+    const contents = [CONTENTS.sound, CONTENTS['sound in a rack'], CONTENTS.preset]
+    const { ann, ben, clock, wait, put } = await onDrive(t, contents)
+    const setFile = ben.live.set.record.path!
+    for (const { name, put: change } of contents) await change(ben, named(ben, name), 'bens')
+    await clock.runAsync('600 ms')
+    if (saves) await ben.do.save({})
+    await ben.do.crash()
+    if ('annEdits' in more) await put(ann, 'anns')
+    await clock.finish(ben.computer.startLive({ plugins: PLUGINS, setFile }))
+    await wait()
+    equal(statuses(ben).length, 'annEdits' in more ? contents.length : 0)
+    conflictsOf(ben).keep('mine', 'all')
+    await wait()
+    assertSameSets(ann, ben)
+    for (const content of contents) ok(heard(ann, content).includes(wanted), content.name)
+  })
+}

@@ -176,6 +176,10 @@ export class Capture {
     this.judge.noteWroteInside(writes)
   }
 
+  liveLost(): void {
+    this.shares.liveLost()
+  }
+
   // ---- pairing, in the order of the calls ----
 
   /** From here until `shareWaiting` the mirror stands still. */

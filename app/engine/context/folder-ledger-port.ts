@@ -50,6 +50,8 @@ export interface FolderEntry extends FailedShare {
   by?: string
   /** Refused while the folder was slow: waits for the folder's next answer. */
   held?: true
+  /** Cut off by the end of Live: nothing of it is left to do if the same run is back. */
+  cut?: true
   owed?: true
   reopened?: 'mine' | 'lost'
   /** When Live's signature was first found unreadable. */
@@ -71,6 +73,8 @@ export interface FolderLedgerPort {
   mergesInstead(docId: string, kind: ShareKind, slot?: string): boolean
   /** Remembers the share when the folder is the cause; otherwise raises the problem. */
   shareFailed(share: FailedShare, error: unknown, problem: Problem | null): void
+  /** Live went before what it holds there was shared. It may come back with it, if the Set was saved. */
+  shareCut(share: FailedShare): void
   reshareEnded(share: Pick<FailedShare, 'kind' | 'docId' | 'slot'>): void
   uploadFailed(error: unknown, problem: Problem): void
   /** Resolves once the owed file is recorded on disk. */

@@ -14,6 +14,7 @@ export function steadyFolder(report: (problem: Problem) => void): FolderLedgerPo
     isUnshared: no,
     basisOf: () => undefined,
     placeOf: () => undefined,
+    shareCut: nothing,
     reshareEnded: nothing,
     paid: nothing,
     failed: nothing,

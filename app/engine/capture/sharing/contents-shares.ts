@@ -189,8 +189,13 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
 
   describeFailure({ live, node }: Target, why: string) {
     // Live's own impulse responses are everywhere: nothing is lost.
-    const problem = hybridLiveIr(live.props) ? null : changeLostNotice(this.scope, node.id, why)
-    return { problem, was: this.records.knownOf(node.id)?.digest }
+    return {
+      problem: hybridLiveIr(live.props) ? null : changeLostNotice(this.scope, node.id, why),
+    }
+  }
+
+  wordBefore({ node }: Target): string | undefined {
+    return this.records.knownOf(node.id)?.digest
   }
 
   failed({ live, node }: Target, start: ContentsStart, error: unknown): void {

@@ -45,7 +45,9 @@ export interface FlowDescription<Start, Prepared> {
     target: Target,
     why: string,
     start: Start,
-  ): { problem: Problem | null; was?: string | undefined; moved?: FailedShare['moved'] }
+  ): { problem: Problem | null; moved?: FailedShare['moved'] }
+  /** The word of what was last shared from here. */
+  wordBefore?(target: Target): string | undefined
   /** Whether the person is known to have changed something. Otherwise a failure loses nothing. */
   isChange?(target: Target): boolean
   /** After the failure was reported. The word must become known here, or it is exported for ever. */
@@ -195,6 +197,16 @@ export class ShareFlow<Start, Prepared> {
     }
   }
 
+  /** What isn't shared yet may come back with Live, or be gone. */
+  liveLost(): void {
+    for (const key of new Set([...this.timers.keys(), ...this.attempts.keys()])) {
+      const [id = '', path] = key.split('#')
+      const target = this.retries.has(key) ? undefined : this.find({ live: { id }, path })
+      if (target && this.description.isChange?.(target) !== false)
+        this.scope.ctx.folder.shareCut(this.failedShare(target))
+    }
+  }
+
   stop(): void {
     this.stopped = true
     this.timers.clear()
@@ -247,13 +259,19 @@ export class ShareFlow<Start, Prepared> {
   private reportFailure(target: Target, start: Start, error: unknown): void {
     const { ctx } = this.scope
     const { description } = this
-    const { kind } = description
-    const { live, node, path } = target
     const why = messageOf(error)
-    ctx.log.warn(description.failureLog, { node: node.id, path, error: why })
-    const { problem = null, was, moved } = description.describeFailure?.(target, why, start) ?? {}
-    const sig = shareWord(kind, path, live)
-    const share: FailedShare = {
+    const fields = { node: target.node.id, path: target.path, error: why }
+    ctx.log.warn(description.failureLog, fields)
+    const { problem = null, moved } = description.describeFailure?.(target, why, start) ?? {}
+    const share = { ...this.failedShare(target), ...(moved && { moved }) }
+    ctx.folder.shareFailed(share, error, problem)
+  }
+
+  private failedShare(target: Target): FailedShare {
+    const { kind } = this.description
+    const { live, node, path } = target
+    const [sig, was] = [shareWord(kind, path, live), this.description.wordBefore?.(target)]
+    return {
       kind,
       docId: node.id,
       liveId: live.id,
@@ -261,9 +279,7 @@ export class ShareFlow<Start, Prepared> {
       ...(path !== undefined && { slot: path }),
       ...(sig !== undefined && { sig }),
       ...(was !== undefined && { was }),
-      ...(moved && { moved }),
     }
-    ctx.folder.shareFailed(share, error, problem)
   }
 
   /** The node already names the file, and the relay lacks it. */

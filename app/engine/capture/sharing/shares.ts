@@ -103,6 +103,10 @@ export class Shares {
     this.loops?.shareWaiting()
   }
 
+  liveLost(): void {
+    for (const { flow } of [this.sounds, this.innerSounds, this.contents]) flow.liveLost()
+  }
+
   sharing(liveId: string): boolean {
     return this.contents.isPending(liveId)
   }

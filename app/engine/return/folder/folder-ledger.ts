@@ -28,6 +28,7 @@ import type { SlotName } from './slot-names.ts'
 const AGAIN_FIRST_MS = 5000
 const AGAIN_MAX_MS = 60_000
 
+const BEING_SHARED = 'it was being shared'
 const HELD_CONTESTED =
   'a share of what a collaborator wrote while the folder was out, at its submit: held back, merged by the pass'
 const HELD_KNOB = "a knob of a sound held for the folder of Vantoro's files: held with it"
@@ -69,25 +70,14 @@ export class FolderLedger implements FolderLedgerPort {
   // ---- failures ----
 
   shareFailed(share: FailedShare, error: unknown, problem: Problem | null): void {
-    const outlet = this.deps.outlet()
-    const { kind, docId, liveId, slot, base, sig, was, moved } = share
-    const [basis, goneAt] = [outlet.basis(share), this.restarts.lostAt]
     this.work.endGiving(share)
-    this.triage.failed(error, problem, {
-      kind,
-      docId,
-      liveId,
-      base,
-      words: '',
-      at: this.deps.clock.now(),
-      ...runOf(outlet.live()),
-      ...(slot !== undefined && { slot }),
-      ...(sig !== undefined && { sig }),
-      ...(was !== undefined && { was }),
-      ...(moved && { moved }),
-      ...(basis && { basis }),
-      ...(goneAt !== undefined && { goneAt }),
-    })
+    this.triage.failed(error, problem, this.entryFor(share))
+  }
+
+  shareCut(share: FailedShare): void {
+    if (this.inHand(share)) return
+    this.work.noteSent({ ...this.entryFor(share), words: BEING_SHARED, cut: true })
+    this.deps.outlet().pass()
   }
 
   uploadFailed(error: unknown, problem: Problem): void {
@@ -351,6 +341,27 @@ export class FolderLedger implements FolderLedgerPort {
   clear(): void {
     for (const part of [this.work, this.triage, this.restarts, this.lacked]) part.clear()
     this.againDone()
+  }
+
+  private entryFor(share: FailedShare): FolderEntry {
+    const outlet = this.deps.outlet()
+    const { kind, docId, liveId, slot, base, sig, was, moved } = share
+    const [basis, goneAt] = [outlet.basis(share), this.restarts.lostAt]
+    return {
+      kind,
+      docId,
+      liveId,
+      base,
+      words: '',
+      at: this.deps.clock.now(),
+      ...runOf(outlet.live()),
+      ...(slot !== undefined && { slot }),
+      ...(sig !== undefined && { sig }),
+      ...(was !== undefined && { was }),
+      ...(moved && { moved }),
+      ...(basis && { basis }),
+      ...(goneAt !== undefined && { goneAt }),
+    }
   }
 
   /** Gives the files of the forgotten entries. */

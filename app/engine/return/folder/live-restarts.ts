@@ -57,7 +57,7 @@ export class LiveRestarts {
     this.run = run
     for (const entry of this.work.entries())
       if (instance !== undefined && entry.instance === instance) delete entry.goneAt
-    if (sameRun) return
+    if (sameRun) return this.forgetCut()
     this.clear()
     const inDoubt =
       this.work
@@ -108,6 +108,11 @@ export class LiveRestarts {
   clear(): void {
     this.setLook?.cancel()
     this.setLook = undefined
+  }
+
+  /** The same Live still holds it, and the pairing looks at every word again. */
+  private forgetCut(): void {
+    for (const [key, { cut }] of this.work.sent) if (cut) this.work.sent.delete(key)
   }
 
   /** Whether the open Set's file was written between the change and the end of the Live that had it. */

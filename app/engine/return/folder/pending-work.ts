@@ -89,7 +89,9 @@ export class PendingWork {
   /** What a later merge needs stays that of the first failure. */
   noteSent(failure: FolderEntry, held = false): void {
     const earlier = this.entryOf(failure)
-    const words = this.deps.watch?.words() ?? (held ? NOT_ANSWERING : earlier?.words || NOT_THERE)
+    const words =
+      this.deps.watch?.words() ??
+      (held ? NOT_ANSWERING : failure.words || earlier?.words || NOT_THERE)
     const { held: _, moved, ...entry } = { ...failure, words }
     if (earlier) {
       const { base, basis, was, theirs, by, places } = earlier

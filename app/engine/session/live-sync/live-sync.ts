@@ -376,6 +376,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     this.persistence?.liveLost()
     this.ctx.status.ready = false
     this.run.folder.liveLost()
+    this.workers.capture.liveLost()
     this.workers.build.stop()
     this.emit('live', 'disconnected', reason)
   }
