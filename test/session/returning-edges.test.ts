@@ -1,5 +1,5 @@
 // Returns that meet something unusual: a Set of unknown descent, an older point, a helper that reads late.
-import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
+import { deepEqual, equal, match, notDeepEqual, ok, rejects } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Props } from '@vantoro/core'
 import type { ReplaceAsk } from '../../app/engine/session/index.ts'
@@ -470,6 +470,51 @@ test('what Live was given in the last moments before the app was killed is no wo
     await clock.finish(ben.join())
     await settle()
     deepEqual([i, statuses(ben), ann.session.client.doc.checksum()], [i, [], shared])
+    assertSameSets(ann, ben)
+    await close()
+  }
+})
+
+test('what the person did just before the app was killed, and took back since, stays taken back', async (t) => {
+  type Song = Awaited<ReturnType<typeof song>>
+  const volume = (value: number) => (s: Song) => change(s.ben, 'Lead', { volume: value })
+  const before = (place: number) => (s: Song) =>
+    s.ben.do.move({ id: s.track, before: s.ben.live.set.tree.order('tracks')[place] ?? null })
+  const toScene = (place: number) => (s: Song) =>
+    s.ben.do.move({
+      id: named(s.ben, 'Riff'),
+      scene: s.ben.live.set.tree.order('scenes')[place]!,
+    })
+  const cases: [just: (s: Song) => unknown, later: (s: Song) => unknown][] = [
+    [volume(0.3), volume(0.5)],
+    [before(0), before(Infinity)],
+    [toScene(1), toScene(0)],
+    [(s) => s.ben.do.erase({ id: named(s.ben, 'Riff') }), (s) => s.ben.do.undo()],
+  ]
+  for (const [i, [just, later]] of cases.entries()) {
+    const s = await song(t)
+    const { ann, ben, clock, settle, close } = s
+    const seen = (who: Musician) => {
+      const { tree } = who.live.set
+      const scene =
+        has(who, 'Riff') && tree.order('scenes').indexOf(valueOf(who, 'Riff', 'scene') as string)
+      return [
+        valueOf(who, 'Lead', 'volume'),
+        tree.order('tracks').indexOf(named(who, 'Lead')),
+        scene,
+      ]
+    }
+    await volume(0.5)(s)
+    await settle(10)
+    const wanted = seen(ben)
+    await just(s)
+    await clock.runAsync(500)
+    await clock.finish(ben.kill())
+    notDeepEqual(seen(ann), wanted)
+    await later(s)
+    await clock.finish(ben.join())
+    await settle()
+    deepEqual([i, statuses(ben), seen(ann)], [i, [], wanted])
     assertSameSets(ann, ben)
     await close()
   }

@@ -99,13 +99,39 @@ function isLeftToLive({ base, point }: MergeDocs, node: DocNode, key: string): b
 }
 
 /**
+ * What the person did in the last moments before the app closed was in Live, whatever they did to it there
+ * since. Only to what Live had at the point: the rest of the document it may never have had.
+ */
+export function ownLast(base: Doc, ops: Iterable<DocOp>): void {
+  for (const op of ops) {
+    const node = base.get(op.id)
+    if (!node || op.op === 'create') continue
+    if (op.op !== 'set') base.apply(op)
+    else {
+      for (const [key, value] of Object.entries(op.props)) {
+        const isFile = FILE_CLASSES.has(resumeKeyOf(node.type, key).class)
+        if (key in node.props && !isFile) putValue(base, op.id, key, value)
+      }
+    }
+  }
+}
+
+/**
  * The confirmed document at the point with what the session took in the last moments before the app
  * closed, as far as Live shows it. No point holds that, and it may be in Live all the same.
  */
-export function lastSent({ base, mine, point }: MergeDocs, ops: readonly DocOp[]): Doc {
+export function lastSent(
+  { base, mine, point }: MergeDocs,
+  ops: readonly DocOp[],
+  own: ReadonlySet<DocOp>,
+): Doc {
   if (ops.length === 0) return point
   const sent = point.clone()
   for (const op of ops) {
+    if (own.has(op)) {
+      sent.apply(op)
+      continue
+    }
     const now = mine.get(op.id)
     if (op.op === 'delete') {
       if (now) continue

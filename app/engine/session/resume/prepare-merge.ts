@@ -28,6 +28,8 @@ export interface MergeSources {
   point: ResumePoint
   /** What the session took after the point and before the app closed. */
   lastOps: readonly DocOp[]
+  /** Those of them that came from this Live, and are in the base already. */
+  lastOwnOps: ReadonlySet<DocOp>
   records: ReadonlyMap<string, PointRecord>
   /** The records among them whose decision is still to be merged. */
   decided: ReadonlySet<string>
@@ -58,7 +60,10 @@ export function prepareMerge(
     firstReadBase(docs, ids.toDoc(liveId), first, log)
   const held = holdsAsAgreed(docs, point)
   putFiles(ctx, docs, sources)
-  const late = onTheWay({ ...docs, point: lastSent(docs, sources.lastOps) }, point)
+  const late = onTheWay(
+    { ...docs, point: lastSent(docs, sources.lastOps, sources.lastOwnOps) },
+    point,
+  )
   const withLanes = sources.putLanes(base, mine, docs.point)
   lastLanes(docs, sources.lastOps)
   deletedAsConfirmed(docs)

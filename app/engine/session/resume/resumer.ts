@@ -3,7 +3,7 @@
 // afterwards marks the point as merged, so that the same work is never merged twice. Nothing is
 // submitted before that merge.
 import { Doc, SONG_ID, isNativeEnvelope, messageOf } from '@vantoro/core'
-import type { DocNode, DocOp, Json, Props } from '@vantoro/core'
+import type { BatchRecord, DocNode, DocOp, Json, Props } from '@vantoro/core'
 import type { Capture } from '../../capture/index.ts'
 import { samePoint, textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
@@ -34,7 +34,7 @@ import {
 import type { PairedSet, Questions, ResumePlan } from '../pairing/index.ts'
 import { pointAgreesNothing, pointLanes, watchOf } from '../store/index.ts'
 import type { Persistence, ResumePoint, WatchBaseline } from '../store/index.ts'
-import { same } from './corrections.ts'
+import { ownLast, same } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
 import { rewriteNamed, untilMerged } from './merged-point.ts'
 import { MirrorDocs, agreedBase } from './mirror-docs.ts'
@@ -160,6 +160,8 @@ export class Resumer {
       ids.clear()
       for (const [liveId, docId] of point.ids) ids.bind(liveId, docId)
       const known = { mirror: atPoint, point: confirmed, session: client.confirmedDoc }
+      const lastOwnOps = new Set(plan.sameLive ? this.lastOwnOps(point) : [])
+      ownLast(base, lastOwnOps)
       if (plan.sameLive) pairUndone(this.ctx.shadow, ids, known)
       else if (!(await this.pairByLikeness(plan, known))) return false
 
@@ -181,6 +183,7 @@ export class Resumer {
       const sources = {
         point,
         lastOps: this.lastOps(point),
+        lastOwnOps,
         records,
         decided,
         helperFirst,
@@ -196,16 +199,26 @@ export class Resumer {
   }
 
   /** What the session took after the point, as far as this app may still have given it to Live. */
-  private lastOps({ seq, at, closing }: ResumePoint): DocOp[] {
+  private lastOps(point: ResumePoint): DocOp[] {
     const { client } = this.ctx
-    const missed = client.lastCatchup ?? []
-    const first = missed[0]
-    if (first?.seq !== seq + 1) return []
-    const until = (closing ? (client.toRelayTime(at) ?? at) : first.at) + LAST_MOMENTS_MS
-    const isOwn = (peer?: string): boolean => peer !== undefined && peer === this.options.me.peer
-    return missed.flatMap((batch) =>
-      batch.at <= until || isOwn(batch.actor.peer) ? batch.ops : [],
-    )
+    const { at, closing } = point
+    const missed = this.missedSince(point)
+    const from = closing ? (client.toRelayTime(at) ?? at) : (missed[0]?.at ?? at)
+    const isLast = (batch: BatchRecord): boolean => batch.at <= from + LAST_MOMENTS_MS
+    return missed.flatMap((batch) => (isLast(batch) || this.isOwn(batch) ? batch.ops : []))
+  }
+
+  private lastOwnOps(point: ResumePoint): DocOp[] {
+    return this.missedSince(point).flatMap((batch) => (this.isOwn(batch) ? batch.ops : []))
+  }
+
+  private missedSince({ seq }: ResumePoint): BatchRecord[] {
+    const missed = this.ctx.client.lastCatchup ?? []
+    return missed[0]?.seq === seq + 1 ? missed : []
+  }
+
+  private isOwn({ actor }: BatchRecord): boolean {
+    return actor.peer !== undefined && actor.peer === this.options.me.peer
   }
 
   /** The pairing adopts the Set instead: a return that was cut short will never be merged. */
