@@ -189,6 +189,24 @@ test('of two clips that are kept at once, the one without a slot stays open', as
   assertSameSets(ann, ben)
 })
 
+test('a clip without a free slot that a collaborator shared later goes when they delete it', async (t) => {
+  const { ann, ben, away, settle, track } = await song(t)
+  const [, ...scenes] = ann.live.set.tree.order('scenes')
+  const draw = ({ do: hand }: Musician, scene: string, name: string) =>
+    hand.addClips({ track, props: { view: 'session', scene, name } })
+  await away(async () => {
+    await draw(ben, ben.live.set.tree.order('scenes').at(-1)!, 'Hook')
+    for (const scene of scenes) await draw(ann, scene, 'New')
+  })
+  await ann.do.erase({ id: named(ann, 'New') })
+  await settle()
+  conflictsOf(ann).keep('mine', 1)
+  await settle()
+  await ann.do.erase({ id: named(ann, 'Hook') })
+  await settle()
+  assertSameSets(ann, ben)
+})
+
 test('a clip whose scene the person removed can still be kept', async (t) => {
   const { ann, ben, away, settle, track } = await song(t)
   const [scene] = ann.live.set.tree.order('scenes')

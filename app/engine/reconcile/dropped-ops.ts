@@ -74,6 +74,8 @@ export class DroppedOps {
       changes.flatMap((change) => (change.kind === 'create' ? change.node.id : [])),
     )
     if (made.size === 0) return
+    // Once a collaborator has shared it after all, their delete removes it here too.
+    for (const id of made) if (client.confirmedDoc.has(id)) localOnly.delete(ids.toLive(id))
     this.clock.after(0, () => {
       for (const liveId of Array.from(localOnly)) {
         const live = shadow.get(liveId)
