@@ -124,7 +124,7 @@ export async function removeUnsharedClips({ musicians, settle }: Band): Promise<
     const { client, sync } = musician.session
     for (const { code, message, nodeId } of musician.problems) {
       const isRefused = code === 'slot_occupied' && message.startsWith('Not shared')
-      if (!nodeId || !isRefused || client.doc.has(nodeId)) continue
+      if (!nodeId || !isRefused || client.confirmedDoc.has(nodeId)) continue
       const id = sync.ids.toLive(nodeId)
       if (musician.live.set.tree.has(id)) await musician.do.erase({ id })
     }
