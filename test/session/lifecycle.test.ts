@@ -51,6 +51,19 @@ test('while the relay is away the reason follows the probes, and the work arrive
   equal(trackNames(ann)[0], 'Offline')
 })
 
+test('a session that the relay refused for good is left at once, whatever is unsent', async (t) => {
+  const { ben, clock } = await band(t)
+  const { network } = ben.computer
+  network.cut()
+  await ben.do.rename({ id: firstTrack(ben), name: 'Unsent' })
+  await clock.runAsync('1 s')
+  ben.session.useKey('withdrawn')
+  network.restore()
+  await clock.until(() => ben.session.client.status === 'closed')
+  ok(ben.session.client.pendingOps > 0)
+  await clock.finish(ben.leave(), '1 s')
+})
+
 test('a Live that hangs is busy until it answers; one that shows a dialog never is', async (t) => {
   const { ben, clock } = await band(t)
   const busy: boolean[] = []

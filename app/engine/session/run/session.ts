@@ -523,7 +523,8 @@ export class Session extends Emitter<SessionEvents> {
     // Live stayed paired during those waits: a start or a save may have started it again.
     automation?.stop()
     if (discard) await this.store?.clear().catch(warn("could not forget the session's state"))
-    else await this.client.whenIdle(LAST_BATCHES_MS).catch(() => {})
+    else if (this.client.status !== 'closed')
+      await this.client.whenIdle(LAST_BATCHES_MS).catch(() => {})
     this.client.close()
     this.bridge.close()
   }
