@@ -599,6 +599,29 @@ for (const side of ['mine', 'theirs'] as const) {
   })
 }
 
+test("one's own version of a disputed rack, rearranged while away, is shared without sounds for former places", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await addRack(ann, track)
+  await settle(70)
+  await clock.finish(ben.leave())
+  await ann.do.addChain({ id, chain: { name: 'B', devices: [] } })
+  await ben.do.addInner({ id, at: '0.0', device: GLASS })
+  await settle()
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual(statuses(ben), ['open'])
+  await clock.finish(ben.leave())
+  await ben.do.addInner({ id, at: '0.0', device: REVERB })
+  await clock.finish(ben.join())
+  // Ann's app would clear them after a while, but not while its storage folder is missing.
+  await clock.runAsync('1 s')
+  const { props } = ann.session.client.doc.get(id)!
+  const sounds = Object.keys(props).filter((key) => /^np:.*:s$/.test(key) && props[key])
+  deepEqual([statuses(ben), sounds.map((key) => key.split(':')[2])], [['mine'], ['0.1']])
+  await settle(70)
+  assertSameSets(ann, ben)
+})
+
 test("a return that is killed once the session has a rack's new contents leaves no conflict behind", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const id = await addRack(ann, track, GLASS)

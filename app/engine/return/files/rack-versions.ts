@@ -25,9 +25,11 @@ function isOfLayout(key: string, session: Props, live: LiveNode): boolean {
   return !theirs || !mine || theirs === mine
 }
 
-/** Those of them for other layouts than Live's. */
+/** Those of them for other layouts than Live's, once Live has told that. */
 export const formerSounds = (session: Props, live: LiveNode): string[] =>
-  soundsIn(session).filter((key) => !isOfLayout(key, session, live))
+  textProp(live, '_nsig') === undefined
+    ? []
+    : soundsIn(session).filter((key) => !isOfLayout(key, session, live))
 
 /**
  * Whether a collaborator's new contents took the place of those in Live, whose file is `held`, and have none

@@ -15,7 +15,7 @@ import type { HelperWaits } from './helper-waits.ts'
 import type { KeptValues } from './kept-values.ts'
 import { MERGE_READS, checkWanted } from './options.ts'
 import type { Abort, ReturnContext, ReturnModules, ReturningOptions } from './options.ts'
-import { RackVersions, propsIn } from './rack-versions.ts'
+import { RackVersions, formerSounds, propsIn } from './rack-versions.ts'
 import { noteLoadedPreset } from './slot-records.ts'
 import type { SlotRecords } from './slot-records.ts'
 import { SlotsAtPoint, isBareHash } from './slots-at-point.ts'
@@ -186,7 +186,10 @@ export class ReturnRead {
     const version = this.parts.previewed.get(slotKey(docId, keys[0]))
     if (version !== undefined) {
       if (await this.stillPlays(seen, version, abort)) return
-      for (const key of keys) this.editedOver.add(slotKey(docId, key))
+      // A rack that was rearranged lacks the places for which the version has sounds.
+      const shown = this.parts.ctx.client.doc.get(docId)?.props ?? {}
+      const former = kind === 'preset' ? formerSounds(shown, live) : []
+      for (const key of [...keys, ...former]) this.editedOver.add(slotKey(docId, key))
       Object.assign(seen, { against: slotValues(file, atPoint), key: undefined })
     } else if (!isUnconfirmed) {
       if (!entry && !point.isVouchedFor(seen))
