@@ -191,6 +191,20 @@ test('Max data that is drawn or cleared right after its device arrived ends alik
   }
 })
 
+test("Max data that is drawn while Live refuses a collaborator's is shared", async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const id = await ann.do.loadMax({ track, name: 'Shaper' })
+  await settle(70)
+  void ben.do.hang({ ms: 3000 })
+  await ben.do.refuse({ kind: 'blobset' })
+  await ann.do.drawData({ id, data: '{"curve":[1,2]}' })
+  await clock.runAsync('1 s')
+  await ben.do.drawData({ id, data: '{"curve":[3]}' })
+  await settle(30)
+  assertSameSets(ann, ben)
+  equal(Buffer.from(ann.live.set.get(id).inside!.blob!).toString(), '{"curve":[3]}')
+})
+
 test('devices that one Live lost with their former track are made again with all they held', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const former = await ann.do.addTracks({})

@@ -253,6 +253,11 @@ export class Capture {
     return this.shares.racks.innerFilePlace(docId, object)
   }
 
+  blobRecheck(docId: string): void {
+    const live = this.scope.liveOf(docId)
+    if (live) this.shares.blobs.changed(live)
+  }
+
   loopRecheck(docId: string): void {
     const live = this.scope.liveOf(docId)
     if (live) this.shares.loops?.changed(live)

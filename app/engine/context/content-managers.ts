@@ -55,6 +55,8 @@ export interface BlobManager extends AppliedContents {
   noteSetting(id: string, sha: string, wordBefore: string | undefined, path: string): void
   /** Live answered a `blobset`. */
   noteSet(id: string, ok: boolean, word?: string, crc?: number, sha?: string): void
+  /** Live refused a `blobset`. True if a word was taken for its effect, which was the person's edit. */
+  noteRefused(id: string, sha: string | undefined): boolean
   /** The blob of which the new word is the patch's own form, if any. */
   takeOwnForm(id: string, word: string): string | undefined
   sessionBytes(ref: BlobRef): Buffer | null

@@ -54,6 +54,8 @@ export interface ReconcilerEvents {
   applied(stats: AppliedStats): void
   /** The person made this object while a batch ran, so only the batch's answer reported it. */
   shareNew(live: LiveNode, upsert: LiveUpsert): void
+  /** A word of a Max device's data was the person's edit after all. */
+  blobRecheck(docId: string): void
   /** A Looper's loop was put in over an edit made here. */
   loopRecheck(docId: string): void
   pauseWait(count: number): void

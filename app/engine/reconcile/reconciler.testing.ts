@@ -109,6 +109,7 @@ export async function rig(
     activity: t.mock.fn<ReconcilerEvents['activity']>(),
     applied: t.mock.fn<ReconcilerEvents['applied']>(),
     shareNew: t.mock.fn<ReconcilerEvents['shareNew']>(),
+    blobRecheck: t.mock.fn<ReconcilerEvents['blobRecheck']>(),
     loopRecheck: t.mock.fn<ReconcilerEvents['loopRecheck']>(),
     pauseWait: t.mock.fn<ReconcilerEvents['pauseWait']>(),
     takeMoved: t.mock.fn<ReconcilerEvents['takeMoved']>(),

@@ -25,13 +25,13 @@ export class Shares {
   readonly racks: RackPlugins
   readonly settling: ContentsSettling
   readonly contents: ContentsShares
+  readonly blobs: BlobShares
   readonly loops: LoopShares | undefined
   readonly grooves: GrooveShares | undefined
   private readonly scope: CaptureScope
   readonly verdicts: SoundVerdicts
   private readonly sounds: SoundShares
   private readonly innerSounds: InnerSoundShares
-  private readonly blobs: BlobShares
 
   constructor(scope: CaptureScope, trackers: Trackers, creates: Creates, options: SettlingOptions) {
     const { loops, grooves } = scope.managers

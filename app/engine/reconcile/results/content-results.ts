@@ -35,7 +35,7 @@ interface Parts {
   managers: Managers
   journal: WriteJournal
   dirty: DirtySet
-  events: Pick<ReconcilerEvents, 'clipCopied' | 'loopRecheck' | 'reloaded'>
+  events: Pick<ReconcilerEvents, 'blobRecheck' | 'clipCopied' | 'loopRecheck' | 'reloaded'>
 }
 
 export class ContentResults {
@@ -76,7 +76,10 @@ export class ContentResults {
   afterBlob({ cmd, docId, loads, node, result }: OutcomeOf<'blobset'>): void {
     const { ctx } = this
     const { blobs } = this.parts.managers
-    if (!result.ok) return blobs.noteSet(docId, false, undefined, undefined, loads)
+    if (!result.ok) {
+      if (blobs.noteRefused(docId, loads)) this.parts.events.blobRecheck(docId)
+      return
+    }
     const word = textProp(ctx.shadow.get(cmd.id), '_blobsig')
     if (loads !== undefined) blobs.noteApplied(docId, loads, word)
     blobs.noteSet(docId, !result.kept, word, result.crc, loads)

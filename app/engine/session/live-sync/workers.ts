@@ -519,6 +519,7 @@ export class Workers {
       blobs,
       {
         shareNew: (live, upsert) => this.capture.onLiveUpsert(live, upsert),
+        blobRecheck: (docId) => this.capture.blobRecheck(docId),
         loopRecheck: (docId) => this.capture.loopRecheck(docId),
         activity: (activity) => run.emit('activity', activity),
         applied: (stats) => {

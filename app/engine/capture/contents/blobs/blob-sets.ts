@@ -27,6 +27,8 @@ interface DeviceSets {
   /** Oldest first, as `given` is. */
   pending: PendingSet[]
   given: (GivenBlob & { at: number })[]
+  /** Explained a word before Live had answered. */
+  unproven?: PendingSet | undefined
 }
 
 export class BlobSets {
@@ -77,7 +79,17 @@ export class BlobSets {
       current.find(({ answeredAt }) => answeredAt === undefined) ??
       current.find(({ crc }) => crc === undefined)
     device.pending = chosen ? current.slice(current.indexOf(chosen) + 1) : current
+    if (chosen) device.unproven = chosen.answeredAt === undefined ? chosen : undefined
     return chosen?.sha
+  }
+
+  /** Live refused the blob: the word before it, when a later one was taken for the blob's effect. */
+  refuted(id: string, sha: string | undefined): string | undefined {
+    const device = this.devices.get(id)
+    const set = device?.unproven
+    if (!set || set.sha !== sha) return undefined
+    device.unproven = undefined
+    return set.wordBefore
   }
 
   givenLately(id: string): DeviceSets['given'] {

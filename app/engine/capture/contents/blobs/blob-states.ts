@@ -98,6 +98,17 @@ export class BlobStates extends AppliedFiles implements BlobManager {
     return this.sets.takeOwnForm(id, word)
   }
 
+  noteRefused(id: string, sha: string | undefined): boolean {
+    const before = this.sets.refuted(id, sha)
+    if (before === undefined) {
+      this.sets.noteSet(id, false, undefined, undefined, sha)
+      return false
+    }
+    this.giveAgain(id)
+    this.noteKnown(id, before)
+    return true
+  }
+
   sessionBytes(ref: BlobRef): Buffer | null {
     const inline = inlineBytes(ref)
     const cached = inline ? null : this.samples.cachedPath(ref)
