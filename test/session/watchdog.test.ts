@@ -8,7 +8,7 @@ import type { LiveCommand } from '../../app/engine/context/index.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { commands } from './contents.testing.ts'
-import { change, named } from './returning.testing.ts'
+import { change, has, named } from './returning.testing.ts'
 import { docId, drift, hidden, watched } from './watchdog.testing.ts'
 
 const lookAt = (who: Musician, name: string) => who.session.sync.watchdog!.looked(docId(who, name))!
@@ -219,6 +219,28 @@ test("a clip's copy that arrives while its track is frozen is loaded once the tr
   await ann.do.freeze({ id: track, on: false })
   await pass()
   assert.deepEqual(hidden('Riff', ...musicians), [1, 1, 1])
+})
+
+test("a clip's copy waits until the clip that a conflict keeps in its place makes room", async (t) => {
+  const { ann, ben, musicians, track, pass } = await watched(t, { guests: ['cat'] })
+  const draw = (name: string, start: number) =>
+    ann.do.addClips({ track, props: { view: 'arrangement', name, start, length: 4 } })
+  await draw('Verse', 0)
+  await pass()
+  ben.computer.network.cut()
+  await change(ben, 'Verse', { start: 8 })
+  await change(ann, 'Verse', { start: 16 })
+  await draw('Chorus', 8)
+  await pass()
+  ben.computer.network.restore()
+  await pass()
+  await drift(ann, 'Chorus', 1)
+  await pass()
+  await pass()
+  assert.equal(has(ben, 'Chorus'), false)
+  ben.session.sync.conflicts.keep('theirs', 'all')
+  await pass()
+  assert.deepEqual(hidden('Chorus', ...musicians), [1, 1, 1])
 })
 
 test('whoever joins later gets the clip that was claimed before', async (t) => {

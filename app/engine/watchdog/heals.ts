@@ -60,6 +60,8 @@ export class Heals {
     const { scope } = this
     for (const id of this.waiting) {
       const pending = scope.objects.get(id)?.pending
+      // A copy is loaded into the clip, which may have no room in Live until a conflict is decided.
+      if (pending && !scope.live(id)) pending.at = scope.now
       if (pending && (scope.now - pending.at <= PENDING_MS || this.care.has(id))) continue
       this.waiting.delete(id)
       if (!pending) continue
