@@ -29,6 +29,28 @@ test('a missing plug-in is told once, and stands there within a minute of being 
   assertSameSets(ann, ben)
 })
 
+test('devices stand in the order of the session behind a plug-in that is missing here', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1, plugins: ['Smoke'] } }, ben: { live: { plugins: [] } } },
+  })
+  const track = firstTrack(ann)
+  const delay = await ann.do.load({ track, device: 'Delay' })
+  await ann.do.load({ track, device: 'Looper' })
+  await settle()
+  ben.computer.network.cut()
+  await ann.do.move({ id: delay, index: 1 })
+  const smoke = await ann.do.load({ track, device: 'Smoke', plugin: true })
+  await ann.do.move({ id: smoke, index: 0 })
+  await clock.runAsync('4 s')
+  ben.computer.network.restore()
+  await settle()
+  const devices = ben.live.set.tree.order(`devices:${firstTrack(ben)}`)
+  assert.deepEqual(
+    devices.map((id) => ben.live.set.get(id).props.name),
+    ['Looper', 'Delay'],
+  )
+})
+
 test('a track beyond what the edition holds is told once, and made when another goes', async (t) => {
   const { ann, ben, settle } = await band(t, {
     people: { ann: { live: { tracks: 16 } }, ben: { live: { maxTracks: 16 } } },

@@ -134,7 +134,7 @@ function refusedOnChangedChains(shadow: Shadow, { batch, results }: Answer): str
     const device = shadow.get(cmd.id)
     if (!creates && device?.type !== 'device') continue
     if (result.ok) changedChains.add(device?.parent).add('parent' in cmd ? cmd.parent : null)
-    else if ('parent' in cmd) refused.push(cmd)
+    else if ('parent' in cmd && result.code !== 'not_installed') refused.push(cmd)
   }
   return refused.filter(({ parent }) => changedChains.has(parent)).map(({ id }) => id)
 }
