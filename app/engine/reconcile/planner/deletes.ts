@@ -114,12 +114,20 @@ export class Deletes {
         continue
       const last = inGroup.at(-1)!
       const docGroup = p.ids.toDoc(group)
-      if (p.tracks.some(({ props }) => props.group === docGroup)) this.afterLayout.add(last)
+      if (this.getsTrack(docGroup)) this.afterLayout.add(last)
       else if (p.doc.has(docGroup)) {
         this.withGroup.set(last, group)
         p.deleting.add(group)
       }
     }
+  }
+
+  /** Whether the document has a track in the group: groups that are empty themselves never come. */
+  private getsTrack(group: string): boolean {
+    return this.p.tree.some(
+      ([{ id, props }, around]) =>
+        around === group && (props.kind !== 'group' || this.getsTrack(id)),
+    )
   }
 
   private emitUnlessLeaving(removal: Removal): void {

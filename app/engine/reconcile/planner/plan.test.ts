@@ -79,10 +79,14 @@ test('Live keeps a track, and no empty group', () => {
       .both('track', 'band', 'song', { kind: 'group' })
       .both('track', 'drum', 'song', { ...MIDI, group: 'band' })
   const emptied = grouped().delete('drum')
-  assert.deepEqual(
-    [emptied.steps(), [...emptied.plan().emptied]],
-    [['delete band', 'delete drum'], ['band']],
-  )
+  // Live can't make a group without tracks.
+  const ghost = grouped().add('track', 'horns', 'song', { kind: 'group', group: 'band' })
+  for (const sketch of [emptied, ghost.delete('drum')]) {
+    assert.deepEqual(
+      [sketch.steps(), [...sketch.plan().emptied]],
+      [['delete band', 'delete drum'], ['band']],
+    )
+  }
   const refilled = grouped().delete('drum').set('keys', { group: 'band' })
   assert.deepEqual(refilled.steps({ structure: true }), ['reorder keys', 'delete drum'])
   assert.deepEqual(grouped().delete('band').steps({ structure: true }), ['ungroup band'])
