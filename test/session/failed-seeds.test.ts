@@ -6,6 +6,10 @@ import { runRandomBand } from '../world/index.ts'
 const EVENINGS: [title: string, options: Parameters<typeof runRandomBand>[0]][] = [
   ['a session in which somebody lacks a plug-in falls quiet', { seed: 300_015 }],
   [
+    "a plug-in's sound that its rack's former layout had barred is loaded once that is gone",
+    { seed: 4_008_773 },
+  ],
+  [
     'a sample whose upload ended with its app and its Live is told as missing',
     { seed: 315_248, away: true, actions: 16 },
   ],

@@ -89,6 +89,8 @@ export class Evaluation {
     for (const entry of entries.all().filter((known) => !seen.has(known))) {
       this.forget(entry)
       this.holds.dropped(entry)
+      // Another state for it may be in the document, which the gate refused until now.
+      hooks.allowed(entry.unit.nodeId)
       if (entry.lacking) changed = true
     }
 
