@@ -122,7 +122,7 @@ export class Deletes {
     }
   }
 
-  /** Whether the document has a track in the group: groups that are empty themselves never come. */
+  /** Whether the document has a track in the group, at any depth: Live can't make an empty group. */
   private getsTrack(group: string): boolean {
     return this.p.tree.some(
       ([{ id, props }, around]) =>

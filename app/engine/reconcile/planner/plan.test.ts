@@ -80,8 +80,8 @@ test('Live keeps a track, and no empty group', () => {
       .both('track', 'drum', 'song', { ...MIDI, group: 'band' })
   const emptied = grouped().delete('drum')
   // Live can't make a group without tracks.
-  const ghost = grouped().add('track', 'horns', 'song', { kind: 'group', group: 'band' })
-  for (const sketch of [emptied, ghost.delete('drum')]) {
+  const withEmptyGroup = grouped().add('track', 'horns', 'song', { kind: 'group', group: 'band' })
+  for (const sketch of [emptied, withEmptyGroup.delete('drum')]) {
     assert.deepEqual(
       [sketch.steps(), [...sketch.plan().emptied]],
       [['delete band', 'delete drum'], ['band']],

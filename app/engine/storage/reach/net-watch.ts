@@ -64,7 +64,7 @@ export class NetWatch {
     this.lastLook = now
     const before = this.last
     this.last = this.read()
-    // Early by so much: the clock was set back, and the probe also measures it against the relay's.
+    // When the look comes much too early, the clock was set back. The probe measures it anew, too.
     if (Math.abs(late) > this.sleepMs) this.onChange('wake')
     else if (this.last !== before) this.onChange('network')
   }
