@@ -96,6 +96,20 @@ test('of two instruments put on one track at once, the later stays everywhere', 
   assert.equal(doc.all().filter(({ props }) => props.kind === 'instrument').length, 1)
 })
 
+test("an instrument that one Live lost to a collaborator's, already on its way there, comes back", async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  void ben.live.do.hang({ ms: 1000 })
+  await clock.finish(ann.live.do.load({ track: firstTrack(ann), device: 'Operator' }))
+  await clock.runAsync(700)
+  await clock.finish(ben.live.do.load({ track: firstTrack(ben), device: 'Analog' }))
+  await settle(30)
+  assertSameSets(ann, ben)
+  assert.deepEqual(
+    onFirstTrack(ben, 'device').map(({ props }) => props.name),
+    ['Analog'],
+  )
+})
+
 for (const [mover, makerLeaves] of [
   ['its maker', false],
   ['the host, when its maker has left', true],

@@ -1,7 +1,7 @@
 // What Live's answer to a batch says beyond its results. It is read against the mirror as it was before
 // the answer: once that is applied, the old values are gone.
 import { ROUTING_KEYS } from '@vantoro/core'
-import { audioOutCame, sameValue, tracksMoved } from '../../context/index.ts'
+import { audioOutCame, isInstrument, sameValue, tracksMoved } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { Shadow } from '../../live/index.ts'
 import type { CommandResult, LiveChanges, LiveNode } from '../../live/index.ts'
@@ -77,6 +77,7 @@ export function takenByLive(ctx: Context, answer: Answer): string[] {
   const { shadow, ids, client } = ctx
   const taken = [
     ...coveredClips(shadow, answer),
+    ...replacedInstruments(shadow, answer),
     ...lostWithDeletes(shadow, answer),
     ...refusedOnChangedChains(shadow, answer),
   ]
@@ -104,6 +105,12 @@ function coveredClips(shadow: Shadow, { batch, state }: Answer): string[] {
   return [...state.deletes, ...trimmed].filter(
     (id) => shadow.prop(id, 'view') === 'arrangement' && !deleted.has(id),
   )
+}
+
+/** The person put one on the track while another was on its way there, and Live keeps the last. */
+function replacedInstruments(shadow: Shadow, { batch, state }: Answer): string[] {
+  const deleted = new Set(batch.flatMap(({ cmd }) => (cmd.c === 'delete' ? cmd.id : [])))
+  return state.deletes.filter((id) => !deleted.has(id) && isInstrument(shadow.get(id)))
 }
 
 /** What was still in a deleted track or scene, although the document has it elsewhere. */
