@@ -557,3 +557,20 @@ test('of two groups that are dragged into each other at once one holds the other
   await settle(30)
   assertSameSets(ann, ben)
 })
+
+test('a group that Live refused, as the person had just put one of its tracks into another, is made after all', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 3 } }, ben: {} },
+  })
+  const [one, two, three] = tracksOf(ann) as [string, string, string]
+  const shared = ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(two))
+  const last = ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(three))
+  void ann.live.do.hang({ ms: 1000 })
+  void ben.live.do.hang({ ms: 3000 })
+  await clock.finish(ann.live.do.group({ tracks: [one, two] }))
+  await clock.runAsync('2 s')
+  await clock.finish(ben.live.do.group({ tracks: [shared, last] }))
+  await settle(30)
+  assertSameSets(ann, ben)
+  assert.equal(tracksOf(ben).length, 5)
+})

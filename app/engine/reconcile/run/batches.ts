@@ -83,11 +83,12 @@ export class InFlight {
   }
 
   noteChange(change: DocChange): void {
-    const id = 'node' in change ? change.node.id : change.id
-    if (!this.isUnanswered(id)) return
-    const before = this.overtaken.get(id) ?? {}
-    this.overtaken.set(id, before)
-    if (change.kind !== 'set' || change.prev === undefined) return
+    const before = this.overtake('node' in change ? change.node.id : change.id)
+    if (change.kind !== 'set') return
+    // A group is made around the tracks that it holds.
+    if (change.key === 'group')
+      for (const group of [change.prev, change.value]) this.overtake(group)
+    if (!before || change.prev === undefined) return
     if (!Object.hasOwn(before, change.key)) before[change.key] = change.prev
   }
 
@@ -109,6 +110,14 @@ export class InFlight {
     for (const collection of [this.served, this.made, this.overtaken]) collection.clear()
     this.answered = 0
     return overtaken
+  }
+
+  /** The values before, to add to; undefined unless a command serves the node. */
+  private overtake(docId: unknown): Props | undefined {
+    if (typeof docId !== 'string' || !this.isUnanswered(docId)) return undefined
+    const before = this.overtaken.get(docId) ?? {}
+    this.overtaken.set(docId, before)
+    return before
   }
 
   private isUnanswered(docId: string): boolean {
