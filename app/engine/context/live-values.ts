@@ -40,7 +40,9 @@ const CHAIN_PREFIX = /^c:r?\d+:/
 /** Whether the key is of a chain that the rack in Live hasn't got: only the rack's contents bring one. */
 export function isOfLackingChain(live: Props, key: string): boolean {
   const chain = CHAIN_PREFIX.exec(key)?.[0]
-  return chain !== undefined && live['c:0:name'] !== undefined && live[`${chain}name`] === undefined
+  // Live says null of a chain that was deleted.
+  const exists = (prefix: string): boolean => (live[`${prefix}name`] ?? null) !== null
+  return chain !== undefined && exists('c:0:') && !exists(chain)
 }
 
 const RETURN_LETTER = /^[A-L]-/

@@ -43,6 +43,7 @@ test('a key that Live can’t take stays out, and goes in once it can', () => {
     ['clip', { 'ws:hiq': true }, {}, { 'ws:hiq': false }],
     ['device', { [VP]: 0.5 }, {}, { _knobs: true }],
     ['device', { 'c:1:name': 'B' }, { 'c:0:name': 'A' }, { 'c:0:name': 'A', 'c:1:name': 'C' }],
+    ['device', { 'c:1:pan': 0 }, { 'c:0:name': 'A', 'c:1:name': null }, { 'c:1:name': 'C' }],
     ['device', { 'x:configure': '1' }, {}, { _pcfg: true }],
     ['device', { [KNOB]: 1 }, {}, { _nsig: 'abc123' }],
     ['device', { [KNOB]: 1 }, { _nsig: 'def456' }, { _nsig: 'def456', _nwas: '111111,abc123' }],
