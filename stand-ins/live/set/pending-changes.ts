@@ -82,8 +82,10 @@ export class PendingChanges {
     return this.ended.has(id)
   }
 
-  /** Reports these keys though they may not have changed. */
-  include(id: string, keys: Iterable<string>): void {
+  /** Reports these keys as they are, though they may not have changed. */
+  include(id: string, keys: readonly string[]): void {
+    const extra = this.extras.get(id)
+    for (const key of keys) delete extra?.[key]
     if (this.fresh.has(id)) return
     const entry = this.entry(id)
     for (const key of keys) entry.keys.add(key)
