@@ -139,6 +139,7 @@ export class DocChanges {
       waiting.forgetRoom(node.id)
       if (waiting.has('freeze', node.parent ?? '')) woken.push(waiting.wake('freeze'))
       if (isStructural(node.type)) woken.push(waiting.wake(`room:${node.type}`))
+      if (node.type === 'track') woken.push(dependents.wakeRoutedTo(node.id))
       if (node.type === 'lane') woken.push(this.wakeDriven(node))
     }
     const leaves = change.kind === 'delete' || change.kind === 'move'

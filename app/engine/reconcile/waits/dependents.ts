@@ -72,13 +72,13 @@ export class Dependents {
     }
   }
 
-  /** A track that has come back is named by routings that haven't changed. */
-  wakeRoutedTo(trackId: string): void {
-    for (const { id, props } of stripsOf(this.doc)) {
-      if ([props.inType, props.outType].some((type) => routingTarget(type) === trackId)) {
-        this.dirty.replan(id)
-      }
-    }
+  /** A track that has gone or come back is named by routings that haven't changed. */
+  wakeRoutedTo(trackId: string): boolean {
+    const routed = stripsOf(this.doc).filter(({ props }) =>
+      [props.inType, props.outType].some((type) => routingTarget(type) === trackId),
+    )
+    for (const { id } of routed) this.dirty.replan(id)
+    return routed.length > 0
   }
 
   wakeLaneClips(take: DocNode): void {

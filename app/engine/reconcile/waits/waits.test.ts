@@ -253,6 +253,20 @@ test('a stale drag is planned again five times before it is told', async (t) => 
   assert.equal(r.sent('reorder').length, 6)
 })
 
+test('a track whose routing waits for one that Live never got goes to the default when that is deleted', async (t) => {
+  const r = await rig(t)
+  r.add('device', 'operator', r.tracks[0], OPERATOR)
+  r.set(r.tracks[0], { outType: `t:${r.tracks[1]}` })
+  await r.run()
+  r.add('track', 'empty', undefined, { kind: 'group' })
+  r.set(r.tracks[0], { outType: 't:empty' })
+  await r.run(GIVEN_UP)
+  assert.equal(r.inLive(r.tracks[0])?.props.outType, `t:${r.tracks[1]}`)
+  r.remove('empty')
+  await r.run()
+  assert.equal(r.inLive(r.tracks[0])?.props.outType, 'main')
+})
+
 test("a routing that isn't there yet is told only when a later pass fails too", async (t) => {
   const r = await rig(t)
   const [track] = r.tracks
