@@ -259,6 +259,9 @@ test('a routing to a track that was deleted puts Live at its default, whatever i
   const gone = { inType: 't:gone', outType: 't:gone' }
   for (const [inLive, usual] of cases)
     assert.deepEqual(written(differing('track', gone, inLive)), usual)
+  // Where the session has no routing, only one to a track can't be Live's default.
+  assert.deepEqual(written(differing('track', {}, { outType: 't:host' })), { outType: 'main' })
+  assert.deepEqual(written(differing('track', {}, { outType: 'ext' })), {})
 
   const sketch = new Sketch().both('track', 'band', 'song', { kind: 'group' })
   const inside = { kind: 'audio', group: 'band' }

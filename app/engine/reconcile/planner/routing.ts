@@ -16,16 +16,19 @@ export function planRouting(d: NodeDiff): void {
     if (isFree(key) && dn.props[key] !== current[key]) d.write(key)
   }
   for (const [typeKey, channelKey] of ROUTING_PAIRS) {
+    if (!d.reports(typeKey) || !isFree(typeKey)) continue
     const type = dn.props[typeKey]
-    if (type === undefined || !d.reports(typeKey) || !isFree(typeKey)) continue
     const route = routingTarget(type)
-    if (route !== null && !p.doc.has(route) && !p.inLive(route)) {
+    // A conflict kept the routing that only this Live has from the session, which never had another.
+    const isLeftOver = type === undefined && routingTarget(current[typeKey]) !== null
+    if (isLeftOver || (route !== null && !p.doc.has(route) && !p.inLive(route))) {
       // Lives that had this routing went to the default when the track was deleted. One that missed it
       // follows them, whatever it had before.
       const usual = usualRouting(d, typeKey)
       if (current[typeKey] !== usual) changed[typeKey] = usual
       continue
     }
+    if (type === undefined) continue
     if (typeKey === 'outType' && ln.props._audioOut === false && takesAudio(p, type)) {
       // Until it has a sound to send there, its notes must not go on to a track of before.
       const target = p.doc.get(routingTarget(current.outType) ?? '')
