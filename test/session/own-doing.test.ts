@@ -60,6 +60,24 @@ test("during the first build Live's echoes stay local, and a fader that the pers
   assertSameSets(ann, ben)
 })
 
+test("what the person changes in a collaborator's new clip is shared though Live is still making it", async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: { live: { slowApplyTicks: 5 } } },
+  })
+  const [track] = ann.live.set.tree.order('tracks') as [string]
+  const props = { view: 'arrangement', start: 8, length: 4, name: 'New' }
+  await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+  const clipOf = ({ live }: Musician) =>
+    [...live.set.tree.all()].find(({ props: { name } }) => name === 'New')
+  const noteOf = (who: Musician) => who.live.set.tree.children(clipOf(who)!.id, 'note')[0]!
+  await clock.until(() => clipOf(ben) && noteOf(ben))
+  await ben.do.set({ id: clipOf(ben)!.id, props: { start: 20 } })
+  await ben.do.set({ id: noteOf(ben).id, props: { velocity: 37 } })
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual([clipOf(ann)?.props.start, noteOf(ann).props.velocity], [20, 37])
+})
+
 test('once the session stands in Live, what the person changes is shared although the build is still checked', async (t) => {
   const { ann, add, settle } = await band(t, { people: { ann: {} } })
   const [track] = ann.live.set.tree.order('tracks') as [string]

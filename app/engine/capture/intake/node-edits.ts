@@ -98,12 +98,14 @@ export class NodeEdits {
     values: Props,
   ): Report {
     const { scope, deps } = this
-    const { ids } = scope.ctx
+    const { ctx } = scope
+    const { ids } = ctx
     const fromSession = scope.fromSession(node.id)
     const newKeys = docKeys(ids, live, facts.first.keys)
     deps.reads.noteFirstRead(node, up, newKeys)
-    const handsCount =
-      node.type === 'device' && newKeys.size > 0 && fromSession && !scope.ctx.building()
+    const otherwise = ctx.madeOtherwise.get(live.id)
+    ctx.madeOtherwise.delete(live.id)
+    const handsCount = node.type === 'device' && newKeys.size > 0 && fromSession && !ctx.building()
     let previewed: boolean | undefined
     return {
       ...facts,
@@ -114,10 +116,11 @@ export class NodeEdits {
       notTaken: docKeys(ids, live, up.props._took),
       byHand: docKeys(ids, live, handsCount ? handsKeys(up) : []),
       repeated: docKeys(ids, live, repeatedKeys(up, facts.before)),
+      madeOtherwise: docKeys(ids, live, [...(otherwise ?? [])]),
       fromSession,
       isPlugin: pluginIdOf(live) !== '',
       waitsForWarps: node.type === 'clip' && deps.warps.waits(node, values.warps),
-      previewed: () => (previewed ??= scope.ctx.contentsPreviewed(node.id)),
+      previewed: () => (previewed ??= ctx.contentsPreviewed(node.id)),
     }
   }
 

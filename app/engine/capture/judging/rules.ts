@@ -481,6 +481,12 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
       },
     },
     {
+      name: 'a change of an object that Live was still making',
+      on: ['clip', 'note', 'track', 'return'],
+      when: ({ key }, { madeOtherwise }) => madeOtherwise.has(key) && person.justWorked(),
+      outcome: 'share',
+    },
+    {
       // During the build the guard holds it, and has the session's value written again.
       name: 'a value that Live only repeats',
       when: ({ key }, { repeated, inBuild }) => repeated.has(key) && !inBuild,

@@ -1,6 +1,7 @@
 // What Live's answer to a batch says beyond its results. It is read against the mirror as it was before
 // the answer: once that is applied, the old values are gone.
 import { ROUTING_KEYS } from '@vantoro/core'
+import type { Props } from '@vantoro/core'
 import { audioOutCame, isInstrument, sameValue, tracksMoved } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { Shadow } from '../../live/index.ts'
@@ -70,6 +71,24 @@ function deviceChanged(shadow: Shadow, upsert: LiveNode): boolean {
   const isNewSetting = (key: string): boolean =>
     key.startsWith('x:') && shadow.prop(upsert.id, key) === undefined
   return isChanged(shadow, upsert, '_nsig') || Object.keys(upsert.props).some(isNewSetting)
+}
+
+/** By Live id: the keys in which a new object isn't as asked. The person may have changed it already. */
+export function madeOtherwise({ batch, state }: Answer): Map<string, Set<string>> {
+  const asked = new Map<string, Props>()
+  for (const { cmd } of batch) {
+    if (cmd.c === 'create') asked.set(cmd.id, cmd.props)
+    if (cmd.c === 'notes') for (const { id, props } of cmd.add ?? []) asked.set(id, props)
+  }
+  const others = new Map<string, Set<string>>()
+  for (const { id, props } of state.upserts) {
+    const wanted = asked.get(id) ?? {}
+    const keys = Object.keys(wanted).filter(
+      (key) => key in props && !sameValue(props[key], wanted[key], key),
+    )
+    if (keys.length > 0) others.set(id, new Set(keys))
+  }
+  return others
 }
 
 /** Document ids of nodes that Live took away or refused as a side effect of another command. */
