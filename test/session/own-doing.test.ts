@@ -62,7 +62,7 @@ test("during the first build Live's echoes stay local, and a fader that the pers
 
 test("what the person changes in a collaborator's new clip is shared though Live is still making it", async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
-    people: { ann: { live: { tracks: 1 } }, ben: { live: { slowApplyTicks: 5 } } },
+    people: { ann: { live: { tracks: 2 } }, ben: { live: { slowApplyTicks: 5 } } },
   })
   const [track] = ann.live.set.tree.order('tracks') as [string]
   const props = { view: 'arrangement', start: 8, length: 4, name: 'New' }
@@ -71,6 +71,8 @@ test("what the person changes in a collaborator's new clip is shared though Live
     [...live.set.tree.all()].find(({ props: { name } }) => name === 'New')
   const noteOf = (who: Musician) => who.live.set.tree.children(clipOf(who)!.id, 'note')[0]!
   await clock.until(() => clipOf(ben) && noteOf(ben))
+  const other = ben.live.set.tree.order('tracks')[1]!
+  await ben.do.move({ id: clipOf(ben)!.id, track: other })
   await ben.do.set({ id: clipOf(ben)!.id, props: { start: 20 } })
   await ben.do.set({ id: noteOf(ben).id, props: { velocity: 37 } })
   await settle()

@@ -43,7 +43,9 @@ export class NodeEdits {
 
   share(node: DocNode, live: LiveNode, up: LiveNode, facts: BatchFacts): void {
     const { scope, deps } = this
-    if (facts.moved) this.shareMove(node, live)
+    const movedInMaking =
+      scope.ctx.madeOtherwise.get(live.id)?.has('parent') === true && deps.person.justWorked()
+    if (facts.moved || movedInMaking) this.shareMove(node, live)
     if ('_automated' in up.props) scope.giveBack(node.id)
     // No command takes a sample out of the others' devices.
     if (up.props._path === null && isFileRef(node.props.file)) scope.giveBack(node.id)

@@ -73,18 +73,23 @@ function deviceChanged(shadow: Shadow, upsert: LiveNode): boolean {
   return isChanged(shadow, upsert, '_nsig') || Object.keys(upsert.props).some(isNewSetting)
 }
 
-/** By Live id: the keys in which a new object isn't as asked. The person may have changed it already. */
+/**
+ * By Live id: the keys in which a new object isn't as asked, and "parent" when it is elsewhere. The person
+ * may have changed it already.
+ */
 export function madeOtherwise({ batch, state }: Answer): Map<string, Set<string>> {
   const asked = new Map<string, Props>()
   for (const { cmd } of batch) {
-    if (cmd.c === 'create') asked.set(cmd.id, cmd.props)
+    if (cmd.c === 'create')
+      asked.set(cmd.id, { ...cmd.props, ...('parent' in cmd && { parent: cmd.parent }) })
     if (cmd.c === 'notes') for (const { id, props } of cmd.add ?? []) asked.set(id, props)
   }
   const others = new Map<string, Set<string>>()
-  for (const { id, props } of state.upserts) {
+  for (const { id, parent, props } of state.upserts) {
     const wanted = asked.get(id) ?? {}
+    const made: Props = { ...props, parent }
     const keys = Object.keys(wanted).filter(
-      (key) => key in props && !sameValue(props[key], wanted[key], key),
+      (key) => key in made && !sameValue(made[key], wanted[key], key),
     )
     if (keys.length > 0) others.set(id, new Set(keys))
   }
