@@ -67,17 +67,25 @@ test("what the person changes in a collaborator's new clip is shared though Live
   const [track] = ann.live.set.tree.order('tracks') as [string]
   const props = { view: 'arrangement', start: 8, length: 4, name: 'New' }
   await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
-  const clipOf = ({ live }: Musician) =>
-    [...live.set.tree.all()].find(({ props: { name } }) => name === 'New')
+  const named = ({ live }: Musician, name: string) =>
+    [...live.set.tree.all()].find(({ props }) => props.name === name)
+  const clipOf = (who: Musician) => named(who, 'New')
   const noteOf = (who: Musician) => who.live.set.tree.children(clipOf(who)!.id, 'note')[0]!
   await clock.until(() => clipOf(ben) && noteOf(ben))
-  const other = ben.live.set.tree.order('tracks')[1]!
-  await ben.do.move({ id: clipOf(ben)!.id, track: other })
   await ben.do.set({ id: clipOf(ben)!.id, props: { start: 20 } })
   await ben.do.set({ id: noteOf(ben).id, props: { velocity: 37 } })
   await settle()
   assertSameSets(ann, ben)
   deepEqual([clipOf(ann)?.props.start, noteOf(ann).props.velocity], [20, 37])
+
+  const [scene] = ann.live.set.tree.order('scenes') as [string]
+  await ann.do.addClips({ track, props: { view: 'session', scene, length: 4, name: 'Slot' } })
+  await clock.until(() => named(ben, 'Slot'))
+  const other = ben.live.set.tree.order('tracks')[1]!
+  await ben.do.move({ id: named(ben, 'Slot')!.id, track: other })
+  await settle()
+  assertSameSets(ann, ben)
+  equal(named(ben, 'Slot')?.parent, other)
 })
 
 test('once the session stands in Live, what the person changes is shared although the build is still checked', async (t) => {

@@ -36,8 +36,8 @@ export interface SharedState {
   readonly clipsMadeHere: Set<string>
   /** Objects that this Live made from the session, with the time their create was first sent. */
   readonly clipsFromSession: Map<string, number>
-  /** By Live id: values of a new object that weren't those asked for when Live said that it was made. */
-  readonly madeOtherwise: Map<string, ReadonlySet<string>>
+  /** By Live id: what the person changed in a collaborator's object while Live was still making it. */
+  readonly changedInMaking: Map<string, ReadonlySet<string>>
   /** The file path given to Live in the create of a clip. */
   readonly clipPaths: Map<string, string>
   /** Devices that Live reloads or reloaded, each until the given time. */
@@ -61,7 +61,7 @@ export const createSharedState = (): SharedState => ({
   notesMadeHere: new Set(),
   clipsMadeHere: new Set(),
   clipsFromSession: new Map(),
-  madeOtherwise: new Map(),
+  changedInMaking: new Map(),
   clipPaths: new Map(),
   reloadedDevices: new Map(),
   pauseWaits: new Set(),

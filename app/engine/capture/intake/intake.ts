@@ -182,9 +182,9 @@ export class Intake {
   }
 
   private forget(liveId: string): void {
-    const { ids, localOnly, madeOtherwise, unpaired } = this.scope.ctx
+    const { ids, localOnly, changedInMaking, unpaired } = this.scope.ctx
     this.deps.forget(liveId, ids.toDoc(liveId))
-    for (const known of [localOnly, madeOtherwise, unpaired]) known.delete(liveId)
+    for (const known of [localOnly, changedInMaking, unpaired]) known.delete(liveId)
   }
 
   /** The mirror holds the whole batch and Live won't repeat it: one failure must not lose the rest. */

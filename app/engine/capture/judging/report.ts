@@ -41,8 +41,8 @@ export interface Report extends BatchFacts {
   byHand: ReadonlySet<string>
   /** Document keys that are reported with the value that the mirror had. */
   repeated: ReadonlySet<string>
-  /** Document keys in which a new object was found otherwise than the session asked for. */
-  madeOtherwise: ReadonlySet<string>
+  /** Document keys that the person changed while Live was still making the object. */
+  changedInMaking: ReadonlySet<string>
   fromSession: boolean
   /** A plug-in whose id is known. */
   isPlugin: boolean

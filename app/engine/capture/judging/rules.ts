@@ -482,8 +482,8 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     },
     {
       name: 'a change of an object that Live was still making',
-      on: ['clip', 'note', 'track', 'return'],
-      when: ({ key }, { madeOtherwise }) => madeOtherwise.has(key) && person.justWorked(),
+      on: ['clip', 'note'],
+      when: ({ key }, { changedInMaking }) => changedInMaking.has(key) && person.justWorked(),
       outcome: 'share',
     },
     {

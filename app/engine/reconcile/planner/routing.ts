@@ -19,7 +19,7 @@ export function planRouting(d: NodeDiff): void {
     if (!d.reports(typeKey) || !isFree(typeKey)) continue
     const type = dn.props[typeKey]
     const route = routingTarget(type)
-    // A conflict kept the routing that only this Live has from the session, which never had another.
+    // Only this Live has the routing: a conflict kept it out of the session, which has none.
     const isLeftOver = type === undefined && routingTarget(current[typeKey]) !== null
     if (isLeftOver || (route !== null && !p.doc.has(route) && !p.inLive(route))) {
       // Lives that had this routing went to the default when the track was deleted. One that missed it

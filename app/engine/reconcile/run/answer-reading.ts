@@ -9,6 +9,9 @@ import type { CommandResult, LiveChanges, LiveNode } from '../../live/index.ts'
 import { isStrip } from '../lookups.ts'
 import type { Batch } from './batches.ts'
 
+/** Live gives a new clip or note these as asked. It may end a note sooner, or make a clip longer. */
+const LEFT_AS_ASKED: readonly string[] = ['parent', 'scene', 'start', 'pitch', 'velocity']
+
 export interface Answer {
   batch: Batch
   /** In the order of the commands; there may be fewer. */
@@ -73,27 +76,24 @@ function deviceChanged(shadow: Shadow, upsert: LiveNode): boolean {
   return isChanged(shadow, upsert, '_nsig') || Object.keys(upsert.props).some(isNewSetting)
 }
 
-/**
- * By Live id: the keys in which a new object isn't as asked, and "parent" when it is elsewhere. The person
- * may have changed it already.
- */
-export function madeOtherwise({ batch, state }: Answer): Map<string, Set<string>> {
+/** By Live id: the keys in which only the person can have changed a new object before the answer. */
+export function changedInMaking({ batch, state }: Answer): Map<string, Set<string>> {
   const asked = new Map<string, Props>()
   for (const { cmd } of batch) {
-    if (cmd.c === 'create')
-      asked.set(cmd.id, { ...cmd.props, ...('parent' in cmd && { parent: cmd.parent }) })
+    if (cmd.c === 'create' && 'parent' in cmd)
+      asked.set(cmd.id, { ...cmd.props, parent: cmd.parent })
     if (cmd.c === 'notes') for (const { id, props } of cmd.add ?? []) asked.set(id, props)
   }
-  const others = new Map<string, Set<string>>()
+  const changed = new Map<string, Set<string>>()
   for (const { id, parent, props } of state.upserts) {
     const wanted = asked.get(id) ?? {}
     const made: Props = { ...props, parent }
-    const keys = Object.keys(wanted).filter(
-      (key) => key in made && !sameValue(made[key], wanted[key], key),
+    const keys = LEFT_AS_ASKED.filter(
+      (key) => key in wanted && key in made && !sameValue(made[key], wanted[key], key),
     )
-    if (keys.length > 0) others.set(id, new Set(keys))
+    if (keys.length > 0) changed.set(id, new Set(keys))
   }
-  return others
+  return changed
 }
 
 /** Document ids of nodes that Live took away or refused as a side effect of another command. */

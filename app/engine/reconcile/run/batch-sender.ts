@@ -12,7 +12,7 @@ import { liveOf, removalOf } from '../lookups.ts'
 import type { ReconcilerEvents } from '../options.ts'
 import type { CommandResults } from '../results/command-results.ts'
 import type { OrderChecks } from '../results/order-checks.ts'
-import { changedByLive, madeOtherwise, noteArrivals, takenByLive } from './answer-reading.ts'
+import { changedByLive, changedInMaking, noteArrivals, takenByLive } from './answer-reading.ts'
 import type { Answer, Arrivals } from './answer-reading.ts'
 import { nodesMade, targetOf } from './batches.ts'
 import type { Batch, InFlight } from './batches.ts'
@@ -22,7 +22,7 @@ const LATE_ANSWER_MS = 30 * 60_000
 
 type Context = Pick<
   SyncContext,
-  'bridge' | 'client' | 'shadow' | 'ids' | 'status' | 'localOnly' | 'madeOtherwise' | 'log'
+  'bridge' | 'client' | 'shadow' | 'ids' | 'status' | 'localOnly' | 'changedInMaking' | 'log'
 >
 
 interface Parts {
@@ -100,7 +100,7 @@ export class BatchSender {
       journal.answered(answer.batch)
       noteArrivals(ctx.shadow, answer, arrivals)
       for (const id of changedByLive(ctx, answer.state)) dirty.mark(id)
-      for (const [id, keys] of madeOtherwise(answer)) ctx.madeOtherwise.set(id, keys)
+      for (const [id, keys] of changedInMaking(answer)) ctx.changedInMaking.set(id, keys)
       taken = takenByLive(ctx, answer)
       deletedNotes = answer.state.deletes
         .flatMap((id) => ctx.shadow.get(id) ?? [])
