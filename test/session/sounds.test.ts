@@ -191,6 +191,19 @@ test('Max data that is drawn or cleared right after its device arrived ends alik
   }
 })
 
+test("Max data that is taken back with the app's Undo right after its device arrived is shared", async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const id = await ann.do.loadMax({ track, name: 'Shaper' })
+  await ann.do.drawData({ id, data: '{"curve":[1,2]}' })
+  await clock.runAsync('15 s')
+  await ben.do.drawData({ id, data: '{"curve":[1,3]}' })
+  await clock.runAsync('3 s')
+  equal((await clock.finish(ben.session.undo.undoStep())).live, true)
+  await settle(30)
+  assertSameSets(ann, ben)
+  equal(Buffer.from(ann.live.set.get(id).inside!.blob!).toString(), '{"curve":[1,2]}')
+})
+
 test("Max data that is drawn while Live refuses a collaborator's is shared", async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const id = await ann.do.loadMax({ track, name: 'Shaper' })

@@ -51,6 +51,8 @@ export class BuildGuard {
   private personAt = -Infinity
   private handAt = -Infinity
   private previous = { busy: false, held: false }
+  /** How much of what the person asked for outside Live is still being done in it. */
+  private asked = 0
 
   constructor(deps: BuildGuardDeps, options: BuildGuardOptions = {}) {
     const { quietMs = BUILD_QUIET_MS, personMs = BUILD_PERSON_MS, maxMs = BUILD_MAX_MS } = options
@@ -144,8 +146,20 @@ export class BuildGuard {
     this.seen()
   }
 
+  /** What Live does meanwhile is the person's doing, though they aren't at work in Live itself. */
+  async asPerson<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.asked++
+    try {
+      return await work()
+    } finally {
+      this.seen()
+      this.asked--
+    }
+  }
+
   seen(): void {
-    this.stamp(this.report())
+    const { busy, held } = this.report()
+    this.stamp({ busy: busy || this.asked > 0, held })
   }
 
   /** Null when Live doesn't report input. */

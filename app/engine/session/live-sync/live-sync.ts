@@ -4,7 +4,7 @@ import { Emitter, messageOf, noopLogger, pause } from '@vantoro/core'
 import type { ApplyResult, Cancel, DocOp, Json, SyncClient, SyncSwitchName } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { IdMap } from '../../live/index.ts'
-import type { LiveBridge, Shadow } from '../../live/index.ts'
+import type { LiveBridge, Shadow, UndoneStep } from '../../live/index.ts'
 import type { SetResync } from '../../sets/index.ts'
 import { FolderLedger } from '../../return/index.ts'
 import type { Conflicts, FolderPassCounts, KeptView, Returning } from '../../return/index.ts'
@@ -341,6 +341,11 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   awaitsLive(docIds: string[]): boolean {
     return this.workers.reconciler.awaits(docIds)
+  }
+
+  /** Has Live take back or bring back its own step, as the person's doing. */
+  undoLive(which: 'undo' | 'redo', serial: number): Promise<UndoneStep> {
+    return this.workers.build.asPerson(() => this.ctx.bridge.undoLive(which, serial))
   }
 
   priorValue(docId: string, key: string): Json | undefined {

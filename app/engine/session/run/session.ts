@@ -274,7 +274,7 @@ export class Session extends Emitter<SessionEvents> {
     const undo = new UndoHistory(this.client, {
       enabled,
       apply: (ops) => sync.applyEdits(ops),
-      passThrough: (which, serial) => bridge.undoLive(which, serial),
+      passThrough: (which, serial) => sync.undoLive(which, serial),
       awaitsLive: (ids) => sync.awaitsLive(ids),
       priorValue: (id, key) => sync.priorValue(id, key),
       clock: this.opts.computer.clock,
