@@ -161,6 +161,20 @@ test('moving an automated fader overrides it for everyone, until it is enabled a
   assert.equal(fader()[1], false)
 })
 
+test('an automated fader that is set to what it was in this Live alone is so for everyone', async (t) => {
+  const { ann, ben, inStepAfter } = await begin(t)
+  const pan = (who: Musician) => who.live.set.get(trackOf(who)).props.pan
+  const was = pan(ben)!
+  ben.computer.network.freeze()
+  await draw(ben, 'mixer:pan', ramp(5))
+  await ann.do.set({ id: trackOf(ann), props: { pan: 0.5 } })
+  ben.computer.network.restore()
+  await inStepAfter('1 min')
+  await ben.do.set({ id: trackOf(ben), props: { pan: was } })
+  await inStepAfter('5 s')
+  assert.equal(pan(ann), was)
+})
+
 test("a device's lane that Live drops when contents are loaded over it is written again", async (t) => {
   const { ann, ben, settle } = await begin(t, { habits: { swapLoses: true } })
   const rackOf = ({ live }: Musician): string => live.set.tree.order('devices:master')[0]!

@@ -3,16 +3,18 @@
 import {
   isFileRef,
   GROOVE_REFS,
+  OVERRIDE_PREFIX,
   SONG_ID,
   diffPoints,
   isNestedChainKey,
+  isOverrideKey,
   isPluginKnobKey,
   listOf,
   pointsOf,
   valuesEqual,
 } from '@vantoro/core'
 import type { DocNode, Props } from '@vantoro/core'
-import { pluginIdOf, samePoint, textProp } from '../../context/index.ts'
+import { pluginIdOf, samePoint, sameValue, textProp } from '../../context/index.ts'
 import { docKeys, isMaxClass, liveGrooveIdsReady, orderKeyFor } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { fileToShare } from '../../storage/index.ts'
@@ -62,6 +64,7 @@ export class NodeEdits {
     this.shareOwnOperations(node, change)
     this.completeName(node, live, change)
     const making = deps.echoes.madeNotChanged(report, change, grown)
+    this.completeOverrides(node, live, change, making)
     Object.assign(change, grown)
     if (!facts.inBuild) this.holdDerivedName(node, live, change)
     if (Object.keys(change).length > 0) {
@@ -187,6 +190,26 @@ export class NodeEdits {
     this.deps.holds.cancelName(node.id)
     const name = textProp(live, 'name')
     if (name !== undefined && !showsSessionName(node, live)) change.name ??= name
+  }
+
+  /** What the person sets over a lane may be what this Live had: the session's newer value never went in. */
+  private completeOverrides(
+    { props }: DocNode,
+    live: LiveNode,
+    change: Props,
+    making: readonly string[],
+  ): void {
+    const flags = Object.keys(change).filter(
+      (key) => isOverrideKey(key) && change[key] === true && !making.includes(key),
+    )
+    if (flags.length === 0) return
+    const values = this.scope.docProps(live)
+    for (const flag of flags) {
+      const key = flag.slice(OVERRIDE_PREFIX.length)
+      const value = values[key]
+      if (key in change || value === undefined || sameValue(value, props[key], key)) continue
+      change[key] = value
+    }
   }
 
   /** A shown name that changed without the typed one is Live's numbering. */
