@@ -204,6 +204,20 @@ test("Max data that is taken back with the app's Undo right after its device arr
   equal(Buffer.from(ann.live.set.get(id).inside!.blob!).toString(), '{"curve":[1,2]}')
 })
 
+test('Max data that is drawn twice at once, and once taken back, ends alike everywhere', async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const id = await ann.do.loadMax({ track, name: 'Shaper' })
+  await settle(70)
+  await ann.do.drawData({ id, data: '{"curve":[1]}' })
+  await clock.runAsync(10)
+  await ann.do.drawData({ id, data: '{"curve":[2]}' })
+  await settle()
+  await ann.do.undo()
+  await settle(30)
+  assertSameSets(ann, ben)
+  equal(Buffer.from(ben.live.set.get(id).inside!.blob!).toString(), '{"curve":[1]}')
+})
+
 test("Max data that is drawn while Live refuses a collaborator's is shared", async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const id = await ann.do.loadMax({ track, name: 'Shaper' })

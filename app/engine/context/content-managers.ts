@@ -35,7 +35,8 @@ export type PreparedBlob =
   | { same: string; sig: string }
   /** A loading patch wrote data of its own: this many values differ, null when that can't be told. */
   | { load: number | null; sig: string }
-  | { ref: BlobRef; sig: string }
+  /** `blobSig` is the word of these very bytes: they may be newer than what Live has told. */
+  | { ref: BlobRef; sig: string; blobSig: string }
 
 export interface BlobManager extends AppliedContents {
   prepare(

@@ -155,9 +155,9 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
       this.giveBack(id, "a Max device's blob is the session's, as its patch writes it: not shared")
     } else if ('load' in prepared) this.loadWrote(id, prepared.load, prepared.sig)
     else {
-      const { ref, sig } = prepared
+      const { ref, sig, blobSig } = prepared
       if (fileHash(props.blob) !== ref.sha256) {
-        scope.setFile(id, { blob: ref, blobSig: sig }, !sessionHasBlob(props))
+        scope.setFile(id, { blob: ref, blobSig }, !sessionHasBlob(props))
         scope.ctx.log.info("shared a Max device's BlobSlot", { node: id, bytes: ref.size })
       }
       blobs.noteApplied(id, ref.sha256, sig)

@@ -181,7 +181,7 @@ test('Max data is exported one at a time, and the newest is shared even after a 
   const { write, exports, sets, problems } = maxDevice(t)
   for (const n of [2, 3, 4]) write(sig(n))
   await exports[0]!.end(new Error('Live is busy'))
-  await exports[1]!.end({ ref: fileRef(4), sig: sig(4) })
+  await exports[1]!.end({ ref: fileRef(4), sig: sig(4), blobSig: sig(4) })
   assert.deepEqual([exports.length, sets()], [2, [{ blob: fileRef(4), blobSig: sig(4) }]])
   write(sig(5))
   await exports[2]!.end(new Error('Live is busy'))

@@ -107,9 +107,9 @@ export class SlotExport {
       }
     }
     if (!('ref' in prepared)) return {}
-    const { ref } = prepared
+    const { ref, blobSig } = prepared
     return {
-      values: { blob: ref, blobSig: sig },
+      values: { blob: ref, blobSig },
       note: () => blobs.noteApplied(docId, ref.sha256, sig),
     }
   }

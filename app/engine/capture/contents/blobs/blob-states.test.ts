@@ -35,7 +35,7 @@ test('a small blob arrives inside the document, a larger one as a file, a huge o
   const planFor = async (size: number) => {
     const prepared = await ann.prepare(holding('x'.repeat(size)), always)
     assert.ok('ref' in prepared)
-    return ben.plan(deviceNode({ blob: prepared.ref, blobSig: prepared.sig }), holding('other'))
+    return ben.plan(deviceNode({ blob: prepared.ref, blobSig: prepared.blobSig }), holding('other'))
   }
   const small = await planFor(8192)
   assert.equal(small?.kind === 'apply' && readFileSync(small.path, 'utf8'), 'x'.repeat(8192))

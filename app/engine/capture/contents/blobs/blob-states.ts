@@ -36,7 +36,7 @@ import { ShareCopies } from '../share-copies.ts'
 import { BlobInputs, INLINE_BLOB_BYTES, inlineBytes } from './blob-inputs.ts'
 import { BlobSets } from './blob-sets.ts'
 import type { GivenBlob } from './blob-sets.ts'
-import { blobValuesApart, givenBytes, sameBlob } from './blob-values.ts'
+import { blobValuesApart, givenBytes, sameBlob, wordOfBytes } from './blob-values.ts'
 
 export const MAX_BLOB_BYTES = 256 * 1024
 
@@ -143,7 +143,11 @@ export class BlobStates extends AppliedFiles implements BlobManager {
     const about = { kind: 'blob', liveId: live.id } as const
     const ref = await this.out.announce(this.files, copy, wanted, about).announced
     const inline = bytes.length <= INLINE_BLOB_BYTES && bytes.length === ref.size
-    return { ref: inline ? { ...ref, data: bytes.toString('base64') } : ref, sig }
+    return {
+      ref: inline ? { ...ref, data: bytes.toString('base64') } : ref,
+      sig,
+      blobSig: wordOfBytes(bytes),
+    }
   }
 
   private async exported(liveId: string): Promise<Buffer> {

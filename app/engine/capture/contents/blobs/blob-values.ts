@@ -1,5 +1,6 @@
 // Comparing the data of Max devices. A patch may write what it was given back in a form of its own, so
 // data that reads as JSON is compared by its values.
+import { crc32 } from 'node:zlib'
 import { isPlainObject, nearlyEqual, parseJson } from '@vantoro/core'
 import { textProp } from '../../../context/index.ts'
 import type { LiveNode } from '../../../live/index.ts'
@@ -57,6 +58,10 @@ export function givenBytes(live: LiveNode, word: string): Buffer | null {
   const bytes = Buffer.from(data.slice(word.length + 1), 'hex')
   return bytes.length === Number(word.split(':')[1]) ? bytes : null
 }
+
+/** What Live reports of a slot that holds these bytes. */
+export const wordOfBytes = (bytes: Buffer): string =>
+  `${crc32(bytes).toString(16).padStart(8, '0')}:${bytes.length}`
 
 export const crcOf = (word: string | undefined): number | null =>
   word !== undefined && /^[0-9a-f]{8}:\d+$/.test(word) ? parseInt(word.slice(0, 8), 16) : null
