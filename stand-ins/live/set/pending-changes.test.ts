@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { PendingChanges } from './pending-changes.ts'
 import { Tree } from './tree.ts'
 
-test('a key that was to be reported as something else is reported as it is once that ended', () => {
+test('a made-up value for one report gives way to the real one when that is asked for', () => {
   const pending = new PendingChanges()
   const tree = new Tree((change) => pending.note(change))
   const reported = () => pending.take(tree, () => true).upserts[0]?.props

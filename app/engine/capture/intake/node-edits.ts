@@ -192,7 +192,10 @@ export class NodeEdits {
     if (name !== undefined && !showsSessionName(node, live)) change.name ??= name
   }
 
-  /** What the person sets over a lane may be what this Live had: the session's newer value never went in. */
+  /**
+   * A collaborator's value isn't written into Live where a lane moves the control. If the person now
+   * overrides the lane with the value that this Live still has, Live reports the override alone.
+   */
   private completeOverrides(
     { props }: DocNode,
     live: LiveNode,
