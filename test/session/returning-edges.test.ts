@@ -234,6 +234,22 @@ test('a clip drawn in a scene that only a preview has decides for that version',
   assertSameSets(ann, ben)
 })
 
+test("an envelope drawn for a return that only a conflict keeps is shared with the person's version", async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const sendTo = ann.live.set.tree.order('returns')[0]!
+  await away(async () => {
+    await ben.do.set({ id: ben.live.set.tree.order('returns')[0]!, props: { volume: 0.25 } })
+    await ann.do.erase({ id: sendTo })
+  })
+  const target = `mixer:send:${ben.live.set.tree.order('returns')[0]}`
+  await ben.do.draw({ id: named(ben, 'Riff'), target, points: [[0, 0.5]] })
+  await settle()
+  conflictsOf(ben).keep('mine', 1)
+  await settle()
+  assertSameSets(ann, ben)
+  equal(ann.live.set.tree.children(named(ann, 'Riff'), 'envelope').length, 1)
+})
+
 test('the first loop of a Looper that was never read is no conflict', async (t) => {
   const { ann, ben, away, settle } = await song(t)
   const id = await ben.do.load({ track: named(ben, 'Lead'), device: 'Looper' })

@@ -212,16 +212,13 @@ export class DocChanges {
   private markDeleted(node: DocNode): void {
     const { ids } = this.ctx
     const { dirty, managers } = this.parts
-    const { id, type, parent } = node
+    const { id, type } = node
     dirty.mark(id, node)
     if (type === 'device') {
       managers.presets.forget(id)
       managers.plugins.forget(id)
     }
-    const liveId =
-      type === 'envelope'
-        ? ids.envelopeLiveId(parent!, textProp(node, 'target') ?? '')
-        : ids.toLive(id)
+    const liveId = ids.liveIdOf(node)
     if (this.isInLive(id, liveId)) this.noteDelete(id, liveId)
   }
 

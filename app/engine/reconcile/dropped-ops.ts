@@ -1,5 +1,6 @@
 // The relay refused operations of this peer: Live gets the session's state back, or keeps an object
 // that the session won't have, and the person is told.
+import { needsOf } from '@vantoro/core'
 import type { Clock, DocChange, DocNode, DocOp, DroppedOp, SetOp } from '@vantoro/core'
 import { sameValue, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
@@ -66,23 +67,21 @@ export class DroppedOps {
     }
   }
 
-  /** What was refused for want of its parent or scene is shared after all when that comes back. */
+  /** What was refused for want of what it needs is shared after all when that comes back. */
   noteCreates(changes: readonly DocChange[]): void {
     const { client, shadow, ids, localOnly } = this.ctx
     if (localOnly.size === 0) return
-    const made = new Set(
-      changes.flatMap((change) => (change.kind === 'create' ? change.node.id : [])),
-    )
-    if (made.size === 0) return
+    const nodes = changes.flatMap((change) => (change.kind === 'create' ? change.node : []))
+    if (nodes.length === 0) return
     // Once a collaborator has shared it after all, their delete removes it here too.
-    for (const id of made) if (client.confirmedDoc.has(id)) localOnly.delete(ids.toLive(id))
+    for (const node of nodes)
+      if (client.confirmedDoc.has(node.id)) localOnly.delete(ids.liveIdOf(node))
+    const made = new Set(nodes.map(({ id }) => id))
     this.clock.after(0, () => {
       for (const liveId of Array.from(localOnly)) {
         const live = shadow.get(liveId)
         if (!live) continue
-        const needs = [live.parent, textProp(live, 'scene')].flatMap(
-          (id) => ids.toDoc(id ?? null) ?? [],
-        )
+        const needs = needsOf(live).flatMap((id) => (typeof id === 'string' ? ids.toDoc(id) : []))
         // Work in what only a preview has would decide its conflict.
         const isPreviewed = (id: string): boolean =>
           client.holdsTouchedBy({ op: 'set', id, props: {} }).length > 0
@@ -115,7 +114,7 @@ export class DroppedOps {
       ctx.log.info('the session kept what this Live deleted', { node: op.id, why: reason })
       this.dirty.mark(op.id)
     } else if (op.op === 'create' && code !== 'exists') {
-      ctx.localOnly.add(ctx.ids.toLive(op.id))
+      ctx.localOnly.add(ctx.ids.liveIdOf(op))
       // What is in an object that stays local was told with it.
       if (ctx.localOnly.has(ctx.ids.toLive(op.parent))) return
       if (code === 'parent_missing') this.parentRefused(op.id, op.parent, reason)

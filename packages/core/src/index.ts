@@ -483,6 +483,7 @@ export {
   keptOps,
   merge3,
   moveOpOf,
+  needsOf,
   provenanceOf,
   recreateOps,
   refTarget,

@@ -9,7 +9,7 @@ import {
   isModulationTarget,
   setOwn,
 } from '@vantoro/core'
-import type { Json, Pieces, Props } from '@vantoro/core'
+import type { DocNode, Json, Pieces, Props } from '@vantoro/core'
 import { paramTarget, translateParamKeys } from './param-keys.ts'
 import type { Direction } from './param-keys.ts'
 import type { ParamMap } from './param-map.ts'
@@ -178,8 +178,11 @@ export class IdMap {
     return envelopeId(this.toDoc(liveClipId), this.target(liveTarget, 'toDoc'))
   }
 
-  envelopeLiveId(docClipId: string, docTarget: string): string {
-    return envelopeId(this.toLive(docClipId), this.target(docTarget, 'toLive'))
+  /** The id that the node's object in Live has. */
+  liveIdOf({ id, type, parent, props }: Pick<DocNode, 'id' | 'type' | 'parent' | 'props'>): string {
+    return type === 'envelope' && parent !== null && typeof props.target === 'string'
+      ? envelopeId(this.toLive(parent), this.target(props.target, 'toLive'))
+      : this.toLive(id)
   }
 
   /**

@@ -71,10 +71,8 @@ export class Planning {
     return { losers, cuts: noteCuts(notes, losers) }
   })
 
-  liveOf({ id, type, parent, props }: DocNode): LiveNode | undefined {
-    return type === 'envelope' && parent !== null && typeof props.target === 'string'
-      ? this.shadow.get(this.ids.envelopeLiveId(parent, props.target))
-      : this.live(id)
+  liveOf(node: DocNode): LiveNode | undefined {
+    return this.shadow.get(this.ids.liveIdOf(node))
   }
 
   live(docId: string): LiveNode | undefined {

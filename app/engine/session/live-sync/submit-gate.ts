@@ -176,7 +176,7 @@ export class SubmitGate {
     try {
       const [result] = client.submit([op], { sync: kind === 'sync', decision: kind === 'decision' })
       if (result?.status === 'applied') {
-        if (op.op === 'create') localOnly.delete(ids.toLive(op.id))
+        if (op.op === 'create') localOnly.delete(ids.liveIdOf(op))
         if (kind === 'decision' || tookOtherwise(op, result.changes))
           reconciler.follow(result.changes)
       } else if (result?.status === 'dropped') {

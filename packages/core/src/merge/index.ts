@@ -9,7 +9,7 @@ export type {
   Same,
 } from './types.ts'
 export { conflictId } from './conflict-records.ts'
-export { keptOps } from './kept-ops.ts'
+export { keptOps, needsOf } from './kept-ops.ts'
 export { Merger, merge3 } from './merger.ts'
 export { NODE_KEY, provenanceOf } from './provenance.ts'
 export { collateralKeys, refTarget, splitRefs, targetRef } from './references.ts'

@@ -6,7 +6,11 @@ import { targetRef } from './references.ts'
 import { createOpsOf, inCreationOrder, nodesOf } from './recreate.ts'
 
 /** What must exist before a node can: its parent, group, scene and take lane, and what it automates. */
-function needsOf({ type, parent, props }: Pick<DocNode, 'type' | 'parent' | 'props'>): unknown[] {
+export function needsOf({
+  type,
+  parent,
+  props,
+}: Pick<DocNode, 'parent' | 'props'> & { type: string }): unknown[] {
   const { group, scene, take, target } = props
   return [parent, group, scene, take, type === 'conflict' ? null : targetRef(target)]
 }
