@@ -67,7 +67,7 @@ export class DroppedOps {
     }
   }
 
-  /** What was refused for want of what it needs is shared after all when that comes back. */
+  /** A node that was refused because something it needs was gone is shared once that is back. */
   noteCreates(changes: readonly DocChange[]): void {
     const { client, shadow, ids, localOnly } = this.ctx
     if (localOnly.size === 0) return
