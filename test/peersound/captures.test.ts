@@ -96,6 +96,24 @@ test("a collaborator's edit just before the sound blocks its capture, the person
   assert.equal(scoreOn(ben, track)[0]?.state, 'current', eventsOf(ann))
 })
 
+for (const [what, refusal] of [
+  ['sound', { kind: 'pstate', code: 'failed', times: 5 }],
+  ['data', { kind: 'blobset', times: 50 }],
+] as const) {
+  test(`a Live that refused a collaborator's ${what} isn't recorded as playing it`, async (t) => {
+    const nova = player('Nova')
+    const { ann, ben, cy, track, device, clock, play } = await behindEffect(t, nova, nova)
+    const [effect] = ben.session.client.doc.children(track, 'device')
+    const id = cy.session.sync.ids.toLive(what === 'sound' ? device : effect!.id)
+    await ann.do.refuse(refusal)
+    if (what === 'sound') await cy.do.pickSound({ id, sound: 'Cave' })
+    else await cy.do.drawData({ id, data: 'new data' })
+    await clock.runAsync('20 s')
+    await play(ann, 3000)
+    assert.equal(scoreOn(ben, track)[0]?.state, 'stale', eventsOf(ann))
+  })
+}
+
 test('a deleted tap stays away until the setting is turned on again, and a stop leaves nothing', async (t) => {
   const { ann, track, clock } = await behindEffect(t, player('Nova'))
   const { devices } = ann.session.sync

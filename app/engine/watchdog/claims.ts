@@ -2,7 +2,7 @@
 // one that counts.
 import { messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
-import { fileHash } from '../context/index.ts'
+import { fileHash, presetStanding } from '../context/index.ts'
 import { compareLive } from '../setup/index.ts'
 import { noteOwnCopy, shareCopy } from './copies.ts'
 import type { Heals } from './heals.ts'
@@ -82,7 +82,8 @@ export class Claims {
       return
     }
     if (care.has(id)) care.settle(id, 'sent', look)
-    if (this.holdsLessThanSession(node)) return
+    // Its preset is still on its way here, or this Live couldn't load all of it.
+    if (presetStanding(scope.presets.records, node, scope.live(id)).behind) return
     const mine = scope.ctx.client.identity.live?.version
     const healable = differing.filter(
       (peer) =>
@@ -117,15 +118,6 @@ export class Claims {
     scope.urgent.add(node.id)
     scope.hooks.dirty(node.id)
     return true
-  }
-
-  /** The session's preset is still on its way here, or this Live couldn't load all of it. */
-  private holdsLessThanSession({ id, props }: DocNode): boolean {
-    const { records } = this.scope.presets
-    const [sha, loaded] = [fileHash(props.preset), records.loadedOf(id)]
-    if (sha === null || loaded === undefined) return false
-    if (loaded !== sha || records.isShort(id, sha)) return true
-    return records.newerOf(id) || records.partialOf(id)?.sha === sha
   }
 
   /** A difference counts once a later look of this Live's shows it too. */

@@ -105,7 +105,7 @@ export class ExactEffects {
       } = inner
       const map = await this.knobsOf(rack)
       const here = innerHere(ctx, deviceId)?.plugin
-      const isLoaded = deps.rackLoaded?.(rack.id) !== false
+      const isLoaded = deps.rackLoaded?.(rack) !== false
       if (!isLoaded) loop.schedule(RACK_LOOK_MS)
       places.push({
         deviceId,

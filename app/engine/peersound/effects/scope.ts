@@ -1,6 +1,6 @@
 // What the components of one `EffectRenders` share.
 import { messageOf } from '@vantoro/core'
-import type { FileRef } from '@vantoro/core'
+import type { DocNode, FileRef } from '@vantoro/core'
 import type { Samples } from '../../capture/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { innerNameHere, unitPluginOf } from '../../render/index.ts'
@@ -28,7 +28,7 @@ export interface EffectRendersDeps extends EffectDeps {
   samples: Pick<Samples, 'cachedPath'>
   model: RenderModel
   /** False while this computer's Live holds another preset of the rack than the session's. */
-  rackLoaded?: (rackId: string) => boolean
+  rackLoaded?: (rack: DocNode) => boolean
 }
 
 /** One clip's sound after one unit, to be made under the step's signature. */

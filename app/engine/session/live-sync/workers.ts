@@ -1,7 +1,7 @@
 // Builds the workers of one run and wires their hooks to each other. A hook may name a worker that is
 // built later: none is called before the constructor ends.
 import { dirname, join } from 'node:path'
-import type { Emitter } from '@vantoro/core'
+import type { DocNode, Emitter } from '@vantoro/core'
 import {
   BlobStates,
   Capture,
@@ -12,7 +12,7 @@ import {
   Samples,
 } from '../../capture/index.ts'
 import { ContentShares, PluginContent, PluginLend } from '../../content/index.ts'
-import { fileHash } from '../../context/index.ts'
+import { presetStanding, standingOf } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import {
   DeviceCapture,
@@ -284,7 +284,7 @@ export class Workers {
     const behind = this.reconciler.behind()
     for (const device of trackIds.flatMap((id) => client.doc.children(id, 'device'))) {
       const live = shadow.get(ids.toLive(device.id))
-      if (live && (plugins.isHeldBack(device, live) || plugins.isBeingEdited(device, live)))
+      if (live && (standingOf(this, device, live).behind || plugins.isBeingEdited(device, live)))
         behind.add(device.id)
     }
     return behind
@@ -306,12 +306,8 @@ export class Workers {
 
   private buildEffects(dir: string): EffectRenders {
     const { ctx, samples, model, render, presets, options } = this
-    const rackLoaded = (id: string): boolean => {
-      const loaded = presets.records.loadedOf(id)
-      return (
-        loaded === undefined || loaded === (fileHash(ctx.client.doc.get(id)?.props.preset) ?? null)
-      )
-    }
+    const rackLoaded = (rack: DocNode): boolean =>
+      presetStanding(presets.records, rack, undefined).behind !== 'wholly'
     const deps = { ...render.effectDeps(), files: options.files, samples, model, rackLoaded }
     return new EffectRenders(
       ctx,

@@ -231,10 +231,6 @@ export class PluginStates implements PluginStateManager {
     })
   }
 
-  isHeldBack(node: DocNode, live: LiveNode): boolean {
-    return this.available && this.planner.isHeldBack(node, live)
-  }
-
   /** The person is at a plug-in, and what Live plays there isn't in the session yet. */
   isBeingEdited({ id }: DocNode, live: LiveNode): boolean {
     const isNew = (slot: string, word: unknown): boolean => word !== (this.knownOf(slot) ?? word)

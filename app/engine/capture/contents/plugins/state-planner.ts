@@ -4,7 +4,6 @@ import type { DocNode, FileRef } from '@vantoro/core'
 import {
   baseOfSound,
   deviceName,
-  innerPlugins,
   innerSlot,
   isViewer,
   pluginIdOfValue,
@@ -97,22 +96,6 @@ export class StatePlanner {
     const cached = this.parts.samples.cachedPath(ref)
     if (!cached) return { kind: 'need', ref }
     return this.load(slot, ref, cached, pluginIdOfValue(sessionWord ?? ''), name || 'plug-in')
-  }
-
-  /** A plug-in in Live keeps its former state, because the session's isn't allowed in yet. */
-  isHeldBack({ id, props }: DocNode, live: LiveNode): boolean {
-    const { ledger, allowedBy } = this.parts
-    const isBarred = (slot: string, gateId: string, ref: unknown): boolean =>
-      isFileRef(ref) && ledger.get(slot).applied !== ref.sha256 && !allowedBy(gateId, ref.sha256)
-    if (props.pluginSig !== live.props._pstate && isBarred(id, id, props.pluginState)) return true
-    const sig = textProp(live, '_nsig') ?? ''
-    return innerPlugins(live).some(({ path, value }) => {
-      const [slot, gateId] = [innerSlot(id, path), innerPluginId(id, path)]
-      return (
-        value !== props[nestedSoundKey(sig, path, 'v')] &&
-        isBarred(slot, gateId ?? slot, props[nestedSoundKey(sig, path, 's')])
-      )
-    })
   }
 
   private load(
