@@ -2,6 +2,7 @@
 import { rm, writeFile } from 'node:fs/promises'
 import { messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
+import { presetStanding } from '../context/index.ts'
 import { prepareCopy } from './clip-heal.ts'
 import { normalize, readCopy } from './copies.ts'
 import { diffMembers } from './normalize/index.ts'
@@ -25,6 +26,8 @@ export class Heals {
   private readonly cap: HourlyCap
   /** The objects that may have a pending claim. */
   private readonly waiting = new Set<string>()
+  /** Devices whose copy waits until the person's change is shared. */
+  private readonly behindChanges = new Set<string>()
   private readonly scope: WatchScope
   private readonly peers: PeerLooks
   private readonly care: ReturnCare
@@ -80,7 +83,20 @@ export class Heals {
     this.claimArrived(node.id, false)
     const { decided } = scope.of(node.id)
     if (decided?.claim !== claim.text || decided.as === 'check') return 'wait'
-    return decided.as === 'heal' ? 'heal' : undefined
+    if (decided.as !== 'heal') return undefined
+    if (!this.isChangedHere(node)) return 'heal'
+    this.behindChanges.add(node.id)
+    return 'wait'
+  }
+
+  /** The copies that waited for a change of the person's which turned out to be none. */
+  healAfterChanges(): void {
+    for (const id of this.behindChanges) {
+      const node = this.scope.node(id)
+      if (node && this.isChangedHere(node)) continue
+      this.behindChanges.delete(id)
+      this.scope.hooks.dirty(id)
+    }
   }
 
   clipCopy(node: DocNode): { path: string; sha: string } | null {
@@ -179,6 +195,12 @@ export class Heals {
     const watched = this.scope.objects.get(id)
     if (watched?.heal?.copy) remove(watched.heal.copy.path)
     delete watched?.heal
+  }
+
+  /** The person's change is newer than any claim, and is about to be shared. */
+  private isChangedHere(node: DocNode): boolean {
+    const { presets } = this.scope
+    return presetStanding(presets.records, node, this.scope.live(node.id)).ahead
   }
 
   /** A claim's preset also carries a rack's contents, which `untracked` doesn't cover. */

@@ -177,6 +177,7 @@ export class Watchdog {
     if (!this.scope.ctx.status.ready || !this.usable) return
     this.care.releaseHeld()
     this.heals.healOverdue()
+    this.heals.healAfterChanges()
     this.looker.tick()
   }
 
