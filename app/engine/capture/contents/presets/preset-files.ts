@@ -16,6 +16,7 @@ import {
   lastSegment,
   packRefOf,
   placeholderSha,
+  sampleKey,
   scanFileRefs,
   toTemplate,
 } from '../../../sets/index.ts'
@@ -55,13 +56,19 @@ export function makeTemplate(
   return new PresetFiles(sources, listedBefore, wanted).templateOf(xml)
 }
 
+interface OwnShare {
+  block: FileRefBlock
+  /** Null for a file that is found nowhere on this computer. */
+  share: Announcement | null
+}
+
 class PresetFiles {
   private readonly sources: FileSources
   private readonly listedBefore: Map<string, PackFileRef>
   private readonly wanted: Wanted
   private readonly plans = new Map<number, TemplatePlan>()
-  /** By the path that the preset names; null for a file that is found nowhere. */
-  private readonly ownShares = new Map<string, Announcement | null>()
+  /** By the path that the preset names. */
+  private readonly ownShares = new Map<string, OwnShare>()
   /** By the file's place on this computer. */
   private readonly packShares = new Map<string, Announcement & { blocks: FileRefBlock[] }>()
   /** Files that the session has already, by SHA-256. */
@@ -83,7 +90,8 @@ class PresetFiles {
       ...this.reused.values(),
     ]
     const files = this.capped(needed)
-    const shares = [...this.ownShares.values(), ...this.packShares.values()]
+    const ownShares = [...this.ownShares.values()].map(({ share }) => share)
+    const shares = [...ownShares, ...this.packShares.values()]
     const uploads = shares.flatMap((share) => (share ? [share.done] : []))
     return { template: toTemplate(xml, shas, this.plans), files, left: this.left, uploads }
   }
@@ -138,11 +146,24 @@ class PresetFiles {
   }
 
   private shareOwn(block: FileRefBlock): void {
-    const { path, relType } = block
-    if (this.ownShares.has(path)) return
+    if (this.ownShares.has(block.path)) return
     const found = this.sources.finder.ownFile(block)
-    this.ownShares.set(path, found ? this.announce(found) : null)
-    if (!found && !(isSharedPatch(block) && relType === BY_PATH)) this.left.push(path)
+    this.ownShares.set(block.path, { block, share: found ? this.announce(found) : null })
+  }
+
+  /** A file that is only missing here, as on a drive that is out, stays in the session's preset. */
+  private sharedBefore(block: FileRefBlock): PackFileRef | undefined {
+    const { samples, index } = this.sources
+    const copied = this.listedBefore.get(samples.copyOf(block.path) ?? '')
+    if (copied) return copied
+    const [key, name] = [sampleKey(block), lastSegment(block.path)]
+    const alike = [...this.listedBefore.values()].filter((ref) => {
+      const known = index.sampleKeyOf(ref.sha256)
+      if (key && known) return key === known
+      return ref.name === name && (block.size === 0 || block.size === ref.size)
+    })
+    const named = alike.length > 1 ? alike.filter((ref) => ref.name === name) : alike
+    return named.length === 1 ? named[0] : undefined
   }
 
   private announce(path: string): Announcement {
@@ -152,13 +173,13 @@ class PresetFiles {
 
   private async ownFiles(shas: Map<string, string>): Promise<FileRef[]> {
     const refs: FileRef[] = []
-    for (const [path, share] of this.ownShares) {
-      const ref = share && (await this.hashed(share, path))
+    for (const [path, { block, share }] of this.ownShares) {
+      const ref = (share && (await this.hashed(share, path))) ?? this.sharedBefore(block)
       if (ref) {
         shas.set(path, ref.sha256)
         // A copy in the cache is named by its content: the others keep the name that they know.
         refs.push({ ...ref, name: this.listedBefore.get(ref.sha256)?.name ?? ref.name })
-      } else if (share) this.left.push(path)
+      } else if (share || !isSharedPatch(block) || block.relType !== BY_PATH) this.left.push(path)
     }
     return refs
   }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { appendFileSync, readFileSync } from 'node:fs'
+import { appendFileSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -161,6 +161,30 @@ test('without the pack its copies play, that is told once, and the rack is share
   const back = await ben.share(xml)
   assert.deepEqual([back.key, back.files], [shared.key, shared.files])
   assert.equal(ben.presets.keyOf(shared.preset), shared.key)
+})
+
+test('files that are missing on one computer stay in the rack, each on its pad', async (t) => {
+  const [ann, ben] = twoMusicians(t)
+  const own = (place: string, content: string) => {
+    const path = ann.write(`${place}/Kick.wav`, content)
+    return fileRef({ path, size: content.length, crc: liveCrc(Buffer.from(content)) })
+  }
+  const [deep, dry] = [own('808', 'deep'), own('909', 'dry!')]
+  const before = await ann.share(preset(rack([[sampler(deep)], [sampler(dry)]])))
+  rmSync(join(ann.home, '808'), { recursive: true })
+  rmSync(join(ann.home, '909'), { recursive: true })
+  const untouched = await ann.share(preset(rack([[sampler(deep)], [sampler(dry)]])))
+  assert.deepEqual([untouched.key, untouched.left], [before.key, []])
+
+  const unknown = fileRef({ path: '/gone/Kick.wav', size: 7, crc: 7 })
+  const hat = ann.ownSample('Hat.wav')
+  const { node, left } = await ann.share(preset(rack([[sampler(dry)], [sampler(hat, unknown)]])))
+  assert.deepEqual(left, ['/gone/Kick.wav'])
+  const { paths } = await ben.load(node)
+  assert.deepEqual(
+    paths.slice(0, 2).map((path) => readFileSync(join(ben.home, path), 'utf8')),
+    ['dry!', 'Hat.wav'],
+  )
 })
 
 test("a collaborator's pack path never leads out of the pack", (t) => {

@@ -1,10 +1,19 @@
-// What has been read from the session's templates: their content keys and their pack samples. With
-// these, a peer who lacks a pack can share a device again that refers to the copies it received.
+// What has been read from the session's templates: their content keys and their files. With these, a
+// peer can share a device again though it lacks a pack or a file of it.
 import { readFileSync } from 'node:fs'
 import { isFileRef } from '@vantoro/core'
 import type { DocNode, FileRef } from '@vantoro/core'
 import type { PackFileRef } from '../../../context/index.ts'
-import { contentKey, packSamplesOf, presetXml, sampleKey } from '../../../sets/index.ts'
+import {
+  contentKey,
+  isInUse,
+  isPackSample,
+  packSampleOf,
+  placeholderSha,
+  presetXml,
+  sampleKey,
+  scanFileRefs,
+} from '../../../sets/index.ts'
 import type { PackSample } from '../../../sets/index.ts'
 import type { LocalCopies } from '../manager-parts.ts'
 
@@ -19,6 +28,8 @@ export class TemplateIndex {
   private readonly packsByTemplate = new Map<string, PackSample[]>()
   private readonly byKey = new Map<string, PackSample>()
   private readonly bySha = new Map<string, PackSample>()
+  /** By SHA-256: the size and checksum under which Live knows a shared file. */
+  private readonly sampleKeys = new Map<string, string>()
 
   constructor(samples: LocalCopies) {
     this.samples = samples
@@ -28,7 +39,7 @@ export class TemplateIndex {
   learn(sha: string, template: string): string {
     const key = contentKey(template)
     this.keys.set(sha, key)
-    this.learnPacks(sha, template)
+    this.learnFiles(sha, template)
     return key
   }
 
@@ -42,7 +53,7 @@ export class TemplateIndex {
   packSamplesOf(preset: FileRef): PackSample[] | undefined {
     const { sha256 } = preset
     return (
-      this.packsByTemplate.get(sha256) ?? this.read(preset, (xml) => this.learnPacks(sha256, xml))
+      this.packsByTemplate.get(sha256) ?? this.read(preset, (xml) => this.learnFiles(sha256, xml))
     )
   }
 
@@ -54,9 +65,18 @@ export class TemplateIndex {
     return sha ? this.bySha.get(sha) : undefined
   }
 
-  private learnPacks(sha: string, template: string): PackSample[] {
+  sampleKeyOf(sha: string): string | undefined {
+    return this.sampleKeys.get(sha)
+  }
+
+  private learnFiles(sha: string, template: string): PackSample[] {
     // A text cut from the template would keep all of it in memory.
-    const samples = structuredClone(packSamplesOf(template))
+    const blocks = structuredClone(scanFileRefs(template).filter(isInUse))
+    for (const block of blocks) {
+      const [file, key] = [placeholderSha(block.path), sampleKey(block)]
+      if (file && key) this.sampleKeys.set(file, key)
+    }
+    const samples = blocks.filter(isPackSample).map(packSampleOf)
     this.packsByTemplate.set(sha, samples)
     for (const sample of samples) {
       const key = sampleKey(sample)
