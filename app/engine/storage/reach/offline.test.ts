@@ -68,6 +68,7 @@ test('the most specific fact decides the reason', () => {
     [{ closed: 1012, http: 'refused' }, 'restarting'],
     [{ line: 'wrong-key', http: 'ok' }, 'wrong-host'],
     [{ line: 'unreachable', http: 'no-network' }, 'no-network'],
+    [{ closed: 1006, http: 'ok', failures: 2, line: 'no-answer' }, 'host-away'],
     [{ closed: 4504, http: 'ok', failures: 9 }, 'unknown'],
     [{ closed: 1011, http: 'ok' }, 'restarting'],
     [{ closed: 1006, http: 'ok', failures: 1 }, 'unknown'],

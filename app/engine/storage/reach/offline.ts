@@ -23,6 +23,7 @@ const BLOCKED_FAILURES = 2
 
 const PRIVATE_REASONS: Partial<Record<PrivateFailure, OfflineReason>> = {
   'host-away': 'host-away',
+  'no-answer': 'host-away',
   'wrong-key': 'wrong-host',
   busy: 'busy',
   update: 'too-old',

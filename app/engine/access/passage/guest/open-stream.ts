@@ -44,7 +44,11 @@ export function openStream(
   let socket: WebSocket | undefined
   let stream: SecureStream | undefined
   let settled = false
-  const stopTimer = computer.clock.after(OPEN_MS, () => fail(streamError('no-answer')))
+  let isConnected = false
+  // Only once the public relay has answered is it the host who doesn't.
+  const stopTimer = computer.clock.after(OPEN_MS, () =>
+    fail(isConnected ? streamError('no-answer') : failureOf(PASSAGE_CLOSE.cut, 'no answer')),
+  )
 
   function fail(error: PrivateStreamError): void {
     if (settled) return
@@ -95,7 +99,10 @@ export function openStream(
       handlers.opened(stream)
     }
 
-    link.on('open', () => link.send(hello))
+    link.on('open', () => {
+      isConnected = true
+      link.send(hello)
+    })
     readFrames(link, {
       frame(frame) {
         if (stream) stream.receive(frame)
