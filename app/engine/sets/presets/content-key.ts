@@ -1,5 +1,6 @@
 // The key that is equal for presets with equal contents, whatever Live wrote for ids, view state and
-// the last digits of its floats. A rack runs to tens of megabytes: it is read once and never copied whole.
+// the last digits of its floats. The device's name and its chains' names and colours have keys of their
+// own; those that Live chose count as the person's once they were written into it. A rack runs to tens of megabytes: it is read once and never copied whole.
 import { createHash } from 'node:crypto'
 
 /** Numbers that Live counts up or draws as it runs. */
@@ -15,17 +16,20 @@ const RUNNING_NUMBERS = [
   'LastModDate',
 ]
 
-/** What is left out of the key. Of an element with a group, that group stays: its name. */
+/** What is left out of the key. Of an element with a group, that group stays: a tag. */
 const NOISE = [
   / Id="\d+"/,
   /<MacroDefaults\.\d+ Value="[^"]*" \/>/,
   new RegExp(`(<(?:${RUNNING_NUMBERS.join('|')})) Value="-?\\d+"(?= />)`),
   /(<(?:Upper|Lower)DisplayString) Value="[^"]*"(?= \/>)/,
-  /(<DocumentColorIndex) Value="[^"]*"(?= \/>\s*<AutoColored Value="true" \/>)/,
+  /(<DocumentColorIndex|<AutoColored) Value="[^"]*"(?= \/>)/,
+  /(<(?:Instrument|AudioEffect|MidiEffect|Drum|Return)BranchPreset)(?: Id="\d+")?>\s*<Name Value="[^"]*"/,
 ]
 const PRESET_REF = /<((?:Last)?PresetRef)>/
 const FLOAT = / Value="(-?\d+\.\d+(?:[eE][+-]?\d+)?)"/
-const EDITED = [PRESET_REF, FLOAT, ...NOISE].map(({ source }) => source).join('|')
+/** The first one is the device's own, before those of the devices inside it. */
+const DEVICE_NAME = /(<UserName Value="[^"]*")/
+const EDITED = [PRESET_REF, FLOAT, DEVICE_NAME, ...NOISE].map(({ source }) => source).join('|')
 
 const SIGNIFICANT_DIGITS = 5
 const CHUNK = 16_384
@@ -35,8 +39,9 @@ export function contentKey(xml: string): string {
   const edited = new RegExp(EDITED, 'g')
   let pending = ''
   let read = 0
+  let isNamed = false
   for (let match; (match = edited.exec(xml)); read = edited.lastIndex) {
-    const { 1: presetRef, 2: float } = match
+    const { 1: presetRef, 2: float, 3: deviceName } = match
     pending += xml.slice(read, match.index)
     if (presetRef) {
       const closing = `</${presetRef}>`
@@ -47,7 +52,10 @@ export function contentKey(xml: string): string {
       }
       edited.lastIndex = close + closing.length
     } else if (float) pending += ` Value="${Number(float).toPrecision(SIGNIFICANT_DIGITS)}"`
-    else pending += match[3] ?? match[4] ?? match[5] ?? ''
+    else if (deviceName) {
+      if (isNamed) pending += deviceName
+      isNamed = true
+    } else pending += match.slice(4).find(Boolean) ?? ''
     if (pending.length < CHUNK) continue
     hash.update(pending)
     pending = ''

@@ -96,9 +96,7 @@ test("a collaborator's template has Live look for no file on a server", () => {
   assert.equal(fillTemplate(local, new Map()), local)
 })
 
-test("the content key ignores Live's noise, and nothing else", () => {
-  const colour = (auto: boolean) =>
-    `<DocumentColorIndex Value="#" />\n\t<AutoColored Value="${auto}" />`
+test("the content key ignores Live's noise and what has a key of its own, and nothing else", () => {
   const cases: [pattern: string, same: boolean][] = [
     ['<Eq8 Id="#">', true],
     ['<LomId Value="#" />', true],
@@ -107,8 +105,10 @@ test("the content key ignores Live's noise, and nothing else", () => {
     ['<MacroDefaults.12 Value="#" />', true],
     ['<PresetRef><Path Value="#.adv" /></PresetRef>', true],
     ['<Manual Value="0.1234500#" /><Manual Value="1.000000#e-7" />', true],
-    [colour(true), true],
-    [colour(false), false],
+    ['<DrumBranchPreset Id="#">\r\n\t<Name Value="Kick #" />', true],
+    ['<DocumentColorIndex Value="#" />\n\t<AutoColored Value="false" />', true],
+    ['<UserName Value="The device #" /><UserName Value="One inside" />', true],
+    ['<UserName Value="The device" /><UserName Value="One inside #" />', false],
     ['<Manual Value="0.1234#" />', false],
     ['<SampleEnd Value="123456#" />', false],
     ['<PresetRef /><Manual Value="#" /><PresetRef></PresetRef>', false],

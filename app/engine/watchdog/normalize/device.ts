@@ -14,6 +14,11 @@ import { parseXmlTree, WatchElement } from './xml-tree.ts'
 const CHAIN = /^((?:Instrument|AudioEffect|MidiEffect|Drum|Return)Branch)(Preset)?$/
 const SKIPPED = setOf('Blob Buffer Data')
 const OWN_COLOR = setOf('DocumentColorIndex Color')
+/**
+ * What a chain's keys carry. A name or colour that Live chose by itself counts as the person's once it was
+ * written into a collaborator's Live, and would make each healthy rack differ.
+ */
+const CHAIN_KEYS = setOf('Name Name/UserName AutoColored DocumentColorIndex Color')
 const COARSE = setOf('MacroDefaults.N')
 /** By class and family: Live moves the value by itself while this switch is on. */
 const OWN_WHILE = new Map([
@@ -102,6 +107,7 @@ class DeviceWalk {
     const { family, status, isFileFact } = verdict
     if (LEFT_OUT.has(status) || (isFileFact && text === '0')) return
     if (autoColored && OWN_COLOR.has(path)) return
+    if (cls.endsWith('Branch') ? CHAIN_KEYS.has(family) : obj === '' && path === 'UserName') return
     const value = normValue(text, COARSE.has(family) ? 3 : 5)
     this.members.push({ obj, cls, path, family, value, status })
   }

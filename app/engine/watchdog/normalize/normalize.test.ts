@@ -110,16 +110,20 @@ for (const [what, cls, inside, members] of DEVICES) {
     assert.deepEqual(lines(normalizeDevice(file(device(cls, inside)))), members))
 }
 
-test("a rack preset's chains and their devices are objects of their own", () => {
-  const chain = values({ Name: 'Kick' }) + tag('DevicePresets', device('Eq8', values({ Mode: 1 })))
+test("a rack preset's chains and devices are objects of their own, without names that have a key", () => {
+  const inner = device('Eq8', values({ UserName: 'Low cut', Mode: 1 }))
+  const chain =
+    values({ Name: 'Kick', IsSoloed: true, DocumentColorIndex: 3, AutoColored: false }) +
+    tag('DevicePresets', inner)
   const rack =
     values({ OverwriteProtectionNumber: 1 }) +
-    tag('Device', device('DrumGroupDevice')) +
+    tag('Device', device('DrumGroupDevice', values({ UserName: 'Kit' }))) +
     tag('PresetRef', values({ Name: 'x' })) +
     tag('BranchPresets', tag('DrumBranchPreset', chain, ' Id="0"'))
   assert.deepEqual(lines(normalizeDevice(file(tag('GroupDevicePreset', rack)))), [
-    '(preset)/BranchPresets/DrumBranchPreset[0] Name=Kick api',
+    '(preset)/BranchPresets/DrumBranchPreset[0] IsSoloed=true api',
     '(preset)/BranchPresets/DrumBranchPreset[0]/DevicePresets/Eq8[0] Mode=1 api',
+    '(preset)/BranchPresets/DrumBranchPreset[0]/DevicePresets/Eq8[0] UserName=Low cut api',
   ])
   assert.equal(normalizeDevice(file(tag('GroupDevicePreset'))), null)
 })
