@@ -35,7 +35,8 @@ export const samePoint = (a: Point, b: Point): boolean =>
 /** A track's name as Live shows it: without the spaces around it. */
 export const liveName = (name: string): string => name.replace(/^ +| +$/g, '')
 
-const CHAIN_PREFIX = /^c:r?\d+:/
+/** Not of an inner rack's chain: there a layout follows, which may be made of digits alone. */
+const CHAIN_PREFIX = /^c:r?\d+:(?=[^:]+$)/
 
 /** Whether the key is of a chain that the rack in Live hasn't got: only the rack's contents bring one. */
 export function isOfLackingChain(live: Props, key: string): boolean {

@@ -5,7 +5,13 @@ import type { NodeType, Props } from '@vantoro/core'
 import { Shadow } from '../live/index.ts'
 import { lanedKeys } from './laned-keys.ts'
 import { instrumentLosers, notesInLive } from './live-limits.ts'
-import { isRouteNone, routeChannelKey, samePoint, sameValue } from './live-values.ts'
+import {
+  isOfLackingChain,
+  isRouteNone,
+  routeChannelKey,
+  samePoint,
+  sameValue,
+} from './live-values.ts'
 import { tracksMoved } from './track-changes.ts'
 
 function twoInstruments(): Doc {
@@ -29,6 +35,15 @@ test('a knob that Live rounded counts as the same, and a clip that moved a littl
   assert.ok(sameValue(700, 699.99945, knob) && !sameValue(700, 699.9, knob))
   assert.ok(sameValue(8000.1, Math.fround(8000.1), beat) && !sameValue(8000, 8000.005, beat))
   assert.ok(samePoint([8000, 700], [8000, 699.99945]) && !samePoint([8000, 700], [8000.005, 700]))
+})
+
+test("an inner rack's chain isn't taken for one of the rack's own, whatever its layout's signature", () => {
+  const live = { 'c:0:name': 'A' }
+  const keys = ['c:1:mute', 'c:r0:name', 'c:0:mute', 'c:0a1b2c:0.1.0:mute', 'c:123456:0.1.0:mute']
+  assert.deepEqual(
+    keys.filter((key) => isOfLackingChain(live, key)),
+    ['c:1:mute', 'c:r0:name'],
+  )
 })
 
 test('Live holds one note of a pitch at a time', () => {
