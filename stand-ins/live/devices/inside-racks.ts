@@ -93,9 +93,10 @@ export const rackSignature = (chains: readonly Chain[]): string =>
 export function rackProps(rackClass: string, chains: readonly Chain[], rig: Rig): Props {
   const shape = shapeOf(chains)
   const devices = innerDevices(chains).map(([, device]) => device)
-  const madeOf = devices.map(({ className, name, path = '' }) =>
+  const madeOf = devices.flatMap(({ className, name, path = '', macros }) => [
     isPluginClass(className) ? name : basename(path),
-  )
+    ...(macros ? [JSON.stringify(macros)] : []),
+  ])
   const signature = rackSignature(chains)
   const props: Props = {
     _nsig: signature,

@@ -5,6 +5,7 @@ import { chainDevices, deviceList, emptyChain, withLetter } from './chains.ts'
 import { isRackClass } from './devices.ts'
 import { protectionNumber } from './document.ts'
 import { fileRef } from './file-refs.ts'
+import { macroOf, mapToMacro } from './macros.ts'
 import { deviceElement } from './parameters.ts'
 import { PLUGIN_INFOS, addPluginKnob, pluginName, pluginPreset, shownKnobs } from './plugins.ts'
 import { XmlElement } from './xml.ts'
@@ -19,29 +20,11 @@ const chainMembers = (tag: string): Record<string, string> => ({
   [tag === 'DrumBranch' ? 'BranchInfo' : 'ZoneSettings']: 'ZoneSettings',
 })
 
-/** Macros are mapped as controllers on a seventeenth MIDI channel. */
-const MACRO_CHANNEL = 16
-
 function retag(element: XmlElement | undefined, tag: string): XmlElement[] {
   if (!element) return []
   element.tag = tag
   delete element.attributes.Id
   return [element]
-}
-
-const macroOf = (knob: XmlElement | undefined): number =>
-  knob?.numberAt('KeyMidi/Channel') === MACRO_CHANNEL
-    ? knob.numberAt('KeyMidi/NoteOrController')
-    : -1
-
-function mapToMacro(knob: XmlElement, macro: number): void {
-  if (macro < 0) return
-  knob.make('KeyMidi').put({
-    PersistentKeyString: '',
-    IsNote: false,
-    Channel: MACRO_CHANNEL,
-    NoteOrController: macro,
-  })
 }
 
 /** A real preset names a plug-in by its id alone. This Live knows plug-ins by name, and adds that. */

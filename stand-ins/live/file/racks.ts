@@ -29,6 +29,7 @@ import { readDeviceElement, writeDeviceElement, type Device } from './devices.ts
 import type { Targets } from './envelopes.ts'
 import { readUnseen, writeUnseen } from './fields.ts'
 import { knobsOf } from './knobs.ts'
+import { readMacros, writeMacros } from './macros.ts'
 import { parametersIn } from './parameters.ts'
 import type { XmlElement } from './xml.ts'
 
@@ -84,6 +85,7 @@ function readChains(rack: XmlElement, minor: number): Chain[] {
         const path = props._path ?? ownPatchOf(element)
         return {
           ...inside,
+          ...readMacros(element, minor),
           className,
           name: asText(isPluginClass(className) ? props.insertName : props.name),
           kind: asText(props.kind),
@@ -159,6 +161,7 @@ export function writeWholeDevice(
           ...(held && { 'p:0': 0 }),
         }
         const device = writeDeviceElement({ props: own, inside: inner }, minor)
+        writeMacros(device, inner, minor)
         writeChains(device, inner.chains ?? [], `${path}.${place}.`)
         return device
       })

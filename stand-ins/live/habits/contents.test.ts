@@ -51,6 +51,47 @@ test('a device that moves inside a rack keeps its knobs, its lane and its id und
   )
 })
 
+test('a macro alone moves what is mapped to it, also once the rack was loaded from its preset', async (t) => {
+  const { live, app, track, exported } = await begin(t)
+  const chains = [{ name: 'A', devices: [{ className: 'Reverb', name: 'Reverb' }] }]
+  const id = await live.do.load({ track, device: 'Audio Effect Rack', chains })
+  await live.do.mapMacro({ id, inner: '0.0', knob: 4, macro: 2, min: 1, max: 10 })
+  const { path: preset } = await exported(id)
+  await app.apply({ c: 'create', type: 'device', id: 'made', parent: track, preset, props: {} })
+  const { props } = live.set.get('made')
+  const knob = `n:${asText(props._nsig)}:0.0:Reverb:4`
+  await live.do.set({ id: 'made', props: { 'p:3': 127 } })
+  assert.equal(props[knob], 10)
+  await live.do.set({ id: 'made', props: { [knob]: 3 } })
+  assert.equal(props[knob], 10)
+})
+
+test('what automates a chain and what listens to a track follow them', async (t) => {
+  const { live, app, track } = await begin(t)
+  const chains = ['A', 'B'].map((name) => ({ name, devices: [] }))
+  const id = await live.do.load({ track, device: 'Audio Effect Rack', chains })
+  const volume = (chain: number): string =>
+    `${id}:c:${asText(live.set.get(id).props._nsig)}:${chain}:volume`
+  await live.do.draw({
+    id: track,
+    target: volume(1),
+    points: [
+      [0, 0.2],
+      [4, 0.9],
+    ],
+  })
+  assert.deepEqual(live.set.get(id).props._automated, ['c:1:volume'])
+  await live.do.eraseChain({ id, chain: '0' })
+  assert.ok(live.set.tree.lane(track, volume(0)))
+
+  const compressor = await live.do.load({ track, device: 'Compressor' })
+  const source = app.orders.tracks![1]!
+  await live.do.rename({ id: source, name: 'Kick' })
+  await live.do.set({ id: compressor, props: { 'x:input_routing_type': 'Kick' } })
+  await live.do.rename({ id: source, name: 'Thump' })
+  assert.equal(live.set.get(compressor).props['x:input_routing_type'], 'Thump')
+})
+
 test('a preset finds its pack wherever that lies, and loads without one that is gone', async (t) => {
   const { live, app, track, exported } = await begin(t)
   const samples = { 'Hat.aif': 'hat' }

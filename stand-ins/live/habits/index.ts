@@ -29,6 +29,7 @@ import { laneCut } from './lane-cut.ts'
 import { lastStays } from './last-stays.ts'
 import { lengths } from './lengths.ts'
 import { locators } from './locators.ts'
+import { macros } from './macros.ts'
 import { mapCleared } from './map-cleared.ts'
 import { names } from './names.ts'
 import { newIds } from './new-ids.ts'
@@ -39,6 +40,7 @@ import { plainInterface } from './plain-interface.ts'
 import { exportFaults, loadSettles, returnChainNames } from './racks.ts'
 import { routing } from './routing.ts'
 import { selects } from './selects.ts'
+import { sideChains } from './side-chains.ts'
 import { slots } from './slots.ts'
 import { soundBack, soundNoise, soundOther, soundRewrites } from './sounds.ts'
 import { swapLoses } from './swap-loses.ts'
@@ -75,6 +77,8 @@ const HABITS = {
   patchData,
   drift,
   helperSlow,
+  macros,
+  sideChains,
   automated,
   configure,
   knobMoves,

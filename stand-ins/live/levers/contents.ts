@@ -7,7 +7,7 @@ import { freshChains, innerDevices } from '../devices/inside-racks.ts'
 import { readDevice } from '../file/presets.ts'
 import type { Live } from '../live.ts'
 import { Refusal, missing } from '../set/objects.ts'
-import type { Chain, InnerDevice } from '../set/objects.ts'
+import type { Chain, InnerDevice, MacroMapping } from '../set/objects.ts'
 import { byHand } from './lever.ts'
 
 interface One {
@@ -69,6 +69,19 @@ export const moveInner = (live: Live, { id, from, to }: One & { from: string; to
     if (to.startsWith(`${from}.`)) throw new Refusal('failed', 'A rack can’t lie inside itself')
     const [devices, index] = placeAt(chains, to)
     devices.splice(index, 0, takeOut(chains, from))
+  })
+
+/** Maps a knob of a device in the rack to a macro of the rack that is right around it. */
+export const mapMacro = (
+  live: Live,
+  { id, inner, ...mapping }: One & MacroMapping & { inner: string },
+): void =>
+  inRack(live, id, 'Map to Macro', (chains) => {
+    const [devices, index] = placeAt(chains, inner)
+    const device = devices[index]
+    if (!device) throw missing('device in the rack')
+    const others = (device.macros ?? []).filter(({ knob }) => knob !== mapping.knob)
+    device.macros = [...others, mapping]
   })
 
 /** Drops a sample on a device, on a track or inside a rack. */

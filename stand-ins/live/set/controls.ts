@@ -68,9 +68,15 @@ function mixerControl(tree: Tree, track: LiveObject, name: string): Control | nu
 
 function deviceControl(device: LiveObject, name: string): Control | null {
   if (/^[nc]:/.test(name)) {
-    const key = name.replace(/:speaker$/, ':mute')
+    // The mixer of an outermost chain has the layout in its target only.
+    const outer = /^c:([0-9a-f]{6}):(r?\d+:\w+)$/.exec(name.replace(/:speaker$/, ':mute'))
+    if (outer && outer[1] !== device.props._nsig) return null
+    const key = outer ? `c:${outer[2]}` : name.replace(/:speaker$/, ':mute')
     if (asText(device.props[key]) === '' && typeof device.props[key] !== 'boolean') return null
-    return control(device, key === name ? [[key]] : [[key], 'bool', (muted) => 1 - muted])
+    return control(
+      device,
+      name.endsWith(':speaker') ? [[key], 'bool', (muted) => 1 - muted] : [[key]],
+    )
   }
   if (!(`p:${name}` in device.props)) return null
   const info = (device.props.params as { q?: boolean; max: number }[] | undefined)?.[Number(name)]

@@ -46,6 +46,15 @@ export interface Chain {
   saved?: XmlElement
 }
 
+/** A knob that a macro of the rack around its device moves between two values. */
+export interface MacroMapping {
+  knob: number
+  /** Counted from 0. */
+  macro: number
+  min: number
+  max: number
+}
+
 export interface InnerDevice {
   className: string
   name: string
@@ -62,6 +71,7 @@ export interface InnerDevice {
   blob?: Uint8Array
   /** The knobs of a device that this Live has no model of. */
   params?: Parameter[]
+  macros?: MacroMapping[]
   saved?: XmlElement
   chains?: Chain[]
 }

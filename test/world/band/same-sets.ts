@@ -45,6 +45,7 @@ function contents({
       devices: devices.map((one) => ({
         is: one.className,
         file: fileDigest(one.path),
+        macros: one.macros,
         ...contents(one),
       })),
     })),
