@@ -22,7 +22,6 @@ export type {
   FileSyncOptions,
   FileTransfer,
   FolderWatch,
-  LinkStamp,
   TransferTrouble,
   TroubleKind,
 } from './files/index.ts'

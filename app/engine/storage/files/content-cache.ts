@@ -1,14 +1,11 @@
 // The storage folder's files, each named by its content. A project's copy may be a hard link to one:
 // when the person edits that copy in place, the cached file changes with it and is no longer valid.
 import { rmSync } from 'node:fs'
-import type { Stats } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { SHA256_RE } from '@vantoro/core'
 import type { FileRef, Logger } from '@vantoro/core'
-import { samePath, sameStamp, sha256Hex } from '../../live/index.ts'
-import type { Computer } from '../../live/index.ts'
+import { samePath, sha256Hex } from '../../live/index.ts'
 import type { FileHashes } from './file-hashes.ts'
-import { statFile } from './stat-file.ts'
 import type { FileUses } from './file-uses.ts'
 
 const LONGEST_EXTENSION = 10
@@ -35,16 +32,16 @@ export class ContentCache {
   private readonly hashes: FileHashes
   private readonly uses: FileUses | undefined
   private readonly log: Logger
-  private readonly computer: Pick<Computer, 'folders' | 'platform'>
+  private readonly platform: NodeJS.Platform
 
   constructor(
     folder: string,
     hashes: FileHashes,
     uses: FileUses | undefined,
     log: Logger,
-    computer: Pick<Computer, 'folders' | 'platform'>,
+    platform: NodeJS.Platform,
   ) {
-    this.computer = computer
+    this.platform = platform
     this.folder = folder
     this.hashes = hashes
     this.uses = uses
@@ -59,35 +56,16 @@ export class ContentCache {
   hashOf(path: string): string | null {
     const [, sha256] = CACHED_NAME.exec(basename(path)) ?? []
     if (!sha256) return null
-    return samePath(dirname(path), join(this.folder, sha256.slice(0, 2)), this.computer.platform)
+    return samePath(dirname(path), join(this.folder, sha256.slice(0, 2)), this.platform)
       ? sha256
       : null
   }
 
-  /** The cached file as it is now, when it is known to hold its content. */
-  look(ref: FileRef): Stats | null {
-    const path = this.pathOf(ref)
-    const now = statFile(path, this.computer.folders)
-    if (!now) return null
-    const { sha256 } = ref
-    const linked = this.uses?.linkedStamp(sha256)
-    if (linked?.ino === now.ino) {
-      if (sameStamp(linked, now)) return now
-      this.remove(path)
-      return null
-    }
-    // A link that nobody has a record of: the index of links may have been lost.
-    return now.nlink === 1 || this.hashes.knownContent(path) === sha256 ? now : null
-  }
-
-  /** The same, but hashes the file when nothing else is known. */
+  /** Its path, when it is there and unchanged. A changed one is removed. */
   async find(ref: FileRef): Promise<string | null> {
     const path = this.pathOf(ref)
-    if (this.look(ref)) return path
-    if (!statFile(path, this.computer.folders)) return null
-    const content = await this.hashes.contentOf(path)
-    if (content === ref.sha256) return path
-    if (content !== null) this.remove(path)
+    if (await this.hashes.firstThatHolds([path], ref)) return path
+    if (this.hashes.knownContent(path) !== null) this.remove(path)
     return null
   }
 

@@ -1,11 +1,12 @@
-// Content hashes of local files. A file is hashed once and cached with its size and modification time;
-// it counts as changed when either differs.
+// What local files hold. A file is hashed once and remembered with its size and modification time; it
+// counts as changed when either differs. For the storage folder's files that outlasts the session.
 import { stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import type { FileRef, Pauses } from '@vantoro/core'
 import { sameStamp } from '../../live/index.ts'
 import type { Computer, FileStamp } from '../../live/index.ts'
 import { statFile } from './stat-file.ts'
+import type { FileUses } from './file-uses.ts'
 import type { HeldTakes } from './held-takes.ts'
 import { Limiter } from './limiter.ts'
 import { lockedFile } from './retry-policy.ts'
@@ -13,6 +14,8 @@ import { lockedFile } from './retry-policy.ts'
 const MOST_LOOKS = 2
 /** Each opens its file: all of a Set's samples at once would exceed the limit of open files. */
 const MOST_SHARES = 8
+/** Of the file systems of memory sticks. */
+const COARSEST_TIME_MS = 2000
 
 /** A file that nobody writes to any more, ready to be sent. */
 export interface SettledFile {
@@ -40,7 +43,11 @@ export interface FileHashesOptions {
   settleMs: number
   hash: HashFile
   takes: HeldTakes
+  uses: FileUses | undefined
 }
+
+/** The storage folder names its files so. */
+const isNamedAfter = (path: string, sha256: string): boolean => basename(path).startsWith(sha256)
 
 export class FileHashes {
   private readonly options: FileHashesOptions
@@ -50,6 +57,32 @@ export class FileHashes {
 
   constructor(options: FileHashesOptions) {
     this.options = options
+  }
+
+  /** Whether the path holds the content, as far as that is known without reading the file. */
+  holds(path: string, ref: FileRef): boolean {
+    const now = statFile(path, this.options.computer.folders)
+    if (!now) return false
+    const known = this.known.get(path)
+    if (known && sameStamp(known.stamp, now)) return known.sha256 === ref.sha256
+    const isOurs = isNamedAfter(path, ref.sha256)
+    const stored = this.options.uses?.storedStamp(ref.sha256)
+    // Written before such records were kept, and never linked into a project, where it could be edited.
+    if (!stored) return isOurs && now.nlink === 1 && now.size === ref.size
+    if (stored.ino === now.ino) return sameStamp(stored, now)
+    // The storage folder was moved, which keeps the times as exactly as the drive can.
+    const isAsOld = Math.abs(stored.mtimeMs - now.mtimeMs) <= COARSEST_TIME_MS
+    return isOurs && isAsOld && stored.size === now.size
+  }
+
+  /** The first of the paths that holds the content; reads the files of which that isn't known. */
+  async firstThatHolds(paths: string[], ref: FileRef): Promise<string | null> {
+    for (const path of paths) {
+      if (this.holds(path, ref)) return path
+      if (statFile(path, this.options.computer.folders)?.size !== ref.size) continue
+      if ((await this.contentOf(path)) === ref.sha256) return path
+    }
+    return null
   }
 
   /** The file's SHA-256 when it was read before and hasn't changed since. */
@@ -78,8 +111,10 @@ export class FileHashes {
     }
   }
 
-  remember(path: string, { mtimeMs, size }: FileStamp, sha256: string): void {
+  remember(path: string, stamp: FileStamp & { ino?: number }, sha256: string): void {
+    const { mtimeMs, size } = stamp
     this.known.set(path, { stamp: { mtimeMs, size }, sha256 })
+    if (isNamedAfter(path, sha256)) this.options.uses?.setStored(sha256, stamp)
   }
 
   forget(path: string): void {

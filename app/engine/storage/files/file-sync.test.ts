@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict'
 import {
   appendFileSync,
+  copyFileSync,
   existsSync,
   readFileSync,
   readdirSync,
+  renameSync,
   rmSync,
   statSync,
   utimesSync,
@@ -386,6 +388,29 @@ test('a Set plays the storage folder’s file when its project can’t be writte
   assert.equal(await ben.files.fetch(ref, closed), cachePath(ben.cache, ref))
   assert.equal(ben.files.localPath(ref, closed), cachePath(ben.cache, ref))
   assert.equal(ben.files.localPath(ref, old), join(old!, 'Samples/Imported/Vantoro/kick.wav'))
+})
+
+test('a stored file that was edited in place is never handed out as the original', async (t) => {
+  const session = await TestSession.start(t)
+  const [ann, ben] = [session.join('ann'), session.join('ben')]
+  const ref = await session.share(ann, 'kick.wav', 'kick')
+  const path = await ben.files.fetch(ref)
+  await ben.uses.flush()
+  for (const peer of [ben, session.join('ben')]) {
+    writeFileSync(path, 'loud')
+    assert.equal(text(await peer.files.fetch(ref)), 'kick')
+    await peer.uses.flush()
+  }
+
+  // The app is killed soon after it linked the file into a project, and then the storage folder is moved.
+  const snare = await session.share(ann, 'snare.wav', 'snare')
+  writeFileSync(await ben.files.fetch(snare, session.folder), 'other')
+  const cached = cachePath(ben.cache, snare)
+  renameSync(cached, `${cached}.old`)
+  copyFileSync(`${cached}.old`, cached)
+  const later = Date.now() / 1000 + 60
+  utimesSync(cached, later, later)
+  assert.equal(text(await session.join('ben').files.fetch(snare)), 'snare')
 })
 
 test('a refusal fails a transfer; network errors are retried', async (t) => {

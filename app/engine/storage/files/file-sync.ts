@@ -20,6 +20,7 @@ import { ProjectImport } from './project-import.ts'
 import { ReadableFiles } from './readable-files.ts'
 import { RelayFiles } from './relay-files.ts'
 import { sha256File } from './sha256-file.ts'
+import { statFile } from './stat-file.ts'
 import { StorageFolder } from './storage-folder.ts'
 import type { FolderWatch } from './storage-folder.ts'
 import type { TransferContext } from './transfer-context.ts'
@@ -129,7 +130,14 @@ export class FileSync extends Emitter<FileSyncEvents> {
     const pauses = new Pauses(clock)
     this.pauses = pauses
     stopped.addEventListener('abort', () => pauses.end())
-    this.hashes = new FileHashes({ computer, pauses, settleMs: settings.settleMs, hash, takes })
+    this.hashes = new FileHashes({
+      computer,
+      pauses,
+      settleMs: settings.settleMs,
+      hash,
+      takes,
+      uses,
+    })
     this.readable = new ReadableFiles({
       clock,
       random,
@@ -147,8 +155,8 @@ export class FileSync extends Emitter<FileSyncEvents> {
     const { hashes, relay, storage, retryPolicy } = this
     const context: TransferContext = { clock, log, relay, storage, retryPolicy, tell }
     const copies = new ProjectCopies(cacheDir, log, computer)
-    this.cache = new ContentCache(cacheDir, hashes, uses, log, computer)
-    this.local = new LocalFiles(this.cache, copies, hashes, uses, computer.folders)
+    this.cache = new ContentCache(cacheDir, hashes, uses, log, platform)
+    this.local = new LocalFiles(this.cache, copies, hashes, computer.folders)
     this.uploads = new Uploads(context, settings.concurrency)
     this.downloads = new Downloads(context, settings)
     this.projects = new ProjectImport({
@@ -157,7 +165,6 @@ export class FileSync extends Emitter<FileSyncEvents> {
       cache: this.cache,
       copies,
       hashes,
-      local: this.local,
       uses,
     })
   }
@@ -255,6 +262,8 @@ export class FileSync extends Emitter<FileSyncEvents> {
     const path = await this.downloads.get(ref, dest, kind)
     // Someone else had asked for the same content under another extension, or another case of it.
     if (path !== dest) return this.fetch(ref, null, { kind })
+    const stamp = statFile(path, this.settings.computer.folders)
+    if (stamp) this.hashes.remember(path, stamp, ref.sha256)
     this.cache.touch(ref)
     return path
   }

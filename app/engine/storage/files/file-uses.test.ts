@@ -31,7 +31,7 @@ test('uses and links are remembered across restarts, whatever the letter case', 
   assert.equal(uses.usedAt(join(cache, '..', 'Music', 'mine.wav')), null)
   uses.touch(join(cache, 'ab', 'Kick.WAV'))
   const stamp = { size: 5, mtimeMs: 1.5, ino: 7 }
-  uses.setLinked('a'.repeat(64), stamp)
+  uses.setStored('a'.repeat(64), stamp)
   assert.equal(clock.pending, 1)
   clock.run('30 s')
   await uses.flush()
@@ -43,7 +43,7 @@ test('uses and links are remembered across restarts, whatever the letter case', 
 
   const later = open()
   assert.equal(later.usedAt(join(cache, 'AB', 'kick.wav')), 1000)
-  assert.deepEqual(later.linkedStamp('a'.repeat(64)), stamp)
+  assert.deepEqual(later.storedStamp('a'.repeat(64)), stamp)
   later.forget(join(cache, 'ab', 'kick.wav'))
   await later.flush()
   assert.deepEqual(stored().used, {})

@@ -1,6 +1,6 @@
-// When each file of the storage folder was last used, and which cached files share their data with a
-// project's copy. It lies beside the settings, not in the folder it is about, so that it stays put when
-// that folder moves to another drive.
+// When each file of the storage folder was last used, and how it was when it was known to hold its
+// content: a project's copy may be a hard link to it, and an edit of that changes both. It lies beside the
+// settings, not in the folder it is about, so that it stays put when that folder moves to another drive.
 import { relative } from 'node:path'
 import { SHA256_RE, fieldsOf, isPlainObject, noopLogger, systemClock } from '@vantoro/core'
 import type { Cancel, Clock, Logger } from '@vantoro/core'
@@ -9,8 +9,8 @@ import { readRecordSync, replaceFile } from '../../live/index.ts'
 export const MAX_FILE_USES = 50_000
 const FLUSH_MS = 30_000
 
-/** A cached file as it was when a project's copy became a hard link to it. */
-export interface LinkStamp {
+/** A file of the storage folder as it was when it was known to hold its content. */
+export interface StoredStamp {
   size: number
   mtimeMs: number
   ino?: number
@@ -29,11 +29,12 @@ export class FileUses {
   private readonly flushMs: number
   private readonly log: Logger
   private used = new Map<string, number>()
-  private linked = new Map<string, LinkStamp>()
+  private stored = new Map<string, StoredStamp>()
   private loaded = false
   private dirty = false
   private stopTimer: Cancel | null = null
   private writes: Promise<void> = Promise.resolve()
+  private nextWrite: Promise<void> | null = null
 
   /** `folder` returns the storage folder as the app names it, which may be a link to where it lies. */
   constructor(
@@ -68,32 +69,33 @@ export class FileUses {
     if (key !== null && this.used.delete(key)) this.changed()
   }
 
-  setLinked(sha256: string, { size, mtimeMs, ino }: LinkStamp): void {
+  setStored(sha256: string, { size, mtimeMs, ino }: StoredStamp): void {
     this.load()
-    this.linked.set(sha256, { size, mtimeMs, ...(ino !== undefined && { ino }) })
+    this.stored.set(sha256, { size, mtimeMs, ...(ino !== undefined && { ino }) })
     this.changed()
   }
 
-  linkedStamp(sha256: string): LinkStamp | undefined {
+  storedStamp(sha256: string): StoredStamp | undefined {
     this.load()
-    return this.linked.get(sha256)
+    return this.stored.get(sha256)
   }
 
   /** Resolves when every write begun so far has ended; never fails. */
   flush(): Promise<void> {
     this.stopTimer?.()
     this.stopTimer = null
-    if (!this.dirty) return this.writes
-    this.dirty = false
-    this.forgetOldest()
-    const { used, linked } = this
-    const index = { v: 1, used: Object.fromEntries(used), linked: Object.fromEntries(linked) }
-    const text = JSON.stringify(index)
-    this.writes = this.writes.then(() => this.write(text))
+    // All who ask before a write begins share it: a Set's samples come by the thousand.
+    if (this.dirty) this.nextWrite ??= this.writes.then(() => this.write())
+    if (this.nextWrite) this.writes = this.nextWrite
     return this.writes
   }
 
-  private async write(text: string): Promise<void> {
+  private async write(): Promise<void> {
+    this.nextWrite = null
+    this.dirty = false
+    this.forgetOldest()
+    const [used, linked] = [this.used, this.stored].map((entries) => Object.fromEntries(entries))
+    const text = JSON.stringify({ v: 1, used, linked })
     try {
       await replaceFile(this.path, text, undefined, { clock: this.clock })
     } catch (error) {
@@ -103,6 +105,8 @@ export class FileUses {
   }
 
   private forgetOldest(): void {
+    if (this.stored.size > MAX_FILE_USES)
+      this.stored = new Map([...this.stored].slice(-MAX_FILE_USES))
     if (this.used.size <= MAX_FILE_USES) return
     const newestFirst = [...this.used].toSorted(([, a], [, b]) => b - a)
     this.used = new Map(newestFirst.slice(0, MAX_FILE_USES))
@@ -126,15 +130,15 @@ export class FileUses {
     for (const [key, at] of entriesOf(used))
       if (Number.isFinite(at)) this.used.set(key, at as number)
     for (const [sha256, value] of entriesOf(linked)) {
-      const stamp = linkStamp(value)
-      if (SHA256_RE.test(sha256) && stamp) this.linked.set(sha256, stamp)
+      const stamp = storedStamp(value)
+      if (SHA256_RE.test(sha256) && stamp) this.stored.set(sha256, stamp)
     }
   }
 }
 
 const entriesOf = (value: unknown): [string, unknown][] => Object.entries(fieldsOf(value))
 
-function linkStamp(value: unknown): LinkStamp | null {
+function storedStamp(value: unknown): StoredStamp | null {
   if (!isPlainObject(value)) return null
   const { size, mtimeMs, ino } = value
   if (typeof size !== 'number' || typeof mtimeMs !== 'number') return null

@@ -6,7 +6,6 @@ import type { FileStamp, FolderMemo } from '../../live/index.ts'
 import type { ContentCache } from './content-cache.ts'
 import type { FileHashes, SettledFile } from './file-hashes.ts'
 import { statFile } from './stat-file.ts'
-import type { FileUses } from './file-uses.ts'
 import type { ProjectCopies } from './project-copies.ts'
 
 interface OwnFile {
@@ -18,23 +17,15 @@ export class LocalFiles {
   private readonly cache: ContentCache
   private readonly copies: ProjectCopies
   private readonly hashes: FileHashes
-  private readonly uses: FileUses | undefined
   private readonly folders: FolderMemo
   /** The person's own files, by content. */
   private readonly own = new Map<string, OwnFile>()
 
-  constructor(
-    cache: ContentCache,
-    copies: ProjectCopies,
-    hashes: FileHashes,
-    uses: FileUses | undefined,
-    folders: FolderMemo,
-  ) {
+  constructor(cache: ContentCache, copies: ProjectCopies, hashes: FileHashes, folders: FolderMemo) {
     this.folders = folders
     this.cache = cache
     this.copies = copies
     this.hashes = hashes
-    this.uses = uses
   }
 
   /** Notes what a file of this computer holds. */
@@ -61,46 +52,28 @@ export class LocalFiles {
   pathOf(ref: FileRef, project?: string | null): string | null {
     const own = this.own.get(ref.sha256)
     const now = own && statFile(own.path, this.folders)
-    if (now && (sameStamp(own.stamp, now) || this.holds(own.path, ref))) return own.path
+    if (now && (sameStamp(own.stamp, now) || this.hashes.holds(own.path, ref))) return own.path
     if (project) {
       const copies = this.copies.of(ref.sha256, project)
-      return copies.find((path) => this.holds(path, ref)) ?? null
+      return copies.find((path) => this.hashes.holds(path, ref)) ?? null
     }
-    if (!this.cache.look(ref)) return null
+    const path = this.cache.pathOf(ref)
+    if (!this.hashes.holds(path, ref)) return null
     this.cache.touch(ref)
-    return this.cache.pathOf(ref)
+    return path
   }
 
   /** The same, hashing if needed: a file whose modification time alone changed is still valid. */
   async find(ref: FileRef, project: string | null): Promise<string | null> {
     const own = this.own.get(ref.sha256)
     const copies = project ? this.copies.of(ref.sha256, project) : []
-    return this.firstThatHolds(own ? [own.path, ...copies] : copies, ref)
+    return this.hashes.firstThatHolds(own ? [own.path, ...copies] : copies, ref)
   }
 
   /** Any valid copy to use as a source. */
   async source(ref: FileRef): Promise<string | null> {
-    return (await this.cache.find(ref)) ?? this.firstThatHolds(this.copies.of(ref.sha256), ref)
-  }
-
-  /** Whether a path that was found to hold the content still does. */
-  stillHolds(path: string, ref: FileRef): boolean {
-    return path === this.cache.pathOf(ref) ? this.cache.look(ref) !== null : this.holds(path, ref)
-  }
-
-  async firstThatHolds(paths: string[], ref: FileRef): Promise<string | null> {
-    for (const path of paths) {
-      if (statFile(path, this.folders)?.size !== ref.size) continue
-      if (this.holds(path, ref) || (await this.hashes.contentOf(path)) === ref.sha256) return path
-    }
-    return null
-  }
-
-  private holds(path: string, { sha256 }: FileRef): boolean {
-    const linked = this.uses?.linkedStamp(sha256)
-    const now = linked?.ino === undefined ? null : statFile(path, this.folders)
-    // A hard link to the cached file, untouched since it was made.
-    if (now && now.ino === linked?.ino && sameStamp(linked, now)) return true
-    return this.hashes.knownContent(path) === sha256
+    return (
+      (await this.cache.find(ref)) ?? this.hashes.firstThatHolds(this.copies.of(ref.sha256), ref)
+    )
   }
 }

@@ -19,19 +19,18 @@ import { diskFull } from './downloads.ts'
 import type { FileHashes } from './file-hashes.ts'
 import { freeName, projectFileName } from './file-names.ts'
 import type { FileUses } from './file-uses.ts'
-import type { LocalFiles } from './local-files.ts'
 import { IMPORT_DIR } from './project-copies.ts'
 import type { ProjectCopies } from './project-copies.ts'
 import { SingleFlight } from './single-flight.ts'
+import { statFile } from './stat-file.ts'
 import type { TransferContext } from './transfer-context.ts'
 
 export interface ProjectImportOptions {
   context: TransferContext
-  computer: Pick<Computer, 'clock' | 'hostName' | 'pid' | 'platform'>
+  computer: Pick<Computer, 'clock' | 'folders' | 'hostName' | 'pid' | 'platform'>
   cache: ContentCache
   copies: ProjectCopies
   hashes: FileHashes
-  local: LocalFiles
   uses: FileUses | undefined
 }
 
@@ -78,7 +77,7 @@ export class ProjectImport {
 
   /** Puts a copy of the content, which `source` holds, into the project. */
   async put(ref: FileRef, source: string, project: string): Promise<string> {
-    const { computer, context, local } = this.options
+    const { computer, context, hashes } = this.options
     const { storage } = context
     if (storage.isOut(source)) await storage.untilUsable(ref, source)
     const folder = join(project, IMPORT_DIR)
@@ -89,7 +88,7 @@ export class ProjectImport {
       claimed.add(claimOf(path))
       try {
         // An engine that ended early may not have recorded all its copies.
-        const there = await local.firstThatHolds(namesakes, ref)
+        const there = await hashes.firstThatHolds(namesakes, ref)
         if (there) return await this.note(ref, there, await stat(there))
         const stamp = (await this.link(ref, source, path)) ?? (await this.copy(ref, source, path))
         if (stamp) return await this.note(ref, path, stamp)
@@ -108,15 +107,15 @@ export class ProjectImport {
     return path
   }
 
-  /** Only with an index that remembers it: else an edit of the copy would pass for the content. */
+  /** Only with a record on disk of how the file was: else an edit of the copy would pass for the content. */
   private async link(ref: FileRef, source: string, path: string): Promise<FileStamp | null> {
-    const { cache, context, uses } = this.options
-    const stamp = uses && source === cache.pathOf(ref) ? cache.look(ref) : null
+    const { cache, computer, context, hashes, uses } = this.options
+    const isStored = uses && source === cache.pathOf(ref) && hashes.holds(source, ref)
+    const stamp = isStored ? statFile(source, computer.folders) : null
     // One project's alone: an edit of its sample in place must not reach another song.
     if (stamp?.nlink !== 1) return null
     try {
-      // As the file was when it was last known to be right.
-      uses?.setLinked(ref.sha256, stamp)
+      await uses?.flush()
       await link(source, path)
     } catch {
       return null
@@ -154,7 +153,7 @@ export class ProjectImport {
   }
 
   private async copyOnce(ref: FileRef, source: string, path: string): Promise<FileStamp | null> {
-    const { computer, context, local } = this.options
+    const { computer, context, hashes } = this.options
     // Two computers may work in one project on a server: neither writes into the other's file.
     const part = `${path}.${sha256Hex(computer.hostName).slice(0, 8)}.part`
     try {
@@ -162,7 +161,7 @@ export class ProjectImport {
       await untilReadable(source, context)
       await copyFile(source, part, constants.COPYFILE_FICLONE)
       await flush(part, context)
-      if (!local.stillHolds(source, ref)) throw new Error('the file changed while it was copied')
+      if (!hashes.holds(source, ref)) throw new Error('the file changed while it was copied')
       if (existsSync(path)) return null
       await renameWithRetry(part, path, context)
       context.log.debug('copied a sample into the project', { path })
