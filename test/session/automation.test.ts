@@ -443,3 +443,28 @@ test("the app's undo takes a lane out of its own person's Live too", async (t) =
   assert.deepEqual(ann.live.set.tree.lanesOf(id), [])
   assertSameSets(ann, ben)
 })
+
+test("three points at one time, as files have them, are nobody's edit when a guest returns", async (t) => {
+  const { add, clock, settle } = await band(t, { people: {} })
+  const ann = await add('ann', { role: 'host' })
+  await draw(ann, VOLUME, [
+    [4, 0.2],
+    [4, 0.5],
+  ])
+  // Only a Set's file brings a point between the two.
+  const { tree } = ann.live.set
+  const lane = tree.lane(trackOf(ann), VOLUME)!
+  const points = lane.points.toSpliced(2, 0, [4, 0.9])
+  tree.putLane({ ...lane, points })
+  await clock.finish(ann.join())
+  const ben = await add('ben')
+  await clock.finish(ben.join())
+  await settle()
+  assertSameSets(ann, ben)
+
+  await clock.finish(ben.leave())
+  await clock.finish(ben.join())
+  await settle()
+  assert.deepEqual(ben.session.sync.conflicts.list(), [])
+  assert.deepEqual(tree.lane(trackOf(ann), VOLUME)!.points, points)
+})

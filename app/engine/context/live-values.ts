@@ -1,5 +1,5 @@
 // When a value of Live's counts as the session's, and what a device's routing values mean.
-import { nearlyEqual, valuesEqual } from '@vantoro/core'
+import { nearlyEqual, pointListsEqual, valuesEqual } from '@vantoro/core'
 import type { Point, Props } from '@vantoro/core'
 
 const SMALLEST_STEP = 1e-5
@@ -31,6 +31,21 @@ export function sameValue(a: unknown, b: unknown, key: string): boolean {
 export const samePoint = (a: Point, b: Point): boolean =>
   a.length === b.length &&
   a.every((value, i) => near(value, b[i]!, i === 0 ? FLOAT_ERROR : KNOB_ERROR))
+
+const SAME_TIME = 1e-9
+
+/** Of several points at one time Live keeps the first and the last. */
+function twoAtATime(points: readonly Point[]): Point[] {
+  const together = (a: Point | undefined, b: Point | undefined): boolean =>
+    a !== undefined && b !== undefined && Math.abs(a[0]! - b[0]!) <= SAME_TIME
+  return points.filter(
+    (point, i) => !together(points[i - 1], point) || !together(point, points[i + 1]),
+  )
+}
+
+/** Whether two lanes of points are the same once Live was given them. */
+export const samePoints = (a: Point[], b: Point[]): boolean =>
+  a === b || pointListsEqual(twoAtATime(a), twoAtATime(b), samePoint)
 
 /** A track's name as Live shows it: without the spaces around it. */
 export const liveName = (name: string): string => name.replace(/^ +| +$/g, '')

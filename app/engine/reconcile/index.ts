@@ -1,11 +1,5 @@
 // The document's changes become commands for Live; arrangement automation.
-export {
-  ArrangementAutomation,
-  LiveMemoryIO,
-  laneKey,
-  samePoints,
-  saveKeys,
-} from './automation/index.ts'
+export { ArrangementAutomation, LiveMemoryIO, laneKey, saveKeys } from './automation/index.ts'
 export type {
   AutomationIo,
   AutomationOutcome,

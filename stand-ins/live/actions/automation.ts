@@ -12,7 +12,7 @@ export const isFirstPoint = (point: Point | undefined): boolean =>
   point !== undefined && point[0]! <= -63_000_000
 
 /** Of several points at one time Live keeps the first and the last. */
-const twoAtATime = (points: readonly Point[]): Point[] =>
+export const twoAtATime = (points: readonly Point[]): Point[] =>
   points.filter(([time], i) => points[i - 1]?.[0] !== time || points[i + 1]?.[0] !== time)
 
 /** Gives a track's or clip's lane these points, and makes it if need be. */

@@ -2,6 +2,7 @@
 // between Lives, so every object is named by its place.
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
+import { twoAtATime } from '../../../stand-ins/live/index.ts'
 import type { Live } from '../../../stand-ins/live/index.ts'
 
 type Tree = Live['set']['tree']
@@ -140,7 +141,7 @@ export function describeSet(live: {
   for (const { parent, target, points, loop } of tree.allLanes()) {
     // Live's default point alone automates nothing; every Set read from a file has two such lanes.
     if (points.length === 1 && !loop) continue
-    put(places.get(parent)!, `lane ${target}`, { points, loop })
+    put(places.get(parent)!, `lane ${target}`, { points: twoAtATime(points), loop })
   }
   return values
 }

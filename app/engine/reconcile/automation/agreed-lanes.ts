@@ -2,9 +2,10 @@
 // returns they are the base against which their own work on automation is merged.
 import { pointsOf } from '@vantoro/core'
 import type { Doc, SyncClient } from '@vantoro/core'
+import { samePoints } from '../../context/index.ts'
 import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import type { LaneRecord } from '../../sets/index.ts'
-import { sameLoop, samePoints } from './compare-lanes.ts'
+import { sameLoop } from './compare-lanes.ts'
 import { createLane, lanesUnder, loopOf } from './doc-lanes.ts'
 import { isUnread, lacksDevice } from './lane-baseline.ts'
 import type { LaneRead, LanesById } from './lane-baseline.ts'

@@ -12,10 +12,11 @@ import type {
   SyncChange,
   SyncClient,
 } from '@vantoro/core'
+import { samePoints } from '../../context/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { AutomationIo, AutomationOutcome, LaneRecord } from '../../sets/index.ts'
 import { AgreedLanes, loopOnly } from './agreed-lanes.ts'
-import { sameCurve, samePoints } from './compare-lanes.ts'
+import { sameCurve } from './compare-lanes.ts'
 import { DocLaneIndex } from './doc-lanes.ts'
 import { LaneBaseline, isSwapped } from './lane-baseline.ts'
 import type { LaneRead, LanesById } from './lane-baseline.ts'

@@ -1,13 +1,8 @@
 // When two lanes count as the same.
-import { pointListsEqual } from '@vantoro/core'
-import type { Point } from '@vantoro/core'
-import { samePoint, sameValue } from '../../context/index.ts'
+import { samePoints, sameValue } from '../../context/index.ts'
 import type { LaneRecord } from '../../sets/index.ts'
 
 type Curve = Pick<LaneRecord, 'points' | 'loop'>
-
-export const samePoints = (a: Point[], b: Point[]): boolean =>
-  a === b || pointListsEqual(a, b, samePoint)
 
 /** A loop that isn't known matches anything; null matches only null. */
 export const sameLoop = (a: Curve['loop'], b: Curve['loop']): boolean =>

@@ -1,8 +1,8 @@
 // The notes and envelopes of one plan. They are gathered during the walk and sent last, when their clips
 // and the devices that they move are there.
-import { isNativeEnvelope, pointListsEqual } from '@vantoro/core'
+import { isNativeEnvelope } from '@vantoro/core'
 import type { Doc, DocNode, Point, Props } from '@vantoro/core'
-import { samePoint, textProp } from '../../context/index.ts'
+import { samePoints, textProp } from '../../context/index.ts'
 import { isUnmappedTarget, paramTarget } from '../../live/index.ts'
 import type { EnvelopeCommand, LiveNode, NoteChange, NotesCommand } from '../../live/index.ts'
 import { paramNameAt, paramsNotHere } from './param-checks.ts'
@@ -10,20 +10,9 @@ import { planned } from './plan-result.ts'
 import type { PlannedCommand } from './plan-result.ts'
 import type { Planning } from './planning.ts'
 
-const SAME_TIME = 1e-9
-
 /** Live's interface doesn't reach the envelope: the script's own module writes it. */
 export const isLeftToModule = (doc: Doc, envelope: DocNode): boolean =>
   isNativeEnvelope(doc.get(envelope.parent!)?.props.view, textProp(envelope, 'target') ?? '')
-
-/** Of several points at one time Live keeps the first and the last. */
-export function twoAtATime(points: readonly Point[]): Point[] {
-  const together = (a: Point | undefined, b: Point | undefined): boolean =>
-    a !== undefined && b !== undefined && Math.abs(a[0]! - b[0]!) <= SAME_TIME
-  return points.filter(
-    (point, i) => !together(points[i - 1], point) || !together(point, points[i + 1]),
-  )
-}
 
 const pointsIn = ({ points }: Props): Point[] => (Array.isArray(points) ? (points as Point[]) : [])
 
@@ -67,8 +56,7 @@ export class ClipContents {
 
   diffEnvelope(dn: DocNode, ln: LiveNode): void {
     const points = pointsIn(dn.props)
-    const shown = twoAtATime(pointsIn(ln.props))
-    if (pointListsEqual(twoAtATime(points), shown, samePoint)) return
+    if (samePoints(points, pointsIn(ln.props))) return
     this.writeLiveEnvelope(dn.id, ln, points)
   }
 

@@ -8,13 +8,12 @@ import {
   inCreationOrder,
   isPlainObject,
   moveOpOf,
-  pointListsEqual,
   pointsOf,
   recreateOps,
   specFor,
 } from '@vantoro/core'
 import type { Doc, DocNode, DocOp, Json, Logger, Props } from '@vantoro/core'
-import { innerPlugins, lanedKeys, samePoint, sameValue, textProp } from '../../context/index.ts'
+import { innerPlugins, lanedKeys, samePoints, sameValue, textProp } from '../../context/index.ts'
 import { IdMap } from '../../live/index.ts'
 import { innerPowerKey } from '../../render/index.ts'
 import { NOT_KNOWN, clearedValue, resumeKeyOf, sameByHash, setBase } from '../../return/index.ts'
@@ -158,7 +157,7 @@ export function lastLanes({ base, mine, point }: MergeDocs, ops: readonly DocOp[
     sent.apply(op)
     const [lane, now] = [sent.get(op.id), mine.get(op.id)]
     if (lane?.type !== 'lane' || !now) continue
-    if (!pointListsEqual(pointsOf(now), pointsOf(lane), samePoint)) continue
+    if (!samePoints(pointsOf(now), pointsOf(lane))) continue
     base.apply({ op: 'delete', id: op.id })
     base.apply(createOpOf(now))
   }

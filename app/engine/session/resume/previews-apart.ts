@@ -2,7 +2,7 @@
 // stands is taken out of their version; one that they edited over is merged with their edits.
 import { createOpOf, pointsOf, pointsWithin } from '@vantoro/core'
 import type { CreateOp, Doc, DocOp, Point, SetOp, SpliceOp } from '@vantoro/core'
-import { samePoints } from '../../reconcile/index.ts'
+import { samePoints } from '../../context/index.ts'
 import { resumeKeyOf } from '../../return/index.ts'
 import { changedKeys, putValue, revertOps, same } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
