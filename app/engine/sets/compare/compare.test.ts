@@ -12,13 +12,15 @@ const places = (here: string, there: string, options?: CompareOptions): string[]
 const chain = (list: string, tag: string, id: number, devices = ''): string =>
   `<${list}><${tag} Id="${id}"><DeviceChain><Chain><Devices>${devices}</Devices></Chain></DeviceChain></${tag}></${list}>`
 const EQ = device('Eq8', 1, `${knob('Gain', '0.1', 70)}${value('SelectedBand', 0)}`)
-const REVERB = device('Reverb', 2, value('Serial', 16777216))
+const REVERB = device('Reverb', 2, value('Serial', 16777216) + value('LomIdView', 41))
 const INNER = device('DrumGroupDevice', 5, chain('ReturnBranches', 'ReturnBranch', 6))
 const RACK = device('InstrumentGroupDevice', 3, chain('Branches', 'InstrumentBranch', 4, INNER))
+/** To the reverb's view, and to something that is gone. */
+const POINTERS = [41, 42].map((id) => `<MxDIdRef Id="0">${value('LomId', id)}</MxDIdRef>`).join('')
 const MAX = device(
   'MxDeviceAudioEffect',
   8,
-  `<MxDFullFileDrop Id="0">${value('Name', 'drop')}<FileRef><FileRef>
+  `<IdRefList>${POINTERS}</IdRefList><MxDFullFileDrop Id="0">${value('Name', 'drop')}<FileRef><FileRef>
     ${value('Path', '/ann/kick.wav')}${value('OriginalFileSize', 44)}${value('OriginalCrc', 7)}
   </FileRef></FileRef></MxDFullFileDrop>`,
 )
@@ -100,6 +102,11 @@ test('one change is one difference, at its place', () => {
       value('OriginalCrc', 7),
       value('OriginalCrc', 8),
       `${devices}/MxDeviceAudioEffect/MxDFullFileDrop{drop}/FileRef`,
+    ],
+    [
+      value('LomId', 42),
+      value('LomId', 41),
+      `${devices}/MxDeviceAudioEffect/IdRefList/MxDIdRef[1]/LomId`,
     ],
     [EQ + REVERB, REVERB + EQ, `${devices}/#order`],
     [value('TrackGroupId', 10), value('TrackGroupId', -1), 'TrackGroupId'],

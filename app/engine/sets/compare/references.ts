@@ -86,14 +86,20 @@ export class References {
     const target = isTargetTag(node.tag) ? attrOf(node, 'Id') : null
     if (target !== null) this.pointees.set(target, { element, place })
     if (node.kids.length === 0) return
-    const object = node.tag === 'MxDIdRef' ? null : valueAttr(node, 'LomId')
-    if (object && object !== '0') this.objects.set(object, { element, place })
+    if (node.tag !== 'MxDIdRef') {
+      this.addObject(valueAttr(node, 'LomId'), { element, place })
+      this.addObject(valueAttr(node, 'LomIdView'), { element, place: below(place, 'View') })
+    }
     const stepOf = siblingSteps()
     for (const child of node.kids) {
       if (child.kids.length > 0 || isTargetTag(child.tag)) {
         this.indexPlaces(element, child, below(place, stepOf(child.tag)))
       } else stepOf(child.tag)
     }
+  }
+
+  private addObject(id: string | null, address: Address): void {
+    if (id !== null && id !== '0') this.objects.set(id, address)
   }
 
   trackKey(id: string): string | undefined {
@@ -104,8 +110,9 @@ export class References {
     return addressText(this.pointees.get(id), from) ?? `(nothing: ${id})`
   }
 
+  /** What is gone has no place, and its number is another one in each Live. */
   object(id: string, from: string): string {
-    return id === '0' ? id : (addressText(this.objects.get(id), from) ?? `(nothing: ${id})`)
+    return id === '0' ? id : (addressText(this.objects.get(id), from) ?? '(nothing)')
   }
 
   /** What the `Value` of a node in the element `from` points to; undefined when it is no reference. */
