@@ -144,6 +144,30 @@ test('an older save, opened after a crash, takes nothing away that came after it
   assertSameSets(ann, ben)
 })
 
+for (const pause of [0, 30, 300]) {
+  test(`what was done ${pause} ms before a save isn't done again by who returns from that file`, async (t) => {
+    const { ann, ben, clock, settle, track } = await song(t)
+    const [, verse] = ben.live.set.tree.order('scenes') as [string, string]
+    await ben.do.addTracks({ name: 'Sketch' })
+    await ben.do.move({ id: named(ben, 'Riff'), scene: verse })
+    await change(ben, 'Lead', { mute: true })
+    await clock.runAsync(pause)
+    await ben.do.save({})
+    await change(ben, 'Lead', { pan: 0.5 })
+    await settle()
+    await ann.do.erase({ id: named(ann, 'Sketch') })
+    await ann.do.set({ id: track, props: { mute: false } })
+    await settle()
+    const { seq } = ann.session.client
+    await clock.finish(ben.leave())
+    await clock.finish(ben.restartLive())
+    await clock.finish(ben.join())
+    await settle()
+    deepEqual([ann.session.client.seq, ben.asked, ben.keptCopies], [seq, [], []])
+    assertSameSets(ann, ben)
+  })
+}
+
 test('edits that never reached the relay outlast the app', async (t) => {
   const { ann, ben, clock, settle } = await song(t)
   ben.computer.network.cut()

@@ -26,6 +26,8 @@ export class Shadow {
   private readonly notNotes = new Map<string, LiveNode>()
   /** The objects as the last snapshot had them, and those that came or changed since. */
   private last: { nodes: PiecewiseList<LiveNode>; changed: Set<LiveNode> } | null = null
+  /** Called while the mirror is still as it was before a batch of changes. */
+  beforeChange: (() => void) | undefined
 
   static from({ nodes, orders }: LiveSnapshot): Shadow {
     const shadow = new Shadow()
@@ -97,6 +99,7 @@ export class Shadow {
   /** Returns the ids of all that the batch touched. */
   apply({ deletes, upserts, orders, seq }: LiveChanges): Set<string> {
     const touched = new Set<string>()
+    if (upserts.length + deletes.length + Object.keys(orders).length > 0) this.beforeChange?.()
     // What left a track or a scene before that went keeps its contents: Live doesn't report them again.
     if (deletes.length > 0) for (const node of upserts) if (this.moves(node)) this.upsert(node)
     for (const id of deletes) this.remove(id, touched, seq)

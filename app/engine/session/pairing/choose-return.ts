@@ -81,14 +81,17 @@ export async function chooseReturn(
   const consumed = consumedOf(kept)
   const look = named ? await takeLook?.() : undefined
   const looked = look && { look }
-  const planFor = (point: ResumePoint, via: 'latest' | 'set'): ReturnChoice => {
+  const planFor = (point: ResumePoint, via: ResumePlan['via']): ReturnChoice => {
     const naming = named && { named, rewrite: kept !== null && !consumed }
     const sameLive = sameRun(point, welcome)
     return { plan: { point, sameLive, via, known: true, ...naming, ...looked }, ...looked }
   }
 
   if (latest && sameRun(latest, welcome)) return planFor(latest, 'latest')
-  if (!named) return { plan: await savedPlan(store, welcome) }
+  const saved = await savedPlan(store, welcome)
+  // The point that the Set names is older than the save: what was done in between would count as new.
+  if (saved?.known) return planFor(saved.point, 'saved')
+  if (!named) return { plan: saved }
   if (!kept) return { plan: null, ...looked }
   if (!consumed) return planFor(kept, 'set')
   if (!(await isMergedFile(store, welcome, consumed))) {

@@ -253,15 +253,18 @@ const isNothing = (key: string, value: Json | undefined): boolean =>
 export function nothingAsSession({ base, mine }: MergeDocs, current: Doc): number {
   let count = 0
   for (const { id, props } of base.all()) {
-    const now = current.get(id)?.props
-    if (!now) continue
+    // What the session no longer has takes the base's form.
+    const now = current.get(id)?.props ?? props
+    const own = mine.get(id)?.props ?? props
     const align = (key: string): void => {
       putValue(base, id, key, now[key])
-      if (mine.get(id)?.props[key] == null) putValue(mine, id, key, now[key])
+      if (own[key] === undefined || isNothing(key, own[key])) putValue(mine, id, key, now[key])
       count++
     }
     for (const key in props) if (isNothing(key, props[key]) && now[key] === undefined) align(key)
     for (const key in now) if (isNothing(key, now[key]) && props[key] === undefined) align(key)
+    for (const key in own)
+      if (isNothing(key, own[key]) && now[key] === undefined && props[key] === undefined) align(key)
   }
   return count
 }

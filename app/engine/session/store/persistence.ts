@@ -1,18 +1,15 @@
-// Keeps a session's resume points current while Live is paired: the latest one whenever anything in it
-// changed, and a saved one whenever Live saves the Set.
-import { stat } from 'node:fs/promises'
+// Keeps a session's latest resume point current while Live is paired: it is written whenever anything in it
+// changed. Beside it `SetSaves` keeps the point of the last save.
 import { Pauses, Queue, errorCode, messageOf, pause } from '@vantoro/core'
 import type { Cancel, DocOp } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
-import { sameStamp } from '../../live/index.ts'
 import type { ResumePoint, SetFileStamp, TakenPoint } from './resume-point.ts'
 import type { SessionStore } from './session-store.ts'
+import { SetSaves, sameFile, stampOf } from './set-saves.ts'
+import type { SessionNow } from './set-saves.ts'
 
-const LOST_WATCH_MS = 30_000
-const LOST_LOOK_MS = 500
 const LOOK_SLOW_MS = 50
 const WATCH_POINT_MS = 30_000
-const WRITTEN_SLACK_MS = 2000
 /** A Live that shows a dialog answers only once that is closed, and leaving must not wait for it. */
 const TOLD_MS = 3000
 
@@ -45,18 +42,15 @@ const hasEntries = (record: object | undefined): record is object =>
 /** The outbox joins a later write into a queued `set`; no other operation ever changes. */
 const asItIsNow = (op: DocOp): DocOp => (op.op === 'set' ? { ...op, props: { ...op.props } } : op)
 
-const sameFile = (a: SetFileStamp, b: SetFileStamp | undefined): boolean =>
-  a.path === b?.path && sameStamp(a, b)
-
 export class Persistence {
   private readonly ctx: Context
   private readonly store: SessionStore
   private readonly sources: PointSources
   private readonly everyMs: number
+  private readonly saves: SetSaves
 
   private readonly queue = new Queue()
   private cycle: Cancel | undefined
-  private lostWatch: Cancel | undefined
 
   private last: TakenPoint | undefined
   private lastWritten = ''
@@ -67,19 +61,22 @@ export class Persistence {
   /** Since the last pairing, the document and the mirror were put into pieces. */
   private inPieces = false
 
-  private setFile: SetFileStamp | undefined
-  private lookedOnce = false
-
   constructor(ctx: Context, store: SessionStore, sources: PointSources, everyMs = 2000) {
     this.ctx = ctx
     this.store = store
     this.sources = sources
     this.everyMs = everyMs
+    this.saves = new SetSaves(ctx, store, {
+      setPath: () => sources.setPath(),
+      point: () => this.point(),
+      session: () => this.session(),
+    })
   }
 
   /** After every pairing. Until a point of it is on disk, a crash leaves only a question to ask. */
   start(): void {
     this.inPieces = false
+    this.saves.stop()
     this.cycle?.()
     this.scheduleCycle(0)
   }
@@ -87,7 +84,7 @@ export class Persistence {
   stop(): void {
     this.cycle?.()
     this.cycle = undefined
-    this.endLostWatch()
+    this.saves.stop()
   }
 
   /** Writes a point now, changed or not. */
@@ -95,27 +92,17 @@ export class Persistence {
     return this.queue.run(() => this.save(true))
   }
 
-  /**
-   * A Live that comes back is compared with what it was given until now. It may also have saved the Set as
-   * it quit: watches the file for a while.
-   */
+  /** A Live that comes back is compared with what it was given until now. */
   liveLost(): void {
     if (!this.last) return
     const stamp = this.changeStamp(false)
+    let point = this.last
     if (this.ctx.status.ready && stamp !== this.lastWritten) {
       this.lastWritten = stamp
-      const point = this.point()
+      point = this.point()
       this.queue.run(() => this.replaceLatest(point)).catch(() => {})
     }
-    if (!this.sources.setPath() || this.lostWatch) return
-    const { clock } = this.ctx
-    const lostAt = clock.now()
-    const tick = (): void => {
-      if (clock.now() - lostAt > LOST_WATCH_MS) return this.endLostWatch()
-      this.lostWatch = clock.after(LOST_LOOK_MS, tick, true)
-      this.queue.run(() => this.lookAfterLoss(lostAt)).catch(() => {})
-    }
-    this.lostWatch = clock.after(LOST_LOOK_MS, tick, true)
+    this.saves.liveLost(point)
   }
 
   rewriteNamed(id: string, point: TakenPoint): Promise<void> {
@@ -126,12 +113,8 @@ export class Persistence {
   }
 
   point(): TakenPoint & { id: string } {
-    const { client, shadow, ids, clock, computer } = this.ctx
+    const { shadow, ids, clock, computer } = this.ctx
     const { sources } = this
-    const previews = client
-      .holds()
-      .map((id) => [id, (client.heldOps(id) ?? []).map(asItIsNow)] as const)
-      .filter(([, ops]) => ops.length > 0)
     const [instance, set] = [sources.instance(), sources.setPath()]
     const [agreed, lanes, watch] = [sources.agreed(), sources.lanes?.(), sources.watch?.()]
     const [unshared, outdated] = [sources.unshared(), sources.outdated?.()]
@@ -140,10 +123,7 @@ export class Persistence {
       id: computer.randomBytes(10).toString('hex'),
       ...(this.last?.id && { prev: this.last.id }),
       at: clock.now(),
-      seq: client.seq,
-      doc: client.confirmedDoc.snapshotInPieces(),
-      pending: [...client.unconfirmedEdits().map(asItIsNow), ...(sources.heldEdits?.() ?? [])],
-      ...(previews.length > 0 && { previews: Object.fromEntries(previews) }),
+      ...this.session(),
       live: shadow.snapshot(),
       ids: ids.pairsInPieces(),
       ...(unshared.length > 0 && { unshared }),
@@ -153,6 +133,21 @@ export class Persistence {
       ...(hasEntries(agreed) && { agreed }),
       ...(lanes && { lanes }),
       ...(hasEntries(watch) && { watch }),
+    }
+  }
+
+  private session(): SessionNow {
+    const { client } = this.ctx
+    const previews = client
+      .holds()
+      .map((id) => [id, (client.heldOps(id) ?? []).map(asItIsNow)] as const)
+      .filter(([, ops]) => ops.length > 0)
+    const heldEdits = this.sources.heldEdits?.() ?? []
+    return {
+      seq: client.seq,
+      doc: client.confirmedDoc.snapshotInPieces(),
+      pending: [...client.unconfirmedEdits().map(asItIsNow), ...heldEdits],
+      ...(previews.length > 0 && { previews: Object.fromEntries(previews) }),
     }
   }
 
@@ -172,7 +167,8 @@ export class Persistence {
 
   private async save(forced: boolean): Promise<void> {
     await this.writeLatest(forced)
-    await this.lookForSave()
+    await this.saves.look()
+    await this.saves.write({ closing: forced })
   }
 
   private async writeLatest(forced: boolean): Promise<void> {
@@ -208,6 +204,7 @@ export class Persistence {
     await pause(clock, 0)
     ids.pairsInPieces()
     await pause(clock, 0)
+    this.saves.start()
   }
 
   /** Differs whenever a point would; serializes neither the document nor the mirror. */
@@ -240,55 +237,11 @@ export class Persistence {
 
   /** Before the latest point is replaced: the Set's file names it if it ended a run, or Live saved since. */
   private async keepApart(): Promise<void> {
-    const file = (await this.statSet())?.file
+    const file = await stampOf(this.sources.setPath())
     if (this.keptApart && (!file || sameFile(file, this.keptApart.file))) return
     this.keptApart = { file }
     await this.store.keepLeft().catch((error: unknown) => {
       this.ctx.log.warn('could not keep the last resume point apart', { error: messageOf(error) })
     })
-  }
-
-  private async statSet(): Promise<{ file: SetFileStamp; ctimeMs: number } | undefined> {
-    const path = this.sources.setPath()
-    const stats = path && (await stat(path).catch(() => undefined))
-    if (!stats) return undefined
-    return { file: { path, mtimeMs: stats.mtimeMs, size: stats.size }, ctimeMs: stats.ctimeMs }
-  }
-
-  private async lookForSave(): Promise<void> {
-    const { status } = this.ctx
-    if (!status.ready) return
-    const first = !this.lookedOnce
-    this.lookedOnce = true
-    const file = (await this.statSet())?.file
-    if (!file || !status.ready) return
-    const before = this.setFile
-    this.setFile = file
-    if (first || sameFile(file, before) || status.changedAt > file.mtimeMs) return
-    await this.store.saveSaved({ ...this.point(), file })
-  }
-
-  private async lookAfterLoss(lostAt: number): Promise<void> {
-    const { status, log } = this.ctx
-    const seen = await this.statSet()
-    if (!seen || !this.last || sameFile(seen.file, this.setFile)) return
-    const { file, ctimeMs } = seen
-    const { path, mtimeMs } = file
-    this.setFile = file
-    // A file copied over the Set keeps its old modification time, but not its change time.
-    if (mtimeMs > lostAt || Math.abs(ctimeMs - mtimeMs) > WRITTEN_SLACK_MS) {
-      this.endLostWatch()
-      const fields = { path, mtimeMs, ctimeMs, lostAt }
-      log.info("the Set's file changed after Live went, not by Live's own save: not taken", fields)
-      return
-    }
-    if (status.changedAt > Math.min(this.last.at, mtimeMs)) return
-    await this.store.saveSaved({ ...this.last, file })
-    log.info('a save of the Set made as Live went: its resume point kept', { path })
-  }
-
-  private endLostWatch(): void {
-    this.lostWatch?.()
-    this.lostWatch = undefined
   }
 }

@@ -1,0 +1,145 @@
+// Notices when Live saves the Set, and stores a point that is exactly that save: whatever a return from the
+// file finds different is its person's work. The latest point won't do. It is of up to two seconds before or
+// after the save, and that difference would be merged as new work. As Live may change again at once, the
+// file is looked at before every change of Live's mirror.
+import { stat } from 'node:fs/promises'
+import type { Cancel } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
+import { sameStamp } from '../../live/index.ts'
+import type { SetFileStamp, TakenPoint } from './resume-point.ts'
+import type { SessionStore } from './session-store.ts'
+
+const LOST_WATCH_MS = 30_000
+const LOST_LOOK_MS = 500
+/** Disks keep the time of a write only so exactly. */
+const TIME_SLACK_MS = 2000
+
+/** The part of a point that is the session's. It may be newer than the save; Live's part may not. */
+export type SessionNow = Pick<TakenPoint, 'seq' | 'doc' | 'pending' | 'previews'>
+
+interface Sources {
+  setPath(): string | undefined
+  point(): TakenPoint
+  session(): SessionNow
+}
+
+export const sameFile = (a: SetFileStamp, b: SetFileStamp | undefined): boolean =>
+  a.path === b?.path && sameStamp(a, b)
+
+export async function stampOf(path: string | undefined): Promise<SetFileStamp | undefined> {
+  const stats = path && (await stat(path).catch(() => undefined))
+  return stats ? { path, mtimeMs: stats.mtimeMs, size: stats.size } : undefined
+}
+
+type Context = Pick<SyncContext, 'clock' | 'shadow' | 'ids' | 'status' | 'log'>
+
+export class SetSaves {
+  private readonly ctx: Context
+  private readonly store: SessionStore
+  private readonly sources: Sources
+
+  /** The Set's file as it was last seen. */
+  private seen: { at: number; file: SetFileStamp | undefined } | undefined
+  private looking: Promise<void> | undefined
+  /** The last save, until a point of it is stored in which the relay has confirmed everything. */
+  private saved: { point: TakenPoint; isStored: boolean } | undefined
+  private lostWatch: Cancel | undefined
+
+  constructor(ctx: Context, store: SessionStore, sources: Sources) {
+    this.ctx = ctx
+    this.store = store
+    this.sources = sources
+  }
+
+  /** After every pairing: which of Live's changes an earlier save has isn't known. */
+  start(): void {
+    this.seen = undefined
+    this.ctx.shadow.beforeChange = () => {
+      // A failed write is repeated with the next point.
+      this.look().catch(() => {})
+    }
+  }
+
+  stop(): void {
+    this.ctx.shadow.beforeChange = undefined
+    this.endLostWatch()
+  }
+
+  /** A save since the last look is of the Set as the mirror has it now. */
+  look(): Promise<void> {
+    return (this.looking ??= this.lookOnce().finally(() => (this.looking = undefined)))
+  }
+
+  /**
+   * Stores the last save, and once more when the relay has what was unconfirmed then. What the file has of it
+   * would else count as new at a return, and be done again if somebody had taken it back since.
+   */
+  async write({ closing = false } = {}): Promise<void> {
+    const { saved } = this
+    if (!saved) return
+    const point = { ...saved.point, ...this.sources.session() }
+    const isConfirmed = point.pending.length === 0
+    if (saved.isStored && !isConfirmed && !closing) return
+    await this.store.saveSaved(point)
+    saved.isStored = true
+    if (isConfirmed && this.saved === saved) this.saved = undefined
+  }
+
+  /** Live may have saved the Set as it quit; `point` is how it was then. */
+  liveLost(point: TakenPoint): void {
+    if (!this.sources.setPath() || this.lostWatch) return
+    const { clock } = this.ctx
+    const lostAt = clock.now()
+    const tick = (): void => {
+      if (clock.now() - lostAt > LOST_WATCH_MS) return this.endLostWatch()
+      this.lostWatch = clock.after(LOST_LOOK_MS, tick, true)
+      this.lookAfterLoss(point, lostAt).catch(() => {})
+    }
+    this.lostWatch = clock.after(LOST_LOOK_MS, tick, true)
+  }
+
+  private async lookOnce(): Promise<void> {
+    const { clock, shadow, ids, status } = this.ctx
+    if (!status.ready) return
+    const atSave = { live: shadow.snapshot(), ids: ids.pairsInPieces() }
+    const at = clock.now()
+    const file = await stampOf(this.sources.setPath())
+    if (!status.ready) return
+    const before = this.seen
+    this.seen = { at, file }
+    if (!before || !file || !isSavedSince(before, file)) return
+    this.saved = { point: { ...this.sources.point(), ...atSave, file }, isStored: false }
+    await this.write()
+  }
+
+  private async lookAfterLoss(point: TakenPoint, lostAt: number): Promise<void> {
+    const { seen } = this
+    const file = await stampOf(this.sources.setPath())
+    if (!file || !seen || sameFile(file, seen.file) || !this.lostWatch) return
+    this.endLostWatch()
+    if (file.mtimeMs > lostAt || !isSavedSince(seen, file)) {
+      const fields = { ...file, lostAt }
+      this.ctx.log.info(
+        "the Set's file changed after Live went, not by Live's own save: not taken",
+        fields,
+      )
+      return
+    }
+    this.saved = { point: { ...point, file }, isStored: false }
+    await this.write()
+    this.ctx.log.info('a save of the Set made as Live went: its resume point kept', {
+      path: file.path,
+    })
+  }
+
+  private endLostWatch(): void {
+    this.lostWatch?.()
+    this.lostWatch = undefined
+  }
+}
+
+/** A file that is copied over the Set keeps its old time. */
+const isSavedSince = (
+  { at, file: before }: { at: number; file: SetFileStamp | undefined },
+  file: SetFileStamp,
+): boolean => !sameFile(file, before) && file.mtimeMs >= at - TIME_SLACK_MS
