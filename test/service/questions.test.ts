@@ -64,6 +64,25 @@ test('a return that waits on a silent helper is cancelled, or goes on by itself'
   await cancelThen('stalled', () => {})
 })
 
+test("a copy of the session's Set that is opened in a running session can be merged", async (t) => {
+  const { ann, ben, settle } = await away(t)
+  await ben.do.save({ path: ben.live.set.record.path!.replace('Song.als', 'Song v2.als') })
+  const copy = ben.live.set.record.path!
+  await ben.do.open({ path: copy.replace(' v2', '') })
+  await settle()
+  await ben.call('session.join', { link: ann.link })
+  await settle()
+  equal(hasOffline(ann), false)
+  await ben.do.open({ path: copy, save: true })
+  await ben.until(({ session }) => session?.joining?.replace)
+  const { id, merge } = ben.view.joining!.replace!
+  equal(merge, true)
+  await ben.call('session.replace', { id, use: false, merge: true })
+  await settle()
+  deepEqual([ben.view.sync, hasOffline(ann), hasOffline(ben)], ['in-sync', true, true])
+  assertSameSets(ann, ben)
+})
+
 test('a Set that was kept in a running session pauses it, until the person syncs again', async (t) => {
   const { ann, ben, settle, setFile } = await away(t)
   await ben.call('session.join', { link: ann.link })

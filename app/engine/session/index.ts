@@ -10,7 +10,7 @@ export {
   chooseReturn,
   matchConfidence,
 } from './pairing/index.ts'
-export type { ReplaceAsk, ResumePlan, SetChange } from './pairing/index.ts'
+export type { ReplaceAnswer, ReplaceAsk, ResumePlan, SetChange } from './pairing/index.ts'
 export { Session } from './run/index.ts'
 export type {
   AutomationReport,

@@ -122,6 +122,7 @@ export {
   findFactorySet,
   folderTakes,
   isLiveSet,
+  isLivesBackup,
   isSessionsSet,
   localSetName,
   makeSessionSet,

@@ -3,7 +3,7 @@
 import { dirname } from 'node:path'
 import { messageOf } from '@vantoro/core'
 import { samePath } from '../../live/index.ts'
-import type { ReplaceAsk, SessionOptions } from '../../session/index.ts'
+import type { ReplaceAnswer, ReplaceAsk, SessionOptions } from '../../session/index.ts'
 import { backupSet } from '../../sets/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import { whereKept } from '../texts/session-texts.ts'
@@ -17,19 +17,21 @@ interface Asking {
   /** Shows it, and returns how it is taken away again. */
   show(): () => void
   /** Logs an answer that the person gave. */
-  answered(yes: boolean): void
+  answered(yes: boolean, merge: boolean): void
 }
 
 export class PairingQuestions implements Flow {
   readonly calls: CallTable = {
-    'session.replace': ({ id, use }) => {
-      if (this.open && this.open.id === id) this.open.answer(use === true)
+    'session.replace': ({ id, use, merge }) => {
+      if (this.open && this.open.id === id) this.open.answer(use === true, merge === true)
       else this.ctx.log.info("an answer to a question that isn't open is ignored", { id })
     },
   }
 
   private readonly ctx: ServiceContext
-  private open: { id: string; answer(yes: boolean): void; drop(): void } | undefined
+  private open:
+    | { id: string; answer(yes: boolean, merge?: boolean): void; drop(): void }
+    | undefined
   private asked = 0
 
   constructor(ctx: ServiceContext) {
@@ -62,9 +64,9 @@ export class PairingQuestions implements Flow {
     ask: ReplaceAsk,
     backup: string | undefined,
     signal: AbortSignal,
-  ) {
+  ): Promise<ReplaceAnswer> {
     const { log } = this.ctx
-    const { detail, set, again } = ask
+    const { detail, set, again, merge } = ask
     const why = ask.why === 'poor' || ask.why === 'copy' ? ask.why : 'unknown'
     const copy = ask.copy && dirname(ask.copy)
     const { agreed = false } = run.start
@@ -84,16 +86,20 @@ export class PairingQuestions implements Flow {
       ...(backup && { backup }),
       ...(set && { set }),
       ...(again && { again }),
+      ...(merge && { merge }),
     }
-    return this.ask(signal, {
+    let isMerged = false
+    const use = await this.ask(signal, {
       id: replace.id,
       moot: false,
       show: () => showInPlace(run, { stage: 'replace', replace }),
-      answered: (yes) =>
-        log.info(yes ? "the person chose the session's version" : 'the person kept their Set', {
-          why,
-        }),
+      answered(yes, wantsMerge) {
+        isMerged = wantsMerge && merge === true
+        const kept = isMerged ? 'the person has their Set merged' : 'the person kept their Set'
+        log.info(yes ? "the person chose the session's version" : kept, { why })
+      },
     })
+    return use || (isMerged && 'merge')
   }
 
   private async askSave(run: RunningSession, ask: ReplaceAsk, signal: AbortSignal) {
@@ -166,8 +172,8 @@ export class PairingQuestions implements Flow {
       resolve(yes)
     }
     const drop = (): void => settle(asking.moot)
-    const answer = (yes: boolean): void => {
-      asking.answered(yes)
+    const answer = (yes: boolean, merge = false): void => {
+      asking.answered(yes, merge)
       settle(yes)
     }
     signal.addEventListener('abort', drop)

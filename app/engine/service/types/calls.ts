@@ -76,7 +76,8 @@ export interface Calls {
   'session.leave': Call
   'recent.open': Call<ById & { fresh?: boolean }>
   'recent.forget': Call<ById>
-  'opening.confirm': Call<ById<number>>
+  /** With `merge`, the open copy of the session's Set is merged in place of opening another Set. */
+  'opening.confirm': Call<ById<number> & { merge?: boolean }>
   'opening.cancel': Call<ById<number>>
   'link.open': Call<{ url: string }>
   'link.dismiss': Call<ById<number>>
@@ -96,7 +97,7 @@ export interface Calls {
   'people.recent': Call<undefined, { email: string; name?: string; avatarUrl?: string }[]>
 
   /** Answers the open question. */
-  'session.replace': Call<ById & { use: boolean }>
+  'session.replace': Call<ById & { use: boolean; merge?: boolean }>
   'session.syncAgain': Call
   'session.switch': Call<{ name: SyncSwitchName; on: boolean }>
   'session.undo': Call<undefined, Sentence>

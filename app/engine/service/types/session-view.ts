@@ -129,6 +129,8 @@ export interface ReplaceQuestion extends Question {
   backup?: string
   set?: string
   again?: true
+  /** The Set is a copy of the session's, and can be merged into the session instead. */
+  merge?: true
 }
 
 /** The progress of a guest's joining or of a return, and the open question. */

@@ -7,14 +7,21 @@ import { docIdOfLive, samePath } from '../../live/index.ts'
 import type { LiveFocus, LiveNode } from '../../live/index.ts'
 import { RETURN_GIVEN_UP } from '../../return/index.ts'
 import type { Resumer } from '../resume/index.ts'
+import { isLivesBackup } from '../../setup/index.ts'
 import type { SessionStore } from '../store/index.ts'
 import { adopt } from './adopt.ts'
-import { chooseReturn, namedPoint, setFileOf, whyNoResumePoint } from './choose-return.ts'
+import {
+  chooseResumePoint,
+  chooseReturn,
+  namedPoint,
+  setFileOf,
+  whyNoResumePoint,
+} from './choose-return.ts'
 import type { ResumePlan, ReturnChoice } from './choose-return.ts'
 import type { PairedSet } from './paired-set.ts'
 import type { Questions } from './questions.ts'
 import { PAIRING_GIVEN_UP, ReplaceDeclined, lookFields } from './replace-ask.ts'
-import type { SetLook } from './replace-ask.ts'
+import type { ReplaceAnswer, SetLook } from './replace-ask.ts'
 
 const CONNECTION_POLL_MS = 200
 /** The song and the master. */
@@ -34,6 +41,8 @@ interface Occasion {
   again?: boolean
   /** The person already let the session's version replace this Set. */
   agreed?: boolean
+  /** They want this copy of the session's Set merged. */
+  merge?: boolean
   /** Live is the same run as at the last finished pairing. */
   sameLive?: boolean
 }
@@ -93,7 +102,7 @@ export class Pairing {
   async initialize(occasion: Occasion): Promise<void> {
     const { bridge, client, shadow, ids, status, unpaired } = this.ctx
     const { set, questions, hooks, store, take, resumer } = this.options
-    const { mode, starting = false, sameLive = false } = occasion
+    const { mode, starting = false, sameLive = false, merge = false } = occasion
     const { instance } = set
     const pairing = ++this.pairings
     const checkWanted = (): void => {
@@ -103,7 +112,8 @@ export class Pairing {
     hooks.unpaired()
 
     const editor = client.role !== 'viewer'
-    const returns = editor && (sameLive || (!take && (starting || resumer.returnUnmerged)))
+    const mayReturn = sameLive || merge || (!take && (starting || resumer.returnUnmerged))
+    const returns = editor && mayReturn
     if (returns && !starting) await untilConnected(this.ctx, questions)
     hooks.liveSeen()
     const snapshot = await bridge.snapshot()
@@ -147,17 +157,15 @@ export class Pairing {
     const sameFile = !!path && !!set.path && samePath(path, set.path, computer.platform)
     const isCopy = !sameRun && !sameFile && path !== undefined && set.path !== undefined
     status.ready = false
-    if (!sameRun && !sameFile && !set.isMarked) return hooks.paused(change)
+    const isOther = !sameRun && !sameFile && (!set.isMarked || isLivesBackup(path))
+    if (isOther) return hooks.paused(change)
     try {
-      if (isCopy) {
-        const detail = `Live opened ${path}, another file than the session's Set (${set.path}) carrying the session's mark`
-        await this.confirmReplace('copy', detail)
-      }
+      const merge = isCopy && (await this.confirmCopy(path))
       set.takeOpenSet()
       if (instance !== undefined && !sameRun) hooks.reloaded(path)
       const sameLive = instance !== undefined && instance === set.pairedInstance
       const again = !set.takeReopening()
-      await this.initialize({ mode: 'join', again, agreed: isCopy, sameLive })
+      await this.initialize({ mode: 'join', again, agreed: isCopy && !merge, merge, sameLive })
     } catch (error) {
       if (!(error instanceof ReplaceDeclined)) throw error
       const { why, copy } = error.ask
@@ -237,9 +245,22 @@ export class Pairing {
     await this.confirmReplace('unknown', detail, look)
   }
 
-  private async confirmReplace(...question: Parameters<Questions['askReplace']>): Promise<void> {
+  private async confirmReplace(
+    ...question: Parameters<Questions['askReplace']>
+  ): Promise<ReplaceAnswer> {
     const { use, ask } = await this.options.questions.askReplace(...question)
     if (!use) throw new ReplaceDeclined(ask)
+    return use
+  }
+
+  /** True when the person wants it merged, false when the session's version may replace it. */
+  private async confirmCopy(path: string): Promise<boolean> {
+    const { store, set } = this.options
+    const { bridge, client } = this.ctx
+    const detail = `Live opened ${path}, another file than the session's Set (${set.path}) carrying the session's mark`
+    const point =
+      client.role !== 'viewer' && store && (await chooseResumePoint(store, bridge.welcome))
+    return (await this.confirmReplace('copy', detail, undefined, Boolean(point))) === 'merge'
   }
 
   private look(store: SessionStore): Promise<SetLook> {

@@ -11,6 +11,7 @@ import { PAIRING_GIVEN_UP, ReplaceDeclined, lookFields } from './replace-ask.ts'
 import type {
   Confirm,
   QuestionOptions,
+  ReplaceAnswer,
   ReplaceAsk,
   ReplaceWhy,
   SetLook,
@@ -25,6 +26,11 @@ const WAIT_DETAILS: Record<WaitWhy, string> = {
   helper: 'Live has said nothing more for a while',
   export: 'Live refuses for now a file the return reads',
   stop: "automation plays the knobs of a plug-in while the song plays: its sound can't be read",
+}
+const DECISIONS: Record<`${ReplaceAnswer}`, string> = {
+  true: "the person chose the session's version: it replaces the Set",
+  false: 'the person kept their Set: nothing is written into it',
+  merge: 'the person wants their Set merged into the session',
 }
 const SAVE_DETAIL =
   "a return reads its Arrangement automation from the saved Set, and Live isn't exactly the Set's file"
@@ -58,15 +64,17 @@ export class Questions {
     return this.stopping.signal.aborted || !this.ctx.bridge.connected
   }
 
-  /** Whether the session's version may replace the Set. */
+  /** Whether the session's version may replace the Set. Only with `merge` can the answer be that. */
   async askReplace(
     why: ReplaceWhy,
     detail: string,
     look?: SetLook,
-  ): Promise<{ use: boolean; ask: ReplaceAsk }> {
+    merge = false,
+  ): Promise<{ use: ReplaceAnswer; ask: ReplaceAsk }> {
     const { bridge, shadow, log } = this.ctx
     const { store, confirmReplace, replacing } = this.options
     let ask = this.askFor(why, detail, look?.copy ?? (await this.keepCopy()))
+    if (merge) ask.merge = true
     if (!confirmReplace) {
       log.warn("the session's version replaces the Set, and nobody here can be asked", { ...ask })
       return { use: true, ask }
@@ -74,7 +82,8 @@ export class Questions {
     const release = ask.copy === null ? undefined : store?.holdReturnCopy(ask.copy)
     try {
       for (;;) {
-        if (!(await this.asked(confirmReplace, ask))) return { use: false, ask }
+        const use = await this.asked(confirmReplace, ask)
+        if (use !== true) return { use, ask }
         // The person may have worked on while the question was open.
         const copy = await this.keepCopy()
         if (copy !== null) ask = { ...ask, copy }
@@ -200,21 +209,18 @@ export class Questions {
     return { signal: AbortSignal.any([question.signal, this.stopping.signal]), end }
   }
 
-  private async asked(confirm: Confirm, ask: ReplaceAsk): Promise<boolean> {
+  private async asked(confirm: Confirm<ReplaceAnswer>, ask: ReplaceAsk): Promise<ReplaceAnswer> {
     const { log } = this.ctx
     const { why, copy, again } = ask
     log.info("asking before the session's version replaces the Set", { ...ask })
     const { signal, end } = this.open()
     try {
-      const use = await new Promise<boolean>((resolve, reject) => {
+      const use = await new Promise<ReplaceAnswer>((resolve, reject) => {
         signal.throwIfAborted()
         signal.addEventListener('abort', reject)
         confirm(ask, signal).then(resolve, reject)
       })
-      const decision = use
-        ? "the person chose the session's version: it replaces the Set"
-        : 'the person kept their Set: nothing is written into it'
-      log.info(decision, { why, copy, again })
+      log.info(DECISIONS[String(use) as `${ReplaceAnswer}`], { why, copy, again })
       return use
     } catch {
       log.info('the question before the Set is replaced is moot: Live went, or the app stopped')

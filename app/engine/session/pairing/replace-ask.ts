@@ -17,16 +17,20 @@ export interface ReplaceAsk {
   running?: true
   detail: string
   again?: true
+  /** Of "copy": what was done in it can be merged. */
+  merge?: true
   /** Of "export" and "stop": the device concerned. */
   name?: string
 }
 
 /** `signal` fires when the question has become moot. */
-export type Confirm = (ask: ReplaceAsk, signal: AbortSignal) => Promise<boolean>
+export type Confirm<Answer = boolean> = (ask: ReplaceAsk, signal: AbortSignal) => Promise<Answer>
+
+/** True lets the session's version replace the Set. */
+export type ReplaceAnswer = boolean | 'merge'
 
 export interface QuestionOptions {
-  /** True lets the session's version replace the Set. */
-  confirmReplace?: Confirm
+  confirmReplace?: Confirm<ReplaceAnswer>
   /** Asks the person to save the Set; false cancels. */
   confirmSave?: Confirm
   /** Tells the person that a return waits for Live; false cancels. */

@@ -10,6 +10,7 @@ export {
 } from './new-set.ts'
 export {
   PROJECT_INFO,
+  isLivesBackup,
   placeSet,
   projectFolderName,
   projectRootOf,

@@ -14,6 +14,10 @@ const MOST_PROJECTS = 1000
 const IN_PROJECT = '/.als'.length
 const IN_NEW_PROJECT = '/-999 Project/.als'.length
 
+/** Live keeps a Set's former versions in the project's Backup folder, each with its date. */
+export const isLivesBackup = (path: string | undefined): boolean =>
+  path !== undefined && /[\\/]Backup[\\/][^\\/]* \[\d{4}-\d\d-\d\d \d{6}\]\.als$/i.test(path)
+
 export interface FileView {
   exists: (path: string) => Promise<boolean>
   isDir: (path: string) => Promise<boolean>
