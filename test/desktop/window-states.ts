@@ -221,6 +221,12 @@ export const WINDOW_STATES: Record<string, WindowState> = {
     ...cancelled('Stop waiting'),
   },
   'switch-manual': { state: opening('manual'), shows: 'Open a new Set in Live' },
+  'switch-from-copy': {
+    state: opening('ask', { closes: 'Sketch 4', merges: 'Sketch 4' }),
+    shows: 'was made from the Set of',
+    press: ['Merge “Sketch 4”'],
+    calls: ['opening.confirm', { id: 4, merge: true }],
+  },
   'switch-missing': {
     state: opening('missing', { missing: '/Volumes/Studio/Night Drive.als' }),
     shows: '/Volumes/Studio',

@@ -62,6 +62,62 @@ test('a moved Set is found by its mark, and Live asks about unsaved work for as 
   assertSameSets(ann, ben)
 })
 
+test("a song made from the session's Set is merged only if its person says so", async (t) => {
+  const { ann, ben, room, settle } = await joined(t)
+  const { link } = ann
+  const own = pathOf(ben)
+  await ben.call('session.leave')
+  await saveAs(ben, 'Waltz')
+  await ben.do.erase({ id: ben.live.set.tree.order('tracks')[0]! })
+  await ben.do.addTracks({ name: 'Accordion' })
+  await ben.do.save({})
+
+  await ben.call('recent.open', { id: room })
+  const asked = ben.state.opening!
+  deepEqual([asked.stage, asked.merges, asked.set?.path], ['ask', 'Waltz', own])
+  await ben.call('opening.confirm', { id: asked.id })
+  await settle()
+  deepEqual([pathOf(ben), trackNames(ann).includes('Accordion')], [own, false])
+  assertSameSets(ann, ben)
+
+  const waltz = join(ben.computer.homeDir, 'Waltz Project', 'Waltz.als')
+  await ben.call('session.leave')
+  await ben.do.open({ path: waltz, save: true })
+  await settle()
+  await ben.call('session.join', { link })
+  await ben.call('opening.confirm', { id: ben.state.opening!.id, merge: true })
+  await settle()
+  deepEqual([trackNames(ann).includes('Accordion'), trackNames(ann).length], [true, 4])
+  assertSameSets(ann, ben)
+})
+
+test('a backup that Live made is opened to look at, and no session goes on in it', async (t) => {
+  const { ann, ben, room, settle } = await joined(t)
+  const song = pathOf(ann)
+  const backup = join(dirname(song), 'Backup', 'Jam [2026-05-01 101500].als')
+  await ann.do.save({})
+  cpSync(song, backup, { preserveTimestamps: true })
+  const before = readFileSync(backup)
+  await ann.do.addTracks({ name: 'Later' })
+  await settle()
+  await ann.do.save({})
+
+  await ann.do.open({ path: backup })
+  await settle()
+  equal(ann.view.sync, 'paused')
+  await ann.call('session.leave')
+  await rejects(ann.call('session.host', { fresh: true }), /is a backup that Live made/)
+  await ann.call('session.host')
+  const { set, merges } = ann.state.opening!
+  deepEqual([set?.path, merges], [song, undefined])
+  await ann.do.open({ path: song })
+  await settle()
+  await ann.call('session.host')
+  await settle()
+  deepEqual([ann.view.id, ann.view.setName?.name, readFileSync(backup)], [room, 'Jam', before])
+  assertSameSets(ann, ben)
+})
+
 test('a Set that is gone shows as missing; a Live that never opens the new one ends in a notice', async (t) => {
   const { ben, room, clock } = await joined(t)
   await ben.call('session.leave')

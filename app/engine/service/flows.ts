@@ -93,9 +93,9 @@ export function buildFlows(ctx: ServiceContext) {
   const guards = new StartGuards(ctx, { lives, script })
   add(new PrivateSessions(ctx))
   const place = add(new HostingPlace(ctx))
-  const links = add(new LinkCheck(ctx, { guards, lives, recent, watcher }))
+  const links = add(new LinkCheck(ctx, { guards, lives, openSet, recent, watcher }))
   const hosting = add(new HostFlow(ctx, { guards, place, openSet, watcher, runner }))
-  const joining = add(new JoinFlow(ctx, { guards, links, openSet, watcher, runner }))
+  const joining = add(new JoinFlow(ctx, { guards, links, watcher, runner }))
   add(new LiveAccess(ctx, { watcher, runner }))
 
   const { account } = add(new AccountFlow(ctx))
@@ -118,7 +118,7 @@ export function buildFlows(ctx: ServiceContext) {
   const switches = add(new CurrentSwitch(ctx))
   const sets = new SessionSets(ctx, { recent, links })
   const hostWait = new HostWait(ctx, { switches, links, joining })
-  const switching = { switches, sets, hostWait, guards, lives, hosting }
+  const switching = { switches, sets, hostWait, guards, lives, openSet, hosting }
   const switcher = add(new SetSwitcher(ctx, { ...switching, watcher, joining }))
   const opener = add(new SessionOpener(ctx, { ...switching, switcher, links }))
   add(new SessionResume(ctx, { opener, guards }))

@@ -36,7 +36,7 @@ function hostPlan({ plan, set, session, other }: HostPreview): { text: string; l
     case 'rejoin':
       return { text: `This Set belongs to the session ${name}.`, label: 'Rejoin session' }
     case 'copy':
-      return { text: `This is a copy of the Set of ${name}.`, label: 'Resume with this copy' }
+      return { text: `This is a copy of the Set of ${name}.`, label: 'Open the session…' }
     case 'start': {
       const why = other ? `“${other.session.name}” is a session for ${other.sessionFor}. ` : ''
       const text = `${why}Share ${setName(set)} as it is in Live now, and get a link to invite others.`

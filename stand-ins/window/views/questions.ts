@@ -10,25 +10,24 @@ interface Wording {
   title: string
   lines: (string | undefined)[]
   cancel?: string
+  /** A third answer, for a Set that was made from the session's. */
+  merge?: string | false | undefined
   confirm?: string
 }
 
-function ask(
-  page: Page,
-  key: string,
-  wording: Wording,
-  cancel: () => void,
-  confirm: () => void,
-): View {
+type Answers = Record<'cancel' | 'merge' | 'confirm', () => void>
+
+function ask(page: Page, key: string, wording: Wording, answers: Answers): View {
   return modal(page, {
     key,
     title: wording.title,
     content: wording.lines.map((line) => note(line)),
     buttons: [
-      button(wording.cancel ?? 'Cancel', cancel),
-      wording.confirm ? button(wording.confirm, confirm, 'primary') : nothing,
+      button(wording.cancel ?? 'Cancel', answers.cancel),
+      wording.merge ? button(wording.merge, answers.merge) : nothing,
+      wording.confirm ? button(wording.confirm, answers.confirm, 'primary') : nothing,
     ],
-    onEscape: cancel,
+    onEscape: answers.cancel,
   })
 }
 
@@ -36,19 +35,22 @@ export function question(page: Page, { session, opening }: AppState): View | nul
   const asked = session?.joining && joiningQuestion(session.joining)
   if (asked) {
     const { id } = asked
-    const answer = (use: boolean) => page.action('session.replace', { id, use })
-    return ask(page, id, asked, answer(false), answer(true))
+    return ask(page, id, asked, {
+      cancel: page.action('session.replace', { id, use: false }),
+      merge: page.action('session.replace', { id, use: false, merge: true }),
+      confirm: page.action('session.replace', { id, use: true }),
+    })
   }
   if (!opening) return null
   const { id, stage } = opening
-  const cancel = page.action('opening.cancel', { id })
-  return ask(
-    page,
-    `${id} ${stage}`,
-    openingWording(opening),
-    cancel,
-    page.action('opening.confirm', { id }),
-  )
+  return ask(page, `${id} ${stage}`, openingWording(opening), {
+    cancel: page.action('opening.cancel', { id }),
+    merge: page.action('opening.confirm', { id, merge: true }),
+    confirm:
+      stage === 'missing'
+        ? page.action('recent.open', { id: opening.session.id, fresh: true })
+        : page.action('opening.confirm', { id }),
+  })
 }
 
 const WHY_REPLACE = {
@@ -68,6 +70,7 @@ function joiningQuestion({ replace, save, stop }: Joining): (Wording & { id: str
         kept ? `A copy of it is kept in ${kept}` : 'No copy of it could be kept.',
       ],
       cancel: 'Keep my Set',
+      merge: replace.merge && 'Merge it',
       confirm: "Use the session's version",
     }
   }
@@ -82,16 +85,21 @@ function joiningQuestion({ replace, save, stop }: Joining): (Wording & { id: str
 }
 
 function openingWording(opening: Opening): Wording {
-  const { stage, session, set, starts, closes, switchTo, missing, host } = opening
+  const { stage, session, set, starts, closes, merges, switchTo, missing, host } = opening
   const name = `“${session.name}”`
   const target = !set || set.fresh ? 'a new Set' : `“${set.name}”`
+  const merge = merges && `Merge “${merges}”`
+  const copy =
+    merges &&
+    `“${merges}”, which is open, was made from the Set of ${name}. If it is the same song, what you did in it can be merged.`
   const closing = closes && `Live closes “${closes}” first, and asks you about unsaved changes.`
   switch (stage) {
     case 'ask':
       return {
         title: `Open ${name} in ${switchTo ?? 'Live'}?`,
-        lines: [`The session goes on in ${target}.`, closing],
-        confirm: 'Open',
+        lines: [copy, `The session goes on in ${target}.`, closing],
+        merge,
+        confirm: merges ? `Open ${target}` : 'Open',
       }
     case 'stillOpen':
       return {
@@ -121,8 +129,14 @@ function openingWording(opening: Opening): Wording {
     case 'missing':
       return {
         title: `The Set of ${name} wasn't found`,
-        lines: [missing && `It was at ${missing}`, 'Open it in Live, then open the session again.'],
+        lines: [
+          missing && `It was at ${missing}`,
+          copy,
+          'Open it in Live, then open the session again; or go on in a new Set.',
+        ],
         cancel: 'Close',
+        merge,
+        confirm: 'Use a new Set',
       }
   }
 }

@@ -63,7 +63,9 @@ export interface SwitchHook {
   endSwitch(): void
   /** Ends a switch that waits for a host. */
   endWait(): void
-  locateSessionSet(room: string, recorded: string): Promise<string | null>
+  openRecent(room: string): Promise<void>
+  /** The Set in which this session was joined before. */
+  locateSessionSet(room: string): Promise<string | null>
   canMakeSet(welcome: Welcome): Promise<boolean>
   /** A copied link to this room isn't worth offering. */
   notOffered(room: string): boolean

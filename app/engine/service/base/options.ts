@@ -46,7 +46,6 @@ export interface ServiceOptions extends Pick<
   lock?: boolean
   /** False: the built-in relay listens to this computer only. */
   hostOnLan?: boolean
-  exists?: (path: string) => Promise<boolean>
   /** In place of the system's commands. */
   openInLive?: typeof openInLive
   closeLive?: typeof closeLive

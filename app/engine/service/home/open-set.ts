@@ -1,7 +1,8 @@
 // The session that the Set open in Live belongs to, and from it the preview of what hosting would do.
 import { LEGACY_LIVE_MAJOR, liveMajorOf, messageOf } from '@vantoro/core'
-import { fileExists, samePath } from '../../live/index.ts'
+import { samePath } from '../../live/index.ts'
 import type { Welcome } from '../../live/index.ts'
+import { stampOf } from '../../sets/index.ts'
 import { liveLabel, liveSupportRefusal, majorDiffers, sessionForLabel } from '../../setup/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import { refOf } from '../live/known-lives.ts'
@@ -9,6 +10,7 @@ import type { KnownLives } from '../live/known-lives.ts'
 import { matchSet, needsOf, recordOf } from '../records/match-set.ts'
 import type { Found, SetPlan } from '../records/match-set.ts'
 import { hostedName, projectName } from '../records/records.ts'
+import { canResume } from '../starting/set-backup.ts'
 import type { HostPreview, OfferedSession } from '../types/index.ts'
 import type { RecentSessions } from './recent-sessions.ts'
 
@@ -28,6 +30,8 @@ export class OpenSet implements Flow {
   private readonly ctx: ServiceContext
   private readonly deps: OpenSetDeps
   private refreshes = 0
+  /** The session whose own Set is open. */
+  private openRoom: string | undefined
 
   constructor(ctx: ServiceContext, deps: OpenSetDeps) {
     this.ctx = ctx
@@ -43,13 +47,25 @@ export class OpenSet implements Flow {
   }
 
   async matchOpenSet(welcome: Welcome): Promise<SetPlan> {
-    const { records, computer, options } = this.ctx
-    const { exists = fileExists } = options
+    const { records, computer } = this.ctx
     return matchSet(welcome.set, await records.load(), {
       live: refOf(welcome),
       platform: computer.platform,
-      exists,
+      stampOf,
     })
+  }
+
+  /**
+   * Whether the open Set is this session's own, or a copy that has perhaps become another song. One that
+   * only its mark ties to the session is the person's to judge if there is work here to merge it with.
+   */
+  async standsTo(room: string, welcome: Welcome | null): Promise<'own' | 'copy' | undefined> {
+    if (!welcome) return undefined
+    const match = await this.matchOpenSet(welcome)
+    const record = recordOf(match)
+    if (record?.room === room) return match.original ? 'copy' : 'own'
+    if (record || welcome.set.room !== room) return undefined
+    return (await canResume(this.ctx, room, welcome)) ? 'copy' : 'own'
   }
 
   /** The Set at this path has become another session's. */
@@ -63,9 +79,12 @@ export class OpenSet implements Flow {
 
   /** Never fails. */
   private async refreshHostPreview(): Promise<HostPreview> {
-    const { state, store, live, current, log } = this.ctx
+    const { state, store, live, current, log, records } = this.ctx
     const { welcome } = live
     const refresh = ++this.refreshes
+    // Live may have saved it until now, also as it closed.
+    if (this.openRoom) records.noteSave(this.openRoom).catch(() => {})
+    this.openRoom = undefined
     if (current || !welcome) {
       delete state.hostPreview
       store.changed()
@@ -76,6 +95,7 @@ export class OpenSet implements Flow {
     try {
       const match = await this.matchOpenSet(welcome)
       if (match.moved) await this.followMovedSet(match, match.moved)
+      if (!match.original) this.openRoom = recordOf(match)?.room
       Object.assign(preview, this.offerOf(match, welcome))
     } catch (error) {
       log.warn("couldn't look up the session of the Set open in Live", { error: messageOf(error) })

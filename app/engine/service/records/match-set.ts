@@ -1,30 +1,35 @@
 // Which recorded session a Set belongs to, and whether this Live can take it up.
-import { samePath } from '../../live/index.ts'
-import type { LiveSet } from '../../live/index.ts'
+import { parse } from 'node:path'
+import { samePath, sameStamp } from '../../live/index.ts'
+import type { FileStamp, LiveSet } from '../../live/index.ts'
 import { kindRefusal, majorRefusal, sessionKindOf, sessionMajorOf } from '../../setup/index.ts'
 import type { LiveNeed, ReferenceLive } from '../../setup/index.ts'
 import type { Refusal } from '../base/index.ts'
-import type { AllRecords, HostedRecord, JoinedRecord } from './records.ts'
+import type { AllRecords, HostedRecord, JoinedRecord, SessionRecord } from './records.ts'
 
 export interface Found {
   hosted?: HostedRecord
   joined?: JoinedRecord
 }
 
-export interface SetPlan extends Found {
-  /** "copy": the session's own Set still exists elsewhere, at `original`. */
-  plan: 'start' | 'resume' | 'rejoin' | 'copy'
-  /** Why this Live can't take up the session that was found; the plan is then "start". */
-  refused?: Refusal
+/** A session and how the Set stands to it: its own, also when moved, or made from that one. */
+export interface SetOwner extends Found {
+  /** The path that the record names, when the Set is a copy. */
   original?: string
   /** The Set's path, when the recorded one is gone. */
   moved?: string
 }
 
+export interface SetPlan extends SetOwner {
+  /** "copy": the Set was made from the session's own, which is or was at `original`. */
+  plan: 'start' | 'resume' | 'rejoin' | 'copy'
+  /** Why this Live can't take up the session that was found; the plan is then "start". */
+  refused?: Refusal
+}
+
 export interface MatchOptions {
-  live: ReferenceLive
   platform: NodeJS.Platform
-  exists: (path: string) => Promise<boolean>
+  stampOf: (path: string) => Promise<FileStamp | null>
 }
 
 export const recordOf = ({ hosted, joined }: Found): HostedRecord | JoinedRecord | undefined =>
@@ -47,33 +52,60 @@ export function misfit({ major, kind }: LiveNeed, live: ReferenceLive): Refusal 
   return ofKind ? { message: ofKind, code: 'edition_refused' } : null
 }
 
+/** The session that a Set belongs to, or was made from. */
+async function ownerOf(
+  set: LiveSet,
+  records: AllRecords,
+  { platform, stampOf }: MatchOptions,
+): Promise<SetOwner | undefined> {
+  const { path, room } = set
+  const stamp = path ? await stampOf(path) : null
+  const isHere = (record: SessionRecord): boolean =>
+    !!record.set && !!path && samePath(record.set, path, platform)
+  const marked = first(records, (record) => record.room === room)
+  const record = marked && recordOf(marked)
+  if (record && (!record.set || isHere(record))) return marked
+
+  // Another session's mark was saved there since, unless Live went without a save of the newer one.
+  const isLastSave = ({ saved }: SessionRecord): boolean =>
+    !!saved && !!stamp && sameStamp(saved, stamp)
+  const here = first(records, (other) => isHere(other) && (!room || isLastSave(other)))
+  if (here || !record?.set) return here
+
+  const isMoved =
+    path && stamp && mayHaveMoved(record, path, stamp, platform) && !(await stampOf(record.set))
+  return { ...marked, ...(isMoved ? { moved: path } : { original: record.set }) }
+}
+
+/**
+ * Whether this file can be the session's own, gone from its place. The session's mark alone says nothing:
+ * every copy has it, and the own Set may lie on a drive that is away.
+ */
+export function mayHaveMoved(
+  { set, saved }: SessionRecord,
+  path: string,
+  stamp: FileStamp,
+  platform: NodeJS.Platform,
+): boolean {
+  if (!set || !saved || !sameStamp(saved, stamp)) return false
+  const [from, to] = [parse(set), parse(path)]
+  return samePath(from.dir, to.dir, platform) || samePath(from.base, to.base, platform)
+}
+
 export async function matchSet(
   set: LiveSet,
   records: AllRecords,
-  options: MatchOptions,
+  { live, ...options }: MatchOptions & { live: ReferenceLive },
 ): Promise<SetPlan> {
-  const isHere = (record: { set?: string } | undefined): boolean =>
-    !!record?.set && !!set.path && samePath(record.set, set.path, options.platform)
-  const marked = first(records, ({ room }) => room === set.room)
-  const markedRecord = marked && recordOf(marked)
-  // A Set saved over another session's file carries an old mark: the session last used there counts.
-  const trustMark = markedRecord && (!markedRecord.set || isHere(markedRecord))
-  const found = trustMark ? marked : (first(records, isHere) ?? marked)
-  if (!found) return { plan: 'start' }
-
-  const refused = misfit(needsOf(found), options.live)
-  if (refused) return { plan: 'start', ...found, refused }
-  const plan = found.hosted ? 'resume' : 'rejoin'
-  const record = recordOf(found)
-  if (!record?.set || isHere(record)) return { plan, ...found }
-  if (await options.exists(record.set)) return { plan: 'copy', ...found, original: record.set }
-  return { plan, ...found, ...(set.path && { moved: set.path }) }
+  const owner = await ownerOf(set, records, options)
+  if (!owner) return { plan: 'start' }
+  const refused = misfit(needsOf(owner), live)
+  if (refused) return { plan: 'start', ...owner, refused }
+  if (owner.original) return { plan: 'copy', ...owner }
+  return { plan: owner.hosted ? 'resume' : 'rejoin', ...owner }
 }
 
-function first(
-  records: AllRecords,
-  fits: (record: HostedRecord | JoinedRecord) => boolean,
-): Found | undefined {
+function first(records: AllRecords, fits: (record: SessionRecord) => boolean): Found | undefined {
   const [hosted, joined] = [records.hosted.find(fits), records.joined.find(fits)]
   return hosted ? { hosted } : joined && { joined }
 }

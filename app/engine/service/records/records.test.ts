@@ -100,14 +100,16 @@ test('records that can be read only a moment later are not taken for absent', as
   deepEqual((await records.load()).hosted, [hosted('room')])
 })
 
-test('a Set is matched to its session by its mark and its path', async () => {
+test('a Set is matched to its session by its mark, its place and its last save', async () => {
+  const stamp = (size: number) => ({ mtimeMs: 1, size })
+  const files: Record<string, number> = { '/A.als': 1, '/B.als': 2, '/x.als': 3, '/y/x.als': 3 }
   const records = {
     hosted: [
-      hosted('a', { set: '/A.als' }),
-      hosted('gone', { set: '/gone.als' }),
+      hosted('a', { set: '/A.als', saved: stamp(1) }),
+      hosted('gone', { set: '/gone.als', saved: stamp(3) }),
       hosted('old', { liveMajor: 11 }),
     ],
-    joined: [joined('b', { set: '/B.als' }), joined('a'), joined('unsaved')],
+    joined: [joined('b', { set: '/B.als', saved: stamp(2) }), joined('a'), joined('unsaved')],
   }
   const cases: [set: LiveSet, plan: string, room?: string, more?: string][] = [
     [{}, 'start'],
@@ -117,19 +119,27 @@ test('a Set is matched to its session by its mark and its path', async () => {
     [{ room: 'a', path: '/B.als' }, 'rejoin', 'b'],
     [{ room: 'unsaved', path: '/B.als' }, 'rejoin', 'unsaved'],
     [{ room: 'a', path: '/x.als' }, 'copy', 'a', '/A.als'],
+    [{ room: 'a' }, 'copy', 'a', '/A.als'],
     [{ room: 'gone', path: '/x.als' }, 'resume', 'gone', '/x.als'],
+    [{ room: 'gone', path: '/y/x.als' }, 'copy', 'gone', '/gone.als'],
     [{ room: 'old' }, 'start', 'old', 'live_version'],
   ]
-  for (const [set, plan, room, more] of cases) {
-    const live = { version: '12.1', edition: null }
+  const check = async ([set, plan, room, more]: (typeof cases)[0]): Promise<void> => {
     const found = await matchSet(set, records, {
-      live,
+      live: { version: '12.1', edition: null },
       platform: 'darwin',
-      exists: async (path) => path !== '/gone.als',
+      stampOf: async (path) => (files[path] ? stamp(files[path]) : null),
     })
     deepEqual(
       [found.plan, recordOf(found)?.room, found.original ?? found.moved ?? found.refused?.code],
       [plan, room, more],
     )
   }
+  for (const each of cases) await check(each)
+
+  // Saved since, perhaps on another computer: what the Sets say themselves counts.
+  files['/B.als'] = files['/x.als'] = 4
+  await check([{ room: 'unknown', path: '/B.als' }, 'start'])
+  await check([{ room: 'a', path: '/B.als' }, 'copy', 'a', '/A.als'])
+  await check([{ room: 'gone', path: '/x.als' }, 'copy', 'gone', '/gone.als'])
 })

@@ -2,15 +2,17 @@
 import { join } from 'node:path'
 import { isPlainObject } from '@vantoro/core'
 import { parseLink } from '../../access/index.ts'
-import type { Computer } from '../../live/index.ts'
+import { sameStamp } from '../../live/index.ts'
+import type { Computer, FileStamp } from '../../live/index.ts'
 import { UNTITLED, setNameOfPath } from '../../session/index.ts'
+import { stampOf } from '../../sets/index.ts'
 import { RecordFile } from './record-file.ts'
 
 const MAX_HOSTED = 50
 const MAX_JOINED = 30
 const KEY_PART = /^[\w-]{43}$/
 
-interface SessionRecord {
+export interface SessionRecord {
   room: string
   name: string
   server: string
@@ -19,6 +21,8 @@ interface SessionRecord {
   liveMajor?: number
   /** The path of the session's Set on this computer. */
   set?: string
+  /** That file as it was last saved, by which it is known again where it has moved. */
+  saved?: FileStamp
   /** The session's version is being taken into a Set made for it, and that first run hasn't finished. */
   fresh?: boolean
 }
@@ -49,13 +53,14 @@ export interface AllRecords {
   joined: JoinedRecord[]
 }
 
-type FieldTypes = Record<string, 'string' | 'number' | 'boolean'>
+type FieldTypes = Record<string, 'string' | 'number' | 'boolean' | 'object'>
 
 const REQUIRED: FieldTypes = { room: 'string', name: 'string', server: 'string', usedAt: 'number' }
 const OPTIONAL: FieldTypes = {
   kind: 'string',
   liveMajor: 'number',
   set: 'string',
+  saved: 'object',
   fresh: 'boolean',
 }
 
@@ -110,6 +115,15 @@ export class SessionRecords {
   async load(): Promise<AllRecords> {
     const [hosted, joined] = await Promise.all([this.hosted.load(), this.joined.load()])
     return { hosted, joined }
+  }
+
+  /** After a save of the session's Set. */
+  async noteSave(room: string): Promise<void> {
+    for (const file of [this.hosted, this.joined]) {
+      const { set, saved } = (await file.find(room)) ?? {}
+      const now = set && (await stampOf(set))
+      if (now && !(saved && sameStamp(saved, now))) await file.update(room, { saved: now })
+    }
   }
 
   async forget(room: string): Promise<void> {

@@ -154,16 +154,18 @@ export class RunningSession {
   }
 
   /** Brings the session's entry in hosted.json or joined.json up to date. */
-  remember(set?: string): Promise<void> {
+  async remember(set?: string): Promise<void> {
     const { records, computer } = this.ctx
     const usedAt = computer.clock.now()
-    if (!this.hosting) {
+    if (this.hosting) {
+      if (set) this.hosting.record.set = set
+      await records.hosted.replace({ ...this.hosting.record, usedAt })
+    } else {
       const record = { ...this.joinedRecord(usedAt), ...(set && { set }) }
       // What is done in a paired Set is the person's work, also if they leave before the start has finished.
-      return records.joined.merge(record, this.phase.ready ? { fresh: undefined } : {})
+      await records.joined.merge(record, this.phase.ready ? { fresh: undefined } : {})
     }
-    if (set) this.hosting.record.set = set
-    return records.hosted.replace({ ...this.hosting.record, usedAt })
+    await records.noteSave(this.link.room)
   }
 
   private joinedRecord(usedAt: number): JoinedRecord {

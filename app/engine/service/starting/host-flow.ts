@@ -3,8 +3,9 @@ import { messageOf, textOf } from '@vantoro/core'
 import { samePath } from '../../live/index.ts'
 import type { LiveSet, Welcome } from '../../live/index.ts'
 import { newSessionTitle } from '../../session/index.ts'
+import { isLivesBackup } from '../../setup/index.ts'
 import { RelayApi } from '../../storage/index.ts'
-import { LeftMeanwhile, refuse } from '../base/index.ts'
+import { LeftMeanwhile, ServiceError, refuse } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import type { OpenSet } from '../home/open-set.ts'
 import { refOf } from '../live/known-lives.ts'
@@ -13,6 +14,7 @@ import { chooseHostedSession } from '../records/hosted-choice.ts'
 import type { HostedRecord } from '../records/records.ts'
 import { closeHosting } from '../running/session-runner.ts'
 import type { OpenedHosting, SessionRunner } from '../running/session-runner.ts'
+import { backupWords } from '../texts/session-texts.ts'
 import type { HostingPlace } from './hosting-place.ts'
 import { backUpOriginal, canResume } from './set-backup.ts'
 import type { StartGuards } from './start-guards.ts'
@@ -28,6 +30,8 @@ export interface HostRequest {
   reopen?: HostedRecord
   /** The open Set was just made for `reopen`, and takes the session's version without a question. */
   take?: boolean
+  /** The person wants the open Set, a copy of the session's, merged. */
+  merge?: boolean
 }
 
 export interface HostDeps {
@@ -40,8 +44,13 @@ export interface HostDeps {
 
 export class HostFlow implements Flow {
   readonly calls: CallTable = {
-    'session.host': ({ name, fresh, private: wanted }) => {
-      this.ctx.hooks.switcher?.endWait()
+    'session.host': async ({ name, fresh, private: wanted }) => {
+      const { hooks, live } = this.ctx
+      hooks.switcher?.endWait()
+      if (hooks.switcher && live.welcome && fresh !== true) {
+        const { plan, hosted } = await this.deps.openSet.matchOpenSet(live.welcome)
+        if (plan === 'copy' && hosted) return hooks.switcher.openRecent(hosted.room)
+      }
       const place = typeof wanted === 'boolean' ? { private: wanted } : {}
       return this.host({ name: textOf(name), fresh: fresh === true, ...place })
     },
@@ -83,6 +92,7 @@ export class HostFlow implements Flow {
     const found = reopen ? undefined : await deps.openSet.matchOpenSet(welcome)
     const match = fresh ? undefined : found
     refuse(match?.refused ?? null)
+    if (isLivesBackup(set.path)) throw new ServiceError(backupWords(set.name))
     const previous = fresh ? undefined : (reopen ?? match?.hosted)
     const place = deps.place.placeFor(previous, request.private)
     this.step(deps.place.stepFor(place))
@@ -115,9 +125,7 @@ export class HostFlow implements Flow {
     if (take && !set.path) delete hosted.set
 
     const atRisk =
-      resumed &&
-      !request.take &&
-      (take || match?.plan === 'copy' || !(await canResume(ctx, room, welcome)))
+      resumed && !request.take && (take || request.merge || !(await canResume(ctx, room, welcome)))
     const backedUp = atRisk && set.path ? await backUpOriginal(ctx, set.path) : undefined
     const unsaved = (error: unknown) =>
       ctx.log.warn("couldn't update the session's record", { error: messageOf(error) })

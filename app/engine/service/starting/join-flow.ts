@@ -7,9 +7,7 @@ import type { Welcome } from '../../live/index.ts'
 import { SessionGoneError } from '../../storage/index.ts'
 import { ServiceError } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
-import type { OpenSet } from '../home/open-set.ts'
 import type { LiveWatcher } from '../live/live-watcher.ts'
-import { recordOf } from '../records/match-set.ts'
 import type { SessionRunner } from '../running/session-runner.ts'
 import { BRINGING_STEP } from '../texts/join-copy.ts'
 import { baseName, manualWords } from '../texts/session-texts.ts'
@@ -24,6 +22,8 @@ export interface JoinOptions {
   take?: boolean
   /** The host was waited for since then, and the person may have worked in the Set. */
   waited?: boolean
+  /** The person wants the open Set, a copy of the session's, merged. */
+  merge?: boolean
   /** The preview told the person that the open Set is joined into. */
   dialog?: boolean
 }
@@ -31,7 +31,6 @@ export interface JoinOptions {
 export interface JoinDeps {
   guards: Pick<StartGuards, 'assertStorage' | 'assertIdle' | 'assertUpdated'>
   links: Pick<LinkCheck, 'linkOf' | 'checkJoinable' | 'joinPlan' | 'forgetGone'>
-  openSet: Pick<OpenSet, 'matchOpenSet'>
   watcher: Pick<LiveWatcher, 'stopWatcher' | 'openSetEmpty'>
   runner: Pick<SessionRunner, 'run' | 'startFailed'>
 }
@@ -74,7 +73,7 @@ export class JoinFlow implements Flow {
     const { welcome, link } = this.passGuards(text)
     switcher?.endSwitch()
     const plan = await links.joinPlan(link, welcome)
-    if (plan.kind === 'into') return this.join(text, { dialog: true })
+    if (plan.kind === 'into') return this.join(text, { dialog: true, take: plan.take })
     const found = await links.checkJoinable(link, welcome)
     if (plan.kind === 'manual' || !switcher) throw new ServiceError(manualWords('join'))
     return switcher.joinInOtherSet(text, found, plan, welcome)
@@ -116,10 +115,8 @@ export class JoinFlow implements Flow {
     this.step('Joining…')
     deps.watcher.stopWatcher()
     const resumes = !take && (await canResume(ctx, room, welcome))
-    const match = marked ? await deps.openSet.matchOpenSet(welcome) : undefined
-    const isCopy = match?.plan === 'copy' && recordOf(match)?.room === room
     const backedUp =
-      path && !justMade && (!resumes || isCopy) ? await backUpOriginal(ctx, path) : undefined
+      path && !justMade && (!resumes || options.merge) ? await backUpOriginal(ctx, path) : undefined
 
     const joined = {
       link: formatLink(server, room, key),

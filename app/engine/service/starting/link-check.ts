@@ -2,7 +2,6 @@
 import { messageOf } from '@vantoro/core'
 import { isPrivateAddress, parseInvite, parseLink, shareSite } from '../../access/index.ts'
 import type { LinkParts } from '../../access/index.ts'
-import { samePath } from '../../live/index.ts'
 import type { Welcome } from '../../live/index.ts'
 import { UNTITLED, setNameOfPath } from '../../session/index.ts'
 import { liveSupportRefusal } from '../../setup/index.ts'
@@ -11,6 +10,7 @@ import { RelayApi, SessionGoneError, checkSession, isLocalUrl } from '../../stor
 import type { SessionCheck } from '../../storage/index.ts'
 import { ServiceError, friendly } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
+import type { OpenSet } from '../home/open-set.ts'
 import type { RecentSessions } from '../home/recent-sessions.ts'
 import { refOf, refusalFor } from '../live/known-lives.ts'
 import type { KnownLives } from '../live/known-lives.ts'
@@ -21,16 +21,18 @@ import type { StartGuards } from './start-guards.ts'
 
 /**
  * Into the open Set; or Live first opens the session's own Set ("copy") or a new one, which the person
- * has to make ("manual") where the app can't. `closes` names an open Set that holds something.
+ * has to make ("manual") where the app can't. `closes` names an open Set that holds something, and with
+ * `take` an empty one takes the session's version as it is.
  */
 export type JoinPlan =
-  | { kind: 'into' }
+  | { kind: 'into'; take: boolean }
   | { kind: 'copy'; path: string; closes?: string }
   | { kind: 'new' | 'manual'; closes?: string }
 
 export interface LinkCheckDeps {
   guards: Pick<StartGuards, 'assertFits'>
   lives: Pick<KnownLives, 'referenceLive' | 'switchRefusal'>
+  openSet: Pick<OpenSet, 'standsTo'>
   recent: Pick<RecentSessions, 'loadRecent'>
   watcher: Pick<LiveWatcher, 'openSetEmpty'>
 }
@@ -109,24 +111,16 @@ export class LinkCheck implements Flow {
   }
 
   async joinPlan({ room }: LinkParts, welcome: Welcome): Promise<JoinPlan> {
-    const {
-      records,
-      computer,
-      hooks: { switcher },
-    } = this.ctx
+    const { switcher } = this.ctx.hooks
     const { set } = welcome
-    const recorded = (await records.joined.find(room))?.set
-    if (
-      set.room === room ||
-      (recorded && set.path && samePath(recorded, set.path, computer.platform))
-    ) {
-      return { kind: 'into' }
-    }
+    const stands = await this.deps.openSet.standsTo(room, welcome)
+    if (stands === 'own') return { kind: 'into', take: false }
     const empty = !set.path && (await this.deps.watcher.openSetEmpty())
     const closes = empty ? {} : { closes: set.name || UNTITLED }
-    const path = recorded && (await switcher?.locateSessionSet(room, recorded))
+    const path = await switcher?.locateSessionSet(room)
     if (path) return { kind: 'copy', path, ...closes }
-    if (empty) return { kind: 'into' }
+    // From a template that was saved from the session's Set: what it lacks, nobody has deleted.
+    if (empty) return { kind: 'into', take: stands === 'copy' }
     return { kind: (await switcher?.canMakeSet(welcome)) ? 'new' : 'manual', ...closes }
   }
 

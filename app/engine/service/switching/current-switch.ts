@@ -14,6 +14,8 @@ export interface SwitchRequest {
   after: { kind: 'resume' } | { kind: 'rejoin' | 'join'; link: string; found: FoundSession }
   /** The Set to open; null for a new one. */
   path: string | null
+  /** Where the session's Set was, when only the person can find it; null when nobody knows. */
+  missing?: string | null
   /** The name that a new Set takes, and the files that it must not. */
   newName: string
   avoid: string[]

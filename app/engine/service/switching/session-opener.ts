@@ -1,16 +1,17 @@
 // Opening a recent session or a link: which Set, in which Live, the session needs.
 import { textOf } from '@vantoro/core'
 import type { LinkParts } from '../../access/index.ts'
-import { samePath } from '../../live/index.ts'
 import type { Welcome } from '../../live/index.ts'
 import { setNameOfPath } from '../../session/index.ts'
+import { stampOf } from '../../sets/index.ts'
 import { findFactorySet, sessionKindOf, sessionMajorOf } from '../../setup/index.ts'
 import type { LiveNeed } from '../../setup/index.ts'
 import { ServiceError, unreachable } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext, SwitchHook } from '../base/index.ts'
+import type { OpenSet } from '../home/open-set.ts'
 import type { KnownLives } from '../live/known-lives.ts'
 import { needsOf } from '../records/match-set.ts'
-import type { HostedRecord, JoinedRecord } from '../records/records.ts'
+import type { HostedRecord, JoinedRecord, SessionRecord } from '../records/records.ts'
 import type { HostFlow } from '../starting/host-flow.ts'
 import { needOf } from '../starting/link-check.ts'
 import type { JoinPlan, LinkCheck } from '../starting/link-check.ts'
@@ -23,9 +24,10 @@ import { NOT_LISTED } from './set-switcher.ts'
 import type { SetSwitcher } from './set-switcher.ts'
 
 export interface OpenerDeps {
-  switches: Pick<CurrentSwitch, 'end' | 'endWait' | 'showStage'>
+  switches: Pick<CurrentSwitch, 'end' | 'endWait'>
   switcher: Pick<SetSwitcher, 'prepareSwitch'>
   sets: Pick<SessionSets, 'locate' | 'follow' | 'record'>
+  openSet: Pick<OpenSet, 'standsTo'>
   hostWait: Pick<HostWait, 'joinWhenThere'>
   guards: StartGuards
   lives: Pick<KnownLives, 'refreshLives' | 'switchFor' | 'liveTarget'>
@@ -79,8 +81,8 @@ export class SessionOpener implements Flow, SwitchHook {
     this.deps.switches.endWait()
   }
 
-  locateSessionSet(room: string, recorded: string | undefined): Promise<string | null> {
-    return this.deps.sets.locate(room, recorded)
+  async locateSessionSet(room: string): Promise<string | null> {
+    return this.deps.sets.locate(await this.ctx.records.joined.find(room))
   }
 
   async canMakeSet(welcome: Welcome | null): Promise<boolean> {
@@ -98,9 +100,8 @@ export class SessionOpener implements Flow, SwitchHook {
   }
 
   async startingPlan({ room }: LinkParts): Promise<LinkPreview['opens'] | null> {
-    const { state, records } = this.ctx
-    if (!state.live.canStart) return null
-    const path = await this.locateSessionSet(room, (await records.joined.find(room))?.set)
+    if (!this.ctx.state.live.canStart) return null
+    const path = await this.locateSessionSet(room)
     if (path) return { kind: 'copy', set: setNameOfPath(path), starts: true }
     return { kind: (await this.canMakeSet(null)) ? 'new' : 'manual', starts: true }
   }
@@ -115,8 +116,8 @@ export class SessionOpener implements Flow, SwitchHook {
     const found = await links.checkLink(link)
     const to = lives.switchFor(needOf(found))
     if (!to) guards.assertFits(needOf(found), null)
-    const { request, recorded } = await this.linkRequest(text, found)
-    const path = await sets.follow(request.session, recorded)
+    const { request, joined } = await this.linkRequest(text, found)
+    const path = await sets.follow(request.session, joined)
     this.ctx.log.info("joining a session: Live isn't running, so it starts with its Set", {
       room: link.room,
       set: path ? 'kept' : 'new',
@@ -130,9 +131,9 @@ export class SessionOpener implements Flow, SwitchHook {
     plan: Exclude<JoinPlan, { kind: 'into' }>,
     welcome: Welcome,
   ): Promise<void> {
-    const { request, recorded } = await this.linkRequest(text, found)
+    const { request, joined } = await this.linkRequest(text, found)
     const path = plan.kind === 'copy' ? plan.path : null
-    if (path && path !== recorded) await this.deps.sets.record(request.session, path)
+    if (path && path !== joined?.set) await this.deps.sets.record(request.session, path)
     return this.deps.switcher.prepareSwitch(welcome, { ...request, path, to: null }, false)
   }
 
@@ -144,46 +145,62 @@ export class SessionOpener implements Flow, SwitchHook {
       after: { kind: joined ? 'rejoin' : 'join', link, found },
       ...newSetFor(found.name, joined?.set),
     }
-    return { request, recorded: joined?.set }
+    return { request, joined }
   }
 
   private async resumeHosted(hosted: HostedRecord, fresh: boolean): Promise<void> {
-    const { sets, switcher, hosting } = this.deps
-    const { room, name, set: recorded } = hosted
+    const { switcher, hosting } = this.deps
+    const { room, name } = hosted
     const { to, welcome } = this.liveFor(needsOf({ hosted }))
-    const open = fresh ? undefined : this.openSetOf(hosted, welcome)
-    if (open && !to) return hosting.host({ reopen: hosted })
     const session = { id: room, name, role: 'host' } as const
-    const path = open?.path ?? (fresh || open ? null : await sets.follow(session, recorded))
-    if (!path && !fresh && !open) return this.showMissing(session, 'resume', recorded)
+    const { isOpen, ...set } = await this.setFor(session, hosted, fresh, welcome)
+    if (isOpen && !to) return hosting.host({ reopen: hosted })
     const after = { kind: 'resume' } as const
     return switcher.prepareSwitch(welcome, {
       session,
       after,
-      path,
       to,
-      ...newSetFor(name, recorded),
+      ...set,
+      ...newSetFor(name, hosted.set),
     })
   }
 
   private async rejoin(joined: JoinedRecord, fresh: boolean): Promise<void> {
-    const { sets, switcher, hostWait } = this.deps
-    const { room, link, set: recorded } = joined
+    const { switcher, hostWait } = this.deps
+    const { room, link } = joined
     const found = await this.checkJoined(joined)
     const { to, welcome } = this.liveFor(needOf(found))
     const session = { id: room, name: found.name || joined.name, role: 'guest' } as const
-    const open = fresh ? undefined : this.openSetOf(joined, welcome)
-    if (open && !to) return hostWait.joinWhenThere(session, link)
-    const path = open?.path ?? (fresh ? null : await sets.follow(session, recorded))
-    if (!path && !fresh && recorded) return this.showMissing(session, 'rejoin', recorded)
+    const { isOpen, ...set } = await this.setFor(session, joined, fresh, welcome)
+    if (isOpen && !to) return hostWait.joinWhenThere(session, link)
     const after = { kind: 'rejoin', link, found } as const
     return switcher.prepareSwitch(welcome, {
       session,
       after,
-      path,
       to,
-      ...newSetFor(session.name, recorded),
+      ...set,
+      ...newSetFor(session.name, joined.set),
     })
+  }
+
+  /** The session's own Set, open in Live or in its file, or a new one. */
+  private async setFor(
+    session: SwitchRequest['session'],
+    record: SessionRecord,
+    fresh: boolean,
+    welcome: Welcome | null,
+  ): Promise<{ path: string | null; isOpen?: true; missing?: string | null }> {
+    const { openSet, sets } = this.deps
+    if (fresh) return { path: null }
+    if (welcome && (await openSet.standsTo(session.id, welcome)) === 'own')
+      return { path: welcome.set.path ?? null, isOpen: true }
+    const path = await sets.follow(session, record)
+    if (path) return { path }
+    // Another session has gone on in the file that is there.
+    const isNew = record.set ? await stampOf(record.set) : session.role === 'guest'
+    if (isNew) return { path: null }
+    this.ctx.log.info("a session's Set isn't where it was", { room: session.id, path: record.set })
+    return { path: null, missing: record.set ?? null }
   }
 
   /** The record stands in for a relay that doesn't answer. */
@@ -212,22 +229,5 @@ export class SessionOpener implements Flow, SwitchHook {
     const welcome = guards.idleOrStartable()
     guards.assertFits(need, welcome)
     return { to, welcome }
-  }
-
-  /** The Set that is open in Live, if it is this session's. */
-  private openSetOf({ room, set: recorded }: HostedRecord | JoinedRecord, welcome: Welcome | null) {
-    const set = welcome?.set
-    const isRecorded =
-      recorded && set?.path && samePath(recorded, set.path, this.ctx.computer.platform)
-    return set?.room === room || isRecorded ? set : undefined
-  }
-
-  private showMissing(
-    session: SwitchRequest['session'],
-    after: 'resume' | 'rejoin',
-    missing: string | undefined,
-  ): void {
-    this.ctx.log.info("a session's Set isn't where it was", { room: session.id, path: missing })
-    this.deps.switches.showStage(session, { stage: 'missing', after, ...(missing && { missing }) })
   }
 }

@@ -2,14 +2,18 @@
 import { dirname } from 'node:path'
 import { messageOf } from '@vantoro/core'
 import { formatLink } from '../../access/index.ts'
-import { fileExists, samePath } from '../../live/index.ts'
+import { samePath, sameStamp } from '../../live/index.ts'
+import type { FileStamp } from '../../live/index.ts'
+import { stampOf } from '../../sets/index.ts'
 import { makeSessionSet, setsFolder } from '../../setup/index.ts'
 import type { ServiceContext } from '../base/index.ts'
 import type { RecentSessions } from '../home/recent-sessions.ts'
+import { mayHaveMoved } from '../records/match-set.ts'
+import type { SessionRecord } from '../records/records.ts'
 import type { LinkCheck } from '../starting/link-check.ts'
 import { baseName } from '../texts/session-texts.ts'
 import type { SwitchPlan, SwitchRequest } from './current-switch.ts'
-import { findSetOfRoom } from './set-mark.ts'
+import { findSetOfRoom, storedRoomOf } from './set-mark.ts'
 
 export interface SessionSetsDeps {
   recent: Pick<RecentSessions, 'loadRecent'>
@@ -26,20 +30,18 @@ export class SessionSets {
   }
 
   /** With `busy` the search shows as the pending step. */
-  async locate(
-    room: string,
-    recorded: string | undefined,
-    busy?: 'host' | 'join',
-  ): Promise<string | null> {
-    const { computer, options, state, store, log } = this.ctx
-    if (!recorded) return null
-    if (await (options.exists ?? fileExists)(recorded)) return recorded
-    const step =
-      busy && !state.pending && store.setPending(busy, `Looking for “${baseName(recorded)}”…`)
+  async locate(record: SessionRecord | undefined, busy?: 'host' | 'join'): Promise<string | null> {
+    const { computer, state, store, log } = this.ctx
+    if (!record?.set) return null
+    const { room, set } = record
+    if (await this.isStillThere(record)) return set
+    const step = busy && !state.pending && store.setPending(busy, `Looking for “${baseName(set)}”…`)
     try {
-      const [old, base] = [dirname(recorded), await this.setsBase()]
+      const [old, base] = [dirname(set), await this.setsBase()]
       const folders = samePath(old, base, computer.platform) ? [old] : [old, base]
-      const path = await findSetOfRoom(room, folders, computer.clock)
+      const fits = (path: string, stamp: FileStamp): boolean =>
+        mayHaveMoved(record, path, stamp, computer.platform)
+      const path = await findSetOfRoom(room, folders, computer.clock, {}, fits)
       if (path) log.info("a session's Set was found at another path", { room, path })
       return path ?? null
     } catch (error) {
@@ -53,11 +55,19 @@ export class SessionSets {
   /** As `locate`, and the record takes the path. */
   async follow(
     { id, role }: SwitchRequest['session'],
-    recorded: string | undefined,
+    record: SessionRecord | undefined,
   ): Promise<string | null> {
-    const path = await this.locate(id, recorded, role === 'host' ? 'host' : 'join')
-    if (path && path !== recorded) await this.record({ id, role }, path)
+    const path = await this.locate(record, role === 'host' ? 'host' : 'join')
+    if (path && path !== record?.set) await this.record({ id, role }, path)
     return path
+  }
+
+  /** Another session may have gone on in the file at that place. */
+  private async isStillThere({ room, set, saved }: SessionRecord): Promise<boolean> {
+    const stamp = set && (await stampOf(set))
+    if (!stamp) return false
+    if (saved && sameStamp(saved, stamp)) return true
+    return [undefined, room].includes(await storedRoomOf(set))
   }
 
   async record({ id, role }: Omit<SwitchRequest['session'], 'name'>, set: string): Promise<void> {

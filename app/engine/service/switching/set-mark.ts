@@ -8,6 +8,7 @@ import { createGunzip } from 'node:zlib'
 import { ROOM_ID_RE } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
 import { isGzip } from '../../live/index.ts'
+import type { FileStamp } from '../../live/index.ts'
 import { PROJECT_INFO } from '../../setup/index.ts'
 
 const QUOTE = '(?:"|&quot;)'
@@ -64,24 +65,31 @@ async function chunksOf(path: string): Promise<AsyncIterable<Buffer>> {
   return isGzip(head) ? pipeline(file, createGunzip({ chunkSize: CHUNK_BYTES }), () => {}) : file
 }
 
-/** The newest Set with the room's mark, in these folders or the projects directly in them. */
+type Fits = (path: string, stamp: FileStamp) => boolean
+
+/** The newest fitting Set with the room's mark, in these folders or the projects directly in them. */
 export async function findSetOfRoom(
   room: string,
   folders: readonly string[],
   clock: Pick<Clock, 'monotonic'>,
   given: Partial<SearchLimits> = {},
+  fits: Fits = () => true,
 ): Promise<string | undefined> {
   const limits = { ...LIMITS, ...given }
   const deadline = clock.monotonic() + limits.ms
   const budget = { left: limits.bytes }
-  for (const path of await newestSets(folders, limits)) {
+  for (const path of await newestSets(folders, limits, fits)) {
     if (budget.left <= 0 || clock.monotonic() > deadline) break
     if ((await storedRoomOf(path, budget)) === room) return path
   }
   return undefined
 }
 
-async function newestSets(folders: readonly string[], limits: SearchLimits): Promise<string[]> {
+async function newestSets(
+  folders: readonly string[],
+  limits: SearchLimits,
+  fits: Fits,
+): Promise<string[]> {
   const sets = new Map<string, { path: string; at: number }>()
   const isFull = (): boolean => sets.size >= limits.sets * LISTED_PER_READ
   const addSets = async (folder: string, entries: Dirent[]): Promise<void> => {
@@ -90,7 +98,7 @@ async function newestSets(folders: readonly string[], limits: SearchLimits): Pro
       const path = join(folder, entry.name)
       if (isFull() || sets.has(path.toLowerCase())) continue
       const found = await stat(path).catch(() => undefined)
-      if (found && found.size <= limits.setBytes)
+      if (found && found.size <= limits.setBytes && fits(path, found))
         sets.set(path.toLowerCase(), { path, at: found.mtimeMs })
     }
   }

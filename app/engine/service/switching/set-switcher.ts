@@ -3,14 +3,16 @@
 import { messageOf } from '@vantoro/core'
 import type { Welcome } from '../../live/index.ts'
 import { UNTITLED, setNameOfPath } from '../../session/index.ts'
-import { findFactorySet } from '../../setup/index.ts'
+import { findFactorySet, isLivesBackup } from '../../setup/index.ts'
 import { ServiceError, refuse } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
+import type { OpenSet } from '../home/open-set.ts'
 import { refOf, refusalFor } from '../live/known-lives.ts'
 import type { KnownLives, SwitchTarget } from '../live/known-lives.ts'
 import type { LiveWatcher } from '../live/live-watcher.ts'
 import type { HostFlow } from '../starting/host-flow.ts'
 import type { JoinFlow, JoinOptions } from '../starting/join-flow.ts'
+import { canResume } from '../starting/set-backup.ts'
 import type { StartGuards } from '../starting/start-guards.ts'
 import { manualWords } from '../texts/session-texts.ts'
 import type { CurrentSwitch, SwitchPlan, SwitchRequest } from './current-switch.ts'
@@ -34,6 +36,7 @@ export interface SwitcherDeps {
   hostWait: Pick<HostWait, 'joinWhenThere'>
   guards: Pick<StartGuards, 'assertStorage' | 'assertSwitchable' | 'assertIdle' | 'idleOrStartable'>
   lives: Pick<KnownLives, 'liveTarget'>
+  openSet: Pick<OpenSet, 'standsTo'>
   watcher: Pick<LiveWatcher, 'bridge' | 'openSetEmpty'>
   hosting: Pick<HostFlow, 'host'>
   joining: Pick<JoinFlow, 'join'>
@@ -43,8 +46,9 @@ const pendingKind = ({ after }: SwitchPlan) => (after.kind === 'resume' ? 'host'
 
 export class SetSwitcher implements Flow {
   readonly calls: CallTable = {
-    'opening.confirm': ({ id }) => {
+    'opening.confirm': ({ id, merge }) => {
       const plan = this.deps.switches.withId(id)
+      if (merge === true && plan?.view.merges) return this.mergeOpenSet(plan)
       if (plan?.view.stage === 'ask' || plan?.view.stage === 'stillOpen')
         return this.runSwitch(plan)
       throw new ServiceError("That question isn't asked any more.")
@@ -65,12 +69,21 @@ export class SetSwitcher implements Flow {
     this.control = new LiveControl(ctx, deps)
   }
 
-  /** Without `ask` the person knows already which Set closes; a change of Live is still asked about. */
+  /**
+   * Without `ask` the person knows already which Set closes; a change of Live is still asked about, and
+   * what becomes of an open copy of the session's Set.
+   */
   async prepareSwitch(welcome: Welcome | null, request: SwitchRequest, ask = true): Promise<void> {
     const { switches, lives, watcher } = this.deps
-    const { session, path, to } = request
+    const { session, path, to, missing } = request
     const after = request.after.kind
     const empty = welcome !== null && !welcome.set.path && (await watcher.openSetEmpty())
+    const merges = !empty && !to && (await this.mergeable(session.id, welcome))
+    const copy = merges && { merges }
+    if (missing !== undefined) {
+      const view = { stage: 'missing' as const, after, ...(missing && { missing }), ...copy }
+      return switches.show(switches.begin(request, view))
+    }
     if (!path && empty && !to) return this.enter(request, { take: true })
 
     const template = path
@@ -88,12 +101,30 @@ export class SetSwitcher implements Flow {
         after,
         set: path ? { name: setNameOfPath(path), path } : { name: session.name, fresh: true },
         ...(welcome ? !empty && { closes: welcome.set.name || UNTITLED } : { starts: true }),
+        ...copy,
         ...(to && { switchTo: to.name }),
       },
       template,
     )
-    if (welcome && ((ask && !empty) || to)) switches.show(plan)
+    if (welcome && ((ask && !empty) || to || copy)) switches.show(plan)
     else await this.runSwitch(plan)
+  }
+
+  /** The name of the open Set, if it was made from the session's and its work can be merged. */
+  private async mergeable(room: string, welcome: Welcome | null): Promise<string | false> {
+    if (!welcome || isLivesBackup(welcome.set.path)) return false
+    return (
+      (await this.deps.openSet.standsTo(room, welcome)) === 'copy' &&
+      (await canResume(this.ctx, room, welcome)) &&
+      (welcome.set.name || UNTITLED)
+    )
+  }
+
+  private async mergeOpenSet(plan: SwitchPlan): Promise<void> {
+    this.deps.guards.assertIdle()
+    this.deps.switches.end(plan)
+    const own = this.ctx.live.welcome?.set.path
+    return this.enter(plan, { ...(own && { own }), merge: true })
   }
 
   private async runSwitch(plan: SwitchPlan): Promise<void> {
@@ -180,6 +211,7 @@ export class SetSwitcher implements Flow {
     if (after.kind === 'rejoin') return hostWait.joinWhenThere(session, after.link, options)
     const reopen = await this.ctx.records.hosted.find(session.id)
     if (!reopen) throw new ServiceError(NOT_LISTED)
-    return hosting.host({ reopen, take: options.take === true })
+    const { take = false, merge = false } = options
+    return hosting.host({ reopen, take, merge })
   }
 }

@@ -113,6 +113,9 @@ const AFTER_NEW_SET = { join: 'then join', rejoin: 'then Rejoin', resume: 'then 
 export const manualWords = (after: Opening['after']): string =>
   `Open a new Set in Live (File › New Live Set), ${AFTER_NEW_SET[after]}.`
 
+export const backupWords = (name = 'This Set'): string =>
+  `“${name}” is a backup that Live made, so Vantoro leaves it as it is. Save it under a name of its own (File › Save Live Set As), then start again.`
+
 /** What an invite by e-mail sends. A guest invites with the access that they have. */
 export function inviteLink(
   { role, access, invite }: Pick<SessionView, 'role' | 'access' | 'invite'>,

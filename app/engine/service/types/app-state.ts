@@ -123,6 +123,8 @@ export interface Opening {
   set?: { name: string; path?: string; fresh?: true }
   starts?: true
   closes?: string
+  /** The open Set, when it was made from the session's: it can be merged into the session instead. */
+  merges?: string
   switchTo?: string
   missing?: string
   host?: string
