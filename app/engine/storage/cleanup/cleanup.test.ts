@@ -230,7 +230,13 @@ test('the cap and a need take what comes again first, then the longest unused', 
 })
 
 test('own files are told by their whole name', () => {
-  const own = ['copies.json.12.0123abcd.kestrin.tmp', `${sample('a')}.asd`, 'render\\warm.json']
+  const own = [
+    'copies.json.12.0123abcd.kestrin.tmp',
+    `notesin/notesin-${'0a'.repeat(12)}.json.4711.part`,
+    'render/effects/fx-0a1b.wav.4711.part',
+    `${sample('a')}.asd`,
+    'render\\warm.json',
+  ]
   const foreign = [
     'copies.json.tmp',
     `x/${sample('a')}`,

@@ -39,7 +39,7 @@ const FILES = [
   r`render/out/${H}+\.wav(\.part)?`,
   r`render/out/job-${ID}{1,8}-(\d+-)?\d{13}\.txt`,
   r`render/out/primer-\d+\.wav(\.part)?`,
-  r`render/captures/(cap-${H}+|pas-${H}+-\d+(-\d+)?|run-${H}+)\.wav(\.\d+\.part)?`,
+  r`render/captures/(cap-${H}+|pas-${H}+-\d+(-\d+)?|run-${H}+)\.wav`,
   r`render/effects/((in|fx)-${H}+|(out|src|fxp)-${H}+-\d+)\.wav(\.part)?`,
   r`render/effects/job-(in-${H}{12}|${ID}{1,8}-\d+)-\d{13}\.txt`,
   r`render/content/(checks|sandbox|shares)\.json(\.${H}{6}\.tmp)?`,
@@ -76,8 +76,8 @@ const FOLDERS = [
   `default-devices/0x${H}+`,
 ].map(whole)
 
-/** What `replaceFile` adds to the name of its temporary file. */
-const ATOMIC_TMP = /\.\d+\.[0-9a-f]{8}\.kestrin\.tmp$/
+/** What `replaceFile` and `writeWhole` add to a name until the file is whole. */
+const UNFINISHED = /\.\d+\.(?:[0-9a-f]{8}\.kestrin\.tmp|part)$/
 
 /** In the share store the files have names of the person's choosing. */
 export const isInShareStore = (rel: string): boolean => /^shared\//i.test(rel)
@@ -87,7 +87,7 @@ export function isOwnFile(rel: string, shares?: ShareMap, size?: number): boolea
   const path = forwardSlashes(rel)
   if (isInShareStore(path)) return shares?.owns(path, size) === true
   if (isProbeFile(path)) return true
-  const name = path.replace(ATOMIC_TMP, '')
+  const name = path.replace(UNFINISHED, '')
   return FILES.some((pattern) => pattern.test(name))
 }
 

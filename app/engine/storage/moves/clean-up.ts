@@ -7,7 +7,7 @@ import type { FormerPlace } from '../../live/index.ts'
 import { ignore, isLink, lstatIfThere, present, unlinkDir } from '../disk/index.ts'
 import { sha256File } from '../files/index.ts'
 import { isOwnFile, removeOwn, removeOwnFiles } from '../layout/index.ts'
-import { readMarker } from '../place/index.ts'
+import { driveOf, readMarker } from '../place/index.ts'
 import { mergeInto } from './asides.ts'
 import { copyAtomically, filesToCarry } from './copy-tree.ts'
 import { placeEntry } from './journal.ts'
@@ -24,17 +24,20 @@ export async function cleanAside(
   { aside, from, fromId, to }: Journal,
   confirmed: boolean,
 ): Promise<FormerPlace | null> {
-  if (!aside || !(await present(aside))) return null
-  if (!(await isLink(aside))) {
-    await mergeOldHome(ctx, aside, confirmed)
-    return null
+  if (aside && (await present(aside))) {
+    if (await isLink(aside)) await unlinkDir(aside)
+    else await mergeOldHome(ctx, aside, confirmed)
   }
-  await unlinkDir(aside)
-  if (samePath(from, to, ctx.platform)) return null
+  if ([to, ctx.cache].some((path) => samePath(from, path, ctx.platform))) return null
   const isKnown =
     !isOutside(ctx, from) ||
     ((await canReach(ctx, from)) && (await readMarker(from, ctx.platform)) === fromId)
   if (confirmed && isKnown && (await clearOldPlace(ctx, from))) return null
+  const mayBeThere =
+    ctx.gone(from) ||
+    (await present(from)) ||
+    !(await canReach(ctx, driveOf(from, ctx.platform).root))
+  if (!mayBeThere) return null
   const drive = driveName(ctx, from)
   ctx.log.info("the old copy of Vantoro's files was left where it is, to offer it later", { drive })
   return placeEntry(from, fromId)

@@ -10,6 +10,7 @@ import { StorageRig, failure, filesIn, forever, intercept, sample } from '../sto
 const OWN = { [sample('kick')]: 'kick', [sample('bass')]: 'bass', 'copies.json': '{"copies":{}}' }
 const THEIRS = { 'My Song/take.wav': 'the only take' }
 const LATE = { [sample('late')]: 'late' }
+const AFTERWARDS = { [sample('afterwards')]: 'afterwards' }
 
 interface Change {
   /** Where the files are at first, and where they are to go; null is the home folder. */
@@ -63,6 +64,9 @@ for (const [name, change] of Object.entries(CHANGES)) {
       void running.catch(() => {}).then(() => (ranThrough = true))
       await rig.clock.runAsync(0)
       refusing = false
+      // The folder is used again before anything has looked at the journal.
+      const used = writesLeft < 0 && !change.lost ? AFTERWARDS : {}
+      rig.write(rig.cache, used)
       for (let writes = 0; writesLeft < 0; writes++) {
         writesLeft = writes
         await rig.start()
@@ -79,8 +83,9 @@ for (const [name, change] of Object.entries(CHANGES)) {
       equal(lstatSync(rig.cache).isSymbolicLink(), inUse !== rig.cache, at)
       equal(rig.stored.location ?? rig.cache, inUse, at)
       const carried = change.lost && inUse === to ? {} : { ...OWN, ...THEIRS }
-      const lasting = Object.entries(filesIn(inUse)).filter(([rel]) => !rel.includes('.vantoro-'))
-      deepEqual(Object.fromEntries(lasting), { ...carried, ...late }, at)
+      const passing = /\.vantoro-|\.kestrin\.tmp$/
+      const lasting = Object.entries(filesIn(inUse)).filter(([rel]) => !passing.test(rel))
+      deepEqual(Object.fromEntries(lasting), { ...carried, ...late, ...used }, at)
       if (change.from) equal(filesIn(from)['My Song/take.wav'], 'the only take', at)
 
       const asides = readdirSync(rig.data).filter((entry) => /^cache\.(?!linktest)/.test(entry))

@@ -3,7 +3,6 @@
 import { mkdir, rename, rmdir } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
 import { messageOf } from '@vantoro/core'
-import { samePath } from '../../live/index.ts'
 import type { FormerPlace } from '../../live/index.ts'
 import {
   isEmptyDir,
@@ -15,7 +14,7 @@ import {
   unlinkDir,
 } from '../disk/index.ts'
 import { removeOwn } from '../layout/index.ts'
-import { driveOf, readMarker } from '../place/index.ts'
+import { readMarker } from '../place/index.ts'
 import { mergeAside, setAsideToMerge } from './asides.ts'
 import { cleanAside, removeCopy } from './clean-up.ts'
 import { finishChoice } from './finish-choice.ts'
@@ -95,20 +94,13 @@ async function undoMove(ctx: PlaceContext, journal: Journal): Promise<FormerPlac
 
 /** Returns the old place when it is left to be offered for removal. */
 async function finishMove(ctx: PlaceContext, journal: Journal): Promise<FormerPlace | null> {
-  const { cache, platform } = ctx
-  const { from, to, aside, home } = journal
-  const hadAside = aside !== undefined && (await present(aside))
+  const { to, home } = journal
   if (home) await bringHome(ctx, to)
   else await swapToLink(ctx, to)
   const confirmed = home
-    ? (await isPlainDir(cache)) && !(await present(to))
+    ? (await isPlainDir(ctx.cache)) && !(await present(to))
     : (await isInUse(ctx, to)) && (await carries(ctx, journal))
-  const left = await cleanAside(ctx, journal, confirmed)
-  if (hadAside || !isOutside(ctx, from) || samePath(from, to, platform)) return left
-  // The old link is gone, but the old place may not have been cleared.
-  const mayBeThere =
-    ctx.gone(from) || (await present(from)) || !(await canReach(ctx, driveOf(from, platform).root))
-  return mayBeThere ? placeEntry(from, journal.fromId) : null
+  return cleanAside(ctx, journal, confirmed)
 }
 
 async function bringHome(ctx: PlaceContext, copy: string): Promise<void> {
