@@ -85,3 +85,27 @@ report(`${all.length} nodes into an empty Live`, median(durations(3, () => run(i
   atMost: 1000,
   beside: `JSON.stringify: ${amount(fastest(2, () => JSON.stringify(all)))}`,
 })
+
+/** A Session clip in every slot but those of one scene: the last at first, then the first. */
+function grid(tracks: number, scenes: number, from: number): Doc {
+  const doc = Doc.empty()
+  const create = (type: NodeType, id: string, parent: string, props: Props, order?: string) =>
+    doc.apply({ op: 'create', type, id, parent, props, ...(order && { order }) })
+  for (const [s, order] of keysBetween(null, null, scenes + 1).entries())
+    create('scene', `scene-${s}`, SONG_ID, {}, order)
+  for (const [t, order] of keysBetween(null, null, tracks).entries()) {
+    create('track', `track-${t}`, SONG_ID, { kind: 'midi' }, order)
+    for (let s = 0; s < scenes; s++) {
+      const props = { view: 'session', kind: 'midi', length: 4, scene: `scene-${s + from}` }
+      create('clip', `clip-${t}-${s}`, `track-${t}`, props)
+    }
+  }
+  return doc
+}
+const move = planner(grid(100, 24, 1), mirrorOf(grid(100, 24, 0).all()))
+const byTrack = Array.from({ length: 2400 }, (_, n) => `clip-${Math.floor(n / 24)}-${n % 24}`)
+const byScene = Array.from({ length: 2400 }, (_, n) => `clip-${n % 100}-${Math.floor(n / 100)}`)
+for (const [order, clips] of Object.entries({ track: byTrack, scene: byScene })) {
+  const ms = median(durations(5, () => move(clips)))
+  report(`2,400 Session clips down one scene, ${order} by ${order}`, ms, 'ms', { atMost: 50 })
+}

@@ -21,7 +21,7 @@ interface SlotMove {
   move?: PlannedCommand
 }
 
-const sameSlot = (a: Slot, b: Slot): boolean => a.track === b.track && a.scene === b.scene
+const keyOf = ({ track, scene }: Slot): string => `${track} ${scene}`
 
 /** Takes the commands that move Session clips out of the updates, and emits them. */
 export function emitSlotMoves(p: Planning, updates: Set<PlannedCommand>): void {
@@ -50,19 +50,25 @@ export function emitSlotMoves(p: Planning, updates: Set<PlannedCommand>): void {
     updates.delete(update)
     p.defer(update.docId)
   }
-  if (moves.size > 0) new SlotMoves(p, [...moves.values()]).emit()
+  if (moves.size > 0) new SlotMoves(p, moves).emit()
 }
 
 class SlotMoves {
   private readonly p: Planning
-  private readonly pending: SlotMove[]
   private readonly scenes: string[]
-  /** The scene of every Session clip of a track, as the commands so far leave them. */
-  private readonly clips = new Map<string, Map<string, unknown>>()
+  private readonly pending = new Map<string, SlotMove>()
+  /** The pending moves by the slot they go to. */
+  private readonly coming = new Map<string, Set<SlotMove>>()
+  /** The Session clip in every scene of a track, as the commands so far leave them. */
+  private readonly clips = new Map<string, Map<unknown, string>>()
 
-  constructor(p: Planning, moves: SlotMove[]) {
+  constructor(p: Planning, moves: Map<string, SlotMove>) {
     this.p = p
-    this.pending = moves
+    for (const clip of moves.values()) {
+      this.pending.set(clip.id, clip)
+      const slot = keyOf(clip.to)
+      this.coming.set(slot, this.comingTo(clip.to).add(clip))
+    }
     this.scenes = p.shadow
       .children(SONG_ID, 'scene')
       .map(({ id }) => id)
@@ -71,23 +77,41 @@ class SlotMoves {
 
   emit(): void {
     const { pending } = this
-    const blocks = (one: SlotMove, other: SlotMove): boolean =>
-      one !== other && sameSlot(one.at, other.to)
-    while (pending.length > 0) {
-      let next = pending.find((move) => !pending.some((other) => blocks(other, move)))
-      if (!next) {
-        next = pending.find((move) => pending.some((other) => blocks(move, other)))!
-        // Without a free scene Live refuses, and every clip stays where it is.
-        if (this.park(next, [next.at.track])) continue
-      }
-      pending.splice(pending.indexOf(next), 1)
-      this.arrive(next)
+    this.moveAll(pending.values())
+    // Those that are left wait for each other.
+    while (pending.size > 0) {
+      const next = pending.values().find((clip) => this.isAwaited(clip))!
+      const { at } = next
+      // Without a free scene Live refuses, and every clip stays where it is.
+      if (!this.park(next, [at.track])) this.arrive(next)
+      this.moveAll(this.comingTo(at))
+    }
+  }
+
+  private isAwaited(clip: SlotMove): boolean {
+    const coming = this.comingTo(clip.at)
+    return coming.size > (coming.has(clip) ? 1 : 0)
+  }
+
+  /** Moves those whose slot is free, then whoever waited for theirs. */
+  private moveAll(clips: Iterable<SlotMove>): void {
+    const queue = [...clips]
+    for (const clip of queue) {
+      const { id, at, to } = clip
+      const ahead = this.clipAt(to)
+      const isBlocked = ahead !== undefined && ahead !== id && this.pending.has(ahead)
+      if (isBlocked || !this.pending.has(id)) continue
+      this.arrive(clip)
+      queue.push(...this.comingTo(at))
     }
   }
 
   private arrive(clip: SlotMove): void {
     const { at, to, set, move } = clip
-    const isDirect = !move || at.scene === to.scene || this.isFree(at.track, to.scene)
+    this.pending.delete(clip.id)
+    this.comingTo(to).delete(clip)
+    const isDirect =
+      !move || at.scene === to.scene || !this.clipAt({ track: at.track, scene: to.scene })
     for (const step of isDirect ? [set, move] : this.detour(clip)) if (step) this.p.emit(step)
     this.place(clip, to)
   }
@@ -119,11 +143,9 @@ class SlotMoves {
 
   /** The first scene that is free on these tracks, and that no clip is on its way to. */
   private freeScene(tracks: readonly string[], except?: string): string | undefined {
-    const isWanted = (slot: Slot): boolean => this.pending.some(({ to }) => sameSlot(to, slot))
+    const isFit = (slot: Slot): boolean => !this.clipAt(slot) && this.comingTo(slot).size === 0
     return this.scenes.find(
-      (scene) =>
-        scene !== except &&
-        tracks.every((track) => this.isFree(track, scene) && !isWanted({ track, scene })),
+      (scene) => scene !== except && tracks.every((track) => isFit({ track, scene })),
     )
   }
 
@@ -132,24 +154,24 @@ class SlotMoves {
   }
 
   private place(clip: SlotMove, slot: Slot): void {
-    this.clipsOf(clip.at.track).delete(clip.id)
-    this.clipsOf(slot.track).set(clip.id, slot.scene)
+    if (this.clipAt(clip.at) === clip.id) this.clipsOf(clip.at.track).delete(clip.at.scene)
+    this.clipsOf(slot.track).set(slot.scene, clip.id)
     clip.at = slot
   }
 
-  private isFree(track: string, scene: string): boolean {
-    return this.clipAt({ track, scene }) === undefined
+  private comingTo(slot: Slot): Set<SlotMove> {
+    return this.coming.get(keyOf(slot)) ?? new Set()
   }
 
   private clipAt({ track, scene }: Slot): string | undefined {
-    return [...this.clipsOf(track)].find(([, taken]) => taken === scene)?.[0]
+    return this.clipsOf(track).get(scene)
   }
 
-  private clipsOf(track: string): Map<string, unknown> {
+  private clipsOf(track: string): Map<unknown, string> {
     let clips = this.clips.get(track)
     if (!clips) {
       const staying = this.p.shadow.children(track, 'clip').filter(({ id }) => !this.p.gone.has(id))
-      this.clips.set(track, (clips = new Map(staying.map(({ id, props }) => [id, props.scene]))))
+      this.clips.set(track, (clips = new Map(staying.map(({ id, props }) => [props.scene, id]))))
     }
     return clips
   }
