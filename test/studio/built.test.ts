@@ -66,7 +66,7 @@ test('the built relay and two built apps share an edit', async (t) => {
 
   const set = join(folder, 'Song.als')
   ann.live.write(set)
-  const workerData = { copy: set, file: set }
+  const workerData = { kind: 'unsaved', here: set, there: set }
   const worker = new Worker(join(built, 'app', 'setfile-worker.js'), { workerData })
   assert.deepEqual(Object.keys((await once(worker, 'message'))[0] as object), ['result'])
 

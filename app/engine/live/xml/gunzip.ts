@@ -1,5 +1,7 @@
 // Sets and presets are gzipped XML. They may come from a peer, so their unzipped size is bounded.
-import { gunzipSync } from 'node:zlib'
+import { promisify } from 'node:util'
+import { gunzip, gunzipSync } from 'node:zlib'
+import { errorCode } from '@vantoro/core'
 
 /** The longest text that fits one string. */
 export const MAX_UNZIPPED = 2 ** 29 - 24
@@ -17,12 +19,14 @@ export class UnzipsTooLarge extends RangeError {
 export const isGzip = (bytes: Uint8Array): boolean =>
   bytes.length > 2 && bytes[0] === 0x1f && bytes[1] === 0x8b
 
+const sayTooLarge = (error: unknown, limit: number): unknown =>
+  errorCode(error) === 'ERR_BUFFER_TOO_LARGE' ? new UnzipsTooLarge(limit) : error
+
 export function gunzipBounded(bytes: Uint8Array, limit = MAX_UNZIPPED): Buffer {
   try {
     return gunzipSync(bytes, { maxOutputLength: limit })
   } catch (error) {
-    const tooLarge = (error as NodeJS.ErrnoException).code === 'ERR_BUFFER_TOO_LARGE'
-    throw tooLarge ? new UnzipsTooLarge(limit) : error
+    throw sayTooLarge(error, limit)
   }
 }
 
@@ -33,3 +37,13 @@ export function gunzipText(bytes: Uint8Array, limit = MAX_UNZIPPED): string {
 }
 
 export const readAls = (bytes: Uint8Array): string => gunzipText(bytes)
+
+/** The same beside the event loop, which a large Set would hold up. */
+export async function unzipAls(bytes: Uint8Array): Promise<string> {
+  if (!isGzip(bytes)) return readAls(bytes)
+  const unzipping = promisify(gunzip)(bytes, { maxOutputLength: MAX_UNZIPPED })
+  const plain = await unzipping.catch((error: unknown) => {
+    throw sayTooLarge(error, MAX_UNZIPPED)
+  })
+  return plain.toString('utf8')
+}

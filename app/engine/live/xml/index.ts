@@ -5,6 +5,7 @@ export {
   isGzip,
   MAX_UNZIPPED,
   readAls,
+  unzipAls,
   UnzipsTooLarge,
 } from './gunzip.ts'
 export { scanXml, scanXmlPart, skipTo } from './scan-xml.ts'

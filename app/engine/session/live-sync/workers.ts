@@ -28,6 +28,7 @@ import { Conflicts, Returning } from '../../return/index.ts'
 import type { FolderLedger, Me, ReturnWait, WaitHandle } from '../../return/index.ts'
 import type { Watchdog } from '../../watchdog/index.ts'
 import { Presence } from '../presence/index.ts'
+import { compareForResync } from '../set-comparison/index.ts'
 import { setNameFollower } from '../set-name/index.ts'
 import type { SetNameFollower } from '../set-name/index.ts'
 import { reloadAdopted } from './adopted-devices.ts'
@@ -402,6 +403,7 @@ export class Workers {
       {
         pause: () => this.run.pauseForResync(),
         advertise: () => this.capture.advertise(),
+        compare: (mine, theirs) => compareForResync(mine, theirs, this.ctx.computer),
         project: () => this.project(),
         report: (report) => this.run.emit('resync', report),
         packFile: (block) => this.presets.shareablePackFile(block),

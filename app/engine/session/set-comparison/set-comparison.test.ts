@@ -7,7 +7,7 @@ import { gzipSync } from 'node:zlib'
 import { ManualClock } from '@vantoro/core/testing'
 import { device, liveSet } from '../../sets/compare/sets.testing.ts'
 import { compareSetToFile } from './compare-files.ts'
-import { compareSetApart, setFileWorker } from './index.ts'
+import { compareForResync, compareSetApart, setFileWorker } from './index.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'set-comparison-'))
 after(() => rmSync(folder, { recursive: true }))
@@ -49,6 +49,18 @@ test('the thread and its stand-by give the same first differences', async () => 
   const here = await compareSetApart(copy, EMPTY, worker, { clock })
   deepEqual([here.first, here.apart], [first, false])
   match(here.why!, /^no file for the comparison's own thread at .*missing\.js$/)
+})
+
+test('a resync hears from the thread what it would find out itself', async () => {
+  const here = file(liveSet([{ name: 'Keys', id: 'keys' }]))
+  const there = file(liveSet([{ name: 'A', id: 'a', tag: 'ReturnTrack', sends: [0] }]))
+  const [apart, self] = await Promise.all(
+    [{}, { KESTRIN_SETFILE_WORKER: join(folder, 'missing.js') }].map((env) =>
+      compareForResync(here, there, { clock, env }),
+    ),
+  )
+  deepEqual(apart, self)
+  deepEqual([apart!.mine.has('track:keys'), apart!.returns.size], [true, 1])
 })
 
 test('a thread that fails, ends, hangs or is stopped is a rejection in words', async () => {

@@ -1,12 +1,12 @@
-// The comparison's thread: it answers once.
+// The comparisons' thread: it answers once.
 import { parentPort, workerData } from 'node:worker_threads'
 import { messageOf } from '@vantoro/core'
-import type { WorkerAnswer } from './compare-apart.ts'
-import { compareSetToFile } from './compare-files.ts'
+import { COMPARISONS } from './comparisons.ts'
+import type { ComparisonJob, WorkerAnswer } from './comparisons.ts'
 
-function answer({ copy, file }: { copy: string; file: string }): WorkerAnswer {
+function answer({ kind, here, there }: ComparisonJob): WorkerAnswer {
   try {
-    return { result: compareSetToFile(copy, file) }
+    return { result: COMPARISONS[kind](here, there) }
   } catch (error) {
     return { error: messageOf(error) }
   }

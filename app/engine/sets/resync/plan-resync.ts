@@ -1,6 +1,7 @@
 // Which tracks of the collaborator's Set Live is to load, and where, for the Sets to be the same.
 import { DEVICES } from '../compare/index.ts'
-import type { ElementReport, SetCompareReport, SetElement, SetModel } from '../compare/index.ts'
+import type { ElementReport, SetElement } from '../compare/index.ts'
+import type { ComparedSets, SetOutline } from './compared-sets.ts'
 import type { ReturnFile } from './return-files.ts'
 import { idOfKey } from './track-ids.ts'
 import type { LeftElement } from './types.ts'
@@ -37,12 +38,7 @@ export interface ResyncStep {
   entry: StepEntry
 }
 
-export interface PlanInput {
-  report: SetCompareReport
-  mine: SetModel
-  theirs: SetModel
-  /** By the return's position in their Set. */
-  returnFile(position: number): ReturnFile | undefined
+export interface PlanInput extends Omit<ComparedSets, 'lines'> {
   /** This Live's id of the track at a position. */
   idAt(position: number): string | null
   /** This Live can put the Main track's devices in place. */
@@ -65,11 +61,11 @@ export function planResync(input: PlanInput): { steps: ResyncStep[]; left: LeftE
   return { steps: STEP_ORDER.flatMap((what) => own.filter((step) => step.what === what)), left }
 }
 
-function isInside({ elements }: SetModel, key: string, groups: ReadonlySet<string>): boolean {
-  let group = elements.get(key)?.group
+function isInside(set: SetOutline, key: string, groups: ReadonlySet<string>): boolean {
+  let group = set.get(key)?.group
   for (let depth = 0; group && depth < DEEPEST_GROUP; depth++) {
     if (groups.has(group)) return true
-    group = elements.get(group)?.group
+    group = set.get(group)?.group
   }
   return false
 }
@@ -102,7 +98,7 @@ class StepPlanner {
 
   private trackStep({ key, kind, name, state }: ElementReport): ResyncStep | string | undefined {
     if (state === 'only-here') return LEFT_BECAUSE.onlyHere
-    const src = this.input.theirs.elements.get(key)?.index
+    const src = this.input.theirs.get(key)?.index
     if (src === undefined) return undefined
     const source = { src, ...(kind === 'return' && this.returnFields(src)) }
     if (state === 'only-there') {
@@ -118,7 +114,7 @@ class StepPlanner {
     kind: SetElement['kind'],
     src: number,
   ): { before: string | null } | { beforePlace: number } {
-    const next = this.input.theirs.elements
+    const next = this.input.theirs
       .values()
       .find(
         (one) => one.kind === kind && (one.index ?? -1) > src && !one.group && this.here(one.key),
@@ -129,7 +125,7 @@ class StepPlanner {
   }
 
   private returnFields(src: number): { ret: true; file?: ReturnFile } {
-    const file = this.input.returnFile(src)
+    const file = this.input.returns.get(src)
     if (!file) return { ret: true }
     const sends = file.sends.flatMap((send) => {
       const to = this.idHere(send.to)
@@ -142,8 +138,8 @@ class StepPlanner {
     return { ret: true, file: { pre: file.pre, sends, into } }
   }
 
-  private here(theirKey: string): SetElement | undefined {
-    return this.input.mine.elements.get(this.hereKeys.get(theirKey) ?? theirKey)
+  private here(theirKey: string): ReturnType<SetOutline['get']> {
+    return this.input.mine.get(this.hereKeys.get(theirKey) ?? theirKey)
   }
 
   private idHere(theirKey: string): string | null {

@@ -1,41 +1,31 @@
 // Compares this Live's Set with a collaborator's copy, has Live load what differs, and compares again.
 import { isPlainObject } from '@vantoro/core'
 import type { ResyncedTracks } from '../../live/index.ts'
-import { compareModels, formatReport, verifyModel } from '../compare/index.ts'
+import type { ComparedSets } from './compared-sets.ts'
 import { planResync } from './plan-resync.ts'
 import type { ResyncStep } from './plan-resync.ts'
-import { returnFiles } from './return-files.ts'
-import type { ReturnFile } from './return-files.ts'
 import type { LeftElement, ResyncContext, ResyncHooks, ResyncOutcome } from './types.ts'
 
 const ROUNDS = 2
 
 export interface PutOptions extends Pick<ResyncHooks, 'pause'> {
   bridge: ResyncContext['bridge']
-  /** The copy's text, and the file that holds it. */
-  xml: string
+  /** The file that holds the copy. */
   path: string
-  readOwn(): Promise<string>
+  /** Compares this Live's Set, as it is now, with the copy. */
+  compare(): Promise<ComparedSets>
   rounds: number | undefined
 }
 
 /** Fills in `outcome` as it goes. */
 export async function compareAndPut(outcome: ResyncOutcome, options: PutOptions): Promise<void> {
-  const { bridge, xml, rounds = ROUNDS } = options
-  const theirs = verifyModel(xml)
-  const compare = async () => {
-    const mine = verifyModel(await options.readOwn())
-    return { mine, report: compareModels(mine, theirs) }
-  }
-  let returns: Map<number, ReturnFile> | undefined
+  const { bridge, rounds = ROUNDS } = options
   let left: LeftElement[] = []
-  let compared = await compare()
+  let compared = await options.compare()
   for (let round = 0; round < Math.max(1, rounds) && !compared.report.equal; round++) {
     const info = await bridge.alsInfo().catch(() => undefined)
     const plan = planResync({
       ...compared,
-      theirs,
-      returnFile: (position) => (returns ??= returnFiles(xml)).get(position),
       idAt: (position) => info?.flat?.[position] ?? null,
       chains: info?.alsDevices === true,
     })
@@ -47,18 +37,18 @@ export async function compareAndPut(outcome: ResyncOutcome, options: PutOptions)
 
     const answer = await putInPlace(steps, options)
     count(outcome, steps, answer)
-    compared = await compare()
+    compared = await options.compare()
     if (steps.length === plan.steps.length || answer.replaced.length === 0) break
   }
 
-  const { report } = compared
+  const { report, lines } = compared
   const different = new Set(
     report.elements.flatMap((one) => (one.state === 'equal' ? [] : one.key)),
   )
   outcome.ok = outcome.same = report.equal
   outcome.otherIds = report.otherIds
   outcome.left = left.filter(({ key }) => different.has(key))
-  outcome.remaining = report.equal ? [] : formatReport(report)
+  outcome.remaining = report.equal ? [] : lines
 }
 
 /** Live is paired again afterwards, whether or not it loaded anything. */

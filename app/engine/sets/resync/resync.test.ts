@@ -18,9 +18,9 @@ function plan(here: string, there: string, chains = true) {
   const [mine, theirs] = [verifyModel(here), verifyModel(there)]
   const { steps, left } = planResync({
     report: compareModels(mine, theirs),
-    mine,
-    theirs,
-    returnFile: (position) => returnFiles(there).get(position),
+    mine: mine.elements,
+    theirs: theirs.elements,
+    returns: returnFiles(there),
     idAt: () => null,
     chains,
   })

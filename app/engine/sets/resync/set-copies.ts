@@ -8,7 +8,7 @@ import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import { Pauses, errorCode, isFileRef, isPlainObject, parseJson } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
-import { DevicePresetError, readAls, replaceFile } from '../../live/index.ts'
+import { DevicePresetError, replaceFile, unzipAls } from '../../live/index.ts'
 import { alsBuildOf, checkLoad, editionKind } from '../../setup/index.ts'
 import { wroteWhole } from '../../storage/index.ts'
 import {
@@ -72,11 +72,11 @@ export class SetCopies {
     this.pauses.end()
   }
 
-  /** The text of the Set as this Live has it now. */
-  async readOwn(): Promise<string> {
+  /** Runs `use` while the Set, as this Live has it now, lies in a file. */
+  async withOwn<T>(use: (path: string) => Promise<T>): Promise<T> {
     const { path } = await this.ctx.bridge.saveSetCopy()
     try {
-      return readAls(await readFile(path))
+      return await use(path)
     } finally {
       await rm(path, { force: true }).catch(() => {})
     }
@@ -122,7 +122,7 @@ export class SetCopies {
       const message = `${from}'s Live is of another edition (a resync is between Lives of one kind).`
       throw new ResyncError('kind', message)
     }
-    const template = readAls(await readFile(await this.files.fetch(manifest.set, null)))
+    const template = await unzipAls(await readFile(await this.files.fetch(manifest.set, null)))
     const build = alsBuildOf(template.slice(0, HEADER_LENGTH))
     const loads = checkLoad(build, { version: bridge.welcome?.live.version }, from)
     if (!loads.ok) throw new ResyncError('build', loads.reason)
@@ -149,18 +149,19 @@ export class SetCopies {
     return editionKind(this.ctx.bridge.welcome?.edition) ?? undefined
   }
 
-  /** Like `readOwn`, but waits for a Live that is busy. */
+  /** The text of the Set as this Live has it now; waits for a Live that is busy. */
   private async saveCopy(): Promise<string> {
+    const read = () => this.withOwn(async (path) => unzipAls(await readFile(path)))
     for (const wait of COPY_WAITS_MS) {
       try {
-        return await this.readOwn()
+        return await read()
       } catch (error) {
         if (!(error instanceof DevicePresetError) || !COPY_AGAIN.has(errorCode(error))) throw error
         await this.pauses.wait(wait)
         if (this.stopped) throw error
       }
     }
-    return this.readOwn()
+    return read()
   }
 
   private async shareFilesOf(xml: string): Promise<{ template: string; files: FileRef[] }> {

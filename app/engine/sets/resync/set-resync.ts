@@ -129,10 +129,9 @@ export class SetResync {
     await copies.asFile(n, copy, (path) =>
       compareAndPut(outcome, {
         bridge: this.ctx.bridge,
-        xml: copy.xml,
         path,
         rounds: this.options.rounds,
-        readOwn: () => copies.readOwn(),
+        compare: () => copies.withOwn((own) => this.hooks.compare(own, path)),
         pause: () => {
           this.conversation.checkRunning()
           return this.hooks.pause()

@@ -4,6 +4,7 @@ import type { Computer, IdMap, LiveBridge } from '../../live/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { ElementKind } from '../compare/index.ts'
 import type { FileRefBlock, PackSample } from '../presets/index.ts'
+import type { ComparedSets } from './compared-sets.ts'
 
 export interface ResyncContext {
   bridge: Pick<LiveBridge, 'welcome' | 'alsInfo' | 'saveSetCopy' | 'resyncTracks'>
@@ -20,6 +21,8 @@ export interface ResyncHooks {
   pause(): () => Promise<void>
   /** Publishes this peer's presence again. */
   advertise(): void
+  /** `compareSets`, best beside the engine's event loop. */
+  compare(mine: string, theirs: string): Promise<ComparedSets>
   /** The folder of this Live's Set. */
   project(): string | null
   report(report: ResyncReport): void
