@@ -50,6 +50,7 @@ await inMemoryFolder(async (dataDir) => {
       running: () => null,
       live: () => null,
       sessionName: nothing,
+      listedSessions: async () => new Set<string>(),
       placeChanged: nothing,
       placeFree: nothing,
     },

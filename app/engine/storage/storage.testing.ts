@@ -67,6 +67,7 @@ export class StorageRig {
   /** Those shown now, and the titles of all that were. */
   readonly notices = new Map<string, StorageNotice>()
   readonly told: string[] = []
+  readonly listed: string[] = []
   stored: StoredStorage = {}
   running: ReturnType<StorageHost['running']> = null
   beforeSave = async (): Promise<void> => {}
@@ -149,6 +150,7 @@ export class StorageRig {
       running: () => this.running,
       live: () => null,
       sessionName: () => undefined,
+      listedSessions: async () => new Set(this.listed),
       placeChanged() {},
       placeFree() {},
     }

@@ -28,6 +28,7 @@ export class Drive {
         running: () => null,
         live: () => null,
         sessionName: () => undefined,
+        listedSessions: async () => new Set<string>(),
         placeChanged: (now, before) => before.missing && !now.missing && cameBack(),
         placeFree: nothing,
       },

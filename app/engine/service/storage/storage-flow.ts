@@ -105,6 +105,10 @@ export class StorageFlow implements Flow {
       },
       live: () => live.welcome ?? null,
       sessionName: (room) => state.recent.find(({ id }) => id === room)?.name,
+      listedSessions: async () => {
+        const { hosted, joined } = await ctx.records.load()
+        return new Set([...hosted, ...joined].map(({ room }) => room))
+      },
       placeChanged: (now, before) => {
         if (before.missing && !now.missing) this.folderBack()
       },

@@ -58,6 +58,8 @@ export interface CleanerOptions {
   /** Cheap, unlike `inUse`. */
   runningRoom: () => string | null
   inUse: () => RunningUse | null
+  /** The sessions that the person can open again. */
+  listed: () => Promise<ReadonlySet<string>>
   onRemoved: () => void
 }
 
@@ -204,9 +206,13 @@ export class Cleaner {
   private async forgetSessions(days: number): Promise<Cleaned> {
     const { computer, log, place, runningRoom } = this.options
     const forgotten = { ...NOTHING }
-    // Its state may be the only record of offline work that was never sent.
-    const isOld = ({ usedAt, unsent }: SessionScan): boolean =>
-      unsent === 0 && usedAt !== null && computer.clock.now() - usedAt >= days * DAY_MS
+    const listed = await this.options.listed()
+    // Without its state, nothing done in the session's Set since could be merged, however late they return.
+    const isOld = ({ room, usedAt, unsent }: SessionScan): boolean =>
+      !listed.has(room) &&
+      unsent === 0 &&
+      usedAt !== null &&
+      computer.clock.now() - usedAt >= days * DAY_MS
     const { sessions: stored, incomplete } = await this.sessions.scan()
     const old = [...stored.values()].filter(isOld)
     if (old.length === 0 || incomplete || place.out) return forgotten

@@ -135,10 +135,12 @@ test('what a saved Set plays from the storage folder stays, however old the sess
   deepEqual(filesIn(rig.cache), { ...files, ...index })
 })
 
-test('a session stays that holds offline work which was never sent', async (t) => {
+test('a session stays that can be opened again, or holds offline work which was never sent', async (t) => {
   const rig = new StorageRig(t)
+  rig.listed.push('listed')
   for (const [room, pending] of Object.entries({
     sent: [],
+    listed: [],
     unsent: [{ op: 'delete', id: 'abcd' }],
   })) {
     const point = { 'latest.json.gz': gzipSync(JSON.stringify({ pending })) }
@@ -146,7 +148,7 @@ test('a session stays that holds offline work which was never sent', async (t) =
   }
   const { manager } = await rig.start()
   await rig.finish(manager.routine())
-  deepEqual(readdirSync(join(rig.data, 'sessions')), ['unsent'])
+  deepEqual(readdirSync(join(rig.data, 'sessions')), ['listed', 'unsent'])
 })
 
 test('a file stays that a session has announced and not uploaded yet', async (t) => {

@@ -35,7 +35,7 @@ export interface StorageOverrides {
 
 export interface StorageManagerOptions extends Pick<
   CleanerOptions,
-  'log' | 'cacheDir' | 'playerDir' | 'policy' | 'runningRoom' | 'inUse'
+  'log' | 'cacheDir' | 'playerDir' | 'policy' | 'runningRoom' | 'inUse' | 'listed'
 > {
   computer: StorageComputer
   records: PlaceRecordsPort

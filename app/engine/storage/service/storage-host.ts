@@ -35,6 +35,8 @@ export interface StorageHost {
   } | null
   live(): Pick<Welcome, 'set' | 'player'> | null
   sessionName(room: string): string | undefined
+  /** By room: those that the person can open again. */
+  listedSessions(): Promise<ReadonlySet<string>>
   placeChanged(now: PlaceState, before: PlaceState): void
   /** A move or a choice has ended. */
   placeFree(): void

@@ -73,6 +73,7 @@ export class StorageService {
       policy: () => policyOf(host.settings()),
       runningRoom: () => host.running()?.room ?? null,
       inUse: () => this.inUse(),
+      listed: () => host.listedSessions(),
     }))
     const missingNow = (write: boolean) => this.missingNow(write)
     const parts = { host, computer, manager, records, missingNow }
