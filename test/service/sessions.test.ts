@@ -1,5 +1,5 @@
 import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
-import { copyFileSync, existsSync, renameSync, rmSync } from 'node:fs'
+import { copyFileSync, cpSync, existsSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { parseLink } from '../../app/engine/access/index.ts'
@@ -428,6 +428,21 @@ test('someone whom the host removes leaves at once, and reads why', async (t) =>
     'Ann removed Ben from the session and banned them',
     'Ben joined the session',
   ])
+})
+
+test('a laptop that was set up from another takes part beside it', async (t) => {
+  const { ann, ben, add, settle } = await together(t)
+  const laptop = await add('laptop')
+  await laptop.restart(() => {
+    const filter = (path: string): boolean => !/(joined\.json|bridge\.json|sessions)$/.test(path)
+    cpSync(ben.computer.dataDir, laptop.computer.dataDir, { recursive: true, filter })
+  })
+  await laptop.call('session.join', { link: ann.link })
+  for (const app of [ben, laptop]) await app.do.addTracks({ name: `On ${app.name}` })
+  await settle()
+  equal(ann.view.peers.length, 3)
+  assertSameSets(ann, ben)
+  assertSameSets(ann, laptop)
 })
 
 test('offline work that collides shows as a conflict, which its author decides', async (t) => {

@@ -165,10 +165,24 @@ export class ConnectionEvents implements Flow {
     if (code !== 'banned')
       this.ctx.events.emit('report', { kind: 'problem', where: 'relay', code, detail: message })
     if (fatal && needsUpdate(code)) view.needsUpdate = true
+    if (code === 'replaced') void this.comeBack(run)
     if (fatal) phase.stopped = stoppedText(error, client.joinedOnce)
     else if (code !== 'version_mismatch')
       run.notice({ level: 'warning', title: SERVER_SAYS, body: message })
     phase.update()
+  }
+
+  /** No other app runs on this data folder: a computer that was set up from this one joined with its id. */
+  private async comeBack({ link: { room } }: RunningSession): Promise<void> {
+    const { config, computer, hooks, log } = this.ctx
+    log.info('another computer joined with the id of this one, which takes a new one', { room })
+    try {
+      await config.save({ peer: computer.newId() })
+      await this.deps.runner.leave()
+      await hooks.switcher?.openRecent(room)
+    } catch (error) {
+      log.warn("couldn't go on in the session under a new id", { room, error: messageOf(error) })
+    }
   }
 
   private async removedFromSession(

@@ -5,7 +5,7 @@ import type { SyncError } from './types.ts'
 export const REPLACED: SyncError = {
   code: 'replaced',
   message:
-    'This session was opened again on this computer (in another Vantoro window), so it stopped here.',
+    'This session was opened by another copy of this Vantoro, so it stopped here. Open it again from your recent sessions.',
   fatal: true,
 }
 
