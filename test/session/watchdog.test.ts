@@ -252,7 +252,7 @@ test('whoever joins later gets the clip that was claimed before', async (t) => {
   assert.deepEqual(hidden('Riff', cat), [1])
 })
 
-test('a fourth claim and a fourth heal within an hour are skipped', async (t) => {
+test('a fourth claim within an hour is skipped, a fourth heal waits for the next', async (t) => {
   const { ann, ben, musicians, clock, told } = await watched(t, { guests: ['cat'] })
   const cat = musicians[2]!
   for (const [value, who] of [ann, ann, ann, ann].entries()) {
@@ -265,7 +265,30 @@ test('a fourth claim and a fourth heal within an hour are skipped', async (t) =>
   await clock.runAsync('2 min')
   assert.deepEqual(hidden('Saturator', ann, ben, cat), [9, 2, 9])
   assert.deepEqual(told(), ['ann healed', 'cat sent'])
+  await clock.runAsync('1 h')
+  assert.deepEqual(hidden('Saturator', ann, ben, cat), [9, 9, 9])
+  assert.deepEqual(told(), ['ben healed'])
 })
+
+for (const name of ['Saturator', 'Riff']) {
+  test(`after a restart of Live, ${name} is sent if it was changed before the last save, else given`, async (t) => {
+    const { ann, ben, pass, save, clock } = await watched(t)
+    await save(ann)
+    await drift(ann, name, 1)
+    await pass()
+    await clock.finish(ann.restartLive())
+    assert.deepEqual(hidden(name, ann, ben), [undefined, 1])
+    await pass()
+    assert.deepEqual(hidden(name, ann, ben), [1, 1])
+
+    await drift(ann, name, 2)
+    await save(ann)
+    await clock.finish(ann.restartLive())
+    assert.deepEqual(hidden(name, ann, ben), [2, 1])
+    await pass()
+    assert.deepEqual(hidden(name, ann, ben), [2, 2])
+  })
+}
 
 test('a copy that lacks a sample which this Live plays is refused, and the sender sees that', async (t) => {
   const { ann, ben, track, pass, told } = await watched(t)

@@ -21,7 +21,8 @@ function standing(session: Props, live: Props, { part = false } = {}) {
     partialOf: () => null,
   }
   const files = held as AppliedContents
-  const managers = { presets: { records: records as PresetRecords }, plugins: files, blobs: files }
+  const presets = { records: records as PresetRecords, canReload: true, wants: () => true }
+  const managers = { presets, plugins: files, blobs: files }
   const node: DocNode = { id: 'd', type: 'device', parent: 't', order: 'a0', props: session }
   const { ahead, behind } = standingOf(managers, node, { ...node, props: live })
   return [ahead && 'ahead', behind].filter(Boolean).join(', ')

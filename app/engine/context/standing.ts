@@ -3,7 +3,7 @@
 import { nestedSoundKey } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import type { LiveNode } from '../live/index.ts'
-import type { AppliedContents, PresetRecords } from './content-managers.ts'
+import type { AppliedContents, PresetManager } from './content-managers.ts'
 import {
   CONTENTS,
   NO_BLOB,
@@ -24,8 +24,10 @@ export interface Standing {
   behind: 'wholly' | 'partly' | false
 }
 
+type Presets = Pick<PresetManager, 'records' | 'canReload' | 'wants'>
+
 export interface ContentManagers {
-  presets: { records: PresetRecords }
+  presets: Presets
   plugins: AppliedContents
   blobs: AppliedContents
   loops?: AppliedContents | undefined
@@ -35,10 +37,11 @@ const EVEN: Standing = { ahead: false, behind: false }
 
 /** A device's contents: of a rack all that is inside, apart from the plug-ins' own sounds. */
 export function presetStanding(
-  records: PresetRecords,
+  presets: Presets,
   { id, props }: DocNode,
   live: LiveNode | undefined,
 ): Standing {
+  const { records } = presets
   const [sha, loaded] = [fileHash(props.preset), records.loadedOf(id)]
   const [word, known] = [textProp(live, CONTENTS), records.knownOf(id)?.digest]
   const behind = (): Standing['behind'] => {
@@ -49,8 +52,9 @@ export function presetStanding(
       records.isShort(id, sha) || records.newerOf(id) || records.partialOf(id)?.sha === sha
     return isPart && 'partly'
   }
+  const isShared = live !== undefined && presets.canReload && presets.wants(live)
   return {
-    ahead: word !== undefined && known !== undefined && word !== known,
+    ahead: isShared && word !== undefined && known !== undefined && word !== known,
     behind: behind(),
   }
 }
@@ -84,7 +88,7 @@ export function standingOf(
   const loop = sessionHasLoop(props) ? (fileHash(props.loop) ?? NO_LOOP) : null
   const sig = textProp(live, '_nsig') ?? ''
   const all = [
-    presetStanding(presets.records, node, live),
+    presetStanding(presets, node, live),
     fileStanding(plugins, id, sound, {
       file: fileHash(props.pluginState),
       word: said('pluginSig'),

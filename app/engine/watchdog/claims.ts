@@ -56,8 +56,8 @@ export class Claims {
       if (care.has(id)) care.settle(id, 'same', look)
       else scope.agree(id, look)
       delete watched.mismatch
-      if (!watched.stuck) return
-      delete watched.stuck
+      if (watched.claim?.is !== 'settled' || watched.claim.as !== 'stuck') return
+      watched.claim.as = 'alike'
       return scope.publish(id)
     }
     if (care.takesDifference(id, look, differing)) return
@@ -70,20 +70,21 @@ export class Claims {
     }
     // The relay would drop a claim on an object that only an open record keeps here.
     if (!scope.ctx.client.confirmedDoc.has(id)) return
-    // What a heal is about to replace must not be sent, unless the person has changed it since.
-    if (scope.hooks.recordOpen(id) || (watched.heal && !watched.edited)) return
+    // What a heal is about to replace must not be sent.
+    const claim = scope.claimState(node)
+    if (scope.hooks.recordOpen(id) || (claim && claim.is !== 'settled')) return
     const authority = authorityOf([me, ...others])
     if ((authority === me || !scope.canHeal(node)) && this.takesSessionsPreset(node)) return
     if (authority !== me) {
       // A claim from before this computer came was never seen arriving, and is not made twice.
-      const claim = claimOf(node)
-      if (claim && differing.some((peer) => peer === authority && holds(claim, peer)))
+      const theirClaim = claimOf(node)
+      if (theirClaim && differing.some((peer) => peer === authority && holds(theirClaim, peer)))
         this.heals.claimArrived(id, !fromPeer)
       return
     }
     if (care.has(id)) care.settle(id, 'sent', look)
     // Its preset is still on its way here, or this Live couldn't load all of it.
-    if (presetStanding(scope.presets.records, node, scope.live(id)).behind) return
+    if (presetStanding(scope.presets, node, scope.live(id)).behind) return
     const mine = scope.ctx.client.identity.live?.version
     const healable = differing.filter(
       (peer) =>
@@ -151,12 +152,13 @@ export class Claims {
     const { id } = node
     const [live, watched] = [scope.live(id), scope.of(id)]
     if (this.claiming.has(id) || !live) return
-    if (!this.cap.take(id, scope.now)) {
+    if (this.cap.freeAt(id) > scope.now) {
       return log.warn(
         'watchdog: one differs elsewhere, and its copy was sent too often this hour',
         { node: id },
       )
     }
+    this.cap.count(id, scope.now)
     const sharedFile = (): string | null => fileHash(scope.node(id)?.props[claimKeys(node)[0]])
     const before = sharedFile()
     this.claiming.add(id)

@@ -3,6 +3,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Clock, DocNode, Props } from '@vantoro/core'
 import { takeFile } from '../capture/index.ts'
+import { deviceName } from '../context/index.ts'
 import { readWhileHeld } from '../live/index.ts'
 import type { LiveNode } from '../live/index.ts'
 import { presetXml, withoutNetworkPaths } from '../sets/index.ts'
@@ -29,6 +30,16 @@ export const readCopy = async (path: string, timed?: { clock: Clock }): Promise<
 export const takeCopy = async (path: string, { ctx }: WatchScope): Promise<string> =>
   presetXml(await takeFile(path, ctx))
 
+/** Has Live write the file of a look. */
+export function exportForLook(
+  { ctx }: WatchScope,
+  node: DocNode,
+): Promise<{ path: string; us: number }> {
+  const liveId = ctx.ids.toLive(node.id)
+  if (node.type === 'clip') return ctx.bridge.exportClip(liveId, { watch: true })
+  return ctx.bridge.exportDevice(liveId, deviceName(node, 'device'), { watch: true })
+}
+
 /** Null for a copy that can't be read. */
 export function normalize(
   { settings }: WatchScope,
@@ -53,9 +64,8 @@ export function noteOwnCopy(
   id: string,
   { claim, contentKey }: SharedCopy,
 ): void {
-  const watched = scope.of(id)
-  watched.decided = { claim: claim.text, as: 'taken' }
-  watched.claimed = claim.live
+  scope.setClaim(id, { is: 'settled', claim, as: 'own' })
+  scope.of(id).claimed = claim.live
   if (contentKey === undefined) return
   scope.presets.records.noteLoaded(id, claim.file.sha256)
   scope.presets.records.noteKnown(id, { key: contentKey })

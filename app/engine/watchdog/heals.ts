@@ -1,33 +1,33 @@
 // Decides on the claims that arrive, has the Reconciler load their copies, and checks the outcome.
-import { rm, writeFile } from 'node:fs/promises'
-import { messageOf } from '@vantoro/core'
+import { writeFile } from 'node:fs/promises'
+import { MINUTE_MS, messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { presetStanding } from '../context/index.ts'
 import { prepareCopy } from './clip-heal.ts'
-import { normalize, readCopy } from './copies.ts'
-import { diffMembers } from './normalize/index.ts'
+import { exportForLook, normalize, readCopy, takeCopy } from './copies.ts'
+import { devicesIn, diffMembers } from './normalize/index.ts'
 import type { WatchDiff } from './normalize/index.ts'
 import type { PeerLooks } from './peer-looks.ts'
 import type { ReturnCare } from './return-care.ts'
-import { MOST_MEMBERS } from './scope.ts'
+import { MOST_MEMBERS, removeFile } from './scope.ts'
 import type { WatchScope } from './scope.ts'
 import { claimOf, holds } from './signatures.ts'
 import type { WatchClaim } from './signatures.ts'
 import { HourlyCap } from './watched.ts'
-import type { WatchHeal, WatchLook } from './watched.ts'
+import type { Settled, WatchHeal, WatchLook } from './watched.ts'
 
 const PENDING_MS = 60_000
 const OVERRIDE_MS = 10 * 60_000
 const CLIP_HEAL_SETTLE_MS = 10_000
-
-const remove = (path: string): void => void rm(path, { force: true }).catch(() => {})
+/** The person's change is shared within a few seconds, and a frozen track may be thawed at any moment. */
+const LOOK_AGAIN_MS = 3000
+/** Within which a rack's load follows the last look at it. */
+const UNCHANGED_MS = 1000
 
 export class Heals {
   private readonly cap: HourlyCap
-  /** The objects that may have a pending claim. */
-  private readonly waiting = new Set<string>()
-  /** Devices whose copy waits until the person's change is shared. */
-  private readonly behindChanges = new Set<string>()
+  /** The objects whose claim may be waiting or postponed. */
+  private readonly unsettled = new Set<string>()
   private readonly scope: WatchScope
   private readonly peers: PeerLooks
   private readonly care: ReturnCare
@@ -45,67 +45,52 @@ export class Heals {
     const node = scope.node(id)
     const claim = claimOf(node)
     if (!node || !claim || !scope.isWatched(node)) return
-    const watched = scope.of(id)
-    const { decided } = watched
-    const isThawed = decided?.as === 'frozen' && !scope.isFrozen(node)
-    if (decided?.claim === claim.text && !isThawed) return
+    const state = scope.claimState(node)
+    if (state && state.is !== 'waiting') return
     if (this.care.takesClaim(node, claim)) return
-    const { look, heal, pending } = watched
-    const isFresh = look && look.at > (heal?.appliedAt ?? -Infinity)
-    if (isFresh && (look.dx === claim.dx || looked))
+    const { look, swappedAt = -Infinity } = scope.of(id)
+    if (look && look.at > swappedAt && (look.dx === claim.dx || looked))
       return this.decide(node, claim, this.differs(id, claim, look))
-    if (pending?.claim !== claim.text) watched.pending = { claim: claim.text, at: scope.now }
-    this.waiting.add(id)
+    if (!state) scope.setClaim(id, { is: 'waiting', claim, since: scope.now })
+    this.unsettled.add(id)
     scope.urgent.add(id)
   }
 
-  healOverdue(): void {
+  /** At every tick: decides on the claims whose time has come. */
+  decideDue(): void {
     const { scope } = this
-    for (const id of this.waiting) {
-      const pending = scope.objects.get(id)?.pending
-      // A copy is loaded into the clip, which may have no room in Live until a conflict is decided.
-      if (pending && !scope.live(id)) pending.at = scope.now
-      if (pending && (scope.now - pending.at <= PENDING_MS || this.care.has(id))) continue
-      this.waiting.delete(id)
-      if (!pending) continue
-      delete scope.of(id).pending
+    for (const id of this.unsettled) {
       const node = scope.node(id)
-      const claim = claimOf(node)
-      if (node && claim?.text === pending.claim) this.decide(node, claim, true)
+      const state = node && scope.claimState(node)
+      if (state?.is !== 'waiting' && state?.is !== 'postponed') {
+        this.unsettled.delete(id)
+        continue
+      }
+      const isWaiting = state.is === 'waiting'
+      // A copy is loaded into the clip, which may have no room in Live until a conflict is decided.
+      if (isWaiting && !scope.live(id)) state.since = scope.now
+      const dueAt = isWaiting ? state.since + PENDING_MS : state.until
+      if (scope.now < dueAt || this.care.has(id)) continue
+      const { look } = scope.of(id)
+      this.decide(node!, state.claim, isWaiting || !look || this.differs(id, state.claim, look))
     }
   }
 
   hold(node: DocNode): 'heal' | 'wait' | undefined {
     const { scope } = this
-    const claim = claimOf(node)
-    if (!scope.running || node.type !== 'device' || !claim || !scope.isWatched(node))
+    if (!scope.running || node.type !== 'device' || !claimOf(node) || !scope.isWatched(node))
       return undefined
     this.claimArrived(node.id, false)
-    const { decided } = scope.of(node.id)
-    if (decided?.claim !== claim.text || decided.as === 'check') return 'wait'
-    if (decided.as !== 'heal') return undefined
-    if (!this.isChangedHere(node)) return 'heal'
-    this.behindChanges.add(node.id)
-    return 'wait'
-  }
-
-  /** The copies that waited for a change of the person's which turned out to be none. */
-  healAfterChanges(): void {
-    for (const id of this.behindChanges) {
-      const node = this.scope.node(id)
-      if (node && this.isChangedHere(node)) continue
-      this.behindChanges.delete(id)
-      this.scope.hooks.dirty(id)
-    }
+    const state = scope.claimState(node)
+    if (state?.is === 'settled') return undefined
+    return state?.is === 'healing' && this.mayLoadOver(node, state) ? 'heal' : 'wait'
   }
 
   clipCopy(node: DocNode): { path: string; sha: string } | null {
     const { scope } = this
-    const { heal, edited } = scope.objects.get(node.id) ?? {}
-    if (!scope.running || scope.rolling || !heal?.copy || heal.appliedAt !== undefined) return null
-    // The person has changed the clip since: an open record may keep their copy from being sent yet.
-    if (edited) return null
-    return claimOf(node)?.text === heal.claim.text
+    const heal = scope.claimState(node)
+    if (!scope.running || scope.rolling || heal?.is !== 'healing') return null
+    return heal.copy && heal.appliedAt === undefined
       ? { path: heal.copy.path, sha: heal.claim.file.sha256 }
       : null
   }
@@ -113,7 +98,7 @@ export class Heals {
   clipCopied(id: string, sha: string, ok: boolean, code: string | undefined): void {
     const heal = this.unapplied(id, sha)
     if (!heal?.copy) return
-    remove(heal.copy.path)
+    removeFile(heal.copy.path)
     if (ok) return this.reloaded(id, sha)
     this.giveUp(id, heal, "watchdog: Live didn't take another computer's copy of a clip", { code })
     this.report(id, heal, 'refused', [])
@@ -125,14 +110,16 @@ export class Heals {
     const heal = this.unapplied(id, sha)
     if (!heal) return
     heal.appliedAt = scope.now
+    this.cap.count(id, scope.now)
     scope.urgent.add(id)
     void this.reportHealed(id, heal)
   }
 
   transportStopped(): void {
     const { scope } = this
-    for (const [id, { heal }] of scope.objects) {
-      if (heal?.copy && heal.appliedAt === undefined) scope.hooks.dirty(id)
+    for (const [id, { claim }] of scope.objects) {
+      if (claim?.is === 'healing' && claim.copy && claim.appliedAt === undefined)
+        scope.hooks.dirty(id)
     }
   }
 
@@ -141,13 +128,9 @@ export class Heals {
     const { scope } = this
     const { id, type } = node
     const watched = scope.of(id)
-    const { heal } = watched
-    if (!heal) return false
-    if (claimOf(node)?.text !== heal.claim.text) {
-      // Newer contents were shared since: differing from the older copy is no failure, and no edit.
-      this.end(id)
-      return false
-    }
+    // Where newer contents were shared since, differing from the older copy is no failure, and no edit.
+    const heal = scope.claimState(node)
+    if (heal?.is !== 'healing') return false
     if (heal.appliedAt === undefined) {
       // A clip's copy is written once only, and may have to wait for long: for the transport, or for
       // another clip to make room.
@@ -159,7 +142,7 @@ export class Heals {
     watched.look = look
     const untracked = look.untracked !== heal.claim.untracked
     if (holds(heal.claim, look)) {
-      this.end(id)
+      this.end(id, heal, 'alike')
       scope.agree(id, look)
     } else if (look.live === heal.copy?.expect) {
       this.giveUp(
@@ -177,7 +160,7 @@ export class Heals {
       scope.personSince(heal.appliedAt) &&
       scope.now - (watched.overriddenAt ?? -Infinity) >= OVERRIDE_MS
     ) {
-      this.end(id)
+      this.end(id, heal, 'own')
       watched.overriddenAt = scope.now
       scope.markEdited(id)
       scope.ctx.log.info(
@@ -191,16 +174,44 @@ export class Heals {
     return true
   }
 
-  end(id: string): void {
-    const watched = this.scope.objects.get(id)
-    if (watched?.heal?.copy) remove(watched.heal.copy.path)
-    delete watched?.heal
+  private end(id: string, { claim }: WatchHeal, as: Settled): void {
+    this.scope.setClaim(id, { is: 'settled', claim, as })
   }
 
-  /** The person's change is newer than any claim, and is about to be shared. */
-  private isChangedHere(node: DocNode): boolean {
-    const { presets } = this.scope
-    return presetStanding(presets.records, node, this.scope.live(node.id)).ahead
+  private postpone(id: string, claim: WatchClaim, until: number): void {
+    this.scope.setClaim(id, { is: 'postponed', claim, until })
+    this.unsettled.add(id)
+  }
+
+  /** A load takes out of a rack whatever the copy lacks, also what somebody has just put into it. */
+  private mayLoadOver(node: DocNode, heal: WatchHeal): boolean {
+    const { scope } = this
+    const live = scope.live(node.id)
+    if (heal.unchangedAt === undefined || !live) return false
+    if (presetStanding(scope.presets, node, live).ahead) this.healLater(node, heal)
+    else if (!scope.presets.wants(live) || scope.now - heal.unchangedAt <= UNCHANGED_MS) return true
+    else void this.lookBeforeLoad(node, heal)
+    return false
+  }
+
+  /** Live reports what was put into a rack a moment late. */
+  private async lookBeforeLoad(node: DocNode, heal: WatchHeal): Promise<void> {
+    const { scope } = this
+    delete heal.unchangedAt
+    const here = await exportForLook(scope, node)
+      .then(async ({ path }) => normalize(scope, 'device', await takeCopy(path, scope)))
+      .catch(() => null)
+    if (!this.isCurrent(node.id, heal)) return
+    const before = heal.before?.members ?? here?.members
+    if (!here || devicesIn(here.members) !== devicesIn(before!)) return this.healLater(node, heal)
+    heal.unchangedAt = scope.now
+    scope.hooks.dirty(node.id)
+  }
+
+  /** After another look: if the person's change is shared by then, the claim is void. */
+  private healLater({ id }: DocNode, { claim }: WatchHeal): void {
+    this.postpone(id, claim, this.scope.now + LOOK_AGAIN_MS)
+    this.scope.urgent.add(id)
   }
 
   /** A claim's preset also carries a rack's contents, which `untracked` doesn't cover. */
@@ -213,83 +224,72 @@ export class Heals {
   private decide(node: DocNode, claim: WatchClaim, differs: boolean): void {
     const { scope } = this
     const { id, type } = node
-    if (differs && this.care.has(id)) return
-    const why = differs && this.whyNot(node, claim)
-    if (why)
-      scope.ctx.log.warn(`watchdog: a copy of a ${type} is not loaded here`, { node: id, why })
-    this.end(id)
-    if (!differs || why) {
-      scope.takeAsItIs(node, claim)
-      // The copy is never sent again, so it must be loaded from this claim once the track is thawed.
-      if (why && scope.isFrozen(node)) scope.of(id).decided = { claim: claim.text, as: 'frozen' }
-      return
-    }
+    if (!differs) return scope.settleClaim(node, claim, 'alike')
+    if (this.care.has(id)) return
     const watched = scope.of(id)
-    delete watched.pending
+    const fullUntil = watched.recorded ? -Infinity : this.cap.freeAt(id)
+    if (scope.isFrozen(node)) return this.postpone(id, claim, scope.now + LOOK_AGAIN_MS)
+    if (!scope.canHeal(node)) {
+      scope.ctx.log.warn(`watchdog: a copy of a ${type} can't be loaded there: left as it is`, {
+        node: id,
+      })
+      return scope.settleClaim(node, claim, 'refused')
+    }
+    if (fullUntil > scope.now) {
+      const fields = { node: id, minutes: Math.ceil((fullUntil - scope.now) / MINUTE_MS) }
+      scope.ctx.log.warn(`watchdog: too many heals of a ${type} this hour: the next waits`, fields)
+      return this.postpone(id, claim, fullUntil)
+    }
     // This Live's copy is being replaced. It is no longer the newest, and the person may come back to it.
     delete watched.edited
     delete watched.claimed
-    const heal = {
+    const heal: WatchHeal = {
+      is: 'healing',
       claim,
       before: watched.look,
       who: this.peers.whoseClaim(id),
       decidedAt: scope.now,
     }
-    watched.heal = heal
-    if (type === 'clip' || !scope.hooks.fetchFile) return this.load(node, heal)
-    watched.decided = { claim: claim.text, as: 'check' }
-    void this.checkContent(node, heal)
-  }
-
-  private whyNot(node: DocNode, claim: WatchClaim): string | undefined {
-    const { scope } = this
-    const { stuck, recorded } = scope.of(node.id)
-    if (stuck === claim.text) return "it didn't make it alike before"
-    if (!scope.canHeal(node)) return "this Live can't load a copy there"
-    return recorded || this.cap.take(node.id, scope.now)
-      ? undefined
-      : 'too many heals of it this hour'
-  }
-
-  private load(node: DocNode, heal: WatchHeal): void {
-    const { scope } = this
-    const { id, type } = node
-    scope.of(id).decided = { claim: heal.claim.text, as: 'heal' }
+    scope.setClaim(id, heal)
     scope.ctx.log.info(`watchdog: loading another computer's copy of a ${type}`, { node: id })
-    if (type === 'clip') return void this.prepareClip(node, heal)
+    void (type === 'clip' ? this.prepareClip(node, heal) : this.prepareDevice(node, heal))
+  }
+
+  /** Has the Reconciler load the copy, unless that would lose samples that this Live plays. */
+  private async prepareDevice(node: DocNode, heal: WatchHeal): Promise<void> {
+    const { scope } = this
+    const { id } = node
+    const count = await this.samplesLost(id, heal)
+    if (!this.isCurrent(id, heal)) return
+    if (count > 0) {
+      scope.presets.records.noteLoaded(id, heal.claim.file.sha256)
+      this.giveUp(
+        id,
+        heal,
+        "watchdog: another computer's copy of a device is missing samples this Live plays: it isn't loaded",
+        { count },
+      )
+      return scope.report(id, { kind: 'refused', why: 'missing', who: heal.who, untracked: false })
+    }
     // Also when this very file was loaded before: the device has drifted from it since.
     scope.presets.records.noteLoaded(id, null)
+    heal.unchangedAt = -Infinity
     scope.hooks.dirty(id)
   }
 
-  private async checkContent(node: DocNode, heal: WatchHeal): Promise<void> {
-    const { scope } = this
-    const { id } = node
-    const { file } = heal.claim
-    let lost = 0
+  private async samplesLost(id: string, { claim: { file } }: WatchHeal): Promise<number> {
+    const { ctx, samples, presets, hooks, objects } = this.scope
     try {
-      const xml = await readCopy(
-        scope.samples.cachedPath(file) ?? (await scope.hooks.fetchFile!(file)),
-        scope.ctx,
-      )
-      const present = scope.objects.get(id)?.look?.present
-      lost = [...scope.presets.contentHere(xml).missing].filter((key) => present?.has(key)).length
+      const path = samples.cachedPath(file) ?? (await hooks.fetchFile?.(file))
+      if (!path) return 0
+      const xml = await readCopy(path, ctx)
+      const present = objects.get(id)?.look?.present
+      return [...presets.contentHere(xml).missing].filter((key) => present?.has(key)).length
     } catch (error) {
-      scope.ctx.log.debug("watchdog: could not check a copy's samples", {
-        node: id,
-        error: messageOf(error),
-      })
+      const fields = { node: id, error: messageOf(error) }
+      ctx.log.debug("watchdog: could not check a copy's samples", fields)
+      return 0
     }
-    if (!this.isCurrent(id, heal)) return
-    if (lost === 0) return this.load(node, heal)
-    scope.takeAsItIs(node, heal.claim)
-    this.giveUp(
-      id,
-      heal,
-      "watchdog: another computer's copy of a device is missing samples this Live plays: it isn't loaded",
-      { count: lost },
-    )
-    scope.report(id, { kind: 'refused', why: 'missing', who: heal.who, untracked: false })
   }
 
   private async prepareClip(node: DocNode, heal: WatchHeal): Promise<void> {
@@ -300,7 +300,7 @@ export class Heals {
         return prepared
       })
       .catch((error: unknown) => ({ reason: messageOf(error), members: [] }))
-    if (!this.isCurrent(id, heal)) return 'path' in copy ? remove(copy.path) : undefined
+    if (!this.isCurrent(id, heal)) return 'path' in copy ? removeFile(copy.path) : undefined
     if ('path' in copy) {
       heal.copy = { path: copy.path, expect: copy.expect }
       return this.scope.hooks.dirty(id)
@@ -343,18 +343,18 @@ export class Heals {
   }
 
   private giveUp(id: string, heal: WatchHeal, warning: string, fields: object = {}): void {
-    this.end(id)
-    this.scope.of(id).stuck = heal.claim.text
+    this.end(id, heal, 'stuck')
     this.scope.publish(id)
     this.scope.ctx.log.warn(warning, { node: id, ...fields })
   }
 
   private isCurrent(id: string, heal: WatchHeal): boolean {
-    return this.scope.running && this.scope.objects.get(id)?.heal === heal
+    return this.scope.running && this.scope.objects.get(id)?.claim === heal
   }
 
   private unapplied(id: string, sha: string): WatchHeal | undefined {
-    const heal = this.scope.objects.get(id)?.heal
-    return heal?.claim.file.sha256 === sha && heal.appliedAt === undefined ? heal : undefined
+    const heal = this.scope.objects.get(id)?.claim
+    const isLoading = heal?.is === 'healing' && heal.appliedAt === undefined
+    return isLoading && heal.claim.file.sha256 === sha ? heal : undefined
   }
 }

@@ -1,9 +1,9 @@
 // Has Live write a copy of one object at a time, while Live is quiet and within a share of its time.
 import { SONG_ID, messageOf } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
-import { signature, textProp } from '../context/index.ts'
+import { signature } from '../context/index.ts'
 import { DevicePresetError } from '../live/index.ts'
-import { normalize, takeCopy } from './copies.ts'
+import { exportForLook, normalize, takeCopy } from './copies.ts'
 import type { WatchScope } from './scope.ts'
 import type { WatchLook } from './watched.ts'
 
@@ -113,19 +113,11 @@ export class Looker {
     const { scope } = this
     const { ctx, settings } = scope
     const { id, type } = node
-    const [watched, liveId, askedAt, dx] = [
-      scope.of(id),
-      ctx.ids.toLive(id),
-      scope.now,
-      scope.sigOf(node),
-    ]
+    const [watched, askedAt, dx] = [scope.of(id), scope.now, scope.sigOf(node)]
     let costMs = settings.assumedCostMs
     this.inFlight = true
     try {
-      const name = textProp(node, 'name') || textProp(node, 'className') || 'device'
-      const { path, us } = await (type === 'clip'
-        ? ctx.bridge.exportClip(liveId, { watch: true })
-        : ctx.bridge.exportDevice(liveId, name, { watch: true }))
+      const { path, us } = await exportForLook(scope, node)
       watched.costMs = costMs = us > 0 ? us / 1000 : costMs
       const xml = await takeCopy(path, scope)
       const isTooLarge = xml.length > settings.maxXml

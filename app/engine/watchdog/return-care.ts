@@ -136,7 +136,7 @@ export class ReturnCare {
       if ((claim?.text ?? '') === agreed && !this.peerMoved(this.peers.all(id), look)) {
         scope.markEdited(id)
         watched.returnEdit = true
-        if (claim) scope.takeAsItIs(node, claim)
+        if (claim) scope.settleClaim(node, claim, 'own')
         scope.ctx.log.info(
           "watchdog: changed here while the app was away: this Live's copy is the one",
           { node: id },
@@ -262,7 +262,7 @@ export class ReturnCare {
     if (states.get(id) === 'making' || states.get(id) === 'held') return
     if (!this.base.has(id)) {
       if (watched.look && this.knownApart(id, watched.look)) {
-        if (claim) scope.takeAsItIs(node, claim)
+        if (claim) scope.settleClaim(node, claim, 'refused')
         return this.settle(id, 'known', watched.look)
       }
       if (this.room() <= 0) {
@@ -299,7 +299,6 @@ export class ReturnCare {
     } else {
       watched.recorded = true
       if (!this.base.has(id)) this.noBaseOpen.add(id)
-      delete watched.pending
       noteOwnCopy(scope, id, copy)
       this.settle(id, 'record', watched.look?.live === copy.claim.live ? watched.look : undefined)
       log.info(

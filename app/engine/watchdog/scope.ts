@@ -1,5 +1,6 @@
 // What the watchdog's components share: what Live and the relay allow, the objects' records, and the
 // entries that this peer publishes.
+import { rm } from 'node:fs/promises'
 import { MAX_WATCH_LOOKS, WATCH_CANT_HEAL, WATCH_STUCK, keepLatest } from '@vantoro/core'
 import type { DocNode, WatchPresence } from '@vantoro/core'
 import type { Samples } from '../capture/index.ts'
@@ -12,7 +13,8 @@ import type { WatchdogHooks, WatchdogOptions, WatchReport } from './options.ts'
 import { claimOf, clipDocSig, docSig, holds } from './signatures.ts'
 import type { Signatures, WatchClaim } from './signatures.ts'
 import { label } from './watch-line.ts'
-import type { Watched } from './watched.ts'
+import { isStuck } from './watched.ts'
+import type { ClaimState, Settled, Watched } from './watched.ts'
 
 type Entry = WatchPresence['d'][number]
 export type SampleCache = Pick<Samples, 'cachedPath' | 'waiters'>
@@ -20,6 +22,8 @@ export type SampleCache = Pick<Samples, 'cachedPath' | 'waiters'>
 const NOT_WATCHED = new Set(['PluginDevice', 'AuPluginDevice'])
 const HAND_SLACK_MS = 1500
 export const MOST_MEMBERS = 40
+
+export const removeFile = (path: string): void => void rm(path, { force: true }).catch(() => {})
 
 export const isWatchedKind = (node: DocNode): boolean =>
   node.type === 'clip' ||
@@ -130,9 +134,9 @@ export class WatchScope {
   }
 
   /** This Live holds the newest copy. */
-  markEdited(id: string): void {
-    const now = this.relayTime(this.now)
-    if (now !== undefined) this.of(id).edited = now
+  markEdited(id: string, at = this.now): void {
+    const time = this.relayTime(at)
+    if (time !== undefined) this.of(id).edited = time
   }
 
   /** Undefined when Live doesn't report input. */
@@ -152,20 +156,32 @@ export class WatchScope {
     this.baselineVersion++
   }
 
-  /** The claim is dealt with, and its copy isn't loaded. */
-  takeAsItIs(node: DocNode, claim: WatchClaim): void {
-    const watched = this.of(node.id)
-    watched.decided = { claim: claim.text, as: 'taken' }
-    delete watched.pending
+  /** What becomes of the claim that the session has now. */
+  claimState(node: DocNode): ClaimState | undefined {
+    const state = this.objects.get(node.id)?.claim
+    return state && claimOf(node)?.text === state.claim.text ? state : undefined
+  }
+
+  setClaim(id: string, state?: ClaimState): void {
+    const watched = this.of(id)
+    if (watched.claim?.is === 'healing' && watched.claim.copy) removeFile(watched.claim.copy.path)
+    if (state) watched.claim = state
+    else delete watched.claim
+  }
+
+  /** The claim's copy isn't loaded. */
+  settleClaim(node: DocNode, claim: WatchClaim, as: Settled): void {
+    this.setClaim(node.id, { is: 'settled', claim, as })
     if (node.type !== 'device') return
     this.presets.records.noteLoaded(node.id, claim.file.sha256)
     this.hooks.dirty(node.id)
   }
 
   publish(id: string): void {
-    const [node, { look, edited = 0, stuck }] = [this.node(id), this.of(id)]
+    const [node, watched] = [this.node(id), this.of(id)]
+    const { look, edited = 0 } = watched
     if (!node || !look) return
-    const flags = (this.canHeal(node) ? 0 : WATCH_CANT_HEAL) | (stuck ? WATCH_STUCK : 0)
+    const flags = (this.canHeal(node) ? 0 : WATCH_CANT_HEAL) | (isStuck(watched) ? WATCH_STUCK : 0)
     this.publishEntry([id, look.dx, look.live, look.untracked, edited, flags])
   }
 

@@ -14,6 +14,7 @@ import { ReturnCare } from './return-care.ts'
 import { WatchScope } from './scope.ts'
 import type { SampleCache } from './scope.ts'
 import { claimKeys } from './signatures.ts'
+import { isStuck } from './watched.ts'
 import type { Watched, WatchLook } from './watched.ts'
 
 const EDITS_BEFORE_VOLATILE = 3
@@ -31,6 +32,8 @@ export class Watchdog {
   private readonly heals: Heals
   private readonly looker: Looker
   private stopTicks: Cancel | undefined
+  /** When the Set's file was written with which Live was last started again. */
+  private savedAt = -Infinity
 
   constructor(
     ctx: SyncContext,
@@ -58,20 +61,29 @@ export class Watchdog {
   stop(): void {
     this.scope.running = false
     this.stopTicks?.()
-    for (const id of this.scope.objects.keys()) this.heals.end(id)
+    for (const id of this.scope.objects.keys()) this.scope.setClaim(id)
   }
 
-  /** Live was started again. */
-  reset(): void {
+  /** Live was started again, with the Set as its file was written at that time. */
+  reset(writtenAt = -Infinity): void {
     const { scope } = this
-    for (const [id, { claimed }] of new Map(scope.objects)) {
+    this.savedAt = scope.now - (scope.ctx.clock.now() - writtenAt)
+    for (const [id, { look, claim, claimed }] of new Map(scope.objects)) {
       if (scope.apart.has(id)) continue
+      if (look && look.at < this.savedAt) {
+        // The file holds what that look saw, and what differs from it is the person's work since.
+        if (claim?.is !== 'settled') scope.setClaim(id)
+        this.looker.changed.add(id)
+        continue
+      }
       this.forget(id)
       // That claim still stands in the document.
       if (claimed !== undefined) scope.of(id).claimed = claimed
     }
     this.care.reset()
     this.looker.readyAt = scope.now
+    // What only an older file holds never counts for more than what the others have.
+    scope.since = undefined
   }
 
   words(): WatchPresence | undefined {
@@ -154,15 +166,16 @@ export class Watchdog {
 
   status() {
     const { scope } = this
-    const having = (key: keyof Watched): string[] =>
-      [...scope.objects].filter(([, watched]) => watched[key]).map(([id]) => id)
+    const having = (has: (watched: Watched) => unknown): string[] =>
+      [...scope.objects].filter(([, watched]) => has(watched)).map(([id]) => id)
     return {
       running: scope.running,
       usable: this.usable,
-      looked: having('look').length,
-      edited: having('edited').length,
-      stuck: having('stuck'),
-      heals: having('heal'),
+      looked: having(({ look }) => look).length,
+      edited: having(({ edited }) => edited).length,
+      stuck: having(isStuck),
+      heals: having(({ claim }) => claim?.is === 'healing'),
+      postponed: having(({ claim }) => claim?.is === 'postponed'),
       peers: this.peers.withLooks,
       returned: this.care.status(),
     }
@@ -176,8 +189,7 @@ export class Watchdog {
     this.syncApart()
     if (!this.scope.ctx.status.ready || !this.usable) return
     this.care.releaseHeld()
-    this.heals.healOverdue()
-    this.heals.healAfterChanges()
+    this.heals.decideDue()
     this.looker.tick()
   }
 
@@ -200,44 +212,53 @@ export class Watchdog {
       watched.look = look
       care.firstAfterReturn(node, look)
     } else if (!this.heals.checkHeal(node, look)) {
-      this.readEdit(id, look)
+      const state = scope.claimState(node)
+      // The claim was decided on before, so the person's change is the newer one.
+      const isDecided = state?.is === 'healing' || state?.is === 'postponed'
+      if (this.readEdit(id, look) && isDecided && scope.canClaim)
+        scope.settleClaim(node, state.claim, 'own')
       watched.look = look
       const { untracked } = watched.agreed ?? look
       if (!care.has(id) && untracked === look.untracked) scope.agree(id, look)
     }
     scope.publish(id)
-    if (watched.pending) this.heals.claimArrived(id, true)
+    if (scope.claimState(node)?.is === 'waiting') this.heals.claimArrived(id, true)
     this.claims.compare(id, false)
     care.afterLook(node, look)
   }
 
   /** Whether the person changed something since the last look that no key carried. */
-  private readEdit(id: string, look: WatchLook): void {
+  private readEdit(id: string, look: WatchLook): boolean {
     const { scope } = this
     const { log } = scope.ctx
     const watched = scope.of(id)
     const { look: base, swappedAt = -Infinity, remoteAt = -Infinity, editTimes = [] } = watched
-    if (!base || swappedAt >= base.at || watched.volatile) return
+    if (!base || swappedAt >= base.at || watched.volatile) return false
     const movedAlone = look.live !== base.live && look.dx === base.dx && remoteAt < base.at
-    if (look.untracked === base.untracked && !movedAlone) return
-    if (scope.personSince(base.at) === false) {
-      return log.debug(
+    if (look.untracked === base.untracked && !movedAlone) return false
+    // Live was started again since, and can't tell who was at its window before.
+    const wasSaved = base.at < this.looker.readyAt
+    if (!wasSaved && scope.personSince(base.at) === false) {
+      log.debug(
         "watchdog: one moved with nobody at Live's window: not taken for this person's change",
         { node: id },
       )
+      return false
     }
     const fields = { node: id, members: diffMembers(base.members, look.members).slice(0, 10) }
     watched.editTimes = [...editTimes.filter((at) => scope.now - at < EDITS_WITHIN_MS), scope.now]
     if (watched.editTimes.length > EDITS_BEFORE_VOLATILE) {
       watched.volatile = true
       scope.baselineVersion++
-      return log.warn(
+      log.warn(
         "watchdog: a device or clip changes in Live on its own; its changes are not taken for this person's",
         fields,
       )
+      return false
     }
-    scope.markEdited(id)
+    scope.markEdited(id, wasSaved ? this.savedAt : scope.now)
     log.info("watchdog: a change that Kestrin didn't share", fields)
+    return true
   }
 
   private syncApart(): void {
@@ -265,7 +286,7 @@ export class Watchdog {
   private forget(id: string): void {
     const { scope } = this
     if (scope.objects.get(id)?.agreed || this.care.has(id)) scope.baselineVersion++
-    this.heals.end(id)
+    scope.setClaim(id)
     this.care.forget(id)
     for (const kept of [scope.objects, scope.urgent, scope.published, this.looker.changed])
       kept.delete(id)

@@ -12,6 +12,7 @@ export interface WatchLook extends Signatures {
 }
 
 export interface WatchHeal {
+  is: 'healing'
   claim: WatchClaim
   before: WatchLook | undefined
   who: string
@@ -19,7 +20,20 @@ export interface WatchHeal {
   appliedAt?: number
   /** Of a clip, once it is prepared. `expect`: what Live should sign as afterwards. */
   copy?: { path: string; expect: string | undefined }
+  /** Of a device, once its samples were checked: when it was last seen to hold what it held `before`. */
+  unchangedAt?: number
 }
+
+/** `own`: this Live's copy is the newest. `refused`: this Live can't load one. */
+export type Settled = 'alike' | 'own' | 'refused' | 'stuck'
+
+/** What becomes here of the session's claim on an object. */
+export type ClaimState =
+  /** For a look. */
+  | { is: 'waiting'; claim: WatchClaim; since: number }
+  | { is: 'postponed'; claim: WatchClaim; until: number }
+  | WatchHeal
+  | { is: 'settled'; claim: WatchClaim; as: Settled }
 
 export interface Watched {
   look?: WatchLook
@@ -45,13 +59,8 @@ export interface Watched {
   retaken?: string
   mismatch?: { live: string; seen: number }
 
-  /** `frozen`: taken as it is only because the clip's track is frozen. */
-  decided?: { claim: string; as: 'taken' | 'frozen' | 'check' | 'heal' }
-  /** A claim that waits for a look. */
-  pending?: { claim: string; at: number }
-  heal?: WatchHeal
-  /** The claim whose copy didn't make it alike. */
-  stuck?: string
+  /** Replaced by `WatchScope.setClaim` only. */
+  claim?: ClaimState
   overriddenAt?: number
 
   /** Changed here while away, and this Live's copy was taken as the one. */
@@ -60,6 +69,10 @@ export interface Watched {
   recorded?: true
   recordAgain?: true
 }
+
+/** The claim's copy didn't make it alike. */
+export const isStuck = ({ claim }: Watched): boolean =>
+  claim?.is === 'settled' && claim.as === 'stuck'
 
 /** Outlives what is known of an object, so that nothing lifts the cap. */
 export class HourlyCap {
@@ -70,11 +83,14 @@ export class HourlyCap {
     this.most = most
   }
 
-  /** Counts the action if the hour has room for it. */
-  take(id: string, now: number): boolean {
+  count(id: string, now: number): void {
     this.stamps = this.stamps.filter(({ at }) => now - at < HOUR_MS)
-    if (this.stamps.filter((stamp) => stamp.id === id).length >= this.most) return false
     this.stamps.push({ id, at: now })
-    return true
+  }
+
+  /** When the hour has room for the action. */
+  freeAt(id: string): number {
+    const stamps = this.stamps.filter((stamp) => stamp.id === id)
+    return (stamps.at(-this.most)?.at ?? -Infinity) + HOUR_MS
   }
 }

@@ -64,8 +64,8 @@ export function pairingHooks(
       run.folder.clear()
       run.emit('setChanged', change)
     },
-    reloaded(path) {
-      workers.reset()
+    reloaded(path, writtenAt) {
+      workers.reset(writtenAt)
       run.emit('reloaded', path === undefined ? {} : { path })
     },
   }

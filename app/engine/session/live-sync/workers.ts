@@ -205,7 +205,7 @@ export class Workers {
   }
 
   /** Live was started again: what was known of its devices no longer holds. */
-  reset(): void {
+  reset(writtenAt: number | undefined): void {
     this.presets.reset()
     this.plugins.reset()
     for (const { id, type } of this.ctx.client.doc.all()) {
@@ -213,7 +213,7 @@ export class Workers {
     }
     this.render.reset()
     this.content.reset()
-    this.watchdog?.reset()
+    this.watchdog?.reset(writtenAt)
   }
 
   /** Ends what takes a while to end: programs that were started, and what was put into Live. */
@@ -308,7 +308,7 @@ export class Workers {
   private buildEffects(dir: string): EffectRenders {
     const { ctx, samples, model, render, presets, options } = this
     const rackLoaded = (rack: DocNode): boolean =>
-      presetStanding(presets.records, rack, undefined).behind !== 'wholly'
+      presetStanding(presets, rack, undefined).behind !== 'wholly'
     const deps = { ...render.effectDeps(), files: options.files, samples, model, rackLoaded }
     return new EffectRenders(
       ctx,

@@ -64,8 +64,8 @@ export interface PairingHooks {
   ready(adopted: number): void
   /** Live has a Set open that isn't the session's, or one that the person kept as it is. */
   paused(change: SetChange): void
-  /** Live was started again or opened the Set anew. */
-  reloaded(path: string | undefined): void
+  /** Live was started again or opened the Set anew, from a file that was written at that time. */
+  reloaded(path: string | undefined, writtenAt: number | undefined): void
 }
 
 export interface SetChange {
@@ -161,8 +161,9 @@ export class Pairing {
     if (isOther) return hooks.paused(change)
     try {
       const merge = isCopy && (await this.confirmCopy(path))
+      const file = await setFileOf(bridge.welcome)
       set.takeOpenSet()
-      if (instance !== undefined && !sameRun) hooks.reloaded(path)
+      if (instance !== undefined && !sameRun) hooks.reloaded(path, file?.mtimeMs)
       const sameLive = instance !== undefined && instance === set.pairedInstance
       const again = !set.takeReopening()
       await this.initialize({ mode: 'join', again, agreed: isCopy && !merge, merge, sameLive })

@@ -92,6 +92,10 @@ export function* signed(cls: string, found: WatchMember[]): Steps<WatchNorm> {
   return { cls, members, live: yield* hash(cls, members), untracked: yield* hash(cls, untracked) }
 }
 
+/** Equal for two copies with the same devices and chains in the same places. */
+export const devicesIn = (members: readonly WatchMember[]): string =>
+  [...new Set(members.map(({ obj, cls }) => `${obj}\t${cls}`))].join('\n')
+
 export function diffMembers(a: readonly WatchMember[], b: readonly WatchMember[]): WatchDiff[] {
   const keyOf = ({ obj, path }: WatchMember): string => `${obj}\t${path}`
   const others = new Map(b.map((member) => [keyOf(member), member]))
