@@ -237,7 +237,7 @@ test("what isn't a sound gets no name in a project under which it could run", as
   const names = ['Kick.wav.lnk', 'Hat.WAV', 'Clap.aiff', 'Vox', 'desktop.ini']
   const copies = names.map(async (name) => {
     const ref = await session.share(ann, name, name)
-    return basename(await ben.files.fetch(ref, join(session.folder, 'Song Project')))
+    return basename(await ben.files.fetch(ref, session.project()))
   })
   const expected = ['Kick.wav.lnk_', 'Hat.WAV', 'Clap.aiff', 'Vox', 'desktop.ini_']
   assert.deepEqual(await Promise.all(copies), expected)
@@ -247,7 +247,7 @@ test("a project's copy takes no space, and editing it leaves the shared content 
   const session = await TestSession.start(t)
   const ref = await session.share(session.join('ann'), 'vox.wav', 'first')
   const ben = session.join('ben')
-  const project = join(session.folder, 'Song Project')
+  const project = session.project()
   const copy = await ben.files.fetch(ref, project)
   assert.equal(copy, join(project, 'Samples/Imported/Vantoro/vox.wav'))
   const cached = cachePath(ben.cache, ref)
@@ -258,7 +258,7 @@ test("a project's copy takes no space, and editing it leaves the shared content 
   assert.equal(text(join(ben.cache, 'copies.json')), JSON.stringify(index))
 
   // Another song's copy shares nothing with it.
-  const elsewhere = await ben.files.fetch(ref, join(session.folder, 'Other Project'))
+  const elsewhere = await ben.files.fetch(ref, session.project('Other Project'))
   writeFileSync(copy, 'edited in place')
   assert.equal(text(elsewhere), 'first')
   rmSync(elsewhere)
@@ -291,7 +291,7 @@ test("a project's copy takes no space, and editing it leaves the shared content 
 test("file names from peers can't escape the project or overwrite a file in it", async (t) => {
   const session = await TestSession.start(t)
   const [ann, ben] = [session.join('ann'), session.join('ben', { uses: undefined! })]
-  const project = join(session.folder, 'Song Project')
+  const project = session.project()
   const folder = join(project, 'Samples', 'Imported', 'Vantoro')
   session.write('Song Project/Samples/Imported/Vantoro/kick.wav', 'mine')
   const names = ['../../../../evil.als', '..\\..\\kick.wav', 'sub/kick.wav', 'aux.wav', '..']
@@ -350,7 +350,7 @@ test('a sample that a virus scanner holds gets into the project once it is relea
     held.add(path)
     return failure('EBUSY')
   })
-  assert.equal(text(await ben.files.fetch(ref, join(session.folder, 'Song Project'))), 'kick')
+  assert.equal(text(await ben.files.fetch(ref, session.project())), 'kick')
   assert.equal(held.size, 2)
 })
 
@@ -365,19 +365,19 @@ test('names that some file systems treat as equal get separate files', async (t)
     const name = `hat.wav.${computer.slice(0, 8)}.part`
     return session.write(`Song Project/Samples/Imported/Vantoro/${name}`, 'half')
   })
-  const project = join(session.folder, 'Song Project')
+  const project = session.project()
   const paths = await Promise.all(refs.map((ref) => ben.files.fetch(ref, project)))
   assert.equal(new Set(paths.map((path) => path.normalize().toLowerCase())).size, 5)
   assert.deepEqual(paths.map(text), names)
   assert.deepEqual([existsSync(part!), text(theirs!)], [false, 'half'])
 })
 
-test('a Set plays the storage folder’s file when its project can’t be written into, or it has none', async (t) => {
+test('a Set plays the storage folder’s file when its project can’t be written into or is gone, or it has none', async (t) => {
   const session = await TestSession.start(t)
   const [ann, ben] = [session.join('ann'), session.join('ben')]
   const ref = await session.share(ann, 'kick.wav', 'boom')
-  const [old, closed] = ['Old Project', 'Closed Project'].map((name) => join(session.folder, name))
-  await ben.files.fetch(ref, old!)
+  const [old, closed] = [session.project('Old Project'), session.project('Closed Project')]
+  await ben.files.fetch(ref, old)
   // A cleanup has removed it, and only another song still has a copy.
   rmSync(cachePath(ben.cache, ref))
   assert.equal(await ben.files.fetch(ref), cachePath(ben.cache, ref))
@@ -387,7 +387,12 @@ test('a Set plays the storage folder’s file when its project can’t be writte
   session.write('Closed Project/Samples', '')
   assert.equal(await ben.files.fetch(ref, closed), cachePath(ben.cache, ref))
   assert.equal(ben.files.localPath(ref, closed), cachePath(ben.cache, ref))
-  assert.equal(ben.files.localPath(ref, old), join(old!, 'Samples/Imported/Vantoro/kick.wav'))
+  assert.equal(ben.files.localPath(ref, old), join(old, 'Samples/Imported/Vantoro/kick.wav'))
+
+  // Renamed while Live is open: it doesn't begin anew at its old place.
+  const renamed = join(session.folder, 'Renamed Project')
+  assert.equal(await ben.files.fetch(ref, renamed), cachePath(ben.cache, ref))
+  assert.equal(existsSync(renamed), false)
 })
 
 test('a stored file that was edited in place is never handed out as the original', async (t) => {

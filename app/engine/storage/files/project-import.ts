@@ -48,7 +48,7 @@ function isTaken(path: string, files: string[]): boolean {
 
 export class ProjectImport {
   private readonly options: ProjectImportOptions
-  /** Projects that this app can't write into: their Sets play the storage folder's files. */
+  /** Projects that take no files of this app: their Sets play the storage folder's. */
   private readonly closed = new Set<string>()
   private readonly looks = new SingleFlight()
 
@@ -60,17 +60,26 @@ export class ProjectImport {
     return this.closed.has(project)
   }
 
-  /** Whether a copy failed because macOS denies the app that folder, or its drive is read-only. */
+  /**
+   * Whether a copy failed because macOS denies the app that folder, its drive is read-only, or the project
+   * was renamed, moved or deleted.
+   */
   refuses(project: string, failure: unknown): Promise<boolean> {
     const { computer, context } = this.options
     // A Set's samples fail together, and two looks at once would each find the other's file.
     return this.looks.run(project, async () => {
-      // A drive that is only away comes back with the project.
-      if (!(await fileExists(project))) return false
-      if ((await folderTakes(join(project, IMPORT_DIR), 0, computer)) !== 'folder') return false
+      const isThere = await fileExists(project)
+      const isClosed = isThere
+        ? (await folderTakes(join(project, IMPORT_DIR), 0, computer)) === 'folder'
+        : // A drive that is only away comes back with the project.
+          await fileExists(dirname(project))
+      if (!isClosed) return false
       this.closed.add(project)
-      const closed = "the project can't be written into: its Set plays the storage folder's files"
-      context.log.warn(closed, { project, error: String(failure) })
+      context.log.warn("the project takes no files: its Set plays the storage folder's", {
+        project,
+        isThere,
+        error: String(failure),
+      })
       return true
     })
   }
@@ -81,6 +90,8 @@ export class ProjectImport {
     const { storage } = context
     if (storage.isOut(source)) await storage.untilUsable(ref, source)
     const folder = join(project, IMPORT_DIR)
+    // A project that was renamed must not begin anew at its old place.
+    await stat(project)
     await mkdir(folder, { recursive: true })
     for (let name = projectFileName(ref.name, folder, computer.platform); ;) {
       const namesakes: string[] = []

@@ -101,6 +101,13 @@ export class TestSession {
     return peer
   }
 
+  /** The folder of a Set that Live has saved. */
+  project(name = 'Song Project'): string {
+    const path = join(this.folder, name)
+    mkdirSync(path, { recursive: true })
+    return path
+  }
+
   /** A file that nobody has written to for long. */
   write(name: string, content: string | Uint8Array): string {
     const path = join(this.folder, name)

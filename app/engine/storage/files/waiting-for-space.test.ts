@@ -129,7 +129,7 @@ test('what needs the storage folder waits while its drive is unplugged', async (
     gate.set({ missing: GONE })
     throw coded('ENOENT')
   }
-  const project = join(session.folder, 'Song Project')
+  const project = session.project()
   const first = ben.files.fetch(kick, project)
   await eventually(t, () => ben.transfers.at(-1)?.state === 'waiting')
   assert.equal(ben.transfers.at(-1)!.detail, WAITS)
