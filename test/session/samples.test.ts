@@ -117,6 +117,36 @@ test('a sample on a server that is away for a moment is shared once that is back
   )
 })
 
+test('a sample that is gone is shared by what it held, or its person reads which one it is', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+  const track = ann.live.set.tree.order('tracks')[2]!
+  const [hat, clap] = [
+    ann.computer.writeFile('drive/hat.wav', 'hat'),
+    ann.computer.writeFile('drive/clap.wav', 'clap'),
+  ]
+  const id = await ann.do.addClips({ track, props: CLIP, path: hat })
+  await settle()
+  const away = `${dirname(hat)} away`
+  renameSync(dirname(hat), away)
+  await ann.do.duplicate({ id })
+  for (const start of [16, 24])
+    await ann.do.addClips({ track, props: { ...CLIP, start }, path: clap })
+  await clock.runAsync('3 min')
+  const clips = () =>
+    ben.live.set.tree.children(ben.live.set.tree.order('tracks')[2]!, 'clip').length
+  equal(clips(), 2)
+  const told = [...ann.problems, ...ben.problems].map(({ message }) => message)
+  deepEqual(
+    [told.length, told[0]!.slice(0, 50)],
+    [1, "clap.wav couldn't be shared yet: it isn't there on"],
+  )
+
+  renameSync(away, dirname(hat))
+  await settle(70)
+  equal(clips(), 4)
+  assertSameSets(ann, ben)
+})
+
 test("a guest's samples lie in the project that their Set is first saved into, however late that is", async (t) => {
   const { ann, add, clock, settle } = await band(t, { people: { ann: {} } })
   await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })

@@ -10,6 +10,8 @@ import type { FileSync, TransferTrouble, TroubleKind } from '../../storage/index
 const REFETCH_MAX_MS = 300_000
 const SLOW_MS = 30_000
 const SAVE_LOOK_MS = 500
+/** The file itself is in the storage folder by then. */
+const NO_PROJECT = "your Set's project folder isn't there (its drive may not be connected)"
 
 interface Retry {
   waiters: Set<string>
@@ -134,8 +136,7 @@ export class SampleDownloads {
       if (node) ctx.failed.set(docId, signature(node))
       retry.waiters.add(docId)
     }
-    const trouble = transferTrouble(error)
-    const { kind } = trouble
+    const { kind, text } = transferTrouble(error)
     const tries = ++retry.tries
     ctx.log.warn('a download failed; trying again later', {
       name,
@@ -145,7 +146,8 @@ export class SampleDownloads {
     })
     if (kind !== 'network' && kind !== retry.told) {
       retry.told = kind
-      const message = `${name} couldn't be downloaded: ${troubleSentence(trouble)}`
+      const why = troubleSentence({ kind, text: kind === 'not-found' ? NO_PROJECT : text })
+      const message = `${name} couldn't be downloaded: ${why}`
       for (const nodeId of waiters) ctx.problem({ nodeId, code: 'file', message })
     }
     if (kind === 'refused') return

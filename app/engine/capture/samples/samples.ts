@@ -9,7 +9,7 @@ import type { FailedShare, SyncContext } from '../../context/index.ts'
 import { foldPath } from '../../live/index.ts'
 import type { IdMap, LiveNode } from '../../live/index.ts'
 import { fileToShare, transferTrouble } from '../../storage/index.ts'
-import type { FileSync } from '../../storage/index.ts'
+import type { FileSync, TransferTrouble } from '../../storage/index.ts'
 import { announce } from '../contents/index.ts'
 import { SampleDownloads, troubleSentence } from './sample-downloads.ts'
 import type { DownloadHooks } from './sample-downloads.ts'
@@ -76,7 +76,13 @@ export class Samples {
     const { announced, done } = announce(files, path, wanted, ctx.folder, about)
     // Peers can ask for it while it uploads.
     announced.then(name, () => {})
-    void done.then(name, (error: unknown) => this.shareFailed(docId, path, error)).finally(ended)
+    const failed = (error: unknown): void => {
+      const trouble = transferTrouble(error)
+      const known = trouble.kind === 'not-found' ? this.namedBefore(path) : undefined
+      if (known) name(known)
+      else this.shareFailed(docId, path, error, trouble)
+    }
+    void done.then(name, failed).finally(ended)
   }
 
   /** An undo or redo brings back clips that were deleted before their file was named. */
@@ -259,12 +265,18 @@ export class Samples {
     if (!this.stopped && !this.timers.has(job)) this.timers.set(job, ms, run)
   }
 
-  private shareFailed(docId: string, path: string, error: unknown): void {
+  /** Live goes on playing a file that is gone, and the session may have its content. */
+  private namedBefore(path: string): FileRef | undefined {
+    const sha256 = this.files?.lastContent(path)
+    const named = this.ctx.client.doc.all().map(({ props }) => props.file)
+    return named.filter(isFileRef).find((file) => file.sha256 === sha256)
+  }
+
+  private shareFailed(docId: string, path: string, error: unknown, trouble: TransferTrouble): void {
     const { ctx, files } = this
     if (this.stopped || !files) return
-    const trouble = transferTrouble(error)
     if (trouble.kind !== 'refused') this.retryLater(files)
-    const isTold = this.unread.get(docId)?.path === path
+    const isTold = this.unread.values().some((other) => other.path === path)
     const base = this.sessionFile(docId)
     // Otherwise the document names it already, and only its upload is due.
     if (this.sharing.get(docId) === path) this.unread.set(docId, { path, base })

@@ -92,7 +92,12 @@ export class FileHashes {
     return now && sameStamp(known.stamp, now) ? known.sha256 : null
   }
 
-  /** The same, but hashes the file if needed; null when it can't be read or changes meanwhile. */
+  /** What the file held when it was last read, though it may be gone by now. */
+  lastContent(path: string): string | null {
+    return this.known.get(path)?.sha256 ?? null
+  }
+
+  /** Hashes the file unless its content is known; null when it can't be read or changes meanwhile. */
   async contentOf(path: string): Promise<string | null> {
     try {
       if (this.options.computer.folders.folderKnownOut(dirname(path))) return null

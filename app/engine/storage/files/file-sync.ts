@@ -304,6 +304,11 @@ export class FileSync extends Emitter<FileSyncEvents> {
     return this.local.copyOf(path)
   }
 
+  /** What a file held that may be gone by now. */
+  lastContent(path: string): string | null {
+    return this.hashes.lastContent(path) ?? this.local.copyOf(path)
+  }
+
   async hasRoom(path: string, bytes: number, hold?: string): Promise<boolean> {
     const { gate } = this.storage
     return !gate || gate.allows(path, bytes, hold === undefined ? undefined : { id: hold })

@@ -15,6 +15,7 @@ test('each failure has its message, and is retried only where that can help', ()
     [coded('ENOSPC'), 'disk-full', /disk is full/, false],
     [coded('EBUSY'), 'blocked', /another program/, true],
     [coded('EACCES'), 'blocked', /another program/, false],
+    [coded('ENOENT'), 'not-found', /isn't there on this computer/, false],
     [new ApiError(404, 'file not found'), 'missing', /hasn't uploaded it/, true],
     [new ApiError(507, 'full'), 'server-full', /out of disk space/, false],
     [new ApiError(403, 'view-only'), 'refused', /refused it/, false],

@@ -8,6 +8,7 @@ export type TroubleKind =
   | 'folder-missing'
   | 'disk-full'
   | 'blocked'
+  | 'not-found'
   | 'missing'
   | 'server-full'
   | 'refused'
@@ -24,6 +25,10 @@ const BLOCKED: TransferTrouble = {
   kind: 'blocked',
   text: "it couldn't be saved on this computer (another program, such as a security program, may be holding it)",
 }
+const NOT_FOUND: TransferTrouble = {
+  kind: 'not-found',
+  text: "it isn't there on this computer (it may have been moved or deleted, or its drive isn't connected)",
+}
 const DAMAGED: TransferTrouble = { kind: 'damaged', text: 'it arrived damaged' }
 const NETWORK: TransferTrouble = {
   kind: 'network',
@@ -35,6 +40,8 @@ const BY_CODE = new Map<unknown, TransferTrouble>([
   ['EACCES', BLOCKED],
   ['EPERM', BLOCKED],
   ['EBUSY', BLOCKED],
+  ['ENOENT', NOT_FOUND],
+  ['ENOTDIR', NOT_FOUND],
 ])
 
 const REFUSED: TransferTrouble = { kind: 'refused', text: 'the session server refused it' }
