@@ -147,6 +147,44 @@ test('a sample that is gone is shared by what it held, or its person reads which
   assertSameSets(ann, ben)
 })
 
+const WATCHED = { session: { watchdog: {} } }
+
+for (const who of ['host', 'guest'] as const) {
+  test(`what the ${who} lost overnight plays again, from the session's files, and nobody else hears less`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: WATCHED, ben: WATCHED } })
+    const loser = { host: ann, guest: ben }[who]
+    for (const one of [ann, ben]) {
+      const project = dirname(one.computer.writeFile('Song Project/Ableton Project Info', ''))
+      await one.do.save({ path: join(project, 'Song.als') })
+    }
+    const [midi, second, audio] = ann.live.set.tree.order('tracks')
+    const sample = (name: string) => ann.computer.writeFile(`Samples/${name}.wav`, name)
+    for (const start of [0, 8, 16])
+      await ann.do.addClips({ track: audio!, props: { ...CLIP, start }, path: sample('vox') })
+    const simpler = await ann.do.load({ track: second!, device: 'Simpler' })
+    await ann.do.dropSample({ id: simpler, path: sample('pad') })
+    const chains = [
+      { name: 'Kick', devices: [{ className: 'OriginalSimpler', name: '', path: sample('kick') }] },
+      { name: 'Keys', devices: [{ className: 'MultiSampler', name: '', path: sample('keys') }] },
+    ]
+    await ann.do.load({ track: midi!, device: 'Drum Rack', chains })
+    await settle()
+    await clock.runAsync('1 min')
+
+    await loser.do.save({})
+    await clock.finish(loser.leave())
+    const [host, guest] = ['Samples', 'Song Project/Samples']
+    const lost = join(loser.computer.homeDir, { host, guest }[who]!)
+    renameSync(lost, `${lost} away`)
+    await clock.finish(loser.restartLive())
+    await clock.finish(loser.join())
+    await clock.runAsync('3 min')
+    await settle()
+    assertSameSets(ann, ben)
+    deepEqual([...ann.problems, ...ben.problems], [])
+  })
+}
+
 test("a guest's samples lie in the project that their Set is first saved into, however late that is", async (t) => {
   const { ann, add, clock, settle } = await band(t, { people: { ann: {} } })
   await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })

@@ -171,6 +171,8 @@ export interface PresetManager {
   keyOf(preset: FileRef): string | undefined
   /** Keys of the files that a preset refers to, by whether this computer has them. */
   contentHere(xml: string): { present: Set<string>; missing: Set<string> }
+  /** Whether the session has any of the files that `contentHere` found missing. */
+  hasFiles(node: DocNode, missing: ReadonlySet<string>): boolean
   shareablePackFile(block: FileRefBlock): string | null
   packFileHere(sample: PackSample): string | null
   /**

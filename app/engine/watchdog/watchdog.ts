@@ -7,6 +7,7 @@ import type { LiveChanges, LiveFocus } from '../live/index.ts'
 import { Claims } from './claims.ts'
 import { Heals } from './heals.ts'
 import { Looker } from './looker.ts'
+import { LostSamples } from './lost-samples.ts'
 import { diffMembers } from './normalize/index.ts'
 import type { WatchdogHooks, WatchdogOptions } from './options.ts'
 import { PeerLooks } from './peer-looks.ts'
@@ -31,6 +32,7 @@ export class Watchdog {
   private readonly claims: Claims
   private readonly heals: Heals
   private readonly looker: Looker
+  private readonly lostSamples: LostSamples
   private stopTicks: Cancel | undefined
   /** When the Set's file was written with which Live was last started again. */
   private savedAt = -Infinity
@@ -47,6 +49,7 @@ export class Watchdog {
     this.care = new ReturnCare(scope, this.peers)
     this.heals = new Heals(scope, this.peers, this.care)
     this.claims = new Claims(scope, this.peers, this.care, this.heals)
+    this.lostSamples = new LostSamples(scope, this.care)
     this.looker = new Looker(scope, (node, look) => this.took(node, look))
   }
 
@@ -225,6 +228,7 @@ export class Watchdog {
     if (scope.claimState(node)?.is === 'waiting') this.heals.claimArrived(id, true)
     this.claims.compare(id, false)
     care.afterLook(node, look)
+    this.lostSamples.noteLook(node, look)
   }
 
   /** Whether the person changed something since the last look that no key carried. */
@@ -288,6 +292,7 @@ export class Watchdog {
     if (scope.objects.get(id)?.agreed || this.care.has(id)) scope.baselineVersion++
     scope.setClaim(id)
     this.care.forget(id)
+    this.lostSamples.forget(id)
     for (const kept of [scope.objects, scope.urgent, scope.published, this.looker.changed])
       kept.delete(id)
   }

@@ -15,17 +15,21 @@ const CLIP = { view: 'arrangement', kind: 'audio', start: 0, length: 4 }
 function begin(t: TestContext, files: Partial<FileSync>) {
   const rig = captureRig(t)
   const woken: string[] = []
-  const samples = new Samples(rig.ctx, { refetchMs: 15_000, ...files } as FileSync, {
-    fetched(id) {
-      if (id === null) return
-      woken.push(id)
-      // As the planner does while the file is missing.
-      if (files.fetch && !samples.localPath(FILE)) queueMicrotask(() => samples.fetch(id, FILE))
+  const samples = new Samples(
+    rig.ctx,
+    { refetchMs: 15_000, copyOf: () => null, ...files } as FileSync,
+    {
+      fetched(id) {
+        if (id === null) return
+        woken.push(id)
+        // As the planner does while the file is missing.
+        if (files.fetch && !samples.localPath(FILE)) queueMicrotask(() => samples.fetch(id, FILE))
+      },
+      active: () => true,
+      project: () => null,
+      savingFirst: () => false,
     },
-    active: () => true,
-    project: () => null,
-    savingFirst: () => false,
-  })
+  )
   for (const id of ['clip1', 'clip2']) rig.both(id, 'clip', 'audio', CLIP)
   return { ...rig, samples, woken }
 }

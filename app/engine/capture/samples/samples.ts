@@ -220,13 +220,16 @@ export class Samples {
     return this.cachedPath(ref) ?? this.files?.fetch(ref) ?? null
   }
 
-  /** Whether the path is the node's own file: being shared, or of the reference's name and size. */
+  /** Whether the path is the node's file: being shared, a copy of it, or of the reference's name and size. */
   ownSample(docId: string, path: string, ref: FileRef): boolean {
     if (this.sharing.get(docId) === path) return true
+    const copy = this.copyOf(path)
     // Live may write an accent in another way than it did when the file was shared.
-    if (foldPath(basename(path), 'darwin') !== foldPath(ref.name, 'darwin')) return false
+    const isNamesake = foldPath(basename(path), 'darwin') === foldPath(ref.name, 'darwin')
+    if (copy === null ? !isNamesake : copy !== ref.sha256) return false
     try {
-      return statSync(path).size === ref.size
+      const { size } = statSync(path)
+      return copy !== null || size === ref.size
     } catch {
       return false
     }

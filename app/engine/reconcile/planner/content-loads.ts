@@ -106,7 +106,10 @@ function presetReload(deps: PlanDeps, dn: DocNode): PresetPlan | null | undefine
 export function newSample(deps: PlanDeps, dn: DocNode, ln: LiveNode): FileRef | undefined {
   const { file } = dn.props
   const path = textProp(ln, '_path')
-  if (dn.type !== 'clip' || !isFileRef(file) || !path || !deps.copyOf) return undefined
+  if (dn.type !== 'clip' || !isFileRef(file) || !deps.copyOf) return undefined
+  // Live doesn't find the clip's file on this computer, and the session has it.
+  if (path === '') return file
+  if (path === undefined) return undefined
   const copy = deps.copyOf(path)
   return (copy ? copy !== file.sha256 : deps.ownDiffers?.(dn.id, path, file)) ? file : undefined
 }
@@ -118,7 +121,5 @@ export function deviceSample(deps: PlanDeps, dn: DocNode, ln: LiveNode): FileRef
   if (!deps.deviceSamples || !isFileRef(file) || ln.props._multisample === true) return undefined
   if (path === undefined) return file
   if (path === '') return undefined
-  const copy = deps.copyOf?.(path)
-  const same = copy ? copy === file.sha256 : (deps.ownSample?.(dn.id, path, file) ?? true)
-  return same ? undefined : file
+  return (deps.ownSample?.(dn.id, path, file) ?? true) ? undefined : file
 }

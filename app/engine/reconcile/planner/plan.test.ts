@@ -189,7 +189,10 @@ test('an audio clip waits for its file, and is made anew when it plays another',
   const other = audio().both('clip', 'clip', 'vox_', props, { _path: '/old' }).touch('clip')
   const copyOf = (): string => 'b'.repeat(64)
   assert.deepEqual(other.steps({ copyOf }), [])
-  assert.deepEqual(other.steps({ copyOf, filePath: () => '/new' }), ['delete clip', 'create clip'])
+  const anew = ['delete clip', 'create clip']
+  assert.deepEqual(other.steps({ copyOf, filePath: () => '/new' }), anew)
+  const offline = audio().both('clip', 'clip', 'vox_', props, { _path: '' }).touch('clip')
+  assert.deepEqual(offline.steps({ copyOf, filePath: () => '/new' }), anew)
 })
 
 test('how a device is made, and why it isn’t', () => {

@@ -45,7 +45,8 @@ export const mayHaveFiles = ({ type, props }: LiveNode): boolean =>
 function kindsOf(live: LiveNode): FileKind[] {
   const { className, _recording, _pmissing } = live.props
   const tells = (file: FileKind): boolean => textProp(live, KINDS[file].word) !== undefined
-  if (live.type === 'clip') return tells('sample') && _recording !== true ? ['sample'] : []
+  // A clip whose file Live doesn't find says nothing of it: that is no change of the person's.
+  if (live.type === 'clip') return textProp(live, '_path') && _recording !== true ? ['sample'] : []
   const has: Record<FileKind, boolean> = {
     blob: tells('blob') || isMaxClass(className),
     loop: tells('loop') || className === 'Looper',

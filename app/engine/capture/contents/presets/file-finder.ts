@@ -20,8 +20,13 @@ import { fileMatches } from './live-packs.ts'
 import type { LivePacks } from './live-packs.ts'
 
 const MOST_SEGMENTS = 8
+const PATCH_KEY = 'patch:'
 
 const leavesFolder = (segment: string): boolean => segment === '..' || segment.includes(':')
+
+/** Of a key of `contentHere`: those of patches end with it, those of samples begin with it. */
+export const sizeInKey = (key: string): number =>
+  Number(key.startsWith(PATCH_KEY) ? key.slice(key.lastIndexOf(':') + 1) : key.split(':')[0])
 
 export class FileFinder {
   private readonly packs: Pick<LivePacks, 'rootOf'>
@@ -86,7 +91,7 @@ export class FileFinder {
       const { path, relPath, size, packId } = block
       const isPatch = isSharedPatch(block) && packId === ''
       const key = isPatch
-        ? `patch:${lastSegment(path).toLowerCase()}:${size}`
+        ? `${PATCH_KEY}${lastSegment(path).toLowerCase()}:${size}`
         : isAudioName(relPath || path) && sampleKey(block)
       if (!key) continue
       const found =

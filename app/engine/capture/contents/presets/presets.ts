@@ -16,7 +16,7 @@ import { NOT_SHARED, reportUploadFailure } from '../manager-parts.ts'
 import type { LocalCopies, ManagerContext, SessionFiles } from '../manager-parts.ts'
 import { ShareCopies } from '../share-copies.ts'
 import { DeviceExport } from './device-export.ts'
-import { FileFinder } from './file-finder.ts'
+import { FileFinder, sizeInKey } from './file-finder.ts'
 import { LivePacks } from './live-packs.ts'
 import { LoadRecords } from './load-records.ts'
 import { PresetError, assertWanted } from './preset-error.ts'
@@ -169,6 +169,11 @@ export class Presets implements PresetManager {
 
   contentHere(xml: string): { present: Set<string>; missing: Set<string> } {
     return this.finder.contentHere(xml)
+  }
+
+  hasFiles(node: DocNode, missing: ReadonlySet<string>): boolean {
+    const sizes = new Set([...missing].map(sizeInKey))
+    return presetFilesOf(node).some(({ size }) => sizes.has(size))
   }
 
   shareablePackFile(block: FileRefBlock): string | null {
