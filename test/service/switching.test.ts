@@ -166,6 +166,27 @@ test('joining with another song open makes a new Set, and leaves that song alone
   deepEqual(readFileSync(song), before)
 })
 
+for (const starter of ['ann', 'ben'] as const) {
+  test(`when ${starter} starts a new session from the Set, whoever opens the former one is told`, async (t) => {
+    const { room, settle, ...people } = await joined(t)
+    const { ann, ben, [starter]: host } = people
+    for (const app of [ben, ann]) await app.call('session.leave')
+    await host.call('session.host', { fresh: true })
+    const other = host === ann ? ben : ann
+    await other.call('recent.open', { id: room })
+    await other.until(({ notices }) => notices.some(({ action }) => action?.label === 'Show it'))
+    equal(other.view.id, room)
+
+    await other.call('link.open', { url: String(other.state.notices[0]!.action!.params!.url) })
+    deepEqual(other.state.opened, { id: 1, kind: 'session', link: host.link, room: host.view.id })
+    await settle()
+    deepEqual(
+      [ann, ben].map(({ view }) => view.peers.length),
+      [1, 1],
+    )
+  })
+}
+
 test('a guest waits for a host who is away, and joins on their return', async (t) => {
   const { ann, ben, room, clock } = await joined(t)
   await ben.call('session.leave')

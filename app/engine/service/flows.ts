@@ -22,6 +22,7 @@ import { ConnectionEvents } from './running/connection-events.ts'
 import { ContentChecks } from './running/content-checks.ts'
 import { SampleShares } from './running/sample-shares.ts'
 import { DeviceCaptures } from './running/device-captures.ts'
+import { FormerSessions } from './running/former-sessions.ts'
 import { HostTools } from './running/host-tools.ts'
 import { SettingsWatch } from './running/settings-watch.ts'
 import { OwnUndo } from './running/own-undo.ts'
@@ -89,6 +90,7 @@ export function buildFlows(ctx: ServiceContext) {
   add(new PluginLending(ctx))
   add(new SetCopiesFlow(ctx))
   add(new SetNameFlow(ctx))
+  add(new FormerSessions(ctx))
 
   const guards = new StartGuards(ctx, { lives, script })
   add(new PrivateSessions(ctx))
