@@ -191,6 +191,41 @@ test('an invite opens on both computers of the invitee only, and a ban withdraws
   equal(cy.state.offer, null)
 })
 
+test('new links reach whoever has yet to answer an invite, and nobody banned is invited', async (t) => {
+  const { ann, ben, cy, accounts, signIn, settle, clock } = await online(t, 'ann', 'ben', 'cy')
+  for (const [app, name] of [
+    [ann, 'ann'],
+    [ben, 'ben'],
+    [cy, 'cy'],
+  ] as const)
+    await signIn(app, `${name}@example.com`)
+  await ann.call('session.host')
+  const invite = (name: string, emailLink = false) =>
+    ann.call('invites.send', { email: `${name}@example.com`, access: 'edit', emailLink })
+  for (const name of ['ben', 'cy']) await invite(name)
+  await invite('dee', true)
+  await clock.runAsync('21 s')
+  await ben.call('session.join', { link: ann.link })
+  await settle()
+  await ann.call('session.rekey')
+  await clock.runAsync('21 s')
+  deepEqual([ben.state.invites.incoming, cy.state.invites.incoming.length], [[], 1])
+  const { id } = cy.state.invites.incoming[0]!
+  equal((await cy.call('invites.open', { id })).link, ann.link)
+  const told = ann.view.invited!.map(({ email, status }) => [email.split('@')[0], status])
+  deepEqual(Object.fromEntries(told), { ben: 'sent', cy: 'sent', dee: 'failed' })
+  equal(accounts.mails.filter(({ to }) => to === 'dee@example.com').length, 1)
+
+  const peerId = ann.view.peers.find(({ me }) => !me)!.id
+  await ann.call('session.remove', { peerId, ban: true })
+  await settle()
+  await ann.restart()
+  await ann.call('session.host')
+  match((await invite('ben')).reason!, /Ben is banned from this session/i)
+  await ann.call('session.unban', { id: (await ann.call('session.bans'))[0]!.id })
+  equal((await invite('ben')).status, 'sent')
+})
+
 test('the last chosen picture reaches peer and account without EXIF, and a second computer', async (t) => {
   const { ann, ben, laptop, accounts, signIn, settle } = await online(t, 'ann', 'ben', 'laptop')
   await signIn(ann, 'ann@example.com')

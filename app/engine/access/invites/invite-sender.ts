@@ -18,6 +18,8 @@ export interface InviteRequest {
   /** The service mails the link itself, and so sees it. */
   emailLink: boolean
   room: string
+  /** The tokens of the accounts that the host has banned. */
+  banned?: readonly string[]
 }
 
 export interface InviteSendResult {
@@ -29,12 +31,20 @@ interface SentInvite {
   id: string
   /** The invitee's user id. */
   account: string
+  request: InviteRequest
+}
+
+export interface RenewedInvite {
+  request: InviteRequest
+  /** Absent when it couldn't be sent. */
+  result?: InviteSendResult
 }
 
 export class InviteSender {
   private readonly account: AccountManager
   private readonly options: InboxOptions
   private readonly sent = new Map<string, SentInvite[]>()
+  private renewing: Promise<unknown> = Promise.resolve()
   private people: { identity: string; at: number; list: RecentPerson[] } | undefined
 
   constructor(account: AccountManager, options: InboxOptions) {
@@ -88,18 +98,42 @@ export class InviteSender {
     return withdrawn
   }
 
-  private async sendSealed({
-    email,
-    session,
-    access,
-    link,
-    room,
-  }: InviteRequest): Promise<InviteSendResult> {
+  /** The room has new links: whoever hasn't answered an invite yet gets another one. */
+  renew(
+    room: string,
+    linkFor: (access: InviteRequest['access']) => string,
+  ): Promise<RenewedInvite[]> {
+    const renewed = this.renewing.then(() => this.renewAll(room, linkFor))
+    this.renewing = renewed
+    return renewed
+  }
+
+  private async renewAll(room: string, linkFor: Parameters<InviteSender['renew']>[1]) {
+    const sent = this.sent.get(room) ?? []
+    this.sent.delete(room)
+    const renewed: RenewedInvite[] = []
+    for (const { id, request } of sent) {
+      try {
+        if (!(await this.account.withCloud((api) => api.withdrawInvite(id)))) continue
+        const link = linkFor(request.access)
+        renewed.push({ request, result: await this.send({ ...request, link }) })
+      } catch (error) {
+        this.options.log.info("an invite wasn't sent anew", { error: messageOf(error) })
+        renewed.push({ request })
+      }
+    }
+    return renewed
+  }
+
+  private async sendSealed(request: InviteRequest): Promise<InviteSendResult> {
+    const { email, session, access, link, room, banned } = request
     const me = this.account.identity
     const { account, user, devices } = await this.account.withCloud((api) =>
       api.lookupInvitee(email),
     )
     if (!account || !user) return { status: 'no-account' }
+    if (banned?.includes(accountToken(room, user.id)))
+      throw new AccountError(`${user.name} is banned from this session: lift the ban first.`)
     const payload = JSON.stringify({
       v: 1,
       link,
@@ -122,7 +156,7 @@ export class InviteSender {
     )
     this.sent.set(
       room,
-      [...(this.sent.get(room) ?? []), { id, account: user.id }].slice(-KEPT_PER_ROOM),
+      [...(this.sent.get(room) ?? []), { id, account: user.id, request }].slice(-KEPT_PER_ROOM),
     )
     return { status: 'sent', name: user.name }
   }

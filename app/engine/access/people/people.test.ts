@@ -24,15 +24,17 @@ test('a relay is identified by its host name; one without a public name counts a
 })
 
 test('the notices for a removed person and for the host', () => {
-  const body = (dropped: number) => removedNotice('Mia', 'Night Drive', false, dropped).body
+  const body = (dropped: number) =>
+    removedNotice('Mia', 'Night Drive', false, dropped, '/copies').body
   assert.equal(
     body(0),
     'Your Live Set keeps everything it has. Every change you made had reached the session. ' +
-      'You can join it again with its invite link.',
+      'You can join it again with its invite link: its version then replaces what is in your Set, ' +
+      'and a copy of yours is kept in /copies',
   )
   assert.match(body(1), / 1 change you made hadn't reached the session yet and was dropped\. /)
   assert.match(body(2), / 2 changes you made hadn't reached the session yet and were dropped\. /)
-  const banned = removedNotice('Mia', 'Night Drive', true, 0)
+  const banned = removedNotice('Mia', 'Night Drive', true, 0, '/copies')
   assert.equal(banned.title, 'Mia removed you from “Night Drive” and banned you')
   assert.match(banned.body, /You can't join this session again\.$/)
   assert.equal(removedLine('Ben', true), 'removed Ben from the session and banned them')

@@ -23,17 +23,23 @@ export function banView(ban: BanInfo): BanView {
 export const removedLine = (name: string, ban: boolean): string =>
   `removed ${name} from the session${ban ? ' and banned them' : ''}`
 
-/** For the removed person; `dropped` of their changes had not reached the session. */
+/**
+ * For the removed person; `dropped` of their changes had not reached the session. `copies` is the folder that
+ * keeps their Set as it is, should they join again.
+ */
 export function removedNotice(
   by: string,
   session: string,
   ban: boolean,
   dropped: number,
+  copies: string,
 ): { title: string; body: string } {
   const body = [
     'Your Live Set keeps everything it has.',
     droppedText(dropped),
-    ban ? "You can't join this session again." : 'You can join it again with its invite link.',
+    ban
+      ? "You can't join this session again."
+      : `You can join it again with its invite link: its version then replaces what is in your Set, and a copy of yours is kept in ${copies}`,
   ]
   return {
     title: `${by} removed you from “${session}”${ban ? ' and banned you' : ''}`,

@@ -7,7 +7,8 @@ import type { CallTable, Flow, Params, ServiceContext } from '../base/index.ts'
 import type { OpenedLinks } from '../home/opened-links.ts'
 import type { LinkCheck } from '../starting/link-check.ts'
 import { inviteLink } from '../texts/session-texts.ts'
-import type { CallResult, SessionView } from '../types/index.ts'
+import type { RunningSession } from '../running/running-session.ts'
+import type { CallResult, InvitedPerson, SessionView } from '../types/index.ts'
 import type { ProfilePictures } from './profile-pictures.ts'
 
 const ADDRESS = /^[^\s@<>]+@[^\s@<>]+\.[^\s@<>.]{2,}$/
@@ -16,6 +17,11 @@ const MAX_INVITED = 20
 
 const notByMail = (role: SessionView['role']): string =>
   `This session is hosted from ${role === 'host' ? 'this' : "the host's"} computer, so its link isn't sent through Vantoro's mail. Copy the link and send it yourself.`
+
+const OLD_LINK =
+  'The link mailed to them opens the session no more, as new invite links were made. If they have yet to join, invite them again.'
+const NOT_RENEWED =
+  "New invite links were made, and theirs couldn't be sent to them: invite them again."
 
 export interface InvitesDeps {
   account: AccountManager
@@ -57,6 +63,7 @@ export class InvitesFlow implements Flow {
         if (from.picture) deps.pictures.fetchCloudPicture(from.picture)
     })
     events.on('sessionStarted', ({ link }) => this.inbox.joined(link.room))
+    events.on('linksRenewed', (run) => void this.renewInvites(run))
     events.on('linkOpened', (opened) => {
       if (opened.kind === 'invite') void this.openInviteLink(opened.id, opened.invite)
     })
@@ -83,7 +90,7 @@ export class InvitesFlow implements Flow {
   }
 
   private async sendInvite(params: Params): Promise<CallResult<'invites.send'>> {
-    const { current: run, computer, store, log } = this.ctx
+    const { current: run, log } = this.ctx
     if (!run)
       throw new ServiceError(
         "Start or join a session first: an invite is to the session you're in.",
@@ -98,22 +105,47 @@ export class InvitesFlow implements Flow {
     const emailLink = params.emailLink === true
     if (emailLink && view.relay.private) throw new ServiceError(notByMail(view.role))
 
-    const result = await this.sender
-      .send({ email, access, link, session: view.name, emailLink, room: view.id })
-      .catch((error: unknown) => {
-        if (refusedWith(error, 'sign_in_required')) throw error
-        log.info("an invite wasn't sent", { error: messageOf(error) })
-        return { status: 'failed' as const, reason: messageOf(error) }
-      })
-    const { status } = result
-    if (run.isCurrent && status !== 'no-account' && status !== 'no-devices') {
-      const others = (view.invited ?? []).filter((entry) => entry.email !== email)
-      view.invited = [
-        { ...result, status, email, access, at: computer.clock.now() },
-        ...others,
-      ].slice(0, MAX_INVITED)
-      store.changed()
+    const banned = run.hosting?.record.banned?.map(({ token }) => token)
+    const request = {
+      email,
+      access,
+      link,
+      session: view.name,
+      emailLink,
+      room: view.id,
+      ...(banned && { banned }),
     }
+    const result = await this.sender.send(request).catch((error: unknown) => {
+      if (refusedWith(error, 'sign_in_required')) throw error
+      log.info("an invite wasn't sent", { error: messageOf(error) })
+      return { status: 'failed' as const, reason: messageOf(error) }
+    })
+    this.noteInvited(run, request, result)
     return result
+  }
+
+  private noteInvited(
+    run: RunningSession,
+    { email, access }: Pick<InvitedPerson, 'email' | 'access'>,
+    result: CallResult<'invites.send'>,
+  ): void {
+    const { computer, store } = this.ctx
+    const { status } = result
+    if (!run.isCurrent || status === 'no-account' || status === 'no-devices') return
+    const others = (run.view.invited ?? []).filter((entry) => entry.email !== email)
+    const entry = { ...result, status, email, access, at: computer.clock.now() }
+    run.view.invited = [entry, ...others].slice(0, MAX_INVITED)
+    store.changed()
+  }
+
+  /** The invites that wait hold the old link, which opens nothing any more. */
+  private async renewInvites(run: RunningSession): Promise<void> {
+    const { view } = run
+    for (const mailed of view.invited ?? [])
+      if (mailed.status === 'emailed')
+        this.noteInvited(run, mailed, { status: 'failed', reason: OLD_LINK })
+    const linkFor = (access: 'edit' | 'view'): string => inviteLink(view, access).link
+    for (const { request, result } of await this.sender.renew(view.id, linkFor))
+      this.noteInvited(run, request, result ?? { status: 'failed', reason: NOT_RENEWED })
   }
 }

@@ -45,6 +45,8 @@ export interface FlowEvents {
   sessionChanged: [run: RunningSession | null]
   /** Its start succeeded. */
   sessionStarted: [run: RunningSession]
+  /** The host made new invite links, and this app has them. */
+  linksRenewed: [run: RunningSession]
   /** The storage folder was missing, and can be used again. */
   folderBack: []
   /** A move of the storage folder, or a choice of its place, has ended. */

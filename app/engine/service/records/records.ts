@@ -38,12 +38,21 @@ export interface PrivateKey {
   d: string
 }
 
+export interface BannedAccount {
+  /** The ban's id. */
+  ban: string
+  /** The account's token in the session. */
+  token: string
+}
+
 export interface HostedRecord extends SessionRecord {
   editorKey: string
   viewerKey: string
   ownerKey?: string
   createdAt: number
   private?: { key: PrivateKey }
+  /** Nobody is invited to a session that won't let them in. */
+  banned?: BannedAccount[]
   /** The room was made for the Set, and may hold only a part of it: its first start hasn't finished. */
   partial?: boolean
 }
@@ -89,7 +98,14 @@ const isHosted = (value: unknown): value is HostedRecord =>
     { editorKey: 'string', viewerKey: 'string', createdAt: 'number' },
     { ownerKey: 'string', partial: 'boolean' },
   ) &&
-  (value.private === undefined || isPrivateRecord(value.private))
+  (value.private === undefined || isPrivateRecord(value.private)) &&
+  (value.banned === undefined || isBannedList(value.banned))
+
+const isBannedList = (value: unknown): boolean =>
+  Array.isArray(value) &&
+  value.every(
+    (one) => isPlainObject(one) && typeof one.ban === 'string' && typeof one.token === 'string',
+  )
 
 function isPrivateRecord(value: unknown): boolean {
   const key = isPlainObject(value) && value.key

@@ -3,6 +3,7 @@ import { messageOf } from '@vantoro/core'
 import type { SyncError, SyncEvents } from '@vantoro/core'
 import { removedLine, removedNotice } from '../../access/index.ts'
 import type { PassageState } from '../../access/index.ts'
+import { SessionStore } from '../../session/index.ts'
 import type { Flow, ServiceContext } from '../base/index.ts'
 import type { RecentSessions } from '../home/recent-sessions.ts'
 import { DEFAULT_COLOR } from '../settings/user-profile.ts'
@@ -73,6 +74,7 @@ export class ConnectionEvents implements Flow {
       if (!run.hosting) run.remember().catch(() => {})
       run.refreshInvite()
       run.tell('The host made new invite links: yours was updated')
+      this.ctx.events.emit('linksRenewed', run)
     })
   }
 
@@ -189,11 +191,12 @@ export class ConnectionEvents implements Flow {
     run: RunningSession,
     { by, ban, dropped }: NonNullable<SyncError['removed']>,
   ) {
-    const { store, records, log } = this.ctx
+    const { store, records, log, computer } = this.ctx
     const { room } = run.link
+    const { returnCopies } = SessionStore.forRoom(room, computer)
     this.removalId = store.notice({
       level: ban ? 'error' : 'warning',
-      ...removedNotice(by, run.view.name || room, ban, dropped),
+      ...removedNotice(by, run.view.name || room, ban, dropped, returnCopies),
     })
     log.info('removed from the session by its host', { room, ban, dropped })
     await this.deps.runner.leave({ discard: true })

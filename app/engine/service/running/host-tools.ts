@@ -5,6 +5,7 @@ import { banView } from '../../access/index.ts'
 import type { BanView, InviteSender } from '../../access/index.ts'
 import { ServiceError } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
+import type { HostedRecord } from '../records/records.ts'
 import type { InviteLinks } from '../types/index.ts'
 import type { RunningSession } from './running-session.ts'
 
@@ -68,7 +69,7 @@ export class HostTools implements Flow {
         throw error
       },
     )
-    if (ban) this.keepBans({ t: 'bans' }).catch(() => {})
+    if (ban) this.keepBans({ t: 'bans' }, reply.account).catch(() => {})
 
     const { name } = peer
     if (!reply.banned) {
@@ -86,12 +87,31 @@ export class HostTools implements Flow {
     }
   }
 
-  private async keepBans(request: Request): Promise<BanView[]> {
+  /** `newest`: the account token of the last ban. */
+  private async keepBans(request: Request, newest?: string): Promise<BanView[]> {
     const run = this.hosting()
     const { bans = [] } = await hostRequest(run, request)
     run.view.bans = bans.map(banView)
     this.ctx.store.changed()
+    if (run.hosting) await this.rememberBanned(run, run.hosting.record, newest)
     return run.view.bans
+  }
+
+  private async rememberBanned(run: RunningSession, record: HostedRecord, newest?: string) {
+    const { bans = [] } = run.view
+    const known = [...(record.banned ?? [])]
+    const ban = newest && bans.at(-1)?.id
+    if (ban) known.push({ ban, token: newest })
+    const banned = known.filter((one) => bans.some(({ id }) => id === one.ban))
+    if (!ban && banned.length === known.length) return
+    record.banned = banned
+    await this.remember(run, "couldn't save whom the session has banned")
+  }
+
+  private remember(run: RunningSession, failure: string): Promise<void> {
+    return run
+      .remember()
+      .catch((error: unknown) => this.ctx.log.warn(failure, { error: messageOf(error) }))
   }
 
   private async rekey(run: RunningSession): Promise<InviteLinks> {
@@ -102,13 +122,10 @@ export class HostTools implements Flow {
     run.link.key = keys.editor
     Object.assign(run.hosting.record, { editorKey: keys.editor, viewerKey: keys.viewer })
     run.hosting.passage?.doorsChanged()
-    await run
-      .remember()
-      .catch((error: unknown) =>
-        this.ctx.log.warn("couldn't save the session's new keys", { error: messageOf(error) }),
-      )
+    await this.remember(run, "couldn't save the session's new keys")
     run.refreshInvite()
     run.tell("You made new invite links: the old ones don't work any more")
+    this.ctx.events.emit('linksRenewed', run)
     const { share, ...direct } = run.view.invite
     return { ...direct, ...share }
   }

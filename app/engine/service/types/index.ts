@@ -15,6 +15,7 @@ export type {
   CapturesSummary,
   ConflictView,
   InviteLinks,
+  InvitedPerson,
   Joining,
   LendView,
   PassageView,

@@ -75,6 +75,11 @@ export class SessionStore {
     return new SessionStore(join(computer.dataDir, 'sessions', room), computer, log)
   }
 
+  /** Where copies of a Set are kept before the session's version replaces it. */
+  get returnCopies(): string {
+    return join(this.dir, RETURNS)
+  }
+
   loadLatest(): Promise<ResumePoint | null> {
     return this.loadPoint(LATEST)
   }
@@ -128,7 +133,7 @@ export class SessionStore {
 
   /** Copies a Set file into the room's folder and gives the copy's path. */
   async keepReturnCopy(source: string, now = this.computer.clock.now()): Promise<string> {
-    const dir = join(this.dir, RETURNS)
+    const dir = this.returnCopies
     await mkdir(dir, { recursive: true })
     const copy = await copyToFreeName(source, join(dir, String(Math.floor(now))))
     await utimes(copy, now / 1000, now / 1000).catch(ignore)
