@@ -1,6 +1,9 @@
 // An FL project as the script reports it: one flat key space, with the rack's tokens under "rack".
 import type { Json } from '@vantoro/core'
 
+/** A plug-in begins with its own values, whatever stood in its place. */
+const NEW_PLUGIN = { p0: 0.5, p1: 0.5 }
+
 export class Project {
   readonly keys = new Map<string, Json>([
     ['tempo', 140],
@@ -24,7 +27,7 @@ export class Project {
 
   addChannel(name: string, plugin: string, kind: number): string {
     const token = `${this.tokenPrefix}${++this.channelsMade}`
-    for (const [prop, value] of Object.entries({ name, plugin, kind, vol: 0.78 }))
+    for (const [prop, value] of Object.entries({ name, plugin, kind, vol: 0.78, ...NEW_PLUGIN }))
       this.keys.set(`ch.${token}.${prop}`, value)
     this.rack = [...this.rack, token]
     return token
@@ -45,9 +48,19 @@ export class Project {
     const lower = (name: Json | undefined): string => JSON.stringify(name ?? '').toLowerCase()
     if (guard !== key && guard in expect && lower(expect[guard]) !== lower(this.keys.get(guard)))
       return 'another plug-in is there'
+    if (guard !== key && !this.keys.get(guard)) return 'no plug-in is there'
+    const previous = this.keys.get(key)
     const isFile = /^ch\.\w+\.(sample|state)$/.test(key) && Array.isArray(value)
     this.keys.set(key, isFile ? [value[0] ?? '', value[0] ?? ''] : value)
+    if (value !== previous && /^(ch\.\w+\.plugin|mx\.\d+\.fx\d+)$/.test(key))
+      this.makeKnobs(key.replace(/plugin$/, ''), value)
     return undefined
+  }
+
+  private makeKnobs(prefix: string, plugin: Json): void {
+    for (const [knob, value] of Object.entries(NEW_PLUGIN))
+      if (plugin) this.keys.set(prefix + knob, value)
+      else this.keys.delete(prefix + knob)
   }
 
   /** Makes the change, and returns the keys that differ afterwards: null for those that are gone. */

@@ -36,6 +36,8 @@ export class VirtualFl extends Emitter<{ request: [kind: Request['t']] }> {
   internalsOff: string | undefined
   /** The script fails on a rack request, and answers with this reason alone. */
   rackFailure: string | undefined
+  /** While set, making channels takes that long. */
+  makingWaitsFor: Promise<void> | undefined
   /** FL quits instead of answering a request of this kind. */
   crashesAt: Request['t'] | undefined
   private readonly name: string
@@ -124,8 +126,7 @@ export class VirtualFl extends Emitter<{ request: [kind: Request['t']] }> {
     if (request.t === 'read') this.send({ t: 'state', s: Object.fromEntries(this.project.keys) })
     else if (request.t === 'write')
       this.send({ t: 'done', id: request.id, ...this.write(request.s, request.expect) })
-    else if (request.t === 'rack')
-      this.send({ t: 'done', id: request.id, ...this.makeRack(request) })
+    else if (request.t === 'rack') void this.answerRack(request)
     else if (request.t === 'ping') this.send({ t: 'pong', n: request.n, idle: [0, 0, 0] })
     else if (request.t === 'statetest') this.send({ t: 'statetest', r: null })
     else if (request.t === 'others') this.heads = request.heads
@@ -137,12 +138,21 @@ export class VirtualFl extends Emitter<{ request: [kind: Request['t']] }> {
   private write(values: JsonObject, expect: JsonObject | undefined): JsonObject {
     const answer = { s: {} as JsonObject, errors: {} as JsonObject }
     this.writes++
-    for (const [key, value] of Object.entries(values)) {
-      const error = this.lockedKeys.has(key) ? 'locked' : this.project.write(key, value, expect)
-      if (error) answer.errors[key] = error
-      else answer.s[key] = this.get(key) ?? null
-    }
+    const changed = this.project.changedBy(() => {
+      for (const [key, value] of Object.entries(values)) {
+        const error = this.lockedKeys.has(key) ? 'locked' : this.project.write(key, value, expect)
+        if (error) answer.errors[key] = error
+        else answer.s[key] = this.get(key) ?? null
+      }
+    })
+    const others = Object.entries(changed).filter(([key]) => !(key in values))
+    if (others.length > 0) this.send({ t: 'now', s: Object.fromEntries(others) })
     return answer
+  }
+
+  private async answerRack(request: { id: number } & RackRequest): Promise<void> {
+    await this.makingWaitsFor
+    this.send({ t: 'done', id: request.id, ...this.makeRack(request) })
   }
 
   private makeRack({ del, add, order }: RackRequest): JsonObject {

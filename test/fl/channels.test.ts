@@ -13,6 +13,9 @@ function file(studio: Studio, contents: string): Json {
   return [path, path]
 }
 
+const channelId = ({ session }: Member): string =>
+  session.client.doc.children('session', 'channel')[0]!.id
+
 const loaded = ({ fl }: Member, key: string): string =>
   readFileSync((fl.get(key) as string[])[0]!, 'utf8')
 
@@ -72,22 +75,36 @@ test('a channel leaves a group that is gone, and a group that FL refuses is not 
   await studio.settle()
 })
 
+test('a plug-in that is replaced while another FL still loads the one before follows there', async (t) => {
+  const studio = studioFor(t)
+  const ann = await studio.enter('Ann', (fl) => fl.addChannel('Lead', 'Nova', 2))
+  const ben = await studio.enter('Ben')
+  const loading = Promise.withResolvers<void>()
+  ben.fl.makingWaitsFor = loading.promise
+  for (const plugin of ['Pulse', 'Sampler']) {
+    ann.fl.set('ch.Ann1.plugin', plugin)
+    await becomes(() => ben.session.client.doc.prop(channelId(ben), 'plugin'), plugin)
+  }
+  loading.resolve()
+  await becomes(() => ben.fl.channels('plugin'), ['Sampler'])
+})
+
 test("a missing plug-in is asked for once, and a substitute's knobs stay in its FL", async (t) => {
   const studio = studioFor(t)
   const ann = await studio.enter('Ann', (fl) => {
     fl.addChannel('Pad', 'Rare', 2)
-    fl.set(`ch.${fl.addChannel('Lead', 'Nova', 2)}.p1`, 0.5)
+    fl.set(`ch.${fl.addChannel('Lead', 'Nova', 2)}.p1`, 0.7)
   })
   const ben = await studio.enter('Ben', (fl) => {
     fl.missingPlugins.add('Rare')
     fl.substitutes.set('Nova', 'Plain')
   })
-  deepEqual(ben.fl.channels('p1'), [undefined])
+  deepEqual(ben.fl.channels('p1'), [0.5])
   ben.fl.set('ch.Ben1.p1', 0.9)
   ann.fl.addChannel('Kick')
   await studio.settle()
   deepEqual(ben.fl.channels(), ['Lead', 'Kick'])
-  deepEqual(ann.fl.channels('p1'), [undefined, 0.5, undefined])
+  deepEqual(ann.fl.channels('p1'), [0.5, 0.7, 0.5])
   equal(ben.log.filter((line) => line === 'channel Pad: Rare is not installed').length, 1)
 })
 

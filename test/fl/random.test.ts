@@ -4,6 +4,7 @@ import { writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
+import { textsOf } from '@vantoro/core'
 import type { Json } from '@vantoro/core'
 import { seededRandom } from '@vantoro/core/testing'
 import { eventually, studioFor } from './studio.ts'
@@ -11,14 +12,34 @@ import type { Member, Studio } from './studio.ts'
 
 const SHARED = ['tempo', 'mx.1.vol', 'mx.2.pan', 'pat.1.length']
 
-const contents = ({ fl }: Member): unknown => ({
-  song: SHARED.map((key) => fl.get(key)),
-  names: fl.channels(),
-  levels: fl.channels('vol'),
-  pans: fl.channels('pan'),
-  samples: fl.channels('sample').map((value) => value && basename((value as string[])[0]!)),
-  notes: fl.project.rack.map((token) => fl.get(`nt.1.${token}`)),
-})
+const PLUGINS = ['Sampler', 'Nova', 'Pulse']
+const GROUPS = ['Unsorted', 'Drums', 'Keys']
+
+/** The project without what is empty, and with each channel named by its place in the rack. */
+function contents({ fl }: Member): Record<string, Json> {
+  const { rack, keys } = fl.project
+  const places = new Map(rack.map((token, index) => [token, `#${index}`]))
+  const nameOf = (text: string): string => places.get(text) ?? text
+  const named = (value: Json): Json => {
+    if (Array.isArray(value)) return value.map(named)
+    return typeof value === 'string' ? nameOf(value) : value
+  }
+  /** FL drops what names a channel that is gone. */
+  const isGone = (name: Json | undefined): boolean =>
+    typeof name === 'string' && /^(Ann|Ben|Cy)\d+$/.test(name)
+  const shown = (key: string, value: Json): Json => {
+    if (/\.(sample|state)$/.test(key)) return basename((value as string[])[0]!)
+    const plain = named(value)
+    if (key.startsWith('cl.')) return (plain as Json[][]).filter((clip) => !isGone(clip[1]))
+    return key.endsWith('.tie') && isGone((plain as Json[])[1]) ? 0 : plain
+  }
+  return Object.fromEntries(
+    [...keys]
+      .filter(([key]) => key !== 'rack')
+      .map(([key, value]) => [key.split('.').map(nameOf).join('.'), shown(key, value)] as const)
+      .filter(([, value]) => value && !(Array.isArray(value) && value.length === 0)),
+  )
+}
 
 /**
  * Returns a setter for values that never repeat. Such an edit may be overwritten only after a hold
@@ -64,10 +85,11 @@ async function play(studio: Studio, seed: number): Promise<void> {
   const own = new Map<string, number>()
   for (let step = 0; step < 80; step++) {
     const who = below(members.length)
-    const { fl, session } = members[who]!
+    const member = members[who]!
+    const { fl, session } = member
     const set = setters[who]!
     const token = fl.project.rack[below(fl.project.rack.length)]
-    const edits = [
+    const edits: (() => unknown)[] = [
       () => set(SHARED[below(SHARED.length)]!, step),
       () => {
         own.set(`pl.${who}.height`, below(3))
@@ -77,12 +99,26 @@ async function play(studio: Studio, seed: number): Promise<void> {
       () => token && below(2) && fl.deleteChannel(token),
       () => token && fl.moveChannel(token, below(fl.project.rack.length)),
       () => token && fl.set(`ch.${token}.vol`, below(4)),
+      () => token && fl.set(`ch.${token}.plugin`, PLUGINS[below(3)]!),
+      () => token && fl.set(`ch.${token}.p${below(2)}`, step),
+      () => fl.set(`mx.1.fx${below(2)}`, ['Echo', 'Reverb', ''][below(3)]!),
+      () => fl.get('mx.1.fx0') && fl.set(`mx.1.fx0p${below(2)}`, step),
+      () => token && fl.set('cl.0.t1', below(4) ? [[step, token, 96]] : []),
+      () => token && fl.set('pl.1.tie', ['ch', token]),
+      () => fl.set('groups', GROUPS.slice(0, 1 + below(3))),
+      () => token && fl.set(`ch.${token}.group`, textsOf(fl.get('groups'))[0] ?? ''),
       () => token && set(`ch.${token}.pan`, step),
       () => token && set(`nt.1.${token}`, [[step, 60]]),
       () => token && fl.set(`ch.${token}.sample`, [samples[below(samples.length)]!, '']),
       () => below(2) && session.client.drop(),
+      async () => {
+        if (below(3)) return
+        await member.flushed()
+        fl.close()
+        await member.open()
+      },
     ]
-    edits[below(edits.length)]!()
+    await edits[below(edits.length)]!()
     if (below(2)) await (below(4) ? nextTurn() : sleep(2))
     if (!below(4)) studio.time += 1000
   }

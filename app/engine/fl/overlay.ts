@@ -9,7 +9,6 @@ import { textOf } from './values.ts'
 
 const FL_DAW = { id: 'fl', name: 'FL Studio', short: 'FL Studio', doc: 'project' }
 const LIVE_DAW = { id: 'live', name: 'Ableton Live', short: 'Live', doc: 'Set' }
-const LIVE_NOTICES = /^(live|script|helper|set|player|edition)[.-]/i
 
 type Sync = Pick<SessionView, 'sync' | 'syncDetail'>
 const SYNC: Record<FlState, Sync> = {
@@ -78,7 +77,7 @@ export function overlay(
       ...[setupNotice(fl), internalsNotice(fl)].flatMap((notice) =>
         notice ? { ...notice, at: now } : [],
       ),
-      ...base.notices.filter((notice) => !LIVE_NOTICES.test(notice.id)),
+      ...base.notices,
     ].filter((notice) => !fl.dismissed.has(notice.id)),
   }
 }

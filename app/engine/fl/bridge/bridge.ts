@@ -1,4 +1,10 @@
 // Keeps one FL project and one session's document in step, from FL's connection until it ends.
+//
+// The way of an edit: FL reports it, `Outgoing` translates its keys with `Mirror` and `KeyModel` and
+// submits it; the relay orders it and sends it to everybody. There `Incoming` hands each property to
+// `DocWriter`, which has `Writer` write the value into FL, or `ChannelFiles` fetch the file first.
+// Channels that come, go or move take another way in both directions: `Rack` compares FL's channels
+// with the session's (`Channels`) and has FL make what is missing.
 import { join } from 'node:path'
 import { pause, TimerScope } from '@vantoro/core'
 import type { Cancel, JsonObject } from '@vantoro/core'
@@ -10,6 +16,7 @@ import type { Batch } from '../relay/outbox.ts'
 import type { FlConnection } from '../script-link.ts'
 import { Channels } from './channels.ts'
 import type { BridgeContext } from './context.ts'
+import { DocWriter } from './doc-writer.ts'
 import { ChannelFiles } from './files.ts'
 import type { Unshared } from './files.ts'
 import { Incoming } from './incoming.ts'
@@ -19,7 +26,6 @@ import { Mirror } from './mirror.ts'
 import { Notices } from './notices.ts'
 import type { NoticeListener } from './notices.ts'
 import { Outgoing } from './outgoing.ts'
-import type { Components } from './outgoing.ts'
 import { People } from './people.ts'
 import { Rack } from './rack.ts'
 import { changesBetween, sortOut } from './rejoin.ts'
@@ -42,7 +48,9 @@ export class Bridge {
   isPaused = false
   private readonly options: BridgeOptions
   private readonly ctx: BridgeContext
-  private readonly parts: Components
+  private readonly writer: Writer
+  private readonly files: ChannelFiles
+  private readonly rack: Rack
   private readonly incoming: Incoming
   private readonly outgoing: Outgoing
   private readonly notices: Notices
@@ -66,19 +74,18 @@ export class Bridge {
     const ctx = { fl, relay, keys, mirror, timers, log, running }
     const writer = new Writer(ctx)
     const files = new ChannelFiles(ctx, channels, writer, samplesDir, options.unshared)
-    const rack = new Rack(ctx, channels, {
-      newId: () => newFlId(computer.randomBytes),
-      shareSample: (...args) => files.shareSample(...args),
-      writeChannel: (id) => this.incoming.writeChannel(id),
-      adopted: (tokens) => this.outgoing.adopted(tokens),
-    })
+    const docWriter = new DocWriter(ctx, channels, files, writer)
+    const rack = new Rack(ctx, { channels, files, docWriter }, () => newFlId(computer.randomBytes))
     this.options = options
     this.ctx = ctx
-    this.parts = { channels, writer, files, rack }
+    this.writer = writer
+    this.files = files
+    this.rack = rack
     this.notices = new Notices(ctx, options.onNotice)
     this.people = new People(ctx)
-    this.incoming = new Incoming(ctx, this.parts, this.notices)
-    this.outgoing = new Outgoing(ctx, this.parts)
+    this.incoming = new Incoming(ctx, { channels, rack, files, writer, docWriter }, this.notices)
+    this.outgoing = new Outgoing(ctx, { channels, rack, files, writer })
+    rack.onAdopted = (tokens) => this.outgoing.adopted(tokens)
   }
 
   /** As "host" FL's project becomes the session's; as "join" the session's becomes FL's. */
@@ -94,7 +101,7 @@ export class Bridge {
   }
 
   async settled(): Promise<void> {
-    const { writer, rack } = this.parts
+    const { writer, rack } = this
     while (writer.flushing || rack.racking) await (writer.flushing ?? rack.racking)
   }
 
@@ -162,7 +169,7 @@ export class Bridge {
     const { ops, lostKey } = this.missed
     this.missed = { ops: [] }
     this.incoming.remote({ ops, mine: false, from: '' })
-    this.parts.files.retry()
+    this.files.retry()
     this.notices.back(lostKey)
   }
 

@@ -25,7 +25,11 @@ export class Channels {
       ...this.made.values().filter(({ id }) => !doc.has(id)),
     ]
       .filter(({ id }) => !this.unmade.has(id))
-      .map(({ id, order, props }) => ({ id, props, order: this.moved.get(id) ?? order }))
+      .map(({ id, order, props }) => ({
+        id,
+        props: { ...props },
+        order: this.moved.get(id) ?? order,
+      }))
       .sort(byOrder)
   }
 

@@ -69,7 +69,7 @@ export class ChannelFiles {
       return this.shareSample(id, value, false, prop)
     // The session's sound wins over the one that FL opened with.
     this.stateSeen.add(id)
-    this.loadSample(key, place)
+    this.loadSample(id, prop)
   }
 
   /** The connection is back. Files cannot wait in the outbox as other changes do. */
@@ -104,6 +104,8 @@ export class ChannelFiles {
         if (!this.channels.exists(id)) return
         if (relay.inFlight(id, prop) || !same(relay.doc.prop(id, prop), ref))
           relay.submit([{ op: 'set', id, props: { [prop]: ref } }], { share })
+        // No echo will come, and FL may have made the channel anew meanwhile.
+        else this.loadSample(id, prop)
       },
       (error: unknown) => {
         log(`a channel's sample could not be shared: ${messageOf(error)}`)
@@ -121,17 +123,18 @@ export class ChannelFiles {
     )
   }
 
-  /** Brings the file that the session names for the key into FL. */
-  loadSample(key: string, place: Place): void {
-    const ref = this.ctx.mirror.sessionValue(key)
-    if (!isRecord(ref)) return
-    this.load(key, place, ref).catch((error: unknown) => {
+  /** Brings the file that the session names into FL. */
+  loadSample(id: string, prop: string): void {
+    const ref = this.ctx.relay.doc.prop(id, prop)
+    const key = this.ctx.keys.keyOf(id, prop)
+    if (!key || !isRecord(ref)) return
+    this.load(key, id, prop, ref).catch((error: unknown) => {
       this.ctx.log(`a channel's sample could not be loaded: ${messageOf(error)}`)
-      this.failed.set(`${place.id} ${place.prop}`, () => this.loadSample(key, place))
+      this.failed.set(`${id} ${prop}`, () => this.loadSample(id, prop))
     })
   }
 
-  private async load(key: string, { id, prop }: Place, ref: JsonObject): Promise<void> {
+  private async load(key: string, id: string, prop: string, ref: JsonObject): Promise<void> {
     const { mirror, relay } = this.ctx
     const value = mirror.local.get(key)
     const here = await this.sampleRef(value).catch(() => null)

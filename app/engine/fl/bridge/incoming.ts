@@ -1,19 +1,30 @@
 // From the session to FL: joining, the batches that the relay applied, and its refusals.
 import { textsOf } from '@vantoro/core'
-import type { FlNode } from '../document.ts'
 import type { Change } from '../relay/client.ts'
 import { same } from '../values.ts'
+import type { Channels } from './channels.ts'
 import type { BridgeContext } from './context.ts'
-import { isFile, isReadOnly, NOTE_KINDS } from './key-model.ts'
+import type { DocWriter } from './doc-writer.ts'
+import type { ChannelFiles } from './files.ts'
+import { isReadOnly } from './key-model.ts'
 import type { Notices } from './notices.ts'
-import type { Components } from './outgoing.ts'
+import type { Rack } from './rack.ts'
+import type { Writer } from './writer.ts'
+
+interface Partners {
+  channels: Channels
+  rack: Rack
+  files: ChannelFiles
+  writer: Writer
+  docWriter: DocWriter
+}
 
 export class Incoming {
   private readonly ctx: BridgeContext
-  private readonly parts: Components
+  private readonly parts: Partners
   private readonly notices: Notices
 
-  constructor(ctx: BridgeContext, parts: Components, notices: Notices) {
+  constructor(ctx: BridgeContext, parts: Partners, notices: Notices) {
     this.ctx = ctx
     this.parts = parts
     this.notices = notices
@@ -24,7 +35,7 @@ export class Incoming {
     this.parts.rack.join(textsOf(mirror.local.get('rack')))
     this.parts.files.shareWaiting()
     for (const { id, props } of relay.doc.all())
-      for (const prop of Object.keys(props)) this.settle(id, prop)
+      for (const prop of Object.keys(props)) this.parts.docWriter.write(id, prop)
     this.clearOwnMusic()
     this.parts.rack.reconcile()
   }
@@ -60,7 +71,7 @@ export class Incoming {
         if (relay.doc.get(op.id)?.type === 'channel')
           rackChanged ||= op.type === 'channel' || op.order !== undefined || props.some(isReadOnly)
         groupsChanged ||= props.some((prop) => keys.keyOf(op.id, prop) === 'groups')
-        for (const prop of props) this.settle(op.id, prop)
+        for (const prop of props) this.parts.docWriter.write(op.id, prop)
       }
     }
     if (groupsChanged) writer.regroup()
@@ -73,46 +84,10 @@ export class Incoming {
       if (this.parts.channels.forget(id) || keys.tokOf(id)) this.parts.rack.reconcile()
       return
     }
-    for (const prop of props) this.settle(id, prop)
+    for (const prop of props) this.parts.docWriter.write(id, prop)
     const list = props.map((prop) => keys.keyOf(id, prop) ?? prop).join(', ')
     log(`${by ?? 'somebody'} is changing that (${list}): yours was undone`)
     this.notices.undone(by, props.map((prop) => keys.keyOf(id, prop)).find(Boolean))
     if (props.some(isReadOnly)) this.parts.rack.reconcile()
   }
-
-  /** FL has made the channel: its properties follow, and everything that refers to it. */
-  writeChannel(id: string): void {
-    const { doc } = this.ctx.relay
-    const channel = doc.get(id)
-    if (!channel) return
-    for (const prop of Object.keys(channel.props)) this.settle(id, prop)
-    for (const node of doc.all())
-      for (const prop of referringProps(node, id)) this.settle(node.id, prop)
-  }
-
-  /** Nothing is written while this peer's own value is on its way: its echo or refusal settles it. */
-  private settle(id: string, prop: string): void {
-    const { keys, relay } = this.ctx
-    const key = keys.keyOf(id, prop)
-    const place = key === undefined ? undefined : keys.placeOf(key)
-    if (!key || !place || relay.inFlight(id, prop)) return
-    if (place.channel && !this.parts.channels.exists(place.channel)) return
-    if (isFile(place)) this.parts.files.loadSample(key, place)
-    else this.parts.writer.follow(key)
-  }
-}
-
-const REFERRING: Partial<Record<FlNode['type'], string[]>> = {
-  session: ['links'],
-  track: ['tie'],
-  channel: ['children', 'target'],
-}
-
-function referringProps({ type, props }: FlNode, id: string): string[] {
-  if (type === 'notes')
-    return NOTE_KINDS.filter(({ letter, empty }) => !same(props[letter + id] ?? empty, empty)).map(
-      ({ letter }) => letter + id,
-    )
-  const candidates = type === 'clips' ? Object.keys(props) : (REFERRING[type] ?? [])
-  return candidates.filter((prop) => JSON.stringify(props[prop] ?? null).includes(`"ch:${id}"`))
 }

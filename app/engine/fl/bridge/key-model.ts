@@ -55,6 +55,8 @@ export const isFile = ({ type, prop }: Place): boolean =>
   type === 'channel' && FILE_PROPS.some((file) => file === prop)
 export const isReadOnly = (prop: string): boolean => prop === 'kind' || prop === 'plugin'
 
+export const namesPlugin = (prop: string): boolean => /^(plugin|fx\d+)$/.test(prop)
+
 /** For a plug-in's knob, the key that names the plug-in. */
 export function guardOf(key: string): string | undefined {
   const [, channel, slot] = /^(?:(ch\.[^.]+\.)|(mx\.\d+\.fx\d+))p\d+$/.exec(key) ?? []

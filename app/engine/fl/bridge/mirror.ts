@@ -123,7 +123,11 @@ export class Mirror {
       case 'target':
         return this.targetsToFl(value)
       case 'tie':
-        return value[0] === 'ch' ? (withToken(value) ?? this.local.get(key) ?? 0) : value
+        if (value[0] !== 'ch') return value
+        // Where FL lacks the channel its own tie stays; to a deleted one there is none.
+        if (this.channels.exists(idIn(value[1])))
+          return withToken(value) ?? this.local.get(key) ?? 0
+        return 0
       case 'children':
         return value.flatMap((child) => tokenOf(child) ?? [])
       case 'clips':

@@ -12,7 +12,7 @@ import { familyOf } from './mirror.ts'
 import type { Rack } from './rack.ts'
 import type { Writer } from './writer.ts'
 
-export interface Components {
+interface Partners {
   channels: Channels
   rack: Rack
   files: ChannelFiles
@@ -23,9 +23,9 @@ type Sets = Map<string, FlSet>
 
 export class Outgoing {
   private readonly ctx: BridgeContext
-  private readonly parts: Components
+  private readonly parts: Partners
 
-  constructor(ctx: BridgeContext, parts: Components) {
+  constructor(ctx: BridgeContext, parts: Partners) {
     this.ctx = ctx
     this.parts = parts
   }

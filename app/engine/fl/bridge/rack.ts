@@ -1,7 +1,7 @@
 // Keeps FL's channel rack and the session's channels in step. FL makes, deletes and orders channels
 // itself, so they are asked for in one request at a time instead of being written key by key.
 import { messageOf } from '@vantoro/core'
-import type { Json, JsonObject } from '@vantoro/core'
+import type { JsonObject } from '@vantoro/core'
 import type { FlOp } from '../document.ts'
 import { flKeyBetween } from '../order-keys.ts'
 import type { RackAddition, RackAnswer, RackRequest } from '../script-link.ts'
@@ -10,17 +10,16 @@ import type { Value } from '../values.ts'
 import { align, increasing } from './align.ts'
 import type { Channel, Channels } from './channels.ts'
 import type { BridgeContext } from './context.ts'
+import type { DocWriter } from './doc-writer.ts'
+import type { ChannelFiles } from './files.ts'
 import { CHANNEL_KEY, isFile, NOTE_KINDS } from './key-model.ts'
 
 const AUTOMATION = 5
 
-export interface RackHooks {
-  newId(): string
-  shareSample(id: string, value: Json, share: boolean, prop: string): void
-  /** FL made the session's channel. */
-  writeChannel(id: string): void
-  /** Channels that the person made during a request have their ids now. */
-  adopted(tokens: ReadonlySet<string>): void
+interface Partners {
+  channels: Channels
+  files: ChannelFiles
+  docWriter: DocWriter
 }
 
 const shape = (kind: Value, plugin: Value): string =>
@@ -38,19 +37,25 @@ function keyAfter(previous: string | null, upper: string | null): string {
 
 export class Rack {
   racking: Promise<void> | undefined
+  /** Channels that the person made during a request have their ids now. */
+  onAdopted = (_tokens: ReadonlySet<string>): void => {}
   private readonly ctx: BridgeContext
   private readonly channels: Channels
-  private readonly hooks: RackHooks
+  private readonly files: ChannelFiles
+  private readonly docWriter: DocWriter
+  private readonly newId: () => string
   private tokens: string[] = []
   /** By channel, the shape that FL failed to make. */
   private readonly unmakeable = new Map<string, string>()
   private readonly strangers = new Set<string>()
   private rackAgain = false
 
-  constructor(ctx: BridgeContext, channels: Channels, hooks: RackHooks) {
+  constructor(ctx: BridgeContext, { channels, files, docWriter }: Partners, newId: () => string) {
     this.ctx = ctx
     this.channels = channels
-    this.hooks = hooks
+    this.files = files
+    this.docWriter = docWriter
+    this.newId = newId
   }
 
   /** The host's FL decides which channels the session has. */
@@ -133,7 +138,7 @@ export class Rack {
     const kept = orders.map((order, index) => (inRun?.has(index) === false ? null : order))
     // All new channels get their ids first: one may name another that stands after it.
     for (const token of next.filter((token) => !keys.idOf(token))) {
-      keys.map(token, this.hooks.newId())
+      keys.map(token, this.newId())
       made.add(token)
     }
     let previous: string | null = null
@@ -172,7 +177,7 @@ export class Rack {
       if (!key.includes(token)) continue
       const place = keys.placeOf(key)
       const [, owner, prop = ''] = CHANNEL_KEY.exec(key) ?? []
-      if (place?.channel === id && isFile(place)) this.hooks.shareSample(id, value, quiet, prop)
+      if (place?.channel === id && isFile(place)) this.files.shareSample(id, value, quiet, prop)
       else if (owner === token) props[prop] = mirror.toRoom(key, value)
       else if (place?.channel === id && value && !same(value, []))
         notes.push({ op: 'set', id: place.id, type: 'notes', props: { [place.prop]: value } })
@@ -247,9 +252,9 @@ export class Rack {
     this.tokens = [...new Set(known.map(textOf))].filter((token) => keys.idOf(token))
     const made = new Set<string>()
     if (rack) relay.submit(this.rackFromFl(rack, made, false))
-    if (made.size > 0) this.hooks.adopted(made)
+    if (made.size > 0) this.onAdopted(made)
     if (del.length > 0 || add.length > 0)
       log(`channels made like the room's: ${Object.keys(added).length} made, ${del.length} deleted`)
-    for (const id of Object.keys(added)) this.hooks.writeChannel(id)
+    for (const id of Object.keys(added)) this.docWriter.writeChannel(id)
   }
 }

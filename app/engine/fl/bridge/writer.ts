@@ -19,6 +19,8 @@ export class Writer {
   private readonly ctx: BridgeContext
   private pending = new Map<string, Json>()
   private underWay = new Map<string, Json>()
+  /** The plug-ins that FL must have for the knobs under way. */
+  private expected: JsonObject = {}
   /** By key, the group that FL did not take: `regroup` would ask for it again without end. */
   private readonly refusedGroups = new Map<string, Json>()
 
@@ -43,8 +45,13 @@ export class Writer {
     if (value === undefined || !mirror.writable(key)) return
     if (!this.isDirty(key) && mirror.hasRoom(key, value)) return
     const written = mirror.toFl(key, value)
+    const guard = guardOf(key) ?? ''
+    const isUnderWay =
+      this.underWay.has(key) &&
+      same(this.underWay.get(key), written) &&
+      same(this.expected[guard], mirror.sessionValue(guard))
     // A second write of one value would undo what the person does right after the first.
-    if (this.underWay.has(key) && same(this.underWay.get(key), written)) this.pending.delete(key)
+    if (isUnderWay) this.pending.delete(key)
     else this.queueWrite(key, written)
   }
 
@@ -64,8 +71,9 @@ export class Writer {
     while (this.pending.size > 0 && running()) {
       const batch = (this.underWay = this.pending)
       this.pending = new Map()
+      this.expected = this.pluginsOf(batch.keys())
       await fl
-        .write(Object.fromEntries(batch), this.expected(batch.keys()), ({ s, errors }) => {
+        .write(Object.fromEntries(batch), this.expected, ({ s, errors }) => {
           mirror.take(s)
           this.underWay = new Map()
           this.written(batch)
@@ -77,7 +85,7 @@ export class Writer {
     this.flushing = undefined
   }
 
-  private expected(keys: Iterable<string>): JsonObject {
+  private pluginsOf(keys: Iterable<string>): JsonObject {
     const expect: JsonObject = {}
     for (const key of keys) {
       const guard = guardOf(key)

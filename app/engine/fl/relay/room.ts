@@ -18,6 +18,13 @@ type Member = { peer: FlPeer; client: string }
 
 const unheld = (id: string, key: string): boolean => id === SESSION_ID && key.startsWith('sw.')
 
+/** A plug-in and the knobs that it comes with are taken or refused as one. */
+function judgedBy(key: string, props: JsonObject): string {
+  const [, slot, knob] = /^(fx\d+)?(p\d+)$/.exec(key) ?? []
+  const plugin = slot ?? 'plugin'
+  return knob && Object.hasOwn(props, plugin) ? plugin : key
+}
+
 const isPresence = (p: Value): p is JsonObject =>
   isRecord(p) &&
   typeof p.playing === 'boolean' &&
@@ -138,7 +145,7 @@ export class Room {
     const held: string[] = []
     let by = ''
     for (const key of Object.keys(props)) {
-      const hold = this.holds.get(`${op.id} ${key}`)
+      const hold = this.holds.get(`${op.id} ${judgedBy(key, op.props)}`)
       if (!hold || hold.client === client || hold.until <= now) continue
       delete props[key]
       held.push(key)
