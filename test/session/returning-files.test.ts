@@ -1,5 +1,6 @@
 import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
 import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import type { ReplaceAsk } from '../../app/engine/session/index.ts'
@@ -213,6 +214,26 @@ test('a sound picked inside a rack that a collaborator had rearranged is shared,
   deepEqual(statuses(ben), [])
   const { sound } = ann.live.set.get(toAnn).inside!.chains![0]!.devices[0]!
   match(Buffer.from(sound!).toString('latin1'), /bells/)
+  assertSameSets(ann, ben)
+})
+
+test('what was shared of a rack by keys of its own is no other version of its contents', async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Smoke' }] }]
+  const toAnn = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle(40)
+  const id = named(ben, 'Audio Effect Rack')
+  await ben.do.set({ id, props: { 'p:3': 90, 'c:0:volume': 0.3 } })
+  await ben.do.pickSound({ id, inner: '0.0', sound: 'gongs' })
+  await settle(40)
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await clock.finish(ben.leave())
+  await ann.do.addChain({ id: toAnn, chain: { name: 'B', devices: [] } })
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle(40)
+  deepEqual(statuses(ben), [])
+  equal(ben.live.set.get(named(ben, 'Audio Effect Rack')).inside!.chains!.length, 2)
   assertSameSets(ann, ben)
 })
 

@@ -5,6 +5,7 @@ export {
   normalizeDevice,
   normalizeInSlices,
 } from './normalize/index.ts'
+export { presetOnly } from './preset-only.ts'
 export type { WatchDiff, WatchMember, WatchNorm } from './normalize/index.ts'
 export type { WatchdogHooks, WatchdogOptions, WatchReport } from './options.ts'
 export { watchLine } from './watch-line.ts'

@@ -21,6 +21,8 @@ export interface ReturnModules {
   presets: PresetManager
   plugins: PluginStateManager
   samples: Pick<Samples, 'copyOf' | 'ownSample' | 'refOf' | 'fileOf'>
+  /** What no key carries of the device in a preset; null when it holds none. */
+  presetOnly(xml: string): Promise<string | null>
   /** By record id: the person's versions of open conflicts that Live plays. */
   previews(): ReadonlyMap<string, DocOp[]>
   /** By the manager's slot: the plug-in's sound may be its answer to a load, or the person's pick. */

@@ -7,6 +7,7 @@ import { takeFile } from '../../capture/index.ts'
 import { EMPTY_BLOB_SIG, EMPTY_LOOP_SIG, fileHash } from '../../context/index.ts'
 import type { Wanted } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
+import { presetXml } from '../../sets/index.ts'
 import { NOT_KNOWN, hashOf, knobKeysIn, valuesFor } from '../merge-base.ts'
 import { StateWatch, componentOf, sameJsonSound } from '../state-watch/index.ts'
 import { managerSlot, slotValues } from './file-slots.ts'
@@ -155,7 +156,7 @@ export class SlotExport {
       }
       return { note }
     }
-    const { preset, files, key, left } = await presets.prepare(live, wanted)
+    const { preset, files, key, left, template } = await presets.prepare(live, wanted)
     const loaded = (sha: string | null) => (): void => {
       presets.records.noteKnown(docId, {
         ...(file.word !== undefined && { digest: file.word }),
@@ -169,6 +170,8 @@ export class SlotExport {
     const session = this.session(docId)
     if (keyOf(session.preset) === key)
       return { held: slotValues(file, session), note: loaded(fileHash(session.preset)) }
+    if (await this.sameInside(against.preset, template))
+      return { note: loaded(hashOf(against.preset) ?? null) }
     if (left.length > 0) {
       this.ctx.log.info("return: what is inside a device names files that couldn't be shared", {
         node: docId,
@@ -176,6 +179,16 @@ export class SlotExport {
       })
     }
     return { values: { preset, presetFiles: files }, note: loaded(preset.sha256) }
+  }
+
+  /**
+   * A preset's key covers the macros as well, the chains' mixers and the sounds of the plug-ins inside. Those
+   * travel by themselves, and have moved on since the preset was shared.
+   */
+  private async sameInside(agreed: Json | undefined, exported: string): Promise<boolean> {
+    const path = isFileRef(agreed) ? await this.localCopy(agreed) : null
+    const before = path && (await this.modules.presetOnly(presetXml(await readFile(path))))
+    return before !== null && before === (await this.modules.presetOnly(exported))
   }
 
   private async sample({ file: { word } }: SlotRead): Promise<SlotContent> {

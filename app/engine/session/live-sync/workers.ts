@@ -26,6 +26,7 @@ import { RenderModel } from '../../render/index.ts'
 import { SetResync } from '../../sets/index.ts'
 import { Conflicts, Returning } from '../../return/index.ts'
 import type { FolderLedger, Me, ReturnWait, WaitHandle } from '../../return/index.ts'
+import { presetOnly } from '../../watchdog/index.ts'
 import type { Watchdog } from '../../watchdog/index.ts'
 import { Presence } from '../presence/index.ts'
 import { compareForResync } from '../set-comparison/index.ts'
@@ -468,6 +469,7 @@ export class Workers {
         presets,
         samples,
         plugins,
+        presetOnly,
         previews: () => this.conflicts.previews(),
         soundInDoubt: (slot) => this.capture.soundInDoubt(slot),
         placeInSession: (docId, path) => this.capture.placeInSession(docId, path),

@@ -8,7 +8,7 @@ import type { NormalizeOptions, WatchNorm } from './members.ts'
 export { copyForHere, envelopeCount } from './clip-copy.ts'
 export { normalizeClip } from './clip.ts'
 export { normalizeDevice } from './device.ts'
-export { devicesIn, diffMembers, normValue } from './members.ts'
+export { devicesIn, diffMembers, lineOf, normValue } from './members.ts'
 export type { WatchDiff, WatchMember, WatchNorm } from './members.ts'
 
 const SMALL_XML = 200_000

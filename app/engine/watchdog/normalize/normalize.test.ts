@@ -11,6 +11,7 @@ import {
 } from './index.ts'
 import type { WatchNorm } from './index.ts'
 import { normValue } from './members.ts'
+import { presetOnly } from '../preset-only.ts'
 
 const values = (fields: Record<string, string | number | boolean>): string =>
   Object.entries(fields)
@@ -31,6 +32,21 @@ test('numbers keep five digits, and what is no fraction stays', () => {
     given.split(' ').map((text) => normValue(text)),
     '0.5 0.5 1 1.2346 123460 100000 0 0 1.5e-8 1e999 007 abc'.split(' '),
   )
+})
+
+test('only a preset carries the devices inside, their data and what no key does', async () => {
+  const max = (data: string): string => tag('BlobSlot', tag('Value', tag('Blob', data)))
+  const vst = (state: string): string => tag('PluginDesc', tag('Buffer', state))
+  const same = async (a: string, b: string): Promise<boolean> =>
+    (await presetOnly(file(device('Vinyl', a)))) === (await presetOnly(file(device('Vinyl', b))))
+  const cases: [a: string, b: string, isSame: boolean][] = [
+    [values({ 'MacroDefaults.7': 0.3 }), values({ 'MacroDefaults.7': 0.4 }), true],
+    [device('PluginDevice', vst('00')), device('PluginDevice', vst('FF')), true],
+    [device('MxDeviceAudioEffect', max('00')), device('MxDeviceAudioEffect', max('FF')), false],
+    [device('Reverb', values({ New: 1 })), device('Reverb', values({ New: 2 })), false],
+    [device('Reverb', values({ New: 1 })), device('Delay', values({ New: 1 })), false],
+  ]
+  for (const [a, b, isSame] of cases) assert.equal(await same(a, b), isSame, a)
 })
 
 const mapped = (channel: number): string =>

@@ -16,7 +16,9 @@ export type Status = (typeof STATUS)[Letter] | 'untracked'
 export type Rows = Partial<Record<Letter, string>>
 export type StatusTable = ReadonlyMap<string, Status>
 
-export const SYNCED: ReadonlySet<Status> = new Set(['helper', 'display', 'api', 'content'])
+/** A key carries it. What counts as content travels with the device's preset. */
+export const KEYED: ReadonlySet<Status> = new Set(['helper', 'display', 'api'])
+export const SYNCED: ReadonlySet<Status> = new Set([...KEYED, 'content'])
 export const LEFT_OUT: ReadonlySet<Status> = new Set(['view', 'internal', 'local'])
 
 function expand(pattern: string): string[] {
