@@ -69,6 +69,20 @@ test('of objects without a baseline ten are asked about at once, and none is ove
   assert.deepEqual(new Set(names.flatMap((name) => hidden(name, ann, ben))), new Set([1]))
 })
 
+test('a Set that was left before its first looks, and only opened again, holds nothing to ask about', async (t) => {
+  const { ann, ben, add, clock, comeIn, save } = await watched(t)
+  await clock.finish(ben.leave())
+  await drift(ann, 'Saturator', 1)
+  const cat = await add('cat')
+  await clock.finish(cat.join())
+  await clock.runAsync('2 s')
+  await save(cat)
+  await clock.finish(cat.leave())
+  await cat.restartLive()
+  await comeIn(cat)
+  assert.deepEqual([hidden('Saturator', ann, cat), statuses(cat)], [[1, 1], []])
+})
+
 const RACK = 'Audio Effect Rack'
 const addInner = (who: Musician, className: string) =>
   who.do.addInner({ id: named(who, RACK), at: '0.0', device: { className, name: className } })

@@ -114,8 +114,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       workers,
       persistence: this.persistence,
       leavesAlone: () => this.folder.leavesAlone(),
-      returned: ({ pointIds, baselines, at, made }) =>
-        workers.watchdog?.returnFrom(pointIds, baselines, at, made),
+      returned: ({ objects, baselines, at, made }) =>
+        workers.watchdog?.returnFrom(objects, baselines, at, made),
       waiting: () => hooks.returning('returning'),
     }))
     this.pairing = new Pairing(ctx, { set, questions, hooks, store, take, ownWork, resumer })

@@ -74,7 +74,8 @@ export interface ReturnLanes {
 }
 
 export interface ReturnSummary {
-  pointIds: Set<string>
+  /** Those of the point in which the person may have changed what no key carries. */
+  objects: string[]
   baselines: Map<string, WatchBaseline>
   at: number
   /** Devices and clips that the person made while away. */
@@ -339,9 +340,11 @@ export class Resumer {
     const madeOf = (isOne: (node: DocNode) => boolean): string[] =>
       made.filter(isOne).map(({ id }) => id)
     capture.shareGroovesMade(madeOf(({ type, props }) => type === 'groove' && !props.file))
+    const baselines = watchOf(point)
+    const mayBeEdited = ({ id }: DocNode): boolean => baselines.has(id) || !isUntouched(plan)
     this.options.returned?.({
-      pointIds: new Set(point.doc.nodes.map(({ id }) => id)),
-      baselines: watchOf(point),
+      objects: point.doc.nodes.filter(mayBeEdited).map(({ id }) => id),
+      baselines,
       at: point.at,
       made: madeOf(({ type }) => type === 'device' || type === 'clip'),
     })
@@ -358,6 +361,10 @@ export class Resumer {
     })
   }
 }
+
+/** Live is the file as it was saved before the point: nobody has worked in the Set since. */
+const isUntouched = ({ point, look }: ResumePlan): boolean =>
+  look?.same === true && look.file !== null && look.file.mtimeMs <= point.at
 
 /** Lanes, and envelopes that only the automation helper can read. */
 const isAutomation = (node: DocNode, doc: Doc): boolean =>
