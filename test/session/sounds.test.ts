@@ -26,6 +26,20 @@ test('a new sound is loaded on the other side, whose old one is kept, and never 
   equal(commands(ben, 'pstate').length, loads.length)
 })
 
+test("a collaborator's new plug-in is news, the sound that it came with isn't, and the next one is", async (t) => {
+  const { ann, ben, settle, track } = await duo(t)
+  const news: string[] = []
+  ben.session.on('activity', ({ items }) => news.push(...items.map(({ text }) => text)))
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle()
+  await ann.do.pickSound({ id, sound: 'bells' })
+  await settle()
+  deepEqual(news, [
+    'added “Glass” to track “1-MIDI”',
+    'changed the sound of “Glass” on track “1-MIDI”',
+  ])
+})
+
 test('a sound that changes while the song plays is shared 10 s after the stop', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const id = await ann.do.load({ track, device: 'Glass', plugin: true })
