@@ -144,6 +144,39 @@ test('an older save, opened after a crash, takes nothing away that came after it
   assertSameSets(ann, ben)
 })
 
+test('open conflicts outlast a Live that ends without a save', async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  const bass = await ann.do.addTracks({ name: 'Bass' })
+  await ann.do.load({ track: bass, device: 'Glass', plugin: true })
+  await settle()
+  await ben.do.save({})
+  await away(async () => {
+    for (const [one, side] of [
+      [ann, 1],
+      [ben, 2],
+    ] as const) {
+      const [id, glass] = [named(one, 'Bass'), named(one, 'Glass')]
+      await one.do.set({ id, props: { pan: side / 4 } })
+      await one.do.draw({ id, target: 'mixer:volume', points: [[4, side / 4]] })
+      await one.do.pickSound({ id: glass, sound: `sound ${side}` })
+    }
+    await ben.do.notes({ clip: named(ben, 'Riff'), add: [{ props: { pitch: 72, start: 1 } }] })
+    await ann.do.erase({ id: named(ann, 'Lead') })
+  })
+  const { seq } = ann.session.client
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
+  equal(ann.session.client.seq, seq)
+  deepEqual(statuses(ben), ['open', 'open', 'open', 'open'])
+  conflictsOf(ben).keep('mine', 'all')
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual([valueOf(ann, 'Bass', 'pan'), has(ann, 'Riff')], [0.5, true])
+  ok(Buffer.from(ann.live.set.get(named(ann, 'Glass')).inside!.sound!).includes('sound 2'))
+})
+
 for (const pause of [0, 30, 300]) {
   test(`what was done ${pause} ms before a save isn't done again by who returns from that file`, async (t) => {
     const { ann, ben, clock, settle, track } = await song(t)

@@ -35,6 +35,8 @@ export interface MergeSources {
   decided: ReadonlySet<string>
   /** The previews that are held now. */
   previews: ReadonlyMap<string, DocOp[]>
+  /** Live was started again, perhaps with a Set from before those previews. */
+  restarted: boolean
   read: Pick<ReturnRead, 'mine' | 'base' | 'racks' | 'plays'>
   /** By Live id. */
   helperFirst: ReadonlyMap<string, Props>
@@ -129,14 +131,14 @@ function putFiles(
 
 function allPreviews(
   session: Doc,
-  { point, previews, records, decided }: MergeSources,
+  { point, previews, records, decided, restarted }: MergeSources,
 ): Map<string, Preview> {
   const all = new Map<string, Preview>()
   const add = (id: string, ops: DocOp[], atPoint: boolean): void => {
     const current = previews.has(id)
     all.set(id, { ops, atPoint, current, recorded: current || records.has(id) || session.has(id) })
   }
-  for (const [id, ops] of previews) add(id, ops, false)
+  for (const [id, ops] of previews) add(id, ops, restarted)
   for (const [id, ops] of Object.entries(point.previews ?? {})) {
     if (ops.length > 0 && !decided.has(id)) add(id, ops, true)
   }

@@ -9,8 +9,9 @@ import type { MergeDocs } from './corrections.ts'
 
 export interface Preview {
   ops: readonly DocOp[]
-  /** It was held at the point, so the base shows it; and it is held now. */
+  /** Live may show what the base does: the preview was held at the point already, or Live was restarted. */
   atPoint: boolean
+  /** It is held now. */
   current: boolean
   /** False when the session had no space for its record. */
   recorded: boolean

@@ -189,6 +189,7 @@ export class Resumer {
         decided,
         helperFirst,
         previews: conflicts.previews(),
+        restarted: !plan.sameLive,
         keptKeys: returning.kept.keptKeys(),
       }
       this.merge(plan, docs, sources, reads, takeBack)

@@ -95,7 +95,7 @@ export class SetSaves {
       this.lostWatch = clock.after(LOST_LOOK_MS, tick, true)
       this.lookAfterLoss(point, lostAt).catch(() => {})
     }
-    this.lostWatch = clock.after(LOST_LOOK_MS, tick, true)
+    tick()
   }
 
   private async lookOnce(): Promise<void> {
