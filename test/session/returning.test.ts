@@ -177,6 +177,33 @@ test('open conflicts outlast a Live that ends without a save', async (t) => {
   ok(Buffer.from(ann.live.set.get(named(ann, 'Glass')).inside!.sound!).includes('sound 2'))
 })
 
+test('what an editor did offline stays in a copy when they come back by the view-only link', async (t) => {
+  const { ann, ben, room, clock, settle } = await song(t)
+  const asViewer = { link: { server: room.server, room: room.room, key: room.viewerKey } }
+  const comeBack = async () => {
+    await clock.finish(ben.join(asViewer))
+    await settle()
+    assertSameSets(ann, ben)
+    return ben.keptCopies.splice(0).map((xml) => xml.includes('"Sketch"'))
+  }
+  await clock.finish(ben.leave())
+  await ben.do.addTracks({ name: 'Sketch' })
+  deepEqual([await comeBack(), has(ann, 'Sketch'), ben.asked], [[true], false, []])
+  // Whoever only watches isn't told each time.
+  await clock.finish(ben.leave())
+  deepEqual(await comeBack(), [])
+  await ben.do.save({})
+  await settle()
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  deepEqual(await comeBack(), [])
+  await clock.finish(ben.leave())
+  await ben.do.addTracks({ name: 'Sketch' })
+  await ben.do.save({})
+  await clock.finish(ben.restartLive())
+  deepEqual(await comeBack(), [true])
+})
+
 for (const pause of [0, 30, 300]) {
   test(`what was done ${pause} ms before a save isn't done again by who returns from that file`, async (t) => {
     const { ann, ben, clock, settle, track } = await song(t)

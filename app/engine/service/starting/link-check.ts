@@ -92,6 +92,8 @@ export class LinkCheck implements Flow {
       liveMajor: found.liveMajor,
       ...(blocked && { blocked: 'storage' }),
       ...outlook,
+      // What a viewer did offline isn't merged.
+      ...(found.role === 'viewer' && { resume: false }),
     }
   }
 

@@ -1,6 +1,6 @@
 // Binds the Set that is open in Live to the session: it is uploaded as the session, or its offline work
 // is merged, or it is adopted and made like the session. Work that may be lost is asked about first.
-import { MASTER_ID, SONG_ID, isPlainObject, messageOf, pause } from '@vantoro/core'
+import { MASTER_ID, SONG_ID, isPlainObject, messageOf, pause, valuesEqual } from '@vantoro/core'
 import type { Props } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { docIdOfLive, samePath } from '../../live/index.ts'
@@ -222,9 +222,25 @@ export class Pairing {
     else if (returns && !sameLive && mayHoldWork)
       await this.protectWork(store, mode, why, choice.look)
     // The Set may hold what Live never reported: work saved while its script hung, or done before it was found.
-    else if (again && client.role !== 'viewer' && !(await questions.keepReplaced(store, why)))
-      await this.confirmReplace('unknown', why)
+    else if (client.role === 'viewer' ? starting && (await this.holdsMore(store)) : again)
+      if (!(await questions.keepReplaced(store, why))) await this.confirmReplace('unknown', why)
     return null
+  }
+
+  /** Whether the open Set may hold more than the session knows: from a viewer none of it is merged. */
+  private async holdsMore(store: SessionStore): Promise<boolean> {
+    const { bridge, shadow } = this.ctx
+    const { take, set } = this.options
+    if (take) return false
+    const plan = await chooseResumePoint(store, bridge.welcome)
+    if (!plan) return set.isMarked
+    const { point, sameLive, via } = plan
+    if (!sameLive) return via !== 'saved' || !(await this.look(store)).same
+    // The mirror lacks lanes and contents, but whoever could only watch has hardly worked on those.
+    const isAsBefore = (node: LiveNode): boolean =>
+      valuesEqual(shadow.get(node.id)?.props, node.props)
+    const { nodes } = point.live
+    return !point.viewer || nodes.length !== shadow.nodes.size || !nodes.every(isAsBefore)
   }
 
   private async protectWork(

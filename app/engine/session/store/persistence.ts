@@ -128,6 +128,7 @@ export class Persistence {
       ids: ids.pairsInPieces(),
       ...(unshared.length > 0 && { unshared }),
       ...(hasEntries(outdated) && { outdated }),
+      ...(this.ctx.client.role === 'viewer' && { viewer: true as const }),
       ...(instance && { instance }),
       ...(set && { set }),
       ...(hasEntries(agreed) && { agreed }),

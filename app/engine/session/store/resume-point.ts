@@ -48,6 +48,8 @@ export interface ResumePoint {
   outdated?: Record<string, Props>
   /** Taken as the app closed. */
   closing?: true
+  /** Taken while its person could only watch. */
+  viewer?: true
   /** The run of Live that the point was taken from. */
   instance?: string
   /** The path of the Set's file. */
