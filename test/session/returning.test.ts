@@ -241,6 +241,37 @@ test('edits that never reached the relay outlast the app', async (t) => {
   assertMerged(ann, ben)
 })
 
+for (const how of ['kill', 'leave', 'cut'] as const) {
+  test(`edits that are held back for a while outlast a ${how}`, async (t) => {
+    const { ann, ben, clock, settle, track } = await song(t)
+    const glass = await ann.do.load({ track, device: 'Glass', plugin: true })
+    const path = ann.computer.writeFile('Samples/loop.wav', 'a loop')
+    const warps = (beat: number) => [
+      [0, 0],
+      [4, beat],
+    ]
+    const props = { view: 'arrangement', start: 16, length: 4, warps: warps(2), name: 'Loop' }
+    const audio = ann.live.set.tree.order('tracks')[2]!
+    const clip = await ann.do.addClips({ track: audio, props, path })
+    await settle()
+    await ann.do.turnKnob({ id: glass, knob: 5, value: 0.25, configure: true })
+    await settle(70)
+    const values = Array.from({ length: 250 }, (_, step) => (step + 1) / 512)
+    await clock.finish(ben.do.drag({ id: named(ben, 'Glass'), key: 'p:1', values }))
+    await ben.do.set({ id: named(ben, 'Loop'), props: { warps: warps(3) } })
+    await clock.runAsync(700)
+    if (how === 'cut') await ben.do.cut()
+    else {
+      await clock.finish(ben[how]())
+      await clock.finish(ben.join())
+    }
+    await settle(20)
+    const { tree } = ann.live.set
+    deepEqual([tree.get(clip)!.props.warps, tree.get(glass)!.props['p:1']], [warps(3), 250 / 512])
+    assertSameSets(ann, ben)
+  })
+}
+
 test('a device whose create still waited when the app closed is not taken for deleted', async (t) => {
   const { ann, ben, away } = await song(t)
   await ben.do.load({

@@ -160,7 +160,7 @@ export class Capture {
 
   /** Edits that stand in the mirror and aren't submitted yet. */
   heldEdits(): DocOp[] {
-    return [...this.trackers.holds.heldEdits(), ...this.lateEdits.ops()]
+    return this.scope.heldEdits()
   }
 
   heardInput(): void {

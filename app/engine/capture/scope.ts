@@ -1,7 +1,7 @@
 // What every component of `Capture` works with: the context, the managers of device contents, and the
 // few operations between the mirror and the document that all of them repeat.
 import { isNodeType, nodePath } from '@vantoro/core'
-import type { CreateOp, Doc, DocNode, OpKind, Props } from '@vantoro/core'
+import type { CreateOp, Doc, DocNode, DocOp, OpKind, Props } from '@vantoro/core'
 import type { SyncContext } from '../context/index.ts'
 import { createOp, docIdOfLive, docProps } from '../live/index.ts'
 import type { HeldKeys, LiveNode } from '../live/index.ts'
@@ -12,11 +12,24 @@ export class CaptureScope {
   readonly reconcile: ReconcileHooks
   readonly managers: Managers
   private readonly held: HeldKeys = (type, key) => this.ctx.switches.held(type, key)
+  private readonly holders: (() => DocOp[])[] = []
 
   constructor(ctx: SyncContext, reconcile: ReconcileHooks, managers: Managers) {
     this.ctx = ctx
     this.reconcile = reconcile
     this.managers = managers
+  }
+
+  /**
+   * Whoever keeps edits back for a while reports them here. They stand in the mirror, and a resume point must
+   * not take them for something that the session has.
+   */
+  holdsBack(edits: () => DocOp[]): void {
+    this.holders.push(edits)
+  }
+
+  heldEdits(): DocOp[] {
+    return this.holders.flatMap((edits) => edits())
   }
 
   /** The optimistic document. The client replaces it on a resync, so nobody keeps it. */

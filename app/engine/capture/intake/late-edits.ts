@@ -14,6 +14,7 @@ export class LateEdits {
 
   constructor(scope: CaptureScope) {
     this.scope = scope
+    scope.holdsBack(() => this.ops())
   }
 
   /** `before`: the mirror's props before Live reported `up`; none for a new object. */
@@ -31,7 +32,7 @@ export class LateEdits {
     if (Object.keys(props).length > 0) this.edits.set(docId, { ...this.edits.get(docId), ...props })
   }
 
-  ops(): DocOp[] {
+  private ops(): DocOp[] {
     for (const id of this.edits.keys())
       if (!this.scope.reconcile.deletedBySession(id)) this.edits.delete(id)
     return Array.from(this.edits, ([id, props]) => ({ op: 'set', id, props }))

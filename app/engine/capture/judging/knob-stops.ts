@@ -1,6 +1,6 @@
 // A plug-in's knob that keeps moving by itself isn't shared step by step: only where it stops.
 import { isPluginKnobKey } from '@vantoro/core'
-import type { Cancel, Json } from '@vantoro/core'
+import type { Cancel, DocOp, Json } from '@vantoro/core'
 import { sameValue } from '../../context/index.ts'
 import type { CaptureScope } from '../scope.ts'
 import { LISTED_KNOB } from './key-families.ts'
@@ -16,6 +16,7 @@ export class KnobStops {
 
   constructor(scope: CaptureScope) {
     this.scope = scope
+    scope.holdsBack(() => this.heldEdits())
   }
 
   watchMotions(docId: string, key: string, value: Json): void {
@@ -27,6 +28,13 @@ export class KnobStops {
     this.cancelCheck?.()
     this.cancelCheck = undefined
     this.lastValues.clear()
+  }
+
+  private heldEdits(): DocOp[] {
+    return Array.from(this.lastValues, ([knob, value]) => {
+      const [id = '', key = ''] = knob.split('\n')
+      return { op: 'set', id, props: { [key]: value } }
+    })
   }
 
   private checkLater(): void {

@@ -2,7 +2,6 @@
 // didn't take. Each timer looks at the mirror and the document again, and does nothing when either
 // moved on.
 import { SONG_ID } from '@vantoro/core'
-import type { DocOp } from '@vantoro/core'
 import { KeyedTimers } from '../../context/index.ts'
 import type { CaptureScope } from '../scope.ts'
 import { SEND_SWITCH } from './key-families.ts'
@@ -34,6 +33,9 @@ export class ValueHolds {
     this.freezes = new KeyedTimers(scope.ctx.clock)
     this.sends = new KeyedTimers(scope.ctx.clock)
     this.asks = new KeyedTimers(scope.ctx.clock)
+    scope.holdsBack(() =>
+      this.freezes.keys().map((id) => ({ op: 'set', id, props: { frozen: true } })),
+    )
   }
 
   /** Live derived `name` from the typed name `own`, as it does when it numbers tracks anew. */
@@ -66,11 +68,6 @@ export class ValueHolds {
         scope.set(docId, { frozen: true })
       }
     })
-  }
-
-  /** The person's edits that only wait for their time. */
-  heldEdits(): DocOp[] {
-    return this.freezes.keys().map((id) => ({ op: 'set', id, props: { frozen: true } }))
   }
 
   /**

@@ -2,7 +2,7 @@
 // clip that it made from the session. While Live's analysis file may still appear, the markers are held
 // back.
 import { isFileRef } from '@vantoro/core'
-import type { DocNode, Json } from '@vantoro/core'
+import type { DocNode, DocOp, Json } from '@vantoro/core'
 import { KeyedTimers, sameValue, textProp } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
@@ -43,6 +43,7 @@ export class WarpWatch {
     this.person = person
     this.reads = reads
     this.holds = new KeyedTimers(scope.ctx.clock)
+    scope.holdsBack(() => this.holds.keys().flatMap((docId) => this.editOf(docId)))
   }
 
   liveAnalysing(docId: string): boolean {
@@ -102,18 +103,23 @@ export class WarpWatch {
     const { scope } = this
     const byHand = this.byHand.delete(docId)
     const live = scope.ctx.shadow.get(liveId)
-    const clip = scope.doc.get(docId)
-    if (live?.type !== 'clip' || !clip || !scope.mayShare) return
+    if (live?.type !== 'clip' || !scope.doc.has(docId) || !scope.mayShare) return
     if (this.analysedMeanwhile(docId)) {
       if (live.props.warps !== undefined) this.noteOwn(docId, live.props.warps)
       return scope.giveBack(docId)
     }
+    for (const op of this.editOf(docId)) scope.ctx.submit(op, 'edit', undefined, byHand)
+  }
+
+  /** What the clip's warping in Live has beyond the session's. */
+  private editOf(docId: string): DocOp[] {
+    const { scope } = this
+    const [live, clip] = [scope.liveOf(docId), scope.doc.get(docId)]
+    if (!live || !clip) return []
     const changed = Object.entries(scope.docProps(live)).filter(
       ([key, value]) => isWarpKey(key) && !sameValue(value, clip.props[key], key),
     )
-    if (changed.length === 0) return
-    const props = Object.fromEntries(changed)
-    scope.ctx.submit({ op: 'set', id: docId, props }, 'edit', undefined, byHand)
+    return changed.length > 0 ? [{ op: 'set', id: docId, props: Object.fromEntries(changed) }] : []
   }
 
   /** The analysis came during the hold, or is still to come in a folder where Live writes them. */
