@@ -6,7 +6,9 @@ import { increment } from './lookups.ts'
 const RUN_DELAY_MS = 5
 /** For a wake-up that comes while Live may still be reporting the change that caused it. */
 export const WAKE_DELAY_MS = 250
-export const MAX_DEFERS = 40
+/** In a row, before a node is planned at the slower pace. */
+const QUICK_DEFERS = 40
+const SLOW_MS = 30_000
 
 /** What one run plans. */
 export interface Work {
@@ -22,6 +24,8 @@ export class DirtySet {
   private readonly failed: Map<string, string>
   private readonly run: () => void
   private work = noWork()
+  /** Deferred too often to be planned in every run. */
+  private slow = noWork()
   /** How many runs in a row deferred a node. */
   private readonly deferrals = new Map<string, number>()
   private cancelTimer: Cancel | null = null
@@ -40,9 +44,10 @@ export class DirtySet {
     return this.cancelTimer !== null
   }
 
+  /** The node, or something that it waits for, has changed. */
   mark(docId: string, removed?: DocNode): void {
-    this.work.ids.add(docId)
-    if (removed) this.work.removed.set(docId, removed)
+    this.deferrals.delete(docId)
+    this.add(docId, removed)
   }
 
   markEach(nodes: Iterable<{ id: string }>): void {
@@ -52,22 +57,16 @@ export class DirtySet {
   /** The node is in the document again. */
   markCreated(docId: string): void {
     this.mark(docId)
-    this.work.removed.delete(docId)
-  }
-
-  /** The node may be deferred as often as a new one. */
-  replan(docId: string): void {
-    this.deferrals.delete(docId)
-    this.mark(docId)
+    for (const { removed } of [this.work, this.slow]) removed.delete(docId)
   }
 
   /** The node is tried again although it failed and hasn't changed since. */
   wake(docId: string): void {
     this.failed.delete(docId)
-    this.replan(docId)
+    this.mark(docId)
   }
 
-  /** Whether the node was given up, or is on its way to that. */
+  /** Whether the node waits for something that Live lacks, or failed. */
   isStuck(docId: string): boolean {
     return this.deferrals.has(docId) || this.failed.has(docId)
   }
@@ -80,15 +79,18 @@ export class DirtySet {
 
   /** A removal record that came since is the newer one. */
   putBack({ removed }: Work, ids: Iterable<string>): void {
-    for (const id of ids) this.mark(id, this.work.removed.get(id) ?? removed.get(id))
+    for (const id of ids) this.add(id, this.work.removed.get(id) ?? removed.get(id))
   }
 
-  /** Puts back what the planner deferred, unless it did so too often; true when any was. */
+  /** Puts back what the planner deferred; true when any of it is for the next run. */
   defer(work: Work, deferred: ReadonlySet<string>): boolean {
     for (const id of work.ids) if (!deferred.has(id)) this.deferrals.delete(id)
-    const again = [...deferred].filter((id) => increment(this.deferrals, id) <= MAX_DEFERS)
+    const again = new Set(
+      [...deferred].filter((id) => increment(this.deferrals, id) <= QUICK_DEFERS),
+    )
     this.putBack(work, again)
-    return again.length > 0
+    this.planLater(work, deferred.difference(again))
+    return again.size > 0
   }
 
   /** Never shortens a pending timer. */
@@ -104,5 +106,27 @@ export class DirtySet {
     this.cancelTimer?.()
     this.cancelTimer = null
     this.soon(ms)
+  }
+
+  private add(docId: string, removed?: DocNode): void {
+    this.work.ids.add(docId)
+    if (removed) this.work.removed.set(docId, removed)
+  }
+
+  private planLater({ removed }: Work, ids: ReadonlySet<string>): void {
+    if (ids.size === 0) return
+    const { slow } = this
+    if (slow.ids.size === 0) {
+      this.clock.after(SLOW_MS, () => {
+        this.slow = noWork()
+        this.putBack(slow, slow.ids)
+        this.soon(0)
+      })
+    }
+    for (const id of ids) {
+      slow.ids.add(id)
+      const node = removed.get(id)
+      if (node) slow.removed.set(id, node)
+    }
   }
 }

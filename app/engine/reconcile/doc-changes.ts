@@ -190,7 +190,7 @@ export class DocChanges {
         const { node } = change
         this.markDeleted(node)
         if (isArrangementClip(node)) freedLanes.set(`${node.parent}/${laneOf(node)}`, node)
-      } else dirty.replan(change.id)
+      } else dirty.mark(change.id)
 
       if (change.kind === 'set' && change.key === 'group' && typeof change.value === 'string') {
         dirty.mark(change.value)

@@ -77,13 +77,13 @@ export class Dependents {
     const routed = stripsOf(this.doc).filter(({ props }) =>
       [props.inType, props.outType].some((type) => routingTarget(type) === trackId),
     )
-    for (const { id } of routed) this.dirty.replan(id)
+    for (const { id } of routed) this.dirty.mark(id)
     return routed.length > 0
   }
 
   wakeLaneClips(take: DocNode): void {
     for (const { id, props } of this.doc.children(take.parent ?? '', 'clip')) {
-      if (props.take === take.id) this.dirty.replan(id)
+      if (props.take === take.id) this.dirty.mark(id)
     }
     this.dirty.soon()
   }
@@ -96,7 +96,7 @@ export class Dependents {
         typeof grooveId === 'string'
           ? grooveId === groove.id
           : props[keys.name] === groove.props.name
-      if (uses) this.dirty.replan(id)
+      if (uses) this.dirty.mark(id)
     }
   }
 
@@ -144,7 +144,7 @@ export class Dependents {
   }
 
   private replanSoon(docIds: readonly string[]): void {
-    for (const id of docIds) this.dirty.replan(id)
+    for (const id of docIds) this.dirty.mark(id)
     if (docIds.length > 0) this.dirty.soon(WAKE_DELAY_MS)
   }
 }

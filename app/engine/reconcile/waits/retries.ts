@@ -10,11 +10,12 @@ import { THAW_WINDOW_MS } from '../run/track-settling.ts'
 
 export type RetryCode = 'recording' | 'untold' | 'busy' | 'stale' | 'frozen'
 
-const POLICY: Record<RetryCode, { ms: number; tries: number }> = {
+/** `slowMs`: the pace at which it goes on, once the tries are used up. */
+const POLICY: Record<RetryCode, { ms: number; tries: number; slowMs?: number }> = {
   recording: { ms: 3000, tries: Infinity },
   // The new clip would cover one that the mirror hasn't heard of yet.
   untold: { ms: 700, tries: Infinity },
-  busy: { ms: 1500, tries: 400 },
+  busy: { ms: 1500, tries: 400, slowMs: 15_000 },
   // The tracks moved between the plan and the drag.
   stale: { ms: 400, tries: 5 },
   // The track was frozen between the plan and the command: the next plan thaws it.
@@ -45,11 +46,13 @@ export class Retries {
     this.dirty = dirty
   }
 
-  /** Has the command planned again later; false when its tries are used up. */
+  /** Has the command planned again later; false when its tries are used up, which the person is told. */
   retry(code: RetryCode, planned: PlannedCommand, work: Work): boolean {
     const { docId } = planned
+    const { ms, tries: most, slowMs } = POLICY[code]
     const tries = increment(this.counts[code], docId)
-    if (tries > POLICY[code].tries) {
+    const isSlow = tries > most
+    if (isSlow && slowMs === undefined) {
       this.reset(docId, code)
       if (code === 'frozen') this.waitForThaw(planned, work)
       return false
@@ -60,12 +63,12 @@ export class Retries {
     }
     if (planned.cmd.c === 'delete') this.noteRemoval(docId, work)
     const nodes = nodesServed(this.ctx.ids, planned)
-    this.clock.after(POLICY[code].ms, () => {
+    this.clock.after((isSlow && slowMs) || ms, () => {
       if (code === 'stale') this.dirty.markEach(tracksOf(this.ctx.client.doc))
       else for (const id of nodes) this.markAgain(id, work)
       this.dirty.soon(0)
     })
-    return true
+    return tries !== most + 1
   }
 
   /** A track was unfrozen, or may be again. */

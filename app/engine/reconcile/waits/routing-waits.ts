@@ -101,7 +101,7 @@ export class RoutingWaits {
       const unsettled = !this.idle() || this.groupElsewhere(track)
       if (!unsettled || putOff >= ROUTE_SAY_TRIES) {
         this.due.add(docId)
-        this.dirty.replan(docId)
+        this.dirty.mark(docId)
         this.dirty.soon()
       }
       this.lookLater(docId, putOff + 1)
@@ -115,7 +115,7 @@ export class RoutingWaits {
   }
 
   private replan(docId: string): void {
-    this.dirty.replan(docId)
+    this.dirty.mark(docId)
     this.dirty.soon(WAKE_DELAY_MS)
   }
 }

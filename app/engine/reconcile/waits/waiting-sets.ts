@@ -150,7 +150,7 @@ export class WaitingSets {
     }
     if (!inDocument) return false
     if (how === 'retry') this.dirty.wake(docId)
-    else this.dirty.replan(docId)
+    else this.dirty.mark(docId)
     return true
   }
 }

@@ -63,16 +63,22 @@ test('a setting that Live never takes is not written again and again while the f
   assert.ok(r.sent('set').length < 10, `${r.sent('set').length} times`)
 })
 
-test('a clip that was given up while it lacked its file comes with it, also into a frozen track', async (t) => {
-  const r = await rig(t)
-  r.add('track', 'voice', SONG_ID, { kind: 'audio', frozen: true })
-  await r.run(GIVEN_UP)
-  r.add('clip', 'take', 'voice', { ...sessionClip(r.scenes[0]), kind: 'audio' })
-  await r.run(GIVEN_UP)
-  t.mock.method(r.samples, 'localPath', () => import.meta.filename)
-  r.set('take', { file: { sha256: 'a'.repeat(64), name: 'take.wav', size: 1 } })
-  await r.run(GIVEN_UP)
-  assert.ok(r.inLive('take'))
+test('a clip comes with its file, however long that took, also into a frozen track', async (t) => {
+  const file = { sha256: 'a'.repeat(64), name: 'take.wav', size: 1 }
+  for (const isNamed of [true, false]) {
+    const r = await rig(t)
+    r.add('track', 'voice', SONG_ID, { kind: 'audio', frozen: true })
+    await r.run(GIVEN_UP)
+    const props = { ...sessionClip(r.scenes[0]), kind: 'audio' }
+    r.add('clip', 'take', 'voice', { ...props, ...(isNamed && { file }) })
+    await r.run(GIVEN_UP)
+    t.mock.method(r.samples, 'localPath', () => import.meta.filename)
+    if (isNamed) r.reconciler.markDirty('take')
+    else r.set('take', { file })
+    r.reconciler.soon()
+    await r.run('5 s')
+    assert.ok(r.inLive('take'), `named before: ${isNamed}`)
+  }
 })
 
 test('an instrument and a clip that lose their place come once the winner is deleted', async (t) => {
@@ -227,13 +233,19 @@ test('commands that Live takes only later are all repeated: creates, notes and d
   }
 })
 
-test('retries end: a busy Live is reported, and a clip that Live never reports is covered', async (t) => {
+test('a Live that stays busy is reported once, and asked more rarely until it takes the change', async (t) => {
   const r = await rig(t)
-  await refuse(r, 'set', 'busy', 1000)
+  await refuse(r, 'set', 'busy', 410)
   r.set(r.tracks[0], { pan: 0.5 })
-  await r.run('15 min')
-  assert.equal(r.sent('set').length, 401)
+  await r.run('11 min')
+  assert.ok(r.sent('set').length < 410)
+  await r.run('3 min')
+  assert.equal(r.inLive(r.tracks[0])?.props.pan, 0.5)
   assert.deepEqual(r.codes(), ['busy'])
+})
+
+test('a clip is made over one that Live never reports', async (t) => {
+  const r = await rig(t)
 
   await refuse(r, 'create', 'untold', 12)
   r.add('clip', 'clip', r.tracks[0], arrangementClip(0))
