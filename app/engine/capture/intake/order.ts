@@ -13,7 +13,11 @@ export function inJudgingOrder<T extends { up: LiveNode }>(
   upserts: readonly T[],
 ): T[] {
   const rank = ({ up }: T): number =>
-    up.type === 'track' && 'kind' in up.props ? 0 : up.type === 'envelope' ? 2 : 1
+    up.type === 'scene' || (up.type === 'track' && 'kind' in up.props)
+      ? 0
+      : up.type === 'envelope'
+        ? 2
+        : 1
   return slotsInOrder(
     scope,
     upserts.toSorted((a, b) => rank(a) - rank(b)),
@@ -21,40 +25,45 @@ export function inJudgingOrder<T extends { up: LiveNode }>(
 }
 
 interface SlotMove {
-  from: string
+  /** Absent for a new clip. */
+  from: string | undefined
   to: string
 }
 
 /**
  * Has each Session clip leave its slot before another enters it: the document would put the one that
- * came too early into some other free slot.
+ * came too early into some other free slot. New clips stay ahead of their notes.
  */
 function slotsInOrder<T extends { up: LiveNode }>(scope: CaptureScope, upserts: T[]): T[] {
-  const moves = upserts.flatMap((upsert, place) => {
+  const moves = upserts.flatMap((upsert) => {
     const move = slotMove(scope, upsert.up)
-    return move ? [{ ...move, upsert, place }] : []
+    return move ? [{ ...move, upsert }] : []
   })
-  const places = moves.map(({ place }) => place)
+  if (moves.length < 2) return upserts
+  const first = upserts.indexOf(moves[0]!.upsert)
+  const moving = new Set(moves.map(({ upsert }) => upsert))
   const occupied = new Set(moves.map(({ from }) => from))
-  for (const place of places) {
+  const ordered: T[] = []
+  while (moves.length > 0) {
     // When all wait for one another, the first goes.
     const free = moves.findIndex(({ to }) => !occupied.has(to))
     for (const { from, upsert } of moves.splice(Math.max(free, 0), 1)) {
       occupied.delete(from)
-      upserts[place] = upsert
+      ordered.push(upsert)
     }
   }
-  return upserts
+  const others = upserts.filter((upsert) => !moving.has(upsert))
+  return [...others.slice(0, first), ...ordered, ...others.slice(first)]
 }
 
-function slotMove(scope: CaptureScope, up: LiveNode): SlotMove | undefined {
-  const scene = up.type === 'clip' ? textProp(up, 'scene') : undefined
-  if (scene === undefined) return undefined
+function slotMove(scope: CaptureScope, { id, type }: LiveNode): SlotMove | undefined {
   const { ids, shadow } = scope.ctx
-  const [live, node] = [shadow.get(up.id), scope.nodeOf(up)]
-  if (!live || node?.props.view !== 'session') return undefined
-  const from = `${node.parent}/${textProp(node, 'scene')}`
-  const to = `${ids.toDoc(live.parent) ?? node.parent}/${ids.toDoc(scene)}`
+  const live = type === 'clip' ? shadow.get(id) : undefined
+  const scene = live && textProp(live, 'scene')
+  if (!live || scene === undefined) return undefined
+  const node = scope.nodeOf(live)
+  const from = node && `${node.parent}/${textProp(node, 'scene')}`
+  const to = `${ids.toDoc(live.parent)}/${ids.toDoc(scene)}`
   return from === to ? undefined : { from, to }
 }
 
