@@ -47,10 +47,10 @@ export class History {
     return this.steps.undo.filter((step) => step.serial > serial)
   }
 
-  /** Adds to the step on top when it goes on, or begins one. */
+  /** Adds to the step on top when that is the same hand's and goes on, or begins one. */
   record(kind: Step['kind'], text: string, changes: readonly Change[], goesOn: boolean): Step {
     const top = this.top('undo')
-    if (goesOn && top) {
+    if (goesOn && top?.kind === kind) {
       for (const change of changes) top.changes.push(change)
       return top
     }
