@@ -1,5 +1,5 @@
 import { test } from 'node:test'
-import { runRandomBand, runRandomReturns, runRandomTurns } from '../world/index.ts'
+import { runRandomBand, runRandomReturns, runRandomTurns, runRandomUndo } from '../world/index.ts'
 
 // `npm run soak -- --only evening` runs thousands.
 const ONLINE = [
@@ -51,4 +51,10 @@ test('an edit that crosses no other stands as its maker left it, in every Set', 
 for (const seed of [18, 111]) {
   test(`what one person does alone while away stands as they left it, in every Set (seed ${seed})`, () =>
     runRandomReturns(seed))
+}
+
+// `npm run soak -- --only undo` runs more.
+for (const seed of [1, 25, 33]) {
+  test(`each press of Undo or Redo takes back one step of one's own (seed ${seed})`, () =>
+    runRandomUndo(seed))
 }

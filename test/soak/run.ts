@@ -14,6 +14,7 @@ import {
   runRandomReturns,
   runRandomSession,
   runRandomTurns,
+  runRandomUndo,
 } from '../world/index.ts'
 
 const SIMULATIONS: Record<string, (seed: number) => unknown> = {
@@ -23,6 +24,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   planner: followRandomSet,
   turns: runRandomTurns,
   returns: runRandomReturns,
+  undo: runRandomUndo,
   absences: (seed) => runRandomBand({ seed, everyWorker: true, away: true }),
   drives: (seed) =>
     runRandomBand({ seed, everyWorker: true, drives: true, only: ['contents', 'clips'] }),

@@ -3,7 +3,7 @@
 import { Emitter, messageOf, noopLogger, pause } from '@vantoro/core'
 import type { ApplyResult, Cancel, DocOp, Json, SyncClient, SyncSwitchName } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
-import { IdMap } from '../../live/index.ts'
+import { BridgeError, IdMap } from '../../live/index.ts'
 import type { LiveBridge, Shadow, UndoneStep } from '../../live/index.ts'
 import type { SetResync } from '../../sets/index.ts'
 import { FolderLedger } from '../../return/index.ts'
@@ -25,6 +25,9 @@ import type { Run } from './workers.ts'
 
 const SETTLE_LOOK_MS = 20
 const RESYNC_SETTLE_MS = 30_000
+const ANSWER_MS = 60_000
+/** Not every script reports Live's undo history after each step. */
+const UNDO_TOLD_MS = 500
 
 export class LiveSync extends Emitter<LiveSyncEvents> {
   /** Gives the automation lanes agreed with the session, for resume points. */
@@ -335,17 +338,41 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.workers.gate.applyEdits(ops)
   }
 
-  shareLanes(ops: DocOp[], options?: { sync: boolean }): ApplyResult[] {
-    return this.workers.gate.shareLanes(ops, options)
+  shareDone(ops: DocOp[], options?: { sync: boolean }): ApplyResult[] {
+    return this.workers.gate.shareDone(ops, options)
   }
 
   awaitsLive(docIds: string[]): boolean {
     return this.workers.reconciler.awaits(docIds)
   }
 
-  /** Has Live take back or bring back its own step, as the person's doing. */
+  /**
+   * Has Live take back or bring back its own step, as the person's doing. Live answers before it tells what
+   * that changed, so this ends once the document has it.
+   */
   undoLive(which: 'undo' | 'redo', serial: number): Promise<UndoneStep> {
-    return this.workers.build.asPerson(() => this.ctx.bridge.undoLive(which, serial))
+    const { bridge, clock } = this.ctx
+    const { promise: told, resolve } = Promise.withResolvers<void>()
+    const unsubscribe = bridge.on('hist', ({ top, redo }) => {
+      if (serial === (which === 'undo' ? redo : top)) resolve()
+    })
+    const undo = async (): Promise<UndoneStep> => {
+      const answer = await bridge.undoLive(which, serial)
+      const cancel = clock.after(UNDO_TOLD_MS, resolve)
+      if (answer.done) await told
+      cancel()
+      return answer
+    }
+    return this.workers.build.asPerson(undo).finally(unsubscribe)
+  }
+
+  /** Ends once Live has told all that the person did so far; false when it doesn't answer. */
+  heardAll(): Promise<boolean> {
+    // Live tells it before it answers a batch of commands.
+    return this.ctx.bridge.apply([], ANSWER_MS).then(
+      () => true,
+      (error: unknown) => !(error instanceof BridgeError && error.code === 'timeout'),
+    )
   }
 
   priorValue(docId: string, key: string): Json | undefined {

@@ -100,7 +100,7 @@ export class SubmitGate {
   /** For undo and redo: past every filter, and written into Live at once. */
   applyEdits(ops: DocOp[]): ApplyResult[] {
     if (!this.ctx.status.ready) return []
-    const results = this.shareLanes(ops)
+    const results = this.shareDone(ops)
     for (const result of results) {
       if (result.status !== 'applied') continue
       for (const change of result.changes) this.options.reconciler.markOwn(idOfChange(change))
@@ -109,8 +109,8 @@ export class SubmitGate {
     return results
   }
 
-  /** For automation, which writes its lanes into Live by itself. */
-  shareLanes(ops: DocOp[], options?: { sync: boolean }): ApplyResult[] {
+  /** For what Live has done already, and for automation, which writes its lanes into Live by itself. */
+  shareDone(ops: DocOp[], options?: { sync: boolean }): ApplyResult[] {
     const { client } = this.ctx
     if (client.role === 'viewer') return []
     for (const op of ops) this.options.conflicts.beforeLocalEdit(op)

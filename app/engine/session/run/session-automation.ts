@@ -86,7 +86,7 @@ export class SessionAutomation {
       logger: log,
       notify: (text) => bridge.notify(text),
       reloadedDevices: () => this.reloadedDevices(),
-      share: (ops, options) => sync.shareLanes(ops, options),
+      share: (ops, options) => sync.shareDone(ops, options),
     })
     this.forwardEvents()
     client.on('change', (change) => this.onDocChange(change))

@@ -274,7 +274,9 @@ export class Session extends Emitter<SessionEvents> {
     const undo = new UndoHistory(this.client, {
       enabled,
       apply: (ops) => sync.applyEdits(ops),
+      share: (ops) => sync.shareDone(ops),
       passThrough: (which, serial) => sync.undoLive(which, serial),
+      heardAll: () => sync.heardAll(),
       awaitsLive: (ids) => sync.awaitsLive(ids),
       priorValue: (id, key) => sync.priorValue(id, key),
       clock: this.opts.computer.clock,

@@ -38,8 +38,6 @@ const isAutomation = (change: DocChange): boolean =>
 export interface AlignmentOptions {
   lists: StepLists
   now(): number
-  /** The step that gathers what Live's own Undo or Redo is doing right now. */
-  passing(): HistoryStep | null
 }
 
 export class LiveAlignment {
@@ -83,8 +81,7 @@ export class LiveAlignment {
       const scripts = byPerson
         ? undefined
         : report.steps.find(({ kind }) => kind === 'script')?.serial
-      const target = this.options.passing() ?? this.target
-      this.ticks.set(seq, { serial, at: now, changes: [], target, scripts, alone })
+      this.ticks.set(seq, { serial, at: now, changes: [], target: this.target, scripts, alone })
     }
     return changed
   }
@@ -94,14 +91,13 @@ export class LiveAlignment {
     const now = this.options.now()
     const tick = this.ticks.get(this.report.seq)
     const isFresh = tick !== undefined && now - tick.at <= TICK_WAIT_MS
-    const passing = this.options.passing()
     // The step that was just reported has none yet.
     const isAwaited =
       isFresh &&
       tick.changes.length === 0 &&
       this.target?.serial === this.report.top &&
       this.target.changes.length === 0
-    if (!passing && !isAwaited && changes.some(isAutomation)) {
+    if (!isAwaited && changes.some(isAutomation)) {
       if (this.early && now - this.early.at > TICK_WAIT_MS) this.placeEarly()
       this.early ??= { at: now, changes: [], target: this.target }
       this.early.changes.push(...changes)
@@ -112,7 +108,7 @@ export class LiveAlignment {
       return false
     }
     if (tick) this.placeTicks(this.report.seq, this.serial)
-    append(passing ?? this.targetStep(), changes, now)
+    append(this.targetStep(), changes, now)
     return true
   }
 
@@ -198,12 +194,11 @@ export class LiveAlignment {
       if (own) return own
     }
     script ??= tick.scripts
-    const passing = this.options.passing()
-    if (script !== undefined && !passing && !tick.target?.made) return this.stepFor(script, true)
+    if (script !== undefined && !tick.target?.made) return this.stepFor(script, true)
     if (tick.target && lists.has(tick.target)) return tick.target
     // They belong to a step that can no longer be redone, and go with it.
     if (tick.target?.spent) return { changes: [], last: 0 }
-    return passing ?? this.targetStep()
+    return this.targetStep()
   }
 
   private stepFor(serial: number, inferred = false): HistoryStep {

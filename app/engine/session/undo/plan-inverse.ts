@@ -1,6 +1,7 @@
 // The operations that take back one step of the person's own changes, read against the document as it
 // is now. What somebody else changed since is left alone and counted.
 import {
+  NAME_OWN,
   SONG_ID,
   TYPE_RANK,
   applySplice,
@@ -48,6 +49,18 @@ function absentValue({ type }: DocNode, key: string): Json | undefined {
   return specFor(type, key)?.nullable ? null : undefined
 }
 
+/** The value that takes back a `set`; undefined when there is none. */
+function valueBefore(node: DocNode, { key, value, prev }: Change<'set'>): Json | undefined {
+  const before = prev === undefined ? absentValue(node, key) : prev
+  return valuesEqual(before, value) ? undefined : before
+}
+
+/** Live tells some values of an object only late, and nobody has set them. */
+export function isReading(change: DocChange, doc: Doc): boolean {
+  const node = change.kind === 'set' && doc.get(change.id)
+  return node ? valueBefore(node, change) === undefined : false
+}
+
 export const planInverse = (changes: readonly DocChange[], doc: Doc): InversePlan =>
   new InversePlanner(changes, doc).plan()
 
@@ -55,6 +68,8 @@ class InversePlanner {
   private readonly changes: readonly DocChange[]
   private readonly doc: Doc
   private readonly byId: Map<string, DocChange[]>
+  /** By id: the last time that the step made or deleted the node. */
+  private readonly records = new Map<string, Change<'create' | 'delete'>>()
   private readonly changesTempo: boolean
   /** The touched nodes as the operations so far would leave them; null for one that is gone. */
   private readonly view = new Map<string, DocNode | null>()
@@ -67,6 +82,7 @@ class InversePlanner {
     this.changes = changes
     this.doc = doc
     this.byId = Map.groupBy(changes, idOfChange)
+    for (const change of changes) if ('node' in change) this.records.set(change.node.id, change)
     this.changesTempo = changes.some(
       (c) => c.kind === 'set' && c.id === SONG_ID && c.key === 'tempo',
     )
@@ -138,14 +154,10 @@ class InversePlanner {
     return this.byId.get(id)?.[0]?.kind === 'create'
   }
 
-  private lastRecord(id: string): Change<'create' | 'delete'> | undefined {
-    return this.byId.get(id)?.findLast((change) => 'node' in change)
-  }
-
   private liesUnderNew(id: string): boolean {
     let node: string | null | undefined = id
     for (let level = 0; level < DEEPEST; level++) {
-      node = (this.lastRecord(node)?.node ?? this.doc.get(node))?.parent
+      node = (this.records.get(node)?.node ?? this.doc.get(node))?.parent
       if (!node) return false
       if (this.isNew(node)) return true
     }
@@ -185,7 +197,7 @@ class InversePlanner {
   }
 
   private takeBackCreate(id: string): void {
-    if ((this.isNew(id) && this.lastRecord(id)?.kind === 'delete') || !this.working(id)) return
+    if ((this.isNew(id) && this.records.get(id)?.kind === 'delete') || !this.working(id)) return
     if (this.holdsOthersWork(id) || this.isRedrawn(id)) return this.leaveAlone()
     if (!this.recreated.delete(id)) this.deletes.push({ op: 'delete', id })
     this.view.set(id, null)
@@ -206,22 +218,36 @@ class InversePlanner {
   }
 
   private takeBackSet(change: Change<'set'>): void {
-    const { id, key, value, prev } = change
+    const { id, key, value } = change
     const node = this.working(id)
     if (node && this.changesTempo && followsTempo(node, key)) return
-    if (!node || !valuesEqual(node.props[key], value)) return this.leaveAlone()
-    const restored = prev === undefined ? absentValue(node, key) : prev
-    if (restored === undefined || valuesEqual(restored, value)) return
+    if (!node || !valuesEqual(node.props[key], value)) {
+      // Live numbers a track's name anew by itself, and keeps the one that was typed.
+      const isDerived = key === 'name' && typeof node?.props[NAME_OWN] === 'string'
+      return isDerived ? undefined : this.leaveAlone()
+    }
+    const restored = valueBefore(node, change)
+    if (restored === undefined) return
     this.edits.push({ op: 'set', id, props: { [key]: restored } })
     restore(node, change)
   }
 
   private takeBackMove({ id, parent, order, prevParent, prevOrder }: Change<'move'>): void {
     const node = this.working(id)
-    if (node?.parent !== parent || node.order !== order) return this.leaveAlone()
+    if (node?.parent !== parent || !this.isInPlace(node, order)) return this.leaveAlone()
     this.edits.push({ op: 'move', id, parent: prevParent, order: prevOrder })
     node.parent = prevParent
     node.order = prevOrder
+  }
+
+  /** Live's own Undo brings a node back to its place under another order key. */
+  private isInPlace({ id, type, parent, order }: DocNode, key: string | null): boolean {
+    if (order === key || order === null || key === null) return order === key
+    const [from, to] = order < key ? [order, key] : [key, order]
+    return !this.doc.children(parent!, type).some((other) => {
+      const at = this.working(other.id)?.order
+      return other.id !== id && at && from <= at && at <= to
+    })
   }
 
   private takeBackSplice({ id, from, to, points, removed }: Change<'splice'>): void {

@@ -8,6 +8,8 @@ export type Which = 'undo' | 'redo'
 
 export interface HistoryStep {
   changes: DocChange[]
+  /** By object and key: the place of its change, since an object was last made, moved or deleted. */
+  turned?: Map<string, number> | undefined
   /** The time of the latest change. */
   last: number
   /** The step of Live's own undo history that this one stands for, and Live's name for it. */
@@ -26,22 +28,22 @@ export interface HistoryStep {
   spent?: true
 }
 
-/** A dragged knob is one change: its first value and its last. */
+/** A turned knob is one change: its first value and its last. So are several that are turned at once. */
 export function append(step: HistoryStep, changes: readonly DocChange[], now: number): void {
   for (const change of changes) {
-    const last = step.changes.at(-1)
-    if (
-      change.kind === 'set' &&
-      last?.kind === 'set' &&
-      last.id === change.id &&
-      last.key === change.key
-    ) {
-      const { prev: _, ...folded } = change
-      step.changes[step.changes.length - 1] = {
-        ...folded,
-        ...('prev' in last && { prev: last.prev }),
+    // Clips that changed places go back one after another.
+    if (change.kind === 'set' && change.key !== 'scene') {
+      const control = `${change.id} ${change.key}`
+      const turned = (step.turned ??= new Map()).get(control)
+      const first = turned === undefined ? undefined : step.changes[turned]
+      if (turned !== undefined && first?.kind === 'set') {
+        const { prev: _, ...folded } = change
+        step.changes[turned] = { ...folded, ...('prev' in first && { prev: first.prev }) }
+        continue
       }
-    } else step.changes.push(change)
+      step.turned.set(control, step.changes.length)
+    } else step.turned = undefined
+    step.changes.push(change)
   }
   step.last = now
 }
@@ -56,7 +58,7 @@ export function freshLabel(step: HistoryStep, doc: Doc): string {
   if (step.made && step.label) return step.label
   const unnamed = step.serial === undefined ? 'your last change' : 'your last change in Live'
   step.labelAt = step.changes.length
-  return (step.label = step.text ?? describe(step, doc) ?? unnamed)
+  return (step.label = describe(step, doc) ?? step.text ?? unnamed)
 }
 
 export class StepLists {

@@ -17,7 +17,7 @@ import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
 import { LiveAlignment } from './live-alignment.ts'
-import { idOfChange, planInverse } from './plan-inverse.ts'
+import { idOfChange, isReading, planInverse } from './plan-inverse.ts'
 import { StepLists, append, describe, freshLabel } from './step-lists.ts'
 import type { HistoryStep, Which } from './step-lists.ts'
 
@@ -47,9 +47,13 @@ const WAYS = {
 export interface UndoOptions {
   /** Applies operations as the person's edits; the client emits their changes during the call. */
   apply(ops: DocOp[]): ApplyResult[]
+  /** Shares what Live has done itself, as the person's edits. */
+  share?(ops: DocOp[]): void
   enabled?: boolean
-  /** Has Live undo or redo its own step with this serial. */
+  /** Has Live undo or redo its own step with this serial. Ends once Live has told what that changed. */
   passThrough?(which: Which, serial: number): Promise<UndoneStep>
+  /** Ends once Live has told all that the person did so far; false when it doesn't answer. */
+  heardAll?(): Promise<boolean>
   /** Whether any of the nodes still has to be written into Live. */
   awaitsLive?(ids: string[]): boolean
   /** The key's value in Live before the person's latest change. */
@@ -95,7 +99,8 @@ const lacksPlace = (result: ApplyResult): boolean =>
   result.status === 'noop' ||
   (result.status === 'dropped' && (result.code === 'parent_missing' || result.code === 'missing'))
 
-const createsIn = (ops: readonly DocOp[]): CreateOp[] => ops.filter((op) => op.op === 'create')
+const stepOf = (steps: readonly HistoryStep[], serial: number): HistoryStep | undefined =>
+  steps.find((step) => step.serial === serial)
 
 function leftAlone(kept: number): string {
   if (kept === 0) return ''
@@ -115,9 +120,10 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private readonly lacked = new LackedObjects()
   private isOn: boolean
   private live: LiveAlignment | null = null
-  /** The steps that gather what an undo changes: by operations, and through Live. */
-  private collecting: HistoryStep | null = null
-  private passing: HistoryStep | null = null
+  /** The step that an undo makes gathers what that changes: by operations, or through Live. */
+  private gathering: HistoryStep | null = null
+  /** The end of the last Undo or Redo: the next one is planned against what that has changed. */
+  private turn: Promise<unknown> = Promise.resolve()
   /** What Live's own Undo or Redo brings back, until the person does something else. */
   private broughtBack: readonly CreateOp[] = []
 
@@ -157,7 +163,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   clear(): void {
     this.lists.clear()
-    this.collecting = this.passing = null
+    this.gathering = null
     this.broughtBack = []
     this.lacked.clear()
     this.live?.clear()
@@ -186,21 +192,23 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (!this.isOn) return
     const began = this.live === null
     const { lists } = this
-    const redo = this.live?.report.redo
-    this.live ??= new LiveAlignment(report, {
-      lists,
-      now: () => this.now,
-      passing: () => this.passing,
-    })
+    const before = this.live?.report
+    this.live ??= new LiveAlignment(report, { lists, now: () => this.now })
     if (this.live.take(report) || began) this.trimAndPublish()
     if (report.steps.some(({ kind }) => kind === 'person' || kind === 'unknown'))
       this.broughtBack = []
-    // The person pressed Live's own Undo.
-    const undone =
-      report.redo !== redo &&
-      !this.passing &&
-      lists.undo.find(({ serial }) => serial === report.redo)
-    if (undone) this.broughtBack = createsIn(planInverse(undone.changes, this.client.doc).ops)
+    const taken =
+      (report.redo !== before?.redo && stepOf(lists.undo, report.redo)) ||
+      (report.top !== before?.top && stepOf(lists.redo, report.top))
+    if (taken) this.takenBackByLive(taken)
+  }
+
+  /** Its changes come after this. What they put back into its order gets its old key, as earlier steps know it. */
+  private takenBackByLive({ changes }: HistoryStep): void {
+    const { ops } = planInverse(changes, this.client.doc)
+    this.broughtBack = ops.filter((op) => op.op === 'create')
+    const moves = ops.filter((op) => op.op === 'move' && op.order !== null)
+    if (moves.length > 0) this.options.share?.(moves)
   }
 
   /** The nodes whose objects Live is bringing back, under new ids. */
@@ -233,11 +241,11 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   undo(): UndoResult {
-    return this.invert('undo')
+    return this.invert('undo', this.lists.undo.at(-1))
   }
 
   redo(): UndoResult {
-    return this.invert('redo')
+    return this.invert('redo', this.lists.redo.at(-1))
   }
 
   private get now(): number {
@@ -263,14 +271,14 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.late.forget(event.changes)
     this.lacked.forget(event.changes)
     if (event.origin !== 'local' || event.kind !== 'edit') return
-    if (!this.collecting) this.bringBackLacked(event.changes)
+    this.bringBackLacked(event.changes)
     if (!this.isOn) return
-    if (this.collecting) {
-      for (const change of event.changes) this.collecting.changes.push(change)
-      return
-    }
+    const changes = event.changes
+      .map((change) => this.withPriorValue(change))
+      .filter((change) => !isReading(change, this.client.doc))
+    if (changes.length === 0) return
+    if (this.gathering) return append(this.gathering, changes, this.now)
     if (isFirstFile(event.changes)) return
-    const changes = event.changes.map((change) => this.withPriorValue(change))
     if (this.live) {
       if (!this.live.record(changes)) return
     } else {
@@ -285,9 +293,12 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   /** Live's own Undo may have brought back what they were in, also while this history is off. */
   private bringBackLacked(changes: readonly DocChange[]): void {
-    const ops = this.lacked.inside(changes, this.client.doc)
-    // After this change has been heard by everyone.
-    if (ops.length > 0) queueMicrotask(() => this.options.apply(ops))
+    if (this.lacked.inside(changes, this.client.doc).length === 0) return
+    // After this change has been heard by everyone, and unless the same undo brings them back.
+    queueMicrotask(() => {
+      const ops = this.lacked.inside(changes, this.client.doc)
+      if (ops.length > 0) this.options.apply(ops)
+    })
   }
 
   /** So that a key which the document didn't hold before can be restored too. */
@@ -297,59 +308,65 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     return prev === undefined || valuesEqual(prev, change.value) ? change : { ...change, prev }
   }
 
-  private async takeBack(which: Which): Promise<UndoResult> {
-    if (!this.isOn) return notDone(OFF)
-    if (this.passing) return notDone('Live is taking a step back already: a moment.')
+  private takeBack(which: Which): Promise<UndoResult> {
+    const result = this.turn.then(() => this.takeBackNow(which))
+    this.turn = result.catch(() => {})
+    return result
+  }
+
+  private async takeBackNow(which: Which): Promise<UndoResult> {
+    const byLive = await this.throughLive(which, this.nextStep(which))
+    if (byLive) return byLive
+    // Live may have declined because the person has done something since, which it is yet to tell.
+    if ((await this.options.heardAll?.()) === false) return notDone(NOT_NOW)
+    const step = this.nextStep(which)
+    return (await this.throughLive(which, step)) ?? this.invert(which, step)
+  }
+
+  private nextStep(which: Which): HistoryStep | undefined {
     this.live?.placeAll()
-    const step = this.lists[which].at(-1)
-    if (step?.serial === undefined) return this.invert(which)
+    return this.lists[which].at(-1)
+  }
+
+  /** Undefined when Live's own Undo or Redo can't do it, or didn't. */
+  private async throughLive(which: Which, step?: HistoryStep): Promise<UndoResult | undefined> {
+    if (!step || !this.mayLiveTake(which, step)) return undefined
     const label = freshLabel(step, this.client.doc)
-    const ops = this.opsForLive(which, step)
-    const answer = ops && (await this.passThrough(which, step, step.serial, ops))
-    if (answer?.done) {
+    const answer = await this.passThrough(which, step)
+    if (answer.done) {
       return { done: true, live: true, label, message: `${WAYS[which].done}: ${label}.`, kept: 0 }
     }
     // Live may do it yet. Done here too, what that brings back would stand twice.
-    if (answer?.code === 'timeout') return notDone(NOT_NOW)
-    if (step.changes.length > 0) return this.invert(which)
-    this.lists.remove(which, step)
-    this.publish()
-    return notDone(`“${label}” ${WAYS[which].unreachable}`)
+    return answer.code === 'timeout' ? notDone(NOT_NOW) : undefined
   }
 
-  /** What Live's own Undo or Redo would do; null when it may not be used. */
-  private opsForLive(which: Which, step: HistoryStep): DocOp[] | null {
+  private mayLiveTake(which: Which, step: HistoryStep): boolean {
     const report = this.live?.report
-    if (!report || report.open || step.inferred || (which === 'redo' && !step.live)) return null
-    if (step.serial !== (which === 'undo' ? report.top : report.redo)) return null
+    if (!this.options.passThrough || step.serial === undefined) return false
+    if (!report || report.open || step.inferred || (which === 'redo' && !step.live)) return false
+    if (step.serial !== (which === 'undo' ? report.top : report.redo)) return false
     const { ops, kept } = planInverse(step.changes, this.client.doc)
-    const mayTake =
+    return (
       kept === 0 &&
       !ops.some(({ id }) => this.lacked.has(id)) &&
       this.late.inside(ops).length === 0 &&
       !this.options.awaitsLive?.([...new Set(step.changes.map(idOfChange))])
-    return mayTake ? ops : null
+    )
   }
 
-  private async passThrough(
-    which: Which,
-    step: HistoryStep,
-    serial: number,
-    ops: readonly DocOp[],
-  ): Promise<UndoneStep | undefined> {
-    if (!this.options.passThrough) return undefined
-    this.broughtBack = createsIn(ops)
+  private async passThrough(which: Which, step: HistoryStep): Promise<UndoneStep> {
+    const { serial } = step
     const made = { ...this.stepMadeFrom(step), serial, live: which === 'undo' || undefined }
-    this.passing = made
+    this.gathering = made
     let answer: UndoneStep = { done: false, code: 'failed' }
     try {
-      answer = await this.options.passThrough(which, serial)
+      answer = await this.options.passThrough!(which, serial!)
     } catch (error) {
       this.log.warn("Live's own undo failed", { error: messageOf(error) })
     }
     // The history was cleared meanwhile.
-    if (this.passing !== made) return answer
-    this.passing = null
+    if (this.gathering !== made) return answer
+    this.gathering = null
     if (answer.done) {
       made.text ??= answer.text
       this.replace(which, step, made)
@@ -360,29 +377,27 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     return answer
   }
 
-  private invert(which: Which): UndoResult {
+  private invert(which: Which, step: HistoryStep | undefined): UndoResult {
     if (!this.isOn) return notDone(OFF)
-    const step = this.lists[which].at(-1)
     if (!step) return notDone(WAYS[which].nothing)
     const label = freshLabel(step, this.client.doc)
+    const drop = (message: string, kept = 0): UndoResult => {
+      this.replace(which, step, null)
+      return notDone(message, kept)
+    }
+    if (step.serial !== undefined && step.changes.length === 0)
+      return drop(`“${label}” ${WAYS[which].unreachable}`)
     const { ops, kept } = planInverse(step.changes, this.client.doc)
-    const leaveAlone = (): UndoResult => {
-      this.replace(which, step, null)
-      const subject = capitalize(label)
-      return notDone(`${subject} was changed since, by somebody else: it is left as it is.`, kept)
-    }
-    if (ops.length === 0 && kept > 0) return leaveAlone()
-    if (ops.length === 0) {
-      this.replace(which, step, null)
-      return notDone('That change is already gone.')
-    }
+    const isOthers = `${capitalize(label)} was changed since, by somebody else: it is left as it is.`
+    if (ops.length === 0)
+      return kept > 0 ? drop(isOthers, kept) : drop('That change is already gone.')
     const made = this.stepMadeFrom(step)
     const results = this.applyInto(made, [...ops, ...this.late.inside(ops)])
     // What a conflict hid has come back by itself, as the session has it.
     const isBack = (): boolean => planInverse(step.changes, this.client.doc).ops.length === 0
     if (!results.some(({ status }) => status === 'applied') && !isBack()) {
       // It would stand in the way of the steps before it.
-      if (results.length > 0 && results.every(lacksPlace)) return leaveAlone()
+      if (results.length > 0 && results.every(lacksPlace)) return drop(isOthers, kept)
       this.publish()
       return notDone(NOT_NOW, kept)
     }
@@ -392,14 +407,14 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   private applyInto(step: HistoryStep, ops: DocOp[]): ApplyResult[] {
-    this.collecting = step
+    this.gathering = step
     try {
       return this.options.apply(ops)
     } catch (error) {
       this.log.warn('could not apply an undo', { error: messageOf(error) })
       return []
     } finally {
-      this.collecting = null
+      this.gathering = null
     }
   }
 

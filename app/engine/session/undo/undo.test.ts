@@ -14,7 +14,7 @@ const track = (id: string, props: Props = {}): DocOp => ({
   type: 'track',
   parent: 'song',
   order: 'a0',
-  props: { kind: 'midi', name: 'Keys', volume: 0.5, ...props },
+  props: { kind: 'midi', name: 'Keys', volume: 0.5, pan: 0, ...props },
 })
 const device = (id: string, parent: string, kind = 'audio_effect'): DocOp => ({
   op: 'create',
@@ -194,14 +194,23 @@ test('what others did in a track before the session heard of its delete comes ba
   deepEqual([props().volume, doc.get('d001')?.props.name], [0.9, 'Hall'])
 })
 
-test("a value that Live tells late, and that is none, doesn't keep the steps before from being undone", () => {
+test('values that Live tells late are no step', () => {
   const { clock, edit, undo, props } = history()
   edit(set('t001', { name: 'Lead' }))
   clock.run('1 s')
-  edit(set('t001', { frozen: false }))
-  equal(undo.undo().message, 'That change is already gone.')
+  edit(set('t001', { frozen: false, delay: 4 }))
   undo.undo()
   equal(props().name, 'Keys')
+})
+
+test('a long turn of two knobs at once is one change of each', () => {
+  const taken: DocOp[] = []
+  const { edit, undo } = history({ apply: (ops) => (taken.push(...ops), []) })
+  for (let turn = 1; turn < 9; turn++) {
+    edit(set('t001', { volume: turn / 9 }), set('t001', { pan: turn / 9 }))
+  }
+  undo.undo()
+  deepEqual(taken, [set('t001', { pan: 0 }), set('t001', { volume: 0.5 })])
 })
 
 test('automation belongs to the step that Live reports just after it', async () => {
@@ -283,7 +292,10 @@ test("Live's own Undo is used only for its top step, and only when nobody change
     undo.hist(report(2, { steps: [...steps], ack: { seq: 1, serial: 12 }, top, alone: true }))
     if (overwritten) doc.apply(set('t001', { name: 'Bass' }))
     const result = await undo.undoStep()
-    deepEqual([asked, result.label], [viaLive ? [12] : [], 'Rename'])
+    deepEqual(
+      [asked, result.label],
+      [viaLive ? [12] : [], 'renamed track “Keys” to “Lead” and more'],
+    )
     deepEqual([props().name, props().volume], [overwritten ? 'Bass' : 'Keys', 0.5])
     deepEqual([undo.state().canUndo, undo.state().canRedo], [false, true])
   }
