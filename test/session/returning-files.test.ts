@@ -199,6 +199,19 @@ test("a rack plays a conflict's version also where the saved Set has that of an 
   ok(chains.some(({ name }) => name === 'Second of ben'))
 })
 
+test("a sound picked inside a collaborator's rack, just before the connection breaks, is no conflict", async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Glass' }] }]
+  await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle(40)
+  await ben.do.pickSound({ id: named(ben, 'Audio Effect Rack'), inner: '0.0', sound: 'bells' })
+  await clock.runAsync(200)
+  await ben.do.cut()
+  await settle(40)
+  deepEqual(statuses(ben), [])
+  assertSameSets(ann, ben)
+})
+
 test('a sound picked inside a rack that a collaborator had rearranged is shared, and no conflict', async (t) => {
   const { ann, ben, away, track, settle } = await song(t)
   const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Smoke' }] }]

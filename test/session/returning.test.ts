@@ -272,6 +272,18 @@ for (const how of ['kill', 'leave', 'cut'] as const) {
   })
 }
 
+test("a track that is deleted while away is no conflict with what a collaborator's app completed of it", async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  await ben.do.addTracks({ name: 'Oops' })
+  while (!has(ann, 'Oops')) await clock.runAsync(5)
+  ben.computer.network.cut()
+  await clock.runAsync('1 min')
+  await ben.do.erase({ id: named(ben, 'Oops') })
+  ben.computer.network.restore()
+  await settle()
+  deepEqual([statuses(ben), has(ann, 'Oops')], [[], false])
+})
+
 test('a device whose create still waited when the app closed is not taken for deleted', async (t) => {
   const { ann, ben, away } = await song(t)
   await ben.do.load({

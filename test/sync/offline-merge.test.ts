@@ -318,6 +318,33 @@ test('own work that others deleted stays deleted, even when its ack was lost', (
   close()
 })
 
+test('own work whose ack was lost is no collaborator’s when the whole session comes in place of a catch-up', () => {
+  const { ann, ben, clock, relay, settle, close } = world({
+    relay: { rooms: { maxCatchupOps: 20 } },
+  })
+  const conflicts: Conflict[] = []
+  ann.on('merged', (merged) => conflicts.push(...merged.conflicts))
+  const props = { kind: 'midi', name: 'Wrong take' }
+  ann.submit([
+    set('t001', { name: 'Lead' }),
+    { op: 'create', id: 't002', type: 'track', parent: 'song', order: 'a5', props },
+  ])
+  while (!ben.doc.has('t002')) clock.run(1)
+  ann.cut()
+  ann.submit([set('t001', { name: 'Lead 2' }), { op: 'delete', id: 't002' }])
+  for (let volume = 0; volume < 1; volume += 1 / 32) {
+    ben.submit([set('master', { volume })])
+    clock.run(100)
+  }
+  ann.join()
+  settle()
+  equal(ann.lastCatchup, null)
+  deepEqual([conflicts, relay.doc.has('t002')], [[], false])
+  equal(relay.doc.get('t001')!.props['name'], 'Lead 2')
+  assertSame(ann, ben, relay)
+  close()
+})
+
 test('a session without room for new objects takes the rest, and says what it could not take', () => {
   const pair = world({
     relay: {

@@ -119,6 +119,11 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     }
     if (said !== undefined) this.fillLabels(node, sound)
 
+    if (said === word) {
+      plugins.noteKnown(slot, word)
+      if (file) plugins.noteApplied(slot, file, word)
+      return
+    }
     const [known, isRetry] = [plugins.knownOf(slot), flow.retryDue(target)]
     if (known === word && !isRetry) {
       // A change was taken back, for which a collaborator's sound may have waited.
@@ -126,11 +131,6 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
       return
     }
     if (known === undefined && (file || fromSession)) return plugins.noteKnown(slot, word)
-    if (said === word) {
-      plugins.noteKnown(slot, word)
-      if (file) plugins.noteApplied(slot, file, word)
-      return
-    }
     if (known === undefined) return flow.settle(target, plugins.settleMs)
     // Closing the window reports the word again, and must not swallow the pick that is settling.
     const isEcho = this.verdicts.isBuildEcho() && !inner.editor && !flow.busy(target)
@@ -272,18 +272,16 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
   }
 
   private settleUnsaid(slot: Target, ms: number): void {
-    const { scope, plugins, flow } = this
+    const { scope, flow } = this
     flow.settle(slot, ms, (target) => {
       const sound = this.soundAt(target)
       if (!sound) return
       const { node } = target
       const { file, said } = inSession(node, sound)
       if (file || said !== undefined) {
-        // Another peer's turn came first.
-        const id = innerSlot(node.id, sound.inner.path)
-        if (plugins.knownOf(id) === undefined) plugins.noteKnown(id, sound.word)
-        // A sound picked during the wait has not been judged yet, and every plan would wait for that.
-        else this.changed(target.live, sound.inner)
+        // Another peer's turn came first. A sound picked during the wait has not been judged yet, and every plan
+        // would wait for that.
+        this.changed(target.live, sound.inner)
         return scope.giveBack(node.id)
       }
       // The person's version of a conflict has a layout that the session's rack may not have.

@@ -18,7 +18,7 @@ import { HeldPreviews } from './held-previews.ts'
 import type { HeldPreview } from './held-previews.ts'
 import { IdleWaiters } from './idle-waiters.ts'
 import { keepWork } from './kept-work.ts'
-import { findDropped } from './lost-acks.ts'
+import { findDropped, shownOps } from './lost-acks.ts'
 import { OfflineMerge, offlineWork } from './offline-merge.ts'
 import type { OfflineWorks, TakenWork } from './offline-merge.ts'
 import { Outbox } from './outbox.ts'
@@ -181,6 +181,9 @@ export class DocumentSync {
     if (welcome.snapshot) {
       this.replica.load(welcome.snapshot, welcome.seq)
       this.missed = null
+      // The relay may have taken them, and only the answer was lost.
+      for (const { ops, merge = taken?.works[0] } of this.outbox.pending)
+        merge?.taken.push(...shownOps(ops, this.replica.confirmed))
       return null
     }
     const reason = this.replica.catchUp(welcome, (batch) => this.takeMissed(batch, taken))

@@ -22,6 +22,16 @@ export function findDropped(ops: DocOp[], effective: DocOp[], after: Doc): Dropp
   })
 }
 
+/** What the document shows of the operations, where the session's log is no longer known. */
+export function shownOps(ops: readonly DocOp[], doc: Doc): DocOp[] {
+  return ops.flatMap((op): DocOp[] => {
+    if (op.op !== 'set') return isVisible(op, [], doc) ? [op] : []
+    const now = doc.get(op.id)?.props ?? {}
+    const shown = Object.entries(op.props).filter(([key, value]) => valuesEqual(now[key], value))
+    return shown.length > 0 ? [{ ...op, props: Object.fromEntries(shown) }] : []
+  })
+}
+
 /** The keys that neither hold the value nor were written by what the session took or by later work. */
 function refusedKeys(op: SetOp, others: DocOp[], after: Doc): string[] {
   const written = others.flatMap((other) => ('props' in other ? Object.keys(other.props) : []))

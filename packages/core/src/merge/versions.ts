@@ -3,7 +3,7 @@ import { pointListsEqual, pointsEqual, valuesEqual } from '../base/index.ts'
 import type { Json, Point, PointEquality } from '../base/index.ts'
 import { MOVE_KEY, hasPoints } from '../document/index.ts'
 import type { Doc, DocNode } from '../document/index.ts'
-import { NAME_OWN } from '../schema/index.ts'
+import { NAME_OWN, SEND_PREFIX, SEND_SWITCH_PREFIX, isRenderKey } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { NODE_KEY } from './provenance.ts'
 import type { MergeSettings, Provenance, Same } from './types.ts'
@@ -16,6 +16,18 @@ export interface Shared {
 /** Live derives a track's name from the typed one and its place: only the typed one is somebody's work. */
 export const isDerivedName = (key: string, a: DocNode | undefined, b: DocNode): boolean =>
   key === 'name' && b.props[NAME_OWN] !== undefined && b.props[NAME_OWN] === a?.props[NAME_OWN]
+
+/** What a track does unless somebody changes it: apps add it where the session has no value yet. */
+const isUsual = (key: string, value: Json | undefined): boolean =>
+  (key === 'frozen' && value === false) ||
+  (key.startsWith(SEND_PREFIX) && value === 0) ||
+  (key.startsWith(SEND_SWITCH_PREFIX) && value === true)
+
+/** Live derived the value, or an app wrote it by itself. */
+const isNobodys = (key: string, before: DocNode, now: DocNode): boolean =>
+  isRenderKey(key) ||
+  isDerivedName(key, before, now) ||
+  (before.props[key] === undefined && isUsual(key, now.props[key]))
 
 export class Versions {
   /** The session when the person's unseen work began. */
@@ -114,7 +126,7 @@ export class Versions {
     if (!now || this.skip(now)) return false
     const before = this.base.get(id)
     if (!before) return !this.own(id, NODE_KEY)
-    return this.differs(before, now, (key) => this.own(id, key) || isDerivedName(key, before, now))
+    return this.differs(before, now, (key) => this.own(id, key) || isNobodys(key, before, now))
   }
 
   changedByMe(id: string): boolean {

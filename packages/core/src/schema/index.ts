@@ -47,7 +47,13 @@ export {
 } from './nested-sounds.ts'
 export type { NestedSound, NestedSoundPart } from './nested-sounds.ts'
 export * from './note-tools.ts'
-export { OVERRIDE_MIXER, OVERRIDE_PREFIX, isOverridable, isOverrideKey } from './overrides.ts'
+export {
+  OVERRIDE_MIXER,
+  OVERRIDE_PREFIX,
+  SEND_PREFIX,
+  isOverridable,
+  isOverrideKey,
+} from './overrides.ts'
 export { MAX_PASSAGES, PASSAGE_PREFIX, parsePassageSuffix, passageKey } from './passages.ts'
 export * from './plugin-content.ts'
 export { NODE_TYPES, SCHEMA, isNodeType, specFor } from './schema.ts'
@@ -80,6 +86,7 @@ export {
   ROUTING_KEYS,
   ROUTING_PROPS,
   TRACK_DELAY,
+  SEND_SWITCH_PREFIX,
 } from './track-keys.ts'
 export { validateProps, validateValue } from './validate.ts'
 export * from './value-names.ts'
