@@ -3,6 +3,7 @@
 import { basename } from 'node:path'
 import { type NewId, fnv1a64 } from '@vantoro/core'
 import { chainElement, chainPrefix, chainProps } from '../file/chains.ts'
+import { factsOf } from '../file/file-refs.ts'
 import type { Rig } from '../rig.ts'
 import type { Chain, InnerDevice, Props } from '../set/objects.ts'
 import { contentsDigest, firstSound, isPluginClass, pluginId, stateDigest } from './contents.ts'
@@ -90,11 +91,17 @@ export const ownKey = (ending: string): string =>
 export const rackSignature = (chains: readonly Chain[]): string =>
   fnv1a64(shapeOf(chains).join(' ')).toString(16).padStart(16, '0').slice(0, 6)
 
+/** Another file of the same name is another sample. */
+function sampleWord(path: string): string {
+  const { size, crc } = factsOf(path) ?? {}
+  return [basename(path), size, crc].join(' ').trimEnd()
+}
+
 export function rackProps(rackClass: string, chains: readonly Chain[], rig: Rig): Props {
   const shape = shapeOf(chains)
   const devices = innerDevices(chains).map(([, device]) => device)
   const madeOf = devices.flatMap(({ className, name, path = '', macros }) => [
-    isPluginClass(className) ? name : basename(path),
+    isPluginClass(className) ? name : sampleWord(path),
     ...(macros ? [JSON.stringify(macros)] : []),
   ])
   const signature = rackSignature(chains)

@@ -41,6 +41,15 @@ function headOf(path: string): Uint8Array {
   }
 }
 
+/** What a document notes of a file beside its place. Undefined for one that isn't there. */
+export function factsOf(
+  path: string,
+): { size: number; crc: number; changedAt: number } | undefined {
+  const stat = statSync(path, { throwIfNoEntry: false })
+  if (!stat?.isFile()) return undefined
+  return { size: stat.size, crc: crc16(headOf(path)), changedAt: Math.floor(stat.mtimeMs / 1000) }
+}
+
 const slashes = (path: string): string => path.replaceAll('\\', '/')
 
 /** Its place and its facts are filled in when the file that holds it is written. */
@@ -118,13 +127,12 @@ export function placeFiles(root: XmlElement, from: string): void {
     const path = file.valueAt('Path') ?? ''
     const was = file.numberAt('RelativePathType')
     if (!isAbsolute(path) || was === FROM.live) return
-    const stat = statSync(path, { throwIfNoEntry: false })
-    const here = stat?.isFile() === true
-    if (here) {
-      file.put({ OriginalFileSize: stat.size, OriginalCrc: crc16(headOf(path)) })
-      holder.put({ LastModDate: Math.floor(stat.mtimeMs / 1000) })
+    const facts = factsOf(path)
+    if (facts) {
+      file.put({ OriginalFileSize: facts.size, OriginalCrc: facts.crc })
+      holder.put({ LastModDate: facts.changedAt })
     }
-    if (was === FROM.pack || (!here && was !== FROM.nowhere)) return
+    if (was === FROM.pack || (!facts && was !== FROM.nowhere)) return
     const pack = packOf(path)
     const [type, start] = pack ? [FROM.pack, pack.root] : placeOf(path, dirname(from))
     file.put({
