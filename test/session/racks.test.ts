@@ -158,6 +158,26 @@ test('of two crossing changes of a rack one wins everywhere, and the other perso
   equal(told.filter(({ said }) => JSON.stringify(said).includes('just before you')).length, 1)
 })
 
+test('whoever fills a pad just after a collaborator filled another reads where their sample is', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const sample = (who: Musician, name: string) => who.computer.writeFile(`${name}.wav`, name)
+  const chains = ['Kick', 'Snare'].map((name) => ({
+    name,
+    devices: [{ className: 'OriginalSimpler', name, path: sample(ann, name) }],
+  }))
+  const id = await ann.do.load({ track, device: 'Drum Rack', chains })
+  await settle(70)
+  await ann.do.dropSample({ id, inner: '0.0', path: sample(ann, 'Boom') })
+  await clock.runAsync(800)
+  const clap = sample(ben, 'Clap')
+  await ben.do.dropSample({ id, inner: '1.0', path: clap })
+  await settle()
+  assertSameSets(ann, ben)
+  equal(codes(ann).length, 0)
+  deepEqual(codes(ben), ['change_undone'])
+  ok(ben.problems[0]!.message.includes(`drop “${clap}” on it again`))
+})
+
 /** Until the returned function is called, no preset gets into the musician's Live. */
 function keepOut(t: TestContext, who: Musician, how: 'unread' | 'failed' | 'busy'): () => void {
   const { bridge } = who.session

@@ -128,6 +128,7 @@ export class Capture {
       // A busy Live is tried again and again: if each try began the wait anew, no change would settle.
       if (live && !shares.sharing(live.id)) shares.contents.changed(live)
     }
+    ctx.delaysContents = (docId, liveId) => shares.contents.delaysLoad(docId, liveId)
     ctx.contentsUnshared = (liveId) => shares.sharing(liveId)
     plugins.inner.onInnerLoaded = (docId) => shares.racks.loaded(docId)
   }

@@ -147,7 +147,7 @@ export interface PresetRecords {
    */
   crossing(id: string, sha: string): { by: string; isDue: boolean } | null
   changedBy(id: string, sha: string): string | null
-  /** A chain setting as it stood with a preset that has been superseded. */
+  /** A chain setting, or the files, as they stood with a preset that has been superseded. */
   olderValueOf(id: string, sha: string, key: string): Json | undefined
   /** A collaborator changed this chain output since the device's last load. */
   routeEdited(id: string, key: string): boolean

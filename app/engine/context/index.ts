@@ -42,6 +42,7 @@ export {
   soundNotSetMessage,
   soundNotSharedMessage,
   soundTakenMessage,
+  undoneMessage,
   unsharedMessage,
   unsharedSummary,
 } from './device-notices/index.ts'

@@ -1,14 +1,16 @@
 // Shares what is inside racks, Max for Live devices and samplers, as a preset. A new device of that
 // kind is created only once its preset is ready.
 import { isFileRef, listOf, messageOf } from '@vantoro/core'
-import type { DocNode } from '@vantoro/core'
+import type { DocNode, FileRef } from '@vantoro/core'
 import {
   CONTENTS,
   KeyedTimers,
+  fileHash,
   innerPlugins,
   leftOutMessage,
   partialNotSharedMessage,
   textProp,
+  undoneMessage,
 } from '../../context/index.ts'
 import type {
   FailedShare,
@@ -31,6 +33,9 @@ import { ShareFlow } from './share-flow.ts'
 import type { ExportResult, FlowDescription, Target } from './share-flow.ts'
 
 const LATER_TRIES = 4
+/** For so long a collaborator's contents wait for the export of what they would undo. */
+const LONGEST_DELAY_MS = 10_000
+const DELAY_LOOK_MS = 500
 
 interface ContentsStart {
   digest: string | undefined
@@ -67,8 +72,11 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   private readonly waitingForConflict = new Set<string>()
   /** By document id: the collaborator's preset that the person was told has undone their change. */
   private readonly crossed = new Map<string, string>()
-  /** Document ids of devices whose changes stay here until the session's newer contents are loaded. */
-  private readonly staying = new Set<string>()
+  /** By device: its own files of the changes that stay here until the session's newer contents are loaded. */
+  private readonly staying = new Map<string, FileRef[]>()
+  // By document id.
+  private readonly delays: KeyedTimers
+  private readonly delayedSince = new Map<string, number>()
 
   constructor(scope: CaptureScope, deps: ContentsDeps) {
     this.scope = scope
@@ -76,6 +84,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     this.records = this.presets.records
     this.deps = deps
     this.later = new KeyedTimers(scope.ctx.clock)
+    this.delays = new KeyedTimers(scope.ctx.clock)
     this.flow = new ShareFlow(scope, this)
   }
 
@@ -166,7 +175,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     const was = { ...records.knownOf(node.id) }
     records.noteKnown(node.id, { digest: start.digest, key })
     if (was.key !== key) {
-      if (this.givesWay(node, was.key)) return
+      if (this.givesWay(node, was.key, files)) return
       const sounds = this.deps.racks.carrySounds(live, node, start.inners)
       scope.set(node.id, { preset, presetFiles: files, ...sounds })
       records.noteLoaded(node.id, preset.sha256)
@@ -205,16 +214,34 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     this.recheck(live, start)
   }
 
+  /**
+   * Whether a collaborator's contents are to be loaded a moment later: once the person's own are exported,
+   * they can read what is undone.
+   */
+  delaysLoad(docId: string, liveId: string): boolean {
+    const { clock } = this.scope.ctx
+    const since = this.delayedSince.get(docId) ?? clock.monotonic()
+    const isBusy = this.flow.busy({ live: { id: liveId } }) && !this.firstLooks.has(liveId)
+    if (!isBusy || clock.monotonic() - since > LONGEST_DELAY_MS) {
+      this.delayedSince.delete(docId)
+      return false
+    }
+    this.delayedSince.set(docId, since)
+    this.delays.set(docId, DELAY_LOOK_MS, () => this.scope.giveBack(docId))
+    return true
+  }
+
   /** The Reconciler loaded a collaborator's contents: a change that was still to be shared is gone. */
   loadedOver(docId: string, liveId: string, sha256: string): void {
     const slot = { live: { id: liveId } }
-    const hasStayed = this.staying.delete(docId)
+    const stayed = this.staying.get(docId)
+    this.staying.delete(docId)
     const lostSound = this.deps.racks.loadWaits.lostSound(docId)
-    if (!this.flow.busy(slot) && !hasStayed && !lostSound) return
+    if (!this.flow.busy(slot) && !stayed && !lostSound) return
     this.flow.cancel(slot)
     if (this.firstLooks.delete(liveId) && !lostSound) return
     const by = this.records.changedBy(docId, sha256)
-    if (by === null || !this.tellUndone(docId, sha256, by)) return
+    if (by === null || !this.tellUndone(docId, sha256, by, stayed)) return
     this.scope.ctx.log.info(
       "a collaborator's contents of a device were loaded over what was changed here a moment before: that change is undone",
       { node: docId },
@@ -240,6 +267,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
 
   stop(): void {
     this.later.clear()
+    this.delays.clear()
   }
 
   private create(
@@ -326,9 +354,14 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   }
 
   /** Of two changes that cross, the one that the session has already wins. */
-  private givesWay({ id, props: { preset } }: DocNode, keyBefore: string | undefined): boolean {
+  private givesWay(
+    { id, props: { preset, presetFiles } }: DocNode,
+    keyBefore: string | undefined,
+    files: readonly FileRef[],
+  ): boolean {
     const { scope, records } = this
     const { ctx } = scope
+    const before = records.olderValueOf(id, records.loadedOf(id) ?? '', 'presetFiles')
     const crossing = isFileRef(preset) && records.crossing(id, preset.sha256)
     // Where a return left the device its own contents, the session's never come.
     if (!crossing || ctx.kept(id, this.kind)) return false
@@ -339,15 +372,17 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
       { node: id },
     )
     records.noteGaveWay(id)
-    if (crossing.isDue) this.tellUndone(id, preset.sha256, crossing.by)
-    else this.staysHere(id)
+    const others = new Set([before, presetFiles].flatMap(listOf).filter(isFileRef).map(fileHash))
+    const own = files.filter(({ sha256 }) => !others.has(sha256))
+    if (crossing.isDue) this.tellUndone(id, preset.sha256, crossing.by, own)
+    else this.staysHere(id, own)
     return true
   }
 
   /** The change is undone once the session's contents can be loaded, which is tried again at once. */
-  private staysHere(docId: string): void {
+  private staysHere(docId: string, files: FileRef[]): void {
     const { scope } = this
-    this.staying.add(docId)
+    this.staying.set(docId, files)
     const why = "your Live hasn't loaded the session's newer contents yet"
     scope.ctx.problem(changeLostNotice(scope, docId, why))
     scope.ctx.failed.delete(docId)
@@ -355,13 +390,14 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   }
 
   /** False when the person has been told already. */
-  private tellUndone(docId: string, sha256: string, by: string): boolean {
+  private tellUndone(docId: string, sha256: string, by: string, files: FileRef[] = []): boolean {
     if (this.crossed.get(docId) === sha256) return false
     this.crossed.set(docId, sha256)
-    const where = this.scope.pathOf(docId)
-    this.scope.ctx.notify(
-      `Vantoro: ${by} changed ${where} just before you — your change to it was undone`,
-    )
+    const { ctx, managers } = this.scope
+    const samples = files.map((file) => managers.samples.localPath(file) ?? file.name)
+    const message = undoneMessage(by, this.scope.pathOf(docId), samples)
+    if (samples.length === 0) ctx.notify(`Vantoro: ${message}`)
+    else ctx.problem({ nodeId: docId, code: 'change_undone', message })
     return true
   }
 

@@ -98,3 +98,8 @@ export const changeLostMessage = (where: string, why?: string): string =>
 
 export const soundNotSharedMessage = (where: string, why?: string): string =>
   `The sound of ${where} couldn't be shared${inBrackets(why)}: the others have it as it was`
+
+/** `samples` are the paths of those that the person had put into the device. */
+export const undoneMessage = (by: string, where: string, samples: readonly string[]): string =>
+  `${by} changed ${where} just before you — your change to it was undone` +
+  (samples.length > 0 ? `. To have it back, drop ${firstNames(samples)} on it again` : '')

@@ -9,7 +9,7 @@ import type { PluginSounds } from '../results/plugin-sounds.ts'
 const WAIT = { kind: 'wait' } as const
 
 export function contentDeps(
-  ctx: Pick<SyncContext, 'folder' | 'building'>,
+  ctx: Pick<SyncContext, 'folder' | 'building' | 'delaysContents' | 'ids'>,
   { samples, presets, plugins, blobs, loops, grooves }: Managers,
   events: Pick<ReconcilerEvents, 'presetHold' | 'clipCopy'>,
   sounds: Pick<PluginSounds, 'plan' | 'isResoundDue'>,
@@ -30,7 +30,11 @@ export function contentDeps(
   }
   if (presets.canReload) {
     deps.presetLoaded = (id) => presets.records.loadedOf(id)
-    deps.presetHold = (node) => (keeps(node.id, 'preset') ? 'wait' : events.presetHold?.(node))
+    deps.presetHold = (node) => {
+      const waits =
+        keeps(node.id, 'preset') || ctx.delaysContents?.(node.id, ctx.ids.toLive(node.id))
+      return waits ? 'wait' : events.presetHold?.(node)
+    }
   }
   if (plugins.available) {
     deps.pluginState = (node, live) => (keeps(node.id, 'sound') ? WAIT : sounds.plan(node, live))

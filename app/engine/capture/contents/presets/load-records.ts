@@ -10,6 +10,8 @@ const CROSSING_MS = 120_000
 const OLDER_KEPT = 3
 const SOMEONE = 'A collaborator'
 
+const isKept = (key: string): boolean => key.startsWith('c:') || key === 'presetFiles'
+
 type Setting = Extract<DocChange, { kind: 'set' }>
 
 /** Facts about one run of Live. */
@@ -42,7 +44,7 @@ export class LoadRecords implements PresetRecords {
   private readonly newer = new Set<string>()
   private readonly came = new Map<string, { sha: string; at: number }>()
   private readonly authors = new Map<string, string>()
-  /** The chain settings that stood with superseded presets, by their SHA-256, the oldest first. */
+  /** The chain settings and files that stood with superseded presets, by their SHA-256, the oldest first. */
   private readonly older = new Map<string, Map<string, Map<string, Json>>>()
 
   constructor(clock: Clock, doc: () => Doc) {
@@ -255,9 +257,9 @@ export class LoadRecords implements PresetRecords {
     const sha = fileHash(prev)
     const node = this.doc().get(id)
     if (!sha || sha === fileHash(value) || !node) return
-    const values = new Map(Object.entries(node.props).filter(([key]) => key.startsWith('c:')))
+    const values = new Map(Object.entries(node.props).filter(([key]) => isKept(key)))
     for (const change of changes.toReversed()) {
-      if (change.kind !== 'set' || change.id !== id || !change.key.startsWith('c:')) continue
+      if (change.kind !== 'set' || change.id !== id || !isKept(change.key)) continue
       if (change.prev === undefined) values.delete(change.key)
       else values.set(change.key, change.prev)
     }
