@@ -44,11 +44,12 @@ export class Outgoing {
   }
 
   person(changes: JsonObject): void {
-    const { mirror, relay, running } = this.ctx
+    const { keys, mirror, relay, running } = this.ctx
     const { rack, writer, files, channels } = this.parts
     if (!running()) return
     mirror.take(changes)
     const made = new Set<string>()
+    const tokens = textsOf(mirror.local.get('rack'))
     const ops: FlOp[] = Array.isArray(changes.rack)
       ? rack.reported(textsOf(changes.rack), made)
       : []
@@ -57,6 +58,8 @@ export class Outgoing {
       const place = this.placeOutside(made, key)
       if (!place || writer.isDirty(key) || this.isOfOtherPlugin(key, place, changes)) continue
       if (place.type === 'channel' && (value === null || !channels.exists(place.id))) continue
+      // Deleted while the rack was being made: whether the channel goes for everybody, its answer tells.
+      if (place.channel && value === null && !tokens.includes(keys.tokOf(place.channel)!)) continue
       if (isFile(place)) files.reported(key, place, value)
       else this.collect(sets, place, mirror.toRoom(key, value))
     }
