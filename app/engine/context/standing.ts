@@ -24,6 +24,11 @@ export interface Standing {
   behind: 'wholly' | 'partly' | false
 }
 
+export interface PresetStanding extends Standing {
+  /** False for what came with the Set, which was paired as the session's: this run never loaded it. */
+  isKnown: boolean
+}
+
 type Presets = Pick<PresetManager, 'records' | 'canReload' | 'wants'>
 
 export interface ContentManagers {
@@ -33,19 +38,16 @@ export interface ContentManagers {
   loops?: AppliedContents | undefined
 }
 
-const EVEN: Standing = { ahead: false, behind: false }
-
-/** A device's contents: of a rack all that is inside, apart from the plug-ins' own sounds. */
+/** Of a device's contents: of a rack all that is inside, apart from the plug-ins' own sounds. */
 export function presetStanding(
   presets: Presets,
   { id, props }: DocNode,
   live: LiveNode | undefined,
-): Standing {
+): PresetStanding {
   const { records } = presets
   const [sha, loaded] = [fileHash(props.preset), records.loadedOf(id)]
   const [word, known] = [textProp(live, CONTENTS), records.knownOf(id)?.digest]
   const behind = (): Standing['behind'] => {
-    // What was never loaded here came with the Set, and was paired as the session's.
     if (sha === null || loaded === undefined) return false
     if (loaded !== sha) return 'wholly'
     const isPart =
@@ -56,55 +58,93 @@ export function presetStanding(
   return {
     ahead: isShared && word !== undefined && known !== undefined && word !== known,
     behind: behind(),
+    isKnown: loaded !== undefined,
   }
 }
 
-/** `session`: the file that the session has, if any, and Live's word for it there. */
-function fileStanding(
-  manager: AppliedContents,
+/** What the session has of a slot: the file, or what stands for none, and Live's word for it there. */
+export interface SessionFile {
+  file: string | null
+  word?: string | undefined
+}
+
+/** `word`: Live's for what it holds now. `edits`: the part of a word that only an edit changes. */
+export function fileStanding(
+  manager: Pick<AppliedContents, 'knownOf' | 'appliedOf'>,
   slot: string,
   word: string | undefined,
-  session: { file: string | null; word?: string | undefined },
+  session: SessionFile,
   edits = (said: string): string => said,
 ): Standing {
-  if (!manager.available || word === undefined || word === session.word) return EVEN
+  if (word !== undefined && word === session.word) return { ahead: false, behind: false }
   const known = manager.knownOf(slot)
   return {
-    ahead: known !== undefined && edits(word) !== edits(known),
+    ahead: word !== undefined && known !== undefined && edits(word) !== edits(known),
     behind: session.file !== null && manager.appliedOf(slot) !== session.file && 'wholly',
   }
 }
 
-/** Of all that the device holds. */
-export function standingOf(
+export const blobStanding = (
+  blobs: AppliedContents,
+  { id, props }: DocNode,
+  live: LiveNode,
+): Standing =>
+  fileStanding(blobs, id, textProp(live, '_blobsig'), {
+    file: sessionHasBlob(props) ? (fileHash(props.blob) ?? NO_BLOB) : null,
+    word: textProp({ props }, 'blobSig'),
+  })
+
+export const loopStanding = (
+  loops: AppliedContents,
+  { id, props }: DocNode,
+  live: LiveNode,
+): Standing => {
+  const file = sessionHasLoop(props) ? (fileHash(props.loop) ?? NO_LOOP) : null
+  return fileStanding(loops, id, textProp(live, '_loop'), { file }, loopEdits)
+}
+
+export const soundStanding = (
+  plugins: AppliedContents,
+  { id, props }: DocNode,
+  live: LiveNode,
+): Standing =>
+  fileStanding(plugins, id, textProp(live, '_pstate'), {
+    file: fileHash(props.pluginState),
+    word: textProp({ props }, 'pluginSig'),
+  })
+
+/** Of the plug-ins in Live, on a track or inside a rack, with whether their windows are open. */
+function* soundStandings(
+  plugins: AppliedContents,
+  node: DocNode,
+  live: LiveNode,
+): Generator<Standing & { isOpen: boolean }> {
+  if (!plugins.available) return
+  if (live.props._pmissing !== true)
+    yield { ...soundStanding(plugins, node, live), isOpen: live.props._pedit === true }
+  const sig = textProp(live, '_nsig') ?? ''
+  for (const { path, value, missing, editor } of innerPlugins(live)) {
+    if (missing) continue
+    const session = {
+      file: fileHash(node.props[nestedSoundKey(sig, path, 's')]),
+      word: textProp(node, nestedSoundKey(sig, path, 'v')),
+    }
+    yield { ...fileStanding(plugins, innerSlot(node.id, path), value, session), isOpen: editor }
+  }
+}
+
+/** Whether the device plays something else than the session has. */
+export function playsOther(
   { presets, plugins, blobs, loops }: ContentManagers,
   node: DocNode,
   live: LiveNode,
-): Standing {
-  const { id, props } = node
-  const said = (key: string): string | undefined => textProp(node, key)
-  const sound = live.props._pmissing === true ? undefined : textProp(live, '_pstate')
-  const blob = sessionHasBlob(props) ? (fileHash(props.blob) ?? NO_BLOB) : null
-  const loop = sessionHasLoop(props) ? (fileHash(props.loop) ?? NO_LOOP) : null
-  const sig = textProp(live, '_nsig') ?? ''
-  const all = [
-    presetStanding(presets, node, live),
-    fileStanding(plugins, id, sound, {
-      file: fileHash(props.pluginState),
-      word: said('pluginSig'),
-    }),
-    fileStanding(blobs, id, textProp(live, '_blobsig'), { file: blob, word: said('blobSig') }),
-    loops ? fileStanding(loops, id, textProp(live, '_loop'), { file: loop }, loopEdits) : EVEN,
-    ...innerPlugins(live).map(({ path, value, missing }) =>
-      fileStanding(plugins, innerSlot(id, path), missing ? undefined : value, {
-        file: fileHash(props[nestedSoundKey(sig, path, 's')]),
-        word: said(nestedSoundKey(sig, path, 'v')),
-      }),
-    ),
-  ]
-  const behind = all.map((one) => one.behind)
-  return {
-    ahead: all.some(({ ahead }) => ahead),
-    behind: behind.includes('wholly') ? 'wholly' : behind.includes('partly') && 'partly',
-  }
+): boolean {
+  // A plug-in that changes by itself is always ahead: that counts only while the person is at it.
+  const sounds = soundStandings(plugins, node, live)
+  return (
+    presetStanding(presets, node, live).behind !== false ||
+    sounds.some(({ ahead, behind, isOpen }) => behind !== false || (ahead && isOpen)) ||
+    (blobs.available && blobStanding(blobs, node, live).behind !== false) ||
+    (loops?.available === true && loopStanding(loops, node, live).behind !== false)
+  )
 }

@@ -1,6 +1,7 @@
 // Makes this Live follow the session's document. Changes mark nodes dirty; a run has them planned, sends
 // the commands, and acts on what Live made of them. What can't go in yet waits until it is woken.
 import type { DocChange, DocNode, DocOp, DroppedOp, Props, SyncChange } from '@vantoro/core'
+import { playsOther } from '../context/index.ts'
 import type {
   BlobManager,
   FolderApply,
@@ -13,7 +14,7 @@ import type { LiveNode } from '../live/index.ts'
 import { InstrumentClashes } from './clashes/instrument-clashes.ts'
 import { TakeClashes } from './clashes/take-clashes.ts'
 import { WAKE_DELAY_MS } from './dirty-set.ts'
-import { removalOf } from './lookups.ts'
+import { liveOf, removalOf } from './lookups.ts'
 import type { ReconcilerEvents, ReconcilerOptions, SampleFiles } from './options.ts'
 import { buildParts } from './parts.ts'
 import type { PlanDeps } from './planner/index.ts'
@@ -237,11 +238,17 @@ export class Reconciler {
     return this.writing || Iterator.from(docIds).some(isAwaited)
   }
 
-  /** The nodes whose latest version is still on its way into Live. */
-  behind(): Set<string> {
+  /** The nodes whose latest version isn't in Live yet, and the devices on these tracks that play another. */
+  behind(trackIds: readonly string[]): Set<string> {
+    const { ctx } = this
     const { dirty, inFlight, managers } = this.parts
-    const waits = [dirty.ids, this.ctx.pauseWaits, inFlight.nodes(), managers.samples.waiters()]
-    return new Set(waits.flatMap((ids) => [...ids]))
+    const waits = [dirty.ids, ctx.pauseWaits, inFlight.nodes(), managers.samples.waiters()]
+    const devices = trackIds.flatMap((id) => ctx.client.doc.children(id, 'device'))
+    const playOther = devices.filter((device) => {
+      const live = liveOf(ctx, device.id)
+      return live && playsOther(managers, device, live)
+    })
+    return new Set([...waits.flatMap((ids) => [...ids]), ...playOther.map(({ id }) => id)])
   }
 
   /** By document id: values on their way into Live that the session has replaced since. */

@@ -1,8 +1,8 @@
 // What the components of one `EffectRenders` share.
 import { messageOf } from '@vantoro/core'
-import type { DocNode, FileRef } from '@vantoro/core'
+import type { FileRef } from '@vantoro/core'
 import type { Samples } from '../../capture/index.ts'
-import type { SyncContext } from '../../context/index.ts'
+import type { PresetManager, SyncContext } from '../../context/index.ts'
 import { innerNameHere, unitPluginOf } from '../../render/index.ts'
 import type {
   ChainPlugin,
@@ -26,9 +26,8 @@ const MOST_TOLD = 2000
 export interface EffectRendersDeps extends EffectDeps {
   files: FileSync | undefined
   samples: Pick<Samples, 'cachedPath'>
+  presets: PresetManager
   model: RenderModel
-  /** False while this computer's Live holds another preset of the rack than the session's. */
-  rackLoaded?: (rack: DocNode) => boolean
 }
 
 /** One clip's sound after one unit, to be made under the step's signature. */

@@ -1,7 +1,7 @@
 // Builds the workers of one run and wires their hooks to each other. A hook may name a worker that is
 // built later: none is called before the constructor ends.
 import { dirname, join } from 'node:path'
-import type { DocNode, Emitter } from '@vantoro/core'
+import type { Emitter } from '@vantoro/core'
 import {
   BlobStates,
   Capture,
@@ -12,7 +12,6 @@ import {
   Samples,
 } from '../../capture/index.ts'
 import { ContentShares, PluginContent, PluginLend } from '../../content/index.ts'
-import { presetStanding, standingOf } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import {
   DeviceCapture,
@@ -271,25 +270,13 @@ export class Workers {
         changed: () => this.run.emit('captures'),
         fromNotes: (id) => this.effects.makesFromNotes(id),
         makes: (id) => this.effects.words().includes(id) || this.effects.soon().includes(id),
-        behind: (trackIds) => this.behindIn(trackIds),
+        behind: (trackIds) => this.reconciler.behind(trackIds),
         liveChanges: (changes) => this.capture.onLiveChanges(changes),
       },
       options.capture,
     )
     render.setLimitedAudio(devices)
     return devices
-  }
-
-  private behindIn(trackIds: readonly string[]): Set<string> {
-    const { ctx, plugins } = this
-    const { client, shadow, ids } = ctx
-    const behind = this.reconciler.behind()
-    for (const device of trackIds.flatMap((id) => client.doc.children(id, 'device'))) {
-      const live = shadow.get(ids.toLive(device.id))
-      if (live && (standingOf(this, device, live).behind || plugins.isBeingEdited(device, live)))
-        behind.add(device.id)
-    }
-    return behind
   }
 
   private buildNotesIn(dir: string): NotesIn {
@@ -299,7 +286,7 @@ export class Workers {
       model,
       dir,
       players: () => render.notePlayers(),
-      behind: (trackIds: readonly string[]) => this.behindIn(trackIds),
+      behind: (trackIds: readonly string[]) => this.reconciler.behind(trackIds),
     }
     const notesIn = new NotesIn(ctx, deps, options.notesIn)
     render.setNotesWritten((link) => notesIn.writes(link))
@@ -308,9 +295,7 @@ export class Workers {
 
   private buildEffects(dir: string): EffectRenders {
     const { ctx, samples, model, render, presets, options } = this
-    const rackLoaded = (rack: DocNode): boolean =>
-      presetStanding(presets, rack, undefined).behind !== 'wholly'
-    const deps = { ...render.effectDeps(), files: options.files, samples, model, rackLoaded }
+    const deps = { ...render.effectDeps(), files: options.files, samples, presets, model }
     return new EffectRenders(
       ctx,
       dir,

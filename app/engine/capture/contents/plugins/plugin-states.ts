@@ -231,17 +231,6 @@ export class PluginStates implements PluginStateManager {
     })
   }
 
-  /** The person is at a plug-in, and what Live plays there isn't in the session yet. */
-  isBeingEdited({ id }: DocNode, live: LiveNode): boolean {
-    const isNew = (slot: string, word: unknown): boolean => word !== (this.knownOf(slot) ?? word)
-    const { _pedit, _pstate } = live.props
-    const inner = innerPlugins(live).filter(({ editor }) => editor)
-    return (
-      (_pedit === true && isNew(id, _pstate)) ||
-      inner.some(({ path, value }) => isNew(innerSlot(id, path), value))
-    )
-  }
-
   noteSetting(slot: string): void {
     this.judging.stamp(slot, 'settingAt')
   }
