@@ -1,13 +1,13 @@
 // Shares the sounds of the plug-ins inside a rack, each as a file under the rack's "np:" keys.
-import { nestedSoundKey } from '@vantoro/core'
+import { isFileRef, nestedSoundKey } from '@vantoro/core'
 import type { DocNode, NestedSoundPart, Props } from '@vantoro/core'
 import {
-  CONTENTS,
   fileHash,
   innerAt,
   innerPluginPlace,
   innerPlugins,
   innerSlot,
+  presetStanding,
   soundNotSharedMessage,
   textProp,
 } from '../../context/index.ts'
@@ -292,15 +292,12 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     })
   }
 
-  /** Whether the rack in Live holds the session's contents, unchanged. */
+  /** Whether the rack in Live is known to hold the session's contents, unchanged. */
   private isSessionsRack({ live, node }: Target): boolean {
     const { ctx, managers } = this.scope
-    const { records } = managers.presets
-    if (ctx.folder.isUnshared(node.id, 'preset')) return false
-    if (fileHash(node.props.preset) !== (records.loadedOf(node.id) ?? '')) return false
-    const digest = textProp(live, CONTENTS)
-    const unchanged = digest === undefined || digest === records.knownOf(node.id)?.digest
-    return unchanged && !this.sharingContents(live.id)
+    const { ahead, behind, isKnown } = presetStanding(managers.presets, node, live)
+    const isUnshared = ctx.folder.isUnshared(node.id, 'preset') || this.sharingContents(live.id)
+    return isKnown && !ahead && !behind && !isUnshared && isFileRef(node.props.preset)
   }
 
   private fillLabels({ id, props }: DocNode, sound: InnerSound): void {

@@ -3,11 +3,18 @@
 // passed without that.
 import { SONG_ID, isNestedSoundKey, nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
 import type { DocChange, DocNode, NestedSound, Props } from '@vantoro/core'
-import { KeyedTimers, fileHash, innerAt, innerPlugins, innerSlot } from '../../context/index.ts'
+import {
+  KeyedTimers,
+  fileHash,
+  innerAt,
+  innerPlugins,
+  innerSlot,
+  presetStanding,
+} from '../../context/index.ts'
 import type {
   InnerPlugin,
   PluginStateManager,
-  PresetRecords,
+  PresetManager,
   SoundPlace,
 } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
@@ -30,7 +37,7 @@ export class RackPlugins {
   readonly loadWaits: LoadWaits
   private readonly scope: CaptureScope
   private readonly plugins: PluginStateManager
-  private readonly records: PresetRecords
+  private readonly presets: PresetManager
   private readonly sounds: InnerSoundShares
   private readonly sharingContents: (liveId: string) => boolean
   private readonly layouts: RackLayouts
@@ -48,7 +55,7 @@ export class RackPlugins {
   ) {
     this.scope = scope
     this.plugins = scope.managers.plugins
-    this.records = scope.managers.presets.records
+    this.presets = scope.managers.presets
     this.sounds = sounds
     this.layouts = layouts
     this.sharingContents = sharingContents
@@ -200,18 +207,12 @@ export class RackPlugins {
         this.sharingContents(liveId) ||
         ctx.folder.isUnshared(docId, 'preset') ||
         fileHash(node?.props.preset) === former ||
-        (node && this.records.loadedOf(docId) !== undefined && !this.holdsSessions(node))
+        (node && presetStanding(this.presets, node, this.scope.liveOf(docId)).behind)
       // With the former contents, the session's sounds would go to other plug-ins.
       if (isWaiting) return this.endRemakeLater(liveId, docId, former)
       this.endRemake(docId)
       this.shareAfresh(liveId)
     })
-  }
-
-  /** Not while a collaborator's contents are on their way, nor if they came without some devices. */
-  private holdsSessions({ id, props }: DocNode): boolean {
-    const preset = fileHash(props.preset)
-    return this.records.loadedOf(id) === preset && this.records.partialOf(id)?.sha !== preset
   }
 
   private shareAfresh(liveId: string): void {
@@ -280,7 +281,8 @@ export class RackPlugins {
     // The session's contents still have the former layout. Sharing the new ones moves the sounds.
     if (scope.ctx.folder.isUnshared(node.id, 'preset')) return
     // Other contents have plug-ins, and a layout, of their own.
-    if (!this.holdsSessions(node)) return
+    const { behind, isKnown } = presetStanding(this.presets, node, live)
+    if (behind || !isKnown) return
     // A version of an open conflict has a layout of its own, in which its author picks sounds.
     const isDisputed = scope.doc
       .children(SONG_ID, 'conflict')
