@@ -7,9 +7,8 @@ import {
   NO_LOOP,
   crcText,
   isViewer,
-  loopEdits,
   loopHeld,
-  sessionHasLoop,
+  loopStanding,
   textProp,
 } from '../../context/index.ts'
 import type { LoopManager, LoopPlan, PreparedLoop, Wanted } from '../../context/index.ts'
@@ -99,16 +98,15 @@ export class LoopStates extends AppliedFiles implements LoopManager {
 
   plan(node: DocNode, live: LiveNode | undefined): LoopPlan | undefined {
     if (node.type !== 'device' || !live || !this.wants(live) || !this.available) return undefined
-    if (!sessionHasLoop(node.props)) return undefined
+    const { ahead, behind } = loopStanding(this, node, live)
+    if (!behind) return undefined
+    if (ahead && !isViewer(this.ctx)) return { kind: 'wait' }
     const ref = isFileRef(node.props.loop) ? node.props.loop : null
-    const sha = ref?.sha256 ?? NO_LOOP
-    if (this.appliedOf(node.id) === sha) return undefined
-    const word = textProp(live, '_loop')!
-    const known = this.knownOf(node.id)
-    const recorded = known !== undefined && loopEdits(word) !== loopEdits(known)
-    if (recorded && !isViewer(this.ctx)) return { kind: 'wait' }
-    if (!ref) return loopHeld(word) ? { kind: 'apply', path: null, sha } : undefined
+    if (!ref) {
+      const isHeld = loopHeld(textProp(live, '_loop')!)
+      return isHeld ? { kind: 'apply', path: null, sha: NO_LOOP } : undefined
+    }
     const path = this.samples.cachedPath(ref)
-    return path ? { kind: 'apply', path, sha } : { kind: 'need', ref }
+    return path ? { kind: 'apply', path, sha: ref.sha256 } : { kind: 'need', ref }
   }
 }

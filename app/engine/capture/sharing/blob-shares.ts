@@ -4,7 +4,7 @@ import { isFileRef } from '@vantoro/core'
 import {
   EMPTY_BLOB_SIG,
   KeyedTimers,
-  NO_BLOB,
+  blobStanding,
   fileHash,
   isEmptiedBlob,
   sessionHasBlob,
@@ -60,8 +60,7 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     const { scope, blobs } = this
     const node = scope.nodeOf(live)
     if (!node || wordOf(live) !== blobs.knownOf(node.id)) return this.changed(live)
-    const wanted = fileHash(node.props.blob) ?? NO_BLOB
-    if (sessionHasBlob(node.props) && blobs.appliedOf(node.id) !== wanted) scope.giveBack(node.id)
+    if (blobStanding(blobs, node, live).behind) scope.giveBack(node.id)
   }
 
   changed(live: LiveNode): void {

@@ -3,6 +3,7 @@ import { isFileRef, nestedSoundKey } from '@vantoro/core'
 import type { DocNode, NestedSoundPart, Props } from '@vantoro/core'
 import {
   fileHash,
+  fileStanding,
   innerAt,
   innerPluginPlace,
   innerPlugins,
@@ -127,7 +128,7 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     const [known, isRetry] = [plugins.knownOf(slot), flow.retryDue(target)]
     if (known === word && !isRetry) {
       // A change was taken back, for which a collaborator's sound may have waited.
-      if (file && said !== word && plugins.appliedOf(slot) !== file) scope.giveBack(node.id)
+      if (fileStanding(plugins, slot, word, { file, word: said }).behind) scope.giveBack(node.id)
       return
     }
     if (known === undefined && (file || fromSession)) return plugins.noteKnown(slot, word)

@@ -6,6 +6,7 @@ import {
   fileHash,
   soundBase,
   soundNotSharedMessage,
+  soundStanding,
   textProp,
 } from '../../context/index.ts'
 import type {
@@ -68,7 +69,7 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
     const known = plugins.knownOf(id)
     if (known === word) {
       // A change was taken back, for which a collaborator's sound may have waited.
-      if (file && props.pluginSig !== word && plugins.appliedOf(id) !== file) scope.giveBack(id)
+      if (soundStanding(plugins, node, live).behind) scope.giveBack(id)
       return
     }
     if (known === undefined && (file || scope.fromSession(id))) {

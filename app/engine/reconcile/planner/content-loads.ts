@@ -1,7 +1,7 @@
 // What a device or a clip that Live has must load: presets, plug-in states, Max data, loops and samples.
 import { NESTED_SOUND_PREFIX, isFileRef } from '@vantoro/core'
 import type { DocNode, FileRef } from '@vantoro/core'
-import { fileHash, textProp } from '../../context/index.ts'
+import { textProp } from '../../context/index.ts'
 import type { InnerPluginPlan, PresetPlan } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { PlanDeps } from './plan-deps.ts'
@@ -92,13 +92,12 @@ export function reportPreset(
 }
 
 function presetReload(deps: PlanDeps, dn: DocNode): PresetPlan | null | undefined {
-  const sha = fileHash(dn.props.preset)
-  if (!sha || !deps.presets || !deps.presetLoaded) return undefined
-  const loaded = deps.presetLoaded(dn.id)
-  if (loaded === sha) return undefined
+  if (!isFileRef(dn.props.preset) || !deps.presets || !deps.presetStanding) return undefined
+  const { behind, isKnown } = deps.presetStanding(dn)
+  if (isKnown && behind !== 'wholly') return undefined
   const hold = deps.presetHold?.(dn)
-  // A device that this run never loaded holds what the person's Set had: only a heal replaces that.
-  if (hold === 'wait' || (loaded === undefined && hold !== 'heal')) return undefined
+  // What the person's Set had is replaced only by a heal.
+  if (hold === 'wait' || (!isKnown && hold !== 'heal')) return undefined
   return deps.presets(dn)
 }
 

@@ -1,6 +1,7 @@
 // The planner's inputs. Every callback answers at once; one that is absent means "no".
 import type { Doc, DocNode, FileRef } from '@vantoro/core'
 import type {
+  PresetStanding,
   BlobPlan,
   GroovePlan,
   InnerPluginPlan,
@@ -47,8 +48,8 @@ export interface ContentDeps {
   presets?: (dn: DocNode) => Maybe<PresetPlan>
   /** A person chose this output of a chain, in a device that is made from a preset. */
   routeEdited?: (docId: string, key: string) => boolean
-  /** The SHA-256 of the preset last loaded into the device. */
-  presetLoaded?: (docId: string) => Maybe<string>
+  /** Absent where this Live can't load a preset into a device that it has. */
+  presetStanding?: (dn: DocNode) => PresetStanding
   presetHold?: (dn: DocNode) => Maybe<'wait' | 'heal'>
   clipCopy?: (dn: DocNode) => Maybe<{ path: string; sha: string }>
   pluginState?: (dn: DocNode, ln: LiveNode) => Maybe<InnerPluginPlan['plan']>

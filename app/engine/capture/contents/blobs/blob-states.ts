@@ -8,6 +8,7 @@ import type { DocNode } from '@vantoro/core'
 import {
   EMPTY_BLOB_SIG,
   NO_BLOB,
+  blobStanding,
   deviceName,
   isViewer,
   sessionHasBlob,
@@ -171,17 +172,14 @@ export class BlobStates extends AppliedFiles implements BlobManager {
       return undefined
     const ref = isFileRef(props.blob) ? props.blob : null
     const sha = ref?.sha256 ?? NO_BLOB
-    if (this.appliedOf(id) === sha) return undefined
     const word = textProp(live, '_blobsig')
-    if (word === undefined ? !ref : word === props.blobSig) return undefined
-    if (word !== undefined) {
-      if (ref && this.holdsAlready(live, word, ref)) {
-        this.noteApplied(id, sha, word)
-        return undefined
-      }
-      const known = this.knownOf(id)
-      if (known !== undefined && word !== known && !isViewer(this.ctx)) return { kind: 'wait' }
+    const { ahead, behind } = blobStanding(this, node, live)
+    if (!behind || (word === undefined && !ref)) return undefined
+    if (ref && word !== undefined && this.holdsAlready(live, word, ref)) {
+      this.noteApplied(id, sha, word)
+      return undefined
     }
+    if (ahead && !isViewer(this.ctx)) return { kind: 'wait' }
     const path = ref
       ? (this.inputs.inlineFile(ref) ?? this.samples.cachedPath(ref))
       : this.inputs.emptyFile()
