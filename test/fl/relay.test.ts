@@ -1,5 +1,7 @@
 import { deepEqual, equal } from 'node:assert/strict'
+import { once } from 'node:events'
 import { test } from 'node:test'
+import { WebSocket } from 'ws'
 import { ManualClock } from '@vantoro/core/testing'
 import { peek, RelayClient, startFlRelay } from '../../app/engine/fl/index.ts'
 import { thisComputer } from '../../app/engine/live/index.ts'
@@ -29,4 +31,21 @@ test('an empty room is kept for ten minutes, then begins anew', async (t) => {
   deepEqual(await peek(invite, computer), { error: 'gone' })
   await client.connect()
   deepEqual([client.seq, client.doc.get('session')?.props], [0, {}])
+})
+
+test('whoever says no hello, or more than one needs, is cut off', async (t) => {
+  const clock = new ManualClock()
+  const relay = await startFlRelay({ clock, rooms: ['rehearsal'], filesDir: temporaryFolder(t) })
+  t.after(() => relay.close())
+  const stranger = async (): Promise<WebSocket> => {
+    const socket = new WebSocket(relay.url).on('error', () => {})
+    await once(socket, 'open')
+    return socket
+  }
+  const [silent, talkative] = [await stranger(), await stranger()]
+  talkative.send(`{"t":"hello","name":"${'x'.repeat(1_000_000)}"}`)
+  await once(talkative, 'close')
+  equal(silent.readyState, WebSocket.OPEN)
+  clock.run(10_000)
+  await once(silent, 'close')
 })

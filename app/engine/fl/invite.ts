@@ -1,4 +1,6 @@
 // An FL session's invite is the host's address, "/" and the room's id.
+import { parseJson } from '@vantoro/core'
+import { readText } from '../live/index.ts'
 import type { Computer } from '../live/index.ts'
 import { RELAY_PORT } from './relay/messages.ts'
 import { listOf, recordOf, textOf } from './values.ts'
@@ -41,7 +43,7 @@ export async function peek(
       signal: abort.signal,
     })
     if (!response.ok) return { error: response.status === 404 ? 'gone' : 'unreachable' }
-    const peers = listOf(recordOf(await response.json()).peers).map(recordOf)
+    const peers = listOf(recordOf(parseJson(await readText(response.body))).peers).map(recordOf)
     return { peers: peers.map(({ name, color }) => ({ name: textOf(name), color: textOf(color) })) }
   } catch {
     return { error: 'unreachable' }

@@ -111,6 +111,7 @@ export type { Computer } from './computer.ts'
 export { EDITION_HAS, EDITION_LIMITS, PRODUCTS, parseEdition, parseLimitsBox } from './edition.ts'
 export type { LiveEdition } from './edition.ts'
 export {
+  BodyTooLarge,
   FolderMemo,
   IndexFile,
   LogFile,
@@ -125,10 +126,12 @@ export {
   parseLargeJson,
   privateDir,
   putFileAtomicSync,
+  readBody,
   readJson,
   readJsonToReplace,
   readRecordSync,
   readStateFile,
+  readText,
   readWhileHeld,
   removeShareCopy,
   renameWithRetry,

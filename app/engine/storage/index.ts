@@ -3,6 +3,7 @@ export { ApiError } from '../access/index.ts'
 export {
   FileSync,
   FileUses,
+  Limiter,
   MAX_FILE_USES,
   fileToShare,
   finishedWavLength,

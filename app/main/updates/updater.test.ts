@@ -57,6 +57,17 @@ test('failed checks back off', async () => {
   assert.match(updater.current.error!, /Is this computer online/)
 })
 
+test('an installer that never matches its manifest is downloaded ever more rarely', async () => {
+  let downloads = 0
+  const { updater, clock } = started(
+    { download: async () => [`file ${++downloads}`] },
+    { hash: async () => ({ sha512: 'another', size: 1 }) },
+  )
+  await clock.runAsync('48 h')
+  assert.equal(downloads, 6)
+  assert.match(updater.current.error!, /doesn't match what Vantoro published/)
+})
+
 test('without room on the disk the next check comes after 5 minutes', async () => {
   const { updater, clock, checks } = started({}, { room: async () => false })
   await clock.runAsync('11 min')

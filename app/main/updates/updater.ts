@@ -15,6 +15,8 @@ import type { UpdatePreferences, UpdaterOptions } from './updater-options.ts'
 import { isNewer } from './versions.ts'
 
 const PROGRESS_EVERY_MS = 250
+/** An installer that never matches its manifest costs everybody its whole size each time. */
+const LATER_DOWNLOADS_MS = 24 * 3_600_000
 
 interface OfferedUpdate {
   version: string
@@ -44,7 +46,10 @@ export class Updater {
   private restarting = false
   /** Rises when the offered update is dropped: what began before then is discarded. */
   private generation = 0
+  /** Of checks in a row. */
   private failures = 0
+  /** A version's downloads that failed, and when the next may begin by itself. */
+  private failed = { version: '', downloads: 0, until: 0, error: '' }
   private checkedAt: number | undefined
   private startedAt = 0
   /** Wall time, which goes on while the computer sleeps. */
@@ -158,7 +163,6 @@ export class Updater {
       // Only now: a quit before this line must not run a file that nobody has checked.
       driver.setInstallOnQuit(true)
       this.ready = found
-      this.failures = 0
       log.info('the update is downloaded and verified', { version })
       this.set(offer(found, 'ready'))
       this.maybeRestartQuietly()
@@ -166,9 +170,14 @@ export class Updater {
       if (!this.wanted(generation)) return
       driver.setInstallOnQuit(false)
       const error = describe(failure)
-      log.warn('downloading the update failed', { version, error, failures: ++this.failures })
+      const { downloads } = this.failed.version === version ? this.failed : { downloads: 0 }
+      const failures = downloads + 1
+      const delay = this.retryDelay(failures, LATER_DOWNLOADS_MS)
+      const until = this.options.clock.now() + delay
+      this.failed = { version, downloads: failures, until, error }
+      log.warn('downloading the update failed', { version, error, failures })
       this.set({ ...offer(found, 'available'), error })
-      this.schedule(this.retryDelay())
+      this.schedule(Math.min(delay, this.timing.checkEveryMs))
     } finally {
       if (generation === this.generation) this.downloading = false
     }
@@ -247,8 +256,9 @@ export class Updater {
     this.drop()
     this.found = { version, files, required, ...(notes && { notes }) }
     if (required) log.warn('this version must be updated', { version, current })
-    this.set(offer(this.found, 'available'))
-    if (required || this.preferences.automatic) void this.download()
+    const waits = this.failed.version === version && this.options.clock.now() < this.failed.until
+    this.set({ ...offer(this.found, 'available'), ...(waits && { error: this.failed.error }) })
+    if ((required || this.preferences.automatic) && !waits) void this.download()
   }
 
   private nothingOffered(manifest: unknown): void {
@@ -271,7 +281,7 @@ export class Updater {
     if (this.ready) this.set({ ...offer(this.ready, 'ready'), ...(manual && { error }) })
     else if (this.found) this.set({ ...offer(this.found, 'available'), error })
     else this.set({ status: 'error', error })
-    this.schedule(this.retryDelay())
+    this.schedule(this.retryDelay(this.failures))
   }
 
   private notePolicy(manifest: unknown): void {
@@ -349,8 +359,7 @@ export class Updater {
     })
   }
 
-  private retryDelay(): number {
-    const { retryMs, checkEveryMs } = this.timing
-    return retryMs[Math.min(this.failures, retryMs.length) - 1] ?? checkEveryMs
+  private retryDelay(failures: number, later = this.timing.retryMs.at(-1)!): number {
+    return this.timing.retryMs[failures - 1] ?? later
   }
 }

@@ -4,6 +4,8 @@ import { type Clock, TokenBucket, systemClock } from '@vantoro/core'
 export interface ConnectionLimits {
   helloTimeoutMs: number
   maxHelloBytes: number
+  /** A viewer only says where they are and what they hear. */
+  maxViewerBytes: number
   /** Unsent data beyond which a peer is cut off. */
   maxBufferedBytes: number
   messagesPerSecond: number
@@ -26,6 +28,7 @@ const MIB = 1024 * KIB
 export const DEFAULT_CONNECTION_LIMITS: Readonly<ConnectionLimits> = {
   helloTimeoutMs: 10_000,
   maxHelloBytes: 64 * KIB,
+  maxViewerBytes: 256 * KIB,
   maxBufferedBytes: 64 * MIB,
   messagesPerSecond: 400,
   messageBurst: 4000,

@@ -1,5 +1,6 @@
 // The client of the account service: its routes, one time limit, and one renewal of an expired token.
 import { isPlainObject, messageOf, numberOr, parseJson, timeoutSignal } from '@vantoro/core'
+import { readBody } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { SealedInvite } from './sealed-invite.ts'
 import {
@@ -288,7 +289,7 @@ export class CloudApi {
       const signal = timeoutSignal(this.computer.clock, EXCHANGE_MS)
       const response = await this.computer.fetch(this.baseUrl + path, { ...request, signal })
       this.serverTime = Date.parse(response.headers.get('date') ?? '') || this.serverTime
-      return { response, body: new Uint8Array(await response.arrayBuffer()) }
+      return { response, body: new Uint8Array(await readBody(response.body)) }
     } catch (error) {
       const message = `Couldn't reach Vantoro (${messageOf(error)}). Check the internet connection.`
       throw new CloudError(0, 'offline', message)

@@ -1,8 +1,8 @@
 // The transport to a privately hosted session: HTTP exchanges and the sync socket in sealed streams
 // through its passage. To the relay client it looks like the plain one.
-import { timeoutSignal } from '@vantoro/core'
+import { parseJson, timeoutSignal } from '@vantoro/core'
 import type { Cancel, ClientSocket } from '@vantoro/core'
-import { withoutTrailingSlashes } from '../../live/index.ts'
+import { readText, withoutTrailingSlashes } from '../../live/index.ts'
 import {
   PrivateSocket,
   Pool,
@@ -99,7 +99,7 @@ export class PrivateTransport implements RelayTransport {
       })
       answered = true
       stopStall?.()
-      return { status: response.status, text: await response.text() }
+      return { status: response.status, text: await readText(response.body) }
     } catch (error) {
       if (signal?.aborted) throw new Error(CANCELLED, { cause: error })
       throw stall.signal.aborted ? new Error(STALLED, { cause: error }) : error
@@ -128,7 +128,7 @@ export class PrivateTransport implements RelayTransport {
         headers: { 'Cache-Control': 'no-store', ...door },
         signal: timeoutSignal(computer.clock, timeoutMs),
       })
-      const status = (await response.json()) as { host?: unknown } | null
+      const status = parseJson(await readText(response.body)) as { host?: unknown } | null
       return response.ok ? status?.host === true : null
     } catch {
       return null

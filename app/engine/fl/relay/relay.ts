@@ -19,6 +19,8 @@ import { Room, send } from './room.ts'
 const HOLD_MS = 1000
 const SWEEP_MS = 30_000
 const MAX_FRAME = 64 * 1024 ** 2
+/** What a connection may send, and how long it may take, until it has said which session it joins. */
+const HELLO = { bytes: 64 * 1024, limitMs: 10_000 }
 const ROOM = /^[\w-]{1,64}$/
 const ROUTE = /^\/rooms\/([\w-]{1,64})\/(?:info|files\/([0-9a-f]{64}))$/
 
@@ -64,10 +66,21 @@ export async function startFlRelay(options: FlRelayOptions = {}): Promise<FlRela
     } else response.writeHead(404).end()
   }
 
-  function accept(socket: WebSocket): void {
+  function accept(socket: WebSocket, { socket: stream }: IncomingMessage): void {
     let room: Room | undefined
+    let heard = 0
+    const listen = (chunk: Buffer): void => {
+      heard += chunk.length
+      if (room) stream.off('data', listen)
+      else if (heard > HELLO.bytes) socket.terminate()
+    }
+    stream.on('data', listen)
+    const stopWaiting = clock.after(HELLO.limitMs, () => room ?? socket.terminate())
     socket.on('error', () => socket.terminate())
-    socket.on('close', () => room?.leave(socket))
+    socket.on('close', () => {
+      stopWaiting()
+      room?.leave(socket)
+    })
     socket.on('message', (data) => {
       if (socket.readyState !== socket.OPEN) return
       const message = parseFrame(data)

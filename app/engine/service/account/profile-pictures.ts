@@ -9,7 +9,7 @@ import {
   syncAccountPicture,
 } from '../../access/index.ts'
 import type { AccountManager, LinkParts } from '../../access/index.ts'
-import { RelayApi } from '../../storage/index.ts'
+import { Limiter, RelayApi } from '../../storage/index.ts'
 import { ServiceError } from '../base/index.ts'
 import type { CallTable, Flow, Params, ServiceContext } from '../base/index.ts'
 import type { RunningSession } from '../running/running-session.ts'
@@ -36,6 +36,7 @@ export class ProfilePictures implements Flow {
   private readonly cache: PictureCache
   private readonly pixels: PicturePixels
   private readonly asked = new Set<string>()
+  private readonly downloads = new Limiter(4)
   /** Grows with each picture that the person chooses. */
   private choices = 0
   private syncing = false
@@ -77,7 +78,7 @@ export class ProfilePictures implements Flow {
     if (this.asked.has(hash)) return
     this.asked.add(hash)
     if (await this.cache.has(hash)) return
-    await this.cache.put(await download(), hash)
+    await this.cache.put(await this.downloads.run(0, download), hash)
     this.cacheChanged()
   }
 

@@ -3,11 +3,10 @@
 import { request as httpRequest } from 'node:http'
 import type { Agent } from 'node:http'
 import { request as httpsRequest } from 'node:https'
-import { text } from 'node:stream/consumers'
 import { parseJson, timeoutSignal } from '@vantoro/core'
 import { doorHeader, doorToken, keyHash, parsePassageAddress } from '../../access/index.ts'
 import type { Passage } from '../../access/index.ts'
-import { thisComputer, withoutTrailingSlashes } from '../../live/index.ts'
+import { readText, thisComputer, withoutTrailingSlashes } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { reasonOf } from './network-reason.ts'
 import type { NetworkReason } from './network-reason.ts'
@@ -85,7 +84,7 @@ const freshFetch =
     new Promise((resolve, reject) => {
       const open = /^https:/i.test(url) ? httpsRequest : httpRequest
       const request = open(url, { headers, signal, agent }, (answer) => {
-        resolve({ status: answer.statusCode ?? 0, text: () => text(answer) })
+        resolve({ status: answer.statusCode ?? 0, text: () => readText(answer) })
       })
       request.on('error', reject).end()
     })

@@ -91,7 +91,7 @@ function unreachable(server: string, error: unknown): RelayUnreachableError {
 }
 
 function sessionCheckOf(relay: RelayInfo, { room, role, peers }: RoomInfo): SessionCheck {
-  const people = peers.flatMap(personThere)
+  const people = peers.slice(0, MOST_PEOPLE).flatMap(personThere)
   return {
     name: room.name,
     kind: sessionKindOf(room.kind),
@@ -102,6 +102,9 @@ function sessionCheckOf(relay: RelayInfo, { room, role, peers }: RoomInfo): Sess
     ...(role && { role }),
   }
 }
+
+/** As many as a session takes. */
+const MOST_PEOPLE = 64
 
 /** The relay may be anyone's: what it says of people is shown, and therefore checked. */
 function personThere(peer: unknown): PresentPerson[] {

@@ -2,7 +2,7 @@
 import { MAX_PICTURE_BYTES } from '@vantoro/core'
 import { ApiError } from '../../access/index.ts'
 import type { RelayTransport } from '../../access/index.ts'
-import { sha256Hex } from '../../live/index.ts'
+import { BodyTooLarge, readBody, sha256Hex } from '../../live/index.ts'
 import { whyUnreachable } from './network-error.ts'
 
 export interface PictureDownload {
@@ -34,23 +34,14 @@ export async function downloadPicture(picture: PictureDownload): Promise<Uint8Ar
 }
 
 async function readPicture(answer: Response): Promise<Uint8Array<ArrayBuffer>> {
-  const { status, ok, body, headers } = answer
+  const { status, ok, body } = answer
   if (!ok || !body) {
     await body?.cancel()
     throw new ApiError(status, `download failed (${status})`)
   }
-  if (Number(headers.get('content-length')) > MAX_PICTURE_BYTES) {
-    await body.cancel()
-    throw tooLarge()
-  }
-  const chunks: Uint8Array[] = []
-  let length = 0
-  for await (const chunk of body) {
-    length += chunk.length
-    if (length > MAX_PICTURE_BYTES) throw tooLarge()
-    chunks.push(chunk)
-  }
-  return Uint8Array.from(Buffer.concat(chunks))
+  return Uint8Array.from(
+    await readBody(body, MAX_PICTURE_BYTES).catch((error: unknown) => {
+      throw error instanceof BodyTooLarge ? new ApiError(413, 'the picture is too large') : error
+    }),
+  )
 }
-
-const tooLarge = (): ApiError => new ApiError(413, 'the picture is too large')

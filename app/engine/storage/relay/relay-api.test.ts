@@ -45,6 +45,17 @@ test('a session of a real relay: its files, versions and pictures', async (t) =>
   await assert.rejects(api.roomInfo(room.id, 'wrong'), { name: 'ApiError', status: 401 })
 })
 
+test('an answer without an end is given up, whatever the link leads to', async (t) => {
+  const { url } = await serve(t, (_request, response) => {
+    const more = (): void => {
+      while (!response.destroyed && response.write(Buffer.alloc(1_000_000, ' ')));
+    }
+    response.on('drain', more)
+    more()
+  })
+  await assert.rejects(new RelayApi(url).info(), /the answer is too large/)
+})
+
 test("what isn't a file's hash never becomes a request", async (t) => {
   let requests = 0
   const { url } = await serve(t, (_request, response) => {

@@ -4,7 +4,7 @@ import type { AccountStorage, SessionKind, SyncClientOptions } from '@vantoro/co
 import type { VersionRecord } from '@vantoro/relay'
 import { ApiError, transportFor } from '../../access/index.ts'
 import type { RelayTransport } from '../../access/index.ts'
-import { thisComputer, withoutTrailingSlashes } from '../../live/index.ts'
+import { readText, thisComputer, withoutTrailingSlashes } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { SHAPES, isWebPage, refusalIn, OLD_RELAY, capabilitiesOf } from './responses.ts'
 import type {
@@ -249,7 +249,7 @@ export class RelayApi {
     let text: string
     try {
       response = await this.transport.fetch(this.baseUrl + path, { ...rest, headers }, hooks)
-      text = await response.text()
+      text = await readText(response.body)
     } catch (error) {
       const why = whyUnreachable(error)
       const message = `Cannot reach the session server at ${this.label} (${why})`

@@ -114,6 +114,15 @@ test('a refused peer gets the reason', () => {
   }
 })
 
+test('what no viewer needs to say is refused unread, while an editor may say it', () => {
+  const { session, join } = start()
+  const long = JSON.stringify({ t: 'ping', ts: 1, more: 'x'.repeat(300_000) })
+  assert.equal(join().socket.say(long)?.t, 'pong')
+  const { socket } = join({ key: session.viewerKey })
+  assert.equal((socket.say(long) as ErrorMessage).code, 'too_large')
+  assert.notEqual(socket.closed, null)
+})
+
 test('a peer that sends no hello is disconnected after ten seconds, one that joined is not', () => {
   const { clock, open, join } = start()
   const [{ socket }, joined] = [open(), join()]

@@ -123,6 +123,16 @@ export class Connection implements RoomPeer {
 
   private receive(data: Uint8Array, isBinary: boolean): void {
     if (this.link.closing) return
+    // Before it is decoded or parsed: both stall the relay for everybody.
+    if (
+      this.room &&
+      !isBinary &&
+      this.role === 'viewer' &&
+      data.length > this.limits.maxViewerBytes
+    ) {
+      this.metrics.inc('kestrin_messages_rejected_total')
+      return this.fail('too_large', 'a viewer has nothing that large to send', true)
+    }
     try {
       if (isBinary) this.onBinary(data)
       else this.onMessage(Buffer.from(data.buffer, data.byteOffset, data.length).toString())

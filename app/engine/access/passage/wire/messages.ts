@@ -30,7 +30,8 @@ export function sendMessage(stream: SecureStream, data: string | Uint8Array): vo
 
 export class MessageAssembler {
   max: number
-  private parts: Buffer[] = []
+  /** The message so far, in one buffer: kept apart, pieces of a byte each would cost a hundred times that. */
+  private buffer = Buffer.alloc(0)
   private size = 0
   private binary: boolean | undefined
 
@@ -45,13 +46,14 @@ export class MessageAssembler {
     const binary = (flags & MSG_BINARY) !== 0
     if (binary !== (this.binary ??= binary))
       throw new RecordError("a message whose pieces aren't of one kind")
-    this.size += payload.length - 1
-    if (this.size > this.max) throw new RecordError('a message larger than this end takes')
-    // Empty pieces count against no limit, so they must not pile up.
-    if (payload.length > 1) this.parts.push(payload.subarray(1))
+    const size = this.size + payload.length - 1
+    if (size > this.max) throw new RecordError('a message larger than this end takes')
+    if (size > this.buffer.length) this.grow(size)
+    payload.copy(this.buffer, this.size, 1)
+    this.size = size
     if (!(flags & MSG_LAST)) return undefined
-    const whole = Buffer.concat(this.parts)
-    this.parts = []
+    const whole = this.buffer.subarray(0, size)
+    this.buffer = Buffer.alloc(0)
     this.size = 0
     this.binary = undefined
     return binary ? whole : whole.toString()
@@ -71,5 +73,11 @@ export class MessageAssembler {
       stream.close(PASSAGE_CLOSE.tooLarge, 'message too large')
       return undefined
     }
+  }
+
+  private grow(size: number): void {
+    const grown = Buffer.allocUnsafe(this.size === 0 ? size : Math.min(this.max, 2 * size))
+    this.buffer.copy(grown, 0, 0, this.size)
+    this.buffer = grown
   }
 }
