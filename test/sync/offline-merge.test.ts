@@ -345,6 +345,38 @@ test('own work whose ack was lost is no collaborator’s when the whole session 
   close()
 })
 
+test('what a relay lost comes back from those who were there, and nothing that was done since goes', () => {
+  const { ann, ben, clock, relay, settle, close } = world()
+  const add = (id: string): DocOp => {
+    const props = { kind: 'midi', name: id }
+    return { op: 'create', id, type: 'track', parent: 'song', order: 'a5', props }
+  }
+  ann.submit([add('old1'), add('old2')])
+  clock.run('1 s')
+  const backup = relay.room.currentSeq
+  ann.submit([add('new1'), set('old1', { name: 'Lead' })])
+  ben.submit([{ op: 'delete', id: 'old2' }])
+  clock.run('1 s')
+  const sum = relay.doc.checksum()
+  ben.cut()
+  relay.kill()
+  relay.loseBatchesAfter(backup)
+  relay.start()
+  settle()
+  equal(relay.doc.checksum(), sum)
+
+  ann.submit([add('new2'), set('old1', { name: 'Bass' })])
+  ben.join()
+  settle()
+  deepEqual(
+    ['old1', 'old2', 'new1', 'new2'].map((id) => relay.doc.get(id)?.props['name']),
+    ['Bass', undefined, 'new1', 'new2'],
+  )
+  deepEqual(openRecords(ann), [])
+  assertSame(ann, ben, relay)
+  close()
+})
+
 test('a session without room for new objects takes the rest, and says what it could not take', () => {
   const pair = world({
     relay: {

@@ -118,8 +118,10 @@ function turnManyKnobs({ random }: Scene, peer: Peer): void {
   if (device) submit(peer, set(device.id, WIDE))
 }
 
-function restartRelay({ random, relay, clock }: Scene): void {
+function restartRelay({ random, relay, clock, merges }: Scene): void {
+  const { currentSeq } = relay.room
   relay.kill()
+  if (merges && random.chance(0.3)) relay.loseBatchesAfter(currentSeq - random.int(8))
   clock.run(random.int(20_000))
   relay.start()
 }

@@ -79,6 +79,11 @@ export class WorldRelay {
     }
   }
 
+  /** A power cut took what wasn't on disk yet, or older data was put back. */
+  loseBatchesAfter(seq: number): void {
+    this.store['db'].exec(`DELETE FROM batches WHERE seq > ${seq}`)
+  }
+
   start(): void {
     this.rooms = this.startRooms()
     this.isUp = true

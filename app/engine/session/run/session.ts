@@ -435,7 +435,7 @@ export class Session extends Emitter<SessionEvents> {
   /** Joining then fetches only what came after the point. */
   private restore(point: ResumePoint): void {
     try {
-      this.client.restore({ snapshot: point.doc, seq: point.seq })
+      this.client.restore({ snapshot: point.doc, seq: point.seq, at: point.at })
       this.sync.restore(point)
     } catch (error) {
       this.log.warn("the stored point's document can't be used", { error: messageOf(error) })

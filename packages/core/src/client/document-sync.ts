@@ -209,6 +209,18 @@ export class DocumentSync {
     return true
   }
 
+  /**
+   * What the session has lost comes first in the offline work; `newer` is how it was here. If others have worked
+   * since, only what it lacks altogether is brought back: its values may be newer.
+   */
+  bringBack(taken: TakenWork, newer: Doc, othersWorked: boolean): void {
+    const session = this.replica.confirmed
+    const base = (othersWorked ? newer : session).clone()
+    if (othersWorked)
+      for (const { id } of newer.all()) if (!session.has(id)) base.apply({ op: 'delete', id })
+    taken.works.unshift(offlineWork(base, newer))
+  }
+
   /** Whether there is anything that a reconnection must bring into the session. */
   hasUnsent(): boolean {
     return !this.outbox.isEmpty || this.outbox.pending.length > 0 || this.merge.isActive

@@ -38,6 +38,7 @@ import {
 import { DocumentSync } from './document-sync.ts'
 import type { HeldPreview } from './held-previews.ts'
 import { HostRequests, NOT_CONNECTED, OLD_SERVER } from './host-requests.ts'
+import { LostBatches } from './lost-batches.ts'
 import { OwnPresence } from './own-presence.ts'
 import { PeerTable } from './peer-table.ts'
 import { RelayClock } from './relay-clock.ts'
@@ -76,6 +77,9 @@ export class SyncClient extends Emitter<SyncEvents> {
   private welcome: WelcomeFacts | null = null
   private joined = false
   private wantsSnapshot = false
+  private readonly lost = new LostBatches()
+  /** When this client last saw the session, in the relay's time as far as that is known. */
+  private seenAt = 0
   private failures: number[] = []
 
   constructor(options: SyncClientOptions) {
@@ -127,6 +131,8 @@ export class SyncClient extends Emitter<SyncEvents> {
         direct: (bytes) => this.receiveDirect(bytes),
         ping: () => this.ping(),
         lost: () => {
+          const now = this.clock.now()
+          if (this.status === 'synced') this.seenAt = this.toRelayTime(now) ?? now
           this.requests.failAll('The connection to the session was lost. Try again in a moment.')
         },
         replaced: () => this.fail(REPLACED),
@@ -201,10 +207,11 @@ export class SyncClient extends Emitter<SyncEvents> {
   }
 
   /** Starts from a document stored earlier, so that only what was missed is fetched. */
-  restore(state: { snapshot: DocSnapshot; seq: number }): void {
+  restore(state: { snapshot: DocSnapshot; seq: number; at?: number }): void {
     if (this.status !== 'idle') throw new Error('restore() must be called before connect()')
     this.documents.restore(state.snapshot, state.seq)
     this.joined = true
+    this.seenAt = state.at ?? 0
   }
 
   // ---- the documents ----
@@ -419,7 +426,7 @@ export class SyncClient extends Emitter<SyncEvents> {
       v: PROTOCOL_VERSION,
       room,
       key: this.sessionKey,
-      lastSeq: this.joined && !this.wantsSnapshot ? this.seq : null,
+      lastSeq: this.lost.asksAfter ?? (this.joined && !this.wantsSnapshot ? this.seq : null),
       identity: this.presence.identity,
       ...(peer && { peer }),
       ...(peer && peerWord && { peerWord }),
@@ -492,6 +499,13 @@ export class SyncClient extends Emitter<SyncEvents> {
       return
     }
     const { documents } = this
+    const before = this.confirmedDoc
+    const isOlder = this.mayMerge && welcome.seq < this.seq
+    const othersWorked = isOlder && this.lost.othersWorked(welcome, this.seenAt)
+    if (othersWorked === null) {
+      this.resynchronise('the session came back without its newest changes', true)
+      return
+    }
     // Taken now: the welcome changes the confirmed document under it.
     const work = this.mustMerge(welcome) ? documents.merge.takeWork() : null
     this.link.markWelcomed()
@@ -510,6 +524,7 @@ export class SyncClient extends Emitter<SyncEvents> {
       this.fail(DIFFERENT_CHECKSUMS)
       return
     }
+    if (work && isOlder) documents.bringBack(work, before, othersWorked)
     const returning = this.joined
     this.joined = true
     this.wantsSnapshot = false
@@ -542,12 +557,11 @@ export class SyncClient extends Emitter<SyncEvents> {
       welcome.snapshot !== undefined || !this.joined || missed.some(({ b }) => !outbox.find(b))
     // A relay that only loaded the session again has what we have.
     if (this.link.closeCode === RELOADED_CLOSE && !othersWrote) return false
-    return (
-      this.joined &&
-      this.options.merge !== false &&
-      this.role !== 'viewer' &&
-      this.documents.hasUnsent()
-    )
+    return this.mayMerge && (this.documents.hasUnsent() || welcome.seq < this.seq)
+  }
+
+  private get mayMerge(): boolean {
+    return this.joined && this.options.merge !== false && this.role !== 'viewer'
   }
 
   private handleError(message: ErrorMessage): void {
