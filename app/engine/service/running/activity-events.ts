@@ -53,9 +53,10 @@ export class ActivityEvents implements Flow {
     run.on(session, 'problem', (problem) => this.onProblem(run, problem))
     run.on(session, 'pauseWait', () => run.tell(WAITS_FOR_PAUSE))
     run.on(session, 'takeMoved', (move) => run.tell(takeText(move)))
-    run.on(session, 'merged', ({ conflicts }) =>
-      run.pushActivity({ kind: 'merged', text: mergedText(conflicts.length) }),
-    )
+    run.on(session, 'merged', ({ applied, conflicts }) => {
+      if (applied + conflicts.length === 0) return
+      run.pushActivity({ kind: 'merged', text: mergedText(conflicts.length) })
+    })
     run.on(sync, 'packReport', ({ text }) => run.tell(text, true))
     run.on(session, 'automation', (report) => this.onAutomation(run, report))
     if (session.automation) view.automation = { state: 'watching' }
