@@ -144,6 +144,34 @@ test('an older save, opened after a crash, takes nothing away that came after it
   assertSameSets(ann, ben)
 })
 
+test("offline work that was never saved isn't merged, and can be had", async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  ben.computer.network.cut()
+  await ben.do.addTracks({ name: 'Sketch' })
+  await ben.do.notes({ clip: named(ben, 'Riff'), add: [{ props: { pitch: 72, start: 1 } }] })
+  await change(ben, 'Lead', { volume: 0.25 })
+  await change(ann, 'Lead', { volume: 0.5 })
+  await clock.runAsync('1 h')
+  await clock.finish(ben.kill())
+  ben.computer.network.restore()
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([has(ann, 'Sketch'), valueOf(ben, 'Lead', 'volume')], [false, 0.5])
+  deepEqual([codes(ben), statuses(ben)], [['unsaved'], ['theirs']])
+  conflictsOf(ben).restore(1)
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual(
+    [
+      has(ann, 'Sketch'),
+      valueOf(ann, 'Lead', 'volume'),
+      ann.session.client.doc.noteCount(named(ann, 'Riff')),
+    ],
+    [true, 0.25, 2],
+  )
+})
+
 test('open conflicts outlast a Live that ends without a save', async (t) => {
   const { ann, ben, away, clock, settle } = await song(t)
   const bass = await ann.do.addTracks({ name: 'Bass' })

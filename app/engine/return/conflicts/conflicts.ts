@@ -8,7 +8,7 @@ import type { ConflictChoices, SaveChoices, Side } from './choices.ts'
 import { CONFLICT_RETENTION_MS, DecisionNotices } from './decision-notices.ts'
 import type { DecisionNotice } from './decision-notices.ts'
 import { Decisions } from './decisions.ts'
-import { recordKeptWork } from './kept-work.ts'
+import { recordKeptWork, recordUnsaved } from './kept-work.ts'
 import { OwnWrites } from './own-writes.ts'
 import { Previews } from './previews.ts'
 import { Records, isOpenHere } from './records.ts'
@@ -206,6 +206,10 @@ export class Conflicts {
   keptByEdit(id: string): void {
     const record = this.records.openHere(id)
     if (record && !this.played.isAway(id)) this.decisions.keptByEdit(record)
+  }
+
+  recordUnsaved(what: string, ops: DocOp[], at: number): void {
+    recordUnsaved(this.ctx, this.records, what, ops, at)
   }
 
   /** The id that a record of unshared work in this node would have. */

@@ -1,7 +1,7 @@
 // A collaborator's delete took something that this person has unshared work in. The sync client has kept
 // it; here it is written into records, so that it outlasts this run and the person can decide.
-import { SONG_ID, nodePath } from '@vantoro/core'
-import type { DocOp, KeptWork } from '@vantoro/core'
+import { SONG_ID, conflictId, nodePath } from '@vantoro/core'
+import type { DocOp, KeptWork, Props } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { shortName } from './records.ts'
 import type { Records } from './records.ts'
@@ -9,6 +9,41 @@ import type { Records } from './records.ts'
 const LONGEST_LABEL = 256
 
 const deletesOf = (roots: readonly string[]): DocOp[] => roots.map((id) => ({ op: 'delete', id }))
+
+const newRecord = ({ me }: Records, what: string, at: number): Props => ({
+  keys: [],
+  what: what.slice(0, LONGEST_LABEL),
+  local: false,
+  author: shortName(me),
+  authorPeer: me.peer ?? null,
+  other: null,
+  at: Math.floor(at),
+  status: 'open',
+  resolvedBy: null,
+  resolvedAt: null,
+})
+
+/** Work that nobody decided to have is decided against, so that a restore brings it. `at`: when it was done. */
+export function recordUnsaved(
+  { clock, submit }: Pick<SyncContext, 'clock' | 'submit'>,
+  records: Records,
+  what: string,
+  ops: DocOp[],
+  at: number,
+): void {
+  const { name, peer } = records.me
+  const id = conflictId(peer ?? name, SONG_ID, 'value', [String(at)])
+  const props = {
+    target: SONG_ID,
+    kind: 'value',
+    ...newRecord(records, what, at),
+    ...records.versions(id, { mine: ops }),
+    status: 'theirs',
+    resolvedBy: shortName(records.me),
+    resolvedAt: Math.floor(clock.now()),
+  }
+  submit({ op: 'create', id, type: 'conflict', parent: SONG_ID, props }, 'decision')
+}
 
 export function recordKeptWork(
   ctx: Pick<SyncContext, 'client' | 'clock' | 'log' | 'submit'>,
@@ -33,17 +68,9 @@ export function recordKeptWork(
   }
   for (const { id, target, ops, roots } of made) {
     const props = {
-      keys: [],
-      what: nodePath(client.doc, target).slice(0, LONGEST_LABEL),
-      local: false,
+      ...newRecord(records, nodePath(client.doc, target), clock.now()),
       ...records.versions(id, { mine: ops, theirs: deletesOf(roots) }),
-      author: shortName(records.me),
-      authorPeer: records.me.peer ?? null,
       other: batch.actor.name.slice(0, LONGEST_LABEL) || null,
-      at: Math.floor(clock.now()),
-      status: 'open',
-      resolvedBy: null,
-      resolvedAt: null,
     }
     const op: DocOp = client.doc.has(id)
       ? { op: 'set', id, props }

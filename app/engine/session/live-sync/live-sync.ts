@@ -11,7 +11,7 @@ import type { Conflicts, FolderPassCounts, KeptView, Returning } from '../../ret
 import { FolderRuntime } from '../folder/index.ts'
 import { PairedSet, Pairing, Questions } from '../pairing/index.ts'
 import { compareSetApart, setFileWorker } from '../set-comparison/index.ts'
-import { Resumer, unsharedObjects } from '../resume/index.ts'
+import { Resumer, keepUnsaved, unsharedObjects } from '../resume/index.ts'
 import { followSetName } from '../set-name/index.ts'
 import { Persistence } from '../store/index.ts'
 import type { ResumePoint } from '../store/index.ts'
@@ -46,6 +46,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   private readonly pairing: Pairing
   private readonly persistence: Persistence | undefined
   private subscriptions: Cancel[] = []
+  /** Of an earlier run. */
+  private lastPoint: ResumePoint | undefined
   private started = false
   private resyncing = 0
 
@@ -125,7 +127,9 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   }
 
   /** Before `start`: the last point of an earlier run. */
-  restore({ live, ids }: ResumePoint): void {
+  restore(point: ResumePoint): void {
+    const { live, ids } = point
+    this.lastPoint = point
     this.workers.samples.rememberTakes(live.nodes, IdMap.from(ids))
   }
 
@@ -152,6 +156,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     if (this.started) workers.conflicts.start(choices)
     await this.pairing.initialize({ mode: this.options.mode ?? 'join', starting: true, workedIn })
     if (!this.started) return
+    const { lastPoint } = this
+    this.lastPoint = undefined
+    if (lastPoint && lastPoint.instance !== set.instance)
+      keepUnsaved(ctx, workers.conflicts, lastPoint, workers.me)
     workers.conflicts.cleanup()
     const { mode, take, setName } = this.options
     workers.setName.start(mode === 'host' && !take ? 'host' : 'guest', setName)

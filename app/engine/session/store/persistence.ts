@@ -128,6 +128,7 @@ export class Persistence {
       ids: ids.pairsInPieces(),
       ...(unshared.length > 0 && { unshared }),
       ...(hasEntries(outdated) && { outdated }),
+      ...(this.ctx.client.status === 'offline' && { offline: true as const }),
       ...(this.ctx.client.role === 'viewer' && { viewer: true as const }),
       ...(instance && { instance }),
       ...(set && { set }),

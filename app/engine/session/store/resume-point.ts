@@ -46,6 +46,8 @@ export interface ResumePoint {
   unshared?: string[]
   /** By document id: values on their way into Live that the session had replaced since. */
   outdated?: Record<string, Props>
+  /** Taken without a connection to the relay. */
+  offline?: true
   /** Taken as the app closed. */
   closing?: true
   /** Taken while its person could only watch. */
