@@ -86,6 +86,7 @@ test('a path is the clip’s own while it is shared, and a former path names no 
   const { samples, shadow, sets, dir, clock } = begin(t, {
     share: (path, _, ready) => new Promise(() => hashed.set(path, ready!)),
     knownContent: () => fileRef(9).sha256,
+    lastContent: () => null,
   })
   for (const path of ['/old.wav', '/new.wav']) {
     shadow.get('clip1')!.props._path = path

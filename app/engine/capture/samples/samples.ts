@@ -144,10 +144,12 @@ export class Samples {
     const { ctx, files } = this
     if (!files || ctx.client.role === 'viewer') return
     try {
-      const here = this.filesHere(files)
-      if (here.size === 0) return
-      for (const sha256 of await files.missing([...here.keys()])) {
-        for (const [path, ref] of here.get(sha256) ?? []) {
+      const named = this.namedFiles()
+      if (named.size === 0) return
+      for (const sha256 of await files.missing([...named.keys()])) {
+        const { ref, paths } = named.get(sha256)!
+        const cached = files.localPath(ref)
+        for (const path of cached ? paths.add(cached) : paths) {
           if (!(await files.provide(ref, path))) continue
           ctx.log.info('uploaded a file the session was missing', { name: ref.name })
           break
@@ -211,6 +213,11 @@ export class Samples {
     return this.files?.copyOf(path) ?? null
   }
 
+  /** What a file held when it was last read, which it may no longer. Asks no disk. */
+  lastContent(path: string): string | null {
+    return this.files?.lastContent(path) ?? null
+  }
+
   /** Shares a file that belongs to no node. */
   async refOf(path: string): Promise<FileRef | null> {
     return this.files?.share(path) ?? null
@@ -238,6 +245,7 @@ export class Samples {
   /** Whether the file is known to hold something else. If that isn't known, the node is woken later. */
   ownDiffers(docId: string, path: string, ref: FileRef): boolean {
     if (!this.files || this.sharing.get(docId) === path) return false
+    if (this.files.lastContent(path) === ref.sha256) return false
     const known = this.files.knownContent(path)
     if (known !== null) return known !== ref.sha256
     const askers = this.reading.get(path)
@@ -324,20 +332,20 @@ export class Samples {
     this.hooks.fetched(null)
   }
 
-  /** By SHA-256: the paths on this computer that may hold a file of the session. */
-  private filesHere(files: FileSync): Map<string, Map<string, FileRef>> {
+  /** The session's files by SHA-256, and the paths that Live plays for them. */
+  private namedFiles(): Map<string, { ref: FileRef; paths: Set<string> }> {
     const { client, ids, shadow } = this.ctx
-    const here = new Map<string, Map<string, FileRef>>()
+    const named = new Map<string, { ref: FileRef; paths: Set<string> }>()
     for (const { id, type, props } of client.doc.all()) {
       const { file } = props
       if ((type !== 'clip' && type !== 'device') || !isFileRef(file)) continue
       const live = shadow.get(ids.toLive(id))
-      const paths = here.get(file.sha256) ?? new Map<string, FileRef>()
-      const cached = here.has(file.sha256) ? null : files.localPath(file)
-      for (const path of [live && fileToShare(live), cached]) if (path) paths.set(path, file)
-      if (paths.size > 0) here.set(file.sha256, paths)
+      const entry = named.get(file.sha256) ?? { ref: file, paths: new Set() }
+      const path = live && fileToShare(live)
+      if (path) entry.paths.add(path)
+      named.set(file.sha256, entry)
     }
-    return here
+    return named
   }
 
   private tellOffline(): void {

@@ -186,11 +186,17 @@ export class AgreedLedger {
       return was ?? (isNew ? records.heldBefore(file, docId, session) : undefined)
     }
     const id = slotKey(docId, slot)
-    const agree = records.agrees(file, docId, session, word)
+    const isSessions = fileHash(was?.props?.[keys[0]]) === fileHash(session[keys[0]])
+    // Whether the disk still has each of a thousand samples is no question for every point.
+    const stands =
+      file.kind === 'sample' &&
+      isSessions &&
+      was?.word === word &&
+      !this.ctx.folder.isUnshared(docId, file.kind)
+    const agree = stands || records.agrees(file, docId, session, word)
     const { more } = records.applied(file, docId)
     const held = (): AgreedEntry | undefined =>
       this.merged.has(id) || isPending ? undefined : records.heldFile(file, docId, word)
-    const isSessions = fileHash(was?.props?.[keys[0]]) === fileHash(session[keys[0]])
     const values: AgreedEntry | undefined = agree
       ? { props: slotValues(file, session), word, ...more }
       : ((isSessions ? was : records.heldBefore(file, docId, session, word)) ?? was ?? held())

@@ -171,7 +171,7 @@ export class SlotRecords {
     const { samples } = this.modules
     return (
       isFileRef(value) &&
-      (samples.copyOf(path) === value.sha256 || samples.ownSample(docId, path, value))
+      (samples.lastContent(path) === value.sha256 || samples.ownSample(docId, path, value))
     )
   }
 }

@@ -64,7 +64,10 @@ export class ContentCache {
   /** Its path, when it is there and unchanged. A changed one is removed. */
   async find(ref: FileRef): Promise<string | null> {
     const path = this.pathOf(ref)
-    if (await this.hashes.firstThatHolds([path], ref)) return path
+    if (await this.hashes.firstThatHolds([path], ref)) {
+      this.touch(ref)
+      return path
+    }
     if (this.hashes.knownContent(path) !== null) this.remove(path)
     return null
   }

@@ -1,5 +1,6 @@
 // What local files hold. A file is hashed once and remembered with its size and modification time; it
 // counts as changed when either differs. For the storage folder's files that outlasts the session.
+import type { Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import type { FileRef, Pauses } from '@vantoro/core'
@@ -34,6 +35,8 @@ export type HashFile = (path: string, size: number) => Promise<string>
 interface KnownFile {
   stamp: FileStamp
   sha256: string
+  /** When the file was last found to be as it was read. */
+  lookedAt: number
 }
 
 export interface FileHashesOptions {
@@ -41,6 +44,8 @@ export interface FileHashesOptions {
   /** Waits that only the session's end cuts short. */
   pauses: Pauses
   settleMs: number
+  /** How long a look at a file stands. */
+  lookStandsMs: number
   hash: HashFile
   takes: HeldTakes
   uses: FileUses | undefined
@@ -61,10 +66,46 @@ export class FileHashes {
 
   /** Whether the path holds the content, as far as that is known without reading the file. */
   holds(path: string, ref: FileRef): boolean {
-    const now = statFile(path, this.options.computer.folders)
-    if (!now) return false
+    const { computer, lookStandsMs } = this.options
     const known = this.known.get(path)
-    if (known && sameStamp(known.stamp, now)) return known.sha256 === ref.sha256
+    // All of a Set's samples are asked for at once when they have just come.
+    if (known && computer.clock.monotonic() - known.lookedAt < lookStandsMs)
+      return known.sha256 === ref.sha256 && !computer.folders.folderKnownOut(dirname(path))
+    const now = statFile(path, computer.folders)
+    return now !== null && this.isUnchanged(path, now, ref)
+  }
+
+  /** The first of the paths that holds the content; reads the files of which that isn't known. */
+  async firstThatHolds(paths: string[], ref: FileRef): Promise<string | null> {
+    for (const path of paths) {
+      const now = await this.statUnlessOut(path)
+      if (!now) continue
+      if (this.isUnchanged(path, now, ref)) return path
+      if (now.size === ref.size && (await this.contentOf(path)) === ref.sha256) return path
+    }
+    return null
+  }
+
+  async isAsRead({ path, stamp }: Pick<SettledFile, 'path' | 'stamp'>): Promise<boolean> {
+    const now = await this.statUnlessOut(path)
+    return now !== null && sameStamp(stamp, now)
+  }
+
+  private async statUnlessOut(path: string): Promise<Stats | null> {
+    if (this.options.computer.folders.folderKnownOut(dirname(path))) return null
+    const now = await stat(path).catch(() => null)
+    return now?.isFile() ? now : null
+  }
+
+  private isUnchanged(path: string, now: Stats, ref: FileRef): boolean {
+    const known = this.known.get(path)
+    const isKnown = known !== undefined && sameStamp(known.stamp, now)
+    const isSame = isKnown ? known.sha256 === ref.sha256 : this.isAsStored(path, now, ref)
+    if (isSame) this.know(path, now, ref.sha256)
+    return isSame
+  }
+
+  private isAsStored(path: string, now: Stats, ref: FileRef): boolean {
     const isOurs = isNamedAfter(path, ref.sha256)
     const stored = this.options.uses?.storedStamp(ref.sha256)
     // Written before such records were kept, and never linked into a project, where it could be edited.
@@ -73,16 +114,6 @@ export class FileHashes {
     // The storage folder was moved, which keeps the times as exactly as the drive can.
     const isAsOld = Math.abs(stored.mtimeMs - now.mtimeMs) <= COARSEST_TIME_MS
     return isOurs && isAsOld && stored.size === now.size
-  }
-
-  /** The first of the paths that holds the content; reads the files of which that isn't known. */
-  async firstThatHolds(paths: string[], ref: FileRef): Promise<string | null> {
-    for (const path of paths) {
-      if (this.holds(path, ref)) return path
-      if (statFile(path, this.options.computer.folders)?.size !== ref.size) continue
-      if ((await this.contentOf(path)) === ref.sha256) return path
-    }
-    return null
   }
 
   /** The file's SHA-256 when it was read before and hasn't changed since. */
@@ -117,9 +148,13 @@ export class FileHashes {
   }
 
   remember(path: string, stamp: FileStamp & { ino?: number }, sha256: string): void {
-    const { mtimeMs, size } = stamp
-    this.known.set(path, { stamp: { mtimeMs, size }, sha256 })
+    this.know(path, stamp, sha256)
     if (isNamedAfter(path, sha256)) this.options.uses?.setStored(sha256, stamp)
+  }
+
+  private know(path: string, { mtimeMs, size }: FileStamp, sha256: string): void {
+    const lookedAt = this.options.computer.clock.monotonic()
+    this.known.set(path, { stamp: { mtimeMs, size }, sha256, lookedAt })
   }
 
   forget(path: string): void {

@@ -38,12 +38,12 @@ test('a sample in a deep project keeps a path that Live can open on Windows', ()
   assert.deepEqual([longest(240, 'win32'), longest(240, 'darwin')], [20, 119])
 })
 
-test('a new file takes a name that nothing has, not even a file being written', (t) => {
+test('a new file takes a name that nothing has, not even a file being written', async (t) => {
   const dir = temporaryFolder(t)
-  const free = (name: string): string => freeName(dir, name, 'ab'.repeat(32))
-  assert.equal(free('kick.wav'), join(dir, 'kick.wav'))
+  const free = (name: string): Promise<string> => freeName(dir, name, 'ab'.repeat(32))
+  assert.equal(await free('kick.wav'), join(dir, 'kick.wav'))
   for (const name of ['kick.wav', 'kick (2).wav.part']) writeFileSync(join(dir, name), '')
-  assert.equal(free('kick.wav'), join(dir, 'kick (3).wav'))
+  assert.equal(await free('kick.wav'), join(dir, 'kick (3).wav'))
   for (let n = 2; n <= 99; n++) mkdirSync(join(dir, `kick (${n}).wav`))
-  assert.equal(free('kick.wav'), join(dir, 'kick abababababab.wav'))
+  assert.equal(await free('kick.wav'), join(dir, 'kick abababababab.wav'))
 })

@@ -1,8 +1,8 @@
 // Sanitises file names from other people's computers.
-import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import type { FileRef } from '@vantoro/core'
+import { fileExists } from '../../live/index.ts'
 import { sha256File } from './sha256-file.ts'
 
 const MOST_CHARACTERS = 120
@@ -60,18 +60,19 @@ const split = (name: string): [stem: string, extension: string] => {
 }
 
 /** Neither the file nor one being written under its name is there. */
-const isTaken = (path: string): boolean => existsSync(path) || existsSync(`${path}.part`)
+const isTaken = async (path: string): Promise<boolean> =>
+  (await fileExists(path)) || fileExists(`${path}.part`)
 
 /** A path in the folder for a new file of that name, numbered when others have the name already. */
-export function freeName(
+export async function freeName(
   dir: string,
   name: string,
   sha256: string,
-  taken: (path: string) => boolean = isTaken,
-): string {
+  taken: (path: string) => Promise<boolean> = isTaken,
+): Promise<string> {
   const [stem, extension] = split(name)
   let path = join(dir, name)
-  for (let n = 2; taken(path); n++) {
+  for (let n = 2; await taken(path); n++) {
     if (n > MOST_NUMBERED) return join(dir, `${stem} ${sha256.slice(0, HASH_DIGITS)}${extension}`)
     path = join(dir, `${stem} (${n})${extension}`)
   }

@@ -39,6 +39,7 @@ export interface FileSyncOptions {
   waitMaxMs?: number
   /** A file changed less than this long ago is looked at again. */
   settleMs?: number
+  lookStandsMs?: number
   /** How long the relay may hold a download until the file's upload begins. */
   announcedWaitMs?: number
   /** For callers of `fetch`: the first delay before a failed download is retried. */
@@ -60,6 +61,7 @@ const DEFAULTS = {
   waitBaseMs: 2000,
   waitMaxMs: 30_000,
   settleMs: 1000,
+  lookStandsMs: 1000,
   announcedWaitMs: 20_000,
   refetchMs: 15_000,
   hash: sha256File,
@@ -134,6 +136,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
       computer,
       pauses,
       settleMs: settings.settleMs,
+      lookStandsMs: settings.lookStandsMs,
       hash,
       takes,
       uses,
@@ -235,7 +238,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
     project: string | null = null,
     options: FetchOptions = {},
   ): Promise<string> {
-    const here = this.localPath(ref, project) ?? (await this.local.find(ref, project))
+    const here = await this.local.find(ref, project)
     if (here) return here
     if (project && this.projects.isClosed(project)) return this.fetch(ref, null, options)
     // `localPath` finds no other project's copy: given one, the planner would ask again without end.
@@ -249,7 +252,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
     try {
       return await this.joined.run(
         `copy:${ref.sha256}:${project}`,
-        async () => this.local.pathOf(ref, project) ?? this.projects.put(ref, from, project),
+        async () => (await this.local.find(ref, project)) ?? this.projects.put(ref, from, project),
       )
     } catch (error) {
       if (!(await this.projects.refuses(project, error))) throw error
@@ -304,7 +307,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
     return this.local.copyOf(path)
   }
 
-  /** What a file held that may be gone by now. */
+  /** What a file held when it was last read, which it may no longer. Asks no disk. */
   lastContent(path: string): string | null {
     return this.hashes.lastContent(path) ?? this.local.copyOf(path)
   }

@@ -63,9 +63,10 @@ export class LocalFiles {
     return path
   }
 
-  /** The same, hashing if needed: a file whose modification time alone changed is still valid. */
+  /** The person's own file or a project's copy, which is read if needed: its time alone may have changed. */
   async find(ref: FileRef, project: string | null): Promise<string | null> {
     const own = this.own.get(ref.sha256)
+    if (own && (await this.hashes.isAsRead(own))) return own.path
     const copies = project ? this.copies.of(ref.sha256, project) : []
     return this.hashes.firstThatHolds(own ? [own.path, ...copies] : copies, ref)
   }

@@ -3,7 +3,7 @@
 import { dirname, join } from 'node:path'
 import { SHA256_RE, isPlainObject, pause } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
-import { replaceFile, sameStamp } from '../../live/index.ts'
+import { fileExists, replaceFile, sameStamp } from '../../live/index.ts'
 import type { Computer, FileStamp } from '../../live/index.ts'
 import { normPath } from '../disk/index.ts'
 import { statFile } from './stat-file.ts'
@@ -35,15 +35,13 @@ export class ProjectCopies {
     this.computer = computer
   }
 
-  /** The copies of the content that are there; only those of one project when it is given. */
+  /** Where copies of the content were put; only those of one project when it is given. */
   of(sha256: string, project?: string): string[] {
     this.load()
     const folders =
       project && [IMPORT_DIR, OLD_IMPORT_DIR].map((dir) => this.key(join(project, dir)))
     return (this.copies.get(sha256) ?? []).filter(
-      (path) =>
-        (!folders || folders.includes(this.key(dirname(path)))) &&
-        statFile(path, this.computer.folders),
+      (path) => !folders || folders.includes(this.key(dirname(path))),
     )
   }
 
@@ -61,14 +59,24 @@ export class ProjectCopies {
       const others = this.copies.get(before)!.filter((copy) => this.key(copy) !== key)
       this.copies.set(before, others)
     }
-    const others = (this.copies.get(sha256) ?? []).filter((copy) =>
-      statFile(copy, this.computer.folders),
-    )
-    if (!others.some((copy) => this.key(copy) === key)) others.push(path)
-    this.copies.set(sha256, others)
+    const others = (this.copies.get(sha256) ?? []).filter((copy) => this.key(copy) !== key)
+    this.copies.set(sha256, [...others, path])
     this.contents.set(key, sha256)
+    await this.dropMissing(sha256)
     // What is only in memory yet joins the index once that can be read or written.
     if (this.loaded && !this.computer.folders.folderKnownOut(this.path)) await this.save()
+  }
+
+  private async dropMissing(sha256: string): Promise<void> {
+    const paths = this.copies.get(sha256) ?? []
+    const there = await Promise.all(paths.map(fileExists))
+    const missing = new Set(paths.filter((_, place) => !there[place]))
+    if (missing.size === 0) return
+    const now = this.copies.get(sha256) ?? []
+    this.copies.set(
+      sha256,
+      now.filter((path) => !missing.has(path)),
+    )
   }
 
   /** All changes before a write begins share it: a Set's samples come by the thousand. */

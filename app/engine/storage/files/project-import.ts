@@ -1,8 +1,9 @@
 // A Set must find its samples inside its own project: a shared file gets a copy there, under the name
 // that it had. A hard link needs no space; where the system has none, the bytes are copied.
-import { constants, existsSync } from 'node:fs'
+import { constants } from 'node:fs'
 import { copyFile, link, mkdir, open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { Queue } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import {
   fileExists,
@@ -39,9 +40,12 @@ const claimed = new Set<string>()
 /** Most file systems treat names as equal that differ only in case or Unicode normalisation. */
 const claimOf = (path: string): string => path.normalize().toLowerCase()
 
+/** One name is chosen at a time. */
+const naming = new Queue()
+
 /** What a copy left unfinished beside the name is written over: nobody else would ever remove it. */
-function isTaken(path: string, files: string[]): boolean {
-  const exists = existsSync(path)
+async function isTaken(path: string, files: string[]): Promise<boolean> {
+  const exists = await fileExists(path)
   if (exists) files.push(path)
   return exists || claimed.has(claimOf(path))
 }
@@ -95,8 +99,11 @@ export class ProjectImport {
     await mkdir(folder, { recursive: true })
     for (let name = projectFileName(ref.name, folder, computer.platform); ;) {
       const namesakes: string[] = []
-      const path = freeName(folder, name, ref.sha256, (taken) => isTaken(taken, namesakes))
-      claimed.add(claimOf(path))
+      const path = await naming.run(async () => {
+        const free = await freeName(folder, name, ref.sha256, (taken) => isTaken(taken, namesakes))
+        claimed.add(claimOf(free))
+        return free
+      })
       try {
         // An engine that ended early may not have recorded all its copies.
         const there = await hashes.firstThatHolds(namesakes, ref)
@@ -168,12 +175,13 @@ export class ProjectImport {
     // Two computers may work in one project on a server: neither writes into the other's file.
     const part = `${path}.${sha256Hex(computer.hostName).slice(0, 8)}.part`
     try {
-      if (existsSync(path)) return null
+      if (await fileExists(path)) return null
       await untilReadable(source, context)
       await copyFile(source, part, constants.COPYFILE_FICLONE)
       await flush(part, context)
-      if (!hashes.holds(source, ref)) throw new Error('the file changed while it was copied')
-      if (existsSync(path)) return null
+      if (!(await hashes.firstThatHolds([source], ref)))
+        throw new Error('the file changed while it was copied')
+      if (await fileExists(path)) return null
       await renameWithRetry(part, path, context)
       context.log.debug('copied a sample into the project', { path })
       return await stat(path)

@@ -51,6 +51,7 @@ const QUICK: FileSyncOptions = {
   waitBaseMs: 5,
   waitMaxMs: 20,
   settleMs: 30,
+  lookStandsMs: 0,
   announcedWaitMs: 200,
 }
 
