@@ -1,6 +1,6 @@
 // A resume point: the session and Live at one moment, which a later return is merged against. This is
 // its stored form and the lenient readers of its optional fields.
-import { isPlainObject } from '@vantoro/core'
+import { inPieces, isPlainObject } from '@vantoro/core'
 import type { Doc, DocOp, DocSnapshot, Props } from '@vantoro/core'
 import type { FileStamp, IdMap, LiveSnapshot, Shadow } from '../../live/index.ts'
 import type { LaneRecord } from '../../reconcile/index.ts'
@@ -71,6 +71,14 @@ export interface TakenPoint extends Omit<ResumePoint, 'doc' | 'live' | 'ids'> {
   live: ReturnType<Shadow['snapshot']>
   ids: ReturnType<IdMap['pairsInPieces']>
 }
+
+/** A stored point in the form in which a new one is saved. */
+export const takenPoint = ({ doc, live, ids, ...rest }: ResumePoint): TakenPoint => ({
+  ...rest,
+  doc: { ...doc, nodes: inPieces(doc.nodes) },
+  live: { ...live, nodes: inPieces(live.nodes) },
+  ids: inPieces(ids),
+})
 
 export function isPoint(value: unknown): value is ResumePoint {
   if (!isPlainObject(value)) return false

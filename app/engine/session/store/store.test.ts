@@ -3,6 +3,7 @@ import {
   existsSync,
   readdirSync,
   renameSync,
+  statSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -11,14 +12,15 @@ import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { gzipSync } from 'node:zlib'
-import { Doc, noopLogger } from '@vantoro/core'
+import { Doc, SONG_ID, keysBetween, noopLogger } from '@vantoro/core'
 import type { DocOp, SyncClient } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
 import { IdMap, Shadow, thisComputer } from '../../live/index.ts'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { Persistence, SessionStore } from './index.ts'
 import type { ResumePoint } from './index.ts'
-import { takenPoint } from './taken-point.testing.ts'
+import { takenPoint } from './resume-point.ts'
+import type { TakenPoint } from './resume-point.ts'
 
 const DAY = 24 * 3600_000
 
@@ -90,6 +92,41 @@ test('a point that was kept apart is found by its id, and only the newest four s
     (await Promise.all(found)).map((one) => one?.id),
     [undefined, 'p5', 'p3', 'a/b', undefined],
   )
+})
+
+test('what changed since a point costs as much disk as it is long, and is part of it', async (t) => {
+  const { dir, store, open } = room(t)
+  const doc = Doc.empty()
+  for (const [n, order] of keysBetween(null, null, 1000).entries()) {
+    const track = { type: 'track', parent: SONG_ID, order, props: { kind: 'midi' } } as const
+    doc.apply({ op: 'create', id: `track${n}`, ...track })
+  }
+  const take = (id: string): TakenPoint => ({
+    ...takenPoint(point(id)),
+    doc: doc.snapshotInPieces(),
+  })
+  const sizes = () => readdirSync(dir).map((name) => `${name} ${statSync(join(dir, name)).size}`)
+  await store.saveLatest(take('p0'))
+  const [whole] = sizes()
+  for (let n = 1; n <= 5; n++) {
+    doc.apply({ op: 'set', id: 'track7', props: { name: `take ${n}` } })
+    await store.saveLatest(take(`p${n}`))
+  }
+  const [changes, ...others] = sizes()
+  deepEqual(others, [whole])
+  ok(Number(changes!.split(' ')[1]) < 2000, changes)
+
+  const nameIn = (found: ResumePoint | null) =>
+    found?.doc.nodes.find(({ id }) => id === 'track7')?.props.name
+  const later = open()
+  equal(nameIn(await later.loadById('p5')), 'take 5')
+  // Kept apart, it is whole, and the next run begins with a whole one.
+  await later.keepLeft()
+  await later.saveLatest(take('p6'))
+  deepEqual([nameIn(await open().loadById('p5')), sizes().length], ['take 5', 2])
+  // Changes beside a point that they don't belong to.
+  writeFileSync(join(dir, 'latest-changes.jsonl'), '["doc",["track7"],[]]\n{"base":"p0"}\n')
+  equal(nameIn(await open().loadLatest()), 'take 5')
 })
 
 test('files that are missing, torn or of another format count as absent', async (t) => {

@@ -20,8 +20,18 @@ test('among the notes of a large point, its files and its unsent notes are found
   const folder = join(dataDir, 'sessions', 'room')
   mkdirSync(folder, { recursive: true })
   writeFileSync(join(folder, 'latest.json.gz'), gzipSync(JSON.stringify(point)))
+  const later = { type: 'clip', props: { file: { sha256: 'b'.repeat(64) } } }
+  const changes = [
+    ['doc', [], [['clip', later]]],
+    { at: 5, pending: { from: 0, to: 1, ops: [{}] } },
+  ]
+  const lines = changes.map((line) => `${JSON.stringify(line)}\n`).join('')
+  writeFileSync(join(folder, 'latest-changes.jsonl'), `${lines}["doc",`)
 
   const { sessions } = await new SessionScanner(dataDir, 'linux', noopLogger).scan()
   const { shas, paths, unsent } = sessions.get('room')!
-  deepEqual([[...shas.keys()], [...paths], unsent], [[sha256], ['/a.wav'], 1])
+  deepEqual(
+    [[...shas.keys()].sort(), [...paths], unsent],
+    [[sha256, 'b'.repeat(64)], ['/a.wav'], 2],
+  )
 })

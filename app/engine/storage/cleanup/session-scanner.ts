@@ -18,7 +18,9 @@ import { normPath, totalSize, walk } from '../disk/index.ts'
 import type { WalkedFile } from '../disk/index.ts'
 
 const SESSIONS = 'sessions'
-const POINTS = ['latest.json.gz', 'saved.json.gz']
+/** What changed since the latest point, in lines of JSON. */
+const CHANGES = 'latest-changes.jsonl'
+const POINTS = ['latest.json.gz', CHANGES, 'saved.json.gz']
 /** The files announced to the session and not uploaded yet. */
 const OWED = 'owed.json'
 const DEEPEST = 6
@@ -85,6 +87,26 @@ export function livePaths(
 const isNoteNode = (item: unknown): boolean =>
   isPlainObject(item) && item.type === 'note' && item.op === undefined
 
+async function parsePoint(rel: string, bytes: Buffer): Promise<unknown> {
+  if (rel !== CHANGES) return parseLargeJson(await promisify(gunzip)(bytes), { skips: isNoteNode })
+  const whole = bytes.subarray(0, bytes.lastIndexOf('\n'))
+  const list = Buffer.from(`[${whole.toString().replaceAll('\n', ',')}]`)
+  const lines = listOf(await parseLargeJson(list))
+  const end = fieldsOf(lines.findLast(isPlainObject))
+  const { from, to, ops } = fieldsOf(end.pending)
+  // A list names a part of the point and its new values, each with its key.
+  const nodesIn = (part: string): unknown[] =>
+    lines
+      .filter((line) => Array.isArray(line) && line[0] === part)
+      .flatMap((line) => listOf(listOf(line)[2]).map((entry) => listOf(entry)[1]))
+  return {
+    ...end,
+    doc: { nodes: nodesIn('doc') },
+    live: { nodes: nodesIn('live') },
+    pending: [...Array.from({ length: Number(to) - Number(from) }), ...listOf(ops)],
+  }
+}
+
 const nodesOf = (part: unknown): unknown[] =>
   isPlainObject(part) && Array.isArray(part.nodes) ? part.nodes : []
 
@@ -149,10 +171,9 @@ export class SessionScanner {
     let opened = true
     let newest = -Infinity
     for (const { path, rel } of points) {
-      const zipped = await readFile(path).catch(() => null)
-      opened &&= zipped !== null
-      const text = zipped && (await promisify(gunzip)(zipped).catch(() => null))
-      const point = text && (await parseLargeJson(text, { skips: isNoteNode }).catch(() => null))
+      const bytes = await readFile(path).catch(() => null)
+      opened &&= bytes !== null
+      const point = bytes && (await parsePoint(rel, bytes).catch(() => null))
       if (!isPlainObject(point)) {
         const fields = { room, file: rel }
         this.log.debug("a session's saved state couldn't be read for the storage scan", fields)
