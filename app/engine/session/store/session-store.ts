@@ -40,6 +40,8 @@ const RETURN_COPY = /^\d+(?:-\d+)?\.als$/
 
 const LEFT_KEPT = 4
 const RETURN_COPIES = 10
+/** Reading them back must take no longer than reading a large point. */
+const MOST_CHANGES = 2 * 2 ** 20
 /** Each has up to 500 changed values. */
 const LINES_IN_TURN = 4
 const RETURN_COPY_MS = 7 * 24 * 3600_000
@@ -267,7 +269,7 @@ export class SessionStore {
     for (const line of changeLines(base, before, point)) {
       lines.push(Buffer.from(line))
       size += lines.at(-1)!.length
-      if (size > wholeBytes) return undefined
+      if (size > Math.max(wholeBytes, MOST_CHANGES)) return undefined
       if (lines.length % LINES_IN_TURN === 0) await nextTurn()
     }
     const path = join(this.dir, CHANGES)
