@@ -1,9 +1,20 @@
 // A large Set for a whole evening: eight people, in one process on a simulated clock.
 import { takeWritten } from './tools/written-bytes.ts'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { pause } from '@vantoro/core'
 import { ACTIONS, band, picker, unlessRefused } from '../test/world/index.ts'
 import type { Musician } from '../test/world/index.ts'
-import { amount, report } from './tools/index.ts'
+import type { Live } from '../stand-ins/live/index.ts'
+import {
+  editWithoutPause,
+  host as hostSet,
+  joinAs,
+  quiet,
+  reportPause,
+  withPeers,
+} from './engine/peers.ts'
+import { amount, inFolder, report } from './tools/index.ts'
 
 const FILL = { tracks: 140, clips: 3000, notes: 200_000 }
 const SAMPLES = 1000
@@ -26,17 +37,17 @@ const group = await band(null, { seed: 1, onDisk: true, people })
 const { clock, random, musicians } = group
 const [ann] = musicians as [Musician]
 
-async function addSamples(): Promise<void> {
+async function addSamples(hand: Live['do'], folder: string): Promise<void> {
   const tracks: string[] = []
   for (let n = 0; n < AUDIO_TRACKS; n++)
-    tracks.push(await ann.do.addTracks({ kind: 'audio', name: `Audio ${n}` }))
+    tracks.push(await hand.addTracks({ kind: 'audio', name: `Audio ${n}` }))
+  mkdirSync(join(folder, 'Samples'), { recursive: true })
   for (let n = 0; n < SAMPLES; n++) {
-    const path = ann.computer.writeFile(`Samples/${n}.wav`, `sound ${n} `.repeat(1000))
+    const path = join(folder, 'Samples', `${n}.wav`)
+    writeFileSync(path, `sound ${n} `.repeat(1000))
     const props = { view: 'arrangement', start: 8 * Math.floor(n / AUDIO_TRACKS), length: 4 }
-    await ann.do.addClips({ track: tracks[n % AUDIO_TRACKS]!, props, path })
-    if (n % 50 === 0) await clock.runAsync('1 s')
+    await hand.addClips({ track: tracks[n % AUDIO_TRACKS]!, props, path })
   }
-  await clock.runAsync('10 min')
 }
 
 /** Processor time of one edit for everybody together, without what the time itself costs. */
@@ -71,7 +82,8 @@ async function workFor(musician: Musician, minutes: number): Promise<void> {
 const written = (): number[] => musicians.map(({ computer }) => takeWritten(computer.dataDir))
 const most = (values: number[]): number => Math.max(...values)
 
-await addSamples()
+await addSamples(ann.do, ann.computer.homeDir)
+await clock.runAsync('10 min')
 const first = await editCost()
 let changed = 0
 ann.session.client.on('batch', ({ ops }) => (changed += JSON.stringify(ops).length))
@@ -92,3 +104,23 @@ report('an edit at the end', (await editCost()) / first, 'times the first', {
   beside: `the first: ${amount(first)}`,
 })
 await group.close()
+
+// Now in processes of their own, whose samples lie on a drive that takes 1 ms for each look.
+await withPeers(
+  async (add) => {
+    const peers = [await add({ fill: FILL }), await add()] as const
+    const [host, guest] = peers
+    await inFolder((folder) =>
+      addSamples(host.live.do, folder).then(async () => {
+        await hostSet(host)
+        await joinAs(guest, host)
+        await quiet(...peers)
+        const pauses = peers.map((peer, place) =>
+          peer.engine.longestPauseDuring(() => editWithoutPause(peer, place)),
+        )
+        reportPause('1,000 samples on a slow drive', await Promise.all(pauses), 50)
+      }),
+    )
+  },
+  { SLOW_DRIVE: 'Samples' },
+)

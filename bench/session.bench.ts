@@ -1,91 +1,31 @@
 // From Live to Live with every worker on: engines and the relay in processes of their own, the virtual
 // Lives in this one.
-import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { REQUESTS, startLive } from '../stand-ins/live/index.ts'
-import type { Live, LiveOptions } from '../stand-ins/live/index.ts'
-import { RENDER_STAND_IN, installPlugin } from '../stand-ins/render/index.ts'
-import { RelayProgram } from '../test/relay/program.ts'
-import { MeasuredEngine, startLiveIn } from './engine/measured-engine.ts'
+import {
+  PLUGIN,
+  editWithoutPause,
+  host,
+  joinAs,
+  quiet,
+  reportPause,
+  withPeers,
+} from './engine/peers.ts'
+import type { AddPeer, Peer } from './engine/peers.ts'
 import type { Pause } from './engine/program.ts'
-import { amount, inFolder, median, percentile, report, timedAsync } from './tools/index.ts'
+import { amount, median, percentile, report, timedAsync } from './tools/index.ts'
 
 const SMALL = { tracks: 4, clips: 8, notes: 100 }
 const LARGE = { tracks: 100, clips: 2000, notes: 50_000 }
 const HUGE = { tracks: 300, clips: 5000, notes: 200_000 }
-/** Everybody has it. Peer sound and the content checks look after the tracks that hold it. */
-const PLUGIN = 'Nova'
-const PLUGIN_TRACKS = 4
 /** The client's flush and the Reconciler's run. */
 const TIMERS_MS = 20
 const MOVES = 300
-const EDITING_MS = 8000
 /**
  * The storage folder's first scan is over: it is made once an hour, a minute after the engine's start.
  * The rest that follows is for the heap, which V8 shrinks some 15 s after the scan.
  */
 const IDLE_FROM_MS = 65_000
-
-interface Peer {
-  live: Live
-  engine: MeasuredEngine
-}
-
-type AddPeer = (options?: LiveOptions) => Promise<Peer>
-
-const withPeers = <T>(measure: (add: AddPeer) => Promise<T>): Promise<T> =>
-  inFolder(async (folder) => {
-    const relay = await RelayProgram.start(join(folder, 'relay'))
-    const plugins = join(folder, 'Plug-Ins')
-    installPlugin(plugins, { name: PLUGIN })
-    const env = {
-      KESTRIN_RELAY_URL: relay.url,
-      KESTRIN_RENDER_EXE: RENDER_STAND_IN,
-      KESTRIN_PLUGIN_DIRS: plugins,
-    }
-    const peers: Peer[] = []
-    try {
-      return await measure(async (options = {}) => {
-        const home = join(folder, `peer${peers.length}`)
-        const live = await startLiveIn(home, { ...options, plugins: [PLUGIN] })
-        const peer = { live, engine: new MeasuredEngine(home, env) }
-        peers.push(peer)
-        if (options.fill) await loadPlugins(live)
-        await peer.engine.until((state) => state.live.status === 'connected')
-        return peer
-      })
-    } finally {
-      await Promise.all(peers.map(({ live, engine }) => engine.stop().then(() => live.stop())))
-      await relay.end('SIGTERM')
-    }
-  })
-
-async function loadPlugins(live: Live): Promise<void> {
-  const { tree } = live.set
-  const tracks = tree.order('tracks').filter((id) => tree.get(id)!.props.kind === 'midi')
-  for (const track of tracks.slice(-PLUGIN_TRACKS))
-    await live.do.load({ track, device: PLUGIN, plugin: true, kind: 'instrument' })
-}
-
-async function host({ engine }: Peer): Promise<void> {
-  await engine.call('session.host')
-  await engine.order('uploaded')
-}
-
-async function joinAs({ engine }: Peer, host: Peer): Promise<void> {
-  const link = await host.engine.until(({ session }) => session?.invite.edit)
-  await engine.call('session.join', { link })
-  await engine.order('built')
-}
-
-const quiet = (...peers: Peer[]): Promise<unknown> =>
-  Promise.all(peers.map(({ engine }) => engine.order('quiet')))
-
-function reportPause(what: string, pauses: Pause[], atMost?: number): void {
-  const longest = (key: keyof Pause): number => Math.max(...pauses.map((pause) => pause[key]))
-  const beside = `in processor time: ${amount(longest('cpuMs'))}`
-  report(`${what}, longest pause`, longest('ms'), 'ms', { atMost, beside })
-}
 
 const resumePoint = ({ engine }: Peer): Promise<Pause> =>
   engine.longestPauseDuring(() => engine.order('writePoint'))
@@ -125,18 +65,6 @@ async function liveAlone({ live }: Peer): Promise<number> {
   })
   await bare.stop()
   return time
-}
-
-async function editWithoutPause({ live }: Peer, place: number): Promise<void> {
-  const track = live.set.tree.order('tracks')[place]!
-  const clip = live.set.tree.children(track, 'clip')[0]!.id
-  for (let edit = 0, end = performance.now() + EDITING_MS; performance.now() < end; edit++) {
-    await live.do.set({ id: track, props: { volume: Math.random() } })
-    await live.do.notes({
-      clip,
-      add: [{ props: { pitch: 100, start: edit / 32, duration: 1 / 32 } }],
-    })
-  }
 }
 
 async function smallSet(add: AddPeer): Promise<number[]> {

@@ -1,4 +1,5 @@
 // The engine's program with every worker as the app runs it, which also answers the bench's orders.
+import './slow-drive.ts'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
