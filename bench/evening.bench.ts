@@ -1,5 +1,4 @@
 // A large Set for a whole evening: eight people, in one process on a simulated clock.
-import { takeWritten } from './tools/written-bytes.ts'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pause } from '@vantoro/core'
@@ -14,7 +13,7 @@ import {
   reportPause,
   withPeers,
 } from './engine/peers.ts'
-import { amount, inFolder, report } from './tools/index.ts'
+import { amount, countWritten, inFolder, report } from './tools/index.ts'
 
 const FILL = { tracks: 140, clips: 3000, notes: 200_000 }
 const SAMPLES = 1000
@@ -33,6 +32,7 @@ const people = Object.fromEntries(
     { ...EVERY_WORKER, ...(place === 0 && { live: { fill: FILL } }) },
   ]),
 )
+const takeWritten = countWritten()
 const group = await band(null, { seed: 1, onDisk: true, people })
 const { clock, random, musicians } = group
 const [ann] = musicians as [Musician]

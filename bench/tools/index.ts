@@ -11,4 +11,5 @@ export {
   timedAsync,
   withLongestPause,
 } from './measure.ts'
+export { countWritten } from './written-bytes.ts'
 export { MISSED, amount, report } from './report.ts'

@@ -12,6 +12,9 @@ const LINES_AT_ONCE = 200
 
 /** The parts of a point whose values change one by one, each under its key. */
 const RECORDS = ['agreed', 'outdated', 'previews', 'watch'] as const
+/** The fields of a point that lines of their own carry. */
+const IN_LINES: ReadonlySet<string> = new Set(['doc', 'live', 'ids', 'lanes', ...RECORDS])
+
 type Part = 'doc' | 'live' | 'ids' | 'orders' | 'lanes' | (typeof RECORDS)[number]
 
 interface Changes {
@@ -49,14 +52,12 @@ export function* changeLines(base: string, was: TakenPoint, now: TakenPoint): Ge
   }
   if (was.lanes !== now.lanes) yield* linesOf('lanes', changedEntries(lanesOf(was), lanesOf(now)))
 
-  const { doc, live, ids, lanes, pending, ...rest } = now
-  for (const part of RECORDS) delete rest[part]
-  const end: PointEnd = {
+  const end = {
+    ...Object.fromEntries(Object.entries(now).filter(([field]) => !IN_LINES.has(field))),
     base,
-    ...rest,
-    schema: doc.schema,
-    hasLanes: lanes !== undefined,
-    pending: changedOps(was.pending, pending),
+    schema: now.doc.schema,
+    hasLanes: now.lanes !== undefined,
+    pending: changedOps(was.pending, now.pending),
   }
   yield `${JSON.stringify(end)}\n`
 }
