@@ -484,7 +484,7 @@ test("a Looper that is loaded from an older preset gets the session's loop again
 for (let seed = 1; seed <= Number(process.env.SEEDS ?? 1); seed++) {
   test(`notes, knobs and contents outlive the heals of their clip and rack, seed ${seed}`, async (t) => {
     const watchdog = { claimsPerHour: 99, healsPerHour: 99 }
-    const { ann, ben, track, clock, random, pass } = await watched(t, { watchdog, seed })
+    const { ann, ben, track, clock, random, pass, save } = await watched(t, { watchdog, seed })
     const name = 'Audio Effect Rack'
     await ann.do.load({ track, device: name, chains: [{ name: 'A', devices: [] }] })
     await pass()
@@ -530,5 +530,19 @@ for (let seed = 1; seed <= Number(process.env.SEEDS ?? 1); seed++) {
       rounds.map(String),
     )
     assert.equal(ann.live.set.tree.children(named(ann, 'Riff'), 'note').length, 7)
+
+    for (const who of [ann, ben]) {
+      // More changes within a shorter time would count as the object's own.
+      await clock.runAsync('10 min')
+      const [what, value] = [random.pick([name, 'Riff']), 1000 + random.int(1000)]
+      await drift(who, what, value)
+      await clock.runAsync(random.int(90_000))
+      await save(who)
+      await clock.runAsync(random.int(20_000))
+      await clock.finish(who.restartLive())
+      await pass()
+      await pass()
+      assert.deepEqual(hidden(what, ann, ben), [value, value], `after ${who.name} left Live`)
+    }
   })
 }
