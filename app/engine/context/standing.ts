@@ -3,7 +3,7 @@
 import { nestedSoundKey } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import type { LiveNode } from '../live/index.ts'
-import type { AppliedContents, PresetManager } from './content-managers.ts'
+import type { AppliedContents, PresetManager, PresetRecords } from './content-managers.ts'
 import {
   CONTENTS,
   NO_BLOB,
@@ -24,7 +24,7 @@ export interface Standing {
   behind: 'wholly' | 'partly' | false
 }
 
-export interface PresetStanding extends Standing {
+export interface HeldPreset extends Pick<Standing, 'behind'> {
   /** False for what came with the Set, which was paired as the session's: this run never loaded it. */
   isKnown: boolean
 }
@@ -38,27 +38,28 @@ export interface ContentManagers {
   loops?: AppliedContents | undefined
 }
 
+/** How the preset that the device was last given stands to the session's. */
+export function heldPreset(records: PresetRecords, { id, props }: DocNode): HeldPreset {
+  const [sha, loaded] = [fileHash(props.preset), records.loadedOf(id)]
+  const isKnown = loaded !== undefined
+  if (sha === null || !isKnown) return { behind: false, isKnown }
+  if (loaded !== sha) return { behind: 'wholly', isKnown }
+  const isPart =
+    records.isShort(id, sha) || records.newerOf(id) || records.partialOf(id)?.sha === sha
+  return { behind: isPart && 'partly', isKnown }
+}
+
 /** Of a device's contents: of a rack all that is inside, apart from the plug-ins' own sounds. */
 export function presetStanding(
   presets: Presets,
-  { id, props }: DocNode,
+  node: DocNode,
   live: LiveNode | undefined,
-): PresetStanding {
-  const { records } = presets
-  const [sha, loaded] = [fileHash(props.preset), records.loadedOf(id)]
-  const [word, known] = [textProp(live, CONTENTS), records.knownOf(id)?.digest]
-  const behind = (): Standing['behind'] => {
-    if (sha === null || loaded === undefined) return false
-    if (loaded !== sha) return 'wholly'
-    const isPart =
-      records.isShort(id, sha) || records.newerOf(id) || records.partialOf(id)?.sha === sha
-    return isPart && 'partly'
-  }
+): Standing & HeldPreset {
+  const [word, known] = [textProp(live, CONTENTS), presets.records.knownOf(node.id)?.digest]
   const isShared = live !== undefined && presets.canReload && presets.wants(live)
   return {
     ahead: isShared && word !== undefined && known !== undefined && word !== known,
-    behind: behind(),
-    isKnown: loaded !== undefined,
+    ...heldPreset(presets.records, node),
   }
 }
 

@@ -2,7 +2,7 @@
 // one that counts.
 import { messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
-import { fileHash, presetStanding } from '../context/index.ts'
+import { fileHash, heldPreset } from '../context/index.ts'
 import { compareLive } from '../setup/index.ts'
 import { noteOwnCopy, shareCopy } from './copies.ts'
 import type { Heals } from './heals.ts'
@@ -84,7 +84,7 @@ export class Claims {
     }
     if (care.has(id)) care.settle(id, 'sent', look)
     // Its preset is still on its way here, or this Live couldn't load all of it.
-    if (presetStanding(scope.presets, node, scope.live(id)).behind) return
+    if (heldPreset(scope.presets.records, node).behind) return
     const mine = scope.ctx.client.identity.live?.version
     const healable = differing.filter(
       (peer) =>
@@ -112,7 +112,7 @@ export class Claims {
     if (node.type !== 'device' || sha === null || !canReload) return false
     const isRefused = records.isRefused(node.id, sha)
     const wasTried = isRefused || records.isShort(node.id, sha)
-    if (wasTried ? watched.retaken === sha : records.loadedOf(node.id) !== undefined) return false
+    if (wasTried ? watched.retaken === sha : heldPreset(records, node).isKnown) return false
     if (watched.edited || this.care.has(node.id)) return false
     watched.retaken = sha
     if (!isRefused) records.noteLoaded(node.id, null)

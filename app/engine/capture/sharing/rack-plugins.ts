@@ -6,15 +6,15 @@ import type { DocChange, DocNode, NestedSound, Props } from '@vantoro/core'
 import {
   KeyedTimers,
   fileHash,
+  heldPreset,
   innerAt,
   innerPlugins,
   innerSlot,
-  presetStanding,
 } from '../../context/index.ts'
 import type {
   InnerPlugin,
   PluginStateManager,
-  PresetManager,
+  PresetRecords,
   SoundPlace,
 } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
@@ -37,7 +37,7 @@ export class RackPlugins {
   readonly loadWaits: LoadWaits
   private readonly scope: CaptureScope
   private readonly plugins: PluginStateManager
-  private readonly presets: PresetManager
+  private readonly records: PresetRecords
   private readonly sounds: InnerSoundShares
   private readonly sharingContents: (liveId: string) => boolean
   private readonly layouts: RackLayouts
@@ -55,7 +55,7 @@ export class RackPlugins {
   ) {
     this.scope = scope
     this.plugins = scope.managers.plugins
-    this.presets = scope.managers.presets
+    this.records = scope.managers.presets.records
     this.sounds = sounds
     this.layouts = layouts
     this.sharingContents = sharingContents
@@ -207,7 +207,7 @@ export class RackPlugins {
         this.sharingContents(liveId) ||
         ctx.folder.isUnshared(docId, 'preset') ||
         fileHash(node?.props.preset) === former ||
-        (node && presetStanding(this.presets, node, this.scope.liveOf(docId)).behind)
+        (node && heldPreset(this.records, node).behind)
       // With the former contents, the session's sounds would go to other plug-ins.
       if (isWaiting) return this.endRemakeLater(liveId, docId, former)
       this.endRemake(docId)
@@ -281,7 +281,7 @@ export class RackPlugins {
     // The session's contents still have the former layout. Sharing the new ones moves the sounds.
     if (scope.ctx.folder.isUnshared(node.id, 'preset')) return
     // Other contents have plug-ins, and a layout, of their own.
-    const { behind, isKnown } = presetStanding(this.presets, node, live)
+    const { behind, isKnown } = heldPreset(this.records, node)
     if (behind || !isKnown) return
     // A version of an open conflict has a layout of its own, in which its author picks sounds.
     const isDisputed = scope.doc

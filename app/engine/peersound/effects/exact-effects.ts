@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises'
 import { isFileRef, isPlainObject } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
-import { presetStanding } from '../../context/index.ts'
+import { heldPreset } from '../../context/index.ts'
 import { innerHere, innerOf, routeSelects } from '../../render/index.ts'
 import type {
   ChainPlugin,
@@ -106,7 +106,7 @@ export class ExactEffects {
       } = inner
       const map = await this.knobsOf(rack)
       const here = innerHere(ctx, deviceId)?.plugin
-      const isLoaded = presetStanding(deps.presets, rack, undefined).behind !== 'wholly'
+      const isLoaded = heldPreset(deps.presets.records, rack).behind !== 'wholly'
       if (!isLoaded) loop.schedule(RACK_LOOK_MS)
       places.push({
         deviceId,

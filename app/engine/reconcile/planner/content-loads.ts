@@ -92,8 +92,8 @@ export function reportPreset(
 }
 
 function presetReload(deps: PlanDeps, dn: DocNode): PresetPlan | null | undefined {
-  if (!isFileRef(dn.props.preset) || !deps.presets || !deps.presetStanding) return undefined
-  const { behind, isKnown } = deps.presetStanding(dn)
+  if (!isFileRef(dn.props.preset) || !deps.presets || !deps.heldPreset) return undefined
+  const { behind, isKnown } = deps.heldPreset(dn)
   if (isKnown && behind !== 'wholly') return undefined
   const hold = deps.presetHold?.(dn)
   // What the person's Set had is replaced only by a heal.

@@ -156,7 +156,7 @@ test('contents load before the knobs, and equal knobs are then written too', () 
   const state = { kind: 'apply', path: '/s', sha: 'sound', uid: '', backup: '/b' } as const
   const deps: Partial<PlanDeps> = {
     presets: () => ({ kind: 'path', path: '/preset' }),
-    presetStanding: () => ({ ahead: false, behind: 'wholly', isKnown: true }),
+    heldPreset: () => ({ behind: 'wholly', isKnown: true }),
     pluginState: () => state,
     pluginStateInner: () => [{ path: '0.1', plan: { kind: 'need', ref: fileRef('b') } }],
     blob: () => ({ kind: 'apply', path: '/blob', sha: 'no blob' }),
@@ -180,8 +180,8 @@ test('contents load before the knobs, and equal knobs are then written too', () 
   assert.deepEqual(sketch.steps({ ...deps, pause: true }), [])
   assert.deepEqual(sketch.steps({ ...deps, kept: () => true }), [])
   // A device that this run never loaded keeps what it holds, unless it is healed.
-  const unknown = { ahead: false, behind: false, isKnown: false } as const
-  const own = { presets: deps.presets!, presetStanding: () => unknown }
+  const unknown = { behind: false, isKnown: false } as const
+  const own = { presets: deps.presets!, heldPreset: () => unknown }
   assert.deepEqual(sketch.steps(own), [])
   assert.deepEqual(sketch.steps({ ...own, presetHold: () => 'heal' }), ['set node'])
 })

@@ -1,7 +1,7 @@
 // The planner's inputs. Every callback answers at once; one that is absent means "no".
 import type { Doc, DocNode, FileRef } from '@vantoro/core'
 import type {
-  PresetStanding,
+  HeldPreset,
   BlobPlan,
   GroovePlan,
   InnerPluginPlan,
@@ -49,7 +49,7 @@ export interface ContentDeps {
   /** A person chose this output of a chain, in a device that is made from a preset. */
   routeEdited?: (docId: string, key: string) => boolean
   /** Absent where this Live can't load a preset into a device that it has. */
-  presetStanding?: (dn: DocNode) => PresetStanding
+  heldPreset?: (dn: DocNode) => HeldPreset
   presetHold?: (dn: DocNode) => Maybe<'wait' | 'heal'>
   clipCopy?: (dn: DocNode) => Maybe<{ path: string; sha: string }>
   pluginState?: (dn: DocNode, ln: LiveNode) => Maybe<InnerPluginPlan['plan']>

@@ -1,7 +1,7 @@
 // What the planner is told about files and devices' contents: the managers' answers, except where the
 // folder ledger keeps a change of the person's that couldn't be shared yet.
 import { isPluginKnobKey } from '@vantoro/core'
-import { presetStanding } from '../../context/index.ts'
+import { heldPreset } from '../../context/index.ts'
 import type { ShareKind, SyncContext } from '../../context/index.ts'
 import type { Managers, ReconcilerEvents } from '../options.ts'
 import type { ContentDeps } from '../planner/index.ts'
@@ -30,7 +30,7 @@ export function contentDeps(
     deps.routeEdited = (id, key) => presets.records.routeEdited(id, key)
   }
   if (presets.canReload) {
-    deps.presetStanding = (node) => presetStanding(presets, node, undefined)
+    deps.heldPreset = (node) => heldPreset(presets.records, node)
     deps.presetHold = (node) => {
       const waits =
         keeps(node.id, 'preset') || ctx.delaysContents?.(node.id, ctx.ids.toLive(node.id))

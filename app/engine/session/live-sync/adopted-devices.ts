@@ -1,6 +1,6 @@
 // Most devices of an adopted Set keep their contents: Live has them, and loading the session's would take
 // long. These are the ones that are given the session's all the same.
-import { CONTENTS, fileHash, isOfLackingChain, textProp } from '../../context/index.ts'
+import { CONTENTS, fileHash, heldPreset, isOfLackingChain, textProp } from '../../context/index.ts'
 import type { PresetRecords, SyncContext } from '../../context/index.ts'
 import { liveMaxRacksReady } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
@@ -13,11 +13,12 @@ export function reloadAdopted(
   records: PresetRecords,
 ): void {
   const { doc } = client
-  for (const { id, type, parent, props } of doc.all()) {
+  for (const node of doc.all()) {
+    const { id, type, parent, props } = node
     const live = type === 'device' && fileHash(props.preset) && shadow.get(ids.toLive(id))
     if (!live) continue
     // Outside the tracks no watchdog heals unknown contents later.
-    const isUnhealed = doc.get(parent!)?.type !== 'track' && records.loadedOf(id) === undefined
+    const isUnhealed = doc.get(parent!)?.type !== 'track' && !heldPreset(records, node).isKnown
     const isPart = records.partialOf(id) !== null
     if (!isUnhealed && !isPart && !lacksChain(live, props)) continue
     // The script may have been updated since, and load what it left out.

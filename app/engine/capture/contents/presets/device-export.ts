@@ -3,7 +3,7 @@
 import { readFile } from 'node:fs/promises'
 import { Pauses, isFileRef, messageOf, nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
 import type { FileRef, Props } from '@vantoro/core'
-import { deviceName, innerPlugins, textProp } from '../../../context/index.ts'
+import { deviceName, heldPreset, innerPlugins, textProp } from '../../../context/index.ts'
 import type { PresetRecords, Wanted } from '../../../context/index.ts'
 import { BridgeError, DevicePresetError, gunzipText } from '../../../live/index.ts'
 import type { LiveNode } from '../../../live/index.ts'
@@ -83,8 +83,7 @@ export class DeviceExport {
     const preset = node?.props.preset
     const shape = live.props._nshape
     if (!node || !isFileRef(preset) || !Array.isArray(shape)) return null
-    const loaded = records.loadedOf(node.id)
-    if (loaded !== undefined && loaded !== preset.sha256) return null
+    if (heldPreset(records, node).behind === 'wholly') return null
     const plugins = innerPlugins(live)
     const missing = plugins.filter((plugin) => plugin.missing)
     const xml = missing.length > 0 ? await this.templateOf(preset) : null
