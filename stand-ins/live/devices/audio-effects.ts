@@ -65,7 +65,7 @@ export const audioEffects: Record<string, DeviceModel> = {
           ]
         : [...times, ...modulation('Mod Freq', 'Dly < Mod', 'Filter < Mod'), ...filter, wet]
     },
-    settings: { compatibility_mode: false, delay_mode: 0 },
+    settings: { compatibility_mode: false, delay_mode: 0, dry_wet_mode: 1 },
   },
   Echo: {
     name: 'Echo',
@@ -83,6 +83,7 @@ export const audioEffects: Record<string, DeviceModel> = {
       ...knobs('Input Gain|Output Gain', -24, 24, 0),
       knob('Dry Wet', 0, 1, 0.5),
     ],
+    settings: { show_filter: false },
   },
   Chorus2: {
     name: 'Chorus-Ensemble',
@@ -155,7 +156,7 @@ export const audioEffects: Record<string, DeviceModel> = {
       knob('S/C Mix', 0, 1, 1),
       knob('Dry/Wet', 0, 1, 1),
     ],
-    settings: { input_routing_type: 'No Input', input_routing_channel: '' },
+    settings: { input_routing_type: 'No Input', input_routing_channel: '', view_mode: 1 },
   },
   GlueCompressor: {
     name: 'Glue Compressor',
@@ -178,7 +179,7 @@ export const audioEffects: Record<string, DeviceModel> = {
       knob('Output Gain', -12, 12, 0),
       knob('Scale', -2, 2, 1),
     ],
-    settings: { edit_mode: 0, global_mode: 0, oversample: false },
+    settings: { edit_mode: 0, global_mode: 0, oversample: 0, adaptive_q_shelves: true },
   },
   ChannelEq: {
     name: 'Channel EQ',
@@ -236,6 +237,7 @@ export const audioEffects: Record<string, DeviceModel> = {
       toggle('Mute'),
       toggle('DC Filter'),
     ],
+    settings: { mid_side_balance_on: false, mid_side_balance: 1 },
   },
   Limiter: {
     name: 'Limiter',
@@ -297,4 +299,26 @@ export const audioEffects: Record<string, DeviceModel> = {
   },
   SpectrumAnalyzer: { name: 'Spectrum', params: () => [] },
   Tuner: { name: 'Tuner', params: () => [] },
+  MultibandDynamics: {
+    name: 'Multiband Dynamics',
+    params: () => [
+      knob('Split Low Mid', 30, 3000, 120),
+      knob('Split Mid High', 300, 15_000, 2500),
+      toggle('Soft Knee', 1),
+      knob('Output Gain', -24, 24, 0),
+      knob('Global Amount', 0, 1, 1),
+      knob('Global Time', 0.1, 10, 1),
+      ...['Low', 'Mid', 'High'].flatMap((band) => [
+        toggle(`Active ${band}`, 1),
+        knob(`Input Gain ${band}`, -24, 24, 0),
+        knob(`Gain ${band}`, -24, 24, 0),
+        knob(`Above Threshold ${band}`, -80, 0, -20),
+        knob(`Above Ratio ${band}`, -1, 1, 0),
+        knob(`Below Threshold ${band}`, -80, 0, -60),
+        knob(`Below Ratio ${band}`, -3, 1, 0),
+        knob(`Attack ${band}`, 0.1, 5000, 10),
+        knob(`Release ${band}`, 0.1, 5000, 200),
+      ]),
+    ],
+  },
 }

@@ -9,11 +9,12 @@ const CONTAINER = 'KTV3'
 const HEAD = 16
 
 /** A VST3 state is a container of two parts, of which the first one is the sound. */
+export const isContainer = (state: Uint8Array): boolean =>
+  state.length >= HEAD && Buffer.from(state.subarray(0, 4)).toString('latin1') === CONTAINER
+
 export function splitState(state: Uint8Array): [sound: Uint8Array, controller: Uint8Array] {
+  if (!isContainer(state)) return [state, new Uint8Array()]
   const buffer = Buffer.from(state.buffer, state.byteOffset, state.length)
-  if (buffer.length < HEAD || buffer.toString('latin1', 0, 4) !== CONTAINER) {
-    return [state, new Uint8Array()]
-  }
   const end = HEAD + buffer.readUInt32LE(8)
   return [buffer.subarray(HEAD, end), buffer.subarray(end)]
 }

@@ -118,6 +118,20 @@ export const instruments: Record<string, DeviceModel> = {
     ],
     settings: { voice_count: 2, voice_mode: 0, pitch_bend_range: 2 },
   },
+  StringStudio: {
+    name: 'Tension',
+    params: () => [
+      steps('Octave', -3, 3, 0),
+      toggle('Excitator Toggle', 1),
+      ...knobs('Excitator Stiffness|Excitator Velocity|Excitator Damping', 0, 1, 0.5),
+      toggle('Damper Toggle', 1),
+      ...knobs('Damper Mass|Damper Stiffness|Damper Velocity', 0, 1, 0.5),
+      ...knobs('String Decay|String Damping|String Inharmonicity', 0, 1, 0.5),
+      toggle('Filter Toggle'),
+      ...knobs('Filter Cutoff Frequency|Filter Q Factor'),
+      ...knobs('Body Level|Body Mix', 0, 1, 0.5),
+    ],
+  },
   UltraAnalog: {
     name: 'Analog',
     params: () => [

@@ -12,7 +12,7 @@ import { FROM, referTo } from './file-refs.ts'
 import { readHidden, writeHidden } from './hidden-setting.ts'
 import { settingPaths } from './knob-paths.ts'
 import { isMaxClass, knobValue, knobsOf, listKnobs, putKnob } from './knobs.ts'
-import { deviceElement } from './parameters.ts'
+import { completed, newDevice } from './new-devices.ts'
 import { describePlugin, pluginKind, pluginName, putState, stateOf } from './plugins.ts'
 import type { Scalar, XmlElement } from './xml.ts'
 
@@ -101,10 +101,11 @@ export function readDeviceElement(saved: XmlElement, minor: number): Device {
   }
 }
 
-function newElement({ className, insertName, kind }: Props, minor: number): XmlElement {
-  const device = deviceElement(asText(className))
+function newElement({ props, inside }: Device, minor: number): XmlElement {
+  const { className, insertName, kind } = props
+  const device = newDevice(asText(className))
   const name = asText(insertName)
-  if (isPluginClass(className)) describePlugin(device, name, kind, minor)
+  if (isPluginClass(className)) describePlugin(device, { name, kind, state: inside.sound }, minor)
   else device.put({ OverwriteProtectionNumber: protectionNumber(minor) })
   if (isMaxClass(device.tag)) {
     // Named without a file, it is one that comes with Live.
@@ -153,7 +154,7 @@ function writeFile(device: XmlElement, path: string): void {
 
 export function writeDeviceElement({ props, inside }: Device, minor: number): XmlElement {
   const { saved, sound, blob, loop } = inside
-  const device = saved?.clone(CHAIN_LISTS) ?? newElement(props, minor)
+  const device = saved ? completed(saved.clone(CHAIN_LISTS)) : newElement({ props, inside }, minor)
   device.remove('Setting')
   const held = deviceProps(device, minor)
   if (props.name !== held.name) {

@@ -146,7 +146,18 @@ const SETTINGS: Record<string, Record<string, string>> = {
     unison_mode: 'Voice_Unison_Mode',
     unison_voice_count: 'Voice_Unison_VoiceCount',
   },
-  Eq8: { global_mode: 'Mode' },
+  Compressor2: { view_mode: 'ViewMode' },
+  Delay: { dry_wet_mode: 'DryWetMode' },
+  Echo: { show_filter: 'ShowFilter' },
+  Eq8: {
+    global_mode: 'Mode',
+    oversample: 'Precision',
+    adaptive_q_shelves: 'AdaptiveQAffectsShelves',
+  },
+  StereoGain: {
+    mid_side_balance: 'MidSideBalance/Manual',
+    mid_side_balance_on: 'MidSideBalanceOn',
+  },
 }
 
 /** From the name of a setting behind "x:" to its path. */

@@ -1,5 +1,5 @@
 // Plug-ins in files: what they are, their state, and the knobs that they show to Live.
-import { joinState, pluginId, splitState } from '../devices/contents.ts'
+import { isContainer, joinState, pluginId, splitState } from '../devices/contents.ts'
 import type { Parameter } from '../devices/parameter.ts'
 import { protectionNumber } from './document.ts'
 import { fillParameter } from './parameters.ts'
@@ -15,6 +15,7 @@ export const PLUGIN_INFOS: Record<string, string> = {
 const INSTRUMENT = 1
 const EFFECT = 2
 const VST2_SYNTH = 2
+const VST2_EFFECT = 1
 
 export const OWN_PLUGINS = ['Vantoro Player', 'Vantoro Player FX', 'Vantoro Tap'] as const
 
@@ -40,9 +41,14 @@ export function pluginKind(device: XmlElement): string {
   return synth ? 'instrument' : 'audio_effect'
 }
 
-/** What describes a plug-in that no file has brought. */
-export function describePlugin(device: XmlElement, name: string, kind: unknown, minor: number) {
-  const tag = device.tag === 'AuPluginDevice' ? 'AuPreset' : 'Vst3Preset'
+/** What describes a plug-in that no file has brought. Its state tells a VST2 from a VST3. */
+export function describePlugin(
+  device: XmlElement,
+  { name, kind, state }: { name: string; kind: unknown; state: Uint8Array | undefined },
+  minor: number,
+): void {
+  const vst = !state || isContainer(state) ? 'Vst3Preset' : 'VstPreset'
+  const tag = device.tag === 'AuPluginDevice' ? 'AuPreset' : vst
   const info = device.make(`PluginDesc/${PLUGIN_INFOS[tag]}[0]`)
   const preset = info.make(`Preset/${tag}[0]`)
   preset.put({ OverwriteProtectionNumber: protectionNumber(minor), MpeEnabled: 0 })
@@ -59,10 +65,17 @@ export function describePlugin(device: XmlElement, name: string, kind: unknown, 
     IsOnLomId: 0,
     ParametersListWrapperLomId: 0,
   })
-  info.put({ Name: name })
-  for (const element of [preset, info]) {
-    classId(name).forEach((word, i) => element.put({ [`Uid/Fields.${i}`]: word }))
-    element.put({ DeviceType: kind === 'instrument' ? INSTRUMENT : EFFECT })
+  const isSynth = kind === 'instrument'
+  if (tag === 'VstPreset') {
+    const UniqueId = classId(name)[0]!
+    preset.put({ UniqueId })
+    info.put({ PlugName: name, UniqueId, Category: isSynth ? VST2_SYNTH : VST2_EFFECT })
+  } else {
+    info.put({ Name: name })
+    for (const element of [preset, info]) {
+      classId(name).forEach((word, i) => element.put({ [`Uid/Fields.${i}`]: word }))
+      element.put({ DeviceType: isSynth ? INSTRUMENT : EFFECT })
+    }
   }
   putState(device, new Uint8Array())
   preset.put({ Name: '' }).make('PresetRef')

@@ -1,5 +1,6 @@
 // A macro moves the knobs that are mapped to it, and nothing else does. What a file says of them stays
 // until the macro is turned.
+import { isPluginClass } from '../devices/contents.ts'
 import { innerDevices } from '../devices/inside-racks.ts'
 import type { LiveObject } from '../set/objects.ts'
 import type { Habit } from './habit.ts'
@@ -9,7 +10,8 @@ const HIGHEST = 127
 export const macros: Habit = {
   start: true,
   wish: (_set, object, props) => {
-    const mapped = new Set(mappingsOf(object).map(({ knob }) => knob))
+    // A plug-in's sound brings its knobs along, which are written one by one here.
+    const mapped = new Set(mappingsOf(object).flatMap((one) => (one.isPlugin ? [] : one.knob)))
     return mapped.size === 0
       ? props
       : Object.fromEntries(Object.entries(props).filter(([key]) => !mapped.has(key)))
@@ -30,8 +32,16 @@ export const macros: Habit = {
   },
 }
 
-/** The keys of each knob that a macro moves, and of the macro. */
-function mappingsOf(rack: LiveObject): { macro: string; knob: string; min: number; max: number }[] {
+/** `knob` and `macro` are keys. */
+interface Mapping {
+  macro: string
+  knob: string
+  min: number
+  max: number
+  isPlugin: boolean
+}
+
+function mappingsOf(rack: LiveObject): Mapping[] {
   const inner = new Map(innerDevices(rack.inside?.chains ?? []))
   const keyOf = (path: string, knob: number): string => {
     const device = inner.get(path)
@@ -39,10 +49,11 @@ function mappingsOf(rack: LiveObject): { macro: string; knob: string; min: numbe
       ? `n:${rack.props._nsig as string}:${path}:${device.className}:${knob}`
       : `p:${knob}`
   }
-  return [...inner].flatMap(([path, { macros: mapped = [] }]) =>
+  return [...inner].flatMap(([path, { className, macros: mapped = [] }]) =>
     mapped.map(({ knob, macro, min, max }) => {
       const around = path.split('.').slice(0, -2).join('.')
-      return { macro: keyOf(around, macro + 1), knob: keyOf(path, knob), min, max }
+      const isPlugin = isPluginClass(className)
+      return { macro: keyOf(around, macro + 1), knob: keyOf(path, knob), min, max, isPlugin }
     }),
   )
 }
