@@ -248,7 +248,8 @@ test("a loading Max patch's moves never reach the relay, and the session's value
   await settle()
   deepEqual(byBen, [])
   assertSameSets(ann, ben)
-  deepEqual(backAfter, [1.5, 5.5, 15.5, 35.5])
+  // The routing that the patch set last takes the knob back along at once.
+  deepEqual(backAfter, [0, 1.5, 5.5, 15.5])
 })
 
 test("a loading patch's routing, second reference and empty data are given back", async (t) => {

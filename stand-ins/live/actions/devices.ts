@@ -55,6 +55,14 @@ const MAX_KINDS: Record<string, DeviceKind> = {
   MxDeviceMidiEffect: 'midi_effect',
 }
 
+/** Every patch has one port each way. */
+const MAX_ROUTINGS = {
+  'audio_inputs.0.routing_type': 'No Input',
+  'audio_inputs.0.routing_channel': '',
+  'audio_outputs.0.routing_type': 'No Output',
+  'audio_outputs.0.routing_channel': '',
+}
+
 const isParameterList = (value: unknown): value is Listed['info'][] =>
   Array.isArray(value) &&
   value.every((entry) => isPlainObject(entry) && typeof entry.n === 'string')
@@ -81,7 +89,8 @@ function modelOf({ minor, plugins, dead, max }: Rig, wish: DeviceRequest): Model
   if (wish.max || className in MAX_KINDS) {
     const name = wish.max?.name ?? asText(props.insertName ?? '')
     if (!max) throw new Refusal('not_installed', 'Max for Live isn’t installed here')
-    return external(className, MAX_KINDS[className] ?? 'audio_effect', name, props)
+    const model = external(className, MAX_KINDS[className] ?? 'audio_effect', name, props)
+    return { ...model, settings: MAX_ROUTINGS }
   }
   const device =
     findDevice(asText(props.insertName ?? className), minor) ?? findDevice(className, minor)

@@ -14,6 +14,7 @@ import { settingPaths } from './knob-paths.ts'
 import { isMaxClass, knobValue, knobsOf, listKnobs, putKnob } from './knobs.ts'
 import { completed, newDevice } from './new-devices.ts'
 import { describePlugin, pluginKind, pluginName, putState, stateOf } from './plugins.ts'
+import { deviceRoutings, fillRouting } from './routings.ts'
 import type { Scalar, XmlElement } from './xml.ts'
 
 export interface Device {
@@ -78,6 +79,7 @@ export function deviceProps(device: XmlElement, minor: number): Props {
     const text = paths[name] === undefined ? undefined : device.valueAt(paths[name])
     props[`x:${name}`] = text === undefined ? first : scalarOf(text)
   }
+  Object.assign(props, deviceRoutings(device))
   if (isRackClass(device.tag)) {
     props['x:variations'] = device.under('MacroVariations/MacroSnapshots').length
   }
@@ -114,6 +116,12 @@ function newElement({ props, inside }: Device, minor: number): XmlElement {
     patch.make('FileRef').put({ RelativePathType: FROM.live, RelativePath: `Devices/${name}.amxd` })
     device.make('ParameterList/ParameterList')
     device.make('BlobSlot/Value')
+    fillRouting(device.make('Routables/InRoutings/MxDInRoutable[0]/Routable'), 'AudioIn/None', '')
+    fillRouting(
+      device.make('Routables/OutRoutings/MxDOutRoutable[0]/Routable'),
+      'AudioOut/None',
+      '',
+    )
   }
   if (isRackClass(device.tag)) for (const list of CHAIN_LISTS) device.make(list)
   return device

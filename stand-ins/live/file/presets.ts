@@ -51,8 +51,8 @@ export function readGroove(path: string): ReadGroove | null {
 }
 
 function devicePreset({ props, inside = {} }: LiveObject, minor: number): XmlElement {
-  // What a Max device maps lies outside it, and so outside its preset.
-  const own = Object.entries(props).filter(([key]) => !key.startsWith('mx:'))
+  // What a device maps or listens to lies outside it, and so outside its preset.
+  const own = Object.entries(props).filter(([key]) => !/^mx:|routing_(?:type|channel)$/.test(key))
   const device = writeWholeDevice({ props: Object.fromEntries(own), inside }, minor, placesIn())
   renameRoutedTracks(device, () => undefined)
   device.walk((element) => {

@@ -89,6 +89,32 @@ export function readRoutings(
   return props
 }
 
+/** By what the keys begin with. */
+const PORTS = {
+  audio_inputs: 'InRoutings',
+  audio_outputs: 'OutRoutings',
+  midi_inputs: 'MidiInRoutings',
+  midi_outputs: 'MidiOutRoutings',
+}
+
+/** What a device says of where its sound and notes come from and go to: by name, as Live shows it. */
+export function deviceRoutings(device: XmlElement): Props {
+  const props: Props = {}
+  const read = (prefix: string, routing: XmlElement | undefined, none = 'No Input'): void => {
+    const isNone = routing?.valueAt('Target')?.endsWith('/None') ?? true
+    const shown = (side: string): string => routing?.valueAt(`${side}DisplayString`) ?? ''
+    props[`x:${prefix}routing_type`] = isNone ? none : shown('Upper')
+    props[`x:${prefix}routing_channel`] = isNone ? '' : shown('Lower')
+  }
+  if (device.tag === 'Compressor2') read('input_', device.at('SideChain/RoutedInput/Routable'))
+  for (const [port, list] of Object.entries(PORTS)) {
+    const none = port.endsWith('inputs') ? 'No Input' : 'No Output'
+    for (const [i, slot] of device.under(`Routables/${list}`).entries())
+      read(`${port}.${i}.`, slot.at('Routable'), none)
+  }
+  return props
+}
+
 /**
  * Side chains name tracks by the number that they have in one file. In a device that is kept they name
  * them by id; a routing to a track that `rename` doesn't know leads nowhere.

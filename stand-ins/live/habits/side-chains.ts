@@ -2,7 +2,7 @@
 import type { Json } from '@vantoro/core'
 import type { Habit } from './habit.ts'
 
-const SOURCE = /(?:^x:|:e\.)input_routing_type$/
+const SOURCE = /(?:^x:|:e\.)(?:input_|(?:audio|midi)_inputs\.\d+\.)routing_type$/
 
 export const sideChains: Habit = {
   start: true,

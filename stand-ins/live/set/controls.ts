@@ -80,5 +80,8 @@ function deviceControl(device: LiveObject, name: string): Control | null {
   }
   if (!(`p:${name}` in device.props)) return null
   const info = (device.props.params as { q?: boolean; max: number }[] | undefined)?.[Number(name)]
-  return control(device, [[`p:${name}`], info?.q ? (info.max === 1 ? 'bool' : 'enum') : 'float'])
+  // A patch has no switches but the one of every device.
+  const isSwitch =
+    info?.max === 1 && (name === '0' || !asText(device.props.className).startsWith('MxDevice'))
+  return control(device, [[`p:${name}`], info?.q ? (isSwitch ? 'bool' : 'enum') : 'float'])
 }
