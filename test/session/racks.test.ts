@@ -6,9 +6,9 @@ import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { isFileRef, nestedSoundKey, parseNestedSoundKey, textOf } from '@vantoro/core'
 import { failure, intercept } from '../../app/engine/storage/storage.testing.ts'
-import { realPresetPaths, withRealFiles } from '../../app/engine/sets/presets/preset.testing.ts'
 import { randomContentEdit } from '../../stand-ins/live/index.ts'
 import { assertSameSets, band } from '../world/index.ts'
+import { realFiles, withReal } from '../real-files.ts'
 import type { LiveCommand } from '../../app/engine/context/index.ts'
 import type { Musician } from '../world/index.ts'
 import { PLUGINS, codes, duo, settersOf } from './contents.testing.ts'
@@ -754,11 +754,11 @@ test('the Player inside a rack never travels', async (t) => {
 
 test(
   'racks that real Lives saved arrive whole, and are not shared back',
-  withRealFiles,
+  withReal('adg'),
   async (t) => {
     const { ann, ben, settle } = await duo(t)
     const setters = settersOf(ann, 'preset')
-    for (const path of realPresetPaths().filter((file) => file.endsWith('.adg'))) {
+    for (const { path } of realFiles('adg')) {
       await ann.do.loadPreset({ track: await ann.do.addTracks({}), path })
     }
     await settle(70)

@@ -1,19 +1,33 @@
-// Sets that real Lives saved, from the folder that LIVE_FILES names, hosted and joined.
+// Sets that real Lives saved, shared by people who first leave them alone and then edit them.
 import { deepEqual, equal } from 'node:assert/strict'
-import { readFileSync, readdirSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join, win32 } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { gunzipSync, gzipSync } from 'node:zlib'
 import { UNSHOWN_PROBLEMS } from '../../app/engine/context/index.ts'
-import { withRealFiles } from '../../app/engine/sets/presets/preset.testing.ts'
-import { assertSameSets, band, describeSet } from '../world/index.ts'
-import type { Musician, SimComputer } from '../world/index.ts'
+import { realFiles, withReal } from '../real-files.ts'
+import type { RealFile } from '../real-files.ts'
+import {
+  ACTIONS,
+  THEMES,
+  assertSameSets,
+  band,
+  describeSet,
+  picker,
+  unlessRefused,
+} from '../world/index.ts'
+import type { Band, Musician, SimComputer } from '../world/index.ts'
+import { commands } from './contents.testing.ts'
 
+/** The first Live whose Sets the virtual one opens. */
+const OLDEST = 11
 const PLAYED_FILE =
   /<RelativePathType Value="\d+" \/>\s*<RelativePath Value="[^"]*" \/>\s*<Path Value="([^"]*\.(?:wav|aiff?|mp3|m4a|flac|ogg|amxd))" \/>/gi
 const PLUGIN_NAME =
   /<(?:PlugName Value="([^"]+)"|Vst3PluginInfo [^]*?<\/Preset>\s*<Name Value="([^"]+)")/g
+/** What brings or moves things; plain values may be written again. */
+const LOADS = ['create', 'delete', 'move', 'pstate', 'blobset', 'loopset', 'clipcopy', 'notes']
 
 /** The samples and Max patches didn't come with the Sets: each gets a small file of its name. */
 function withFiles(xml: string, computer: SimComputer): string {
@@ -33,17 +47,27 @@ function saved({ live, computer }: Musician): string[] {
   return lines.map((line) => (line.startsWith('\t\t<ViewData ') ? '' : line))
 }
 
-async function share(t: TestContext, path: string): Promise<void> {
-  const xml = gunzipSync(readFileSync(path)).toString()
+/** The Set in Ann's Live, whose app isn't in the session yet. `plugins` are those that it plays. */
+async function setOf(t: TestContext, { xml: read }: RealFile) {
+  const xml = read()
   const plugins = Array.from(xml.matchAll(PLUGIN_NAME), ([, vst2, vst3]) => (vst2 ?? vst3)!)
-  const { add, clock, settle, logged } = await band(t, { people: {} })
-  const ann = await add('ann', { role: 'host', live: false })
+  const group = await band(t, { people: {} })
+  const session = { watchdog: {} }
+  const ann = await group.add('ann', { role: 'host', live: false, session })
   const setFile = ann.computer.writeFile(
     'Song.als',
     gzipSync(withFiles(xml, ann.computer), { level: 1 }),
   )
   await ann.computer.startLive({ plugins, setFile })
-  await clock.runAsync('5 s')
+  await group.clock.runAsync('5 s')
+  return { ...group, ann, plugins, session }
+}
+
+const problemsOf = (people: Musician[]) =>
+  people.flatMap(({ problems }) => problems).filter(({ code }) => !UNSHOWN_PROBLEMS.has(code))
+
+async function share(t: TestContext, file: RealFile): Promise<void> {
+  const { ann, plugins, add, clock, settle, logged } = await setOf(t, file)
   const before = saved(ann)
   await clock.finish(ann.join())
   await settle()
@@ -63,12 +87,7 @@ async function share(t: TestContext, path: string): Promise<void> {
   await settle()
   equal(stages.at(-1), 'opened')
   assertSameSets(ann, ben, cat)
-  deepEqual(
-    [ann, ben, cat]
-      .flatMap(({ problems }) => problems)
-      .filter(({ code }) => !UNSHOWN_PROBLEMS.has(code)),
-    [],
-  )
+  deepEqual(problemsOf([ann, ben, cat]), [])
   const after = saved(ann)
   const changed = before.findIndex((line, i) => line !== after[i])
   equal(after[changed], before[changed], `line ${changed} of the host's Set`)
@@ -89,12 +108,69 @@ async function share(t: TestContext, path: string): Promise<void> {
   deepEqual(describeSet(ann.live), values)
 }
 
-test(
-  "a real Set stands alike in its guests' Lives, and the host's is unchanged",
-  withRealFiles,
-  async (t) => {
-    const folder = join(process.env.LIVE_FILES!, 'sets')
-    for (const name of readdirSync(folder).filter((file) => file.startsWith('12.')))
-      await t.test(name, (t) => share(t, join(folder, name)))
-  },
-)
+/** Nobody touches the Set, and one of them leaves, reopens their own and returns. */
+async function leaveAlone(t: TestContext, file: RealFile): Promise<void> {
+  const { ann, plugins, session, add, ...group } = await setOf(t, file)
+  const { clock, settle } = group
+  await clock.finish(ann.join())
+  const ben = await add('ben', { live: { plugins }, session })
+  const news: unknown[] = []
+  const join = async (): Promise<void> => {
+    const joined = ben.newSession()
+    for (const one of [ann.session, joined]) {
+      one.sync.on('watchdog', ({ kind, device }) => news.push([kind, device]))
+      one.on('activity', ({ lines }) => news.push(lines))
+    }
+    await clock.finish(joined.start())
+    await settle()
+  }
+  const loads = (): number =>
+    [ann, ben].flatMap((one) => LOADS.flatMap((kind) => commands(one, kind))).length
+  const restAlone = async (): Promise<void> => {
+    const count = loads()
+    await clock.runAsync('30 min')
+    deepEqual([news, problemsOf([ann, ben]), loads() - count], [[], [], 0])
+    assertSameSets(ann, ben)
+  }
+
+  await join()
+  await restAlone()
+  await ben.do.save({ path: ben.computer.writeFile('Theirs.als', '') })
+  await clock.runAsync('3 s')
+  await clock.finish(ben.leave())
+  await ben.restartLive({ plugins })
+  await join()
+  await restAlone()
+  deepEqual(ben.session.sync.conflicts.list(), [])
+  await editAll({ ...group, add }, [ann, ben])
+}
+
+/** Everything that people do at random, once and in turns. */
+async function editAll(
+  { clock, random, settle }: Pick<Band, 'clock' | 'random' | 'settle' | 'add'>,
+  people: Musician[],
+) {
+  const actions = THEMES.flatMap((theme) => Object.entries(ACTIONS[theme]![1]))
+  for (const [i, [name, action]] of actions.entries()) {
+    const musician = people[i % people.length]!
+    const any = picker(musician.live, random, () => false)
+    const turn = { musician, hand: musician.live.do, random, any, beat: random.int(32) }
+    await clock.finish(unlessRefused(() => action({ ...turn, later: () => {} })))
+    await settle(12)
+    try {
+      assertSameSets(...(people as [Musician, Musician]))
+    } catch (error) {
+      throw new Error(`${musician.name}'s "${name}" went wrong`, { cause: error })
+    }
+  }
+}
+
+for (const [title, run] of [
+  ["stands alike in its guests' Lives, and the host's is unchanged", share],
+  ['is left as it is while nobody touches it, also by who comes back, and then edited', leaveAlone],
+] as const) {
+  test(`a real Set ${title}`, withReal('als'), async (t) => {
+    for (const file of realFiles('als'))
+      if (file.live() >= OLDEST) await t.test(file.name, (t) => run(t, file))
+  })
+}

@@ -55,7 +55,7 @@ const MAX_KINDS: Record<string, DeviceKind> = {
   MxDeviceMidiEffect: 'midi_effect',
 }
 
-/** Every patch has one port each way. */
+/** Every patch that plays sound has one port each way. */
 const MAX_ROUTINGS = {
   'audio_inputs.0.routing_type': 'No Input',
   'audio_inputs.0.routing_channel': '',
@@ -90,7 +90,7 @@ function modelOf({ minor, plugins, dead, max }: Rig, wish: DeviceRequest): Model
     const name = wish.max?.name ?? asText(props.insertName ?? '')
     if (!max) throw new Refusal('not_installed', 'Max for Live isn’t installed here')
     const model = external(className, MAX_KINDS[className] ?? 'audio_effect', name, props)
-    return { ...model, settings: MAX_ROUTINGS }
+    return model.kind === 'midi_effect' ? model : { ...model, settings: MAX_ROUTINGS }
   }
   const device =
     findDevice(asText(props.insertName ?? className), minor) ?? findDevice(className, minor)

@@ -116,12 +116,11 @@ function newElement({ props, inside }: Device, minor: number): XmlElement {
     patch.make('FileRef').put({ RelativePathType: FROM.live, RelativePath: `Devices/${name}.amxd` })
     device.make('ParameterList/ParameterList')
     device.make('BlobSlot/Value')
-    fillRouting(device.make('Routables/InRoutings/MxDInRoutable[0]/Routable'), 'AudioIn/None', '')
-    fillRouting(
-      device.make('Routables/OutRoutings/MxDOutRoutable[0]/Routable'),
-      'AudioOut/None',
-      '',
-    )
+    if (device.tag !== 'MxDeviceMidiEffect') {
+      const routables = device.make('Routables')
+      fillRouting(routables.make('InRoutings/MxDInRoutable[0]/Routable'), 'AudioIn/None', '')
+      fillRouting(routables.make('OutRoutings/MxDOutRoutable[0]/Routable'), 'AudioOut/None', '')
+    }
   }
   if (isRackClass(device.tag)) for (const list of CHAIN_LISTS) device.make(list)
   return device

@@ -7,7 +7,7 @@ export { assertSameSets, describeSet, differences, differencesBetween } from './
 export { runRandomBand } from './random-band.ts'
 export { ACTIONS, picker, rearrange, unlessRefused } from './actions.ts'
 export type { Turn } from './actions.ts'
-export { runRandomTurns } from './random-turns.ts'
+export { THEMES, runRandomTurns } from './random-turns.ts'
 export { runRandomReturns } from './random-returns.ts'
 export { runRandomUndo } from './random-undo.ts'
 export { describeOnGround } from './common-ground.ts'

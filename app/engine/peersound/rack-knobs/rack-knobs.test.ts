@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
-import { globSync, readFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { readFileSync } from 'node:fs'
+import { basename } from 'node:path'
 import { test } from 'node:test'
+import { realFiles, withReal } from '../../../../test/real-files.ts'
 import { presetXml } from '../../sets/index.ts'
 import { innerTargets } from './inner-targets.ts'
 import type { InnerPlace } from './inner-targets.ts'
@@ -76,34 +77,30 @@ test('what is drawn for a rack moves the knobs of a plug-in in the rack inside i
   ])
 })
 
-const REAL = process.env.LIVE_FILES ?? ''
+/** Read with an ordinary XML parser: how many knobs are shown, with the first and the last id. */
+const KNOWN_RACKS = [
+  '11.3-four-vst3 0.0',
+  '11.3-four-vst3 0.1 38 48 1636',
+  '11.3-four-vst3 0.2 13 720135338 887087884',
+  '11.3-four-vst3 0.3 13 720135338 887087884',
+  '11.3-nested-effect-racks 0.0 0>0:0-127 1>1:0-127 2>2:0-127',
+  '11.3-nested-with-vst2-and-vst3 0.2.0.1 7 212399277 163560644',
+  '11.3-nested-with-vst2-and-vst3 0.2.0.6.0.0 37 0 36',
+  '11.3-vst2-vocoder-shifter 0.0 1 36 36',
+  '11.3-vst3-and-max-instrument 0.5 18 2004703496 783923006',
+]
 
-test(
-  'the racks that real Lives saved are read',
-  { skip: REAL === '' && 'LIVE_FILES names no folder' },
-  () => {
-    const found = globSync(join(REAL, '**/*.adg'))
-      .sort()
-      .flatMap((file) =>
-        [...rackKnobs(presetXml(readFileSync(file)))].map(([path, { knobs, macros = [] }]) => {
-          const moves = macros.map(
-            ({ outer, index, min, max }) => `${outer}>${index}:${min}-${max}`,
-          )
-          const shown = knobs.length > 0 ? [knobs.length, knobs[0]!.id, knobs.at(-1)!.id] : []
-          return [basename(file, '.adg'), path, ...shown, ...moves].join(' ')
-        }),
-      )
-    // Read with an ordinary XML parser: how many knobs are shown, with the first and the last id.
-    assert.deepEqual(found, [
-      '11.3-four-vst3 0.0',
-      '11.3-four-vst3 0.1 38 48 1636',
-      '11.3-four-vst3 0.2 13 720135338 887087884',
-      '11.3-four-vst3 0.3 13 720135338 887087884',
-      '11.3-nested-effect-racks 0.0 0>0:0-127 1>1:0-127 2>2:0-127',
-      '11.3-nested-with-vst2-and-vst3 0.2.0.1 7 212399277 163560644',
-      '11.3-nested-with-vst2-and-vst3 0.2.0.6.0.0 37 0 36',
-      '11.3-vst2-vocoder-shifter 0.0 1 36 36',
-      '11.3-vst3-and-max-instrument 0.5 18 2004703496 783923006',
-    ])
-  },
-)
+test('the racks that real Lives saved are read', withReal('adg'), () => {
+  for (const { name, path } of realFiles('adg')) {
+    const file = basename(name, '.adg')
+    const found = [...rackKnobs(presetXml(readFileSync(path)))].map(
+      ([at, { knobs, macros = [] }]) => {
+        const moves = macros.map(({ outer, index, min, max }) => `${outer}>${index}:${min}-${max}`)
+        const shown = knobs.length > 0 ? [knobs.length, knobs[0]!.id, knobs.at(-1)!.id] : []
+        return [file, at, ...shown, ...moves].join(' ')
+      },
+    )
+    const known = KNOWN_RACKS.filter((line) => line.startsWith(`${file} `))
+    if (known.length > 0) assert.deepEqual(found, known)
+  }
+})

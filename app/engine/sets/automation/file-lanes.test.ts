@@ -1,9 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { readFileSync, readdirSync } from 'node:fs'
-import { join } from 'node:path'
 import { test } from 'node:test'
-import { readAls } from '../../live/index.ts'
+import { realFiles } from '../../../../test/real-files.ts'
 import { KEPT_LANES } from './automation-io.ts'
 import type { LaneRecord } from './automation-io.ts'
 import { extractLanes, patchLanes } from './file-lanes.ts'
@@ -123,10 +121,9 @@ function mapAll(set: ParsedSet): SetMapping {
 const counts = (lanes: LaneRecord[]): number[] =>
   lanes.map(({ points }) => points.length).sort((a, b) => a - b)
 
-const folder = process.env.LIVE_FILES && join(process.env.LIVE_FILES, 'sets')
-for (const name of folder ? readdirSync(folder) : []) {
+for (const { name, xml: read } of realFiles('als')) {
   test(`${name}: lanes are read, and a change touches one envelope list only`, () => {
-    const text = readAls(readFileSync(join(folder!, name)))
+    const text = read()
     const set = parseAls(text)
     const map = mapAll(set)
     const lanes = extractLanes(set, map)
@@ -163,7 +160,7 @@ for (const name of folder ? readdirSync(folder) : []) {
       const { start, end } = owners(set, map).find(([, id]) => id === owner)![0].envelopesRange!
       assert.ok(xml.startsWith(text.slice(0, start)) && xml.endsWith(text.slice(end)))
     }
-    if (name === '12.2-song-with-takes-and-automation.als') {
+    if (name.endsWith('12.2-song-with-takes-and-automation.als')) {
       const sends = lanes.map(({ target }) => target).filter((target) => target.includes(':send:'))
       assert.deepEqual(sends, ['mixer:send:return2', 'mixer:send:return2'])
     }

@@ -1,10 +1,7 @@
-// Sets that real Lives saved, from the folder that LIVE_FILES names.
+// Sets that real Lives saved.
 import { deepEqual, equal, match, notEqual } from 'node:assert/strict'
-import { readFileSync, readdirSync } from 'node:fs'
-import { join } from 'node:path'
 import { test } from 'node:test'
-import { readAls } from '../../live/index.ts'
-import { withRealFiles } from '../presets/preset.testing.ts'
+import { realFiles, withReal } from '../../../../test/real-files.ts'
 import { compareModels, formatReport, verifyModel } from './index.ts'
 import { renumbered } from './sets.testing.ts'
 
@@ -19,16 +16,15 @@ function withMovedFader(xml: string): string {
 
 test(
   'a real Set equals itself with other ids and another view, but for a moved fader',
-  withRealFiles,
+  withReal('als'),
   async (t) => {
-    const folder = join(process.env.LIVE_FILES!, 'sets')
-    for (const name of readdirSync(folder)) {
+    for (const { name, xml: read, live } of realFiles('als')) {
       await t.test(name, () => {
-        const xml = readAls(readFileSync(join(folder, name)))
+        const xml = read()
         const here = verifyModel(xml)
         let other = renumbered(xml)
         notEqual(other, xml)
-        if (name.startsWith('12.'))
+        if (live() >= 12)
           other = other.replace(VIEW_MEMBER, (was) =>
             was === 'true' ? 'false' : was === 'false' ? 'true' : '77',
           )

@@ -1,7 +1,5 @@
-// Small presets of Live's structure, and the files that real Lives saved.
-import { readFileSync, readdirSync } from 'node:fs'
-import { basename, join } from 'node:path'
-import { escapeXml, gunzipText } from '../../live/index.ts'
+// Small presets of Live's structure.
+import { escapeXml } from '../../live/index.ts'
 import type { FileRefBlock } from './types.ts'
 
 export function fileRef(file: Partial<FileRefBlock>): string {
@@ -46,16 +44,3 @@ export function rack(chains: string[][], returns: string[][] = []): string {
 
 export const preset = (content: string, version = '12.1'): string =>
   `<?xml version="1.0" encoding="UTF-8"?>\n<Ableton MajorVersion="5" MinorVersion="12.0_12120" Creator="Ableton Live ${version}">${content}</Ableton>`
-
-const LIVE_FILES = process.env.LIVE_FILES
-
-export const withRealFiles = { skip: !LIVE_FILES && 'LIVE_FILES names no folder of real files' }
-
-export const realPresetPaths = (): string[] =>
-  ['presets', 'racks'].flatMap((kind) =>
-    readdirSync(join(LIVE_FILES!, kind)).map((name) => join(LIVE_FILES!, kind, name)),
-  )
-
-/** The text of every real preset and rack, by its file's name. */
-export const realPresets = (): Map<string, string> =>
-  new Map(realPresetPaths().map((path) => [basename(path), gunzipText(readFileSync(path))]))

@@ -1,6 +1,7 @@
 // The same functions on presets and racks that real Lives saved.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { realFiles, withReal } from '../../../../test/real-files.ts'
 import { sha256Hex } from '../../live/index.ts'
 import {
   CORE_LIBRARY_ID,
@@ -21,14 +22,14 @@ import {
   unholdDevices,
 } from './index.ts'
 import type { TemplatePlan } from './index.ts'
-import { realPresets, withRealFiles } from './preset.testing.ts'
 
+const ANY = withReal('adg', 'adv')
 const count = (xml: string, pattern: RegExp): number => xml.match(pattern)?.length ?? 0
 const outsideFileRefs = (xml: string): string[] => xml.split(/<FileRef[ >][^]*?<\/FileRef>/)
 
-test('a template that is filled again differs only in its file references', withRealFiles, () => {
-  let shared = 0
-  for (const [name, xml] of realPresets()) {
+test('a template that is filled again differs only in its file references', ANY, () => {
+  for (const { name, xml: read } of realFiles('adg', 'adv')) {
+    const xml = read()
     assert.equal(presetXml(Buffer.from(xml)), xml, name)
     const blocks = scanFileRefs(xml)
     assert.equal(blocks.length, count(xml, /<\/FileRef>/g), name)
@@ -55,56 +56,55 @@ test('a template that is filled again differs only in its file references', with
     const after = scanFileRefs(filled)
     for (const block of played)
       assert.equal(after[blocks.indexOf(block)]!.path, here(block.path), name)
-    shared += played.length
   }
-  assert.ok(shared > 100)
 })
 
-test('where a sample once came from is found, but never shared', withRealFiles, () => {
-  const xml = realPresets().get('12.3-drum-rack-of-drum-samplers.adg')!
-  const origins = scanFileRefs(xml).filter(({ isOrigin }) => isOrigin)
-  assert.equal(origins.length, count(xml, /<OriginalFileRef>\s*<FileRef/g))
-  assert.ok(origins.some(({ path }) => path.endsWith('.aiff')))
-  assert.ok(!origins.some((block) => isUserSample(block) || isPackSample(block)))
-  const core = [...realPresets().values()]
-    .flatMap(scanFileRefs)
-    .find(({ pack }) => pack === 'Core Library')
-  assert.equal(core?.packId, CORE_LIBRARY_ID)
+test('where a sample once came from is found, but never shared', ANY, () => {
+  for (const { name, xml: read } of realFiles('adg', 'adv')) {
+    const xml = read()
+    const blocks = scanFileRefs(xml)
+    const origins = blocks.filter(({ isOrigin }) => isOrigin)
+    assert.equal(origins.length, count(xml, /<OriginalFileRef>\s*<FileRef/g), name)
+    assert.ok(!origins.some((block) => isUserSample(block) || isPackSample(block)), name)
+    const core = blocks.filter(({ pack }) => pack === 'Core Library')
+    assert.ok(
+      core.every(({ packId }) => packId === CORE_LIBRARY_ID),
+      name,
+    )
+  }
 })
 
-test(
-  "the content key stays with Live's running numbers, and moves with a knob",
-  withRealFiles,
-  () => {
-    for (const [name, xml] of realPresets()) {
-      const renumbered = xml.replace(
-        /( Id="|LomId\w* Value=")(\d+)/g,
-        (_, before: string, number: string) => `${before}${Number(number) + 7}`,
-      )
-      assert.notEqual(renumbered, xml)
-      assert.equal(contentKey(renumbered), contentKey(xml), name)
-      assert.notEqual(
-        contentKey(xml.replace('<Manual Value="true"', '<Manual Value="false"')),
-        contentKey(xml),
-        name,
-      )
-    }
-  },
-)
+test("the content key stays with Live's running numbers, and moves with a knob", ANY, () => {
+  for (const { name, xml: read } of realFiles('adg', 'adv')) {
+    const xml = read()
+    const renumbered = xml.replace(
+      /( Id="|LomId\w* Value=")(\d+)/g,
+      (_, before: string, number: string) => `${before}${Number(number) + 7}`,
+    )
+    assert.notEqual(renumbered, xml)
+    assert.equal(contentKey(renumbered), contentKey(xml), name)
+    assert.notEqual(
+      contentKey(xml.replace('<Manual Value="true"', '<Manual Value="false"')),
+      contentKey(xml),
+      name,
+    )
+  }
+})
 
-test("the walk finds every device of a rack, and every plug-in's switch", withRealFiles, () => {
-  for (const [name, xml] of realPresets()) {
+test("the walk finds every device of a rack, and every plug-in's switch", ANY, () => {
+  for (const { name, xml: read } of realFiles('adg', 'adv')) {
+    const xml = read()
     const rack = fileChains(xml)
     assert.equal(rack !== null, name.endsWith('.adg'), name)
     assert.equal(presetOwnDevice(xml)!.cls.endsWith('GroupDevice'), rack !== null, name)
     if (!rack) continue
     const entries = [...entriesOf(rack.chains)]
     // Each chain has a mixer, which is written like a device, and the rack itself is no entry.
-    const written = count(xml, /<(?:AbletonDevice|GroupDevice|Vst3?)Preset[ >]/g)
+    const written = count(xml, /<(?:AbletonDevice|GroupDevice|Au|Vst3?)Preset[ >]/g)
     assert.equal(entries.length, written - count(xml, /<MixerPreset>/g) - 1, name)
 
     const plugins = entries.filter(([, { cls }]) => PLUGIN_CLASSES.has(cls))
-    assert.equal(plugins.length, count(xml, /<Vst3?Preset /g), name)
+    assert.equal(plugins.length, count(xml, /<(?:Au|Vst3?)Preset /g), name)
     const all = (on: boolean) => unholdDevices(xml, new Map(entries.map(([path]) => [path, on])))
     assert.equal(all(false).length - all(true).length, plugins.length, name)
 

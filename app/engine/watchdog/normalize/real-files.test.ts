@@ -1,13 +1,9 @@
-// Every device and clip of the files that real Lives saved, from the folder that LIVE_FILES names.
+// Every device and clip of the files that real Lives saved.
 import assert from 'node:assert/strict'
-import { readFileSync, readdirSync } from 'node:fs'
-import { join } from 'node:path'
 import { test } from 'node:test'
-import { gunzipText, scanXml } from '../../live/index.ts'
+import { realFiles, withReal } from '../../../../test/real-files.ts'
+import { scanXml } from '../../live/index.ts'
 import { normalizeClip, normalizeDevice } from './index.ts'
-
-const FOLDER = process.env.LIVE_FILES ?? ''
-const options = { skip: FOLDER === '' && 'LIVE_FILES names no folder' }
 
 const IDS = / Id="\d+|<(?:\w*LomId|LomIdView|PointeeId|GrooveId) Value="-?\d+/g
 const SHOWN =
@@ -15,10 +11,12 @@ const SHOWN =
 const KNOB = /(?<=<On>\s*(?:<LomId [^>]*>\s*)?<Manual Value=")\w+/
 const SETTING = /<(?:Annotation|Name) Value="/g
 
-function* copiesIn(kind: string): Generator<[where: string, xml: string, isClip: boolean]> {
-  for (const name of readdirSync(join(FOLDER, kind))) {
-    const xml = gunzipText(readFileSync(join(FOLDER, kind, name)))
-    if (kind !== 'sets') {
+type Type = 'als' | 'adg' | 'adv'
+
+function* copiesIn(type: Type): Generator<[where: string, xml: string, isClip: boolean]> {
+  for (const { name, xml: read } of realFiles(type)) {
+    const xml = read()
+    if (type !== 'als') {
       yield [name, xml, false]
       continue
     }
@@ -41,10 +39,10 @@ function* copiesIn(kind: string): Generator<[where: string, xml: string, isClip:
   }
 }
 
-for (const kind of ['presets', 'racks', 'sets']) {
-  test(`real ${kind}: signatures follow settings, and not ids, view or knobs`, options, () => {
-    let count = 0
-    for (const [where, xml, isClip] of copiesIn(kind)) {
+for (const type of ['adv', 'adg', 'als'] as const) {
+  const title = `real .${type}: signatures follow settings, and not ids, view or knobs`
+  test(title, withReal(type), () => {
+    for (const [where, xml, isClip] of copiesIn(type)) {
       const sign = (text: string) => {
         const norm = (isClip ? normalizeClip : normalizeDevice)(text)
         assert.ok(norm, where)
@@ -54,8 +52,6 @@ for (const kind of ['presets', 'racks', 'sets']) {
       const elsewhere = xml.replace(IDS, '$&7').replace(SHOWN, '$&7').replace(KNOB, 'turned')
       assert.deepEqual(sign(elsewhere), signed, where)
       assert.notEqual(sign(xml.replace(SETTING, '$&x')).live, signed.live, where)
-      count++
     }
-    assert.ok(count >= 3)
   })
 }

@@ -2,14 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { PLUGIN_CLASSES, entriesOf, fileChains } from '../../../sets/index.ts'
 import type { FileChain } from '../../../sets/index.ts'
-import {
-  device,
-  preset,
-  rack,
-  realPresets,
-  vst3,
-  withRealFiles,
-} from '../../../sets/presets/preset.testing.ts'
+import { realFiles, withReal } from '../../../../../test/real-files.ts'
+import { device, preset, rack, vst3 } from '../../../sets/presets/preset.testing.ts'
 import { writeRack } from './write-rack.ts'
 
 const shapeOf = (chains: FileChain[]): string[] =>
@@ -74,10 +68,10 @@ test("a change that can't be written says why", async () => {
   }
 })
 
-test('a device put into a real rack leaves all others as they were', withRealFiles, async () => {
-  for (const [name, xml] of realPresets()) {
-    const chains = fileChains(xml)?.chains
-    if (!chains) continue
+test('a device put into a real rack leaves all others as they were', withReal('adg'), async () => {
+  for (const { name, xml: read } of realFiles('adg')) {
+    const xml = read()
+    const { chains } = fileChains(xml)!
     const entries = [...entriesOf(chains)]
     const plugins = entries.filter(([, { cls }]) => PLUGIN_CLASSES.has(cls))
     const shape = shapeOf(chains).toSpliced(-1, 0, 'Eq8')
