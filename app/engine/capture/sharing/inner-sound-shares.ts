@@ -161,11 +161,10 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
   isReplaced(target: Target): boolean {
     const sound = this.soundAt(target)
     if (!sound) return true
-    const { file, said } = inSession(target.node, sound)
+    const { file, said: word } = inSession(target.node, sound)
     const slot = innerSlot(target.node.id, sound.inner.path)
-    return (
-      file !== null && file !== this.plugins.appliedOf(slot) && said !== this.plugins.knownOf(slot)
-    )
+    const { plugins } = this
+    return fileStanding(plugins, slot, plugins.knownOf(slot), { file, word }).behind !== false
   }
 
   settled(target: Target): void {

@@ -130,7 +130,7 @@ export class PluginStates implements PluginStateManager {
   // ---- what each plug-in holds ----
 
   knownOf(slot: string): string | undefined {
-    return this.ledger.get(slot).known
+    return this.ledger.knownOf(slot)
   }
 
   noteKnown(slot: string, word: string): void {
@@ -138,7 +138,7 @@ export class PluginStates implements PluginStateManager {
   }
 
   appliedOf(slot: string): string | undefined {
-    return this.ledger.get(slot).applied
+    return this.ledger.appliedOf(slot)
   }
 
   appliedWordOf(slot: string): string | undefined {

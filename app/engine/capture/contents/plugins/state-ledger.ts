@@ -50,6 +50,14 @@ export class StateLedger {
     return this.states.get(slot) ?? {}
   }
 
+  knownOf(slot: string): string | undefined {
+    return this.get(slot).known
+  }
+
+  appliedOf(slot: string): string | undefined {
+    return this.get(slot).applied
+  }
+
   slots(): Iterable<string> {
     return this.states.keys()
   }

@@ -4,6 +4,8 @@ import type { DocNode, FileRef } from '@vantoro/core'
 import {
   baseOfSound,
   deviceName,
+  fileHash,
+  fileStanding,
   innerSlot,
   isViewer,
   pluginIdOfValue,
@@ -87,10 +89,11 @@ export class StatePlanner {
     if (missing || (value === undefined && missing === undefined)) return undefined
     const slot = innerSlot(node.id, path)
     const ref = node.props[nestedSoundKey(sig, path, 's')]
-    if (!isFileRef(ref) || this.parts.ledger.get(slot).applied === ref.sha256) return undefined
-    if (!this.parts.allowedBy(innerPluginId(node.id, path) ?? slot, ref.sha256)) return undefined
     const sessionWord = textProp(node, nestedSoundKey(sig, path, 'v'))
-    if (value !== undefined && value === sessionWord) return undefined
+    const session = { file: fileHash(ref), word: sessionWord }
+    if (!isFileRef(ref) || !fileStanding(this.parts.ledger, slot, value, session).behind)
+      return undefined
+    if (!this.parts.allowedBy(innerPluginId(node.id, path) ?? slot, ref.sha256)) return undefined
     if (this.changedHere(slot, value)) return { kind: 'wait' }
     if (this.failedAt(slot, ref.sha256, value)) return undefined
     const cached = this.parts.samples.cachedPath(ref)
