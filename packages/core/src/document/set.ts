@@ -5,6 +5,7 @@ import type { Json } from '../base/index.ts'
 import { fileCompanions, specFor, validateValue } from '../schema/index.ts'
 import type { NodeStore } from './node-store.ts'
 import { GROOVE_REFS, isGroupTrack, isReturn, isScene, sendReturn } from './references.ts'
+import { chainPlaceOf } from './rack-chains.ts'
 import { drop, setChange } from './results.ts'
 import type { Refusal } from './results.ts'
 import { hasFreeSlot, resolveSlot } from './session-slots.ts'
@@ -42,7 +43,7 @@ export function applySet(store: NodeStore, op: SetOp): ApplyResult {
     }
   }
 
-  if (node.type === 'device') addFileCompanions(node, applied)
+  if (node.type === 'device') addFileCompanions(node, props, applied)
 
   if (changes.length > 0) {
     return { status: 'applied', op: { op: 'set', id, props: applied }, changes }
@@ -56,8 +57,10 @@ export function applySet(store: NodeStore, op: SetOp): ApplyResult {
  * A new file is sent with its companions even where they didn't change here: a collaborator's change
  * may reach the relay first, and would leave its own beside this file.
  */
-function addFileCompanions(device: DocNode, applied: Props): void {
-  for (const key of Object.keys(applied).flatMap(fileCompanions)) {
+function addFileCompanions(device: DocNode, props: Props, applied: Props): void {
+  const ofChains =
+    'preset' in applied ? Object.keys(props).filter((key) => chainPlaceOf(key) !== undefined) : []
+  for (const key of [...Object.keys(applied).flatMap(fileCompanions), ...ofChains]) {
     const value = device.props[key]
     if (value !== undefined) applied[key] = value
   }
