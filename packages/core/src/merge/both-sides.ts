@@ -2,18 +2,14 @@
 import { MOVE_KEY, hasPoints } from '../document/index.ts'
 import type { DocNode, DocOp } from '../document/index.ts'
 import { NAME_OWN, fileCompanions, isNestedSoundKey, specFor } from '../schema/index.ts'
+import { withChainsFollowed } from './chains-followed.ts'
 import { mergePoints } from './merge-points.ts'
 import type { MergeState } from './merge-state.ts'
 import { hasMoved, placeClash } from './places.ts'
 import { withWholeGroove } from './references.ts'
 import { moveOpOf, setOpOf } from './recreate.ts'
 import { isDerivedName } from './versions.ts'
-import type { Shared } from './versions.ts'
-
-/** A node that the person and the session both have; when both made it, nobody had it before. */
-export interface Sides extends Shared {
-  before: DocNode | undefined
-}
+import type { Sides } from './versions.ts'
 
 /** The name that a track shows, and the typed one that Live derives it from. */
 const NAME_KEYS = ['name', NAME_OWN]
@@ -81,7 +77,7 @@ function mergePlace(merge: MergeState, { before, mine, now }: Sides): void {
  * conflict, unless the session's value is the person's own.
  */
 function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] = []): void {
-  const { before, mine, now } = sides
+  const { before, mine, now } = withChainsFollowed(merge, sides)
   const { id, type, props } = mine
   const changed: string[] = []
   let clashing: string[] = []

@@ -3,7 +3,7 @@ import { cloneValue, diffPointRanges, pointsWithin } from '../base/index.ts'
 import type { Point } from '../base/index.ts'
 import { pointsOf } from '../document/index.ts'
 import type { SpliceOp } from '../document/index.ts'
-import type { Sides } from './both-sides.ts'
+import type { Sides } from './versions.ts'
 import type { MergeState } from './merge-state.ts'
 
 interface Stretch {

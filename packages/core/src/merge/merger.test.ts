@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { laneId } from '../base/index.ts'
-import { Doc } from '../document/index.ts'
+import { Doc, NO_CHAIN } from '../document/index.ts'
 import type { CreateOp, DocOp, Props } from '../document/index.ts'
 import { applyAll, remove, set } from '../document/small-song.testing.ts'
 import type { FileRef, NodeType } from '../schema/index.ts'
@@ -123,6 +123,39 @@ test('a disputed preset keeps its own files, whichever side changed them', () =>
       mine: [set('eq01', { loop: null })],
       theirs: [set('eq01', { loop: ref('1'), loopSig: 'a:1' })],
       conflicts: [{ mine: [set('eq01', { loop: null, loopSig: 'empty' })] }],
+    },
+  })
+})
+
+test("work on a rack's chain follows it to the place where the other side put it", () => {
+  const preset = (digit: string) => ({ sha256: digit.repeat(64), name: digit, size: 1 })
+  const kit = { preset: preset('0'), 'c:0:name': 'Kick', 'c:1:name': 'Hat', 'c:1:mute': false }
+  const hat = { preset: preset('1'), 'c:0:name': 'Hat', 'c:0:mute': false, 'c:1:name': NO_CHAIN }
+  const muted = (place: number): DocOp[] => [set('eq01', { [`c:${place}:mute`]: true })]
+  const all = { 'c:1:mute': false, ...hat }
+  check({
+    'Ben deleted a chain': {
+      before: [set('eq01', kit)],
+      mine: muted(1),
+      theirs: [set('eq01', hat)],
+      ops: muted(0),
+    },
+    'Ann deleted a chain': {
+      before: [set('eq01', kit)],
+      mine: [set('eq01', hat)],
+      theirs: muted(1),
+      ops: [set('eq01', { ...hat, 'c:0:mute': true, 'c:1:mute': false })],
+    },
+    'each deleted another one': {
+      before: [set('eq01', kit)],
+      mine: [set('eq01', hat)],
+      theirs: [set('eq01', { preset: preset('2'), 'c:1:name': NO_CHAIN })],
+      conflicts: [
+        {
+          mine: [set('eq01', { preset: preset('1'), 'c:0:name': 'Hat', 'c:0:mute': false })],
+          theirs: [set('eq01', { preset: preset('2'), 'c:0:name': 'Kick' })],
+        },
+      ],
     },
   })
 })

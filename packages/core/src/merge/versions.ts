@@ -13,6 +13,11 @@ export interface Shared {
   now: DocNode
 }
 
+/** A node that the person and the session both have; when both made it, nobody had it before. */
+export interface Sides extends Shared {
+  before: DocNode | undefined
+}
+
 /** Live derives a track's name from the typed one and its place: only the typed one is somebody's work. */
 export const isDerivedName = (key: string, a: DocNode | undefined, b: DocNode): boolean =>
   key === 'name' && b.props[NAME_OWN] !== undefined && b.props[NAME_OWN] === a?.props[NAME_OWN]
