@@ -68,6 +68,19 @@ test('leases hold off edits of Live itself, but not merges and deletes', () => {
   assert.equal(dropped(ben, [set('t001', { volume: 0.2 })]), undefined)
 })
 
+test("what is said of a rack's chains is taken or refused with its contents, whole", () => {
+  const { session, ann, ben } = start()
+  const preset = (digit: string) => ({ sha256: digit.repeat(64), name: 'Kit', size: 1 })
+  const props = { className: 'DrumGroupDevice', 'c:0:mute': true, 'c:1:mute': true }
+  dropped(ann, [{ op: 'create', id: 'kit1', type: 'device', parent: 't001', order: 'a0', props }])
+  session.clock.run(2000)
+  dropped(ann, [set('kit1', { 'c:0:mute': false })])
+  const contents = (digit: string) => [set('kit1', { preset: preset(digit), 'c:0:mute': true })]
+  assert.equal(dropped(ben, contents('a')), undefined)
+  assert.equal(dropped(ann, [set('kit1', { 'c:0:mute': false })]), undefined)
+  assert.deepEqual(dropped(ann, contents('b'))?.[0]?.keys, ['preset', 'c:0:mute'])
+})
+
 test('leases end with their holder, and can be turned off', () => {
   const { session, ann, ben } = start()
   dropped(ann, [set('t001', { volume: 0.5 })])

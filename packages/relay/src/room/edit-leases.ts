@@ -1,6 +1,13 @@
 // An edit takes a short lease on what it changes: an edit that lands on the same property within that
 // time is dropped, and its author is told who holds it. Built on one monotonic reading per batch.
-import { type DocOp, type DroppedOp, MOVE_KEY, type SetOp, claimedKeys } from '@vantoro/core'
+import {
+  type DocOp,
+  type DroppedOp,
+  MOVE_KEY,
+  type SetOp,
+  chainPlaceOf,
+  claimedKeys,
+} from '@vantoro/core'
 import type { RoomPeer } from './room-peer.ts'
 
 export interface EditLease {
@@ -60,7 +67,7 @@ export class EditLeases {
       this.leases.delete(op.id)
       return
     }
-    const claimed = claimedKeys(op)
+    const claimed = claimedKeys(op).filter((key) => !goesWithContents(op, key))
     if (claimed.length === 0) return
     const lease = { clientId: peer.clientId, name: peer.info.name, until: now + this.leaseMs }
     let keys = this.leases.get(op.id)
@@ -82,6 +89,13 @@ export class EditLeases {
   }
 }
 
+/**
+ * New contents of a rack give its chains new numbers. What is said of the chains is refused or taken with
+ * them, whole, and keeps nobody from editing a chain.
+ */
+const goesWithContents = (op: DocOp, key: string): boolean =>
+  op.op === 'set' && Object.hasOwn(op.props, 'preset') && chainPlaceOf(key) !== undefined
+
 function admitSet(
   op: SetOp,
   i: number,
@@ -91,13 +105,18 @@ function admitSet(
   const blocked: string[] = []
   let holder = ''
   const kept = Object.entries(op.props).filter(([key]) => {
-    const name = holderOf(key)
+    const name = goesWithContents(op, key) ? null : holderOf(key)
     if (name === null) return true
     blocked.push(key)
     holder = name
     return false
   })
   if (blocked.length === 0) return op
+  if (blocked.includes('preset')) {
+    const keys = Object.keys(op.props)
+    dropped.push({ i, code: 'busy', reason: `${holder} is editing this`, keys, holder })
+    return null
+  }
   dropped.push({ i, code: 'busy', reason: `${holder} is editing this`, keys: blocked, holder })
   return kept.length > 0 ? { op: 'set', id: op.id, props: Object.fromEntries(kept) } : null
 }
