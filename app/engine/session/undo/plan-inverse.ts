@@ -5,6 +5,7 @@ import {
   SONG_ID,
   TYPE_RANK,
   applySplice,
+  chainPlaceOf,
   cloneNode,
   createOpsOf,
   isOverrideKey,
@@ -14,9 +15,10 @@ import {
   specFor,
   targetReferences,
 } from '@vantoro/core'
-import type { Doc, DocChange, DocNode, DocOp, Json, Point } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, DocOp, Json, Point, Props } from '@vantoro/core'
 import { isInstrument } from '../../context/index.ts'
 import { scenesNow } from '../../return/index.ts'
+import { chainsBefore } from './chains-before.ts'
 
 const DEEPEST = 64
 /** What Live moves by itself in an unwarped audio clip when the tempo changes. */
@@ -75,6 +77,8 @@ class InversePlanner {
   private readonly view = new Map<string, DocNode | null>()
   private readonly recreated = new Map<string, DocNode>()
   private readonly edits: DocOp[] = []
+  /** By rack: what is said of its chains once they are back in their places. */
+  private readonly chains = new Map<string, Props | null>()
   private readonly deletes: DocOp[] = []
   private kept = 0
 
@@ -217,10 +221,22 @@ class InversePlanner {
     this.view.set(id, cloneNode(node))
   }
 
+  private chainsBefore(id: string): Props | null {
+    let chains = this.chains.get(id)
+    if (chains === undefined) {
+      const props = this.doc.get(id)?.props
+      chains = props ? chainsBefore(this.byId.get(id)!, props) : null
+      this.chains.set(id, chains)
+    }
+    return chains
+  }
+
   private takeBackSet(change: Change<'set'>): void {
     const { id, key, value } = change
     const node = this.working(id)
     if (node && this.changesTempo && followsTempo(node, key)) return
+    const chains = this.chainsBefore(id)
+    if (chains && chainPlaceOf(key) !== undefined) return
     if (!node || !valuesEqual(node.props[key], value)) {
       // Live numbers a track's name anew by itself, and keeps the one that was typed.
       const isDerived = key === 'name' && typeof node?.props[NAME_OWN] === 'string'
@@ -228,7 +244,8 @@ class InversePlanner {
     }
     const restored = valueBefore(node, change)
     if (restored === undefined) return
-    this.edits.push({ op: 'set', id, props: { [key]: restored } })
+    const props = { [key]: restored, ...(key === 'preset' && chains) }
+    this.edits.push({ op: 'set', id, props })
     restore(node, change)
   }
 

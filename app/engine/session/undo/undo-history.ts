@@ -17,6 +17,7 @@ import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
 import { LiveAlignment } from './live-alignment.ts'
+import { followKeys, movedKeys } from './moved-keys.ts'
 import { idOfChange, isReading, planInverse } from './plan-inverse.ts'
 import { StepLists, append, describe, freshLabel } from './step-lists.ts'
 import type { HistoryStep, Which } from './step-lists.ts'
@@ -270,6 +271,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private record(event: SyncChange): void {
     this.late.forget(event.changes)
     this.lacked.forget(event.changes)
+    this.followRacks(event.changes)
     if (event.origin !== 'local' || event.kind !== 'edit') return
     this.bringBackLacked(event.changes)
     if (!this.isOn) return
@@ -289,6 +291,13 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       lists.dropRedo()
     }
     this.trimAndPublish()
+  }
+
+  private followRacks(changes: readonly DocChange[]): void {
+    const moved = movedKeys(changes, this.client.doc)
+    if (moved.size === 0) return
+    this.live?.placeAll()
+    for (const step of [...this.lists.undo, ...this.lists.redo]) followKeys(step, moved)
   }
 
   /** Live's own Undo may have brought back what they were in, also while this history is off. */

@@ -1,6 +1,6 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { test } from 'node:test'
-import { Doc, Emitter, canonicalJson, laneId, parseOp } from '@vantoro/core'
+import { Doc, Emitter, NO_CHAIN, canonicalJson, laneId, parseOp } from '@vantoro/core'
 import type { BatchMessage, DocChange, DocOp, Props, SyncEvents } from '@vantoro/core'
 import { ManualClock, randomOp, randomSong, seededRandom } from '@vantoro/core/testing'
 import type { UndoHist } from '../../live/index.ts'
@@ -152,6 +152,42 @@ function history(options: Partial<UndoOptions> = {}) {
   const undo = new UndoHistory(client, { apply: (ops) => edit(...ops), clock, ...options })
   return { clock, client, doc: client.doc, edit, undo, props: () => client.doc.get('t001')!.props }
 }
+
+const file = (name: string) => ({ sha256: name.repeat(64), name: 'Kit.adg', size: 1 })
+const KIT = { 'c:0:name': 'Kick', 'c:0:mute': true, 'c:1:name': 'Hat', 'c:1:mute': false }
+const HAT_ALONE = { 'c:0:name': 'Hat', 'c:0:mute': false, 'c:1:name': NO_CHAIN }
+
+test('steps follow the chains of a rack, and the sounds in it, to their new places', () => {
+  const { client, edit, undo } = history()
+  const [sound, soundNow] = [`np:aaaaaa:1.0:s`, `np:bbbbbb:0.0:s`]
+  const props = { ...KIT, preset: file('a'), [sound]: file('1') }
+  edit(device('rack', 't001'), set('rack', props))
+  undo.clear()
+  edit(set('rack', { 'c:1:mute': true, [sound]: file('2') }))
+  const changes = changesOf(client.doc, [
+    set('rack', { ...HAT_ALONE, 'c:0:mute': true, preset: file('b') }),
+    set('rack', { [sound]: file('0'), [soundNow]: file('2') }),
+  ])
+  client.emit('change', { origin: 'remote', changes, batch: {} as BatchMessage })
+  ok(undo.undo().done)
+  const rack = client.doc.get('rack')!.props
+  deepEqual([rack['c:0:mute'], rack[soundNow]], [false, file('1')])
+})
+
+test('a chain that comes back gets its place, and the others keep what was said of them since', () => {
+  const doc = Doc.empty()
+  changesOf(doc, [
+    track('t001'),
+    device('rack', 't001'),
+    set('rack', { ...KIT, preset: file('a') }),
+  ])
+  const changes = changesOf(doc, [set('rack', { ...HAT_ALONE, preset: file('b') })])
+  changesOf(doc, [set('rack', { 'c:0:mute': true })])
+  const { ops, kept } = planInverse(changes, doc)
+  changesOf(doc, ops)
+  const { className: _, kind: __, ...rack } = doc.get('rack')!.props
+  deepEqual([kept, rack], [0, { ...KIT, 'c:1:mute': true, preset: file('a') }])
+})
 
 /** Deletes the track in a step that Live's own Undo could take back. */
 function eraseInLive(undo: UndoHistory, edit: (op: DocOp) => void): void {
