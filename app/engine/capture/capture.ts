@@ -1,6 +1,7 @@
 // Turns what Live reports into operations on the document, and keeps out what Live does by itself. One
 // `Capture` serves one run. It reaches the other workers only through the context and the Reconciler's
 // hooks.
+import { movedChains } from '@vantoro/core'
 import type {
   DocOp,
   Focus,
@@ -141,6 +142,8 @@ export class Capture {
   }
 
   onDocChange({ changes }: SyncChange): void {
+    const { doc, ctx } = this.scope
+    for (const [id, moves] of movedChains(changes, doc)) ctx.ids.chains.sessionMoved(id, moves)
     this.shares.racks.docChanged(changes)
   }
 

@@ -2,6 +2,7 @@
 import { TimerScope } from '@vantoro/core'
 import type { SyncContext } from '../context/index.ts'
 import { ActivityReporter } from './activity.ts'
+import { ChainEdits } from './corrections/chain-edits.ts'
 import { FormerKnobs } from './corrections/former-knobs.ts'
 import { NoteCorrections } from './corrections/note-corrections.ts'
 import { ValueCorrections } from './corrections/value-corrections.ts'
@@ -106,6 +107,7 @@ export function buildParts(
     ...shared,
     changes,
     loop,
+    chainEdits: new ChainEdits(ctx, clock, (ops) => changes.submitOwn(ops)),
     dropped: new DroppedOps(ctx, clock, dirty, rechecks, events),
     activity: new ActivityReporter(ctx, (activity) => events.activity(activity)),
   }

@@ -127,13 +127,14 @@ export class Reconciler {
   // ---- the document ----
 
   onDocChange(event: SyncChange): void {
-    const { settling, dropped, changes, activity } = this.parts
+    const { settling, dropped, changes, chainEdits, activity } = this.parts
     this.takes?.onDocChange(event)
     this.instruments?.onDocChange(event)
     if (event.origin === 'remote') settling.noteRemote(event.changes)
     dropped.noteDeletes(event.changes)
     dropped.noteCreates(event.changes)
     changes.handle(event)
+    chainEdits.onDocChange(event)
     if (event.origin === 'remote') activity.report(event.changes, event.batch)
   }
 

@@ -31,7 +31,7 @@ const HANDS_PREFIX = '_hands.'
 export interface NodeEditsDeps extends Trackers {
   judge: Pick<Judge, 'judge'>
   params: Pick<ParamLists, 'paramsGrown' | 'paramsStayHere'>
-  shares: Pick<Shares, 'deviceReported'>
+  shares: Pick<Shares, 'chainsReported' | 'deviceReported'>
 }
 
 export class NodeEdits {
@@ -52,6 +52,7 @@ export class NodeEdits {
     // No command takes a sample out of the others' devices.
     if (up.props._path === null && isFileRef(node.props.file)) scope.giveBack(node.id)
 
+    if (node.type === 'device') deps.shares.chainsReported(live, up.props, facts.before)
     const unlisted: string[] = []
     const values = scope.docProps(up, unlisted)
     const report = this.report(node, live, up, facts, values)

@@ -9,6 +9,7 @@ import {
   innerPlugins,
   leftOutMessage,
   partialNotSharedMessage,
+  presetStanding,
   textProp,
   undoneMessage,
 } from '../../context/index.ts'
@@ -28,6 +29,7 @@ import type { Creates } from '../intake/creates.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { ContentsSettling } from './contents-settling.ts'
 import { changeLostNotice, healReturnNames, unsharedNotice } from './device-notices.ts'
+import { chainsExported } from './exported-chains.ts'
 import type { RackPlugins } from './rack-plugins.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { ExportResult, FlowDescription, Target } from './share-flow.ts'
@@ -134,6 +136,9 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     const [digest, node] = [digestOf(live), this.scope.nodeOf(live)]
     if (digest === undefined || !node) return
     this.deps.settling.noteRackSig(live, node.id)
+    const { ahead, behind } = presetStanding(this.presets, node, live)
+    if (ahead || behind === 'wholly')
+      this.scope.ctx.ids.chains.found(node.id, live.props, node.props)
     const known = this.records.knownOf(node.id)?.digest
     if (known === undefined) this.records.noteKnown(node.id, { digest })
     else if (known !== digest) this.changed(live)
@@ -173,16 +178,18 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     this.stopRetrying(live.id)
     if (this.waitsForConflict(target, true)) return
     const was = { ...records.knownOf(node.id) }
+    const chains = chainsExported(scope, live, node)
     records.noteKnown(node.id, { digest: start.digest, key })
     if (was.key !== key) {
       if (this.givesWay(node, was.key, files)) return
       const sounds = this.deps.racks.carrySounds(live, node, start.inners)
-      scope.set(node.id, { preset, presetFiles: files, ...sounds })
+      scope.set(node.id, { preset, presetFiles: files, ...sounds, ...chains })
       records.noteLoaded(node.id, preset.sha256)
       const fields = { node: node.id, files: files.length, was: was.digest, digest: start.digest }
       scope.ctx.log.info('shared what changed in a device', fields)
       this.tellLeftOut(node.id, prepared)
-    }
+    } else scope.set(node.id, chains)
+    scope.ctx.ids.chains.shared(node.id)
     this.deps.racks.contentsShared(live)
     this.recheck(live, start)
   }

@@ -1,6 +1,6 @@
 // All share flows of one run, and which of them each of Live's words starts.
-import type { Props } from '@vantoro/core'
-import { CONTENTS } from '../../context/index.ts'
+import type { DocNode, Props } from '@vantoro/core'
+import { CONTENTS, fileHash } from '../../context/index.ts'
 import type { FailedShare } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { Creates } from '../intake/creates.ts'
@@ -38,6 +38,10 @@ export class Shares {
     const sharing = (liveId: string): boolean => this.sharing(liveId)
     const layouts = new RackLayouts()
     this.scope = scope
+    scope.ctx.ids.chains.setHolder((id) => {
+      const [node, live] = [scope.doc.get(id), scope.liveOf(id)]
+      return node !== undefined && live !== undefined && this.holdsSessions(node, live.props)
+    })
     this.song = new SongWait(scope.ctx.clock)
     this.verdicts = new SoundVerdicts(scope, trackers.person)
     this.sounds = new SoundShares(scope, this.song, this.verdicts)
@@ -67,6 +71,27 @@ export class Shares {
     this.racks.changed(live)
     this.blobs.changed(live)
     this.loops?.changed(live)
+  }
+
+  /** Before anything is read from the props: they name a rack's chains by their present places. */
+  chainsReported(live: LiveNode, changed: Props, before: Props | undefined): void {
+    const { ctx, managers } = this.scope
+    const node = this.scope.nodeOf(live)
+    // Until Live has told what is inside, all of it is the session's.
+    if (!node || !(CONTENTS in changed) || before?._nsig === undefined) return
+    if (managers.presets.records.loadUnderway(node.id)) return
+    if (this.holdsSessions(node, before)) ctx.ids.chains.forget(node.id)
+    ctx.ids.chains.rearranged(node.id, before, live.props)
+  }
+
+  private holdsSessions({ id, props }: DocNode, live: Props): boolean {
+    const { records } = this.scope.managers.presets
+    const preset = fileHash(props.preset)
+    return (
+      preset !== null &&
+      records.loadedOf(id) === preset &&
+      records.confirmedDigestOf(id) === live[CONTENTS]
+    )
   }
 
   /** Looks at the words among the props that changed. */

@@ -10,6 +10,7 @@ import {
   setOwn,
 } from '@vantoro/core'
 import type { DocNode, Json, Pieces, Props } from '@vantoro/core'
+import { ChainPlaces } from './chain-places.ts'
 import { paramTarget, translateParamKeys } from './param-keys.ts'
 import type { Direction } from './param-keys.ts'
 import type { ParamMap } from './param-map.ts'
@@ -49,6 +50,7 @@ const ID_VALUES: ReadonlyMap<string, ReadonlyMap<string, Place>> = new Map(
 type Pair = [liveId: string, docId: string]
 
 export class IdMap {
+  readonly chains = new ChainPlaces()
   private readonly toDocMap = new Map<string, string>()
   private readonly toLiveMap = new Map<string, string>()
   /** Null until someone first asks for pieces. */
@@ -64,6 +66,7 @@ export class IdMap {
   clear(): void {
     this.toDocMap.clear()
     this.toLiveMap.clear()
+    this.chains.clear()
     this.pieces = null
   }
 
@@ -191,11 +194,13 @@ export class IdMap {
    */
   props(type: string, props: Props, direction: Direction, id?: string, dropped?: string[]): Props {
     const isDevice = type === 'device'
-    const map =
-      isDevice && id !== undefined
-        ? this.paramMap(direction === 'toDoc' ? this.toDoc(id) : id)
-        : null
-    const source = map ? translateParamKeys(props, map, direction, dropped) : props
+    let source = props
+    if (isDevice && id !== undefined) {
+      const docId = direction === 'toDoc' ? this.toDoc(id) : id
+      const map = this.paramMap(docId)
+      if (map) source = translateParamKeys(source, map, direction, dropped)
+      source = this.chains.translate(docId, source, direction)
+    }
     const places = ID_VALUES.get(type)
     const translated: Props = {}
     for (const key of Object.keys(source)) {

@@ -33,7 +33,6 @@ import {
 import type { Json, NodeType } from '@vantoro/core'
 import {
   AUDIO_TO_RE,
-  isOfLackingChain,
   isRouteKey,
   liveName,
   sameReturnName,
@@ -183,9 +182,7 @@ const KEY_RULES: readonly KeyRule[] = [
     )
   }),
   // Its rack's contents are yet to be loaded, or wait for a decision.
-  rule('no such chain', DEVICE, ({ current, loads }, key) => {
-    return loads.presetPath === undefined && isOfLackingChain(current, key)
-  }),
+  rule('no such chain', DEVICE, (d, key) => d.lacksChain(key)),
   rule('chain zones not read', DEVICE, (d, key) => {
     return d.ln.props._zread === false && !d.reports(key) && isChainZoneKey(key)
   }),

@@ -1,7 +1,7 @@
 // A document node beside its Live object, in the document's terms: what the rules for its keys read.
-import { OVERRIDE_PREFIX, isOverrideKey, setOwn } from '@vantoro/core'
+import { NO_CHAIN, OVERRIDE_PREFIX, chainPlaceOf, isOverrideKey, setOwn } from '@vantoro/core'
 import type { DocNode, Props } from '@vantoro/core'
-import { lanedKeys } from '../../context/index.ts'
+import { isOfLackingChain, lanedKeys } from '../../context/index.ts'
 import { liveOwnDevice, mapParams, translateParamKeys } from '../../live/index.ts'
 import type { LiveNode, ParamMap } from '../../live/index.ts'
 import type { Loads } from './content-loads.ts'
@@ -55,8 +55,24 @@ export class NodeDiff {
   }
 
   translate(props: Props, direction: 'toDoc' | 'toLive'): Props {
-    const translated = this.p.ids.props(this.dn.type, props, direction)
+    const { ids } = this.p
+    let translated = ids.props(this.dn.type, props, direction)
+    // The session's contents bring its chains, each at its place there.
+    if (this.loads.presetPath === undefined && this.dn.type === 'device')
+      translated = ids.chains.translate(this.dn.id, translated, direction)
     return this.moved ? translateParamKeys(translated, this.moved, direction) : translated
+  }
+
+  /** The key is of a chain that the rack in Live hasn't got: only the rack's contents bring one. */
+  lacksChain(key: string): boolean {
+    const place = chainPlaceOf(key)
+    if (place === undefined) return false
+    if (this.dn.props[`c:${place}:name`] === NO_CHAIN) return true
+    if (this.loads.presetPath !== undefined) return false
+    const places = this.p.ids.chains.inSession(this.dn.id)
+    return places
+      ? !Array.from(places.values()).includes(place)
+      : isOfLackingChain(this.current, key)
   }
 
   reports(key: string): boolean {

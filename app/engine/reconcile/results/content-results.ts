@@ -23,6 +23,7 @@ type Context = Pick<
   | 'bridge'
   | 'client'
   | 'shadow'
+  | 'ids'
   | 'log'
   | 'problem'
   | 'contentsLoadedOver'
@@ -127,6 +128,7 @@ export class ContentResults {
     if (loaded) plugins.inner.noteInnerLoaded(docId)
     if (loaded || cmd.c === 'create') {
       presets.records.noteLoaded(docId, loads ?? null)
+      ctx.ids.chains.loaded(docId)
       presets.records.routesLoaded(docId)
     }
     const isWhole = warningOn(result, 'preset') === undefined

@@ -58,6 +58,7 @@ export class WriteJournal {
       this.reloading ||= cmd.c === 'set'
       if (this.typeOf(docId) !== 'device') continue
       this.managers.presets.records.noteLoadSent(docId)
+      this.ctx.ids.chains.loadSent(docId)
       this.loading.add(docId)
     }
   }

@@ -15,6 +15,8 @@ const PLUGIN_ENTRIES: ReadonlyMap<string, string> = new Map([
 export interface FileChain {
   /** Its index, after an "r" for a return chain. */
   place: string
+  /** Empty when Live calls the chain after its devices. */
+  name: string
   /** What stands between the tags of its device list, or the whole tag of a self-closing list. */
   list?: Span & { emptyTag?: string }
   entries: FileEntry[]
@@ -84,6 +86,7 @@ class RackWalk {
       case 'chains':
         return { kind: 'chain', chain: addChain(parent.entry, parent.returns) }
       case 'chain':
+        if (tag.name === 'Name') parent.chain.name = attr(tag.attrs, 'Value') ?? ''
         return tag.name === 'DevicePresets' ? deviceList(tag, parent.chain) : OTHER
       case 'devices': {
         const entry = newEntry(tag)
@@ -136,7 +139,7 @@ const newEntry = ({ name, start }: Tag): FileEntry => ({
 
 function addChain({ chains }: FileEntry, returns: boolean): FileChain {
   const index = chains.filter(({ place }) => place.startsWith('r') === returns).length
-  const chain = { place: returns ? `r${index}` : `${index}`, entries: [] }
+  const chain = { place: returns ? `r${index}` : `${index}`, name: '', entries: [] }
   chains.push(chain)
   return chain
 }

@@ -9,7 +9,7 @@ import { deviceName, isViewer } from '../../../context/index.ts'
 import type { PreparedPreset, PresetManager, PresetPlan, Wanted } from '../../../context/index.ts'
 import { hasFeature, liveDevicesReady, needsPreset } from '../../../live/index.ts'
 import type { LiveNode } from '../../../live/index.ts'
-import { fileStem, unholdDevices } from '../../../sets/index.ts'
+import { fileChains, fileStem, unholdDevices } from '../../../sets/index.ts'
 import type { FileRefBlock, PackSample } from '../../../sets/index.ts'
 import { removeLeftovers } from '../disk.ts'
 import { NOT_SHARED, reportUploadFailure } from '../manager-parts.ts'
@@ -105,6 +105,8 @@ export class Presets implements PresetManager {
     const { files, exports } = this.sharing
     const heldBefore = this.heldInside?.(live.id)
     const saved = await exports.save(live, wanted)
+    const chains = fileChains(saved.xml)?.chains ?? []
+    ctx.ids.chains.exported(ctx.ids.toDoc(live.id), chains)
     assertWanted(wanted)
     // A hold may have begun or ended while Live saved.
     const held = new Map([...(heldBefore ?? []), ...(await this.heldNow(live.id, wanted))])

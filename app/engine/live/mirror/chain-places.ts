@@ -1,0 +1,139 @@
+// Which of the session's chains each chain of a rack in Live is. Their numbers differ from when chains came,
+// went or changed places on one side until the other side has the new contents.
+import { chainMoves, followChains } from '@vantoro/core'
+import type { ChainMoves, Props } from '@vantoro/core'
+import type { Direction } from './param-keys.ts'
+
+/** From a chain's place in Live to its place on the other side; null when all have the same. */
+type Places = ChainMoves | null
+
+interface Rack {
+  session: Places
+  /** The contents that are on their way into Live: the session's at the time, and what it became since. */
+  coming?: Places
+  /** The contents that Live wrote to a file last. */
+  exported?: { places: Places; chains: readonly NamedChain[] }
+}
+
+/** A chain in a file. One without a name is called after its devices in Live. */
+export interface NamedChain {
+  place: string
+  name: string
+}
+
+const inverse = (moves: ChainMoves): ChainMoves =>
+  new Map(Array.from(moves, ([from, to]) => [to, from]))
+
+function compose(first: Places, second: ChainMoves): ChainMoves {
+  if (!first) return second
+  const both = Array.from(first, ([from, to]) => [from, second.get(to)] as const)
+  return new Map(both.flatMap(([from, to]) => (to === undefined ? [] : [[from, to]])))
+}
+
+function standAs(chains: readonly NamedChain[], props: Props): boolean {
+  const next = chains.filter(({ place }) => !place.startsWith('r')).length
+  const isNamed = ({ place, name }: NamedChain): boolean => {
+    const here = props[`c:${place}:name`]
+    return typeof here === 'string' && here.endsWith(name)
+  }
+  return (props[`c:${next}:name`] ?? null) === null && chains.every(isNamed)
+}
+
+/** Live's props, with what else tells one chain from its twin: its knobs, and the plug-ins in it. */
+function withMarks(props: Props): Props {
+  const marked = { ...props }
+  for (const [key, value] of Object.entries(props)) {
+    const [, place, rest] = /^n:[0-9a-f]{6}:(r?\d+)\.(.+)$/.exec(key) ?? []
+    if (place && value !== null) marked[`c:${place}:${rest!.replaceAll(':', '.')}`] = value
+  }
+  for (const [path, plugin] of Object.entries(props._np ?? {})) {
+    const dot = path.indexOf('.')
+    const { i } = plugin as { i?: string }
+    if (i) marked[`c:${path.slice(0, dot)}:${path.slice(dot + 1)}`] = i
+  }
+  return marked
+}
+
+export class ChainPlaces {
+  /** By document id. */
+  private readonly racks = new Map<string, Rack>()
+  private holdsSessions = (_id: string): boolean => false
+
+  /** `holdsSessions`: whether the rack in Live is known to have the session's contents. */
+  setHolder(holdsSessions: (id: string) => boolean): void {
+    this.holdsSessions = holdsSessions
+  }
+
+  /** Live and the session have different contents, and nobody saw how that came. */
+  found(id: string, live: Props, session: Props): void {
+    this.rack(id).session = chainMoves(live, session)
+  }
+
+  /** The person moved chains in Live, made some or deleted some. */
+  rearranged(id: string, before: Props, now: Props): void {
+    const moves = chainMoves(withMarks(now), withMarks(before))
+    if (!moves) return
+    const rack = this.rack(id)
+    rack.session = rack.session ? compose(moves, rack.session) : moves
+    const { exported } = rack
+    // Live tells what changed a moment later, and may have written it to the file already.
+    if (!exported || (standAs(exported.chains, now) && !standAs(exported.chains, before))) return
+    exported.places = exported.places ? compose(moves, exported.places) : moves
+  }
+
+  /** The session has other contents for the rack. */
+  sessionMoved(id: string, moves: ChainMoves): void {
+    const rack = this.rack(id)
+    rack.session = compose(rack.session, moves)
+    if (rack.coming !== undefined) rack.coming = compose(rack.coming, moves)
+  }
+
+  loadSent(id: string): void {
+    this.rack(id).coming = null
+  }
+
+  loaded(id: string): void {
+    this.racks.set(id, { session: this.racks.get(id)?.coming ?? null })
+  }
+
+  /** Live has just written the rack to a file. */
+  exported(id: string, chains: readonly NamedChain[]): void {
+    this.rack(id).exported = { places: null, chains }
+  }
+
+  /** From each chain's place in Live to the one that it has in the exported contents. */
+  exportedFrom(id: string): Places {
+    return this.racks.get(id)?.exported?.places ?? null
+  }
+
+  /** The session has the exported contents. */
+  shared(id: string): void {
+    this.racks.set(id, { session: this.exportedFrom(id) })
+  }
+
+  /** From each chain's place in Live to the session's; null when all have the same. */
+  inSession(id: string): Places {
+    const places = this.racks.get(id)?.session ?? null
+    return places && this.holdsSessions(id) ? null : places
+  }
+
+  translate(id: string, props: Props, direction: Direction): Props {
+    const places = this.inSession(id)
+    if (!places) return props
+    return followChains(props, direction === 'toDoc' ? places : inverse(places))
+  }
+
+  forget(id: string): void {
+    this.racks.delete(id)
+  }
+
+  clear(): void {
+    this.racks.clear()
+  }
+
+  private rack(id: string): Rack {
+    let rack = this.racks.get(id)
+    if (!rack) this.racks.set(id, (rack = { session: null }))
+    return rack
+  }
+}
