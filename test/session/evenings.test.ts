@@ -1,5 +1,11 @@
 import { test } from 'node:test'
-import { runRandomBand, runRandomReturns, runRandomTurns, runRandomUndo } from '../world/index.ts'
+import {
+  runRandomBand,
+  runRandomRacks,
+  runRandomReturns,
+  runRandomTurns,
+  runRandomUndo,
+} from '../world/index.ts'
 
 // `npm run soak -- --only evening` runs thousands.
 const ONLINE = [
@@ -35,6 +41,12 @@ for (const seed of [1, 5]) {
 
 test('people who also change what no key carries end with equal, quiet Sets', () =>
   runRandomBand({ seed: 3, actions: 20, only: ['drift', 'clips', 'contents'], everyWorker: true }))
+
+// `npm run soak -- --only racks` runs more, also with people who go away.
+for (const seed of [1, 5]) {
+  test(`in a rack that several people rearrange, each chain keeps what was given to it (seed ${seed})`, () =>
+    runRandomRacks({ seed }))
+}
 
 // `npm run soak -- --only settings` runs more.
 test('people who change any property of anything end with equal Sets', () =>

@@ -11,6 +11,7 @@ import { runStudioEvening } from '../studio/evening.ts'
 import { runSocketSession } from '../sync/socket-session.ts'
 import {
   runRandomBand,
+  runRandomRacks,
   runRandomReturns,
   runRandomSession,
   runRandomTurns,
@@ -36,6 +37,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
       away: true,
       only: ['contents', 'clips'],
     }),
+  racks: (seed) => runRandomRacks({ seed, away: seed % 2 === 0 }),
   settings: (seed) => runRandomBand({ seed, settings: true }),
   late: (seed) =>
     runRandomBand({ seed, late: true, only: ['clips', 'automation'], away: seed % 2 === 0 }),

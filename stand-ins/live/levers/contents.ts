@@ -39,13 +39,26 @@ export const addChain = (live: Live, { id, chain }: One & { chain: Chain }): voi
   })
 
 /** `chain` is its path, such as "1" or "r0". */
+function takeChain(chains: Chain[], chain: string): [chain: Chain, list: Chain[]] {
+  const found = chainsByPath(chains).get(chain)
+  if (!found) throw missing('chain')
+  const lists = [chains, ...innerDevices(chains).map(([, device]) => device.chains ?? [])]
+  const list = lists.find((some) => some.includes(found))!
+  list.splice(list.indexOf(found), 1)
+  return [found, list]
+}
+
 export const eraseChain = (live: Live, { id, chain }: One & { chain: string }): void =>
-  inRack(live, id, 'Delete Chain', (chains) => {
-    const found = chainsByPath(chains).get(chain)
-    if (!found) throw missing('chain')
-    const lists = [chains, ...innerDevices(chains).map(([, device]) => device.chains ?? [])]
-    const list = lists.find((some) => some.includes(found))!
-    list.splice(list.indexOf(found), 1)
+  inRack(live, id, 'Delete Chain', (chains) => void takeChain(chains, chain))
+
+/** `to` is the chain's new place among those of its rack. */
+export const moveChain = (
+  live: Live,
+  { id, chain, to }: One & { chain: string; to: number },
+): void =>
+  inRack(live, id, 'Move Chain', (chains) => {
+    const [found, list] = takeChain(chains, chain)
+    list.splice(to, 0, found)
   })
 
 export const addInner = (

@@ -252,7 +252,7 @@ async function thawIncompleteTracks({ musicians, settle }: Band): Promise<void> 
 }
 
 /** Until nobody hears a version of their own. */
-async function decideConflicts({ musicians, random, settle }: Band): Promise<void> {
+export async function decideConflicts({ musicians, random, settle }: Band): Promise<void> {
   for (const { session } of musicians) {
     for (const side of [random.pick(['mine', 'theirs'] as const), 'theirs'] as const)
       session.sync.conflicts.keep(side, 'all')

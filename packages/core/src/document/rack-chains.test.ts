@@ -5,9 +5,9 @@ import type { Props } from './types.ts'
 
 /** "Kick-" is a muted chain. Those behind a bar are return chains. */
 function rack(text: string): Props {
-  const [chains = '', returns = ''] = text.split('|').map((part) => part.split(' ').filter(Boolean))
-  const names = [...chains].map((name, i) => [`${i}`, name] as const)
-  const all = [...names, ...[...returns].map((name, i) => [`r${i}`, name] as const)]
+  const [chains = [], returns = []] = text.split('|').map((part) => part.split(' ').filter(Boolean))
+  const names = chains.map((name, i) => [`${i}`, name] as const)
+  const all = [...names, ...returns.map((name, i) => [`r${i}`, name] as const)]
   return Object.fromEntries(
     all.flatMap(([place, name]) => [
       [`c:${place}:name`, name.replace('-', '')],

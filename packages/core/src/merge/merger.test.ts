@@ -132,7 +132,6 @@ test("work on a rack's chain follows it to the place where the other side put it
   const kit = { preset: preset('0'), 'c:0:name': 'Kick', 'c:1:name': 'Hat', 'c:1:mute': false }
   const hat = { preset: preset('1'), 'c:0:name': 'Hat', 'c:0:mute': false, 'c:1:name': NO_CHAIN }
   const muted = (place: number): DocOp[] => [set('eq01', { [`c:${place}:mute`]: true })]
-  const all = { 'c:1:mute': false, ...hat }
   check({
     'Ben deleted a chain': {
       before: [set('eq01', kit)],

@@ -1,0 +1,102 @@
+import { deepEqual } from 'node:assert/strict'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import { assertSameSets } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+import { PLUGINS, duo } from './contents.testing.ts'
+
+/** Each chain's device, with a mark when it is muted. */
+function chains({ live }: Musician, id: string): string[] {
+  const { props, inside } = live.set.get(id)
+  return inside!.chains!.map(
+    ({ devices }, place) => devices[0]!.name + (props[`c:${place}:mute`] ? ' muted' : ''),
+  )
+}
+
+const mute = (who: Musician, id: string, place: number, on = true) =>
+  who.do.set({ id, props: { [`c:${place}:mute`]: on } })
+const eraseFirst = (who: Musician, id: string) => who.do.eraseChain({ id, chain: '0' })
+
+/** A rack with a reverb, a muted plug-in, a delay and a compressor beside each other. */
+async function rackOfFour(t: TestContext, benPlugins = PLUGINS) {
+  const group = await duo(t, { ben: { plugins: benPlugins, habits: { exportFaults: true } } })
+  const { ann, ben, settle, track } = group
+  for (const { computer } of [ann, ben]) computer.network.latency = [40, 60]
+  const devices = ['Reverb', 'Glass', 'Delay', 'Compressor'].map((name) => ({
+    className: { Glass: 'PluginDevice', Compressor: 'Compressor2' }[name] ?? name,
+    name,
+  }))
+  const id = await ann.do.load({
+    track,
+    device: 'Audio Effect Rack',
+    chains: devices.map((device) => ({ name: device.name, devices: [device] })),
+  })
+  await mute(ann, id, 1)
+  await settle(70)
+  return { ...group, id }
+}
+
+test('nobody hears another chain muted while a collaborator deletes the one before', async (t) => {
+  const { ann, ben, clock, id } = await rackOfFour(t)
+  await eraseFirst(ann, id)
+  const heard = new Set<string>()
+  for (let looks = 0; looks < 100; looks++) {
+    await clock.runAsync(50)
+    heard.add(chains(ben, id).join())
+  }
+  deepEqual([...heard], ['Reverb,Glass muted,Delay,Compressor', 'Glass muted,Delay,Compressor'])
+})
+
+for (const ms of [0, 900, 1600, 4000]) {
+  test(`a chain that is muted ${ms} ms after another one was deleted is muted for everybody`, async (t) => {
+    const { ann, ben, clock, settle, id } = await rackOfFour(t)
+    await eraseFirst(ann, id)
+    await clock.runAsync(ms)
+    await mute(ben, id, chains(ben, id).indexOf('Delay'))
+    await settle(70)
+    deepEqual(chains(ann, id), ['Glass muted', 'Delay muted', 'Compressor'])
+    assertSameSets(ann, ben)
+  })
+}
+
+for (const isOwner of [true, false]) {
+  test(`a mute from offline finds its chain, whichever side ${isOwner ? 'moved' : 'kept'} the chains`, async (t) => {
+    const { ann, ben, clock, settle, id } = await rackOfFour(t)
+    const [mover, other] = isOwner ? [ann, ben] : [ben, ann]
+    ann.computer.network.cut()
+    await clock.runAsync('20 s')
+    await mute(other, id, 2)
+    await mover.do.moveChain({ id, chain: '3', to: 0 })
+    await clock.runAsync('3 min')
+    ann.computer.network.restore()
+    await settle(70)
+    deepEqual(chains(ben, id), ['Compressor', 'Reverb', 'Glass muted', 'Delay muted'])
+    assertSameSets(ann, ben)
+  })
+}
+
+test('undo of a mute means the same chain after a collaborator moved it', async (t) => {
+  const { ann, ben, clock, settle, id } = await rackOfFour(t)
+  await mute(ann, id, 1, false)
+  await settle()
+  await eraseFirst(ben, id)
+  await settle()
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  deepEqual(
+    [ann, ben].map((who) => chains(who, id)[0]),
+    ['Glass muted', 'Glass muted'],
+  )
+})
+
+test("chains that can't be shared are still heard as the others mute them", async (t) => {
+  const { ann, ben, settle, id } = await rackOfFour(t, [])
+  await eraseFirst(ben, id)
+  await settle(70)
+  deepEqual(chains(ann, id), ['Reverb', 'Glass muted', 'Delay', 'Compressor'])
+  await mute(ann, id, 3)
+  await mute(ben, id, 1)
+  await settle()
+  deepEqual(chains(ann, id), ['Reverb', 'Glass muted', 'Delay muted', 'Compressor muted'])
+  deepEqual(chains(ben, id), ['Glass muted', 'Delay muted', 'Compressor muted'])
+})
