@@ -41,13 +41,26 @@ function headOf(path: string): Uint8Array {
   }
 }
 
-/** What a document notes of a file beside its place. Undefined for one that isn't there. */
-export function factsOf(
-  path: string,
-): { size: number; crc: number; changedAt: number } | undefined {
+interface Facts {
+  size: number
+  crc: number
+  changedAt: number
+}
+
+/** By path: what every Live on this machine noted when it last had the file. */
+const noted = new Map<string, Facts>()
+
+/** Undefined for a file that isn't there. */
+export function factsOf(path: string): Facts | undefined {
   const stat = statSync(path, { throwIfNoEntry: false })
   if (!stat?.isFile()) return undefined
-  return { size: stat.size, crc: crc16(headOf(path)), changedAt: Math.floor(stat.mtimeMs / 1000) }
+  const facts = {
+    size: stat.size,
+    crc: crc16(headOf(path)),
+    changedAt: Math.floor(stat.mtimeMs / 1000),
+  }
+  noted.set(path, facts)
+  return facts
 }
 
 const slashes = (path: string): string => path.replaceAll('\\', '/')
@@ -127,12 +140,13 @@ export function placeFiles(root: XmlElement, from: string): void {
     const path = file.valueAt('Path') ?? ''
     const was = file.numberAt('RelativePathType')
     if (!isAbsolute(path) || was === FROM.live) return
-    const facts = factsOf(path)
+    const here = factsOf(path)
+    const facts = here ?? noted.get(path)
     if (facts) {
       file.put({ OriginalFileSize: facts.size, OriginalCrc: facts.crc })
       holder.put({ LastModDate: facts.changedAt })
     }
-    if (was === FROM.pack || (!facts && was !== FROM.nowhere)) return
+    if (was === FROM.pack || (!here && was !== FROM.nowhere)) return
     const pack = packOf(path)
     const [type, start] = pack ? [FROM.pack, pack.root] : placeOf(path, dirname(from))
     file.put({
