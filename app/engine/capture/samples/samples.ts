@@ -78,7 +78,9 @@ export class Samples {
     announced.then(name, () => {})
     const failed = (error: unknown): void => {
       const trouble = transferTrouble(error)
-      const known = trouble.kind === 'not-found' ? this.namedBefore(path) : undefined
+      // Otherwise the document names it already, and only its upload failed.
+      const isUnnamed = this.sharing.get(docId) === path
+      const known = trouble.kind === 'not-found' && isUnnamed ? this.namedBefore(path) : undefined
       if (known) name(known)
       else this.shareFailed(docId, path, error, trouble)
     }
