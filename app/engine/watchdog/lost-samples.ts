@@ -1,7 +1,9 @@
 // A device whose samples are gone from this computer plays nothing, though the session has them: it loads
 // the session's contents again, which come with copies of their files.
+import { isFileRef, messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { fileHash, presetStanding } from '../context/index.ts'
+import { noteOwnCopy, shareCopy } from './copies.ts'
 import type { ReturnCare } from './return-care.ts'
 import type { WatchScope } from './scope.ts'
 import type { WatchLook } from './watched.ts'
@@ -28,17 +30,48 @@ export class LostSamples {
     // What the person changed goes to the session first.
     const { ahead, behind } = presetStanding(presets, node, scope.live(id))
     if (ahead || behind || this.care.has(id) || hooks.recordOpen(id)) return
-    if (scope.objects.get(id)?.edited) return
     this.tried.set(id, tried)
     ctx.log.info("watchdog: a device's samples are gone from this computer: fetched again", {
       node: id,
       count: missing.size,
     })
-    presets.records.noteLoaded(id, null)
-    hooks.dirty(id)
+    void this.reload(node)
   }
 
   forget(id: string): void {
     this.tried.delete(id)
+  }
+
+  private async reload(node: DocNode): Promise<void> {
+    const { scope } = this
+    const { id } = node
+    const watched = scope.of(id)
+    // The next look tries again.
+    if (watched.edited && !(await this.shareEdits(node))) return this.forget(id)
+    if (!scope.running || scope.objects.get(id) !== watched) return
+    scope.presets.records.noteLoaded(id, null)
+    scope.hooks.dirty(id)
+  }
+
+  /** Settings that no key carries may be in this Live alone. False when they can't be shared now. */
+  private async shareEdits(node: DocNode): Promise<boolean> {
+    const { scope } = this
+    const { ctx, presets } = scope
+    const { id, props } = node
+    const live = scope.live(id)
+    const copy =
+      live &&
+      (await shareCopy(scope, node, live).catch((error: unknown) =>
+        ctx.log.info('watchdog: could not save a copy before its samples are fetched', {
+          node: id,
+          error: messageOf(error),
+        }),
+      ))
+    const { preset } = scope.node(id)?.props ?? {}
+    if (!copy || !scope.running || fileHash(preset) !== fileHash(props.preset)) return false
+    if (isFileRef(preset) && presets.keyOf(preset) === copy.contentKey) return true
+    noteOwnCopy(scope, id, copy)
+    ctx.submit({ op: 'set', id, props: copy.props }, 'sync', [], true)
+    return true
   }
 }
