@@ -55,6 +55,16 @@ test('people who change any property of anything end with equal Sets', () =>
 test('clips that move by thousandths of a beat late in a song stand alike in every Set', () =>
   runRandomBand({ seed: 1, late: true, only: ['clips'] }))
 
+// `npm run soak -- --only lost-samples` runs more.
+test('people who delete, rename and edit their samples end with every sound of the session', () =>
+  runRandomBand({
+    seed: 11,
+    actions: 20,
+    only: ['contents', 'clips', 'files'],
+    files: true,
+    everyWorker: true,
+  }))
+
 // `npm run soak -- --only turns` runs more.
 test('an edit that crosses no other stands as its maker left it, in every Set', () =>
   runRandomTurns(1))

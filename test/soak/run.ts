@@ -38,6 +38,15 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
       only: ['contents', 'clips'],
     }),
   racks: (seed) => runRandomRacks({ seed, away: seed % 2 === 0 }),
+  'lost-samples': (seed) =>
+    runRandomBand({
+      seed,
+      everyWorker: true,
+      drives: seed % 2 === 0,
+      away: seed % 3 === 0,
+      files: true,
+      only: ['contents', 'clips', 'files'],
+    }),
   settings: (seed) => runRandomBand({ seed, settings: true }),
   late: (seed) =>
     runRandomBand({ seed, late: true, only: ['clips', 'automation'], away: seed % 2 === 0 }),

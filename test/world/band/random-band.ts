@@ -17,6 +17,7 @@ import type { Band } from './band.ts'
 import { describeOnGround } from './common-ground.ts'
 import { randomHabits } from './habits.ts'
 import type { Musician, MusicianOptions } from './musician.ts'
+import { SampleFiles } from './sample-files.ts'
 import { assertNoDifferences, differencesBetween } from './same-sets.ts'
 
 const NAMES = ['ann', 'ben', 'cat', 'dan']
@@ -45,6 +46,8 @@ export interface EveningOptions {
   everyWorker?: boolean
   /** The drives with people's storage folders come and go. */
   drives?: boolean
+  /** People delete, rename and edit the samples that they play, or take them along. */
+  files?: boolean
   /** People also change any property of anything. */
   settings?: boolean
   /** Their laptops sleep for a while, and wake up in another network or with another time. */
@@ -94,6 +97,7 @@ export async function runRandomBand({
   away,
   everyWorker = false,
   drives = false,
+  files = false,
   settings = false,
   late = false,
   laptops = false,
@@ -114,12 +118,13 @@ export async function runRandomBand({
     const hosts = describeOnGround(musicians[0]!.live, ground)
     return differencesBetween(hosts, describeOnGround(live, ground))
   }
+  const sampleFiles = files ? new SampleFiles(group) : undefined
   const absences = away ? new Absences(group) : undefined
   try {
     const own = musicians.map((musician) => new OwnWork(musician))
     for (const work of own) await work.begin()
     await absences?.begin()
-    const chosen = chooseActions({ only, everyWorker, settings })
+    const chosen = chooseActions({ only, everyWorker, settings, sampleFiles })
     await clock.finish(
       Promise.all(
         musicians.map((one, i) =>
@@ -136,6 +141,7 @@ export async function runRandomBand({
     await decideConflicts(group)
     await waitOutThawLimit(group)
     await addScenesForMoves(group)
+    await sampleFiles?.openSetsAnew()
     // What an open record kept the watchdog from healing takes another pass of it.
     const isUnequal = musicians.some((one) => unlikeHosts(one).length > 0)
     if (everyWorker && hadRecords && isUnequal) {
@@ -167,15 +173,18 @@ function chooseActions({
   only,
   everyWorker,
   settings,
+  sampleFiles,
 }: {
   only: readonly string[] | undefined
   everyWorker: boolean
   settings: boolean
+  sampleFiles: SampleFiles | undefined
 }): Themes {
   const themes: typeof ACTIONS = {
     ...ACTIONS,
     ...(everyWorker && { drift: [1, { drift }] }),
     ...(settings && { settings: [8, { setting }] }),
+    ...(sampleFiles && { files: [4, { files: (turn) => sampleFiles.happen(turn) }] }),
   }
   return Object.entries(themes).flatMap(([theme, [weight, rows]]) => {
     const wanted = Object.entries(rows).filter(
