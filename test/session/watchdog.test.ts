@@ -423,28 +423,41 @@ test('a change right after a heal wins over it', async (t) => {
   assert.deepEqual(told(), ['ann healed', 'ann sent', 'ben healed', 'ben sent'])
 })
 
-test('a heal never loads over what was just put into a rack', async (t) => {
-  const { ann, ben, track, clock, pass } = await watched(t)
-  const name = 'Audio Effect Rack'
-  await ann.do.load({ track, device: name, chains: [{ name: 'A', devices: [] }] })
-  await pass()
-  const files = ben.session.files!
-  const fetch = files.fetch.bind(files)
-  t.mock.method(files, 'fetch', async (...args: Parameters<typeof fetch>) => {
-    await pause(clock, 1500)
-    return fetch(...args)
+for (const ms of [1000, 1495]) {
+  test(`what was changed ${ms} ms after a copy was announced, which loads at 1500 ms, is newer`, async (t) => {
+    const { ann, ben, track, clock, pass } = await watched(t)
+    const rack = 'Audio Effect Rack'
+    await ann.do.load({ track, device: rack, chains: [{ name: 'A', devices: [] }] })
+    await pass()
+    const files = ben.session.files!
+    const fetch = files.fetch.bind(files)
+    t.mock.method(files, 'fetch', async (...args: Parameters<typeof fetch>) => {
+      await pause(clock, 1500)
+      return fetch(...args)
+    })
+    const claims = (name: string) => {
+      const { presetSig, copySig } = ben.session.client.doc.get(docId(ann, name))!.props
+      return presetSig ?? copySig
+    }
+    const work: Record<string, () => Promise<unknown>> = {
+      Saturator: () => drift(ben, 'Saturator', 2),
+      Riff: () => drift(ben, 'Riff', 2),
+      [rack]: () => ben.do.addInner({ id: named(ben, rack), at: '0.0', device: REVERB }),
+    }
+    for (const [name, change] of Object.entries(work)) {
+      const before = claims(name)
+      await drift(ann, name, 1)
+      await clock.until(() => claims(name) !== before)
+      await clock.runAsync(ms)
+      await change()
+      await pass()
+      await pass()
+    }
+    assertSameSets(ann, ben)
+    assert.deepEqual([hidden('Saturator', ann), hidden('Riff', ann)], [[2], [2]])
+    assert.equal(ann.live.set.get(named(ann, rack)).inside!.chains![0]!.devices.length, 1)
   })
-  const claim = () => ben.session.client.doc.get(docId(ann, name))!.props.presetSig
-  const before = claim()
-  await drift(ann, name, 1)
-  await clock.until(() => claim() !== before)
-  await clock.runAsync('1 s')
-  await ben.do.addInner({ id: named(ben, name), at: '0.0', device: REVERB })
-  await pass()
-  await pass()
-  assertSameSets(ann, ben)
-  assert.equal(ann.live.set.get(named(ann, name)).inside!.chains![0]!.devices.length, 1)
-})
+}
 
 test('a clip that drifted on a track that only a conflict keeps is sent once the track is kept', async (t) => {
   const { ann, ben, track, pass } = await watched(t)

@@ -5,7 +5,7 @@ import type { DocNode, FileRef } from '@vantoro/core'
 import { textProp } from '../context/index.ts'
 import { normalize, readCopy, takeCopy } from './copies.ts'
 import { copyForHere, diffMembers } from './normalize/index.ts'
-import type { WatchDiff } from './normalize/index.ts'
+import type { WatchDiff, WatchNorm } from './normalize/index.ts'
 import type { WatchScope } from './scope.ts'
 
 const REFUSALS = {
@@ -18,7 +18,8 @@ const REFUSALS = {
 }
 
 export type PreparedClip =
-  | { path: string; xml: string; expect: string | undefined }
+  /** `here`: the clip as it was in Live. */
+  | { path: string; xml: string; expect: string | undefined; here: WatchNorm | null }
   | { reason: string; members: WatchDiff[] }
 
 export async function prepareCopy(
@@ -51,5 +52,5 @@ export async function prepareCopy(
   if (copy.envelopes > throughApi.length && hooks.clipEnvelopesKept?.() === false)
     return refuse('envelopes')
   const path = join(dirname(exported.path), `copy-${clip.id}-${file.sha256.slice(0, 12)}.xml`)
-  return { path, xml: copy.xml, expect }
+  return { path, xml: copy.xml, expect, here }
 }

@@ -6,7 +6,7 @@ import { presetStanding } from '../context/index.ts'
 import { prepareCopy } from './clip-heal.ts'
 import { exportForLook, normalize, readCopy, takeCopy } from './copies.ts'
 import { devicesIn, diffMembers } from './normalize/index.ts'
-import type { WatchDiff } from './normalize/index.ts'
+import type { WatchDiff, WatchNorm } from './normalize/index.ts'
 import type { PeerLooks } from './peer-looks.ts'
 import type { ReturnCare } from './return-care.ts'
 import { MOST_MEMBERS, removeFile } from './scope.ts'
@@ -19,9 +19,9 @@ import type { Settled, WatchHeal, WatchLook } from './watched.ts'
 const PENDING_MS = 60_000
 const OVERRIDE_MS = 10 * 60_000
 const CLIP_HEAL_SETTLE_MS = 10_000
-/** The person's change is shared within a few seconds, and a frozen track may be thawed at any moment. */
+/** The person's change is seen or shared by then, or a track thawed. */
 const LOOK_AGAIN_MS = 3000
-/** Within which a rack's load follows the last look at it. */
+/** Within which a device's load follows the last look at it. */
 const UNCHANGED_MS = 1000
 
 export class Heals {
@@ -183,18 +183,17 @@ export class Heals {
     this.unsettled.add(id)
   }
 
-  /** A load takes out of a rack whatever the copy lacks, also what somebody has just put into it. */
+  /** A load replaces all that the device holds, also what the person has just changed. */
   private mayLoadOver(node: DocNode, heal: WatchHeal): boolean {
     const { scope } = this
-    const live = scope.live(node.id)
-    if (heal.unchangedAt === undefined || !live) return false
-    if (presetStanding(scope.presets, node, live).ahead) this.healLater(node, heal)
-    else if (!scope.presets.wants(live) || scope.now - heal.unchangedAt <= UNCHANGED_MS) return true
+    if (heal.unchangedAt === undefined) return false
+    if (presetStanding(scope.presets, node, scope.live(node.id)).ahead) this.healLater(node, heal)
+    else if (scope.now - heal.unchangedAt <= UNCHANGED_MS) return true
     else void this.lookBeforeLoad(node, heal)
     return false
   }
 
-  /** Live reports what was put into a rack a moment late. */
+  /** Live reports what was put into a rack a moment late, and other changes not at all. */
   private async lookBeforeLoad(node: DocNode, heal: WatchHeal): Promise<void> {
     const { scope } = this
     delete heal.unchangedAt
@@ -202,13 +201,26 @@ export class Heals {
       .then(async ({ path }) => normalize(scope, 'device', await takeCopy(path, scope)))
       .catch(() => null)
     if (!this.isCurrent(node.id, heal)) return
-    const before = heal.before?.members ?? here?.members
-    if (!here || devicesIn(here.members) !== devicesIn(before!)) return this.healLater(node, heal)
+    const { before } = heal
+    const isRearranged = here && before && devicesIn(here.members) !== devicesIn(before.members)
+    if (!here || isRearranged || this.isEditedSince(node.id, before, here))
+      return this.healLater(node, heal)
     heal.unchangedAt = scope.now
     scope.hooks.dirty(node.id)
   }
 
-  /** After another look: if the person's change is shared by then, the claim is void. */
+  /** The person's change is newer than the claim, which was decided on before. */
+  private isEditedSince(
+    id: string,
+    before: WatchLook | undefined,
+    here: Pick<WatchNorm, 'untracked'>,
+  ): boolean {
+    const { scope } = this
+    if (!before || before.untracked === here.untracked || scope.of(id).volatile) return false
+    return scope.personSince(before.at) !== false
+  }
+
+  /** After another look, at which the person's change makes this Live's copy the one that counts. */
   private healLater({ id }: DocNode, { claim }: WatchHeal): void {
     this.postpone(id, claim, this.scope.now + LOOK_AGAIN_MS)
     this.scope.urgent.add(id)
@@ -228,7 +240,8 @@ export class Heals {
     if (this.care.has(id)) return
     const watched = scope.of(id)
     const fullUntil = watched.recorded ? -Infinity : this.cap.freeAt(id)
-    if (scope.isFrozen(node)) return this.postpone(id, claim, scope.now + LOOK_AGAIN_MS)
+    if (scope.isFrozen(node) || scope.transport.recording)
+      return this.postpone(id, claim, scope.now + LOOK_AGAIN_MS)
     if (!scope.canHeal(node)) {
       scope.ctx.log.warn(`watchdog: a copy of a ${type} can't be loaded there: left as it is`, {
         node: id,
@@ -302,6 +315,10 @@ export class Heals {
       .catch((error: unknown) => ({ reason: messageOf(error), members: [] }))
     if (!this.isCurrent(id, heal)) return 'path' in copy ? removeFile(copy.path) : undefined
     if ('path' in copy) {
+      if (copy.here && this.isEditedSince(id, heal.before, copy.here)) {
+        removeFile(copy.path)
+        return this.healLater(node, heal)
+      }
       heal.copy = { path: copy.path, expect: copy.expect }
       return this.scope.hooks.dirty(id)
     }
