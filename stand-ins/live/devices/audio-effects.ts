@@ -1,4 +1,5 @@
 import type { DeviceModel } from './library.ts'
+import { ROAR_MATRIX } from './roar-matrix.ts'
 import { choice, knob, knobs, steps, toggle, toggles, type Listed } from './parameter.ts'
 
 const eqBand = (band: number): Listed[] => [
@@ -296,6 +297,11 @@ export const audioEffects: Record<string, DeviceModel> = {
       knob('Output', -36, 36, 0),
       knob('Dry/Wet', 0, 1, 1),
     ],
+    settings: {
+      routing_mode: 0,
+      show_modulation: false,
+      ...Object.fromEntries(ROAR_MATRIX.map(([name]) => [name, 0])),
+    },
   },
   SpectrumAnalyzer: { name: 'Spectrum', params: () => [] },
   Tuner: { name: 'Tuner', params: () => [] },

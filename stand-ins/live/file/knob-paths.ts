@@ -1,5 +1,6 @@
 // Where the files keep the knobs and settings of the devices that this Live has a model of. A file names
 // a knob the same in every version, whatever Live's interface calls it.
+import { ROAR_MATRIX } from '../devices/roar-matrix.ts'
 
 /** "Name=Path" entries between commas; "|" parts the names that one knob had. */
 function table(...texts: string[]): Map<string, string> {
@@ -153,6 +154,11 @@ const SETTINGS: Record<string, Record<string, string>> = {
     global_mode: 'Mode',
     oversample: 'Precision',
     adaptive_q_shelves: 'AdaptiveQAffectsShelves',
+  },
+  Roar: {
+    routing_mode: 'Input_RoutingMode',
+    show_modulation: 'ShowModulationFoldout',
+    ...Object.fromEntries(ROAR_MATRIX),
   },
   StereoGain: {
     mid_side_balance: 'MidSideBalance/Manual',

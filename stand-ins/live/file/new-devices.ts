@@ -22,6 +22,7 @@ const FIRST: Record<string, string> = {
     SoloHigh=false, SideListen=false, ActiveEditMode=0`,
   Redux2: 'EcoProcessing=false',
   Reverb: 'StereoSeparationOnDrySignal=false',
+  Roar: 'Feedback_FeedbackNoteSource=0, HiQuality=false, SteppedDiscreteParameterModulation=true',
   Saturator: 'PreDcFilter=false',
   SpectrumAnalyzer: `AnalyzeOn=true, AutoScaleY=false, ChannelMode=2, Length=2, MinRefreshTime=60,
     NumAverages=1, ScaleXMode=1, ScaleYBegin=0, ScaleYRange=80, ShowBins=false, ShowMax=true, Window=3`,
@@ -30,12 +31,17 @@ const FIRST: Record<string, string> = {
     HistogramFollowsPitch=true, HistogramNoteRange=3.5, IgnoreTuningSystem=false, StrobeMode=false,
     TuningFreq/Manual=440, ViewMode=0`,
 }
-const SIDE_CHAINED = /^(?:AutoFilter|Compressor2|Gate|GlueCompressor|MultibandDynamics)$/
+const SIDE_CHAINED = 'AutoFilter Compressor2 Gate GlueCompressor MultibandDynamics'.split(' ')
+/** What a device may listen to, with the kind of signal. */
+const INPUTS: Record<string, Record<string, string>> = {
+  ...Object.fromEntries(SIDE_CHAINED.map((tag) => [tag, { SideChain: 'Audio' }])),
+  Roar: { AudioSideChain: 'Audio', MidiSideChain: 'Midi' },
+}
 
 export function newDevice(tag: string): XmlElement {
   const device = completed(deviceElement(tag))
-  if (SIDE_CHAINED.test(tag))
-    fillRouting(device.make('SideChain/RoutedInput/Routable'), 'AudioIn/None', 'No Output')
+  for (const [input, signal] of Object.entries(INPUTS[tag] ?? {}))
+    fillRouting(device.make(`${input}/RoutedInput/Routable`), `${signal}In/None`, 'No Output')
   if (tag === 'Eq8') device.kids.push(newDevice('SpectrumAnalyzer'))
   return device
 }
