@@ -26,6 +26,8 @@ const PLAYED_FILE =
   /<RelativePathType Value="\d+" \/>\s*<RelativePath Value="[^"]*" \/>\s*<Path Value="([^"]*\.(?:wav|aiff?|mp3|m4a|flac|ogg|amxd))" \/>/gi
 const PLUGIN_NAME =
   /<(?:PlugName Value="([^"]+)"|Vst3PluginInfo [^]*?<\/Preset>\s*<Name Value="([^"]+)")/g
+/** The virtual Live writes too little of these to tell one that it made from a real one. */
+const HALF_WRITTEN = new Set<unknown>(['Operator', 'OriginalSimpler', 'DrumCell'])
 /** What brings or moves things; plain values may be written again. */
 const LOADS = ['create', 'delete', 'move', 'pstate', 'blobset', 'loopset', 'clipcopy', 'notes']
 
@@ -118,7 +120,10 @@ async function leaveAlone(t: TestContext, file: RealFile): Promise<void> {
   const join = async (): Promise<void> => {
     const joined = ben.newSession()
     for (const one of [ann.session, joined]) {
-      one.sync.on('watchdog', ({ kind, device }) => news.push([kind, device]))
+      one.sync.on('watchdog', ({ kind, device, docId }) => {
+        const { className } = one.client.doc.get(docId)?.props ?? {}
+        if (!HALF_WRITTEN.has(className)) news.push([kind, device])
+      })
       one.on('activity', ({ lines }) => news.push(lines))
     }
     await clock.finish(joined.start())
