@@ -183,11 +183,17 @@ export class Heals {
     this.unsettled.add(id)
   }
 
+  /** What the person changed in a device is about to be shared, and then the claim is void. */
+  private isAhead(node: DocNode): boolean {
+    const { presets } = this.scope
+    return node.type === 'device' && presetStanding(presets, node, this.scope.live(node.id)).ahead
+  }
+
   /** A load replaces all that the device holds, also what the person has just changed. */
   private mayLoadOver(node: DocNode, heal: WatchHeal): boolean {
     const { scope } = this
     if (heal.unchangedAt === undefined) return false
-    if (presetStanding(scope.presets, node, scope.live(node.id)).ahead) this.healLater(node, heal)
+    if (this.isAhead(node)) this.healLater(node, heal)
     else if (scope.now - heal.unchangedAt <= UNCHANGED_MS) return true
     else void this.lookBeforeLoad(node, heal)
     return false
@@ -240,7 +246,7 @@ export class Heals {
     if (this.care.has(id)) return
     const watched = scope.of(id)
     const fullUntil = watched.recorded ? -Infinity : this.cap.freeAt(id)
-    if (scope.isFrozen(node) || scope.transport.recording)
+    if (scope.isFrozen(node) || scope.transport.recording || this.isAhead(node))
       return this.postpone(id, claim, scope.now + LOOK_AGAIN_MS)
     if (!scope.canHeal(node)) {
       scope.ctx.log.warn(`watchdog: a copy of a ${type} can't be loaded there: left as it is`, {
