@@ -113,7 +113,7 @@ export class App {
   }
 }
 
-export interface Apps extends Pick<Simulation, 'clock' | 'relay' | 'logged'> {
+export interface Apps extends Pick<Simulation, 'clock' | 'relay' | 'logged' | 'random' | 'close'> {
   add: (name: string, options?: AppOptions) => Promise<App>
   /** Long enough for edits to reach every Live. */
   settle: () => Promise<void>
@@ -123,10 +123,10 @@ export interface Apps extends Pick<Simulation, 'clock' | 'relay' | 'logged'> {
 export async function apps<const Names extends string = 'ann' | 'ben'>(
   test: Parameters<typeof simulation>[0],
   people?: Record<Names, AppOptions>,
-  options: Pick<SimulationOptions<never>, 'onDisk' | 'relay'> = {},
+  options: Pick<SimulationOptions<never>, 'onDisk' | 'relay' | 'seed'> = {},
 ): Promise<Apps & Record<Names, App>> {
   const sim = await simulation(test, { ...options, computers: {} })
-  const { clock, relay, logged } = sim
+  const { clock, relay, logged, random, close } = sim
   const add = async (name: string, options: AppOptions = {}): Promise<App> => {
     const app = new App(await sim.addComputer(name, options), options.service)
     sim.defer(() => app.service.stop())
@@ -140,6 +140,8 @@ export async function apps<const Names extends string = 'ann' | 'ben'>(
     clock,
     relay,
     logged,
+    random,
+    close,
     add,
     settle: () => clock.runAsync('15 s'),
     ...(started as Record<Names, App>),

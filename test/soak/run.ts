@@ -7,6 +7,7 @@ import { once } from 'node:events'
 import { parseArgs } from 'node:util'
 import { checkMerge } from '../../packages/core/src/merge/random-merge.testing.ts'
 import { followRandomSet } from '../planner/random-sets.ts'
+import { runRandomYear } from '../service/year/random-year.ts'
 import { runStudioEvening } from '../studio/evening.ts'
 import { runSocketSession } from '../sync/socket-session.ts'
 import {
@@ -51,6 +52,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   late: (seed) =>
     runRandomBand({ seed, late: true, only: ['clips', 'automation'], away: seed % 2 === 0 }),
   laptops: (seed) => runRandomBand({ seed, everyWorker: true, laptops: true }),
+  year: (seed) => runRandomYear(seed),
   evening: (seed) => runRandomBand({ seed, everyWorker: true }),
 }
 
