@@ -37,6 +37,21 @@ test('Lives that differ only in what is shown and in ids are left alone', async 
   assert.equal(mine, theirs)
 })
 
+test('a rack whose chain nobody named is left alone, and its name follows its devices', async (t) => {
+  const { ann, ben, track, pass, told } = await watched(t)
+  const chains = [{ name: '', devices: [REVERB, { className: 'Delay', name: 'Delay' }] }]
+  await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await pass()
+  await pass()
+  assert.deepEqual(told(), [])
+  const rack = named(ann, 'Audio Effect Rack')
+  await ann.do.eraseInner({ id: rack, at: '0.0' })
+  await pass()
+  assert.equal(ben.live.set.get(named(ben, 'Audio Effect Rack')).props['c:0:name'], 'Delay')
+  assert.deepEqual(told(), [])
+  assertSameSets(ann, ben)
+})
+
 for (const name of ['Saturator', 'Riff']) {
   test(`the last person who changed ${name} wins, also with a value that they sent before`, async (t) => {
     const { ann, ben, pass, told } = await watched(t)

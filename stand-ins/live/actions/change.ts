@@ -1,4 +1,5 @@
 // Applies new values to an existing object, from any source.
+import { nameChains } from './racks.ts'
 import { Refusal, type LiveObject, type Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 
@@ -14,5 +15,5 @@ export function change(
   }
   // These have commands of their own: a track isn't moved by naming another group.
   const { group: _, kind: __, take: ___, view: ____, ...rest } = props
-  return set.put(object, rest)
+  return set.put(object, nameChains(set, object, rest))
 }

@@ -1,4 +1,5 @@
 import { isPlainObject, valuesEqual, type Json } from '@vantoro/core'
+import { nameChains } from './racks.ts'
 import { loseAutomation, moveAutomation } from './automation.ts'
 import {
   blobDigest,
@@ -201,7 +202,7 @@ export function addDevice(set: OpenSet, wish: NewDevice): LiveObject {
     ...(inside && { inside }),
   })
   placeDevice(set, device, wish.index)
-  set.put(device, wishes)
+  set.put(device, nameChains(set, device, wishes))
   return device
 }
 

@@ -6,6 +6,7 @@ import {
   innerDevices,
   rackProps,
   rackSignature,
+  shownName,
   withInner,
 } from '../devices/inside-racks.ts'
 import { chainPrefix } from '../file/chains.ts'
@@ -58,6 +59,9 @@ export function editRack(set: OpenSet, rack: LiveObject, edit: (chains: Chain[])
     )
 
   const keys = moved('key')
+  const derived = new Set(
+    [...after].flatMap(([part, { key }]) => ('devices' in part && !part.name ? `${key}name` : [])),
+  )
   const former = Object.entries(rack.props).filter(
     ([key, value]) => /^[cn]:/.test(key) && value !== null,
   )
@@ -65,7 +69,7 @@ export function editRack(set: OpenSet, rack: LiveObject, edit: (chains: Chain[])
   Object.assign(props, rackProps(className, chains, set.options.rig))
   for (const [key, value] of former) {
     const now = movedKey(keys, key)
-    if (now) props[now] = value
+    if (now && !derived.has(now)) props[now] = value
   }
   const { _nsig, _nwas, _nlist } = rack.props
   props._nlist = Number(_nlist) + 1
@@ -83,6 +87,23 @@ export function editRack(set: OpenSet, rack: LiveObject, edit: (chains: Chain[])
     if (!valuesEqual(rack.props[key], value)) set.tree.set(rack, key, value)
   }
   moveLanes(set, rack, moved('target'))
+}
+
+/** A chain's name that is written counts as typed, also when the chain showed it already. */
+export function nameChains(set: OpenSet, rack: LiveObject, props: Props): Props {
+  const names = Object.entries(props).filter(([key]) => /^c:.*:name$/.test(key))
+  if (names.length === 0 || !rack.inside?.chains) return props
+  const chains = withInner(rack.inside.chains, (device) => device)
+  const byPath = chainsByPath(chains)
+  const shown: Props = {}
+  for (const [key, name] of names) {
+    const chain = byPath.get(key.split(':').at(-2)!)
+    if (!chain) continue
+    chain.name = asText(name)
+    shown[key] = shownName(chain)
+  }
+  set.tree.fill(rack, { ...rack.inside, chains })
+  return { ...props, ...shown }
 }
 
 function movedKey(moved: Record<string, string>, key: string): string | undefined {

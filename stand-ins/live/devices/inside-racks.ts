@@ -88,6 +88,9 @@ export const nestedKey = (key: string, value: unknown): string =>
 export const ownKey = (ending: string): string =>
   /^[xe]\./.test(ending) ? `x:${ending.slice(2)}` : `p:${ending}`
 
+export const shownName = ({ name, devices }: Chain): string =>
+  name || devices.map((device) => device.name).join(' | ')
+
 export const rackSignature = (chains: readonly Chain[]): string =>
   fnv1a64(shapeOf(chains).join(' ')).toString(16).padStart(16, '0').slice(0, 6)
 
@@ -120,7 +123,10 @@ export function rackProps(rackClass: string, chains: readonly Chain[], rig: Rig)
   const reportChains = (rack: string, of: readonly Chain[], above: string): void => {
     for (const [i, chain] of of.entries()) {
       const path = above + chainPlace(of, i)
-      const own = { ...chainProps(chainElement(rack, chain, i, rig.minor), path), name: chain.name }
+      const own = {
+        ...chainProps(chainElement(rack, chain, i, rig.minor), path),
+        name: shownName(chain),
+      }
       for (const [key, value] of Object.entries(own))
         props[chainPrefix(signature, path) + key] = value
     }

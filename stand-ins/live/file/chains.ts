@@ -115,14 +115,19 @@ export function chainProps(chain: XmlElement, path: string): Props {
   return props
 }
 
-export function fillChain(chain: XmlElement, props: Props, devices: readonly XmlElement[]): void {
+export function fillChain(
+  chain: XmlElement,
+  props: Props,
+  devices: readonly XmlElement[],
+  isNamed: boolean,
+): void {
   const list = deviceList(chain)
   for (const device of devices) list.list(device)
   const held = chainProps(chain, '')
   const changed = (key: string): boolean => key in props && key in held && props[key] !== held[key]
-  if (changed('name')) {
-    chain.make('Name').put({ EffectiveName: asText(props.name), UserName: asText(props.name) })
-  }
+  const name = chain.make('Name')
+  if (changed('name')) name.put({ EffectiveName: asText(props.name), UserName: '' })
+  if (isNamed && !name.valueAt('UserName')) name.put({ UserName: asText(props.name) })
   if (changed('color')) chain.put({ Color: Number(props.color), AutoColored: false })
   if (changed('solo')) chain.put({ IsSoloed: props.solo === true })
   if (changed('in')) chain.put({ [PAD_NOTE]: NOTES - Number(props.in) })

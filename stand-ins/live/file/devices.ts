@@ -61,6 +61,9 @@ function identify(device: XmlElement): { kind: string; insertName: string } {
   }
 }
 
+export const nameOf = (device: XmlElement): string =>
+  device.valueAt('UserName') || identify(device).insertName
+
 /** What the element says in Live's own words. */
 export function deviceProps(device: XmlElement, minor: number): Props {
   const { kind, insertName } = identify(device)

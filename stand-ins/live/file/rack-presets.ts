@@ -2,7 +2,7 @@
 // each device in a wrapper, and of a plug-in there is only its state. This turns one into the other.
 import { isPluginClass } from '../devices/contents.ts'
 import { chainDevices, deviceList, emptyChain, withLetter } from './chains.ts'
-import { isRackClass } from './devices.ts'
+import { isRackClass, nameOf } from './devices.ts'
 import { protectionNumber } from './document.ts'
 import { fileRef } from './file-refs.ts'
 import { macroOf, mapToMacro } from './macros.ts'
@@ -134,8 +134,6 @@ export function toRackPreset(rack: XmlElement, minor: number): XmlElement {
 function chainOf(preset: XmlElement, place: number, isReturn: boolean): XmlElement {
   const chain = emptyChain(isReturn ? 'ReturnBranch' : preset.tag.replace(/Preset$/, ''))
   const name = preset.valueAt('Name') ?? ''
-  const shown = isReturn && name !== '' ? withLetter(name, place) : name
-  chain.make('Name').put({ EffectiveName: shown, UserName: name })
   chain.put({ IsSoloed: preset.valueAt('IsSoloed') ?? false })
   const devices = deviceList(chain)
   let takesNotes = chain.tag === 'InstrumentBranch' || chain.tag === 'DrumBranch'
@@ -144,6 +142,9 @@ function chainOf(preset: XmlElement, place: number, isReturn: boolean): XmlEleme
     takesNotes &&= device.tag.includes('Midi')
     devices.list(device)
   }
+  const shown = name || devices.kids.map(nameOf).join(' | ')
+  const EffectiveName = isReturn && name !== '' ? withLetter(name, place) : shown
+  chain.make('Name').put({ EffectiveName, UserName: name })
   chain.kids.push(
     ...retag(preset.under('MixerPreset/AbletonDevicePreset/Device')[0], 'MixerDevice'),
   )

@@ -8,6 +8,7 @@ import {
   nestedKey,
   ownKey,
   rackSignature,
+  shownName,
 } from '../devices/inside-racks.ts'
 import { findDevice } from '../devices/library.ts'
 import type { Parameter } from '../devices/parameter.ts'
@@ -76,7 +77,7 @@ function insideProps(rack: XmlElement, signature: string, minor: number): Props 
 function readChains(rack: XmlElement, minor: number): Chain[] {
   return CHAIN_LISTS.flatMap((list) =>
     rack.under(list).map((chain) => ({
-      name: asText(chainProps(chain, '').name),
+      name: chain.valueAt('Name/UserName') ?? '',
       ...(list !== 'Branches' && { isReturn: true }),
       saved: chain,
       devices: chainDevices(chain).map((element): InnerDevice => {
@@ -165,7 +166,8 @@ export function writeWholeDevice(
         writeChains(device, inner.chains ?? [], `${path}.${place}.`)
         return device
       })
-      fillChain(element, { name: chain.name, ...groups.get(chainPrefix(signature, path)) }, devices)
+      const own = { name: shownName(chain), ...groups.get(chainPrefix(signature, path)) }
+      fillChain(element, own, devices, chain.name !== '')
     }
   }
   writeChains(whole, inside.chains ?? [], '')

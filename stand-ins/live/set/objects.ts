@@ -40,6 +40,7 @@ export interface Inside {
 }
 
 export interface Chain {
+  /** As it was typed. Without one the chain shows its devices' names. */
   name: string
   devices: InnerDevice[]
   isReturn?: boolean
