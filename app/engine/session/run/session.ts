@@ -525,7 +525,10 @@ export class Session extends Emitter<SessionEvents> {
     // Live stayed paired during those waits: a start or a save may have started it again.
     automation?.stop()
     if (discard) await this.store?.clear().catch(warn("could not forget the session's state"))
-    else if (this.client.status !== 'closed')
+    else if (
+      this.client.status !== 'closed' &&
+      (this.client.pendingOps > 0 || this.client.isMerging)
+    )
       await this.client.whenIdle(LAST_BATCHES_MS).catch(() => {})
     this.client.close()
     this.bridge.close()
