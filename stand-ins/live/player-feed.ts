@@ -1,11 +1,12 @@
 // Plays the Set to its Players: the Arrangement, each clip once from its start, until a track plays a
 // Session clip. No device changes the sound, an audio clip is one low note, and a bus hears every track.
+import { listOf } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import { TAP_RATE } from '../player/index.ts'
 import type { Played, SongNote } from '../player/index.ts'
 import type { Live } from './live.ts'
 import type { LiveObject } from './set/objects.ts'
-import type { UiState } from './set/ui-state.ts'
+import type { Launch, UiState } from './set/ui-state.ts'
 
 const CHUNK_MS = 500
 const AUDIO_PITCH = 57
@@ -21,7 +22,13 @@ export class PlayerFeed {
   private heard = 0
   private timer: Cancel | undefined
   /** By track: the Session clip that plays since a beat, or null once it was stopped. */
-  private readonly launched = new Map<string, { clip: LiveObject; at: number } | null>()
+  readonly launched = new Map<string, { clip: LiveObject; at: number } | null>()
+  /** By track: the launch that waits for its bar. */
+  private readonly waiting = new Map<
+    string,
+    { clip: LiveObject | null; at: number; cancel: Cancel }
+  >()
+  private waitingRun: UiState['playRun'] = null
 
   constructor(live: Live) {
     this.live = live
@@ -30,6 +37,7 @@ export class PlayerFeed {
   /** The transport, or the list of Players, may have changed. */
   update(): void {
     const { set, addOns, clock } = this.live
+    if (set.ui.playRun !== this.waitingRun) this.waitAnew()
     const run = addOns.players.length > 0 ? set.ui.playRun : null
     if (run === this.run) return
     this.flush(true)
@@ -39,15 +47,18 @@ export class PlayerFeed {
     if (run) this.timer = clock.every(CHUNK_MS, () => this.flush(false), true)
   }
 
-  launch(what: string, id: string | undefined): void {
-    const { set, clock } = this.live
-    const clip = what === 'clip' ? set.get(id ?? '', 'clip') : null
-    const trackId = clip?.parent ?? id
-    if (!trackId || (what !== 'clip' && what !== 'stop')) return
-    const { position } = set.ui
-    const at = Math.ceil(position / BAR - 1e-6) * BAR
-    const ms = ((at - position) * 60_000) / (set.song.props.tempo as number)
-    clock.after(ms, () => this.begin(trackId, clip && { clip, at }), true)
+  launch(what: Launch['what'], id: string | undefined): void {
+    const { tree } = this.live.set
+    if (what === 'clip') {
+      const clip = this.live.set.get(id ?? '', 'clip')
+      return this.startSoon(clip.parent!, clip)
+    }
+    if (what === 'stop') return this.startSoon(id!, null)
+    for (const trackId of tree.order('tracks')) {
+      const clip = tree.children(trackId, 'clip').find(({ props }) => props.scene === id) ?? null
+      const keeps = what === 'scene' && listOf(tree.get(trackId)!.props.noStop).includes(id)
+      if (clip || !keeps) this.startSoon(trackId, what === 'scene' ? clip : null)
+    }
   }
 
   /** The Arrangement, then each Session clip in the order of the scenes. */
@@ -81,6 +92,33 @@ export class PlayerFeed {
   stop(): void {
     this.timer?.()
     this.run = null
+  }
+
+  /** At the next bar, unless another launch takes its place. */
+  private startSoon(trackId: string, clip: LiveObject | null, at = this.nextBar()): void {
+    const { set, clock } = this.live
+    this.waiting.get(trackId)?.cancel()
+    this.waiting.delete(trackId)
+    const ms = ((at - set.ui.position) * 60_000) / (set.song.props.tempo as number)
+    const begin = (): void => {
+      this.waiting.delete(trackId)
+      this.begin(trackId, clip && { clip, at })
+    }
+    if (ms <= 0) begin()
+    else this.waiting.set(trackId, { clip, at, cancel: clock.after(ms, begin, true) })
+  }
+
+  /** The playhead was moved. What it has passed waits for another bar. */
+  private waitAnew(): void {
+    const { ui } = this.live.set
+    this.waitingRun = ui.playRun
+    // Each of them is put into the map again.
+    for (const [trackId, { clip, at }] of Array.from(this.waiting))
+      this.startSoon(trackId, clip, at < ui.position || at > ui.position + BAR ? undefined : at)
+  }
+
+  private nextBar(): number {
+    return Math.ceil(this.live.set.ui.position / BAR - 1e-6) * BAR
   }
 
   private begin(trackId: string, session: { clip: LiveObject; at: number } | null): void {

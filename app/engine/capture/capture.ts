@@ -6,7 +6,6 @@ import type {
   DocOp,
   Focus,
   Json,
-  LaunchEvent,
   Props,
   SyncChange,
   SyncSwitchName,
@@ -224,12 +223,8 @@ export class Capture {
     align(this.scope, name)
   }
 
-  launchesHere(): LaunchEvent[] {
-    return this.presence.launchesHere()
-  }
-
-  playbackHere(): Pick<Focus, 'go' | 'rec'> {
-    return this.presence.playbackHere()
+  focusHere(): Focus {
+    return this.presence.focusHere()
   }
 
   /** Live's local time of this peer's launch number `n`. */

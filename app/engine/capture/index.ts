@@ -23,7 +23,7 @@ export {
   MAX_MOVE_AGE_MS,
   MAX_OUTPUT_LATENCY_MS,
   SIMULTANEOUS_START_MS,
-  followsTheirStart,
+  SongMoves,
   heardAge,
   launchedBefore,
   launchesMeet,
@@ -32,5 +32,6 @@ export {
   playheadAfter,
   together,
 } from './presence/launch-order.ts'
+export type { SongMove } from './presence/launch-order.ts'
 export { Samples } from './samples/samples.ts'
 export type { FolderAnnounced, FolderFound } from './sharing/folder-hooks.ts'

@@ -1,6 +1,6 @@
 // Who follows whom when peers start playback or launch clips at about the same time. Every peer orders
 // the same moves alike, by their relay times, so that all end up hearing the same.
-import type { JumpEvent, LaunchEvent } from '@vantoro/core'
+import type { LaunchEvent, TransportEvent } from '@vantoro/core'
 
 /** Two starts or launches at most this far apart are together. */
 export const SIMULTANEOUS_START_MS = 1500
@@ -27,15 +27,39 @@ export type TrackOfClip = (clipId: string) => string | null | undefined
 const areTogether = (a: number | undefined, b: number | undefined): boolean =>
   a !== undefined && b !== undefined && Math.abs(a - b) <= SIMULTANEOUS_START_MS
 
-/** Of two starts that are together the earlier one is followed; any other start always is. */
-export function followsTheirStart(
-  mine: Pick<JumpEvent, 't'> | undefined,
-  myId: string,
-  theirs: Pick<JumpEvent, 't'>,
-  theirId: string,
-): boolean {
-  if (mine?.t === undefined || theirs.t === undefined || !areTogether(mine.t, theirs.t)) return true
-  return theirs.t === mine.t ? theirId < myId : theirs.t < mine.t
+/** What starts or stops the song. A launched clip or scene starts it too. */
+export interface SongMove extends TransportEvent {
+  /** The client id of the peer who made it. */
+  by: string
+  /** The song runs from the move's beat. False for a clip that was launched while it ran. */
+  places: boolean
+}
+
+const isEarlier = (a: SongMove, b: SongMove): boolean =>
+  a.t === b.t ? a.by < b.by : (a.t ?? 0) < (b.t ?? 0)
+
+/**
+ * The moves that crossed on their way, and how the song runs in the end: every peer hears of them in
+ * another order, and comes to the same.
+ */
+export class SongMoves {
+  private crossed: SongMove[] = []
+
+  add(move: SongMove): void {
+    this.crossed = [...this.crossed.filter((other) => areTogether(other.t, move.t)), move].sort(
+      (a, b) => (isEarlier(a, b) ? -1 : 1),
+    )
+  }
+
+  /** By it the song runs or rests. */
+  get last(): SongMove | undefined {
+    return this.crossed.at(-1)
+  }
+
+  /** From its beat the song runs; absent when it ran before. */
+  get place(): SongMove | undefined {
+    return this.crossed.findLast(({ on, places }) => on && places)
+  }
 }
 
 /** How long ago a move was heard; null when that isn't known or can't be trusted. */

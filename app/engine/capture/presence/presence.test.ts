@@ -2,8 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { parseFocus } from '@vantoro/core'
 import { captureRig } from '../capture.testing.ts'
-import { followsTheirStart, heardAge, launchesToFire, ownToFireAgain } from './launch-order.ts'
-import type { Launch } from './launch-order.ts'
+import { SongMoves, heardAge, launchesToFire, ownToFireAgain } from './launch-order.ts'
+import type { Launch, SongMove } from './launch-order.ts'
 
 test('moves are published only while their switch is on, at the relay time at which they are heard', (t) => {
   const { batch, capture, client, ctx, ids } = captureRig(t)
@@ -24,7 +24,7 @@ test('moves are published only while their switch is on, at the relay time at wh
   capture.advertise()
   const heard = { ...stop, id: 'midi', n: 1, t: 1120 }
   assert.deepEqual(client.focus, { ...always, launch: [heard], sync: { launch: flip } })
-  assert.deepEqual(capture.playbackHere(), { go: { ...go, t: 1120 } })
+  assert.deepEqual(capture.focusHere().go, { ...go, t: 1120 })
   assert.deepEqual([capture.launchMadeAt(1), capture.launchMadeAt(2)], [100, null])
 })
 
@@ -51,10 +51,22 @@ test('solo stays local until its switch is on, and then the session takes this L
   assert.deepEqual(sets(), [{ solo: true }])
 })
 
-test('of two starts that are together the earlier one is followed', () => {
-  const follows = (t: number, id = 'ben') => followsTheirStart({ t: 5000 }, 'bea', { t }, id)
-  const answers = [follows(6000), follows(4000), follows(7000), follows(5000), follows(5000, 'ann')]
-  assert.deepEqual(answers, [false, true, true, false, true])
+test('the song runs by the last start, and rests after a stop, in whatever order they are heard', () => {
+  const by = 'ann'
+  const early = { on: true, at: 0, n: 1, t: 5000, by, places: true }
+  const late = { ...early, at: 64, t: 5600, by: 'ben' }
+  const clip = { ...early, at: 9, t: 5700, places: false }
+  const ends = (...moves: SongMove[]): unknown => {
+    const song = new SongMoves()
+    for (const move of moves) song.add(move)
+    return [song.last?.on, song.place?.at]
+  }
+  const stop = { ...early, on: false, t: 5800 }
+  assert.deepEqual(ends(late, early), ends(early, late))
+  assert.deepEqual(ends(clip, late, early), [true, 64])
+  assert.deepEqual(ends(stop, clip, late), [false, 64])
+  // The clock of whoever made the first is wrong.
+  assert.deepEqual(ends({ ...stop, t: 9000 }, early), [true, 0])
   assert.deepEqual(
     [-501, -500, 2500, 2501].map((age) => heardAge(0, age)),
     [null, -500, 2500, null],

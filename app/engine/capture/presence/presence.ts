@@ -62,12 +62,9 @@ export class Presence {
     client.setFocus(Object.keys(focus).length > 0 ? focus : null)
   }
 
-  launchesHere(): LaunchEvent[] {
-    return this.focus?.launch ?? []
-  }
-
-  playbackHere(): Pick<Focus, 'go' | 'rec'> {
-    return present({ go: this.focus?.go, rec: this.focus?.rec })
+  /** Also what is published only while its switch is on. */
+  focusHere(): Focus {
+    return this.focus ?? {}
   }
 
   launchMadeAt(n: number): number | null {

@@ -52,9 +52,9 @@ export class Presence {
     this.drawn.clearSoon()
   }
 
-  /** Live reported the person's focus, which lists their launches. */
+  /** Live reported the person's focus, which lists their starts and launches. */
   onOwnFocus(): void {
-    this.follower.onOwnLaunches()
+    this.follower.onOwnMoves()
   }
 
   paired(): void {

@@ -1,16 +1,16 @@
 // Follows collaborators' playhead jumps, starts, stops, recordings and launches in this Live, each only
 // while its switch is on. Nothing is retried: the next move is followed as usual.
 import { SONG_ID, messageOf } from '@vantoro/core'
-import type { JumpEvent, LaunchEvent, PeerInfo, Props, TransportEvent } from '@vantoro/core'
+import type { Focus, JumpEvent, LaunchEvent, PeerInfo, Props, TransportEvent } from '@vantoro/core'
 import {
   MAX_FALLBACK_WAIT_MS,
-  followsTheirStart,
+  SongMoves,
   heardAge,
   launchesToFire,
   ownToFireAgain,
   playheadAfter,
 } from '../../capture/index.ts'
-import type { Capture } from '../../capture/index.ts'
+import type { Capture, SongMove } from '../../capture/index.ts'
 import type { CommandResult, LiveCommand, SyncContext } from '../../context/index.ts'
 import { hasFeature } from '../../live/index.ts'
 import type { ScriptFeature } from '../../live/index.ts'
@@ -18,8 +18,17 @@ import type { ScriptFeature } from '../../live/index.ts'
 const DEFAULT_TEMPO = 120
 const LAUNCH_LOG_MS = 5000
 const LAUNCH_LOG_SIZE = 64
+/** A playhead this far from where it should be was moved since. */
+const ASTRAY_MS = 100
 
-type MoveKind = 'jump' | 'go' | 'rec' | 'launch'
+/** What was last seen of a peer's focus: the numbers of their moves, and whether their song ran. */
+interface Seen {
+  jump: number
+  go: number
+  rec: number
+  launch: number
+  playing: boolean
+}
 
 interface LoggedLaunch {
   move: LaunchEvent
@@ -33,15 +42,27 @@ type Context = Pick<
   SyncContext,
   'bridge' | 'client' | 'shadow' | 'ids' | 'switches' | 'status' | 'clock' | 'log' | 'outputLatency'
 >
-export type OwnMoves = Pick<Capture, 'playbackHere' | 'launchesHere' | 'launchMadeAt'>
+export type OwnMoves = Pick<Capture, 'focusHere' | 'launchMadeAt'>
+
+const NOTHING_SEEN: Seen = { jump: 0, go: 0, rec: 0, launch: 0, playing: false }
+
+function seenIn({ jump, go, rec, launch = [], playing = false }: Focus, was = NOTHING_SEEN): Seen {
+  const highest = Math.max(was.launch, ...launch.map(({ n }) => n))
+  return { jump: jump?.n ?? 0, go: go?.n ?? 0, rec: rec?.n ?? 0, launch: highest, playing }
+}
+
+const startsClips = ({ what }: LaunchEvent): boolean => what === 'clip' || what === 'scene'
 
 export class TransportFollower {
   private readonly ctx: Context
   private readonly here: OwnMoves
-  /** By client id: the number of each peer's last move of every kind. */
-  private seen = new Map<string, Record<MoveKind, number>>()
+  /** By client id. */
+  private seen = new Map<string, Seen>()
+  private ownSeen = NOTHING_SEEN
   private launchLog: LoggedLaunch[] = []
-  private ownLaunchSeen = 0
+  private readonly songMoves = new SongMoves()
+  /** When the song last followed a peer; Infinity until Live has answered. */
+  private followedAt = -Infinity
 
   constructor(ctx: Context, here: OwnMoves) {
     this.ctx = ctx
@@ -56,42 +77,54 @@ export class TransportFollower {
   onPeers(peers: readonly PeerInfo[]): void {
     const before = this.seen
     this.seen = new Map()
-    const moved: Record<'jump' | 'go' | 'rec', PeerInfo[]> = { jump: [], go: [], rec: [] }
+    let jumper: Focus | undefined
+    const moves: SongMove[] = []
+    let recording: TransportEvent | undefined
     const launches: LoggedLaunch[] = []
     const seenAt = this.ctx.clock.now()
-    for (const peer of peers) {
-      const { clientId, role, focus } = peer
+    for (const { clientId, role, focus } of peers) {
       // Whoever connects again is first listed without a record. Their next one tells old moves.
       if (!focus) continue
       const was = before.get(clientId)
-      const { jump, go, rec, launch = [] } = focus
-      const highest = Math.max(was?.launch ?? 0, ...launch.map(({ n }) => n))
-      const now = { jump: jump?.n ?? 0, go: go?.n ?? 0, rec: rec?.n ?? 0, launch: highest }
-      this.seen.set(clientId, now)
+      this.seen.set(clientId, seenIn(focus, was))
       if (!was || role === 'viewer') continue
-      for (const kind of ['jump', 'go', 'rec'] as const) {
-        if (now[kind] !== 0 && now[kind] !== was[kind]) moved[kind].push(peer)
-      }
-      for (const move of launch)
+      if (focus.jump && focus.jump.n !== was.jump) jumper = focus
+      for (const move of focus.launch ?? [])
         if (move.n > was.launch) launches.push({ move, by: clientId, seenAt })
+      if (focus.rec && focus.rec.n !== was.rec) recording = focus.rec
+      moves.push(...this.newSongMoves(focus, was, clientId))
     }
-    const jumper = moved.jump.at(-1)?.focus
     if (jumper?.jump) this.followJump(jumper.jump, jumper.playing === true)
-    const toFire = this.orderLaunches(launches)
-    this.followPlayback(toFire, this.followed('go', moved.go), this.followed('rec', moved.rec))
+    this.followSong(this.orderLaunches(launches), moves, recording)
+  }
+
+  /** Live reported the person's own moves: what was followed meanwhile must not come out on top of them. */
+  onOwnMoves(): void {
+    const by = this.ctx.client.clientId ?? ''
+    this.fireOwnAgain()
+    const focus = this.here.focusHere()
+    for (const move of this.newSongMoves(focus, this.ownSeen, by)) this.songMoves.add(move)
+    // The person has put the playhead elsewhere since.
+    if ((focus.jump?.n ?? 0) !== this.ownSeen.jump) this.followedAt = -Infinity
+    this.ownSeen = seenIn(focus, this.ownSeen)
+    const { last, place } = this.songMoves
+    const own = [last, place].find((move) => move?.by === by)
+    const age = this.ageOf(own)
+    const wasFollowed = age !== null && this.followedAt >= this.ctx.clock.now() - age
+    if (!wasFollowed || !this.can('play-from-position') || this.runsAsMoved()) return
+    this.followedAt = -Infinity
+    this.fire([], this.songSet(this.songAsMoved()))
   }
 
   /** Fires this Live's own launches again where an earlier one of a peer would come out on top. */
-  onOwnLaunches(): void {
+  private fireOwnAgain(): void {
     const { client, switches, status, clock } = this.ctx
     const by = client.clientId ?? ''
     const madeAt = (n: number): number | null => this.here.launchMadeAt(n)
-    const own = this.here
-      .launchesHere()
-      .filter(({ n }) => n > this.ownLaunchSeen)
+    const own = (this.here.focusHere().launch ?? [])
+      .filter(({ n }) => n > this.ownSeen.launch)
       .map((move) => ({ move, by, firedAt: madeAt(move.n) ?? undefined, seenAt: clock.now() }))
     if (own.length === 0) return
-    this.ownLaunchSeen = Math.max(...own.map(({ move }) => move.n))
     this.pruneLog()
     const follows = switches.launches() && status.ready
     const again = follows ? ownToFireAgain(own, this.launchLog, madeAt, this.trackOfClip) : []
@@ -100,12 +133,16 @@ export class TransportFollower {
   }
 
   /** Where a playhead that stood at the move's beat when the move was heard is now. */
-  playheadNow({ at, t }: Pick<JumpEvent, 'at' | 't'>, extraMs = 0): number {
-    const { client, clock, outputLatency } = this.ctx
-    const age = heardAge(t === undefined ? null : client.fromRelayTime(t), clock.now())
+  playheadNow(move: Pick<JumpEvent, 'at' | 't'>, extraMs = 0): number {
+    const { client, outputLatency } = this.ctx
+    const age = this.ageOf(move)
     const tempo = client.doc.get(SONG_ID)?.props.tempo
     const ms = age === null ? extraMs : age + extraMs + outputLatency()
-    return playheadAfter(at, ms, typeof tempo === 'number' && tempo > 0 ? tempo : DEFAULT_TEMPO)
+    return playheadAfter(
+      move.at,
+      ms,
+      typeof tempo === 'number' && tempo > 0 ? tempo : DEFAULT_TEMPO,
+    )
   }
 
   private readonly trackOfClip = (id: string) => this.ctx.client.doc.get(id)?.parent
@@ -129,22 +166,32 @@ export class TransportFollower {
     this.apply([command]).catch(this.logged('could not move the playhead'))
   }
 
-  /** The newest of the peers' moves, unless this Live made the same start a moment earlier. */
-  private followed(kind: 'go' | 'rec', movers: readonly PeerInfo[]): TransportEvent | undefined {
-    const { switches, client } = this.ctx
-    const [newest] = movers.toSorted((a, b) => b.focus![kind]!.n - a.focus![kind]!.n)
-    const theirs = newest?.focus?.[kind]
-    if (!theirs || !switches.on(kind === 'go' ? 'play' : 'record')) return undefined
-    const mine = this.here.playbackHere()[kind]
-    if (!theirs.on || !mine?.on) return theirs
-    return followsTheirStart(mine, client.clientId ?? '', theirs, newest.clientId)
-      ? theirs
-      : undefined
+  /** Null when it isn't known, or is long past. */
+  private ageOf({ t }: Pick<JumpEvent, 't'> = {}): number | null {
+    const { client, clock } = this.ctx
+    return heardAge(t === undefined ? null : client.fromRelayTime(t), clock.now())
+  }
+
+  /** What started or stopped the song since the focus in which `was` was seen. */
+  private newSongMoves(
+    { go, rec, launch = [], playing }: Focus,
+    was: Seen,
+    by: string,
+  ): SongMove[] {
+    const { switches } = this.ctx
+    const isPressed = go !== undefined && go.n !== was.go
+    const isRecorded = rec !== undefined && rec.on && rec.n !== was.rec
+    const places = playing === true && (!was.playing || isPressed)
+    const launches = launch.filter((move) => move.n > was.launch && startsClips(move))
+    return [
+      ...(isPressed && switches.on('play') ? [{ ...go, by, places: true }] : []),
+      ...(isRecorded && switches.on('record') ? [{ ...rec, by, places: true }] : []),
+      ...(switches.on('play') ? launches : []).map((move) => ({ ...move, on: true, by, places })),
+    ]
   }
 
   private orderLaunches(fresh: LoggedLaunch[]): LoggedLaunch[] {
     if (fresh.length === 0 || !this.ctx.switches.launches() || !this.can('launch-sync')) return []
-    this.onOwnLaunches()
     this.pruneLog()
     const ordered = launchesToFire(fresh, this.launchLog, this.trackOfClip)
     this.launchLog.push(...fresh)
@@ -156,33 +203,48 @@ export class TransportFollower {
     this.launchLog = this.launchLog.filter(({ seenAt }) => seenAt >= oldest).slice(-LAUNCH_LOG_SIZE)
   }
 
-  private followPlayback(
+  private followSong(
     launches: LoggedLaunch[],
-    go?: TransportEvent,
-    rec?: TransportEvent,
+    moves: readonly SongMove[],
+    recording?: TransportEvent,
   ): void {
-    const start = [rec, go].find((move) => move?.on)
-    if ((!go && !rec) || !this.can('playback-sync')) return this.fire(launches, start)
-    const playing = (go || rec?.on) && { playing: start !== undefined }
-    const props: Props = { ...playing, ...(rec && { recording: rec.on }) }
-    if (!start || this.can('play-from-position')) {
-      return this.fire(
-        launches,
-        start,
-        this.songSet({ ...props, ...(start && this.positionNow(start)) }),
-      )
+    const rested = this.songMoves.last?.on === false || !this.here.focusHere().playing
+    for (const move of moves) this.songMoves.add(move)
+    const { last, place } = this.songMoves
+    const rec = this.ctx.switches.on('record') ? recording : undefined
+    const isMoved =
+      moves.length > 0 && (rested || !last?.on || (place !== undefined && moves.includes(place)))
+    if (isMoved || launches.some(({ move }) => startsClips(move))) this.followedAt = Infinity
+    if ((!isMoved && !rec) || !this.can('playback-sync')) return this.fire(launches)
+    const props: Props = {
+      ...(isMoved && this.songAsMoved()),
+      ...(rec && { recording: rec.on }),
     }
-    this.fire(launches, start)
-    this.startThenPlace(start, rec).catch(
+    if (!props.playing || this.can('play-from-position')) {
+      return this.fire(launches, this.songSet(props))
+    }
+    this.fire(launches)
+    this.startThenPlace(place ?? last!, rec).catch(
       this.logged('could not follow starting, stopping or recording'),
     )
   }
 
+  private songAsMoved(): Props {
+    const { last, place = last } = this.songMoves
+    return { playing: last!.on, ...(last!.on && this.positionNow(place!)) }
+  }
+
+  private runsAsMoved(): boolean {
+    const { last, place } = this.songMoves
+    const { playing, playhead } = this.here.focusHere()
+    if (!playing || !last?.on) return playing === last?.on
+    if (playhead?.t === undefined || playhead.loop || this.ageOf(place) === null) return true
+    const now = playheadAfter(playhead.at, this.ageOf(playhead) ?? 0, playhead.bpm)
+    return Math.abs(now - this.playheadNow(place!)) * 60_000 <= ASTRAY_MS * playhead.bpm
+  }
+
   /** For a Live that can't start from a position: recording begins only once the playhead is right. */
-  private async startThenPlace(
-    start: TransportEvent,
-    rec: TransportEvent | undefined,
-  ): Promise<void> {
+  private async startThenPlace(start: SongMove, rec: TransportEvent | undefined): Promise<void> {
     const { clock } = this.ctx
     const began = clock.monotonic()
     await this.apply([this.songSet({ playing: true })])
@@ -191,7 +253,7 @@ export class TransportFollower {
     if (rec) await this.apply([this.songSet({ recording: rec.on })])
   }
 
-  private launchCommand(move: LaunchEvent, start: JumpEvent = move): LiveCommand | undefined {
+  private launchCommand(move: LaunchEvent): LiveCommand | undefined {
     const { ids, shadow, switches } = this.ctx
     const { what } = move
     if (what === 'stopAll') return { c: 'launch', what }
@@ -199,14 +261,16 @@ export class TransportFollower {
     if (!shadow.has(id)) return undefined
     if (what === 'stop') return { c: 'launch', what, id }
     const plays = switches.on('play')
-    return { c: 'launch', what, id, start: plays, ...(plays && this.positionNow(start)) }
+    // A song at rest starts at its maker's beat, so that the clip waits for the same bar. The playhead is
+    // put right after that.
+    return { c: 'launch', what, id, start: plays, ...(plays && { position: move.at }) }
   }
 
-  private fire(launches: readonly LoggedLaunch[], start?: JumpEvent, last?: LiveCommand): void {
+  private fire(launches: readonly LoggedLaunch[], last?: LiveCommand): void {
     const commands: LiveCommand[] = []
     const unanswered = new Map<LoggedLaunch, number>()
     for (const launch of launches) {
-      const command = this.launchCommand(launch.move, start)
+      const command = this.launchCommand(launch.move)
       if (launch.firedAt === undefined) unanswered.set(launch, command ? commands.length : -1)
       if (command) commands.push(command)
     }
@@ -222,9 +286,10 @@ export class TransportFollower {
   }
 
   private async apply(commands: LiveCommand[]): Promise<CommandResult[]> {
-    const { bridge, shadow } = this.ctx
+    const { bridge, shadow, clock } = this.ctx
     const { results, state } = await bridge.apply(commands)
     shadow.apply(shadow.withoutOvertaken(state))
+    if (this.followedAt === Infinity) this.followedAt = clock.now()
     return results
   }
 
