@@ -2,14 +2,7 @@
 // `Capture` serves one run. It reaches the other workers only through the context and the Reconciler's
 // hooks.
 import { movedChains } from '@vantoro/core'
-import type {
-  DocOp,
-  Focus,
-  Json,
-  Props,
-  SyncChange,
-  SyncSwitchName,
-} from '@vantoro/core'
+import type { DocOp, Focus, Json, Props, SyncChange, SyncSwitchName } from '@vantoro/core'
 import type {
   BlobManager,
   FailedShare,

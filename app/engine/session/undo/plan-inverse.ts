@@ -122,10 +122,13 @@ class InversePlanner {
     })
     // Back on its track first, a clip then finds its slot free.
     const {
+      kinds = [],
       moves = [],
       slots = [],
       others = [],
     } = Object.groupBy(edits, (op) => {
+      // A flattened track takes its MIDI clips back only once it is a MIDI track again.
+      if (op.op === 'set' && 'kind' in op.props) return 'kinds'
       if (this.doc.get(op.id)?.type !== 'clip') return 'others'
       if (op.op === 'move') return 'moves'
       return op.op === 'set' && 'scene' in op.props ? 'slots' : 'others'
@@ -134,6 +137,7 @@ class InversePlanner {
     return [
       ...first,
       ...creates.filter((op) => !isInClip(op)),
+      ...kinds,
       ...moves,
       ...slots,
       ...creates.filter(isInClip),
@@ -180,10 +184,10 @@ class InversePlanner {
     this.kept++
   }
 
+  /** Also what lies elsewhere and goes with it: the clips of a scene, the automation of a device. */
   private holdsOthersWork(id: string): boolean {
-    return this.doc
-      .children(id)
-      .some((child) => !this.isNew(child.id) || this.holdsOthersWork(child.id))
+    const { deleted } = this.doc.deletionEffects(id)
+    return deleted.values().some((one) => one !== id && !this.isNew(one))
   }
 
   /** Somebody else changed the automation that the step drew. */

@@ -89,6 +89,7 @@ test('what somebody else changed since is left alone and counted', () => {
     ],
     [[track('t002')], [device('d001', 't002')], []],
     [[device('d001', 't001'), set('t001', { name: 'Lead' })], [{ op: 'delete', id: 't001' }], []],
+    [[scene('s001')], [slotClip('c001', 't001', 's001')], []],
     [[pan], [{ op: 'splice', id: pan.id, from: 4, to: 4, points: [[4, 0.7]] }], []],
     // A track plays one instrument.
     [[{ op: 'delete', id: 'd009' }], [synth], []],
@@ -126,6 +127,14 @@ test('each clip gets its own slot back', () => {
     changesOf(doc, planInverse(changesOf(doc, step), doc).ops)
     deepEqual(slots(), before)
   }
+})
+
+test('a track that was flattened takes its clips back', () => {
+  const doc = Doc.empty()
+  changesOf(doc, [track('t001'), scene('s001'), slotClip('c001', 't001', 's001')])
+  const changes = changesOf(doc, [{ op: 'delete', id: 'c001' }, set('t001', { kind: 'audio' })])
+  changesOf(doc, planInverse(changes, doc).ops)
+  deepEqual([doc.get('t001')?.props.kind, doc.has('c001')], ['midi', true])
 })
 
 test('a lane that one step deleted and drew again comes back as it was', () => {
