@@ -324,6 +324,28 @@ for (const [name, rearrange, isKept] of [
   })
 }
 
+test('a sound lasts that was picked while a collaborator rearranged the rack twice', async (t) => {
+  const { ann, ben, id, settle, clock, assertHeard } = await rackOnDrives(t)
+  await ben.do.addChain({ id, chain: { name: 'B', devices: [REVERB] } })
+  await clock.runAsync(1200)
+  await ann.do.pickSound({ id, inner: '0.0', sound: 'bells' })
+  await clock.runAsync(2500)
+  await addReverb(ben, id)
+  await settle(70)
+  assertHeard(/bells/)
+})
+
+test('what somebody adds to a rack that Live still reads is shared', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t, { ben: { habits: { firstRead: 4000 } } })
+  const id = await addRack(ann, track, REVERB)
+  await clock.until(() => ben.live.set.tree.get(id)?.inside?.chains?.length === 1)
+  await clock.runAsync(600)
+  await ben.do.addInner({ id, at: '0.1', device: GLASS })
+  await settle()
+  equal(inside(ann, id).length, 2)
+  assertSameSets(ann, ben)
+})
+
 for (const [name, rearrange, isBusy, isRestarted] of [
   ['changes places in a rack that a busy Live saves late', swapInner, true, false],
   ['changes places in a rack while the drive is away', swapInner, false, false],

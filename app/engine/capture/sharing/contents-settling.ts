@@ -108,6 +108,11 @@ export class ContentsSettling {
     return youngest < takeSettleMs && this.deps.person.nobody()
   }
 
+  /** Whether a first digest is of what the app loaded. Whoever is at work may have changed it already. */
+  firstAfterLoad(docId: string): boolean {
+    return this.records.loadSettling(docId) && this.deps.person.nobody()
+  }
+
   /** Whether the change is Live's own. Asked when the digest is reported. */
   isLivesOwn(change: DigestChange): boolean {
     if (this.settledAfterLoad(change)) return true

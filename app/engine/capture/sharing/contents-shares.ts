@@ -107,7 +107,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     }
     const isLivesOwn =
       known === undefined
-        ? settling.takeSettling() || records.loadSettling(id) || this.cameEmpty(live, id)
+        ? settling.takeSettling() || settling.firstAfterLoad(id) || this.cameEmpty(live, id)
         : settling.isLivesOwn({ live, node, known, digest })
     if (isLivesOwn) {
       records.noteKnown(id, { digest })

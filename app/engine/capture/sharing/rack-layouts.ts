@@ -95,9 +95,14 @@ export class RackLayouts {
     if (sig && inners && layouts) keepLatest(layouts, sig, inners, LAYOUTS_KEPT)
   }
 
+  /** The layout for which the session has the rack's sounds. */
+  sessionSig(docId: string): string | undefined {
+    return [...(this.racks.get(docId)?.layouts.keys() ?? [])].at(-1)
+  }
+
   /** Where the session has the sound of the inner object, if it was there before the rack was rearranged. */
   placeInSession(docId: string, object: string): SoundPlace | undefined {
-    const sig = [...(this.racks.get(docId)?.layouts.keys() ?? [])].at(-1)
+    const sig = this.sessionSig(docId)
     const path = sig && this.placeIn(docId, sig, object)
     return path ? { sig, path } : undefined
   }

@@ -244,7 +244,10 @@ export class RackPlugins {
     const sig = rackSig(live)
     const cleared: Props = {}
     const carried: Props = {}
-    for (const key of soundKeys(node)) {
+    // Under a layout that the session's contents no longer have stands only what was picked since.
+    const session = this.layouts.sessionSig(node.id)
+    const isLate = (key: string): number => Number(parseNestedSoundKey(key)?.sig !== session)
+    for (const key of soundKeys(node).sort((a, b) => isLate(a) - isLate(b))) {
       const was = parseNestedSoundKey(key)
       if (!was || (was.sig === sig && !all)) continue
       cleared[key] = null
