@@ -1,6 +1,7 @@
 import { deepEqual, equal, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import { assertSameSets, band, rearrange } from '../world/index.ts'
+import { duo } from './contents.testing.ts'
 
 test("the host's Set becomes the guest's, and edits of either stand in both", async (t) => {
   const { ann, ben, settle, logged } = await band(t)
@@ -36,4 +37,23 @@ test('a large Set is uploaded in slices, and what its host does meanwhile is sha
   const { confirmedDoc } = session.client
   deepEqual([confirmedDoc.get(first!)?.props.name, confirmedDoc.has(last!)], ['Meanwhile', false])
   deepEqual(ann.problems, [])
+})
+
+test('of two Looper takes that end within a second the later one counts, and undo brings the other back', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Looper' })
+  await settle(70)
+  const heard = () =>
+    [ann, ben].map(({ live }) => {
+      const loop = Buffer.from(live.set.get(id).inside?.loop ?? [])
+      return ['verse', 'chorus'].filter((take) => loop.includes(take)).join()
+    })
+  await ben.do.recordLoop({ id, audio: 'verse' })
+  await clock.runAsync(700)
+  await ann.do.recordLoop({ id, audio: 'chorus' })
+  await settle()
+  deepEqual(heard(), ['chorus', 'chorus'])
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  deepEqual(heard(), ['verse', 'verse'])
 })

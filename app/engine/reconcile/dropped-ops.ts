@@ -1,6 +1,6 @@
 // The relay refused operations of this peer: Live gets the session's state back, or keeps an object
 // that the session won't have, and the person is told.
-import { needsOf } from '@vantoro/core'
+import { isFileRef, isNestedSoundKey, needsOf } from '@vantoro/core'
 import type { Clock, DocChange, DocNode, DocOp, DroppedOp, SetOp } from '@vantoro/core'
 import { sameValue, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
@@ -12,10 +12,12 @@ import type { ReconcilerEvents } from './options.ts'
 /** The delete of the parent may reach this peer after the refusal. */
 const PARENT_LOOK_MS = 1500
 const PARENT_GONE_MS = 60_000
+/** Longer than the lease that an edit takes on its keys at the relay. */
+const AFTER_LEASE_MS = 1500
 
 type Context = Pick<
   SyncContext,
-  'client' | 'shadow' | 'ids' | 'localOnly' | 'notify' | 'problem' | 'log'
+  'client' | 'shadow' | 'ids' | 'localOnly' | 'notify' | 'problem' | 'log' | 'submit'
 >
 
 type RefusalTest = (node: DocNode, op: SetOp, keys: readonly string[]) => boolean
@@ -23,6 +25,10 @@ type RefusalTest = (node: DocNode, op: SetOp, keys: readonly string[]) => boolea
 /** It asked for what the document holds anyway. */
 const saidTheSame: RefusalTest = (node, { props }, keys) =>
   keys.every((key) => key in props && sameValue(props[key], node.props[key] ?? null, key))
+
+/** A rack's new contents were taken. The sound that somebody picked inside meanwhile will follow them. */
+const onlyOthersSounds: RefusalTest = (_, { props }, keys) =>
+  'preset' in props && keys.every(isNestedSoundKey)
 
 /** It asked only for a name that Live derived by itself. */
 const livesOwnName: RefusalTest = (node, { props }, keys) =>
@@ -104,7 +110,10 @@ export class DroppedOps {
     if (code === 'busy') {
       const refused = keys?.length ? keys : Object.keys('props' in op ? op.props : {})
       const unnoticed =
-        op.op === 'set' && (this.rechecks.retryRefused(op, refused) || this.isHarmless(op, refused))
+        op.op === 'set' &&
+        (this.takeAgain(op, refused) ||
+          this.rechecks.retryRefused(op, refused) ||
+          this.isHarmless(op, refused))
       if (!unnoticed) {
         const who = holder || 'someone'
         ctx.notify(`Vantoro: ${who} is editing this right now — your change was undone`)
@@ -122,6 +131,20 @@ export class DroppedOps {
     }
   }
 
+  /**
+   * A Looper's take that ended just after somebody else's exists nowhere else. The last one counts, so it is
+   * shared again, and theirs can be had back by undo.
+   */
+  private takeAgain({ id, props }: SetOp, keys: readonly string[]): boolean {
+    if (!keys.includes('loop') || !isFileRef(props.loop)) return false
+    this.clock.after(AFTER_LEASE_MS, () => {
+      this.ctx.submit({ op: 'set', id, props })
+      this.dirty.mark(id)
+      this.dirty.soon()
+    })
+    return true
+  }
+
   private parentRefused(id: string, parent: string, reason: string): void {
     this.clock.after(PARENT_LOOK_MS, () => {
       // A conflict keeps the parent here, or it came back: what is in it is shared with it.
@@ -136,7 +159,10 @@ export class DroppedOps {
 
   private isHarmless(op: SetOp, keys: readonly string[]): boolean {
     const node = this.ctx.client.doc.get(op.id)
-    return node !== undefined && (saidTheSame(node, op, keys) || livesOwnName(node, op, keys))
+    return (
+      node !== undefined &&
+      [saidTheSame, onlyOthersSounds, livesOwnName].some((test) => test(node, op, keys))
+    )
   }
 
   private goneLately(docId: string): boolean {

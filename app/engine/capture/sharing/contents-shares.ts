@@ -5,6 +5,7 @@ import type { DocNode, FileRef } from '@vantoro/core'
 import {
   CONTENTS,
   KeyedTimers,
+  heldPreset,
   fileHash,
   innerPlugins,
   leftOutMessage,
@@ -188,8 +189,11 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
       const fields = { node: node.id, files: files.length, was: was.digest, digest: start.digest }
       scope.ctx.log.info('shared what changed in a device', fields)
       this.tellLeftOut(node.id, prepared)
-    } else scope.set(node.id, chains)
-    scope.ctx.ids.chains.shared(node.id)
+      scope.ctx.ids.chains.shared(node.id)
+    } else if (!heldPreset(records, node).behind) {
+      scope.set(node.id, chains)
+      scope.ctx.ids.chains.shared(node.id)
+    }
     this.deps.racks.contentsShared(live)
     this.recheck(live, start)
   }
