@@ -19,7 +19,7 @@ export interface InviteRequest {
   emailLink: boolean
   room: string
   /** The tokens of the accounts that the host has banned. */
-  banned?: readonly string[]
+  banned: readonly string[]
 }
 
 export interface InviteSendResult {
@@ -27,15 +27,14 @@ export interface InviteSendResult {
   name?: string
 }
 
-interface SentInvite {
+export interface SentInvite extends Pick<InviteRequest, 'email' | 'access'> {
   id: string
   /** The invitee's user id. */
   account: string
-  request: InviteRequest
 }
 
 export interface RenewedInvite {
-  request: InviteRequest
+  invite: SentInvite
   /** Absent when it couldn't be sent. */
   result?: InviteSendResult
 }
@@ -81,7 +80,7 @@ export class InviteSender {
 
   /** The invites to the room that went to the account with this token. Gives how many were withdrawn. */
   async withdrawFor(room: string, token: string): Promise<number> {
-    const all = this.sent.get(room) ?? []
+    const all = this.sentTo(room)
     const theirs = all.filter(({ account }) => accountToken(room, account) === token)
     this.sent.set(
       room,
@@ -98,28 +97,33 @@ export class InviteSender {
     return withdrawn
   }
 
+  sentTo(room: string): readonly SentInvite[] {
+    return this.sent.get(room) ?? []
+  }
+
+  /** What an earlier run of the app sent. */
+  restore(room: string, sent: readonly SentInvite[]): void {
+    if (!this.sent.has(room)) this.sent.set(room, [...sent])
+  }
+
   /** The room has new links: whoever hasn't answered an invite yet gets another one. */
-  renew(
-    room: string,
-    linkFor: (access: InviteRequest['access']) => string,
-  ): Promise<RenewedInvite[]> {
-    const renewed = this.renewing.then(() => this.renewAll(room, linkFor))
+  renew(room: string, requestFor: (invite: SentInvite) => InviteRequest): Promise<RenewedInvite[]> {
+    const renewed = this.renewing.then(() => this.renewAll(room, requestFor))
     this.renewing = renewed
     return renewed
   }
 
-  private async renewAll(room: string, linkFor: Parameters<InviteSender['renew']>[1]) {
-    const sent = this.sent.get(room) ?? []
+  private async renewAll(room: string, requestFor: (invite: SentInvite) => InviteRequest) {
+    const sent = this.sentTo(room)
     this.sent.delete(room)
     const renewed: RenewedInvite[] = []
-    for (const { id, request } of sent) {
+    for (const invite of sent) {
       try {
-        if (!(await this.account.withCloud((api) => api.withdrawInvite(id)))) continue
-        const link = linkFor(request.access)
-        renewed.push({ request, result: await this.send({ ...request, link }) })
+        if (!(await this.account.withCloud((api) => api.withdrawInvite(invite.id)))) continue
+        renewed.push({ invite, result: await this.send(requestFor(invite)) })
       } catch (error) {
         this.options.log.info("an invite wasn't sent anew", { error: messageOf(error) })
-        renewed.push({ request })
+        renewed.push({ invite })
       }
     }
     return renewed
@@ -132,7 +136,7 @@ export class InviteSender {
       api.lookupInvitee(email),
     )
     if (!account || !user) return { status: 'no-account' }
-    if (banned?.includes(accountToken(room, user.id)))
+    if (banned.includes(accountToken(room, user.id)))
       throw new AccountError(`${user.name} is banned from this session: lift the ban first.`)
     const payload = JSON.stringify({
       v: 1,
@@ -154,10 +158,8 @@ export class InviteSender {
     const { id } = await this.account.withCloud((api) =>
       api.sendInvite({ email, sessionName: session, access, sealed }),
     )
-    this.sent.set(
-      room,
-      [...(this.sent.get(room) ?? []), { id, account: user.id, request }].slice(-KEPT_PER_ROOM),
-    )
+    const invite = { id, account: user.id, email, access }
+    this.sent.set(room, [...this.sentTo(room), invite].slice(-KEPT_PER_ROOM))
     return { status: 'sent', name: user.name }
   }
 }

@@ -1,7 +1,7 @@
 // Invites by e-mail address: those that wait for this person, and those they send from a session.
 import { messageOf, textOf } from '@vantoro/core'
 import { InviteInbox, InviteSender, parseLink, refusedWith } from '../../access/index.ts'
-import type { AccountManager } from '../../access/index.ts'
+import type { AccountManager, InviteRequest, SentInvite } from '../../access/index.ts'
 import { ServiceError } from '../base/index.ts'
 import type { CallTable, Flow, Params, ServiceContext } from '../base/index.ts'
 import type { OpenedLinks } from '../home/opened-links.ts'
@@ -22,6 +22,18 @@ const OLD_LINK =
   'The link mailed to them opens the session no more, as new invite links were made. If they have yet to join, invite them again.'
 const NOT_RENEWED =
   "New invite links were made, and theirs couldn't be sent to them: invite them again."
+
+/** With the session's present link. */
+function requestFor(
+  { view, hosting }: RunningSession,
+  email: string,
+  wanted: 'edit' | 'view',
+  emailLink = false,
+): InviteRequest {
+  const { link, access } = inviteLink(view, wanted)
+  const banned = hosting?.record.banned?.map(({ token }) => token) ?? []
+  return { email, access, link, session: view.name, emailLink, room: view.id, banned }
+}
 
 export interface InvitesDeps {
   account: AccountManager
@@ -62,7 +74,10 @@ export class InvitesFlow implements Flow {
       for (const { from } of state.invites.incoming)
         if (from.picture) deps.pictures.fetchCloudPicture(from.picture)
     })
-    events.on('sessionStarted', ({ link }) => this.inbox.joined(link.room))
+    events.on('sessionStarted', ({ link, hosting }) => {
+      this.inbox.joined(link.room)
+      this.sender.restore(link.room, hosting?.record.invites ?? [])
+    })
     events.on('linksRenewed', (run) => void this.renewInvites(run))
     events.on('linkOpened', (opened) => {
       if (opened.kind === 'invite') void this.openInviteLink(opened.id, opened.invite)
@@ -101,27 +116,29 @@ export class InvitesFlow implements Flow {
       throw new ServiceError("That doesn't look like an email address.")
     if (email === this.deps.account.identity?.email.toLowerCase())
       throw new ServiceError("That's your own email address.")
-    const { link, access } = inviteLink(view, params.access === 'view' ? 'view' : 'edit')
     const emailLink = params.emailLink === true
+    const request = requestFor(run, email, params.access === 'view' ? 'view' : 'edit', emailLink)
     if (emailLink && view.relay.private) throw new ServiceError(notByMail(view.role))
 
-    const banned = run.hosting?.record.banned?.map(({ token }) => token)
-    const request = {
-      email,
-      access,
-      link,
-      session: view.name,
-      emailLink,
-      room: view.id,
-      ...(banned && { banned }),
-    }
     const result = await this.sender.send(request).catch((error: unknown) => {
       if (refusedWith(error, 'sign_in_required')) throw error
       log.info("an invite wasn't sent", { error: messageOf(error) })
       return { status: 'failed' as const, reason: messageOf(error) }
     })
     this.noteInvited(run, request, result)
+    this.rememberSent(run)
     return result
+  }
+
+  /** They may wait for days, and new links must reach them. */
+  private rememberSent(run: RunningSession): void {
+    if (!run.hosting) return
+    run.hosting.record.invites = [...this.sender.sentTo(run.link.room)]
+    run
+      .remember()
+      .catch((error: unknown) =>
+        this.ctx.log.warn("couldn't save who is invited", { error: messageOf(error) }),
+      )
   }
 
   private noteInvited(
@@ -144,8 +161,9 @@ export class InvitesFlow implements Flow {
     for (const mailed of view.invited ?? [])
       if (mailed.status === 'emailed')
         this.noteInvited(run, mailed, { status: 'failed', reason: OLD_LINK })
-    const linkFor = (access: 'edit' | 'view'): string => inviteLink(view, access).link
-    for (const { request, result } of await this.sender.renew(view.id, linkFor))
-      this.noteInvited(run, request, result ?? { status: 'failed', reason: NOT_RENEWED })
+    const again = ({ email, access }: SentInvite): InviteRequest => requestFor(run, email, access)
+    for (const { invite, result } of await this.sender.renew(run.link.room, again))
+      this.noteInvited(run, invite, result ?? { status: 'failed', reason: NOT_RENEWED })
+    this.rememberSent(run)
   }
 }

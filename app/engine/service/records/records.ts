@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import { isPlainObject } from '@vantoro/core'
 import { parseLink } from '../../access/index.ts'
+import type { SentInvite } from '../../access/index.ts'
 import { sameStamp } from '../../live/index.ts'
 import type { Computer, FileStamp } from '../../live/index.ts'
 import { UNTITLED, setNameOfPath } from '../../session/index.ts'
@@ -53,6 +54,8 @@ export interface HostedRecord extends SessionRecord {
   private?: { key: PrivateKey }
   /** Nobody is invited to a session that won't let them in. */
   banned?: BannedAccount[]
+  /** To those who may have yet to answer. */
+  invites?: SentInvite[]
   /** The room was made for the Set, and may hold only a part of it: its first start hasn't finished. */
   partial?: boolean
 }
@@ -99,13 +102,16 @@ const isHosted = (value: unknown): value is HostedRecord =>
     { ownerKey: 'string', partial: 'boolean' },
   ) &&
   (value.private === undefined || isPrivateRecord(value.private)) &&
-  (value.banned === undefined || isBannedList(value.banned))
+  isListOf(value.banned, ['ban', 'token']) &&
+  isListOf(value.invites, ['id', 'account', 'email', 'access'])
 
-const isBannedList = (value: unknown): boolean =>
-  Array.isArray(value) &&
-  value.every(
-    (one) => isPlainObject(one) && typeof one.ban === 'string' && typeof one.token === 'string',
-  )
+/** Whether it is absent, or a list of records with these texts. */
+const isListOf = (value: unknown, texts: string[]): boolean =>
+  value === undefined ||
+  (Array.isArray(value) &&
+    value.every(
+      (one) => isPlainObject(one) && texts.every((name) => typeof one[name] === 'string'),
+    ))
 
 function isPrivateRecord(value: unknown): boolean {
   const key = isPlainObject(value) && value.key
