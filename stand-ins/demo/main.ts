@@ -1,23 +1,34 @@
 // `npm start`: runs the demo until Ctrl+C.
 import { mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { messageOf } from '@vantoro/core'
 import { thisComputer } from '../../app/engine/live/index.ts'
 import { SOURCE_ROOT } from '../../app/main/shell/index.ts'
 import { startDemo } from './demo.ts'
 
+const RUNS = join(SOURCE_ROOT, '.demo')
+
 /** Each run starts afresh in a folder named after its process, and leaves its logs there until the next. */
 function freshFolder(): string {
-  const runs = join(SOURCE_ROOT, '.demo')
   const { pid, processExists } = thisComputer()
-  mkdirSync(runs, { recursive: true })
-  for (const run of readdirSync(runs).filter((name) => /^\d+$/.test(name))) {
+  mkdirSync(RUNS, { recursive: true })
+  for (const run of readdirSync(RUNS).filter((name) => /^\d+$/.test(name))) {
     if (Number(run) !== pid && processExists(Number(run))) continue
-    rmSync(join(runs, run), { recursive: true, force: true })
+    rmSync(join(RUNS, run), { recursive: true, force: true })
   }
-  return join(runs, String(pid))
+  return join(RUNS, String(pid))
 }
 
-const starting = startDemo(freshFolder(), { lending: process.env.KESTRIN_LEND === '1' })
+function folderOrExit(): string {
+  try {
+    return freshFolder()
+  } catch (error) {
+    console.error(`The demo keeps its files in ${RUNS}, which can't be written: ${messageOf(error)}`)
+    process.exit(1)
+  }
+}
+
+const starting = startDemo(folderOrExit(), { lending: process.env.KESTRIN_LEND === '1' })
 let stopping: Promise<void> | undefined
 
 // npm passes Ctrl+C on although the terminal has sent it here too, so it may arrive twice.

@@ -1,6 +1,6 @@
 // Shows a collaborator's batch: in the window's feed, in Live's status line, and as a flash on what it
 // changed.
-import { flashTargets, isNestedSoundKey, limitLines, summarizeChanges } from '@vantoro/core'
+import { flashTargets, limitLines, reportedChanges, summarizeChanges } from '@vantoro/core'
 import type { BatchMessage, DocChange } from '@vantoro/core'
 import { BurstWatch } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
@@ -9,19 +9,6 @@ import type { Activity } from './options.ts'
 const LINES_SHOWN = 2
 /** An older batch is part of a catch-up. */
 const FLASH_MAX_AGE_MS = 60_000
-const HEAL_KEYS = ['preset', 'presetFiles', 'presetSig']
-/** What follows a new device once its maker's Live has written it to a file. */
-const FOLLOWING_KEYS = new Set(
-  HEAL_KEYS.concat(
-    'pluginState',
-    'pluginId',
-    'pluginSig',
-    'pluginBase',
-    'pcontent',
-    'blob',
-    'blobSig',
-  ),
-)
 
 type Context = Pick<SyncContext, 'client' | 'clock' | 'switches' | 'notify' | 'flash'>
 
@@ -54,21 +41,12 @@ export class ActivityReporter {
     }
   }
 
-  /** Not what this Live keeps to itself, and not the first or the healed contents, which are nobody's edit. */
+  /** Not what this Live keeps to itself. */
   private shown(changes: readonly DocChange[]): DocChange[] {
     const { client, switches } = this.ctx
-    const healed = new Set(
-      changes.flatMap((change) =>
-        change.kind === 'set' && change.key === 'presetSig' ? change.id : [],
-      ),
-    )
-    return changes.filter((change) => {
-      if (change.kind !== 'set') return true
-      const follows = FOLLOWING_KEYS.has(change.key) || isNestedSoundKey(change.key)
-      if (follows && change.prev === undefined) return false
-      if (healed.has(change.id) && HEAL_KEYS.includes(change.key)) return false
-      const type = client.doc.get(change.id)?.type
-      return type === undefined || !switches.held(type, change.key)
+    return reportedChanges(client.doc, changes).filter((change) => {
+      const type = change.kind === 'set' && client.doc.get(change.id)?.type
+      return !type || !switches.held(type, change.key)
     })
   }
 }

@@ -186,7 +186,11 @@ export class ActivityFeed {
     } else if (burst.isEmpty) {
       this.bursts.delete(entry)
       this.items.splice(this.items.indexOf(entry), 1)
-    } else Object.assign(entry, { count: (entry.count ?? 1) + 1, since: burst.first, at })
+    } else {
+      Object.assign(entry, { count: (entry.count ?? 1) + 1, since: burst.first, at })
+      this.items.splice(this.items.indexOf(entry), 1)
+      this.items.unshift(entry)
+    }
   }
 
   private putFirst(entry: ActivityEntry): void {

@@ -447,6 +447,7 @@ export {
   gistOf,
   isArrangementClip,
   isReportedLate,
+  reportedChanges,
   keyLabel,
   label,
   laneLosers,

@@ -15,7 +15,13 @@ function readConfig(): RelayConfig | null {
 }
 
 function fail(error: unknown): void {
-  console.error(error instanceof Error ? error.message : error)
+  const { code, port } = error as { code?: string; port?: number }
+  const reason = error instanceof Error ? error.message : error
+  console.error(
+    code === 'EADDRINUSE'
+      ? `Another program uses port ${port}: end it, or choose another port with --port.`
+      : reason,
+  )
   process.exitCode = 1
 }
 

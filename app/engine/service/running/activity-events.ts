@@ -1,7 +1,7 @@
 // What happens in a session, as the person sees it: the activity list, problems, file transfers and the
 // state of arrangement automation.
 import { summarizeChanges } from '@vantoro/core'
-import type { SyncChange } from '@vantoro/core'
+import type { Cancel, DocChange } from '@vantoro/core'
 import { REPORTED_UNSHOWN, UNSHOWN_PROBLEMS } from '../../context/index.ts'
 import type { Problem } from '../../context/index.ts'
 import { saveKeys } from '../../reconcile/index.ts'
@@ -13,6 +13,7 @@ import type { SessionView } from '../types/index.ts'
 import { actorOf } from './people.ts'
 import type { RunningSession } from './running-session.ts'
 
+const GATHER_MS = 15
 const MAX_TRANSFERS = 30
 const TRANSFER_FAILED = "Couldn't transfer it. Vantoro tries again when it can."
 const DRAWN_LIVE = 'Shared as you draw it'
@@ -49,7 +50,26 @@ export class ActivityEvents implements Flow {
       run.pushActivity({ kind: 'edit', actor: actorOf(peer ?? { name, color }), lines: items })
     })
     // Not through `run.on`: most changes of the document leave the state as it is.
-    run.defer(client.on('change', (change) => this.onDocChange(run, change)))
+    const own: DocChange[] = []
+    let stopTimer: Cancel | undefined
+    run.defer(() => stopTimer?.())
+    const tell = (): void => {
+      const lines = summarizeChanges(client.doc, own.splice(0))
+      run.pushActivity({ kind: 'edit', actor: run.me, lines }, true)
+    }
+    // One action in Live comes as many changes: told together, as the others read it.
+    run.defer(
+      client.on('change', (change) => {
+        if (change.origin !== 'local' || change.kind !== 'edit') return
+        // The person has the conflict itself before them.
+        const told = change.changes.filter(
+          (one) => one.kind !== 'create' || one.node.type !== 'conflict',
+        )
+        if (told.length === 0) return
+        if (own.length === 0) stopTimer = this.ctx.computer.clock.after(GATHER_MS, tell)
+        own.push(...told)
+      }),
+    )
     run.on(session, 'problem', (problem) => this.onProblem(run, problem))
     run.on(session, 'pauseWait', () => run.tell(WAITS_FOR_PAUSE))
     run.on(session, 'takeMoved', (move) => run.tell(takeText(move)))
@@ -71,14 +91,6 @@ export class ActivityEvents implements Flow {
     if (current?.view.automation.state !== 'watching') return
     if (current.session.automation?.isRealTime) current.view.automation.detail = DRAWN_LIVE
     else delete current.view.automation.detail
-  }
-
-  private onDocChange(run: RunningSession, change: SyncChange): void {
-    if (change.origin !== 'local' || change.kind !== 'edit' || change.changes.length === 0) return
-    const lines = summarizeChanges(run.session.client.doc, change.changes).filter(
-      ({ text }) => !text.startsWith('has an offline edit'),
-    )
-    run.pushActivity({ kind: 'edit', actor: run.me, lines }, true)
   }
 
   private onProblem(run: RunningSession, problem: Problem): void {

@@ -68,7 +68,7 @@ export async function ensureRelay(
   const inviteUrl =
     advertised(options.advertise, String(embedded.port)) ?? embedded.urls[0] ?? embedded.url
   return {
-    url: lan ? inviteUrl : embedded.url,
+    url: embedded.url,
     inviteUrl,
     embedded,
     ...(createToken && { createToken }),

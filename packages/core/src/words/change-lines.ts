@@ -14,7 +14,7 @@ import { isReported, setLine } from './property-lines.ts'
 import { findTakeLaneMoves, takeLaneMoveLine } from './take-lane-moves.ts'
 import type { TakeLaneMoves } from './take-lane-moves.ts'
 import { targetOwner } from './target-labels.ts'
-import { isUnreported } from './unreported.ts'
+import { reportedChanges } from './unreported.ts'
 
 type Change<K extends DocChange['kind']> = Extract<DocChange, { kind: K }>
 
@@ -69,7 +69,7 @@ const isAutomation = (node: DocNode): boolean => hasPoints(node.type)
 /** `doc` is the document after the changes, which are in the order in which they were applied. */
 export function summarizeChanges(doc: Doc, changes: readonly DocChange[]): ChangeLine[] {
   const summary = new Summary(doc, findTakeLaneMoves(changes))
-  for (const change of changes) summary.tell(change)
+  for (const change of reportedChanges(doc, changes)) summary.tell(change)
   return summary.lines()
 }
 
@@ -162,7 +162,7 @@ class Summary {
     if (node.type === 'note') {
       this.notes.edit(id, node.parent)
     } else if (isReported(node.type)) {
-      if (isUnreported(node, change) || this.deleted.has(sendReturn(key))) return
+      if (this.deleted.has(sendReturn(key))) return
       list.add(setLine(doc, node, change), id, this.about(node, key))
     } else if (node.type === 'envelope' && key === 'loop') {
       list.add(envelopeLoopLine(doc, node, value, prev), id, `loop:${id}`)

@@ -62,4 +62,4 @@ export {
   targetOwner,
 } from './target-labels.ts'
 export { describeTrackKey } from './track-lines.ts'
-export { isReportedLate } from './unreported.ts'
+export { isReportedLate, reportedChanges } from './unreported.ts'

@@ -24,6 +24,8 @@ export const SAMPLE_EDITS: [lines: string[], ...ops: DocOp[]][] = [
     set('t002', { inType: 't:t001', monitor: 1 }),
   ],
   [['added return track “A-Reverb”'], create('return', 'r001', { name: 'A-Reverb' })],
+  // Live's own first value of a send.
+  [[], set('t001', { 'send:r001': 0 })],
   [['changed the send to “A-Reverb” on track “Bass”'], set('t001', { 'send:r001': 0.5 })],
   [
     ['switched off the send from track “Bass” to “A-Reverb”'],

@@ -121,11 +121,11 @@ export class BlobStore {
     return createReadStream(this.path(sha256), { ...range, highWaterMark: READ_CHUNK })
   }
 
-  /** Deletes a file that nothing references any more. Returns whether it did. */
-  async remove(sha256: string): Promise<boolean> {
+  /** Deletes a file that nothing references any more, or whichever. Returns whether it did. */
+  async remove(sha256: string, evenUsed = false): Promise<boolean> {
     if (!SHA256_RE.test(sha256)) return false
     return this.locks.take(sha256, async () => {
-      if (this.inUse(sha256)) return false
+      if (!evenUsed && this.inUse(sha256)) return false
       return rm(this.path(sha256)).then(
         () => true,
         () => false,

@@ -1,15 +1,17 @@
 import assert from 'node:assert/strict'
+import { readdirSync } from 'node:fs'
 import { mkdtemp, readdir, rm } from 'node:fs/promises'
 import { hash } from 'node:crypto'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { noopLogger } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
 import { Metrics } from '../metrics.ts'
 import { RoomManager } from '../room/index.ts'
 import { Store } from '../store/index.ts'
-import { BlobStore, expireRooms, startExpiry } from './index.ts'
+import { BlobStore, expireRooms, forgetSession, startExpiry } from './index.ts'
 
 const DAY = 24 * 60 * 60 * 1000
 
@@ -76,4 +78,46 @@ test('sessions expire at the start and every six hours until the relay stops', a
   assert.equal(rooms.record(second), null)
   await stop()
   assert.equal(clock.pending, 0)
+})
+
+test('a session in use for longer than the limit stays when its people have just left', async (t) => {
+  const { clock, deps, rooms, session } = await newRelay(t)
+  const id = await session()
+  let inUse = true
+  rooms.inUse = () => inUse
+  for (let day = 0; day < 9; day++) {
+    clock.run(DAY)
+    await expireRooms(deps, 7 * DAY, clock.now())
+  }
+  inUse = false
+  await expireRooms(deps, 7 * DAY, clock.now())
+  assert.ok(rooms.record(id))
+})
+
+test('files whose deletion was cut off go when the relay starts again', async (t) => {
+  const { clock, deps, files, session, store } = await newRelay(t)
+  const id = await session('kick', 'snare')
+  store.deleteRoom(id)
+  assert.equal(await files(), 2)
+  const stop = startExpiry(deps, 0, clock)
+  while (store.deletions().length > 0) await setImmediate()
+  assert.equal(await files(), 0)
+  await stop()
+})
+
+test('on a full disk a session can still be deleted', async (t) => {
+  const { deps, files, rooms, session, store } = await newRelay(t)
+  const id = await session('kick')
+  const deleteRoom = store.deleteRoom.bind(store)
+  store.deleteRoom = (room) => {
+    if (
+      readdirSync(deps.blobs.dir, { recursive: true, encoding: 'utf8' }).some(
+        (name) => name.length > 64,
+      )
+    )
+      throw new Error('database or disk is full')
+    return deleteRoom(room)
+  }
+  await forgetSession(deps, id)
+  assert.deepEqual([rooms.record(id), await files()], [null, 0])
 })

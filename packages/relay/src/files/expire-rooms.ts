@@ -19,21 +19,31 @@ interface ExpiryDeps {
 
 /** Deletes unused sessions now and every few hours. The returned function ends that. */
 export function startExpiry(deps: ExpiryDeps, ttlMs: number, clock: Clock): () => Promise<void> {
-  if (ttlMs <= 0) return () => Promise.resolve()
   const stopping = new AbortController()
+  const running = { ...deps, stopping: stopping.signal }
+  const finished = finishDeletions(running)
   let pass = Promise.resolve()
   const run = (): void => {
-    pass = expireRooms({ ...deps, stopping: stopping.signal }, ttlMs, clock.now()).then(
+    pass = expireRooms(running, ttlMs, clock.now()).then(
       () => {},
       (error) => deps.log.error('expiring old sessions failed', { error: errorText(error) }),
     )
   }
-  run()
-  const stop = clock.every(PASS_EVERY_MS, run)
-  return () => {
-    stop()
+  if (ttlMs > 0) run()
+  const stop = ttlMs > 0 ? clock.every(PASS_EVERY_MS, run) : undefined
+  return async () => {
+    stop?.()
     stopping.abort()
-    return pass
+    await Promise.all([finished, pass])
+  }
+}
+
+/** A relay that was killed while it deleted a session's files would keep the rest for ever. */
+async function finishDeletions(deps: ExpiryDeps): Promise<void> {
+  try {
+    for (const files of deps.store.deletions()) await deleteFiles(deps, files)
+  } catch (error) {
+    deps.log.error("a deleted session's files couldn't be deleted", { error: errorText(error) })
   }
 }
 
@@ -52,7 +62,11 @@ export async function expireRooms(
     try {
       // Someone may have come, or deleted it, while the files of the last one went.
       const room = store.getRoom(id)
-      if (!room || room.updatedAt >= before || rooms.inUse(id)) continue
+      if (!room || room.updatedAt >= before) continue
+      if (rooms.inUse(id)) {
+        store.touchRoom(id, now)
+        continue
+      }
       rooms.forget(id)
       const { unnamed, deleted } = await forgetSession(deps, id)
       expired.rooms++
@@ -75,11 +89,38 @@ export async function expireRooms(
  * references. Returns how many files became unreferenced and how many of them were deleted.
  */
 export async function forgetSession(
-  { store, blobs }: { store: Store; blobs: BlobStore },
+  deps: Pick<ExpiryDeps, 'store' | 'blobs'>,
   id: string,
 ): Promise<{ unnamed: number; deleted: number }> {
-  const files = store.deleteRoom(id)
+  const files = await deletedRoom(deps, id)
+  return { unnamed: files.length, deleted: await deleteFiles(deps, files) }
+}
+
+/** On a full disk the database can't even note a deletion: then the files go first. */
+async function deletedRoom(
+  { store, blobs }: Pick<ExpiryDeps, 'store' | 'blobs'>,
+  id: string,
+): Promise<string[]> {
+  try {
+    return store.deleteRoom(id)
+  } catch (error) {
+    const files = store.filesOnlyOf(id)
+    if (files.length === 0) throw error
+    for (const sha256 of files) await blobs.remove(sha256, true)
+    return store.deleteRoom(id)
+  }
+}
+
+async function deleteFiles(
+  { store, blobs, stopping }: Pick<ExpiryDeps, 'store' | 'blobs' | 'stopping'>,
+  files: string[],
+): Promise<number> {
   let deleted = 0
-  for (const sha256 of files) if (await blobs.remove(sha256)) deleted++
-  return { unnamed: files.length, deleted }
+  for (const sha256 of files) {
+    // The next start goes on.
+    if (stopping?.aborted) return deleted
+    if (await blobs.remove(sha256)) deleted++
+  }
+  store.endDeletion(files)
+  return deleted
 }

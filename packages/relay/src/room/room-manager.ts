@@ -11,6 +11,7 @@ import {
 } from '@vantoro/core'
 import { createHash, timingSafeEqual } from 'node:crypto'
 import { StatusError } from '../errors.ts'
+import { errorText } from '../logger.ts'
 import type { Metrics } from '../metrics.ts'
 import type { RoomKeys, RoomRecord, Store } from '../store/index.ts'
 import { DEFAULT_ROOM_OPTIONS, type RoomOptions } from './options.ts'
@@ -186,7 +187,11 @@ export class RoomManager {
       return null
     }
     // A session in use doesn't expire.
-    this.store.touchRoom(id, this.clock.now())
+    try {
+      this.store.touchRoom(id, this.clock.now())
+    } catch (error) {
+      this.log.warn('noting the use of a session failed', { room: id, error: errorText(error) })
+    }
     const room = Room.load(record, this.store, this.log, this.metrics, this.opts)
     // The sender of a batch that broke the room will resend it.
     for (const b of current?.refusedBatches ?? []) room.refuseBatch(b)

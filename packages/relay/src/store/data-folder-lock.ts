@@ -11,8 +11,9 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
+import type { DatabaseSync } from 'node:sqlite'
 import { errorCode } from '@vantoro/core'
+import { openDatabase } from './sqlite.ts'
 
 const SQLITE_BUSY = 5
 
@@ -78,7 +79,7 @@ function takeFolder(dataDir: string, lock: string): DatabaseSync {
 function lockGuard(file: string): DatabaseSync | null {
   // Says why when the folder can't be written, which SQLite doesn't.
   closeSync(openSync(file, 'a'))
-  const guard = new DatabaseSync(file)
+  const guard = openDatabase(file)
   try {
     guard.exec('BEGIN EXCLUSIVE')
     return guard

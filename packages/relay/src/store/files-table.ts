@@ -6,6 +6,9 @@ const USED_BY = `
   SELECT sha256 FROM room_blobs WHERE room_id = ?1
   UNION ALL SELECT sha256 FROM versions WHERE room_id = ?1`
 
+/** Before the first of the files that a deletion is about. */
+const DELETION = 'unneeded-files:'
+
 export class FilesTable {
   private readonly sql
 
@@ -26,6 +29,9 @@ export class FilesTable {
           SELECT 1 FROM room_blobs WHERE room_id IN (SELECT id FROM rooms) AND sha256 = ?1
         ) OR EXISTS (SELECT 1 FROM versions WHERE sha256 = ?1) AS used`),
       usedBy: db.prepare(USED_BY),
+      noteDeletion: db.prepare('INSERT OR REPLACE INTO meta (key, value) VALUES (?, ?)'),
+      deletions: db.prepare(`SELECT value FROM meta WHERE key LIKE '${DELETION}%'`),
+      endDeletion: db.prepare('DELETE FROM meta WHERE key = ?'),
       usedElsewhere: db.prepare(`
         SELECT sha256 FROM room_blobs WHERE room_id <> ?1 AND sha256 IN (${USED_BY})
         UNION SELECT sha256 FROM versions WHERE room_id <> ?1 AND sha256 IN (${USED_BY})`),
@@ -52,6 +58,18 @@ export class FilesTable {
   versions(roomId: string, limit: number): VersionRecord[] {
     const rows = this.sql.versions.all(roomId, limit) as unknown as VersionRecord[]
     return rows.map((row) => ({ ...row }))
+  }
+
+  noteDeletion(files: readonly string[]): void {
+    if (files[0]) this.sql.noteDeletion.run(DELETION + files[0], JSON.stringify(files))
+  }
+
+  deletions(): string[][] {
+    return this.sql.deletions.all().map(({ value }) => JSON.parse(String(value)) as string[])
+  }
+
+  endDeletion([first]: readonly string[]): void {
+    if (first) this.sql.endDeletion.run(DELETION + first)
   }
 
   /** The files that nobody needs once this session is gone. */

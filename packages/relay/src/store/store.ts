@@ -2,7 +2,7 @@
 // batches and snapshots, the hosts' bans, and which session uses which file.
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
+import type { DatabaseSync } from 'node:sqlite'
 import { type BatchRecord, type Clock, Doc, newId, systemClock } from '@vantoro/core'
 import { BatchLog } from './batch-log.ts'
 import { BATCHES_PER_CHECKPOINT, Checkpoints } from './checkpoints.ts'
@@ -13,6 +13,7 @@ import { RoomsTable } from './rooms-table.ts'
 import { type Upgrade, migrate } from './schema.ts'
 import { encodeSnapshot, encodeSnapshotAsync, snapshotJson } from './snapshot-encoding.ts'
 import { Snapshots, type StoredSnapshot } from './snapshots.ts'
+import { explained, openDatabase } from './sqlite.ts'
 import { transaction } from './transaction.ts'
 import type {
   BanEntry,
@@ -62,7 +63,7 @@ export class Store {
     this.lock = file === null ? null : lockDataDir(dataDir)
     let db: DatabaseSync | null = null
     try {
-      db = this.db = new DatabaseSync(file ?? IN_MEMORY, { timeout: BUSY_MS })
+      db = this.db = openDatabase(file ?? IN_MEMORY, BUSY_MS)
       // First of all: the database of a newer relay stays as it is.
       this.upgraded = migrate(db, file)
       db.exec(`
@@ -80,7 +81,7 @@ export class Store {
     } catch (error) {
       db?.close()
       this.unlock()
-      throw error
+      throw explained(error, String(file))
     }
   }
 
@@ -132,10 +133,16 @@ export class Store {
     return this.rooms.wasKey(roomId, keyHash)
   }
 
+  /** The files that no other session needs. */
+  filesOnlyOf(id: string): string[] {
+    return this.files.onlyUsedBy(id)
+  }
+
   /** Returns the files that no other session needs, for the caller to delete. */
   deleteRoom(id: string): string[] {
     return this.transaction(() => {
       const unneeded = this.files.onlyUsedBy(id)
+      this.files.noteDeletion(unneeded)
       for (const table of ['batches', 'room_blobs', 'versions', 'room_bans', 'room_old_keys']) {
         this.db.prepare(`DELETE FROM ${table} WHERE room_id = ?`).run(id)
       }
@@ -143,6 +150,14 @@ export class Store {
       this.db.prepare('DELETE FROM rooms WHERE id = ?').run(id)
       return unneeded
     })
+  }
+
+  /** What `deleteRoom` returned and `endDeletion` hasn't had: a relay may be killed in between. */
+  deletions(): string[][] {
+    return this.files.deletions()
+  }
+  endDeletion(files: readonly string[]): void {
+    this.files.endDeletion(files)
   }
 
   // ---- people ----
