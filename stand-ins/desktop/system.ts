@@ -3,6 +3,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type {
+  Bounds,
   DesktopNotification,
   Dialogs,
   Encryption,
@@ -61,6 +62,8 @@ export class StandInSystem implements System {
   }
 
   idleSeconds = (): number => this.idle
+  screenList = [{ x: 0, y: 0, width: 1920, height: 1080 }]
+  screens = (): Bounds[] => this.screenList
   canNotify = (): boolean => this.notifies
   notify = (notification: DesktopNotification): void => void this.notifications.push(notification)
   readClipboard = async (): Promise<string> => this.clipboard

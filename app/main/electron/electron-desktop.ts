@@ -12,6 +12,7 @@ import {
   nativeImage,
   powerMonitor,
   safeStorage,
+  screen,
   shell,
   utilityProcess,
 } from 'electron'
@@ -146,6 +147,7 @@ function system(): System {
       }
     },
     idleSeconds: () => powerMonitor.getSystemIdleTime(),
+    screens: () => screen.getAllDisplays().map(({ workArea }) => workArea),
     canNotify: () => Notification.isSupported(),
     notify({ onClick, ...content }) {
       const notification = new Notification(content)

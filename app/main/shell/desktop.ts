@@ -182,6 +182,8 @@ export interface Picture {
 
 export interface System {
   createTray(icon: string, onClick: () => void): TrayIcon
+  /** Where windows can be, by screen. */
+  screens(): Bounds[]
   /** Since the last input to any program. */
   idleSeconds(): number
   canNotify(): boolean

@@ -10,6 +10,8 @@ interface Message {
 
 export class Notifications {
   private readonly questionsSeen = new Set<string>()
+  /** An engine that starts again lists them as if they were new. */
+  private readonly invitesSeen = new Set<string>()
   private readonly system: Pick<System, 'canNotify' | 'notify'>
   private readonly window: Pick<MainWindow, 'focused' | 'showWindow'>
   private readonly icon: string
@@ -26,10 +28,11 @@ export class Notifications {
   }
 
   stateChanged(before: AppState | null, after: AppState): void {
+    const invites = this.newInvites(after)
     if (before) {
       this.notifyChanges(before, after)
       this.accountMoments(before, after)
-      this.inviteMoments(before, after)
+      this.tell(invites)
     }
     this.questionMoments(after)
   }
@@ -45,8 +48,15 @@ export class Notifications {
     }
   }
 
-  private inviteMoments(before: AppState, after: AppState): void {
-    this.tell(newInvites(before, after))
+  private newInvites({ invites }: AppState): Message[] {
+    const fresh = invites.incoming.filter(({ id }) => !this.invitesSeen.has(id))
+    for (const { id } of fresh) this.invitesSeen.add(id)
+    return fresh
+      .filter((invite) => !invite.unavailable)
+      .map((invite) => ({
+        title: `${invite.from.name} invites you to “${invite.session}”`,
+        body: 'Open Vantoro to join or decline.',
+      }))
   }
 
   private questionMoments(state: AppState): void {
@@ -69,7 +79,9 @@ const toDecide = ({ conflicts }: SessionView): number =>
 
 function sessionChanges(before: SessionView | null, after: SessionView | null): Message[] {
   if (!before || before.id !== after?.id) return []
-  const messages = addedTo(before.peers, after.peers)
+  // Whoever comes finds the others there: they haven't joined just now.
+  const wasThere = before.peers.some((peer) => peer.me)
+  const messages = (wasThere ? addedTo(before.peers, after.peers) : [])
     .filter((peer) => !peer.me)
     .map((peer) => ({ title: `${peer.name} joined`, body: `“${after.name}”` }))
   const open = toDecide(after)
@@ -85,14 +97,6 @@ function sessionChanges(before: SessionView | null, after: SessionView | null): 
   }
   return messages
 }
-
-const newInvites = (before: AppState, after: AppState): Message[] =>
-  addedTo(before.invites.incoming, after.invites.incoming)
-    .filter((invite) => !invite.unavailable)
-    .map((invite) => ({
-      title: `${invite.from.name} invites you to “${invite.session}”`,
-      body: 'Open Vantoro to join or decline.',
-    }))
 
 /** A question is told once at most, and never when it was first seen in the focused window. */
 export function questionToTell(

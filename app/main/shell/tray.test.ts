@@ -121,4 +121,11 @@ test('closing hides the window and hints at the tray once; the tray and a sign-i
   assert.deepEqual(next.window.getBounds(), bounds)
   next.window.close()
   assert.deepEqual(next.system.notifications, [])
+  next.desktop.app.exit(0)
+
+  // The screen that it was on is gone.
+  const elsewhere = { x: 3000, y: 20, width: 500, height: 600 }
+  next.window.place(elsewhere)
+  const last = await startShell(t, { homeDir })
+  assert.notEqual(last.window.getBounds().x, elsewhere.x)
 })

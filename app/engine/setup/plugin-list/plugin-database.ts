@@ -114,9 +114,13 @@ export class PluginDatabase {
     if (!isOurs(group)) return 0
     const own = `SELECT module_id FROM plugin_domains WHERE id = ?1
       EXCEPT SELECT module_id FROM plugin_domains WHERE id <> ?1`
+    const modules = this.db.prepare(own).all(group)
     this.run(`DELETE FROM plugins WHERE module_id IN (${own})`, group)
-    this.run(`DELETE FROM plugin_modules WHERE module_id IN (${own})`, group)
-    return Number(this.run('DELETE FROM plugin_domains WHERE id = ?', group).changes)
+    const { changes } = this.run('DELETE FROM plugin_domains WHERE id = ?', group)
+    // After the rows that name them: Live's tables may declare that reference.
+    for (const { module_id: id } of modules)
+      this.run('DELETE FROM plugin_modules WHERE module_id = ?', id ?? null)
+    return Number(changes)
   }
 
   /** Inside a transaction. */

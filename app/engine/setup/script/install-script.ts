@@ -14,6 +14,7 @@ export const OLD_SCRIPT_FOLDER = 'Kestrin'
 /** Live takes a folder for a script when it holds this file. */
 export const SCRIPT_ENTRY = '__init__.py'
 export const LEFTOVER = /^(?:Vantoro|Kestrin)\.(?:new|old)-[0-9a-f]+$/
+const PARKED = /^(?:Vantoro|Kestrin)\.old-/
 const RENAME_RETRIES = { retries: 8, pauseMs: 100 }
 
 export type ScriptState = 'missing' | 'current' | 'outdated'
@@ -67,7 +68,10 @@ export async function installedScript(
   const target = join(remoteScripts, SCRIPT_FOLDER)
   const former = join(remoteScripts, OLD_SCRIPT_FOLDER)
   const [hasTarget, hasFormer] = [await holdsScript(target), await holdsScript(former)]
-  if (!hasTarget) return { state: hasFormer ? 'outdated' : 'missing', target }
+  if (!hasTarget) {
+    const wasThere = hasFormer || (await isParked(remoteScripts))
+    return { state: wasThere ? 'outdated' : 'missing', target }
+  }
   const own = await scriptFiles(scriptSourceDir(computer))
   for (const folder of hasFormer ? [target, former] : [target]) {
     const there = await scriptFiles(folder)
@@ -76,6 +80,13 @@ export async function installedScript(
     }
   }
   return { state: 'current', target }
+}
+
+/** An update ended between its two renames, and left Live without a script. */
+async function isParked(remoteScripts: string): Promise<boolean> {
+  const parked = (await listFolder(remoteScripts)).filter((name) => PARKED.test(name))
+  const held = await Promise.all(parked.map((name) => holdsScript(join(remoteScripts, name))))
+  return held.includes(true)
 }
 
 /** Undefined when the files can't be read. */

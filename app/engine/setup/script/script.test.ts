@@ -123,7 +123,7 @@ test('killed or locked at any step, an update leaves the old script or the new o
       await clock.finish(Promise.race([ended, reached.promise]))
 
       // Only a kill between the two renames leaves none.
-      if (how === 'killed' && !existsSync(target)) equal(at, 3)
+      if (how === 'killed' && !existsSync(target)) deepEqual([at, await state()], [3, 'outdated'])
       else {
         const there = await scriptFiles(target)
         ok(

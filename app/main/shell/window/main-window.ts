@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import type { Clock } from '@vantoro/core'
 import { LEND_ARGUMENT } from '../../bridge/index.ts'
 import type { WindowPushes } from '../../bridge/index.ts'
-import type { Desktop, DesktopWindow, WindowOptions } from '../desktop.ts'
+import type { Bounds, Desktop, DesktopWindow, WindowOptions } from '../desktop.ts'
 import { PRODUCT, appIcon } from '../run.ts'
 import type { Run } from '../run.ts'
 import { START_PAGE } from './window-files.ts'
@@ -11,6 +11,8 @@ import { loadPrefs, savePrefs } from './window-prefs.ts'
 
 const OVERLAY = { color: '#0d0e10', symbolColor: '#ececef', height: 43 }
 const SCREENSHOT_AFTER_S = 8
+/** As much of the title bar must be on a screen. */
+const GRAB_WIDTH = 100
 
 export interface MainWindowOptions {
   run: Run
@@ -94,7 +96,7 @@ export class MainWindow {
   private windowOptions(): WindowOptions {
     const { run } = this.options
     return {
-      ...(loadPrefs(this.prefsFolder).bounds ?? { width: 1120, height: 740 }),
+      ...this.savedBounds(),
       minWidth: 420,
       minHeight: 560,
       title: run.title,
@@ -107,6 +109,22 @@ export class MainWindow {
       pageArguments: run.lends ? [LEND_ARGUMENT] : [],
       devTools: !run.packaged,
     }
+  }
+
+  /** The size alone where the screen that it was on is gone. */
+  private savedBounds(): Partial<Bounds> {
+    const bounds = loadPrefs(this.prefsFolder).bounds ?? { width: 1120, height: 740 }
+    if (!('x' in bounds)) return bounds
+    const { x, y, width, height } = bounds
+    const canBeGrabbed = this.options.desktop.system
+      .screens()
+      .some(
+        (screen) =>
+          Math.min(x + width, screen.x + screen.width) - Math.max(x, screen.x) >= GRAB_WIDTH &&
+          y >= screen.y - OVERLAY.height / 2 &&
+          y + OVERLAY.height <= screen.y + screen.height,
+      )
+    return canBeGrabbed ? bounds : { width, height }
   }
 
   private hintAtTray(): void {
