@@ -470,3 +470,16 @@ test('offline work that collides shows as a conflict, which its author decides',
     ['ben', 'mine', true],
   )
 })
+
+test('a host whose computer gets another address stays in the session, and reads that the link is another', async (t) => {
+  const { ann, clock, settle } = await apps(t, { ann: { live: { demo: true } } })
+  await ann.call('session.host', { name: 'Jam' })
+  await settle()
+  ann.computer.moveTo('192.168.7.99')
+  await clock.runAsync('2 min')
+  deepEqual(
+    [ann.view.relay.status, ann.state.notices.map(({ title }) => title)],
+    ['synced', ['Your invite link has changed']],
+  )
+  equal(URL.parse(ann.link)?.hostname, '192.168.7.99')
+})

@@ -51,6 +51,8 @@ export interface RunningRelay {
   url: string
   /** Where others reach it, the best address first. */
   urls: string[]
+  /** The same as of now: a laptop gets another address with each network. */
+  readUrls(): Promise<string[]>
   port: number
   rooms: RoomManager
   store: Store
@@ -154,10 +156,15 @@ async function start(
   const { port } = listening
   started.defer(() => listening.close())
   server.on('error', (error) => log.error('HTTP server error', { error: errorText(error) }))
+  const readUrls = async (): Promise<string[]> => {
+    if (EVERY_INTERFACE.has(config.host)) {
+      const lan = await (options.lanAddresses ?? lanAddresses)()
+      addresses.lan = lan.map((address) => `http://${address}:${port}`)
+    }
+    return urls()
+  }
   if (EVERY_INTERFACE.has(config.host)) {
     addresses.url = `http://localhost:${port}`
-    const lan = await (options.lanAddresses ?? lanAddresses)()
-    addresses.lan = lan.map((address) => `http://${address}:${port}`)
   } else {
     const host = config.host.includes(':') ? `[${config.host}]` : config.host
     addresses.url = `http://${host}:${port}`
@@ -175,7 +182,8 @@ async function start(
   let stopped: Promise<void> | null = null
   return {
     url: addresses.url,
-    urls: urls(),
+    urls: await readUrls(),
+    readUrls,
     port,
     rooms,
     store,

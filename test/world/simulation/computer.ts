@@ -114,6 +114,12 @@ export class SimComputer implements Computer {
   readonly randomBytes: Computer['randomBytes'] = (count) =>
     Buffer.from(Array.from({ length: count }, () => this.random.int(256)))
   readonly diskSpace = async () => ({ ...this.disk })
+  /** It is on another network from now on. */
+  moveTo(address: string): void {
+    this.host.address = address
+    this.network.drop()
+  }
+
   readonly openSocket: Computer['openSocket'] = (host, port) => this.host.connect(host, port)
   readonly fetch: Computer['fetch'] = (url, request) => fetchFrom(this.host, url, request)
   readonly httpAgent: Computer['httpAgent'] = (url) => agentOf(this.host, url)

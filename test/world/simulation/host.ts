@@ -15,7 +15,7 @@ interface Listener {
 
 export class Host {
   readonly name: string
-  readonly address: string
+  address: string
   /** Its line to the other machines. */
   readonly network: Link
   /** Between programs on this machine: the engine and Live, or the engine and the relay it hosts. */

@@ -66,6 +66,7 @@ export class ConnectionEvents implements Flow {
       phase.offlineHost = info?.host
       phase.update()
     })
+    run.on(session, 'networkChanged', () => void run.renewInvite())
     run.on(session, 'relayError', (error) => this.onRelayError(run, error))
     run.on(session.client, 'peers', (peers) => people.updatePeers(peers))
     run.on(session.client, 'removed', (removal) => this.onOtherRemoved(run, removal))

@@ -139,6 +139,22 @@ export class RunningSession {
     this.refreshInvite()
   }
 
+  /** The links name this computer's address, where its own app runs the relay. */
+  async renewInvite(): Promise<void> {
+    const { record, relay } = this.hosting ?? {}
+    if (!relay?.readInviteUrl || record?.private) return
+    const url = await relay.readInviteUrl().catch(() => undefined)
+    if (!url || url === relay.inviteUrl) return
+    relay.inviteUrl = url
+    this.refreshInvite()
+    this.notice({
+      level: 'warning',
+      title: 'Your invite link has changed',
+      body: 'This computer has another address on the network now: the link that you sent before no longer works. Send the new one to whoever joins.',
+    })
+    this.ctx.store.changed()
+  }
+
   refreshInvite(): void {
     const { view, hosting } = this
     const { state, computer, store } = this.ctx

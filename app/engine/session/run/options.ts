@@ -74,6 +74,8 @@ export interface SessionEvents extends Pick<
   relay: [status: SyncStatus, error?: string]
   relayError: [error: SyncError]
   offline: [info: OfflineInfo | null]
+  /** This computer is on another network, or has another address there. */
+  networkChanged: []
   /** The session stopped working with this Live, for its version or edition. */
   refused: [why: string]
   merged: SyncEvents['merged']

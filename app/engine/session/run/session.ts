@@ -105,6 +105,7 @@ export class Session extends Emitter<SessionEvents> {
     this.netWatch = new NetWatch((what) => {
       client.checkConnection(NET_CHANGES[what])
       this.files?.retryNow()
+      if (what === 'network') this.emit('networkChanged')
     }, computer)
     this.reconnector = new LiveReconnector({
       clock,

@@ -14,6 +14,8 @@ export interface RelayStart {
   url: string
   /** What invite links carry. */
   inviteUrl: string
+  /** Of a relay that this app runs: the address as of now, where this computer has one. */
+  readInviteUrl?: () => Promise<string | undefined>
   /** Null when the relay was running already: its owner stops it. */
   embedded: RunningRelay | null
   /** Creating a session there needs it. */
@@ -65,11 +67,12 @@ export async function ensureRelay(
     KESTRIN_CREATE_TOKEN: createToken,
     KESTRIN_METRICS_TOKEN: env.KESTRIN_METRICS_TOKEN || newToken(computer),
   })
-  const inviteUrl =
-    advertised(options.advertise, String(embedded.port)) ?? embedded.urls[0] ?? embedded.url
+  const given = advertised(options.advertise, String(embedded.port))
   return {
     url: embedded.url,
-    inviteUrl,
+    inviteUrl: given ?? embedded.urls[0] ?? embedded.url,
+    readInviteUrl: async () =>
+      given ?? (await embedded.readUrls()).find((address) => !isLoopbackUrl(address)),
     embedded,
     ...(createToken && { createToken }),
   }

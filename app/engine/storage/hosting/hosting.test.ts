@@ -57,13 +57,13 @@ test('one call hosts on a free port, and a second one finds the relay there', as
   assert.deepEqual(again, { url: hosted.url, inviteUrl, embedded: null })
 })
 
-test('on the local network only the host makes sessions, and its own link is for everyone', async (t) => {
+test('on the local network only the host makes sessions, and reaches them without it', async (t) => {
   const here = place(t)
   const own = ownAddresses().find((address) => address.startsWith('127.'))!
   const options = { port: 0, advertise: 'http://127.0.0.1:1//' }
   const hosted = await ensureRelay(`http://${own}:1`, options, true, here)
   assert.equal(here.configs[0]!.host, '0.0.0.0')
-  assert.deepEqual([hosted.url, hosted.inviteUrl], ['http://127.0.0.1:1', 'http://127.0.0.1:1'])
+  assert.deepEqual([hosted.url, hosted.inviteUrl], [hosted.embedded!.url, 'http://127.0.0.1:1'])
   const api = new RelayApi(hosted.embedded!.url)
   await assert.rejects(api.createRoom('Theirs'), { status: 401 })
   assert.equal((await api.createRoom('Mine', hosted.createToken)).room.name, 'Mine')
