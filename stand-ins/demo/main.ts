@@ -23,7 +23,9 @@ function folderOrExit(): string {
   try {
     return freshFolder()
   } catch (error) {
-    console.error(`The demo keeps its files in ${RUNS}, which can't be written: ${messageOf(error)}`)
+    console.error(
+      `The demo keeps its files in ${RUNS}, which can't be written: ${messageOf(error)}`,
+    )
     process.exit(1)
   }
 }

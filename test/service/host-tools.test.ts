@@ -28,6 +28,16 @@ const guestOf = (host: App): string => host.view.peers.find(({ me }) => !me)!.id
 for (const privately of [false, true]) {
   const where = privately ? 'in a private session' : 'on a relay'
 
+  test(`${where}, whoever comes back by a replaced link reads so, and keeps the session in the list`, async (t) => {
+    const { ann, ben, settle, clock } = await hosted(t, privately)
+    const { id } = ben.view
+    await ben.call('session.leave')
+    await settle()
+    await ann.call('session.rekey')
+    await rejects(clock.finish(ben.service.call('recent.open', { id })), /made new invite links/)
+    deepEqual([ben.state.opening, ben.state.recent.map((entry) => entry.id)], [undefined, [id]])
+  })
+
   test(`${where}, a removed guest reads why and keeps their copies, and only a ban keeps them out`, async (t) => {
     const { ann, ben, clock, settle } = await hosted(t, privately)
     const set = ben.computer.writeFile('Song Project/Song.als', '')

@@ -8,8 +8,8 @@ export class ServiceError extends Error {
   override readonly name = 'ServiceError'
   readonly code: string | undefined
 
-  constructor(message: string, code?: string) {
-    super(message)
+  constructor(message: string, code?: string, options?: ErrorOptions) {
+    super(message, options)
     this.code = code
   }
 }
@@ -44,7 +44,7 @@ export function friendly(error: unknown): ServiceError {
     error instanceof LiveVersionRefusedError ||
     error instanceof RelayUnreachableError
   ) {
-    return new ServiceError(message, error.code)
+    return new ServiceError(message, error.code, { cause: error })
   }
   if (error instanceof BridgeError) return new ServiceError(message)
   if (error instanceof ApiError && error.status === 403 && isAccountRefusalAtCreate(message)) {

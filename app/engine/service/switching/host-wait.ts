@@ -1,6 +1,6 @@
 // Rejoining a session whose relay doesn't answer: the host is away, and is waited for.
 import { messageOf } from '@vantoro/core'
-import { isPrivateAddress } from '../../access/index.ts'
+import { isPrivateAddress, privateFailureOf } from '../../access/index.ts'
 import type { LinkParts } from '../../access/index.ts'
 import { RelayApi, checkSession } from '../../storage/index.ts'
 import { unreachable } from '../base/index.ts'
@@ -38,7 +38,8 @@ export class HostWait {
     try {
       return await joining.join(text, options)
     } catch (error) {
-      if (!unreachable(error)) throw error
+      // The host is there, and made new links: waiting would never end.
+      if (!unreachable(error) || privateFailureOf(error)?.failure === 'door') throw error
     }
     const host = (await records.joined.find(session.id))?.host
     const plan = switches.showStage(session, {

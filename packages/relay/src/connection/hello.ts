@@ -1,6 +1,7 @@
 // Who may join, as a peer's hello tells it: the session, its key, the version of Live and the host.
 import type { HelloMessage, LogFields, PeerInfo, RelayErrorCode, Role } from '@vantoro/core'
 import { PEER_COLORS, LEGACY_LIVE_MAJOR, liveMajorOf } from '@vantoro/core'
+import { REKEYED_TEXT } from '../errors.ts'
 import { NO_ACCESS } from '../http/index.ts'
 import type { RoomManager } from '../room/index.ts'
 import type { RoomRecord } from '../store/index.ts'
@@ -16,9 +17,6 @@ export interface Admission {
   record: RoomRecord
   role: Role
 }
-
-const REKEYED_TEXT =
-  "The host made new invite links, so the link you have doesn't open this session any more. Ask the host for the new one."
 
 export function noSuchSession(room: string): Refusal {
   return { code: 'unauthorized', message: NO_ACCESS, fields: { room, why: 'no such session' } }

@@ -1,6 +1,6 @@
 // Authorisation by the key in a request.
 import type { Role } from '@vantoro/core'
-import { StatusError } from '../errors.ts'
+import { REKEYED_TEXT, StatusError } from '../errors.ts'
 import type { RoomRecord } from '../store/index.ts'
 import type { Exchange } from './exchange.ts'
 import { NO_ACCESS } from './requests.ts'
@@ -26,8 +26,14 @@ export function requireRoom(exchange: Exchange, id: string, needEditor = false):
 }
 
 export function authorize(exchange: Exchange, id: string): Access {
+  const { request, rooms } = exchange
+  const record = rooms.record(id)
+  const key = bearer(request)
+  // Not as for a session that is gone: whoever asks would forget it.
+  if (record && key !== null && !rooms.authenticate(record, key) && rooms.wasKey(record, key))
+    throw new StatusError(410, REKEYED_TEXT)
   const role = requireRoom(exchange, id)
-  return { record: exchange.rooms.record(id)!, role }
+  return { record: record!, role }
 }
 
 export function requireOwner(exchange: Exchange, id: string): RoomRecord {
