@@ -25,6 +25,8 @@ export function forkUtility(script: string, args: string[], { env }: ForkOptions
     postMessage: (message) => void child.send(message as object, () => {}),
     onMessage: (listener) => void child.on('message', listener),
     onExit: (listener) => void exited.then(listener),
+    // Node tells nothing before such an exit.
+    onFatalError: () => {},
     kill: () => void child.kill('SIGKILL'),
   }
 }

@@ -48,6 +48,8 @@ export function electronDesktop(): Desktop {
         postMessage: (message) => child.postMessage(message),
         onMessage: (listener) => void child.on('message', listener),
         onExit: (listener) => void child.once('exit', listener),
+        onFatalError: (listener) =>
+          void child.once('error', (type, location) => listener(`${type} at ${location}`)),
         kill: () => void child.kill(),
       }
     },

@@ -240,5 +240,7 @@ export interface UtilityProcess {
   postMessage(message: unknown): void
   onMessage(listener: (message: unknown) => void): void
   onExit(listener: (code: number) => void): void
+  /** It died in native code; its exit follows. */
+  onFatalError(listener: (what: string) => void): void
   kill(): void
 }

@@ -1,6 +1,6 @@
 // The engine as the main process sees it: started, started again when it ends, asked, and stopped.
 import { Emitter, isPlainObject } from '@vantoro/core'
-import type { Cancel, Clock } from '@vantoro/core'
+import type { Cancel, Clock, LogFields } from '@vantoro/core'
 import type {
   AppState,
   LendViewEvent,
@@ -9,7 +9,6 @@ import type {
 } from '../../engine/service/index.ts'
 import type { CallAnswer } from '../bridge/index.ts'
 import type { UtilityProcess } from './desktop.ts'
-import type { Terminal } from './main-log.ts'
 import type { Secrets } from './secrets.ts'
 
 const FIRST_RESTART_MS = 1000
@@ -28,13 +27,14 @@ interface EngineEvents {
   ready: [ready: boolean]
   lend: [event: LendViewEvent]
   front: [pid: number]
+  /** By itself: it is started again. */
+  exited: [fields: LogFields]
 }
 
 export interface EngineOptions {
   fork: () => UtilityProcess
   clock: Clock
   secrets: Pick<Secrets, 'handleSecret'>
-  terminal: Terminal
   update: () => UpdateState
   quitting: () => boolean
 }
@@ -51,6 +51,8 @@ export class EngineProcess extends Emitter<EngineEvents> {
   private cancelRestart: Cancel | undefined
   private restarts = 0
   private nextId = 0
+  /** Why the engine that exits next died in native code. */
+  private fatal: string | undefined
 
   constructor(options: EngineOptions) {
     super()
@@ -70,6 +72,7 @@ export class EngineProcess extends Emitter<EngineEvents> {
     this.core = core
     this.post({ t: 'update', update: this.options.update() })
     core.onMessage((message) => this.route(core, message))
+    core.onFatalError((what) => (this.fatal = what))
     core.onExit((code) => core === this.core && this.exited(code))
   }
 
@@ -156,11 +159,12 @@ export class EngineProcess extends Emitter<EngineEvents> {
   }
 
   private exited(code: number): void {
-    const { clock, terminal, quitting } = this.options
+    const { clock, quitting } = this.options
     this.forget()
     if (quitting()) return
     const delay = Math.min(LONGEST_RESTART_MS, FIRST_RESTART_MS * 2 ** this.restarts++)
-    terminal.error(`Kestrin's engine exited (code ${code}); starting it again in ${delay} ms`)
+    this.emit('exited', { code, ...(this.fatal && { fatal: this.fatal }), restartInMs: delay })
+    this.fatal = undefined
     this.cancelRestart = clock.after(delay, () => quitting() || this.startCore())
   }
 }

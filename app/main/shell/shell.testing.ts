@@ -47,6 +47,7 @@ export class PlayedEngine implements UtilityProcess {
   postMessage = (message: unknown): void => void this.received.push(message as MessageToEngine)
   onMessage = (listener: (message: unknown) => void): void => void (this.send = listener)
   onExit = (listener: (code: number) => void): void => void (this.exit = listener)
+  onFatalError = (): void => {}
   kill = (): void => void (this.killed = true)
 }
 

@@ -57,7 +57,6 @@ export class Shell implements UpdateHost {
         }),
       clock,
       secrets: new Secrets(run, desktop.encryption),
-      terminal,
       update: () => this.update,
       quitting,
     })
@@ -65,6 +64,7 @@ export class Shell implements UpdateHost {
     const toEngine = (line: { msg: string }): boolean => engine.post({ t: 'log', ...line })
     const log = mainLog({ run, computer, terminal, toEngine })
     this.log = log
+    engine.on('exited', (fields) => log.error('the engine exited, and is started again', fields))
     this.window = new MainWindow({
       run,
       desktop,

@@ -9,8 +9,6 @@ export const START_STAGES = [
   // From app.json, which is loaded by then. Calls and states wait for this stage.
   'settings',
   'storage',
-  // Which session is to be resumed.
-  'resume',
   // The script's own files and the drive letters.
   'files',
   // The set-up state, the installed Lives, the recent sessions and the account.

@@ -53,6 +53,8 @@ export interface PlayerHook {
 /** The session that ran when the app was updated or crashed. */
 export interface ResumeHook {
   waits(): boolean
+  /** Finds out whether the last run was cut short, and begins to wait for Live. */
+  takeResume(): Promise<void>
   /** Something that held it back is gone. */
   resumeIfAsked(): void
 }

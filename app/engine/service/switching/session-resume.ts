@@ -37,7 +37,6 @@ export interface ResumeDeps {
 }
 
 export class SessionResume implements Flow, ResumeHook {
-  readonly onStart = { resume: () => this.takeResume() }
   readonly onStop = { timers: () => this.stopWaiting() }
 
   private readonly ctx: ServiceContext
@@ -74,7 +73,7 @@ export class SessionResume implements Flow, ResumeHook {
     void this.resume(waiting)
   }
 
-  private async takeResume(): Promise<void> {
+  async takeResume(): Promise<void> {
     const { config, computer, store, log } = this.ctx
     if (!config.current.resumeAfterRestart && !config.current.sessionRunning) return
     const choice = resumeChoice(config.current, computer.clock.now())

@@ -7,7 +7,8 @@ const DAMAGED = [11, 26]
 
 export function openDatabase(file: string, timeout = 0): DatabaseSync {
   // Not imported: an older Node would end with a trace before anything could be said.
-  const sqlite = process.getBuiltinModule('node:sqlite') as typeof import('node:sqlite') | undefined
+  const sqlite: { DatabaseSync: typeof DatabaseSync } | undefined =
+    process.getBuiltinModule('node:sqlite')
   if (!sqlite)
     throw new Error(`The relay needs Node 22.13 or later, and this is ${process.version}.`)
   return new sqlite.DatabaseSync(file, { timeout })
