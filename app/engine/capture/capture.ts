@@ -216,6 +216,10 @@ export class Capture {
     align(this.scope, name)
   }
 
+  clipShared(): void {
+    this.presence.clipShared()
+  }
+
   focusHere(): Focus {
     return this.presence.focusHere()
   }

@@ -2,6 +2,7 @@
 // the fields that other workers add.
 import {
   MAX_LAUNCHES,
+  keepLatest,
   MAX_RANGE_TRACKS,
   isCount,
   isPlainObject,
@@ -12,7 +13,7 @@ import type { Focus, LaunchEvent } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { LiveFocus } from '../../live/index.ts'
 
-type Deps = Pick<SyncContext, 'client' | 'ids' | 'switches' | 'outputLatency'>
+type Deps = Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'switches' | 'outputLatency'>
 type Loose<T> = { [Field in keyof T]?: T[Field] | null | undefined }
 
 export type WorkerWords = Loose<Pick<Focus, 'render' | 'watch' | 'resync' | 'content' | 'lend'>>
@@ -33,7 +34,10 @@ const present = (fields: Loose<Focus>): Focus =>
 export class Presence {
   private readonly ctx: Deps
   private readonly workerWords: () => WorkerWords
+  private reported: LiveFocus | undefined
   private focus: Focus | undefined
+  /** By number of a scene's launch: its clips, in Live, that the session didn't have then. */
+  private readonly unshared = new Map<number, string[]>()
   /** By launch number: Live's local time of the launch. */
   private readonly launchTimes = new Map<number, number>()
 
@@ -42,7 +46,13 @@ export class Presence {
     this.workerWords = workerWords
   }
 
+  /** The session has a new clip of the person's, which they may have launched before. */
+  clipShared(): void {
+    if (this.reported?.launch) this.publish(this.reported)
+  }
+
   publish(reported: LiveFocus): void {
+    this.reported = reported
     this.focus = this.docFocus(reported)
     this.advertise()
   }
@@ -106,14 +116,35 @@ export class Presence {
   private docLaunches(list: unknown): LaunchEvent[] {
     this.launchTimes.clear()
     const launches: LaunchEvent[] = []
+    const has = (id: string): boolean => this.ctx.client.doc.has(id)
     for (const entry of listOf(list).slice(-MAX_LAUNCHES).filter(isPlainObject)) {
       const id = entry.what === 'stopAll' ? undefined : this.docId(entry.id)
       const launch = checked({ launch: [{ ...this.heard(entry), id }] }).launch?.[0]
-      if (!launch || (id !== undefined && !this.ctx.client.doc.has(id))) continue
+      if (!launch || (id !== undefined && !has(id))) continue
       launches.push(launch)
       if (typeof entry.t === 'number') this.launchTimes.set(launch.n, entry.t)
+      if (launch.what !== 'scene') continue
+      const clips = this.clipsToTell(launch.n, entry.id).map((clip) => this.docId(clip)!)
+      launches.push(
+        ...clips.filter(has).map((clip) => ({ ...launch, what: 'clip' as const, id: clip })),
+      )
     }
-    return launches
+    return launches.slice(-MAX_LAUNCHES)
+  }
+
+  /** Others launched the scene without them. */
+  private clipsToTell(n: number, sceneId: unknown): string[] {
+    const { shadow, client, ids } = this.ctx
+    let clips = this.unshared.get(n)
+    if (!clips) {
+      clips = [...shadow.exceptNotes()].flatMap(({ id, type, props }) =>
+        type === 'clip' && props.scene === sceneId && !client.confirmedDoc.has(ids.toDoc(id))
+          ? id
+          : [],
+      )
+      keepLatest(this.unshared, n, clips, MAX_LAUNCHES)
+    }
+    return clips
   }
 
   /** Others line up with the moment at which a move is heard here, not with when it was made. */

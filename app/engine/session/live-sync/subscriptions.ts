@@ -1,6 +1,6 @@
 // Which worker hears which event of the session and of Live. Listeners run in the order in which they
 // were added, and the workers rely on this order.
-import type { Cancel, SyncChange, SyncEvents } from '@vantoro/core'
+import type { Cancel, DocChange, SyncChange, SyncEvents } from '@vantoro/core'
 import { fileHash } from '../../context/index.ts'
 import type { Problem, SyncContext } from '../../context/index.ts'
 import { missingFiles } from '../../storage/index.ts'
@@ -30,6 +30,9 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     client.on('change', (change) => presets.onDocChange(change)),
     client.on('change', (change) => samples.onDocChange(change)),
     client.on('change', (change) => capture.onDocChange(change)),
+    client.on('change', ({ origin, changes }) => {
+      if (origin === 'local' && changes.some(isNewClip)) capture.clipShared()
+    }),
     client.on('change', (change) => reconciler.onDocChange(change)),
     client.on('dropped', ({ dropped, ops }) => reconciler.onDropped(dropped, ops)),
     client.on('rejected', (rejected) => ctx.problem(problemOf(rejected))),
@@ -66,6 +69,9 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     }),
   ]
 }
+
+const isNewClip = (change: DocChange): boolean =>
+  change.kind === 'create' && change.node.type === 'clip'
 
 function forgetDeletedDevices(
   { changes }: SyncChange,

@@ -74,6 +74,7 @@ export class Presence {
   }
 
   stop(): void {
+    this.follower.stop()
     this.drawn.stop()
   }
 

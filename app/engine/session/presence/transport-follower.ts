@@ -1,11 +1,13 @@
 // Follows collaborators' playhead jumps, starts, stops, recordings and launches in this Live, each only
 // while its switch is on. Nothing is retried: the next move is followed as usual.
-import { SONG_ID, messageOf } from '@vantoro/core'
+import { SONG_ID, TimerScope, dropOldest, messageOf } from '@vantoro/core'
 import type { Focus, JumpEvent, LaunchEvent, PeerInfo, Props, TransportEvent } from '@vantoro/core'
 import {
   MAX_FALLBACK_WAIT_MS,
   SongMoves,
   heardAge,
+  launchedBefore,
+  launchesMeet,
   launchesToFire,
   ownToFireAgain,
   playheadAfter,
@@ -16,17 +18,19 @@ import { hasFeature } from '../../live/index.ts'
 import type { ScriptFeature } from '../../live/index.ts'
 
 const DEFAULT_TEMPO = 120
-const LAUNCH_LOG_MS = 5000
+const LAUNCH_LOG_MS = 120_000
 const LAUNCH_LOG_SIZE = 64
+const LAUNCHES_SEEN = 64
+const CLIP_LOOK_MS = 250
 /** A playhead this far from where it should be was moved since. */
 const ASTRAY_MS = 100
 
-/** What was last seen of a peer's focus: the numbers of their moves, and whether their song ran. */
+/** What was seen of a peer's focus: the numbers of their moves, and whether their song ran. */
 interface Seen {
   jump: number
   go: number
   rec: number
-  launch: number
+  launches: ReadonlySet<string>
   playing: boolean
 }
 
@@ -44,11 +48,15 @@ type Context = Pick<
 >
 export type OwnMoves = Pick<Capture, 'focusHere' | 'launchMadeAt'>
 
-const NOTHING_SEEN: Seen = { jump: 0, go: 0, rec: 0, launch: 0, playing: false }
+const NOTHING_SEEN: Seen = { jump: 0, go: 0, rec: 0, launches: new Set(), playing: false }
+
+/** A clip that a scene launched may be told after it, under the same number. */
+const nameOf = ({ n, id }: LaunchEvent): string => `${n} ${id}`
 
 function seenIn({ jump, go, rec, launch = [], playing = false }: Focus, was = NOTHING_SEEN): Seen {
-  const highest = Math.max(was.launch, ...launch.map(({ n }) => n))
-  return { jump: jump?.n ?? 0, go: go?.n ?? 0, rec: rec?.n ?? 0, launch: highest, playing }
+  const launches = new Set([...was.launches, ...launch.map(nameOf)])
+  dropOldest(launches, LAUNCHES_SEEN)
+  return { jump: jump?.n ?? 0, go: go?.n ?? 0, rec: rec?.n ?? 0, launches, playing }
 }
 
 const startsClips = ({ what }: LaunchEvent): boolean => what === 'clip' || what === 'scene'
@@ -60,6 +68,7 @@ export class TransportFollower {
   private seen = new Map<string, Seen>()
   private ownSeen = NOTHING_SEEN
   private launchLog: LoggedLaunch[] = []
+  private readonly waits: TimerScope
   private readonly songMoves = new SongMoves()
   /** When the song last followed a peer; Infinity until Live has answered. */
   private followedAt = -Infinity
@@ -67,6 +76,11 @@ export class TransportFollower {
   constructor(ctx: Context, here: OwnMoves) {
     this.ctx = ctx
     this.here = here
+    this.waits = new TimerScope(ctx.clock)
+  }
+
+  stop(): void {
+    this.waits.stop()
   }
 
   /** After a time away, the peers' first records are only noted: their moves are long past. */
@@ -90,7 +104,7 @@ export class TransportFollower {
       if (!was || role === 'viewer') continue
       if (focus.jump && focus.jump.n !== was.jump) jumper = focus
       for (const move of focus.launch ?? [])
-        if (move.n > was.launch) launches.push({ move, by: clientId, seenAt })
+        if (!was.launches.has(nameOf(move))) launches.push({ move, by: clientId, seenAt })
       if (focus.rec && focus.rec.n !== was.rec) recording = focus.rec
       moves.push(...this.newSongMoves(focus, was, clientId))
     }
@@ -122,7 +136,7 @@ export class TransportFollower {
     const by = client.clientId ?? ''
     const madeAt = (n: number): number | null => this.here.launchMadeAt(n)
     const own = (this.here.focusHere().launch ?? [])
-      .filter(({ n }) => n > this.ownSeen.launch)
+      .filter((move) => !this.ownSeen.launches.has(nameOf(move)))
       .map((move) => ({ move, by, firedAt: madeAt(move.n) ?? undefined, seenAt: clock.now() }))
     if (own.length === 0) return
     this.pruneLog()
@@ -182,7 +196,9 @@ export class TransportFollower {
     const isPressed = go !== undefined && go.n !== was.go
     const isRecorded = rec !== undefined && rec.on && rec.n !== was.rec
     const places = playing === true && (!was.playing || isPressed)
-    const launches = launch.filter((move) => move.n > was.launch && startsClips(move))
+    const launches = launch.filter(
+      (move) => startsClips(move) && !was.launches.has(nameOf(move)) && !this.isLate(move),
+    )
     return [
       ...(isPressed && switches.on('play') ? [{ ...go, by, places: true }] : []),
       ...(isRecorded && switches.on('record') ? [{ ...rec, by, places: true }] : []),
@@ -193,9 +209,51 @@ export class TransportFollower {
   private orderLaunches(fresh: LoggedLaunch[]): LoggedLaunch[] {
     if (fresh.length === 0 || !this.ctx.switches.launches() || !this.can('launch-sync')) return []
     this.pruneLog()
-    const ordered = launchesToFire(fresh, this.launchLog, this.trackOfClip)
-    this.launchLog.push(...fresh)
+    const isPlaying = this.here.focusHere().playing === true
+    const current = fresh.filter(
+      (one) => !this.isLate(one.move) || (isPlaying && !this.isReplaced(one)),
+    )
+    const ordered = launchesToFire(current, this.launchLog, this.trackOfClip)
+    this.launchLog.push(...current)
+    for (const launch of current.flatMap((one) => this.clipsOf(one)))
+      if (this.lacksClip(launch)) this.awaitClip(launch)
     return ordered
+  }
+
+  /** Told only now, since the session didn't have the clip yet. */
+  private isLate(move: LaunchEvent): boolean {
+    return move.t !== undefined && this.ageOf(move) === null
+  }
+
+  private isReplaced(launch: LoggedLaunch): boolean {
+    return this.launchLog.some(
+      (later) => launchedBefore(launch, later) && launchesMeet(launch, later, this.trackOfClip),
+    )
+  }
+
+  /** A scene's clips come into this Live one by one. */
+  private clipsOf(launch: LoggedLaunch): LoggedLaunch[] {
+    const { doc } = this.ctx.client
+    const { what, id } = launch.move
+    if (what !== 'scene' || id === undefined) return [launch]
+    const clips = doc
+      .children(SONG_ID, 'track')
+      .flatMap((one) => doc.sessionClipAt(one.id, id) ?? [])
+    return clips.map((clip) => ({ ...launch, move: { ...launch.move, what: 'clip', id: clip.id } }))
+  }
+
+  private lacksClip({ move: { what, id = '' } }: LoggedLaunch): boolean {
+    const { ids, shadow } = this.ctx
+    return what === 'clip' && !shadow.has(ids.toLive(id))
+  }
+
+  /** Fires it once this Live has the clip, unless another launch has taken its place or the song rests. */
+  private awaitClip(launch: LoggedLaunch): void {
+    this.waits.after(CLIP_LOOK_MS, () => {
+      if (this.isReplaced(launch)) return
+      if (this.lacksClip(launch)) this.awaitClip(launch)
+      else if (this.here.focusHere().playing) this.fire([launch])
+    })
   }
 
   private pruneLog(): void {
