@@ -1,9 +1,10 @@
 // The relay refused operations of this peer: Live gets the session's state back, or keeps an object
 // that the session won't have, and the person is told.
-import { isFileRef, isNestedSoundKey, needsOf } from '@vantoro/core'
-import type { Clock, DocChange, DocNode, DocOp, DroppedOp, SetOp } from '@vantoro/core'
+import { SONG_ID, isFileRef, isNestedSoundKey, needsOf } from '@vantoro/core'
+import type { Clock, CreateOp, DocChange, DocNode, DocOp, DroppedOp, SetOp } from '@vantoro/core'
 import { sameValue, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
+import type { LiveNode } from '../live/index.ts'
 import type { ValueRechecks } from './corrections/value-rechecks.ts'
 import type { DirtySet } from './dirty-set.ts'
 import { isStrip } from './lookups.ts'
@@ -36,6 +37,17 @@ const livesOwnName: RefusalTest = (node, { props }, keys) =>
   !('nameOwn' in props) &&
   textProp(node, 'nameOwn') !== undefined &&
   keys.every((key) => key === 'name')
+
+const SCENE_GONE = 'the scene that this clip is in was deleted'
+
+const isInScene = ({ type, props }: CreateOp, code: string): boolean =>
+  type === 'clip' && props.view === 'session' && code === 'missing'
+
+/** A new scene has a free slot on every track. */
+const mayFreeSlot = (change: DocChange): boolean =>
+  'node' in change
+    ? change.node.type === (change.kind === 'create' ? 'scene' : 'clip')
+    : change.kind === 'move' || (change.kind === 'set' && change.key === 'scene')
 
 export class DroppedOps {
   private readonly ctx: Context
@@ -73,12 +85,13 @@ export class DroppedOps {
     }
   }
 
-  /** A node that was refused because something it needs was gone is shared once that is back. */
-  noteCreates(changes: readonly DocChange[]): void {
+  /** A node that was refused because something it needs was gone is shared once that is back, or has room. */
+  retryLocal(changes: readonly DocChange[]): void {
     const { client, shadow, ids, localOnly } = this.ctx
     if (localOnly.size === 0) return
     const nodes = changes.flatMap((change) => (change.kind === 'create' ? change.node : []))
-    if (nodes.length === 0) return
+    const freesSlot = changes.some(mayFreeSlot)
+    if (nodes.length === 0 && !freesSlot) return
     // Once a collaborator has shared it after all, their delete removes it here too.
     for (const node of nodes)
       if (client.confirmedDoc.has(node.id)) localOnly.delete(ids.liveIdOf(node))
@@ -91,10 +104,17 @@ export class DroppedOps {
         // Work in what only a preview has would decide its conflict.
         const isPreviewed = (id: string): boolean =>
           client.holdsTouchedBy({ op: 'set', id, props: {} }).length > 0
-        if (needs.some((id) => made.has(id)) && !needs.some(isPreviewed))
-          this.events.shareNew(live, live)
+        const mayComeNow = needs.some((id) => made.has(id)) || (freesSlot && this.findsSlot(live))
+        if (mayComeNow && !needs.some(isPreviewed)) this.events.shareNew(live, live)
       }
     })
+  }
+
+  private findsSlot({ type, parent, props }: LiveNode): boolean {
+    if (type !== 'clip' || props.view !== 'session' || parent === null) return false
+    const { doc } = this.ctx.client
+    const track = this.ctx.ids.toDoc(parent)
+    return doc.children(SONG_ID, 'scene').some(({ id }) => !doc.sessionClipAt(track, id))
   }
 
   handle(dropped: readonly DroppedOp[], ops: readonly DocOp[]): void {
@@ -127,7 +147,7 @@ export class DroppedOps {
       // What is in an object that stays local was told with it.
       if (ctx.localOnly.has(ctx.ids.toLive(op.parent))) return
       if (code === 'parent_missing') this.parentRefused(op.id, op.parent, reason)
-      else this.tellUnshared(op.id, code, reason)
+      else this.tellUnshared(op.id, code, isInScene(op, code) ? SCENE_GONE : reason)
     }
   }
 

@@ -132,7 +132,7 @@ export class Reconciler {
     this.instruments?.onDocChange(event)
     if (event.origin === 'remote') settling.noteRemote(event.changes)
     dropped.noteDeletes(event.changes)
-    dropped.noteCreates(event.changes)
+    dropped.retryLocal(event.changes)
     changes.handle(event)
     chainEdits.onDocChange(event)
     if (event.origin === 'remote') activity.report(event.changes, event.batch)

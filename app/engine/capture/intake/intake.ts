@@ -215,8 +215,10 @@ export class Intake {
     const { reconcile } = this.scope
     const added = (type: string): string[] =>
       upserts.filter(({ up, before }) => up.type === type && !before).map(({ up }) => up.id)
+    const leftSlot = ({ up, before, moved }: Upsert): boolean =>
+      up.type === 'clip' && before !== undefined && (moved || 'scene' in up.props)
     // A new scene has a free slot on every track.
-    const anyFreed = anyDeleted || added('scene').length > 0
+    const anyFreed = anyDeleted || added('scene').length > 0 || upserts.some(leftSlot)
     if (anyFreed || upserts.some(({ up }) => PLACED_TYPES.has(up.type))) {
       reconcile.wakeKinds?.(anyFreed)
     }

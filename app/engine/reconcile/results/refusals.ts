@@ -10,6 +10,7 @@ import type { RoomReason, WaitingSets } from '../waits/waiting-sets.ts'
 import type { Outcome, OutcomeOf } from './outcome.ts'
 
 const MOVE_TRIES = 4
+const OCCUPIED_SLOT_MS = 5000
 const REFUSED_DELETE_MS = 3000
 
 const NO_ROOM: ReadonlyMap<unknown, RoomReason> = new Map([
@@ -24,14 +25,14 @@ export class Refusals {
   private readonly ctx: Context
   private readonly waiting: WaitingSets
   private readonly moveTries = new Map<string, number>()
-  private readonly refusedDeletes: KeyedTimers
+  private readonly refusedLater: KeyedTimers
   private readonly linkRefused = new Set<string>()
   private linksLimited = false
 
   constructor(ctx: Context, clock: Clock, waiting: WaitingSets) {
     this.ctx = ctx
     this.waiting = waiting
-    this.refusedDeletes = new KeyedTimers(clock)
+    this.refusedLater = new KeyedTimers(clock)
   }
 
   planDeps(): Pick<PlanDeps, 'linksLimited' | 'linkRefused'> {
@@ -69,7 +70,7 @@ export class Refusals {
     const says = (words: string): boolean => error?.includes(words) === true
     noteFailed(ctx, docId)
 
-    if (code === 'slot_occupied' && node?.type === 'clip') waiting.add('slot', docId)
+    if (code === 'slot_occupied' && node?.type === 'clip') return this.occupiedSlotLater(outcome)
     if (kind === 'move' && isInstrument(node) && says("Couldn't move device")) {
       const triesAgain = increment(this.moveTries, docId) <= MOVE_TRIES
       waiting.add(triesAgain ? 'instrument' : 'instrumentLeaves', docId)
@@ -89,15 +90,28 @@ export class Refusals {
     this.tell(docId, told, error ?? 'Live refused the change')
   }
 
+  /** Mostly the other clip leaves the slot a moment later. */
+  private occupiedSlotLater({ docId, result: { code, error = '' } }: Outcome): void {
+    const { ctx, waiting, refusedLater } = this
+    waiting.add('slot', docId)
+    if (refusedLater.has(docId)) return
+    refusedLater.set(docId, OCCUPIED_SLOT_MS, () => {
+      const node = ctx.client.doc.get(docId)
+      const scene = liveOf(ctx, docId)?.props.scene
+      if (node && (typeof scene !== 'string' || ctx.ids.toDoc(scene) !== node.props.scene))
+        this.tell(docId, code, error)
+    })
+  }
+
   /** Live says this also of a track that goes a moment later, with its group. */
   private refusedDeleteLater({ docId, result: { code, error = '' } }: Outcome): void {
     const { ctx } = this
-    if (this.refusedDeletes.has(docId)) return
+    if (this.refusedLater.has(docId)) return
     ctx.log.info('Live would not delete a track: looked at again in a moment', {
       node: docId,
       error,
     })
-    this.refusedDeletes.set(docId, REFUSED_DELETE_MS, () => {
+    this.refusedLater.set(docId, REFUSED_DELETE_MS, () => {
       if (liveOf(ctx, docId) && !ctx.client.doc.has(docId)) this.tell(docId, code, error)
     })
   }
