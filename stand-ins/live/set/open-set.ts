@@ -51,6 +51,9 @@ interface Edit {
 }
 
 const ROUNDS = 50
+const LOOP_ENDS = new Set(['loopStart', 'loopEnd'])
+const loopEndsAfterStart = ({ loopStart, loopEnd }: Props): boolean =>
+  typeof loopStart !== 'number' || typeof loopEnd !== 'number' || loopStart < loopEnd
 /** The song's keys that affect how the playhead moves. */
 const RETIMES = new Set(['tempo', 'loop', 'loopStart', 'loopLength'])
 
@@ -235,7 +238,13 @@ export class OpenSet {
   put(object: LiveObject, props: Props): { written: string[]; skipped: string[] } {
     const written: string[] = []
     const skipped: string[] = []
-    for (const [key, value] of Object.entries(this.habits.wish(this, object, props))) {
+    const wish = this.habits.wish(this, object, props)
+    const isLoop = object.type !== 'clip' || loopEndsAfterStart({ ...object.props, ...wish })
+    for (const [key, value] of Object.entries(wish)) {
+      if (!isLoop && LOOP_ENDS.has(key)) {
+        skipped.push(key)
+        continue
+      }
       const open = this.by !== 'script' || this.options.reaches(object, key)
       const spec =
         open && !this.namesNoReturn(key) ? keySpec(object.type, key, object.props) : undefined

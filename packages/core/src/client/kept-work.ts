@@ -53,7 +53,8 @@ export function keepWork(batch: BatchRecord, keeping: Keeping): KeptWork | null 
 
   const made: KeptWork['made'] = []
   const heldCreates = new Set(held.ops().flatMap((op) => (op.op === 'create' ? op.id : [])))
-  for (const { target, record } of objects) {
+  for (const { target, record, withParent } of objects) {
+    if (withParent && rootOf.get(target) === target) continue
     if (!taken.has(target) || !doc.has(target) || held.get(record) || heldCreates.has(target)) {
       continue
     }

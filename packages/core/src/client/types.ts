@@ -82,7 +82,8 @@ export interface KeptWork {
 /** What this person has on their computer that the session lacks; the session's runtime knows it. */
 export interface UnsharedWork {
   versions: ReadonlyMap<string, DocOp[]>
-  objects: readonly { target: string; record: string }[]
+  /** `withParent`: kept only if the delete is of what the object is in. */
+  objects: readonly { target: string; record: string; withParent?: boolean }[]
 }
 
 export interface SyncEvents extends Record<string, unknown[]> {

@@ -17,6 +17,8 @@ const NAME_KEYS = ['name', NAME_OWN]
 /** The props that belong to an arrangement clip's place. */
 const CLIP_PLACE_KEYS = ['start']
 
+const LOOP_KEYS = ['loopStart', 'loopEnd']
+
 export function bothSides(merge: MergeState): void {
   for (const { mine, now } of merge.shared) {
     const before = merge.base.get(mine.id)
@@ -81,6 +83,8 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
   const { id, type, props } = mine
   const changed: string[] = []
   let clashing: string[] = []
+  // Live works out how long a Session clip is.
+  if (type === 'clip' && props.view === 'session') leftOut = [...leftOut, 'length']
   for (const key in props) {
     const value = props[key]!
     if (merge.same(value, now.props[key], key)) continue
@@ -97,6 +101,9 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
     if (isTheirs && !isDerivedName(key, before, now)) clashing.push(key)
   }
   if (changed.length === 0) return
+  if (type === 'clip' && isCrossed({ ...now.props, ...setOpOf(mine, changed)?.props }))
+    for (const keys of [changed, clashing])
+      keys.push(...LOOP_KEYS.filter((key) => !keys.includes(key)))
   // What describes a changed file is disputed only when the file is.
   const following = type === 'device' ? changed.flatMap(fileCompanions) : []
   clashing = clashing.filter((key) => !following.includes(key))
@@ -127,6 +134,10 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
     where: merge.mine,
   })
 }
+
+/** One side's start and the other's end, between which nothing lies. */
+const isCrossed = ({ loopStart, loopEnd }: DocNode['props']): boolean =>
+  typeof loopStart === 'number' && typeof loopEnd === 'number' && loopStart >= loopEnd
 
 /**
  * A preset loads only with its own files, and a loop is cleared only with its signature. So what describes

@@ -205,6 +205,26 @@ test('keys merge one by one', () => {
   })
 })
 
+test("a loop's two ends merge, unless it would end before it starts", () => {
+  const loop = { loopStart: 0, loopEnd: 4 }
+  const [before, mine] = [[set('cl01', loop)], [set('cl01', { loopEnd: 2, length: 2 })]]
+  const ends = (loopStart: number) => [set('cl01', { loopStart, length: 4 - loopStart })]
+  check({
+    'each one end': { before, mine, theirs: ends(1), ops: [set('cl01', { loopEnd: 2 })] },
+    'ends that cross': {
+      before,
+      mine,
+      theirs: ends(3),
+      conflicts: [
+        {
+          mine: [set('cl01', { ...loop, loopEnd: 2 })],
+          theirs: [set('cl01', { ...loop, loopStart: 3 })],
+        },
+      ],
+    },
+  })
+})
+
 test("a node's position merges independently of its content", () => {
   const toLead = move('eq01', 'lead', 'a1')
   check({

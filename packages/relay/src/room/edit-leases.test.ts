@@ -68,6 +68,14 @@ test('leases hold off edits of Live itself, but not merges and deletes', () => {
   assert.equal(dropped(ben, [set('t001', { volume: 0.2 })]), undefined)
 })
 
+test("whoever sets one end of a clip's loop holds both", () => {
+  const { ann, ben } = start()
+  const props = { view: 'arrangement', kind: 'midi', start: 0, length: 4, loopStart: 0, loopEnd: 4 }
+  dropped(ann, [{ op: 'create', id: 'c001', type: 'clip', parent: 't001', props }])
+  dropped(ann, [set('c001', { loopStart: 2 })])
+  assert.deepEqual(dropped(ben, [set('c001', { loopEnd: 1 })])?.[0]?.keys, ['loopEnd'])
+})
+
 test("what is said of a rack's chains is taken or refused with its contents, whole", () => {
   const { session, ann, ben } = start()
   const preset = (digit: string) => ({ sha256: digit.repeat(64), name: 'Kit', size: 1 })

@@ -19,6 +19,8 @@ export interface EditLease {
 type Editor = Pick<RoomPeer, 'clientId' | 'info'>
 
 const LEASE_SWEEP_MS = 1000
+/** One thing: set by two people at once, a clip's loop could end before it starts. */
+const LOOP_ENDS = ['loopStart', 'loopEnd']
 
 export class EditLeases {
   private readonly leaseMs: number
@@ -69,6 +71,7 @@ export class EditLeases {
     }
     const claimed = claimedKeys(op).filter((key) => !goesWithContents(op, key))
     if (claimed.length === 0) return
+    if (claimed.some((key) => LOOP_ENDS.includes(key))) claimed.push(...LOOP_ENDS)
     const lease = { clientId: peer.clientId, name: peer.info.name, until: now + this.leaseMs }
     let keys = this.leases.get(op.id)
     if (!keys) this.leases.set(op.id, (keys = new Map()))
