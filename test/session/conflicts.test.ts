@@ -2,7 +2,7 @@ import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import type { LiveOptions } from '../../stand-ins/live/index.ts'
-import { assertSameSets } from '../world/index.ts'
+import { assertSameSets, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { change, conflictsOf, has, named, song, statuses, valueOf } from './returning.testing.ts'
 
@@ -389,4 +389,32 @@ test('a clip that lies under another only in an undecided version moves nothing 
   await settle(40)
   assertSameSets(ann, ben)
   ok(has(ann, 'Verse') && has(ann, 'Chorus'))
+})
+
+test('a clip dragged into a scene that somebody deletes at that moment stays, and is asked about', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+  const { tree } = ann.live.set
+  const [track, scenes] = [tree.order('tracks')[0]!, tree.order('scenes')]
+  const id = await ann.do.addClips({
+    track,
+    props: { view: 'session', scene: scenes[0]!, name: 'Riff' },
+  })
+  await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [120, 120]
+  const idOfBens = (one: string): string =>
+    ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(one))
+  await ben.do.move({ id: idOfBens(id), scene: idOfBens(scenes[3]!) })
+  await clock.runAsync(150)
+  await ann.do.erase({ id: scenes[3]! })
+  await settle()
+  const { conflicts } = ben.session.sync
+  equal(ben.live.set.tree.get(idOfBens(id))?.props.name, 'Riff')
+  deepEqual(
+    conflicts.list().map(({ status }) => status),
+    ['open'],
+  )
+  conflicts.keep('mine', 'all')
+  await settle()
+  assertSameSets(ann, ben)
+  ok([...tree.all()].some(({ props }) => props.name === 'Riff'))
 })

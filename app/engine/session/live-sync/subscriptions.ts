@@ -4,6 +4,7 @@ import type { Cancel, DocChange, SyncChange, SyncEvents } from '@vantoro/core'
 import { fileHash } from '../../context/index.ts'
 import type { Problem, SyncContext } from '../../context/index.ts'
 import { missingFiles } from '../../storage/index.ts'
+import { JustPlaced } from './just-placed.ts'
 import type { Run, Workers } from './workers.ts'
 
 export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): Cancel[] {
@@ -11,15 +12,18 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
   const { samples, presets, capture, build, reconciler, presence, owedLoops } = workers
   const { conflicts, returning } = workers
   let peerCount = 0
+  const placed = new JustPlaced(ctx.clock)
+  const recorded = (target: string) => ({ target, record: conflicts.recordFor(target) })
   client.setUnshared(() => ({
     versions: conflicts.unplayed(),
-    objects: [...run.folder.unshared(), ...unsharedTakes(ctx, run)].map((target) => ({
-      target,
-      record: conflicts.recordFor(target),
-    })),
+    objects: [
+      ...[...run.folder.unshared(), ...unsharedTakes(ctx, run)].map(recorded),
+      ...placed.clips().map((target) => ({ ...recorded(target), withParent: true })),
+    ],
   }))
   return [
     () => client.setUnshared(null),
+    client.on('change', (change) => placed.note(change, client.doc)),
     client.on('change', (change) => forgetDeletedDevices(change, workers)),
     client.on('change', ({ changes }) => {
       const { kept } = returning
