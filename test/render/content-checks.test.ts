@@ -136,6 +136,9 @@ test('the program is asked once what it can do, whoever asks, until its file cha
   ann.render.blocked = true
   assert.equal(canServe(), false)
   ann.render.blocked = false
+  // One that hangs would hold the event loop each time.
+  assert.equal(canServe(), false)
+  await clock.finish(new RenderProgram(ann).learnCaps())
   assert.equal(canServe(), true)
   ann.render.settings.caps = ['job']
   assert.equal(canServe(), true)

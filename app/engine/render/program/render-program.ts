@@ -75,6 +75,9 @@ const failed = (error: string): RenderResult => ({
 export type RenderProgramComputer = ChildComputer &
   Pick<Computer, 'env' | 'platform' | 'runSync' | 'capsKept'>
 
+/** Only `learnCaps` asks again: each time, the event loop would stand still for as long as that takes. */
+const NO_ANSWER: ReadonlySet<string> = new Set()
+
 /** Another file in the program's place is asked anew. */
 function capsKey(exe: string): string {
   const { size, mtimeMs } = statSync(exe)
@@ -93,7 +96,7 @@ export class RenderProgram {
     return renderTool(this.computer)
   }
 
-  /** Holds the event loop the first time that a program file is asked. Empty when it didn't answer. */
+  /** Holds the event loop if a program file was never asked before. Empty when it didn't answer. */
   renderCaps(exe: string): ReadonlySet<string> {
     if (this.computer.platform === 'win32') return WINDOWS_CAPS
     const { capsKept } = this.computer
@@ -112,7 +115,8 @@ export class RenderProgram {
     if (exe === undefined || this.computer.platform === 'win32') return
     try {
       const key = capsKey(exe)
-      if (this.computer.capsKept.has(key)) return
+      const known = this.computer.capsKept.get(key)
+      if (known && known !== NO_ANSWER) return
       let stdout = ''
       const onStdout = (text: string): void => void (stdout += text)
       const { code } = await this.run(exe, ['caps'], { timeoutMs: CAPS_MS, onStdout })
@@ -240,7 +244,7 @@ export class RenderProgram {
   }
 
   private keepCaps(key: string, { code, stdout }: CommandOutcome): void {
-    if (code === 0) this.computer.capsKept.set(key, parseCaps(stdout))
+    this.computer.capsKept.set(key, code === 0 ? parseCaps(stdout) : NO_ANSWER)
   }
 }
 
