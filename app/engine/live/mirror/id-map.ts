@@ -76,11 +76,15 @@ export class IdMap {
 
   /** For one who takes them often: after Live was started again, every object is in a pair. */
   pairsInPieces(): Pieces<Pair> {
-    if (!this.pieces) {
-      this.pieces = new PiecewiseList()
-      for (const pair of this.toDocMap) this.pieces.set(pair[0], pair)
-    }
-    return this.pieces.pieces()
+    this.putInPieces(0)
+    return this.pieces!.pieces()
+  }
+
+  /** Looks at so many pairs ahead of the first `pairsInPieces`; true when none are left. */
+  putInPieces(most: number): boolean {
+    const pairs = this.toDocMap.entries().map((pair): [string, Pair] => [pair[0], pair])
+    this.pieces ??= new PiecewiseList(pairs)
+    return this.pieces.take(most)
   }
 
   get size(): number {

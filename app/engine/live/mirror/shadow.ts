@@ -63,10 +63,18 @@ export class Shadow {
   snapshot(): { nodes: Pieces<LiveNode>; orders: OrderLists } {
     const orders: OrderLists = {}
     for (const [key, list] of this.orders) setOwn(orders, key, [...list])
-    const nodes = this.last?.nodes ?? new PiecewiseList<LiveNode>()
-    for (const node of (this.last?.changed ?? this.nodes).values()) nodes.set(node.id, { ...node })
-    this.last = { nodes, changed: new Set() }
+    this.putInPieces(Infinity)
+    const { nodes, changed } = this.last!
+    for (const node of changed) nodes.set(node.id, { ...node })
+    changed.clear()
     return { nodes: nodes.pieces(), orders }
+  }
+
+  /** Looks at so many objects ahead of the first `snapshot`, which must look at all; true when none are left. */
+  putInPieces(most: number): boolean {
+    const nodes = this.nodes.values().map((node): [string, LiveNode] => [node.id, { ...node }])
+    this.last ??= { nodes: new PiecewiseList(nodes), changed: new Set() }
+    return this.last.nodes.take(most)
   }
 
   /** Nearly all objects of a large Set are notes, and most searches aren't for them. */

@@ -10,6 +10,8 @@ import type { SessionNow } from './set-saves.ts'
 
 const LOOK_SLOW_MS = 50
 const WATCH_POINT_MS = 30_000
+/** Some 5 ms of work. */
+const VALUES_AT_ONCE = 10_000
 /** A Live that shows a dialog answers only once that is closed, and leaving must not wait for it. */
 const TOLD_MS = 3000
 
@@ -196,16 +198,12 @@ export class Persistence {
     this.last = point
   }
 
-  /** Looks at all of the Set, which later points needn't: each list takes a turn of its own. */
+  /** Looks at all of the Set, which later points needn't: a part of it in each turn. */
   private async putInPieces(): Promise<void> {
     this.inPieces = true
     const { client, shadow, ids, clock } = this.ctx
-    client.confirmedDoc.snapshotInPieces()
-    await pause(clock, 0)
-    shadow.snapshot()
-    await pause(clock, 0)
-    ids.pairsInPieces()
-    await pause(clock, 0)
+    for (const list of [client.confirmedDoc, shadow, ids])
+      while (!list.putInPieces(VALUES_AT_ONCE)) await pause(clock, 0)
     this.saves.start()
   }
 

@@ -17,6 +17,8 @@ test('each point reads back whole after any edits, though most of it is not writ
   const shadow = Shadow.from({ nodes: doc.all(), orders: {} })
   // As after a new start of Live.
   const ids = IdMap.from(doc.all().map(({ id }) => [`${id}b`, id]))
+  // People work on while the first point is prepared.
+  for (const list of [doc, shadow, ids]) assert.equal(list.putInPieces(1500), false)
   const encoder = new PointEncoder()
   const stringify = t.mock.method(JSON, 'stringify')
   const pending: DocOp[] = []

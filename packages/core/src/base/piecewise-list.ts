@@ -23,8 +23,30 @@ export class PiecewiseList<Value extends object> {
   private readonly places = new Map<string, number>()
   private readonly stretches: Stretch<Value>[] = []
   private came = 0
+  /** Null once all of it is in the list. */
+  private source: Iterator<[string, Value]> | null
+
+  /** `source` gives what there is, as it is when that is taken. */
+  constructor(source: Iterable<[string, Value]> = []) {
+    this.source = source[Symbol.iterator]()
+  }
+
+  /** Takes so many more values of the source; true when there are no others. */
+  take(most = Infinity): boolean {
+    for (let taken = 0; this.source && taken < most; taken++) {
+      const { done, value } = this.source.next()
+      if (done) this.source = null
+      else this.place(...value)
+    }
+    return this.source === null
+  }
 
   set(id: string, value: Value): void {
+    // The source is yet to come to it.
+    if (!this.source || this.places.has(id)) this.place(id, value)
+  }
+
+  private place(id: string, value: Value): void {
     const known = this.places.get(id)
     const place = known ?? this.came++
     if (known === undefined) this.places.set(id, place)
@@ -39,6 +61,7 @@ export class PiecewiseList<Value extends object> {
   }
 
   pieces(): Pieces<Value> {
+    this.take()
     for (const stretch of this.stretches) {
       stretch.piece ??= stretch.values.filter((value) => value !== undefined)
       if (stretch.piece.length === 0) stretch.values = []

@@ -57,6 +57,11 @@ export class Doc {
     return { schema: SCHEMA_VERSION, nodes: this.store.freezeInPieces() }
   }
 
+  /** Looks at so many nodes ahead of the first `snapshotInPieces`; true when none are left. */
+  putInPieces(most: number): boolean {
+    return this.store.putInPieces(most)
+  }
+
   clone(): Doc {
     return new Doc(this.store.clone())
   }

@@ -241,11 +241,15 @@ export class NodeStore {
   /** The same, without looking at each. */
   freezeInPieces(): Pieces<DocNode> {
     this.share()
-    if (!this.pieces) {
-      this.pieces = new PiecewiseList()
-      for (const [id, { node }] of this.nodes) this.pieces.set(id, node)
-    }
-    return this.pieces.pieces()
+    this.putInPieces(0)
+    return this.pieces!.pieces()
+  }
+
+  /** Looks at so many nodes for the first `freezeInPieces`, which must look at all; true when it has none left. */
+  putInPieces(most: number): boolean {
+    const nodes = this.nodes.values().map(({ node }): [string, DocNode] => [node.id, node])
+    this.pieces ??= new PiecewiseList(nodes)
+    return this.pieces.take(most)
   }
 
   /** Prepares the nodes for sharing: none is changed in place any more, and each has its hash. */
