@@ -85,6 +85,7 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
   private readonly requests: Requests
   private readonly dialogs: DialogWait
   private sock: Duplex | null = null
+  private held: Promise<unknown> | null = null
   private attempt: Attempt | null = null
   private stopped = false
   /** Counts calls of `close`, so that a pending attempt notices that it was cancelled. */
@@ -275,10 +276,18 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
     })
   }
 
+  /** What Live says after a tree that was asked for waits until this work on it has ended. */
+  protected holdStream(work: Promise<unknown>): void {
+    this.held = work.catch(() => {})
+  }
+
   private greet(socket: Duplex, token: string): void {
     const lines = new LineReader(() => this.warnMalformed())
     let waiting = false
     const resume = (): void => {
+      const { held } = this
+      this.held = null
+      if (held) return void held.then(() => setImmediate(resume))
       waiting = false
       drain()
     }

@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
+import { Shadow } from '../mirror/index.ts'
 import type { BridgeError } from './bridge-error.ts'
 import { DevicePresetError, SaveAsError } from './export-errors.ts'
 import { FakeScript, WELCOME, arrived } from './script.testing.ts'
@@ -189,6 +190,24 @@ test('a snapshot that takes several turns to parse is not overtaken by a later c
   const readAtChange = new Promise((resolve) => script.bridge.on('changes', () => resolve(read)))
   read = (await script.bridge.snapshot()).nodes.length
   assert.equal(await readAtChange, nodes.length)
+})
+
+test('a mirror that takes several turns to fill is whole before a later change', async () => {
+  const nodes = Array.from({ length: 25_000 }, (_, n) => {
+    return { id: `n${n}`, type: 'note', parent: 'clip', props: {} }
+  })
+  const script = new FakeScript({
+    snapshot: ({ rid }, live) => live.say({ t: 'snapshot', rid, nodes }, { t: 'changes' }),
+  })
+  await script.bridge.connect()
+  const shadow = Shadow.from({ nodes: nodes.slice(0, 1), orders: {} })
+  const sizes: number[] = []
+  const changed = new Promise<void>((resolve) => {
+    script.bridge.on('changes', () => resolve(void sizes.push(shadow.nodes.size)))
+  })
+  void script.bridge.mirrorInto(shadow, () => sizes.push(shadow.nodes.size))
+  await changed
+  assert.deepEqual(sizes, [1, 25_000, 25_000])
 })
 
 test('malformed lines from Live are skipped one by one', async () => {

@@ -1,6 +1,7 @@
 // Every request and notification that the engine sends to Live: one method each, every response
 // validated field by field.
 import { isPlainObject, textOf, withoutAbsent } from '@vantoro/core'
+import type { Shadow } from '../mirror/index.ts'
 import { BridgeConnection } from './bridge-connection.ts'
 import { BridgeError, scriptUnread } from './bridge-error.ts'
 import {
@@ -62,6 +63,20 @@ export class LiveBridge extends BridgeConnection {
       focus: isPlainObject(focus) ? (focus as LiveFocus) : null,
       ...(isPlainObject(set) && { set: readSet(set) }),
     }
+  }
+
+  /** Makes the mirror what Live has now, unless `wanted` says no by throwing. */
+  async mirrorInto(
+    shadow: Pick<Shadow, 'replace'>,
+    wanted: () => void = () => {},
+  ): Promise<WholeSnapshot> {
+    const snapshot = await this.snapshot()
+    wanted()
+    const replacing = shadow.replace(snapshot)
+    this.holdStream(replacing)
+    await replacing
+    wanted()
+    return snapshot
   }
 
   async apply(cmds: readonly LiveCommand[], timeoutMs?: number): Promise<ApplyAnswer> {

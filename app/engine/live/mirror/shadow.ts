@@ -1,5 +1,6 @@
 // The engine's mirror of Live's object tree, kept for one running session: filled from a snapshot and
 // kept current from every batch of Live's changes.
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { PiecewiseList, keepLatest, setOwn } from '@vantoro/core'
 import type { Json, Pieces, Props } from '@vantoro/core'
 import type { LiveChanges, LiveNode, LiveSnapshot, OrderLists } from '../bridge/index.ts'
@@ -7,6 +8,8 @@ import { paramKeyIndex } from './param-keys.ts'
 
 const REMOVED_KEPT = 20_000
 const MOST_PARENTS = 64
+/** Some 10 ms of work. */
+const OBJECTS_AT_ONCE = 10_000
 /** Lists of siblings that belong to a parent, by its id. */
 const PARENT_LISTS = ['devices:', 'takes:']
 
@@ -17,13 +20,13 @@ const SONG_LISTS: ReadonlyMap<string, string> = new Map([
 ])
 
 export class Shadow {
-  readonly nodes = new Map<string, LiveNode>()
+  nodes = new Map<string, LiveNode>()
   /** Lists of siblings in Live's order; they may name objects that aren't mirrored. */
-  readonly orders = new Map<string, string[]>()
-  private readonly kids = new Map<string, Set<string>>()
+  orders = new Map<string, string[]>()
+  private kids = new Map<string, Set<string>>()
   /** What Live deleted and with which message, the oldest first. */
   private readonly removedAt = new Map<string, number>()
-  private readonly notNotes = new Map<string, LiveNode>()
+  private notNotes = new Map<string, LiveNode>()
   /** The objects as the last snapshot had them, and those that came or changed since. */
   private last: { nodes: PiecewiseList<LiveNode>; changed: Set<LiveNode> } | null = null
   /** Called while the mirror is still as it was before a batch of changes. */
@@ -50,6 +53,23 @@ export class Shadow {
     this.notNotes.clear()
     this.last = null
     for (const [key, list] of Object.entries(orders)) this.orders.set(key, [...list])
+    this.addAll(nodes)
+  }
+
+  /** The same, a part in each turn. Until all of it is there, the mirror is as it was. */
+  async replace({ nodes, orders }: LiveSnapshot): Promise<void> {
+    const next = new Shadow()
+    for (let from = 0; from < nodes.length; from += OBJECTS_AT_ONCE) {
+      if (from > 0) await nextTurn()
+      next.addAll(nodes.slice(from, from + OBJECTS_AT_ONCE))
+    }
+    this.reset({ nodes: [], orders })
+    this.nodes = next.nodes
+    this.kids = next.kids
+    this.notNotes = next.notNotes
+  }
+
+  private addAll(nodes: readonly LiveNode[]): void {
     for (const node of nodes) {
       if (this.nodes.has(node.id)) this.upsert(node)
       else this.add(node)

@@ -116,10 +116,8 @@ export class Pairing {
     const returns = editor && mayReturn
     if (returns && !starting) await untilConnected(this.ctx, questions)
     hooks.liveSeen()
-    const snapshot = await bridge.snapshot()
-    checkWanted()
+    const snapshot = await bridge.mirrorInto(shadow, checkWanted)
     const reads = firstReads(snapshot.nodes)
-    shadow.reset(snapshot)
     hooks.focusRead(snapshot.focus ?? {})
     unpaired.clear()
 

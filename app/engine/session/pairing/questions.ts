@@ -95,7 +95,7 @@ export class Questions {
       release?.()
     }
     replacing?.(ask)
-    shadow.reset(await bridge.snapshot())
+    await bridge.mirrorInto(shadow)
     return { use: true, ask }
   }
 
@@ -116,7 +116,7 @@ export class Questions {
       if (tries === KEEP_TRIES) return false
       await pause(clock, KEEP_RETRY_MS)
     }
-    shadow.reset(await bridge.snapshot())
+    await bridge.mirrorInto(shadow)
     return true
   }
 
