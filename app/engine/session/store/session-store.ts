@@ -1,15 +1,13 @@
 // A session's state folder on this computer: resume points, copies of the Set, the moment of the first
 // pairing, conflict choices and owed files. It reads and writes, and decides nothing.
 import { constants } from 'node:fs'
-import { copyFile, mkdir, open, readFile, readdir, rm, rmdir, stat, utimes } from 'node:fs/promises'
+import { copyFile, mkdir, readFile, readdir, rm, rmdir, stat, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
 import { errorCode, isPlainObject, messageOf, noopLogger } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
 import {
-  dateByClock,
   parseLargeJson,
   readJsonToReplace,
   readWhileHeld,
@@ -18,7 +16,8 @@ import {
 } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { ConflictChoices } from '../../return/index.ts'
-import { changeLines, withChanges } from './point-changes.ts'
+import { LatestPoint } from './latest-point.ts'
+import { withChanges } from './point-changes.ts'
 import { PointEncoder } from './point-encoder.ts'
 import { isPoint, takenPoint } from './resume-point.ts'
 import type { ResumePoint, TakenPoint } from './resume-point.ts'
@@ -40,10 +39,6 @@ const RETURN_COPY = /^\d+(?:-\d+)?\.als$/
 
 const LEFT_KEPT = 4
 const RETURN_COPIES = 10
-/** Reading them back must take no longer than reading a large point. */
-const MOST_CHANGES = 2 * 2 ** 20
-/** Each has up to 500 changed values. */
-const LINES_IN_TURN = 4
 const RETURN_COPY_MS = 7 * 24 * 3600_000
 
 const leftFile = (id: string): string => `left-${id}.json.gz`
@@ -63,14 +58,6 @@ async function newestFirst(dir: string, pattern: RegExp) {
   return files.sort((a, b) => b.mtimeMs - a.mtimeMs)
 }
 
-interface LatestPoint {
-  point: TakenPoint
-  /** The id of the whole point on disk, its size, and that of the changes beside it. */
-  base: string
-  wholeBytes: number
-  changedBytes: number
-}
-
 export class SessionStore {
   readonly dir: string
   readonly computer: Computer
@@ -79,13 +66,13 @@ export class SessionStore {
   private readonly writes = new Map<string, Promise<void>>()
   private readonly encoder = new PointEncoder()
   private readonly holds = new Set<{ path: string }>()
-  /** The latest point, once it was written from here. */
-  private latest: LatestPoint | undefined
+  private readonly latest: LatestPoint
 
   constructor(dir: string, computer: Computer, log: Logger = noopLogger) {
     this.dir = dir
     this.computer = computer
     this.log = log
+    this.latest = new LatestPoint(computer, this.encoder)
   }
 
   static forRoom(room: string, computer: Computer, log?: Logger): SessionStore {
@@ -108,15 +95,10 @@ export class SessionStore {
     return this.loadPoint(SAVED)
   }
 
-  /** Whole only when what changed since the last whole one has grown as large, or the app closes. */
   saveLatest(point: TakenPoint): Promise<void> {
-    return this.queueWrite(LATEST, async (path) => {
-      const { latest } = this
-      // After a write that failed, nobody knows what is on disk.
-      this.latest = undefined
-      const changed = latest && !point.closing && (await this.appendChanges(latest, point))
-      this.latest = changed || (await this.replaceLatest(path, point))
-    })
+    return this.queueWrite(LATEST, (whole) =>
+      this.latest.write(point, { whole, changes: join(this.dir, CHANGES) }),
+    )
   }
 
   saveSaved(point: TakenPoint): Promise<void> {
@@ -129,8 +111,8 @@ export class SessionStore {
 
   /** Keeps the latest point findable by its id after the next one has replaced it. */
   async keepLeft(): Promise<void> {
-    const stored = this.latest ? null : await this.loadLatest()
-    const point = this.latest?.point ?? (stored && takenPoint(stored))
+    const stored = this.latest.point ? null : await this.loadLatest()
+    const point = this.latest.point ?? (stored && takenPoint(stored))
     const id = point?.id
     if (!point || typeof id !== 'string' || !POINT_ID.test(id)) return
     await this.queueWrite(leftFile(id), async (path) => {
@@ -216,7 +198,7 @@ export class SessionStore {
   /** Forgets the session. The copies of the Set stay: they may be the only ones of unsaved work. */
   async clear(): Promise<void> {
     await Promise.allSettled(this.writes.values())
-    this.latest = undefined
+    this.latest.forget()
     for (const name of await namesIn(this.dir, /./)) {
       if (name !== RETURNS) await rm(join(this.dir, name), { recursive: true, force: true })
     }
@@ -248,36 +230,6 @@ export class SessionStore {
 
   private loadJson(file: string): Promise<unknown> {
     return readJsonToReplace(join(this.dir, file), this.computer).catch(ignore)
-  }
-
-  private async replaceLatest(path: string, point: TakenPoint): Promise<LatestPoint | undefined> {
-    await replaceFile(path, this.encoder.encode(point), undefined, this.computer)
-    await rm(join(this.dir, CHANGES), { force: true })
-    const { id } = point
-    return id
-      ? { point, base: id, wholeBytes: (await stat(path)).size, changedBytes: 0 }
-      : undefined
-  }
-
-  /** Undefined when the whole point is due. */
-  private async appendChanges(
-    { point: before, base, wholeBytes, changedBytes }: LatestPoint,
-    point: TakenPoint,
-  ): Promise<LatestPoint | undefined> {
-    const lines: Buffer[] = []
-    let size = changedBytes
-    for (const line of changeLines(base, before, point)) {
-      lines.push(Buffer.from(line))
-      size += lines.at(-1)!.length
-      if (size > Math.max(wholeBytes, MOST_CHANGES)) return undefined
-      if (lines.length % LINES_IN_TURN === 0) await nextTurn()
-    }
-    const path = join(this.dir, CHANGES)
-    await using file = await readWhileHeld(() => open(path, 'a'), this.computer)
-    await file.writeFile(Buffer.concat(lines))
-    await file.datasync()
-    await dateByClock(path, this.computer.clock)
-    return { point, base, wholeBytes, changedBytes: size }
   }
 
   private savePoint(file: string, point: TakenPoint): Promise<void> {
