@@ -99,6 +99,9 @@ await clock.runAsync('5 min')
 written()
 await clock.runAsync('15 min')
 report('written in an idle quarter of an hour', most(written()) / 1e6, 'MB', { atMost: 0 })
+await clock.finish(ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') }))
+await clock.runAsync('10 s')
+report('written when somebody saves the Set', written()[0]! / 1e6, 'MB')
 report('an edit at the end', (await editCost()) / first, 'times the first', {
   atMost: 1.1,
   beside: `the first: ${amount(first)}`,
@@ -119,6 +122,8 @@ await withPeers(
           peer.engine.longestPauseDuring(() => editWithoutPause(peer, place)),
         )
         reportPause('1,000 samples on a slow drive', await Promise.all(pauses), 50)
+        const resync = () => guest.engine.call('session.resync')
+        reportPause('a resync', [await guest.engine.longestPauseDuring(resync)], 50)
       }),
     )
   },

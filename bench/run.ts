@@ -8,6 +8,8 @@ import { createInterface } from 'node:readline'
 import { MISSED } from './tools/index.ts'
 
 const SUFFIX = '.bench.ts'
+/** Eight people with a large Set in one process take more than Node allows by itself. */
+const HEAP = '--max-old-space-size=16000'
 
 const all = readdirSync(import.meta.dirname)
   .filter((file) => file.endsWith(SUFFIX))
@@ -23,7 +25,8 @@ const problems: string[] = []
 for (const name of wanted.length > 0 ? wanted : all) {
   console.log(`\n${name}`)
   const start = performance.now()
-  const bench = spawn(process.execPath, ['--expose-gc', join(import.meta.dirname, name + SUFFIX)], {
+  const program = join(import.meta.dirname, name + SUFFIX)
+  const bench = spawn(process.execPath, ['--expose-gc', HEAP, program], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   createInterface({ input: bench.stdout }).on('line', (line) => {

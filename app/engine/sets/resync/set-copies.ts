@@ -1,9 +1,10 @@
 // A Set on its way between two computers. The giver shares it as a template, which names files by their
 // content and tracks by their document id, with those files and a manifest of it all; the asker fills
-// in its own paths and its own Live's ids.
+// in its own paths and its own Live's ids. A large Set's text takes some 20 ms in each step: a turn for each.
 import { existsSync } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import { Pauses, errorCode, isFileRef, isPlainObject, parseJson } from '@vantoro/core'
@@ -90,6 +91,7 @@ export class SetCopies {
     }
     const { template, files } = await this.shareFilesOf(await this.saveCopy())
     const at = Math.floor(computer.clock.now())
+    await nextTurn()
     const packed = await gzipped(rewriteTrackIds(template, (id) => ids.toDoc(id)))
     const set = await this.shareData(`${at}-copy.als`, packed, 'the copy')
     const manifest: Manifest = {
@@ -127,10 +129,13 @@ export class SetCopies {
     const loads = checkLoad(build, { version: bridge.welcome?.live.version }, from)
     if (!loads.ok) throw new ResyncError('build', loads.reason)
 
+    await nextTurn()
     const inPacks = this.packFilesHere(template)
     const wanted = manifest.files.filter(({ sha256 }) => !inPacks.has(sha256))
     const { paths, bytes } = await this.fetchFiles(wanted, project, progress)
-    const xml = rewriteTrackIds(fillTemplate(template, paths, inPacks), (id) => ids.toLive(id))
+    const filled = fillTemplate(template, paths, inPacks)
+    await nextTurn()
+    const xml = rewriteTrackIds(filled, (id) => ids.toLive(id))
     const { files, live } = manifest
     return { xml, from, files: files.length, fetched: wanted.length, bytes, ...(live && { live }) }
   }
