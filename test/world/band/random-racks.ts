@@ -259,13 +259,6 @@ export async function runRandomRacks({
     await decideConflicts(group)
     await settle(70)
     assertSameSets(musicians[0]!, ...musicians.slice(1))
-    console.log(
-      'SURE',
-      seed,
-      records.length,
-      [...rack.edits.values()].filter((e) => e.isSure).length,
-      rack.edits.size,
-    )
     if (records.length === 0) rack.assertEdits()
     deepEqual(
       logged.filter(({ level }) => level === 'error'),
