@@ -1,6 +1,7 @@
 import { deepEqual } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { textOf } from '@vantoro/core'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { PLUGINS, duo } from './contents.testing.ts'
@@ -100,3 +101,38 @@ test("chains that can't be shared are still heard as the others mute them", asyn
   deepEqual(chains(ann, id), ['Reverb', 'Glass muted', 'Delay muted', 'Compressor muted'])
   deepEqual(chains(ben, id), ['Glass muted', 'Delay muted', 'Compressor muted'])
 })
+
+for (const ms of [20, 400, 1500]) {
+  test(`automation in a rack that is redrawn ${ms} ms after the rack was rearranged is kept`, async (t) => {
+    const { ann, ben, clock, settle, id, track } = await rackOfFour(t)
+    const draw = async (who: Musician, points: [number, number][]): Promise<void> => {
+      const layout = textOf(who.live.set.get(id).props._nsig)
+      const [glass, delay] = ['Glass', 'Delay'].map((name) =>
+        chains(who, id).findIndex((chain) => chain.startsWith(name)),
+      )
+      for (const target of [`n:${layout}:${delay}.0:Delay:3`, `c:${layout}:${glass}:volume`]) {
+        const owner = who.session.sync.ids.toLive(track)
+        await who.do.draw({ id: owner, target: `${id}:${target}`, points })
+      }
+    }
+    await draw(ann, [
+      [0, 0.1],
+      [8, 0.9],
+    ])
+    await settle(20)
+    await eraseFirst(ann, id)
+    await clock.runAsync(ms)
+    await draw(ben, [
+      [0, 0.1],
+      [4, 0.3],
+      [8, 0.9],
+    ])
+    await settle(70)
+    assertSameSets(ann, ben)
+    const lanes = ann.live.set.tree.lanesOf(track).filter(({ target }) => target.startsWith(id))
+    deepEqual(
+      lanes.map(({ points }) => points.filter(([time = 0]) => time >= 0).length),
+      [3, 3],
+    )
+  })
+}

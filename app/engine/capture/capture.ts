@@ -3,6 +3,7 @@
 // hooks.
 import { movedChains } from '@vantoro/core'
 import type { DocOp, Focus, Json, Props, SyncChange, SyncSwitchName } from '@vantoro/core'
+import { textProp } from '../context/index.ts'
 import type {
   BlobManager,
   FailedShare,
@@ -46,6 +47,7 @@ import type {
 } from './sharing/folder-hooks.ts'
 import { shareKeys, shareWord } from './sharing/share-keys.ts'
 import type { ShareKeys } from './sharing/share-keys.ts'
+import { movedTargets } from './sharing/moved-targets.ts'
 import { Shares } from './sharing/shares.ts'
 
 export class Capture {
@@ -133,9 +135,16 @@ export class Capture {
     else this.intake.onLiveChanges(changes)
   }
 
-  onDocChange({ changes }: SyncChange): void {
+  onDocChange({ origin, changes }: SyncChange): void {
     const { doc, ctx } = this.scope
-    for (const [id, moves] of movedChains(changes, doc)) ctx.ids.chains.sessionMoved(id, moves)
+    const { chains } = ctx.ids
+    for (const [id, moves] of movedChains(changes, doc)) chains.sessionMoved(id, moves)
+    if (origin !== 'local')
+      for (const moved of movedTargets(changes)) {
+        const present = textProp(this.scope.liveOf(moved.rack), '_nsig')
+        if (present && moved.from.split(':')[1] === present)
+          chains.targetMoved(moved.rack, moved.from, moved.to)
+      }
     this.shares.racks.docChanged(changes)
   }
 

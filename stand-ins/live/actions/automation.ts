@@ -57,6 +57,16 @@ export function loseAutomation({ tree }: OpenSet, device: LiveObject): void {
   }
 }
 
+/** What automated something inside the device goes with it. */
+export function loseUnmoved({ tree }: OpenSet, device: LiveObject): void {
+  const track = tree.get(device.parent!)!
+  for (const owner of [track, ...tree.children(track.id, 'clip')]) {
+    for (const lane of tree.lanesOf(owner.id))
+      if (targetReferences(lane.target, device.id) && !controlOf(tree, owner, lane.target))
+        tree.dropLane(lane)
+  }
+}
+
 /** Takes the envelopes that move an object out of a track's clips. */
 export function dropEnvelopes(set: OpenSet, track: string, id: string): void {
   for (const clip of set.tree.children(track, 'clip')) {

@@ -1,6 +1,6 @@
 import { isPlainObject, valuesEqual, type Json } from '@vantoro/core'
 import { nameChains } from './racks.ts'
-import { loseAutomation, moveAutomation } from './automation.ts'
+import { loseAutomation, loseUnmoved, moveAutomation } from './automation.ts'
 import {
   blobDigest,
   contentsDigest,
@@ -226,6 +226,7 @@ export function reloadDevice(
   for (const [key, value] of Object.entries(now)) {
     if (!valuesEqual(device.props[key], value)) set.tree.set(device, key, value)
   }
+  loseUnmoved(set, device)
 }
 
 /** Notes only come to a MIDI track's devices. */

@@ -101,15 +101,20 @@ test("a load over a device whose first digest has just come undoes nothing of th
   assert.deepEqual([capture.sharing('rack'), notices], [false, []])
 })
 
-test("the first digest after the session's contents were loaded is the load's", (t) => {
-  const rig = captureRig(t)
-  rig.both('rack', 'device', 'midi', { ...RACK, preset: fileRef(1) })
-  rig.presets.records.noteKnown('rack', { key: 'key 1' })
-  loaded(rig)
-  for (const digest of [KNOWN, 'mine']) {
-    rig.report('rack', { _digest: digest })
+test("the first digest after the session's contents were loaded is the load's, unless somebody is at work", (t) => {
+  for (const isAtWork of [false, true]) {
+    const rig = captureRig(t)
+    rig.both('rack', 'device', 'midi', { ...RACK, preset: fileRef(1) })
+    rig.presets.records.noteKnown('rack', { key: 'key 1' })
+    loaded(rig)
+    if (!isAtWork) rig.away()
+    rig.report('rack', { _digest: KNOWN })
     rig.clock.run('5 s')
-    assert.equal(rig.exports.length, digest === KNOWN ? 0 : 1)
+    assert.equal(rig.exports.length, isAtWork ? 1 : 0)
+    if (isAtWork) continue
+    rig.report('rack', { _digest: 'mine' })
+    rig.clock.run('5 s')
+    assert.equal(rig.exports.length, 1)
   }
 })
 

@@ -11,6 +11,8 @@ interface Rack {
   session: Places
   /** The contents that are on their way into Live: the session's at the time, and what it became since. */
   coming?: Places
+  /** What automation inside the rack is called in Live, and what the session calls it by now. */
+  targets?: Map<string, string>
   /** The contents that Live wrote to a file last. */
   exported?: { places: Places; chains: readonly NamedChain[] }
 }
@@ -121,6 +123,20 @@ export class ChainPlaces {
     const places = this.inSession(id)
     if (!places) return props
     return followChains(props, direction === 'toDoc' ? places : inverse(places))
+  }
+
+  /** The session's automation of something inside the rack moved on with it, which Live is yet to do. */
+  targetMoved(id: string, live: string, session: string): void {
+    const rack = this.rack(id)
+    rack.targets ??= new Map()
+    rack.targets.set(live, session)
+  }
+
+  target(id: string, name: string, direction: Direction): string {
+    const targets = this.racks.get(id)?.targets
+    if (!targets) return name
+    if (direction === 'toDoc') return targets.get(name) ?? name
+    return targets.entries().find(([, session]) => session === name)?.[0] ?? name
   }
 
   forget(id: string): void {

@@ -155,7 +155,10 @@ export class IdMap {
     const there = this[direction](owner)
     const param = this.paramMaps ? paramTarget(text) : undefined
     const map = param && this.paramMap(direction === 'toDoc' ? there : owner)
-    if (!map) return there + text.slice(colon)
+    if (!map) {
+      const docId = direction === 'toDoc' ? there : owner
+      return `${there}:${this.chains.target(docId, text.slice(colon + 1), direction)}`
+    }
     const index = map[direction](param.index)
     return `${there}:${index < 0 ? UNMAPPED + param.index : index}`
   }
