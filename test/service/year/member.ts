@@ -94,27 +94,44 @@ export class Member {
     name: Name,
     ...params: CallArguments<Name>
   ): Promise<void> {
-    const { app, random } = this
-    const { clock } = app.computer
+    const { app } = this
     await this.save()
     const before = this.path
     this.start(name, ...params)
+    await this.answerAll(wanted)
+    await app.computer.clock.runAsync('20 s')
+    // Its Set may have been opened for a session whose host is away.
+    if (!this.inSession && this.path === before) return
+    this.song = wanted
+    this.noteFile()
+  }
+
+  /** Opens another Set while a session runs. If that doesn't go on in it, they leave. */
+  async openInSession(path: string, song: Song, wanted: Song): Promise<void> {
+    const { app } = this
+    await this.openSet(path)
+    this.song = song
+    await app.computer.clock.runAsync('10 s')
+    await this.answerAll(wanted)
+    await app.computer.clock.runAsync('20 s')
+    if (app.state.session?.sync !== 'in-sync') await this.leave()
+  }
+
+  /** What the band has agreed on while they were away stands. */
+  async decideConflicts(): Promise<void> {
+    const { session } = this.app.state
+    if (session?.sync === 'in-sync' && session.conflicts.some(({ status }) => status === 'open'))
+      await this.app.call('conflict.keep', { id: 'all', which: 'theirs' })
+  }
+
+  private async answerAll(wanted: Song): Promise<void> {
+    const { clock } = this.app.computer
     for (let answers = 0; answers < MOST_ANSWERS; answers++) {
       await clock.until(() => this.calls === 0 || this.isAsked())
       await clock.runAsync('100 ms')
       if (!this.isAsked()) break
       await this.answer(wanted)
     }
-    await clock.runAsync('20 s')
-    // Its Set may have been opened for a session whose host is away.
-    if (!this.inSession && this.path === before) return
-    this.song = wanted
-    this.noteFile()
-    if (app.state.session?.conflicts.length)
-      await app.call('conflict.keep', {
-        id: 'all',
-        which: random.pick(['mine', 'theirs'] as const),
-      })
   }
 
   private start<Name extends CallName>(name: Name, ...params: CallArguments<Name>): void {

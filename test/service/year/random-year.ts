@@ -231,7 +231,19 @@ const ANYWHERE: typeof OUTSIDE = {
   save: [2, (member) => member.save()],
 }
 
-const INSIDE: typeof OUTSIDE = { leave: [7, (member) => member.leave()] }
+const INSIDE: typeof OUTSIDE = {
+  leave: [7, (member) => member.leave()],
+  openFile: [
+    2,
+    async (member, band) => {
+      const set = closedSet(member, band)
+      if (!set) return false
+      await member.openInSession(...set, band.songs.ofSession.get(member.app.view.id)!)
+    },
+  ],
+  /** Everybody's Set goes by that name then. */
+  saveAsVersion: OUTSIDE.saveAsVersion!,
+}
 
 function choose(member: Member, random: SeededRandom): [name: string, Action] {
   const rows = Object.entries({ ...(member.inSession ? INSIDE : OUTSIDE), ...ANYWHERE })
@@ -244,6 +256,7 @@ function choose(member: Member, random: SeededRandom): [name: string, Action] {
 
 function check({ members, songs }: Band): void {
   deepEqual(songs.misplaced(members), [])
+  for (const { parts } of members) deepEqual(parts, [...new Set(parts)])
   const inSync = members.filter(({ app }) => app.state.session?.sync === 'in-sync')
   for (const [first, ...others] of Map.groupBy(inSync, ({ app }) => app.view.id).values())
     for (const other of others) deepEqual(other.parts.toSorted(), first!.parts.toSorted())
@@ -277,6 +290,8 @@ export async function runRandomYear(seed: number, events = 60): Promise<void> {
       if ((await act(member, band)) === false) continue
       done.push(`${member.name}: ${name}`)
       member.app.computer.log.info(`their person did: ${name}`, { set: member.path })
+      await settle()
+      for (const each of members) await each.decideConflicts()
       await settle()
       for (const each of members) each.noteFile()
       check(band)
