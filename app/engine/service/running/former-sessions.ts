@@ -42,8 +42,10 @@ export class FormerSessions implements Flow {
       !!record.set &&
       record.room !== link.room &&
       samePath(record.set, set, computer.platform)
+    // Nobody gets into a private session that this computer doesn't host now.
+    const open = hosted.filter((record) => !record.private && isFormer(record))
     return [
-      ...hosted.filter(isFormer).map(({ server, room, editorKey: key }) => ({ server, room, key })),
+      ...open.map(({ server, room, editorKey: key }) => ({ server, room, key })),
       ...joined.filter(isFormer).flatMap((record) => parseLink(record.link) ?? []),
     ]
   }
@@ -87,12 +89,12 @@ export class FormerSessions implements Flow {
     const url = isPlainObject(said) ? said.goesOn : undefined
     if (typeof url !== 'string' || !parseLink(url)) return
     const host = run.session.client.peers.find(({ clientId }) => clientId === from)?.name
-    const title = `“${run.view.name}” goes on in another session`
+    const title = `There is a newer session of “${run.view.name}”`
     this.ctx.store.removeNotices((notice) => notice.title === title)
     run.notice({
       level: 'warning',
       title,
-      body: `${host ?? 'Its host'} has started a new session from the Set, and its people meet there now. What you do here stays here.`,
+      body: `${host ?? 'Somebody'} has started it from the same Set, and works there now. What you do here stays here.`,
       action: { label: 'Show it', command: 'link.open', params: { url } },
     })
   }
