@@ -1,6 +1,7 @@
 // The key that is equal for presets with equal contents, whatever Live wrote for ids, view state and
-// the last digits of its floats. The device's name and its chains' names and colours have keys of their
-// own; those that Live chose count as the person's once they were written into it. A rack runs to tens of megabytes: it is read once and never copied whole.
+// the last digits of its floats. The device's name and its chains' names and colours travel by
+// themselves; one that Live chose counts as the person's once it was written into a Live. A rack runs to
+// tens of megabytes: it is read once and never copied whole.
 import { createHash } from 'node:crypto'
 
 /** Numbers that Live counts up or draws as it runs. */
@@ -55,7 +56,7 @@ export function contentKey(xml: string): string {
     else if (deviceName) {
       if (isNamed) pending += deviceName
       isNamed = true
-    } else pending += match.slice(4).find(Boolean) ?? ''
+    } else pending += match[4] ?? match[5] ?? match[6] ?? match[7] ?? ''
     if (pending.length < CHUNK) continue
     hash.update(pending)
     pending = ''
