@@ -20,6 +20,8 @@ export async function randomContentEdit(
   const { tree } = live.set
   const hand = live.do
   const text = (): string => `take ${random.int(1e9)}`
+  /** Many chains are never named. */
+  const ofOneInTwo = (name: string): string => (Number(name.at(-1)) % 2 === 0 ? name : '')
   const sample = (): string => {
     const name = text()
     const path = join(folder, `${name}.wav`)
@@ -49,7 +51,9 @@ export async function randomContentEdit(
   const rackEdits = ({ id, props, inside }: LiveObject): Edit[] => {
     const chains = inside?.chains ?? []
     const devices = () => (props.kind === 'instrument' ? [simpler()] : [effect()])
-    const edits: Edit[] = [() => hand.addChain({ id, chain: { name: text(), devices: devices() } })]
+    const edits: Edit[] = [
+      () => hand.addChain({ id, chain: { name: ofOneInTwo(text()), devices: devices() } }),
+    ]
     const [path, chain] = random.shuffle([...chainsByPath(chains)])[0] ?? []
     const end = `${path}.${chain?.devices.length}`
     if (chain) edits.push(() => hand.addInner({ id, at: end, device: effect() }))
