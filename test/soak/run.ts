@@ -51,6 +51,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   settings: (seed) => runRandomBand({ seed, settings: true }),
   late: (seed) =>
     runRandomBand({ seed, late: true, only: ['clips', 'automation'], away: seed % 2 === 0 }),
+  delays: (seed) => runRandomBand({ seed, everyWorker: true, delays: true }),
   laptops: (seed) => runRandomBand({ seed, everyWorker: true, laptops: true }),
   year: (seed) => runRandomYear(seed),
   evening: (seed) => runRandomBand({ seed, everyWorker: true }),

@@ -4,7 +4,7 @@
 import { deepEqual } from 'node:assert/strict'
 import { HOUR_MS, isFileRef, pause } from '@vantoro/core'
 import { Absences } from './absences.ts'
-import { ACTIONS, PLUGINS, drift, picker, setting, unlessRefused } from './actions.ts'
+import { ACTIONS, DELAYS, PLUGINS, drift, picker, setting, unlessRefused } from './actions.ts'
 import type { Action, Turn } from './actions.ts'
 import {
   addScenesForMoves,
@@ -52,6 +52,8 @@ export interface EveningOptions {
   settings?: boolean
   /** Their laptops sleep for a while, and wake up in another network or with another time. */
   laptops?: boolean
+  /** Lines are slow, files large and Lives busy for minutes. */
+  delays?: boolean
   /** People work an hour into the song, where they also move clips by thousandths of a beat. */
   late?: boolean
 }
@@ -99,6 +101,7 @@ export async function runRandomBand({
   drives = false,
   files = false,
   settings = false,
+  delays = false,
   late = false,
   laptops = false,
 }: EveningOptions): Promise<void> {
@@ -124,7 +127,7 @@ export async function runRandomBand({
     const own = musicians.map((musician) => new OwnWork(musician))
     for (const work of own) await work.begin()
     await absences?.begin()
-    const chosen = chooseActions({ only, everyWorker, settings, sampleFiles })
+    const chosen = chooseActions({ only, everyWorker, settings, delays, sampleFiles })
     await clock.finish(
       Promise.all(
         musicians.map((one, i) =>
@@ -173,17 +176,20 @@ function chooseActions({
   only,
   everyWorker,
   settings,
+  delays,
   sampleFiles,
 }: {
   only: readonly string[] | undefined
   everyWorker: boolean
   settings: boolean
+  delays: boolean
   sampleFiles: SampleFiles | undefined
 }): Themes {
   const themes: typeof ACTIONS = {
     ...ACTIONS,
     ...(everyWorker && { drift: [1, { drift }] }),
     ...(settings && { settings: [8, { setting }] }),
+    ...(delays && { delays: [4, DELAYS] }),
     ...(sampleFiles && { files: [4, { files: (turn) => sampleFiles.happen(turn) }] }),
   }
   return Object.entries(themes).flatMap(([theme, [weight, rows]]) => {
