@@ -98,7 +98,11 @@ report('written by an engine in an hour of steady work', most(written()) * perHo
 await clock.runAsync('5 min')
 written()
 await clock.runAsync('15 min')
-report('written in an idle quarter of an hour', most(written()) / 1e6, 'MB', { atMost: 0 })
+report('written in an idle quarter of an hour', most(written()) / 1e6, 'MB', {
+  atMost: 0,
+  beside:
+    'until the watchdog has looked at each object once, after two hours, it notes what it saw',
+})
 await clock.finish(ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') }))
 await clock.runAsync('10 s')
 report('written when somebody saves the Set', written()[0]! / 1e6, 'MB')
