@@ -1,6 +1,6 @@
 // The storage folder's files, each named by its content. A project's copy may be a hard link to one:
 // when the person edits that copy in place, the cached file changes with it and is no longer valid.
-import { rmSync } from 'node:fs'
+import { mkdir, rename } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { SHA256_RE } from '@vantoro/core'
 import type { FileRef, Logger } from '@vantoro/core'
@@ -61,14 +61,16 @@ export class ContentCache {
       : null
   }
 
-  /** Its path, when it is there and unchanged. A changed one is removed. */
+  /** Its path, when it is there and unchanged. */
   async find(ref: FileRef): Promise<string | null> {
     const path = this.pathOf(ref)
-    if (await this.hashes.firstThatHolds([path], ref)) {
+    const isHeld = (await this.hashes.firstThatHolds([path], ref)) !== null
+    const content = isHeld ? ref.sha256 : await this.hashes.contentOf(path)
+    if (content === ref.sha256) {
       this.touch(ref)
       return path
     }
-    if (this.hashes.knownContent(path) !== null) this.remove(path)
+    if (content !== null) await this.setAside(path, content)
     return null
   }
 
@@ -76,14 +78,17 @@ export class ContentCache {
     this.uses?.touch(this.pathOf(ref))
   }
 
-  private remove(path: string): void {
-    const changed = "a cached file was changed through a project's copy of it; fetching it again"
-    this.log.warn(changed, { path })
+  /** It may be the only copy of what the person made of it: it stays, under the name that it has now. */
+  private async setAside(path: string, sha256: string): Promise<void> {
+    const kept = this.pathOf({ sha256, name: basename(path), size: 0 })
+    const changed = 'a cached file was changed in place; fetching it again'
+    this.log.warn(changed, { path, kept })
     try {
-      rmSync(path, { force: true })
+      await mkdir(dirname(kept), { recursive: true })
+      await rename(path, kept)
     } catch (error) {
       // A download replaces it once nothing holds it any more.
-      this.log.debug('a changed cached file could not be removed', { path, error: String(error) })
+      this.log.debug('a changed cached file could not be renamed', { path, error: String(error) })
     }
   }
 }

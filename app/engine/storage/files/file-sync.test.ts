@@ -401,9 +401,11 @@ test('a stored file that was edited in place is never handed out as the original
   const ref = await session.share(ann, 'kick.wav', 'kick')
   const path = await ben.files.fetch(ref)
   await ben.uses.flush()
-  for (const peer of [ben, session.join('ben')]) {
-    writeFileSync(path, 'loud')
+  for (const [peer, edit] of [[ben, 'loud'] as const, [session.join('ben'), 'longer'] as const]) {
+    writeFileSync(path, edit)
     assert.equal(text(await peer.files.fetch(ref)), 'kick')
+    // What the person made of it is kept.
+    assert.equal(text(cachePath(ben.cache, refOf('kick.wav', edit))), edit)
     await peer.uses.flush()
   }
 
