@@ -6,7 +6,8 @@ import type { Flow, ServiceContext } from '../base/index.ts'
 import type { SwitchTarget } from '../live/known-lives.ts'
 import type { Opening } from '../types/index.ts'
 
-export type FoundSession = Pick<SessionCheck, 'name' | 'kind' | 'liveMajor'>
+export type FoundSession = Pick<SessionCheck, 'name' | 'kind' | 'liveMajor'> &
+  Partial<Pick<SessionCheck, 'role'>>
 
 export interface SwitchRequest {
   session: Opening['session']

@@ -78,7 +78,7 @@ export class SetSwitcher implements Flow {
     const { session, path, to, missing } = request
     const after = request.after.kind
     const empty = welcome !== null && !welcome.set.path && (await watcher.openSetEmpty())
-    const merges = !empty && !to && (await this.mergeable(session.id, welcome))
+    const merges = !empty && !to && (await this.mergeable(request, welcome))
     const copy = merges && { merges }
     if (missing !== undefined) {
       const view = { stage: 'missing' as const, after, ...(missing && { missing }), ...copy }
@@ -111,11 +111,15 @@ export class SetSwitcher implements Flow {
   }
 
   /** The name of the open Set, if it was made from the session's and its work can be merged. */
-  private async mergeable(room: string, welcome: Welcome | null): Promise<string | false> {
-    if (!welcome || isLivesBackup(welcome.set.path)) return false
+  private async mergeable(
+    { session, after }: SwitchRequest,
+    welcome: Welcome | null,
+  ): Promise<string | false> {
+    const isViewer = after.kind !== 'resume' && after.found.role === 'viewer'
+    if (!welcome || isViewer || isLivesBackup(welcome.set.path)) return false
     return (
-      (await this.deps.openSet.standsTo(room, welcome)) === 'copy' &&
-      (await canResume(this.ctx, room, welcome)) &&
+      (await this.deps.openSet.standsTo(session.id, welcome)) === 'copy' &&
+      (await canResume(this.ctx, session.id, welcome)) &&
       (welcome.set.name || UNTITLED)
     )
   }
