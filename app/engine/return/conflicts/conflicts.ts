@@ -1,7 +1,7 @@
 // Manages the conflict records on this computer: lists them, has Live play the person's version until
 // they decide, and answers each of their choices with one sentence.
 import { conflictId, messageOf } from '@vantoro/core'
-import type { Cancel, DocOp, FileRef, Json, KeptWork, SyncEvents } from '@vantoro/core'
+import type { Cancel, DocOp, FileRef, Json, KeptWork, SetOp, SyncEvents } from '@vantoro/core'
 import type { LiveWrite, SyncContext } from '../../context/index.ts'
 import { Choices } from './choices.ts'
 import type { ConflictChoices, SaveChoices, Side } from './choices.ts'
@@ -20,6 +20,11 @@ const VERSION_NAMES: Record<Side, string> = {
   mine: 'your version',
   theirs: "the session's version",
 }
+
+const isEditedBy = (mine: DocOp, { id, props }: SetOp): boolean =>
+  mine.id === id &&
+  (mine.op === 'create' ||
+    (mine.op === 'set' && Object.keys(mine.props).some((key) => key in props)))
 
 export class Conflicts {
   private readonly ctx: Context
@@ -149,11 +154,20 @@ export class Conflicts {
   /** Whoever edits their version has chosen it, unless they bring back what it deletes. */
   beforeLocalEdit(op: DocOp): void {
     const { client } = this.ctx
-    for (const id of client.holdsTouchedBy(op)) {
+    for (const id of new Set([...client.holdsTouchedBy(op), ...this.equalVersionsOf(op)])) {
       const record = this.records.openHere(id)
       const isBack = op.op === 'create' && client.confirmedDoc.has(op.id) && !client.doc.has(op.id)
       if (record) this.decisions.decide([record], isBack ? 'theirs' : 'mine', 'edit')
     }
+  }
+
+  /** A version that is the session's too holds nothing now, but would be held over this edit. */
+  private equalVersionsOf(op: DocOp): string[] {
+    if (op.op !== 'set') return []
+    return this.ctx.client.holds().filter((id) => {
+      const record = this.records.openHere(id)
+      return record && this.records.mineOps(record).some((mine) => isEditedBy(mine, op))
+    })
   }
 
   editsContents(deviceId: string, keys: readonly string[]): void {
