@@ -1,6 +1,7 @@
 import { test } from 'node:test'
 import {
   runRandomBand,
+  runRandomJam,
   runRandomRacks,
   runRandomReturns,
   runRandomTurns,
@@ -79,4 +80,10 @@ for (const seed of [18, 111]) {
 for (const seed of [1, 25, 33]) {
   test(`each press of Undo or Redo takes back one step of one's own (seed ${seed})`, () =>
     runRandomUndo(seed))
+}
+
+// `npm run soak -- --only jam` runs more.
+for (const seed of [3, 6]) {
+  test(`people who jam in the Session view end with equal Sets, and hear the same (seed ${seed})`, () =>
+    runRandomJam(seed))
 }

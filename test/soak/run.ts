@@ -12,6 +12,7 @@ import { runStudioEvening } from '../studio/evening.ts'
 import { runSocketSession } from '../sync/socket-session.ts'
 import {
   runRandomBand,
+  runRandomJam,
   runRandomRacks,
   runRandomReturns,
   runRandomSession,
@@ -27,6 +28,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   turns: runRandomTurns,
   returns: runRandomReturns,
   undo: runRandomUndo,
+  jam: runRandomJam,
   absences: (seed) => runRandomBand({ seed, everyWorker: true, away: true }),
   drives: (seed) =>
     runRandomBand({ seed, everyWorker: true, drives: true, only: ['contents', 'clips'] }),
