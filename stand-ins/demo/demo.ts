@@ -44,8 +44,19 @@ export interface Demo {
   stop(): Promise<void>
 }
 
-/** Everything that it writes lies in `folder`. With `lending` Ann has a plug-in that Ben can borrow. */
-export async function startDemo(folder: string, { lending = false } = {}): Promise<Demo> {
+export interface DemoOptions {
+  /** Ann has a plug-in that Ben can borrow. */
+  lending?: boolean
+  /** Where Ann hosts, in place of the demo's own relay, and what lets her make sessions there. */
+  relayUrl?: string | undefined
+  createToken?: string | undefined
+}
+
+/** Everything that it writes lies in `folder`. */
+export async function startDemo(
+  folder: string,
+  { lending = false, relayUrl, createToken }: DemoOptions = {},
+): Promise<Demo> {
   const relayArguments = ['--host', '127.0.0.1', '--port', '0', '--data', join(folder, 'relay')]
   const cloud = new Cloud()
   const hosted: HostedRelay = new HostedRelay(() => relay)
@@ -67,7 +78,8 @@ export async function startDemo(folder: string, { lending = false } = {}): Promi
       hasSong,
       lending,
       homeDir,
-      relayUrl: relay.url,
+      relayUrl: relayUrl ?? relay.url,
+      createToken,
       cloudUrl,
       built,
     })

@@ -30,7 +30,11 @@ function folderOrExit(): string {
   }
 }
 
-const starting = startDemo(folderOrExit(), { lending: process.env.KESTRIN_LEND === '1' })
+const starting = startDemo(folderOrExit(), {
+  lending: process.env.KESTRIN_LEND === '1',
+  relayUrl: process.env.KESTRIN_RELAY_URL,
+  createToken: process.env.KESTRIN_CREATE_TOKEN,
+})
 let stopping: Promise<void> | undefined
 
 // npm passes Ctrl+C on although the terminal has sent it here too, so it may arrive twice.

@@ -24,6 +24,7 @@ export interface MusicianOptions {
   lending?: boolean
   homeDir: string
   relayUrl: string
+  createToken?: string | undefined
   cloudUrl: string
   built: BuiltPages
 }
@@ -65,6 +66,7 @@ export async function startMusician(options: MusicianOptions): Promise<Musician>
     ...environmentIn(homeDir),
     ...(lending && setUpLending(homeDir, plugins)),
     KESTRIN_CLOUD_URL: cloudUrl,
+    ...(options.createToken && { KESTRIN_CREATE_TOKEN: options.createToken }),
   }
   mkdirSync(dataDir, { recursive: true })
   // The built-in relay would listen on all interfaces.
