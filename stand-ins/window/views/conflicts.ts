@@ -45,7 +45,11 @@ function openConflict(page: Page, conflict: Conflict, edits: boolean): View {
     kind === 'value'
       ? `${mine ? 'You' : author} and ${other ?? 'someone else'} both changed it.`
       : 'It was deleted on one side and changed on the other.'
-  const now = preview ? `Live plays ${version[preview]}.` : `${author} decides.`
+  const now = preview
+    ? `Live plays ${version[preview]}.`
+    : mine
+      ? 'You decide.'
+      : `${author} decides.`
   // The row says what Live plays then. The engine's sentence is for a terminal.
   const listen = async (): Promise<void> => {
     const answer = await page.ask('conflict.ab', { id })

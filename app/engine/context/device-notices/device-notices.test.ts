@@ -60,7 +60,7 @@ test('lists of names are counted, cut and put in the right number', () => {
 })
 
 test('a missing plug-in is told by its format and by what plays instead', () => {
-  says(notInstalledMessage('X', 'P', 'vst2', false, 'win32'), /P as a VST2 .* the VST3 of that/)
+  says(notInstalledMessage('X', 'P', 'vst2', false, 'win32'), /P as a VST2 .* a VST3 of that/)
   says(notInstalledMessage('X', 'P', null, true, 'win32'), /found it yet\)\. .* can render it$/)
   says(notInstalledMessage('X', 'P', 'au', true, 'win32'), /only Live on a Mac loads/)
   says(notInstalledMessage('X', 'P', 'au', true, 'darwin'), /by itself; meanwhile the track/)

@@ -23,7 +23,7 @@ const MEANWHILE: Record<`${PlaysInstead}`, string> = {
 }
 
 const anotherPlugin = (which: string): string =>
-  `${which} of that name is another plug-in, which can't take its sound`
+  `${which} of that name would be another plug-in, which can't take its sound`
 
 export function notInstalledMessage(
   where: string,
@@ -42,7 +42,7 @@ export function notInstalledMessage(
   }
   const [wanted, other] = format === 'vst3' ? ['VST3', 'VST2'] : ['VST2', 'VST3']
   const head = format
-    ? missing(`${name} as a ${wanted}`, `; ${anotherPlugin(`the ${other}`)}`)
+    ? missing(`${name} as a ${wanted}`, `; ${anotherPlugin(`a ${other}`)}`)
     : missing(name, '')
   return `${head}, with the session's sound; meanwhile ${MEANWHILE[`${instead}`]}`
 }

@@ -82,6 +82,8 @@ export class ActivityEvents implements Flow {
     if (session.automation) view.automation = { state: 'watching' }
     if (!files) return
     run.on(files, 'transfer', (transfer) => {
+      // What the apps tell each other in files is no sample of anybody's.
+      if (transfer.name.endsWith('.json')) return
       view.transfers = withTransfer(view.transfers, transfer, this.ctx.computer.clock.now())
     })
   }

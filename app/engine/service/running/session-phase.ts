@@ -94,6 +94,8 @@ export class SessionPhase {
   show(joining: Joining | undefined): void {
     if (joining) this.run.view.joining = joining
     else delete this.run.view.joining
+    // Nobody is in sync while the session is still being brought into Live.
+    this.run.view.sync = this.judge()[0]
     this.ctx.store.changed()
   }
 
@@ -105,7 +107,8 @@ export class SessionPhase {
     if (this.paused) return ['paused', this.paused.why]
     if (!this.ready) return [synced ? 'syncing' : 'connecting']
     if (live.status !== 'connected') return ['live-lost', live.detail]
-    if (synced) return live.busy === undefined ? ['in-sync'] : ['live-busy', LIVE_BUSY]
+    if (synced && live.busy !== undefined) return ['live-busy', LIVE_BUSY]
+    if (synced) return [this.run.view.joining ? 'syncing' : 'in-sync']
     if (status === 'connecting' && !offline) return ['connecting']
     const why = offline?.text ?? "Can't reach the session server right now."
     const host = this.offlineHost ?? this.run.start.hostName
