@@ -86,7 +86,8 @@ async function placeIn(
   folder: string,
   { name: wanted, current, platform, fs = REAL_FILES }: PlaceRequest,
 ): Promise<Omit<SetPlace, 'where'> | 'long' | 'taken'> {
-  const inProject = (await projectRootOf(folder, fs)) !== null
+  // Live never makes a project inside another, also not inside one whose own files are lost.
+  const inProject = folder.endsWith(' Project') || (await projectRootOf(folder, fs)) !== null
   const left = setPathMax(platform) - folder.length
   // In a new project the name stands twice in the path.
   const room = inProject ? left - IN_PROJECT : Math.floor((left - IN_NEW_PROJECT) / 2)
