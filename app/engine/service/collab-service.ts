@@ -15,6 +15,7 @@ import type {
   Params,
   ProblemReport,
   ServiceContext,
+  ServiceHooks,
   ServiceOptions,
   StartStage,
 } from './base/index.ts'
@@ -51,7 +52,7 @@ export class CollabService extends Emitter<ServiceEvents> {
       beforePublish: () => this.flows.all.forEach((flow) => flow.beforePublish?.()),
       publish: (published) => this.emit('state', published),
     })
-    const shared = { computer, state, store, events, hooks: {} }
+    const shared = { computer, state, store, events, hooks: {} as ServiceHooks }
     this.ctx = {
       ...shared,
       options,

@@ -5,10 +5,13 @@ export const REKEYED_TEXT =
 
 export class StatusError extends Error {
   readonly status: number
+  /** What the client can tell it by. */
+  readonly code: string | undefined
 
   /** The message is English text for the client. */
-  constructor(status: number, message: string) {
+  constructor(status: number, message: string, code?: string) {
     super(message)
     this.status = status
+    this.code = code
   }
 }

@@ -92,7 +92,7 @@ export class ProfilePictures implements Flow {
     const [{ picture }, choices] = [config.current, this.choices]
     if (!picture || state.profile.picture) return
     // On a missing drive it isn't lost, and must not count as removed.
-    if (!hooks.storage?.missing && !(await this.cache.has(picture))) return
+    if (!hooks.storage.missing && !(await this.cache.has(picture))) return
     if (choices === this.choices) state.profile.picture = picture
     store.changed()
   }

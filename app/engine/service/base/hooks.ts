@@ -1,4 +1,5 @@
-// What the central flows ask of flows that a build may lack. A flow puts itself here when it is made.
+// What the central flows ask of flows further down the list. Each puts itself here when it is made, and
+// all are made before anything starts.
 import type { LinkParts, PassageHost } from '../../access/index.ts'
 import type { Welcome } from '../../live/index.ts'
 import type { PlaceMissing, RelayStart, SessionCheck } from '../../storage/index.ts'
@@ -7,17 +8,17 @@ import type { JoinPlan } from '../starting/link-check.ts'
 import type { LinkPreview } from '../types/index.ts'
 
 export interface ServiceHooks {
-  storage?: StorageHook
-  storagePass?: StoragePassHook
-  script?: ScriptHook
-  player?: PlayerHook
-  switcher?: SwitchHook
-  resume?: ResumeHook
-  privateHosting?: PrivateHostingHook
+  storage: StorageHook
+  storagePass: StoragePassHook
+  script: ScriptHook
+  player: PlayerHook
+  switcher: SwitchHook
+  resume: ResumeHook
+  privateHosting: PrivateHostingHook
   /** Asks a private session's passage for its host; null when it doesn't say. */
-  hostThere?: (link: LinkParts) => Promise<boolean | null>
+  hostThere: (link: LinkParts) => Promise<boolean | null>
   /** Drops the folders that content checks may never read, and writes the rest canonically. */
-  cleanContentFolders?: (folders: string[]) => string[]
+  cleanContentFolders: (folders: string[]) => string[]
 }
 
 export interface StorageHook {

@@ -9,6 +9,7 @@ export type {
   PrivateHostingHook,
   ResumeHook,
   SwitchHook,
+  ServiceHooks,
 } from './hooks.ts'
 export type * from './options.ts'
 export * from './service-error.ts'

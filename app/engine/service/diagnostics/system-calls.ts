@@ -28,9 +28,9 @@ async function pathOf(what: unknown, ctx: ServiceContext): Promise<string | null
   const { computer, hooks, live } = ctx
   switch (what) {
     case 'cache': {
-      const missing = await hooks.storage?.missingNow()
+      const missing = await hooks.storage.missingNow()
       if (missing) throw new ServiceError(missingRefusal(missing), 'storage_missing')
-      return hooks.storage?.location() ?? ctx.cacheDir
+      return hooks.storage.location() ?? ctx.cacheDir
     }
     case 'logs':
       return dirname(logFileOf(ctx))

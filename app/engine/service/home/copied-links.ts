@@ -10,7 +10,7 @@ export class CopiedLinks implements Flow {
       this.show(
         await this.offers.look(
           textOf(text),
-          (room) => this.ctx.hooks.switcher?.notOffered(room) ?? false,
+          (room) => this.ctx.hooks.switcher.notOffered(room) ?? false,
         ),
       ),
     'offer.dismiss': ({ room }) => this.show(this.offers.dismiss(textOf(room))),

@@ -82,7 +82,7 @@ export class LiveStatus {
   scriptOlder(welcome: Welcome): boolean {
     return (
       !hasFeature(welcome, LATEST_SCRIPT_FEATURE) ||
-      (this.ctx.hooks.script?.differs(welcome.files) ?? false)
+      (this.ctx.hooks.script.differs(welcome.files) ?? false)
     )
   }
 

@@ -57,7 +57,7 @@ export class LiveAccess implements Flow {
       store.removeNotices(({ action }) => action?.command === 'live.takeover')
       this.reportLive()
       // Only now: without the lock, the session may be running in another copy of the app.
-      await this.ctx.hooks.resume?.takeResume()
+      await this.ctx.hooks.resume.takeResume()
       this.deps.watcher.allow()
     })
   }

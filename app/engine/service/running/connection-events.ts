@@ -182,7 +182,7 @@ export class ConnectionEvents implements Flow {
     try {
       await config.save({ peer: computer.newId() })
       await this.deps.runner.leave()
-      await hooks.switcher?.openRecent(room)
+      await hooks.switcher.openRecent(room)
     } catch (error) {
       log.warn("couldn't go on in the session under a new id", { room, error: messageOf(error) })
     }

@@ -125,7 +125,7 @@ export class PlayerKeeper implements Flow, PlayerHook {
     store.changed()
     if (!script && !player) {
       delete state.finishUpdate
-      if (freed) hooks.resume?.resumeIfAsked()
+      if (freed) hooks.resume.resumeIfAsked()
       return
     }
     const asks = player && computer.platform === 'win32'
@@ -140,7 +140,7 @@ export class PlayerKeeper implements Flow, PlayerHook {
     if (current)
       return { ...head, body: 'Once this session is over: new sessions wait until then.' }
     const first = asks ? 'Windows asks for your permission first. ' : ''
-    const then = hooks.resume?.waits() ? ' Your session resumes by itself then.' : ''
+    const then = hooks.resume.waits() ? ' Your session resumes by itself then.' : ''
     return {
       ...head,
       body: first + SESSIONS_WAIT + then,

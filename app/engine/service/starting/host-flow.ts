@@ -46,8 +46,8 @@ export class HostFlow implements Flow {
   readonly calls: CallTable = {
     'session.host': async ({ name, fresh, private: wanted }) => {
       const { hooks, live } = this.ctx
-      hooks.switcher?.endWait()
-      if (hooks.switcher && live.welcome && fresh !== true) {
+      hooks.switcher.endWait()
+      if (live.welcome && fresh !== true) {
         const { plan, hosted } = await this.deps.openSet.matchOpenSet(live.welcome)
         if (plan === 'copy' && hosted) return hooks.switcher.openRecent(hosted.room)
       }

@@ -46,7 +46,7 @@ export class HostingPlace implements Flow {
       )
     }
     const hook = this.ctx.hooks.privateHosting
-    if (!hook || (!hosting && this.ctx.state.settings.privateSessions === false))
+    if (!hosting && this.ctx.state.settings.privateSessions === false)
       throw new ServiceError(NOT_OFFERED)
     return { mode: 'private', hosting: hosting ?? hook.create(relay), hook }
   }

@@ -38,7 +38,7 @@ export interface JoinDeps {
 export class JoinFlow implements Flow {
   readonly calls: CallTable = {
     'session.join': ({ link }) => {
-      this.ctx.hooks.switcher?.endWait()
+      this.ctx.hooks.switcher.endWait()
       return this.joinLink(textOf(link))
     },
   }
@@ -69,13 +69,13 @@ export class JoinFlow implements Flow {
     const { guards, links } = this.deps
     const { switcher } = this.ctx.hooks
     await guards.assertStorage('join')
-    if (switcher && !this.ctx.live.welcome) return switcher.joinStartingLive(text)
+    if (!this.ctx.live.welcome) return switcher.joinStartingLive(text)
     const { welcome, link } = this.passGuards(text)
-    switcher?.endSwitch()
+    switcher.endSwitch()
     const plan = await links.joinPlan(link, welcome)
     if (plan.kind === 'into') return this.join(text, { dialog: true, take: plan.take })
     const found = await links.checkJoinable(link, welcome)
-    if (plan.kind === 'manual' || !switcher) throw new ServiceError(manualWords('join'))
+    if (plan.kind === 'manual') throw new ServiceError(manualWords('join'))
     return switcher.joinInOtherSet(text, found, plan, welcome)
   }
 

@@ -77,7 +77,7 @@ export class LinkCheck implements Flow {
     const outlook = await (welcome
       ? this.withLive(link, need, welcome)
       : this.withoutLive(link, need))
-    const blocked = await hooks.storage?.missingNow()
+    const blocked = await hooks.storage.missingNow()
     events.emit('linkChecked', link, found.people)
     return {
       name: found.name,
@@ -119,11 +119,11 @@ export class LinkCheck implements Flow {
     if (stands === 'own') return { kind: 'into', take: false }
     const empty = !set.path && (await this.deps.watcher.openSetEmpty())
     const closes = empty ? {} : { closes: set.name || UNTITLED }
-    const path = await switcher?.locateSessionSet(room)
+    const path = await switcher.locateSessionSet(room)
     if (path) return { kind: 'copy', path, ...closes }
     // From a template that was saved from the session's Set: what it lacks, nobody has deleted.
     if (empty) return { kind: 'into', take: stands === 'copy' }
-    return { kind: (await switcher?.canMakeSet(welcome)) ? 'new' : 'manual', ...closes }
+    return { kind: (await switcher.canMakeSet(welcome)) ? 'new' : 'manual', ...closes }
   }
 
   /** An old link of a session that got new keys leaves the record with the new key alone. */
@@ -160,7 +160,7 @@ export class LinkCheck implements Flow {
 
   private async withoutLive(link: LinkParts, need: LiveNeed): Promise<Partial<LinkPreview>> {
     const { lives } = this.deps
-    const opens = await this.ctx.hooks.switcher?.startingPlan(link)
+    const opens = await this.ctx.hooks.switcher.startingPlan(link)
     if (!opens) return {}
     const refused = liveSupportRefusal(lives.referenceLive()?.version) ?? lives.switchRefusal(need)
     return { opens, ...(refused && { refused }) }

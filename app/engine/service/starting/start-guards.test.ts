@@ -19,7 +19,13 @@ function guarded() {
     missingNow: () => pause(clock, storage.lookMs).then(() => storage.missing),
     movedDrive: () => 'drive D:',
   }
-  const ctx = { computer: { clock }, state, store, hooks: { storage }, current: null }
+  const ctx = {
+    computer: { clock },
+    state,
+    store,
+    hooks: { storage, player: { awaitsRestart: () => false } },
+    current: null,
+  }
   const guards = new StartGuards(ctx as unknown as ServiceContext, {
     lives: { referenceLive: () => null, startableLive: () => null },
     script: { scriptHeld: () => false },

@@ -39,7 +39,6 @@ export class StartGuards {
       state,
       store,
     } = this.ctx
-    if (!storage) return
     this.assertPlaceStill()
     let step: Pending | undefined
     const showStep = (): void => {
@@ -74,7 +73,7 @@ export class StartGuards {
         'Restart Live to finish updating Vantoro (the notice has the button), then try again.'
       throw new ServiceError(message, 'live_restart')
     }
-    if (hooks.player?.playerHeld()) {
+    if (hooks.player.playerHeld()) {
       const asks = computer.platform === 'win32' ? ' (Windows asks for your permission)' : ''
       const message = `Finish updating Vantoro first: click the button in the notice${asks}, then try again.`
       throw new ServiceError(message, 'player_update')
@@ -82,7 +81,7 @@ export class StartGuards {
   }
 
   restartHeld(): boolean {
-    return this.deps.script.scriptHeld() || (this.ctx.hooks.player?.awaitsRestart() ?? false)
+    return this.deps.script.scriptHeld() || this.ctx.hooks.player.awaitsRestart()
   }
 
   /** No session runs or starts, and Live isn't being set up, which closes it and writes its settings. */
@@ -135,7 +134,7 @@ export class StartGuards {
   }
 
   private assertPlaceStill(): void {
-    const changing = this.ctx.hooks.storage?.placeChanging
+    const changing = this.ctx.hooks.storage.placeChanging
     if (!changing) return
     const doing = changing === 'move' ? 'moving its files' : 'changing where it keeps its files'
     throw new ServiceError(`Vantoro is ${doing}. Try again in a moment.`, 'storage_busy')

@@ -20,8 +20,8 @@ export function onlineStorageCalls(
   const { hooks, records, computer } = ctx
   const online = new OnlineStorageClient({
     relayUrl: () => place.onlineRelay(),
-    signedIn: () => hooks.storagePass?.signedIn() === true,
-    pass: (fresh) => hooks.storagePass!.pass(fresh),
+    signedIn: () => hooks.storagePass.signedIn() === true,
+    pass: (fresh) => hooks.storagePass.pass(fresh),
     nameHere: async (room) => {
       const record = await records.hosted.find(room)
       return record ? projectName(record) : null

@@ -132,6 +132,6 @@ export class StorageFlow implements Flow {
   /** A session that waits to be resumed may have waited for the folder. */
   private tell(event: 'folderBack' | 'placeFree'): void {
     this.ctx.events.emit(event)
-    this.ctx.hooks.resume?.resumeIfAsked()
+    this.ctx.hooks.resume.resumeIfAsked()
   }
 }

@@ -79,17 +79,14 @@ export class HostWait {
     return (
       !state.pending &&
       live.welcome !== null &&
-      !hooks.storage?.missing &&
-      !hooks.storage?.placeChanging
+      !hooks.storage.missing &&
+      !hooks.storage.placeChanging
     )
   }
 
   private async hostAnswers(link: LinkParts): Promise<boolean> {
     const { computer, hooks } = this.ctx
-    if (
-      isPrivateAddress(link.server) &&
-      (await hooks.hostThere?.(link).catch(() => null)) === false
-    )
+    if (isPrivateAddress(link.server) && (await hooks.hostThere(link).catch(() => null)) === false)
       return false
     return checkSession(link, new RelayApi(link.server, { computer })).then(
       () => true,

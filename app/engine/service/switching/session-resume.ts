@@ -67,8 +67,8 @@ export class SessionResume implements Flow, ResumeHook {
     const { current, state, stopping, hooks } = this.ctx
     const { waiting } = this
     if (!waiting || current || state.pending || stopping) return
-    if (this.deps.guards.restartHeld() || hooks.player?.playerHeld()) return
-    if (hooks.storage?.missing || hooks.storage?.placeChanging) return
+    if (this.deps.guards.restartHeld() || hooks.player.playerHeld()) return
+    if (hooks.storage.missing || hooks.storage.placeChanging) return
     this.stopWaiting()
     void this.resume(waiting)
   }
@@ -143,7 +143,7 @@ export class SessionResume implements Flow, ResumeHook {
   }
 
   private byHandNotice({ why }: Resume): NewNotice {
-    const missing = this.ctx.hooks.storage?.missing
+    const missing = this.ctx.hooks.storage.missing
     const [updated, crashed] = [
       'Vantoro restarted to update',
       'Vantoro stopped unexpectedly during your session',

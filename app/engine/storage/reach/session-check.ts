@@ -58,6 +58,7 @@ export async function checkSession(
   })
   checkRelayProtocol(link.server, relay.protocol)
   const answer = await api.roomInfo(link.room, link.key).catch((error: unknown) => {
+    if (error instanceof ApiError && error.code === 'rekeyed') throw new Error(error.message)
     if (error instanceof ApiError && (error.status === 404 || error.status === 401)) {
       throw new SessionGoneError(DEAD_LINK, { cause: error })
     }

@@ -1,5 +1,12 @@
 // The engine's one client of a relay's HTTP interface: one object for each relay address.
-import { SyncClient, isPlainObject, parseAccountStorage, parseJson, SHA256_RE } from '@vantoro/core'
+import {
+  SyncClient,
+  fieldsOf,
+  isPlainObject,
+  parseAccountStorage,
+  parseJson,
+  SHA256_RE,
+} from '@vantoro/core'
 import type { AccountStorage, SessionKind, SyncClientOptions } from '@vantoro/core'
 import type { VersionRecord } from '@vantoro/relay'
 import { ApiError, transportFor } from '../../access/index.ts'
@@ -257,7 +264,11 @@ export class RelayApi {
     }
     const body = parseJson(text) ?? null
     const { ok, status, statusText } = response
-    if (!ok) throw new ApiError(status, refusalIn(body) ?? `${status} ${statusText}`)
+    if (!ok) {
+      const { code } = fieldsOf(body)
+      const message = refusalIn(body) ?? `${status} ${statusText}`
+      throw new ApiError(status, message, undefined, typeof code === 'string' ? code : undefined)
+    }
     const isUnderstood = !shape || (isPlainObject(body) && shape(body))
     if (!isUnderstood || isWebPage(response)) throw this.notUnderstood(path)
     return body as T

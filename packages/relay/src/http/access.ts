@@ -29,9 +29,9 @@ export function authorize(exchange: Exchange, id: string): Access {
   const { request, rooms } = exchange
   const record = rooms.record(id)
   const key = bearer(request)
-  // Not as for a session that is gone: whoever asks would forget it.
+  // A session that is gone is forgotten by whoever asks: this one isn't gone.
   if (record && key !== null && !rooms.authenticate(record, key) && rooms.wasKey(record, key))
-    throw new StatusError(410, REKEYED_TEXT)
+    throw new StatusError(401, REKEYED_TEXT, 'rekeyed')
   const role = requireRoom(exchange, id)
   return { record: record!, role }
 }

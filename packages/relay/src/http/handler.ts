@@ -86,7 +86,8 @@ function answerFailure(exchange: Exchange, error: unknown): void {
   const refusal = error instanceof StatusError ? error : null
   if (!refusal) log.error('request failed', { method, url: path, error: errorText(error) })
   if (response.headersSent) response.destroy()
-  else sendJson(response, refusal?.status ?? 500, { error: refusal?.message ?? 'internal error' })
+  else if (!refusal) sendJson(response, 500, { error: 'internal error' })
+  else sendJson(response, refusal.status, { error: refusal.message, code: refusal.code })
 }
 
 /** Paths and methods come from outside: "constructor" is no route. */
