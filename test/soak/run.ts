@@ -30,6 +30,8 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   undo: runRandomUndo,
   jam: runRandomJam,
   absences: (seed) => runRandomBand({ seed, everyWorker: true, away: true }),
+  'idle-returns': (seed) =>
+    runRandomBand({ seed, everyWorker: true, away: true, drives: seed % 2 === 0, idle: true }),
   drives: (seed) =>
     runRandomBand({ seed, everyWorker: true, drives: true, only: ['contents', 'clips'] }),
   'drives-and-absences': (seed) =>

@@ -6,9 +6,11 @@ export {
   RETURN_STALLED_MS,
   Returning,
   agreedOf,
+  agreedSince,
   checkWanted,
   filesOf,
   shareFileOf,
+  wordsIn,
 } from './files/index.ts'
 export type {
   Abort,

@@ -5,6 +5,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { isFileRef, pause } from '@vantoro/core'
+import type { DocOp } from '@vantoro/core'
 import { RelayApi } from '../../../app/engine/storage/index.ts'
 import type { Turn } from './actions.ts'
 import type { Band } from './band.ts'
@@ -25,6 +26,10 @@ function isMaxData({ live: { set }, session }: Musician, trace: string): boolean
     .filter(({ id }) => clipsFromSession.has(ids.toDoc(id)))
     .some(({ inside }) => Buffer.from(inside?.blob ?? []).includes(trace))
 }
+
+/** Nobody has it in their Set, though its person can have it back. */
+const isUnsavedWork = (op: DocOp): boolean =>
+  op.op === 'create' && op.type === 'conflict' && op.props.status === 'theirs'
 
 export class Absences {
   private readonly group: Band
@@ -59,7 +64,8 @@ export class Absences {
     })
     const soundOf = new Map<string, { sha256: string; by: string }>()
     client.on('batch', ({ ops, actor: { name: by } }) => {
-      for (const trace of tracesIn(JSON.stringify(ops))) this.delivered.add(trace)
+      const shared = ops.filter((op) => !isUnsavedWork(op))
+      for (const trace of tracesIn(JSON.stringify(shared))) this.delivered.add(trace)
       for (const op of ops) {
         if (op.op !== 'set' || !isFileRef(op.props.pluginState)) continue
         // A sound that someone else replaced in the session may never be uploaded.

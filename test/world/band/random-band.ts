@@ -16,6 +16,7 @@ import {
 import type { Band } from './band.ts'
 import { describeOnGround } from './common-ground.ts'
 import { randomHabits } from './habits.ts'
+import { assertIdleReturn } from './idle-return.ts'
 import type { Musician, MusicianOptions } from './musician.ts'
 import { SampleFiles } from './sample-files.ts'
 import { assertNoDifferences, differencesBetween } from './same-sets.ts'
@@ -54,6 +55,8 @@ export interface EveningOptions {
   laptops?: boolean
   /** Lines are slow, files large and Lives busy for minutes. */
   delays?: boolean
+  /** At the end somebody returns without having worked. */
+  idle?: boolean
   /** People work an hour into the song, where they also move clips by thousandths of a beat. */
   late?: boolean
 }
@@ -104,6 +107,7 @@ export async function runRandomBand({
   delays = false,
   late = false,
   laptops = false,
+  idle = false,
 }: EveningOptions): Promise<void> {
   const names = NAMES.slice(0, 2 + (seed % 3))
   // Mostly a small Set: it is quicker, and people get in each other's way more often.
@@ -140,6 +144,7 @@ export async function runRandomBand({
     if (everyWorker) await clock.runAsync('8 min')
     await group.settle(60)
     await removeUnsharedClips(group)
+    if (idle) await assertIdleReturn(group, musicians[seed % musicians.length]!)
     const hadRecords = musicians.some(hasOpenRecord)
     await decideConflicts(group)
     await waitOutThawLimit(group)

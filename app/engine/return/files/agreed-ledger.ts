@@ -2,6 +2,7 @@
 // resume point stores it, so that a return exports only the contents whose word has changed.
 import { isPlainObject } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
+import type { IdMap, LiveNode } from '../../live/index.ts'
 import { fileHash } from '../../context/index.ts'
 import { NOT_KNOWN } from '../merge-base.ts'
 import {
@@ -61,6 +62,31 @@ export function agreedOf(stored: unknown): Ledger {
     }
   }
   return ledger
+}
+
+/** By slot key, what Live says of each file in these objects. */
+export function wordsIn(nodes: Iterable<LiveNode>, ids: Pick<IdMap, 'toDoc'>): Map<string, string> {
+  const words = new Map<string, string>()
+  for (const live of nodes) {
+    if (!mayHaveFiles(live)) continue
+    for (const { slot, word } of filesOf(live))
+      if (word !== undefined) words.set(slotKey(ids.toDoc(live.id), slot), word)
+  }
+  return words
+}
+
+/** The ledger of an earlier moment, with what was agreed only later of files that Live held `then` already. */
+export function agreedSince(
+  earlier: unknown,
+  now: unknown,
+  then: ReadonlyMap<string, string>,
+): StoredLedger {
+  const ledger = agreedOf(earlier)
+  for (const [docId, slots] of agreedOf(now))
+    for (const [slot, entry] of slots)
+      if (entry.word !== undefined && entry.word === then.get(slotKey(docId, slot)))
+        put(ledger, docId, slot, entry)
+  return storedForm(ledger)
 }
 
 const storedForm = (ledger: Ledger): StoredLedger =>
@@ -156,6 +182,14 @@ export class AgreedLedger {
         ...(node && { props: slotValues(file, node.props) }),
       })
     }
+    return storedForm(ledger)
+  }
+
+  /** The session is about to be written over all that Live holds: none of it is the person's work any more. */
+  asFound(): StoredLedger {
+    const ledger: Ledger = new Map()
+    for (const [docId, file] of this.slots())
+      if (file.word !== undefined) put(ledger, docId, file.slot, { notMine: file.word })
     return storedForm(ledger)
   }
 

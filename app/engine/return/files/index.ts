@@ -1,5 +1,5 @@
 // The contents of devices and clips at a return: which of them changed in Live, and reading those.
-export { agreedOf } from './agreed-ledger.ts'
+export { agreedOf, agreedSince, wordsIn } from './agreed-ledger.ts'
 export { filesOf, shareFileOf } from './file-slots.ts'
 export type { FileSlot } from './file-slots.ts'
 export { RETURN_STALLED_MS } from './helper-waits.ts'

@@ -19,7 +19,7 @@ import { RackVersions, formerSounds, propsIn } from './rack-versions.ts'
 import { noteLoadedPreset } from './slot-records.ts'
 import type { SlotRecords } from './slot-records.ts'
 import { SlotsAtPoint, isBareHash } from './slots-at-point.ts'
-import type { PointSlot, PointState } from './slots-at-point.ts'
+import type { LiveSince, PointSlot, PointState } from './slots-at-point.ts'
 
 /** Whether someone else answers for the slot. "held": Live holds the file that the session names there. */
 export type SkipSlot = (docId: string, slot: string) => boolean | 'held'
@@ -60,9 +60,9 @@ export class ReturnRead {
   private readonly notes: (() => void)[] = []
   private readonly editedOver = new Set<string>()
 
-  constructor(parts: ReadParts, point: PointState, skip: SkipSlot, restarted: boolean) {
+  constructor(parts: ReadParts, point: PointState, skip: SkipSlot, since: LiveSince) {
     this.parts = parts
-    this.point = new SlotsAtPoint(parts, point, restarted)
+    this.point = new SlotsAtPoint(parts, point, since)
     this.skip = skip
     this.racks = new RackVersions(this, parts.ctx.client)
   }
@@ -196,7 +196,7 @@ export class ReturnRead {
         return isReadable ? this.readWithoutBase(seen, abort) : undefined
       if (point.isUnchanged(seen)) {
         this.seen.push(seen)
-        if (word === entry?.word) this.noteHeld(seen, against[keys[0]], entry?.key)
+        if (seen.word === entry?.word) this.noteHeld(seen, against[keys[0]], entry?.key)
         return this.takeUnchanged(seen)
       }
       isOnTheWay = point.wasOnTheWay(seen)
@@ -219,8 +219,8 @@ export class ReturnRead {
 
   /** Whether Live plays the person's version of an open conflict as it did at the point. */
   private async stillPlays(seen: Seen, version: Json, abort: Abort): Promise<boolean> {
-    const { entry, said, file } = seen
-    const { kind, word } = file
+    const { entry, said, file, word } = seen
+    const { kind } = file
     if (word === undefined) return true
     if (kind === 'loop' && this.point.isRestarted) return this.holds(seen, version, abort)
     if (word === entry?.preview) this.noteHeld(seen, this.point.versionOf(seen) ?? version)

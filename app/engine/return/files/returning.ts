@@ -26,7 +26,7 @@ import { ReturnRead } from './return-read.ts'
 import type { SkipSlot } from './return-read.ts'
 import { SlotExport } from './slot-export.ts'
 import { SlotRecords } from './slot-records.ts'
-import type { PointState } from './slots-at-point.ts'
+import type { LiveSince, PointState } from './slots-at-point.ts'
 
 /** A change of the person's that couldn't be shared when it was made. */
 export interface HeldFile {
@@ -93,7 +93,7 @@ export class Returning {
     point: PointState,
     abort: Abort,
     skip: SkipSlot,
-    restarted: boolean,
+    since: LiveSince,
   ): Promise<ReturnRead> {
     const { ctx, modules, options, records, kept, agreed: ledger } = this
     const waits = new HelperWaits(ctx, options)
@@ -109,7 +109,7 @@ export class Returning {
       reader,
       previewed: this.previewValues(),
     }
-    const read = new ReturnRead(parts, point, skip, restarted)
+    const read = new ReturnRead(parts, point, skip, since)
     this.reading = true
     await read.run(abort).finally(() => (this.reading = false))
     return read
@@ -122,6 +122,10 @@ export class Returning {
   /** The ledger with the files that the return has just merged. */
   asRead(): StoredLedger {
     return this.agreed.asRead()
+  }
+
+  asFound(): StoredLedger {
+    return this.agreed.asFound()
   }
 
   /**

@@ -29,7 +29,12 @@ export interface PointSlot extends SlotRead {
   entry: AgreedEntry | undefined
   /** Live's word for it at the point. */
   said: string | undefined
+  /** Its word now, as that run of Live would say it. */
+  word: string | undefined
 }
+
+/** `untouched`: it was started again, and its Set is exactly as it was at the point. */
+export type LiveSince = 'running' | 'restarted' | 'untouched'
 
 interface Sources {
   ctx: ReturnContext
@@ -39,8 +44,9 @@ interface Sources {
 }
 
 export class SlotsAtPoint {
-  /** Live isn't the run that the point was taken in. */
+  /** Live's words are of another run than the point's. */
   readonly isRestarted: boolean
+  private readonly isUntouched: boolean
   private readonly sources: Sources
   private readonly doc: Doc
   private readonly pending: Map<string, Json>
@@ -48,9 +54,10 @@ export class SlotsAtPoint {
   /** By document id. */
   private readonly live = new Map<string, LiveNode>()
 
-  constructor(sources: Sources, point: PointState, isRestarted: boolean) {
+  constructor(sources: Sources, point: PointState, since: LiveSince) {
     this.sources = sources
-    this.isRestarted = isRestarted
+    this.isRestarted = since === 'restarted'
+    this.isUntouched = since === 'untouched'
     this.doc = point.doc
     this.pending = valuesSetBy(point.pending)
     this.previewed = valuesSetBy(Object.values(point.previews ?? {}).flat())
@@ -72,7 +79,8 @@ export class SlotsAtPoint {
     const atPoint = this.doc.get(docId)?.props ?? {}
     const against = this.completed(docId, entry?.props ?? slotValues(file, atPoint))
     const { key, lacks } = entry ?? {}
-    return { file, live, docId, against, key, lacks, atPoint, entry, said }
+    const word = this.isUntouched && said !== undefined ? said : file.word
+    return { file, live, docId, against, key, lacks, atPoint, entry, said, word }
   }
 
   /** The relay had not confirmed what the person did there. */
@@ -105,8 +113,8 @@ export class SlotsAtPoint {
   }
 
   /** Live holds what it held at the point, or a file of the session's. */
-  isUnchanged({ docId, live, file, entry, said }: PointSlot): boolean {
-    const { kind, word } = file
+  isUnchanged({ docId, live, file, entry, said, word }: PointSlot): boolean {
+    const { kind } = file
     const isTheirs =
       word !== undefined && word === entry?.notMine && !(kind === 'loop' && this.isRestarted)
     const isAsAgreed = kind !== 'loop' && word === (entry?.word ?? said)

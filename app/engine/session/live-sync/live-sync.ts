@@ -182,6 +182,11 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     await this.run.folder.owed.flushOwed()
   }
 
+  /** The relay has the last edits: a return from the saved Set must not take them for new ones. */
+  async confirmSave(): Promise<void> {
+    await this.persistence?.saves.write({ closing: true })
+  }
+
   /** The storage folder can be reached again. Undefined when its pass has to wait for Live. */
   folderBack(): FolderPassCounts | undefined {
     return this.folder.folderBack()

@@ -88,18 +88,27 @@ export async function chooseReturn(
   }
 
   if (latest && sameRun(latest, welcome)) return planFor(latest, 'latest')
-  const saved = await savedPlan(store, welcome)
+  const save = await store.loadSaved()
+  const saved = await savedPlan(store, welcome, save)
   // The point that the Set names is older than the save: what was done in between would count as new.
   if (saved?.known) return planFor(saved.point, 'saved')
   if (!named) return { plan: saved }
-  if (!kept) return { plan: null, ...looked }
-  if (!consumed) return planFor(kept, 'set')
-  if (!(await isMergedFile(store, welcome, consumed))) {
-    return { plan: null, why: CONSUMED_WHY.otherFile, ...looked }
+  const merged = consumedOf(save)
+  const isMerged = merged !== null && (await isMergedFile(store, welcome, merged))
+  if (!isMerged) {
+    if (!kept) return { plan: null, ...looked }
+    const file = await setFileOf(welcome)
+    // The app ended before it could give Live the name of a newer point.
+    const isSavedSince = consumed && file && file.mtimeMs > consumed.at
+    if (!consumed || isSavedSince) return planFor(kept, 'set')
+    if (!(await isMergedFile(store, welcome, consumed)))
+      return { plan: null, why: CONSUMED_WHY.otherFile, ...looked }
   }
   if (look?.same === true) return { plan: null, merged: true, look }
   if (look?.same !== false) return { plan: null, why: CONSUMED_WHY.notCompared, ...looked }
-  return consumed.exact ? planFor(kept, 'set') : { plan: null, why: CONSUMED_WHY.inexact, look }
+  return kept && consumed?.exact
+    ? planFor(kept, 'set')
+    : { plan: null, why: CONSUMED_WHY.inexact, look }
 }
 
 export const chooseResumePoint = async (
@@ -116,8 +125,11 @@ async function isMergedFile(store: SessionStore, welcome: Welcome | null, { file
   )
 }
 
-async function savedPlan(store: SessionStore, welcome: Welcome | null): Promise<ResumePlan | null> {
-  const point = await store.loadSaved()
+async function savedPlan(
+  store: SessionStore,
+  welcome: Welcome | null,
+  point: ResumePoint | null,
+): Promise<ResumePlan | null> {
   const file = await setFileOf(welcome)
   if (!point?.file || !file || !samePath(point.file.path, file.path, store.computer.platform))
     return null

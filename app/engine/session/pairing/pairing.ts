@@ -83,7 +83,7 @@ export interface PairingOptions {
   take: boolean
   /** The open Set is known to hold work that the session never received. */
   ownWork?: boolean | undefined
-  resumer: Pick<Resumer, 'returnUnmerged' | 'resume' | 'abandon'>
+  resumer: Pick<Resumer, 'returnUnmerged' | 'resume' | 'abandon' | 'replaced'>
 }
 
 export class Pairing {
@@ -133,8 +133,10 @@ export class Pairing {
       await hooks.upload()
     } else if (!plan || !(await resumer.resume(plan, starting, reads))) {
       if (plan) await set.clearNamedPoint(() => questions.gone)
+      const opened = occasion.again ? await setFileOf(bridge.welcome) : null
       checkWanted()
       adopted = this.adopt()
+      if (opened) resumer.replaced(opened)
     }
     checkWanted()
     // No wait from here on: an edit between the outcome and `ready` would be mirrored but not shared.

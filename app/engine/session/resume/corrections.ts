@@ -6,6 +6,7 @@ import {
   createOpOf,
   createOpsOf,
   inCreationOrder,
+  isObjectSettingKey,
   isPlainObject,
   moveOpOf,
   pointsOf,
@@ -151,15 +152,18 @@ export function lastSent(
 
 /** The same for lanes, which come into the documents after everything else. */
 export function lastLanes({ base, mine, point }: MergeDocs, ops: readonly DocOp[]): void {
+  const take = (lane: DocNode | undefined): void => {
+    const now = lane?.type === 'lane' ? mine.get(lane.id) : undefined
+    if (!now || !samePoints(pointsOf(now), pointsOf(lane!))) return
+    base.apply({ op: 'delete', id: now.id })
+    base.apply(createOpOf(now))
+  }
+  for (const lane of point.all()) take(lane)
   if (ops.length === 0) return
   const sent = point.clone()
   for (const op of ops) {
     sent.apply(op)
-    const [lane, now] = [sent.get(op.id), mine.get(op.id)]
-    if (lane?.type !== 'lane' || !now) continue
-    if (!samePoints(pointsOf(now), pointsOf(lane))) continue
-    base.apply({ op: 'delete', id: op.id })
-    base.apply(createOpOf(now))
+    take(sent.get(op.id))
   }
 }
 
@@ -241,6 +245,20 @@ export function deletedAsConfirmed({ base, mine, point }: MergeDocs): void {
     }
     for (const key in { ...before, ...props }) {
       if (!same(before[key], props[key], key)) putValue(base, id, key, props[key])
+    }
+  }
+}
+
+/**
+ * Live tells some settings of an object a moment after it, and a point from in between lacks them. That is no work
+ * in what a collaborator has deleted since.
+ */
+export function toldLate({ base, mine, session }: MergeDocs): void {
+  for (const { id, type, props } of base.all()) {
+    const now = session.has(id) ? undefined : mine.get(id)?.props
+    for (const key in now) {
+      const isLate = key === 'frozen' || isObjectSettingKey(type, key)
+      if (isLate && props[key] === undefined) putValue(base, id, key, now[key])
     }
   }
 }

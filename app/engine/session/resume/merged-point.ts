@@ -1,10 +1,12 @@
-// The Set's file goes on naming its resume point after a return. That point is stored anew as merged, so
-// that the file, opened again, doesn't bring the same work a second time.
+// The Set's file outlasts a return, and must not bring the same work a second time when it is opened again. If
+// Live is exactly that file, its point is stored as of a save. Else the point that it names is stored anew as
+// merged, and so is the file: an app that was killed meanwhile has given Live the name of a later point.
 import { messageOf } from '@vantoro/core'
 import type { Cancel, SyncClient } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { LaneRecord } from '../../reconcile/index.ts'
 import type { ResumePlan } from '../pairing/index.ts'
+import type { TakenPoint } from '../store/index.ts'
 import type { ResumerOptions } from './resumer.ts'
 
 /** `merged` is true once the relay has the merge, and false when the client closes first. */
@@ -22,14 +24,14 @@ export function untilMerged(client: SyncClient): { merged: Promise<boolean>; can
 }
 
 /** Takes Live as it is now, and the session as it will be once `merged` resolves. */
-export function rewriteNamed(
+export function noteMerged(
   { client, shadow, ids, clock, log }: SyncContext,
   { set, persistence, workers }: Pick<ResumerOptions, 'set' | 'persistence' | 'workers'>,
   { named, rewrite, via, look }: ResumePlan,
   merged: Promise<boolean>,
   lanes: LaneRecord[] | 'unknown',
 ): void {
-  if (!named || !rewrite || !persistence) return
+  if (!persistence) return
   const agreed = workers.returning.asRead()
   const asRead = {
     live: shadow.snapshot(),
@@ -39,11 +41,13 @@ export function rewriteNamed(
     ...(Object.keys(agreed).length > 0 && { agreed }),
     ...(lanes !== 'unknown' && { lanes }),
   }
+  const isExact = look?.same === true
+  if (look?.file && isExact) persistence.saves.take(look.file, asRead)
   const write = async (): Promise<void> => {
     if (!(await merged)) return
     const [at, { seq }] = [clock.now(), client]
     const previews = workers.conflicts.previews()
-    await persistence.rewriteNamed(named, {
+    const point: TakenPoint = {
       version: 3,
       at,
       seq,
@@ -53,11 +57,14 @@ export function rewriteNamed(
       ...asRead,
       consumed: {
         file: look?.file ?? null,
-        exact: look?.same === true,
+        exact: isExact,
         at,
         ...(look?.copy && { copy: look.copy }),
       },
-    })
+    }
+    if (look?.file && !isExact) await persistence.saves.noteMerged(look.file, point)
+    if (!named || !rewrite) return
+    await persistence.rewriteNamed(named, point)
     log.info("the resume point the Set's file names is that file as merged now", {
       id: named,
       via,

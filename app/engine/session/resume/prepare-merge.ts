@@ -17,6 +17,7 @@ import {
   onTheWay,
   putValue,
   same,
+  toldLate,
 } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
 import { recordsInto } from './point-records.ts'
@@ -72,6 +73,7 @@ export function prepareMerge(
   const previews = allPreviews(session, sources)
   const edited = previewsApart(docs, previews, read.plays)
   const cleared = clearedKeys(docs)
+  toldLate(docs)
   const nothings = nothingAsSession(docs, client.doc)
   const records = recordsInto(docs, sources.records)
   // Work that couldn't be read is work all the same: its object must not go without a conflict.

@@ -33,10 +33,10 @@ import {
 } from '../pairing/index.ts'
 import type { PairedSet, Questions, ResumePlan } from '../pairing/index.ts'
 import { pointAgreesNothing, pointLanes, watchOf } from '../store/index.ts'
-import type { Persistence, ResumePoint, WatchBaseline } from '../store/index.ts'
+import type { Persistence, ResumePoint, SetFileStamp, WatchBaseline } from '../store/index.ts'
 import { ownLast, same } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
-import { rewriteNamed, untilMerged } from './merged-point.ts'
+import { noteMerged, untilMerged } from './merged-point.ts'
 import { MirrorDocs, agreedBase } from './mirror-docs.ts'
 import { pairReopened, pairUndone } from './pair-reopened.ts'
 import type { KnownDocs } from './pair-reopened.ts'
@@ -214,7 +214,9 @@ export class Resumer {
     return this.missedSince(point).flatMap((batch) => (this.isOwn(batch) ? batch.ops : []))
   }
 
-  private missedSince({ seq }: ResumePoint): BatchRecord[] {
+  /** Nothing later is in a saved Set than its point has. */
+  private missedSince({ seq, file }: ResumePoint): BatchRecord[] {
+    if (file) return []
     const missed = this.ctx.client.lastCatchup ?? []
     return missed[0]?.seq === seq + 1 ? missed : []
   }
@@ -227,6 +229,18 @@ export class Resumer {
   abandon(): void {
     if (this.returnUnmerged) this.lanes?.ended(false)
     this.returnUnmerged = false
+  }
+
+  /** The session's version replaces what Live has just opened: the same file brings none of it later. */
+  replaced(file: SetFileStamp): void {
+    const { shadow, ids } = this.ctx
+    const { persistence, workers } = this.options
+    persistence?.saves.take(file, {
+      live: shadow.snapshot(),
+      ids: ids.pairsInPieces(),
+      unshared: [],
+      agreed: workers.returning.asFound(),
+    })
   }
 
   /** False when the Set is too unlike the point, and the person lets the session's version replace it. */
@@ -252,11 +266,12 @@ export class Resumer {
     const { shadow, ids } = this.ctx
     const { returning, capture } = this.options.workers
     const { point, sameLive } = plan
+    const since = sameLive ? 'running' : isUntouched(plan) ? 'untouched' : 'restarted'
     const skip = this.options.leavesAlone?.() ?? (() => false)
     await this.readLanes(plan, abort)
     checkWanted(abort)
     returning.reset(agreedOf(pointAgreesNothing(point) ? undefined : point.agreed))
-    const read = await returning.read({ ...point, doc: confirmed }, abort, skip, !sameLive)
+    const read = await returning.read({ ...point, doc: confirmed }, abort, skip, since)
     const grooves = new Map<string, Json>()
     for (const { id } of shadow.children(SONG_ID, 'groove')) {
       const file = confirmed.has(ids.toDoc(id)) ? null : await capture.grooveFileOf(id, abort)
@@ -330,7 +345,7 @@ export class Resumer {
     this.returnUnmerged = false
     this.lanes?.ended(withLanes)
     read.settle()
-    rewriteNamed(ctx, this.options, plan, end.merged, lanesRead)
+    noteMerged(ctx, this.options, plan, end.merged, lanesRead)
 
     // A record that this merge has opened anew holds the edited version, which is still to be decided.
     const reopened = new Set(
@@ -365,7 +380,9 @@ export class Resumer {
 
 /** Live is the file as it was saved before the point: nobody has worked in the Set since. */
 const isUntouched = ({ point, look }: ResumePlan): boolean =>
-  look?.same === true && look.file !== null && look.file.mtimeMs <= point.at
+  look?.same === true &&
+  look.file !== null &&
+  (point.file !== undefined || look.file.mtimeMs <= point.at)
 
 /** Lanes, and envelopes that only the automation helper can read. */
 const isAutomation = (node: DocNode, doc: Doc): boolean =>

@@ -531,6 +531,7 @@ export class Session extends Emitter<SessionEvents> {
       (this.client.pendingOps > 0 || this.client.isMerging)
     )
       await this.client.whenIdle(LAST_BATCHES_MS).catch(() => {})
+    if (!discard) await this.sync.confirmSave().catch(warn("could not save the session's state"))
     this.client.close()
     this.bridge.close()
   }

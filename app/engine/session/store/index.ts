@@ -1,6 +1,12 @@
 // What a session keeps on this computer's disk, and the writer that keeps it current.
 export { Persistence } from './persistence.ts'
 export { consumedOf, isPoint, pointAgreesNothing, pointLanes, watchOf } from './resume-point.ts'
-export type { Consumed, ResumePoint, SetFileStamp, WatchBaseline } from './resume-point.ts'
+export type {
+  Consumed,
+  ResumePoint,
+  SetFileStamp,
+  TakenPoint,
+  WatchBaseline,
+} from './resume-point.ts'
 export type { OwedLedger, OwedRecord } from './room-records.ts'
 export { SessionStore } from './session-store.ts'

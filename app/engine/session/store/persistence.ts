@@ -49,7 +49,7 @@ export class Persistence {
   private readonly store: SessionStore
   private readonly sources: PointSources
   private readonly everyMs: number
-  private readonly saves: SetSaves
+  readonly saves: SetSaves
 
   private readonly queue = new Queue()
   private cycle: Cancel | undefined
@@ -72,6 +72,7 @@ export class Persistence {
       setPath: () => sources.setPath(),
       point: () => this.point(),
       session: () => this.session(),
+      agreed: () => sources.agreed(),
     })
   }
 

@@ -3,9 +3,11 @@
 // after the save, and that difference would be merged as new work. As Live may change again at once, the
 // file is looked at before every change of Live's mirror.
 import { stat } from 'node:fs/promises'
+import { inPieces } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { sameStamp } from '../../live/index.ts'
+import { agreedSince, wordsIn } from '../../return/index.ts'
 import type { SetFileStamp, TakenPoint } from './resume-point.ts'
 import type { SessionStore } from './session-store.ts'
 
@@ -13,6 +15,11 @@ const LOST_WATCH_MS = 30_000
 const LOST_LOOK_MS = 500
 /** Disks keep the time of a write only so exactly. */
 const TIME_SLACK_MS = 2000
+/** By then a lane that was drawn just before a save has been shared, and a sound that was picked. */
+const LANES_MS = 3000
+const SOUNDS_MS = 20_000
+/** How much the stored point of a save knows. */
+const [WRITTEN, SHARED] = [1, 2]
 
 /** The part of a point that is the session's. It may be newer than the save; Live's part may not. */
 export type SessionNow = Pick<TakenPoint, 'seq' | 'doc' | 'pending' | 'previews'>
@@ -21,6 +28,7 @@ interface Sources {
   setPath(): string | undefined
   point(): TakenPoint
   session(): SessionNow
+  agreed(): TakenPoint['agreed']
 }
 
 export const sameFile = (a: SetFileStamp, b: SetFileStamp | undefined): boolean =>
@@ -29,6 +37,15 @@ export const sameFile = (a: SetFileStamp, b: SetFileStamp | undefined): boolean 
 export async function stampOf(path: string | undefined): Promise<SetFileStamp | undefined> {
   const stats = path && (await stat(path).catch(() => undefined))
   return stats ? { path, mtimeMs: stats.mtimeMs, size: stats.size } : undefined
+}
+
+interface Saved {
+  point: TakenPoint
+  /** Live's word for each file then. */
+  words: ReadonlyMap<string, string>
+  at: number
+  /** 0, `WRITTEN` or `SHARED`. */
+  known: number
 }
 
 type Context = Pick<SyncContext, 'clock' | 'shadow' | 'ids' | 'status' | 'log'>
@@ -41,8 +58,8 @@ export class SetSaves {
   /** The Set's file as it was last seen. */
   private seen: { at: number; file: SetFileStamp | undefined } | undefined
   private looking: Promise<void> | undefined
-  /** The last save, until a point of it is stored in which the relay has confirmed everything. */
-  private saved: { point: TakenPoint; isStored: boolean } | undefined
+  /** The last save, while more may become known of how the session stood to it. */
+  private saved: Saved | undefined
   private lostWatch: Cancel | undefined
 
   constructor(ctx: Context, store: SessionStore, sources: Sources) {
@@ -71,18 +88,50 @@ export class SetSaves {
   }
 
   /**
-   * Stores the last save, and once more when the relay has what was unconfirmed then. What the file has of it
-   * would else count as new at a return, and be done again if somebody had taken it back since.
+   * Stores the last save, again when the relay has what was done just before it, and once more when the sounds of
+   * that moment are shared too. What the file has of those would else count as new at a return, and be done again
+   * if somebody had taken it back since. The session is kept as it was soon after the save, not later.
    */
   async write({ closing = false } = {}): Promise<void> {
-    const { saved } = this
+    const { saved, sources } = this
     if (!saved) return
-    const point = { ...saved.point, ...this.sources.session() }
-    const isConfirmed = point.pending.length === 0
-    if (saved.isStored && !isConfirmed && !closing) return
-    await this.store.saveSaved(point)
-    saved.isStored = true
-    if (isConfirmed && this.saved === saved) this.saved = undefined
+    const age = this.ctx.clock.monotonic() - saved.at
+    if (saved.known < SHARED) {
+      const session = sources.session()
+      const isShared = session.pending.length === 0 && age > LANES_MS
+      if (!isShared && saved.known === WRITTEN && !closing) return
+      Object.assign(saved.point, session)
+      saved.known = isShared ? SHARED : WRITTEN
+    } else if (age < SOUNDS_MS && !closing) return
+    else this.saved = undefined
+    const agreed = agreedSince(saved.point.agreed, sources.agreed(), saved.words)
+    await this.store.saveSaved({ ...saved.point, agreed }).catch((error: unknown) => {
+      this.saved ??= saved
+      saved.known = 0
+      throw error
+    })
+  }
+
+  /** The file is exactly what `live` says, whoever saved it. */
+  take(file: SetFileStamp, live: Partial<TakenPoint>): void {
+    this.hold({ ...this.sources.point(), ...live, file })
+    // A failed write is repeated with the next point.
+    this.write().catch(() => {})
+  }
+
+  /** All that the file holds is in the session now. Where no point of it is stored, `point` says just that. */
+  async noteMerged(file: SetFileStamp, point: TakenPoint): Promise<void> {
+    if (this.saved) return
+    const stored = await this.store.loadSaved()
+    if (!stored?.file || !sameFile(stored.file, file)) return this.store.saveSaved(point)
+    if (stored.pending.length === 0) return
+    const { live, ids } = stored
+    await this.store.saveSaved({
+      ...stored,
+      ...this.sources.session(),
+      live: { ...live, nodes: inPieces(live.nodes) },
+      ids: inPieces(ids),
+    })
   }
 
   /** Live may have saved the Set as it quit; `point` is how it was then. */
@@ -98,6 +147,14 @@ export class SetSaves {
     tick()
   }
 
+  private hold(point: TakenPoint): void {
+    const words = wordsIn(
+      point.live.nodes.values().flatMap((piece) => piece),
+      this.ctx.ids,
+    )
+    this.saved = { point, words, at: this.ctx.clock.monotonic(), known: 0 }
+  }
+
   private async lookOnce(): Promise<void> {
     const { clock, shadow, ids, status } = this.ctx
     if (!status.ready) return
@@ -108,7 +165,7 @@ export class SetSaves {
     const before = this.seen
     this.seen = { at, file }
     if (!before || !file || !isSavedSince(before, file)) return
-    this.saved = { point: { ...this.sources.point(), ...atSave, file }, isStored: false }
+    this.hold({ ...this.sources.point(), ...atSave, file })
     await this.write()
   }
 
@@ -125,7 +182,7 @@ export class SetSaves {
       )
       return
     }
-    this.saved = { point: { ...point, file }, isStored: false }
+    this.hold({ ...point, file })
     await this.write()
     this.ctx.log.info('a save of the Set made as Live went: its resume point kept', {
       path: file.path,

@@ -1,0 +1,79 @@
+// Somebody leaves, starts Live again with their Set as it was last saved, and comes back without having worked.
+// That must change nothing for anyone.
+import { deepEqual } from 'node:assert/strict'
+import { isClipCopyKey, isObjectSettingKey, isRenderKey } from '@vantoro/core'
+import type { DocNode } from '@vantoro/core'
+import type { Band } from './band.ts'
+import type { Musician } from './musician.ts'
+
+/** The signature of a Max device without data. */
+const NO_DATA = '00000000:0'
+
+/** What a computer that has the plug-in says of its contents. */
+const CONTENT_KEYS = ['pcontent', 'pshare']
+
+const short = (value: unknown): string => JSON.stringify(value)?.slice(0, 1500) ?? 'nothing'
+
+const nodesOf = ({ session }: Musician): Map<string, DocNode> =>
+  new Map(session.client.confirmedDoc.all().map((node) => [node.id, node]))
+
+/** What Live derives or tells late, and what apps write beside it, is nobody's work. */
+function workIn({ type, parent, props }: DocNode): Map<string, unknown> {
+  const isStrip = type === 'track' || type === 'return'
+  const keys = Object.entries(props).filter(
+    ([key, value]) =>
+      value !== null &&
+      value !== NO_DATA &&
+      !(isStrip && key === 'name') &&
+      !key.startsWith('preset') &&
+      !CONTENT_KEYS.includes(key) &&
+      !isObjectSettingKey(type, key) &&
+      !isClipCopyKey(key) &&
+      !isRenderKey(key),
+  )
+  return new Map<string, unknown>([['parent', parent], ...keys])
+}
+
+/** The watchdog signs what a rack's file holds, and may write that file anew. */
+function isOtherPreset({ props: a }: DocNode, { props: b }: DocNode): boolean {
+  const [one, other] = [a, b].map(({ presetSig: text }) =>
+    typeof text === 'string' ? text.slice(text.indexOf(':')) : '',
+  )
+  const isSigned = one !== '' && one === other
+  return !isSigned && JSON.stringify(a.preset) !== JSON.stringify(b.preset)
+}
+
+function changesBetween(before: Map<string, DocNode>, after: Map<string, DocNode>): string[] {
+  const ids = [...new Set([...before.keys(), ...after.keys()])]
+  return ids.flatMap((id) => {
+    const [was, is] = [before.get(id), after.get(id)]
+    const { type, props } = (is ?? was)!
+    const name = `${type} ${id} ${short(props.name ?? props.what)}`
+    if (!was || !is) return is ? `${name} is new: ${short(props)}` : `${name} is gone`
+    const [a, b] = [workIn(was), workIn(is)]
+    if (isOtherPreset(was, is)) b.set('preset', is.props.preset)
+    return [...new Set([...a.keys(), ...b.keys()])]
+      .filter((key) => JSON.stringify(a.get(key)) !== JSON.stringify(b.get(key)))
+      .map((key) => `${name} ${key}: ${short(a.get(key))} became ${short(b.get(key))}`)
+  })
+}
+
+export async function assertIdleReturn(
+  { clock, musicians, settle }: Band,
+  one: Musician,
+): Promise<void> {
+  const other = musicians.find((musician) => musician !== one)!
+  const questions = one.asked.length
+  const before = nodesOf(other)
+  one.computer.log.debug('leaves, and returns without having worked')
+  await clock.finish(one.leave())
+  await clock.finish(one.restartLive())
+  await clock.finish(one.join())
+  await settle(60)
+  const asked = one.asked.slice(questions).map(({ detail }) => `asked: ${detail}`)
+  deepEqual(
+    [...changesBetween(before, nodesOf(other)), ...asked],
+    [],
+    `${one.name} had done nothing`,
+  )
+}
