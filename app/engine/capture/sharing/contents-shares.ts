@@ -73,6 +73,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   /** Devices that are exported only because their first digest has nothing to be compared with. */
   private readonly firstLooks = new Set<string>()
   private readonly waitingForConflict = new Set<string>()
+  /** Devices that were changed while Live saved them. */
+  private readonly changedMeanwhile = new Set<string>()
   /** By document id: the collaborator's preset that the person was told has undone their change. */
   private readonly crossed = new Map<string, string>()
   /** By device: its own files of the changes that stay here until the session's newer contents are loaded. */
@@ -98,6 +100,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     if (digest === undefined || !node || scope.viewer) return
     const { id } = node
     settling.noteRackSig(live, id)
+    if (flow.inFlight({ live })) this.changedMeanwhile.add(live.id)
     const known = records.knownOf(id)?.digest
     if (digest === known) return flow.cancelSettle({ live })
     if (records.loadUnderway(id)) {
@@ -159,6 +162,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
       if (!isRetry) return
     }
     if (flow.mergedInstead(target) || this.waitsForConflict(target, isRetry)) return
+    this.changedMeanwhile.delete(live.id)
     flow.start(target, startOf(live))
   }
 
@@ -195,7 +199,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
       scope.ctx.ids.chains.shared(node.id)
     }
     this.deps.racks.contentsShared(live)
-    this.recheck(live, start)
+    this.recheck(target, start)
   }
 
   /** What is inside the device is still to be shared. */
@@ -218,11 +222,12 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     return this.records.knownOf(node.id)?.digest
   }
 
-  failed({ live, node }: Target, start: ContentsStart, error: unknown): void {
+  failed(target: Target, start: ContentsStart, error: unknown): void {
+    const { live, node } = target
     this.records.noteKnown(node.id, { digest: start.digest })
     this.retryLater(live, error)
     this.deps.racks.contentsFailed(live, node)
-    this.recheck(live, start)
+    this.recheck(target, start)
   }
 
   /**
@@ -272,6 +277,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     this.stopRetrying(liveId)
     this.firstLooks.delete(liveId)
     this.waitingForConflict.delete(liveId)
+    this.changedMeanwhile.delete(liveId)
     this.crossed.delete(docId)
     this.staying.delete(docId)
   }
@@ -313,8 +319,12 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     this.retryLater(live, result.error)
   }
 
-  private recheck(live: LiveNode, { digest }: ContentsStart): void {
+  private recheck(target: Target, { digest }: ContentsStart): void {
+    const { live } = target
+    const isTouched = this.changedMeanwhile.delete(live.id)
     if (digestOf(live) !== digest) this.changed(live)
+    // What was changed and changed back may stand in the file that Live wrote meanwhile.
+    else if (isTouched) this.settleAgain(target, true)
   }
 
   /**
