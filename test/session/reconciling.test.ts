@@ -396,6 +396,40 @@ test('a clip that a collaborator moved out of a track outlives that track, delet
   assert.equal(onFirstTrack(ben, 'clip').length, 1)
 })
 
+for (const isKnown of [false, true]) {
+  const when = isKnown ? 'while its removal waits for their pause' : 'before they hear of that'
+  test(`what a person drags out of a track that somebody deletes stays for everyone, ${when}`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+    const [track, other] = tracksOf(ann) as [string, string]
+    const scene = ann.live.set.tree.order('scenes')[0]!
+    const inSlot = { track, props: { view: 'session', scene }, notes: [{ pitch: 60 }] }
+    const inTime = { track, props: { view: 'arrangement', start: 4, length: 4 } }
+    const ids = [
+      await ann.do.addClips(inSlot),
+      await ann.do.addClips(inTime),
+      await ann.do.load({ track, device: 'Operator' }),
+    ]
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [300, 300]
+    if (isKnown) ben.live.inputTracker.hold()
+    await clock.finish(ann.live.do.erase({ id: track }))
+    await clock.runAsync(isKnown ? 900 : 300)
+    const idAt = (id: string): string => ben.session.sync.ids.toLive(id)
+    for (const id of ids) {
+      await clock.finish(ben.live.do.move({ id: idAt(id), track: idAt(other) }))
+    }
+    ben.live.inputTracker.release()
+    await settle()
+    assertSameSets(ann, ben)
+    const { tree } = ann.live.set
+    assert.deepEqual(
+      ids.map((id) => tree.get(id)?.parent),
+      [other, other, other],
+    )
+    assert.equal(tree.children(ids[0]!, 'note').length, 1)
+  })
+}
+
 test("a device's move that is undone brings its envelope back for everyone", async (t) => {
   const { ann, ben, settle } = await band(t, { people: { ann: { live: { tracks: 2 } }, ben: {} } })
   const track = firstTrack(ann)

@@ -56,6 +56,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   late: (seed) =>
     runRandomBand({ seed, late: true, only: ['clips', 'automation'], away: seed % 2 === 0 }),
   delays: (seed) => runRandomBand({ seed, everyWorker: true, delays: true }),
+  'by-hand': (seed) => runRandomBand({ seed, everyWorker: seed % 2 === 0, byHand: true }),
   laptops: (seed) => runRandomBand({ seed, everyWorker: true, laptops: true }),
   year: (seed) => runRandomYear(seed),
   evening: (seed) => runRandomBand({ seed, everyWorker: true }),

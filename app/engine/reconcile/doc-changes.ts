@@ -1,6 +1,14 @@
 // From changes of the document to dirty nodes: the changed ones, those that Live treats differently
 // because of them, and those that waited for them.
-import { MASTER_ID, SONG_ID, isArrangementClip, laneOf, messageOf, targetRef } from '@vantoro/core'
+import {
+  MASTER_ID,
+  SONG_ID,
+  isArrangementClip,
+  laneOf,
+  messageOf,
+  needsOf,
+  targetRef,
+} from '@vantoro/core'
 import type { DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
 import { isInstrument, isViewer, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
@@ -10,7 +18,7 @@ import { grooveNameCorrections, touchesGrooveNames } from './corrections/groove-
 import type { NoteCorrections } from './corrections/note-corrections.ts'
 import type { DirtySet } from './dirty-set.ts'
 import { isStructural, removalOf } from './lookups.ts'
-import type { Managers } from './options.ts'
+import type { Managers, ReconcilerEvents } from './options.ts'
 import type { InFlight } from './run/batches.ts'
 import type { Dependents } from './waits/dependents.ts'
 import type { Retries } from './waits/retries.ts'
@@ -26,8 +34,17 @@ type Context = Pick<
   'client' | 'shadow' | 'ids' | 'localOnly' | 'failed' | 'status' | 'submit' | 'log'
 >
 
+interface LeavingObject {
+  liveId: string
+  /** Where the session had it. */
+  place: string
+  /** An operation deleted it, and not only what it was in. */
+  byItself: boolean
+}
+
 interface Parts {
   managers: Pick<Managers, 'presets' | 'plugins'>
+  events: Pick<ReconcilerEvents, 'shareNew'>
   dirty: DirtySet
   waiting: WaitingSets
   dependents: Dependents
@@ -41,7 +58,7 @@ export class DocChanges {
   private readonly ctx: Context
   private readonly parts: Parts
   /** Objects that the session deleted and Live still has, by document id. */
-  private readonly sessionDeletes = new Map<string, { liveId: string; place: string }>()
+  private readonly sessionDeletes = new Map<string, LeavingObject>()
   private correcting = false
 
   constructor(ctx: Context, parts: Parts) {
@@ -49,7 +66,8 @@ export class DocChanges {
     this.parts = parts
   }
 
-  handle({ origin, changes }: SyncChange): void {
+  handle(change: SyncChange): void {
+    const { origin, changes } = change
     const { dirty, notes, inFlight, formerKnobs } = this.parts
     this.grooveNamesFollow(changes)
     let woke = false
@@ -65,7 +83,8 @@ export class DocChanges {
       woke ||= regrouped.length > 0
     } else {
       formerKnobs.noteChanges(changes)
-      this.mark(changes)
+      const ops = origin === 'remote' ? change.batch.ops : []
+      this.mark(changes, new Set(ops.flatMap((op) => (op.op === 'delete' ? op.id : []))))
     }
     if (woke || origin !== 'local') dirty.soon()
   }
@@ -93,25 +112,47 @@ export class DocChanges {
     return leaving
   }
 
-  noteDelete(docId: string, liveId: string): void {
-    this.sessionDeletes.set(docId, { liveId, place: placeOf(this.ctx.shadow.get(liveId)) })
+  noteDelete(docId: string, liveId: string, byItself = true): void {
+    const place = placeOf(this.ctx.shadow.get(liveId))
+    this.sessionDeletes.set(docId, { liveId, place, byItself })
   }
 
   forgetDelete(docId: string): void {
     this.sessionDeletes.delete(docId)
   }
 
+  /** The session refused the person's move of the object, since it had already lost what that was in. */
+  noteDraggedOut(docId: string): void {
+    const entry = this.sessionDeletes.get(docId)
+    if (entry && !entry.byItself) entry.place = ''
+  }
+
   /**
    * What is in a deleted track or scene gets no delete of its own. When the person drags it out before
-   * that goes, it needs one after all; and all of it does once something deleted `cameBack` without it.
+   * that goes, it is shared anew; and all of it needs one once something deleted `cameBack` without it.
    */
   reviewDeletes(cameBack = false): void {
     for (const [docId, entry] of this.sessionDeletes) {
       const live = this.deletedBySession(docId) ? this.ctx.shadow.get(entry.liveId) : undefined
       if (!live || (!cameBack && placeOf(live) === entry.place)) continue
       entry.place = placeOf(live)
-      this.parts.dirty.mark(docId, removalOf(this.ctx, live))
+      const removal = removalOf(this.ctx, live)
+      if (cameBack || entry.byItself || isViewer(this.ctx) || !this.hasPlaceFor(removal))
+        this.parts.dirty.mark(docId, removal)
+      else this.shareAnew(live)
     }
+  }
+
+  private hasPlaceFor(node: DocNode): boolean {
+    return needsOf(node).every((id) => typeof id !== 'string' || this.ctx.client.doc.has(id))
+  }
+
+  private shareAnew(live: LiveNode): void {
+    const { shadow, localOnly } = this.ctx
+    // Until the session has it, nothing may remove it.
+    localOnly.add(live.id)
+    this.parts.events.shareNew(live, live)
+    for (const inside of shadow.children(live.id)) this.shareAnew(inside)
   }
 
   private grooveNamesFollow(changes: readonly DocChange[]): void {
@@ -177,7 +218,8 @@ export class DocChanges {
     return lacking.length > 0
   }
 
-  mark(changes: readonly DocChange[]): void {
+  /** `named`: what was deleted by itself; all of it when absent. */
+  mark(changes: readonly DocChange[], named?: ReadonlySet<string>): void {
     const { doc } = this.ctx.client
     const { dirty } = this.parts
     const freedLanes = new Map<string, DocNode>()
@@ -188,7 +230,7 @@ export class DocChanges {
         cameBack = this.sessionDeletes.delete(change.node.id) || cameBack
       } else if (change.kind === 'delete') {
         const { node } = change
-        this.markDeleted(node)
+        this.markDeleted(node, named?.has(node.id) ?? true)
         if (isArrangementClip(node)) freedLanes.set(`${node.parent}/${laneOf(node)}`, node)
       } else dirty.mark(change.id)
 
@@ -209,7 +251,7 @@ export class DocChanges {
     this.parts.dirty.markEach(clips.filter((clip) => laneOf(clip) === laneOf(gone)))
   }
 
-  private markDeleted(node: DocNode): void {
+  private markDeleted(node: DocNode, byItself: boolean): void {
     const { ids } = this.ctx
     const { dirty, managers } = this.parts
     const { id, type } = node
@@ -219,7 +261,7 @@ export class DocChanges {
       managers.plugins.forget(id)
     }
     const liveId = ids.liveIdOf(node)
-    if (this.isInLive(id, liveId)) this.noteDelete(id, liveId)
+    if (this.isInLive(id, liveId)) this.noteDelete(id, liveId, byItself)
   }
 
   private isInLive(docId: string, liveId: string): boolean {

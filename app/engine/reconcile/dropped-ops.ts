@@ -7,6 +7,7 @@ import type { SyncContext } from '../context/index.ts'
 import type { LiveNode } from '../live/index.ts'
 import type { ValueRechecks } from './corrections/value-rechecks.ts'
 import type { DirtySet } from './dirty-set.ts'
+import type { DocChanges } from './doc-changes.ts'
 import { isStrip } from './lookups.ts'
 import type { ReconcilerEvents } from './options.ts'
 
@@ -55,6 +56,7 @@ export class DroppedOps {
   private readonly dirty: DirtySet
   private readonly rechecks: Pick<ValueRechecks, 'retryRefused'>
   private readonly events: Pick<ReconcilerEvents, 'shareNew'>
+  private readonly changes: Pick<DocChanges, 'noteDraggedOut'>
   /** The oldest first. */
   private readonly deletedAt = new Map<string, number>()
 
@@ -64,8 +66,10 @@ export class DroppedOps {
     dirty: DirtySet,
     rechecks: ValueRechecks,
     events: Pick<ReconcilerEvents, 'shareNew'>,
+    changes: Pick<DocChanges, 'noteDraggedOut'>,
   ) {
     this.events = events
+    this.changes = changes
     this.rechecks = rechecks
     this.ctx = ctx
     this.clock = clock
@@ -139,6 +143,11 @@ export class DroppedOps {
         ctx.notify(`Vantoro: ${who} is editing this right now — your change was undone`)
       }
       this.dirty.mark(op.id)
+    } else if (
+      code === 'missing' &&
+      (op.op === 'move' || (op.op === 'set' && 'scene' in op.props))
+    ) {
+      this.changes.noteDraggedOut(op.id)
     } else if (op.op === 'delete' && code === 'last') {
       ctx.log.info('the session kept what this Live deleted', { node: op.id, why: reason })
       this.dirty.mark(op.id)

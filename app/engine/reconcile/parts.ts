@@ -108,7 +108,7 @@ export function buildParts(
     changes,
     loop,
     chainEdits: new ChainEdits(ctx, clock, (ops) => changes.submitOwn(ops)),
-    dropped: new DroppedOps(ctx, clock, dirty, rechecks, events),
+    dropped: new DroppedOps(ctx, clock, dirty, rechecks, events, changes),
     activity: new ActivityReporter(ctx, (activity) => events.activity(activity)),
   }
 }

@@ -14,6 +14,7 @@ import {
   waitOutThawLimit,
 } from './band.ts'
 import type { Band } from './band.ts'
+import { byHandActions } from './by-hand.ts'
 import { describeOnGround } from './common-ground.ts'
 import { randomHabits } from './habits.ts'
 import { assertIdleReturn } from './idle-return.ts'
@@ -57,6 +58,8 @@ export interface EveningOptions {
   delays?: boolean
   /** At the end somebody returns without having worked. */
   idle?: boolean
+  /** They work on what Live or a collaborator changes at that moment. */
+  byHand?: boolean
   /** People work an hour into the song, where they also move clips by thousandths of a beat. */
   late?: boolean
 }
@@ -105,6 +108,7 @@ export async function runRandomBand({
   files = false,
   settings = false,
   delays = false,
+  byHand = false,
   late = false,
   laptops = false,
   idle = false,
@@ -131,7 +135,8 @@ export async function runRandomBand({
     const own = musicians.map((musician) => new OwnWork(musician))
     for (const work of own) await work.begin()
     await absences?.begin()
-    const chosen = chooseActions({ only, everyWorker, settings, delays, sampleFiles })
+    const crossings = byHand ? byHandActions(musicians) : undefined
+    const chosen = chooseActions({ only, everyWorker, settings, delays, crossings, sampleFiles })
     await clock.finish(
       Promise.all(
         musicians.map((one, i) =>
@@ -182,12 +187,14 @@ function chooseActions({
   everyWorker,
   settings,
   delays,
+  crossings,
   sampleFiles,
 }: {
   only: readonly string[] | undefined
   everyWorker: boolean
   settings: boolean
   delays: boolean
+  crossings: Record<string, Action> | undefined
   sampleFiles: SampleFiles | undefined
 }): Themes {
   const themes: typeof ACTIONS = {
@@ -195,6 +202,7 @@ function chooseActions({
     ...(everyWorker && { drift: [1, { drift }] }),
     ...(settings && { settings: [8, { setting }] }),
     ...(delays && { delays: [4, DELAYS] }),
+    ...(crossings && { byHand: [8, crossings] }),
     ...(sampleFiles && { files: [4, { files: (turn) => sampleFiles.happen(turn) }] }),
   }
   return Object.entries(themes).flatMap(([theme, [weight, rows]]) => {

@@ -360,18 +360,22 @@ test("the person's own undo, and the setting, don't wait for their pause", async
   assert.ok(r.inLive('second'))
 })
 
-test('a device that the person drags out of a track whose removal waits goes all the same', async (t) => {
-  const r = await rig(t)
-  const [track, other] = r.tracks
-  r.add('device', 'reverb', track, REVERB)
-  await r.run()
-  r.live.inputTracker.hold()
-  r.remove(track)
-  await r.run('1 s')
-  await r.clock.finish(r.live.do.move({ id: 'reverb', track: other }))
-  r.live.inputTracker.release()
-  await r.run()
-  assert.deepEqual([track, 'reverb'].filter(r.inLive), [])
+test('a device that the person drags out of a track whose removal waits stays, and is shared anew', async (t) => {
+  for (const isDeletedToo of [false, true]) {
+    const r = await rig(t)
+    const [track, other] = r.tracks
+    r.add('device', 'reverb', track, REVERB)
+    await r.run()
+    r.live.inputTracker.hold()
+    if (isDeletedToo) r.remove('reverb')
+    r.remove(track)
+    await r.run('1 s')
+    await r.clock.finish(r.live.do.move({ id: 'reverb', track: other }))
+    r.live.inputTracker.release()
+    await r.run()
+    assert.deepEqual([track, 'reverb'].filter(r.inLive), isDeletedToo ? [] : ['reverb'])
+    assert.equal(r.events.shareNew.mock.callCount(), isDeletedToo ? 0 : 1)
+  }
 })
 
 test('the value that a lane drove is written into Live once the person deletes the lane', async (t) => {

@@ -1,0 +1,28 @@
+// What people do by hand just when Live or a collaborator is at the same object.
+import { pause } from '@vantoro/core'
+import { unlessRefused } from './actions.ts'
+import type { Action } from './actions.ts'
+import type { Musician } from './musician.ts'
+
+const SOUNDS = ['bells', 'gongs', 'waves']
+
+export function byHandActions(musicians: readonly Musician[]): Record<string, Action> {
+  return {
+    dragOut: async ({ musician, hand, any, random }) => {
+      const id = any(random.pick(['clip', 'device']))
+      const { parent } = musician.live.set.tree.get(id) ?? {}
+      const others = musicians.filter((one) => one !== musician && one.inSession)
+      if (!parent || others.length === 0 || !musician.inSession) return
+      const other = random.pick(others)
+      const track = other.session.sync.ids.toLive(musician.session.sync.ids.toDoc(parent))
+      await unlessRefused(() => other.live.do.erase({ id: track }))
+      await pause(musician.computer.clock, random.int(1500))
+      await hand.move({ id, track: any('track') })
+    },
+    pickSound: ({ hand, any, random }) =>
+      hand.pickSound({
+        id: any('device', ({ className }) => className === 'PluginDevice'),
+        sound: random.pick(SOUNDS),
+      }),
+  }
+}
