@@ -96,6 +96,25 @@ test('of two instruments put on one track at once, the later stays everywhere', 
   assert.equal(doc.all().filter(({ props }) => props.kind === 'instrument').length, 1)
 })
 
+test('of two locators set at one beat at once, the later stays everywhere, and nothing comes back', async (t) => {
+  const { ann, ben, cat, clock, settle } = await band(t, { people: THREE })
+  ben.computer.network.latency = [100, 100]
+  cat.computer.network.latency = [400, 400]
+  const locator = (name: string) => ({ type: 'locator' as const, props: { name, time: 24 } })
+  await clock.finish(
+    Promise.all([ben.live.do.add(locator('Bridge')), cat.live.do.add(locator('Solo'))]),
+  )
+  await settle(30)
+  const [solo] = ann.live.set.tree.children('song', 'locator')
+  await ann.do.set({ id: solo!.id, props: { time: 28 } })
+  await settle()
+  assertSameSets(ann, ben, cat)
+  for (const { live } of [ann, ben, cat]) {
+    const held = live.set.tree.children('song', 'locator').map(({ props }) => props.name)
+    assert.deepEqual(held, ['Solo'])
+  }
+})
+
 test("an instrument that one Live lost to a collaborator's, already on its way there, comes back", async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   void ben.live.do.hang({ ms: 1000 })

@@ -1,5 +1,5 @@
-// The document can hold what one Live can't: two instruments on a track, or two notes of one pitch at
-// one time. Every peer decides by these rules what its Live shows.
+// The document can hold what one Live can't: two instruments on a track, two locators at one beat, or two
+// notes of one pitch at one time. Every peer decides by these rules what its Live shows.
 import { SONG_ID } from '@vantoro/core'
 import type { Doc, DocNode, Props } from '@vantoro/core'
 
@@ -7,25 +7,39 @@ import type { Doc, DocNode, Props } from '@vantoro/core'
 export const isInstrument = (node: { type: string; props: Props } | null | undefined): boolean =>
   node?.type === 'device' && node.props.kind === 'instrument'
 
-/** On each track, or only on `parent`: all instruments but the one with the greatest `order`. */
-export function instrumentLosers(
-  doc: Doc,
-  order: (id: string) => number = () => -1,
-  parent?: string,
-): Set<string> {
-  const losers = new Set<string>()
+/** The greater, the later a node came to its place. */
+type Order = (id: string) => number
+
+/** All but the one with the greatest `order`. */
+function earlierOnes(rivals: readonly DocNode[], order: Order): string[] {
+  const ranked = rivals.map(({ id }) => ({ id, rank: order(id) }))
+  const winner = ranked.reduce((best, next) =>
+    next.rank > best.rank || (next.rank === best.rank && next.id > best.id) ? next : best,
+  )
+  return ranked.flatMap(({ id }) => (id === winner.id ? [] : id))
+}
+
+/** On each track, or only on `parent`: all instruments but the latest. */
+export function instrumentLosers(doc: Doc, order: Order = () => -1, parent?: string): Set<string> {
   const tracks =
     parent === undefined ? doc.children(SONG_ID, 'track').map(({ id }) => id) : [parent]
-  for (const track of tracks) {
-    const instruments = doc.children(track, 'device').filter(isInstrument)
-    if (instruments.length < 2) continue
-    const ranked = instruments.map(({ id }) => ({ id, rank: order(id) }))
-    const winner = ranked.reduce((best, next) =>
-      next.rank > best.rank || (next.rank === best.rank && next.id > best.id) ? next : best,
-    )
-    for (const { id } of ranked) if (id !== winner.id) losers.add(id)
-  }
-  return losers
+  return new Set(
+    tracks.flatMap((track) => {
+      const instruments = doc.children(track, 'device').filter(isInstrument)
+      return instruments.length < 2 ? [] : earlierOnes(instruments, order)
+    }),
+  )
+}
+
+/** In beats: locators that lie closer are at one place. */
+const SAME_TIME = 1e-6
+
+/** At each beat, all locators but the latest. */
+export function locatorLosers(doc: Doc, order: Order = () => -1): Set<string> {
+  const places = Map.groupBy(doc.children(SONG_ID, 'locator'), ({ props }) =>
+    Math.round(Number(props.time) / SAME_TIME),
+  )
+  return new Set(places.values().flatMap((rivals) => earlierOnes(rivals, order)))
 }
 
 type Note = Pick<DocNode, 'id' | 'props'>

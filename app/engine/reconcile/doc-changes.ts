@@ -208,14 +208,14 @@ export class DocChanges {
     return nodes.length > 0
   }
 
-  /** Live holds one locator at a time: one that lost its place to another may have it back now. */
+  /** Live holds one locator at a beat: one that lost its place to another may have it back now. */
   private wakeDisplacedLocators(): boolean {
     const { client, shadow, ids } = this.ctx
-    const lacking = client.doc
+    const displaced = client.doc
       .children(SONG_ID, 'locator')
-      .filter(({ id }) => !shadow.has(ids.toLive(id)))
-    this.parts.dirty.markEach(lacking)
-    return lacking.length > 0
+      .filter(({ id, props }) => shadow.prop(ids.toLive(id), 'time') !== props.time)
+    this.parts.dirty.markEach(displaced)
+    return displaced.length > 0
   }
 
   /** `named`: what was deleted by itself; all of it when absent. */

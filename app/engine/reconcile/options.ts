@@ -84,7 +84,7 @@ export interface ReconcilerOptions {
   grooves?: GrooveManager | undefined
   loops?: LoopManager | undefined
   pause?: PauseOptions | undefined
-  /** Without it no clash is settled here, neither of takes nor of instruments. */
+  /** Without it no clash is settled here, neither of takes nor of instruments and locators. */
   takes?: TakeClashOptions | undefined
   instruments?: InstrumentClashOptions | undefined
 }

@@ -11,7 +11,7 @@ import type {
 } from '../context/index.ts'
 import { docIdOfLive } from '../live/index.ts'
 import type { LiveNode } from '../live/index.ts'
-import { InstrumentClashes } from './clashes/instrument-clashes.ts'
+import { SingleClashes } from './clashes/single-clashes.ts'
 import { TakeClashes } from './clashes/take-clashes.ts'
 import { WAKE_DELAY_MS } from './dirty-set.ts'
 import { liveOf, removalOf } from './lookups.ts'
@@ -27,7 +27,7 @@ export class Reconciler {
   private readonly ctx: SyncContext
   private readonly parts: ReturnType<typeof buildParts>
   private readonly takes: TakeClashes | undefined
-  private readonly instruments: InstrumentClashes | undefined
+  private readonly singles: SingleClashes | undefined
   private keptOutOf: ((docId: string) => boolean) | undefined
   private madeHere: ((docId: string) => void) | undefined
 
@@ -51,12 +51,12 @@ export class Reconciler {
     if (!takes) return
     const submit = (ops: DocOp[]): void => this.submitOwn(ops)
     this.takes = new TakeClashes(ctx, { ...takes, submit, moved: (move) => events.takeMoved(move) })
-    this.instruments = new InstrumentClashes(ctx, { host: takes.host, submit, ...instruments })
+    this.singles = new SingleClashes(ctx, { host: takes.host, submit, ...instruments })
   }
 
   stop(): void {
     this.takes?.stop()
-    this.instruments?.stop()
+    this.singles?.stop()
     this.parts.clock.stop()
   }
 
@@ -79,7 +79,7 @@ export class Reconciler {
     const { doc } = ctx.client
     const { dirty, missingPlugins, waiting, pause } = this.parts
     this.takes?.checkSoon()
-    this.instruments?.checkSoon()
+    this.singles?.checkSoon()
     missingPlugins.markAll()
     waiting.wakeLimited()
     pause.release()
@@ -129,7 +129,7 @@ export class Reconciler {
   onDocChange(event: SyncChange): void {
     const { settling, dropped, changes, chainEdits, activity } = this.parts
     this.takes?.onDocChange(event)
-    this.instruments?.onDocChange(event)
+    this.singles?.onDocChange(event)
     if (event.origin === 'remote') settling.noteRemote(event.changes)
     dropped.noteDeletes(event.changes)
     dropped.retryLocal(event.changes)
@@ -287,12 +287,12 @@ export class Reconciler {
   }
 
   private planDeps(): Partial<PlanDeps> {
-    const { saveFirst, keptOutOf, takes, instruments } = this
+    const { saveFirst, keptOutOf, takes, singles } = this
     return {
       ...(saveFirst && { saveFirst }),
       ...(keptOutOf && { keptOut: keptOutOf }),
       ...(takes && { clipOrder: takes.order }),
-      ...(instruments && { instrumentOrder: instruments.order }),
+      ...(singles && { singleOrder: singles.order }),
     }
   }
 }

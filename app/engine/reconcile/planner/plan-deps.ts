@@ -110,9 +110,9 @@ export interface PlanDeps extends Abilities, ContentDeps, EditionDeps {
   thawLimit?: (docId: string) => boolean
   /** The Set must be saved before a track is frozen. */
   saveFirst?: () => boolean
-  /** The greater number wins a lane, or a track. */
+  /** The greater number wins a lane, a track, or a locator's beat. */
   clipOrder?: (docId: string) => number
-  instrumentOrder?: (docId: string) => number
+  singleOrder?: (docId: string) => number
   /** The clip is made whatever it covers. */
   cutUntold?: (docId: string) => boolean
   /** The person is at work: changes of devices and tracks wait. */

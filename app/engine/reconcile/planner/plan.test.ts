@@ -137,7 +137,7 @@ test('the losers of a clash aren’t made, and no winner is put over one', () =>
       [lane.commands, [...lane.laneWaits], [...lane.deferred]],
       [[], ['hers'], deferred],
     )
-    const chain = synths.plan({ instrumentOrder: order })
+    const chain = synths.plan({ singleOrder: order })
     assert.deepEqual(
       [chain.commands, [...chain.instrumentWaits], [...chain.deferred]],
       [[], ['hers'], deferred],

@@ -1,7 +1,13 @@
 // One call of the planner: its result so far, and what its passes look up more than once.
 import { SONG_ID, isFileRef, laneLosers, setOwn } from '@vantoro/core'
 import type { Doc, DocNode, FileRef, Props } from '@vantoro/core'
-import { instrumentLosers, noteCuts, noteLoserIds, signature } from '../../context/index.ts'
+import {
+  instrumentLosers,
+  locatorLosers,
+  noteCuts,
+  noteLoserIds,
+  signature,
+} from '../../context/index.ts'
 import type { IdMap, LiveNode, Shadow } from '../../live/index.ts'
 import type { PlanDeps } from './plan-deps.ts'
 import { emptyPlan } from './plan-result.ts'
@@ -61,8 +67,10 @@ export class Planning {
   })
 
   readonly instrumentLosers = memoized((track) =>
-    instrumentLosers(this.doc, this.deps.instrumentOrder, track),
+    instrumentLosers(this.doc, this.deps.singleOrder, track),
   )
+
+  readonly locatorLosers = memoized(() => locatorLosers(this.doc, this.deps.singleOrder))
 
   /** Of a clip: the notes that Live wouldn't keep, and the durations of those it would shorten. */
   readonly noteLimits = memoized((clip) => {

@@ -1,5 +1,5 @@
 // The walk over the dirty nodes: each is found to be gone, new, changed, or waiting.
-import { clipSpan, isArrangementClip, laneOf, spansOverlap } from '@vantoro/core'
+import { SONG_ID, clipSpan, isArrangementClip, laneOf, spansOverlap } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import type { LiveNode } from '../../live/index.ts'
 import { standsInLive } from '../lookups.ts'
@@ -88,6 +88,8 @@ function visit(p: Planning, found: Findings, dn: DocNode): void {
     return
   }
   if (isArrangementClip(dn) && waitsForLane(p, dn)) return
+  // It leaves the session in a moment; until then it must not take the later one's place.
+  if (dn.type === 'locator' && p.locatorLosers(SONG_ID).has(dn.id)) return
   if (ln) visitPresent(p, found, dn, ln)
   else found.creates.push(dn)
 }
