@@ -118,6 +118,45 @@ test("a state that is sent under a checked state's signature is checked all the 
   deepEqual([contentOn(ben).statusOf(id), inLive(ben, id)], ['missing', undefined])
 })
 
+test('no state enters Live unchecked because a collaborator hid which plug-in it is for', async (t) => {
+  const { ann, ben, settle } = await checkingDuo(t)
+  const secret = ben.computer.writeFile('keys.txt', 'private')
+  const [one, two, prying] = [
+    (await synthTrack(ann)).device,
+    (await synthTrack(ann)).device,
+    (await synthTrack(ann)).device,
+  ]
+  const racks = [0, 1].map(async () => {
+    const rack = await ann.do.load({ track: await ann.do.addTracks({}), ...RACK })
+    await ann.do.pickSound({ id: rack, inner: '0.0', sound: 'bells' })
+    return docId(ann, rack)
+  })
+  const [kindless, wordless] = await Promise.all(racks)
+  await ann.do.pickSound({ id: prying, sound: `sample="${secret}"` })
+  await settle(40)
+
+  const { client } = ann.session
+  const { pluginState, pluginSig } = client.doc.get(docId(ann, prying))!.props
+  const inRack = (id: string, hidden: 'k' | 'v') => {
+    const keys = Object.keys(client.doc.get(id)!.props).filter((key) => key.startsWith('np:'))
+    const key = (what: string) => keys.find((name) => name.endsWith(`:${what}`))!
+    return { [key('v')]: pluginSig!, [key('s')]: pluginState!, [key(hidden)]: null }
+  }
+  const edits = {
+    [docId(ann, one)]: { pluginState: pluginState!, pluginSig: pluginSig!, pluginId: null },
+    [docId(ann, two)]: { pluginState: pluginState!, pluginSig: pluginSig!, pluginId: '0badcafe' },
+    [kindless!]: inRack(kindless!, 'k'),
+    [wordless!]: inRack(wordless!, 'v'),
+  }
+  client.submit(Object.entries(edits).map(([id, props]) => ({ op: 'set', id, props })))
+  await settle(60)
+  const entered = Object.keys(edits).filter((id) => {
+    const device = inLive(ben, id)
+    return [device?.props._pstate, innerPlugins(device)[0]?.value].includes(pluginSig as string)
+  })
+  deepEqual([entered, contentOn(ben).statusOf(docId(ann, two))], [[], 'missing'])
+})
+
 test('without the render program states load unchecked', async (t) => {
   const { ann, ben, settle } = await band(t, {
     people: { ann: checking(), ben: { ...checking(), render: false } },

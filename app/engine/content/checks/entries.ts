@@ -1,5 +1,5 @@
 // What is known of each unit's check, and the questions that every component asks about a unit.
-import { innerPlugins } from '../../context/index.ts'
+import { innerPlugins, pluginIdOf, pluginIdOfValue, textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { SandboxedPlugin } from '../../peersound/index.ts'
 import { LACKING, formatOf, unitPath } from '../../render/index.ts'
@@ -99,6 +99,10 @@ export class ContentEntry {
 
 /** A unit as this computer's Live has it. */
 export interface UnitInLive {
+  /** Of the plug-in, in Live's own word; empty until Live has told it. */
+  pluginId: string
+  /** Live's signature of the rack around it. */
+  sig?: string | undefined
   /** Live can't load the plug-in. */
   missing: boolean
   held: boolean
@@ -184,12 +188,33 @@ export class Entries {
   here({ nodeId, place }: ContentUnit): UnitInLive | undefined {
     const { shadow, ids } = this.parts.ctx
     const live = shadow.get(ids.toLive(nodeId) ?? '')
+    if (!live) return undefined
     if (!place)
-      return live && { missing: live.props._pmissing === true, held: live.props._held === true }
+      return {
+        pluginId: pluginIdOf(live),
+        missing: live.props._pmissing === true,
+        held: live.props._held === true,
+      }
     const inner = innerPlugins(live).find(({ path }) => path === place.path)
     return (
-      inner && { missing: inner.missing === true, held: inner.held === true, object: inner.object }
+      inner && {
+        pluginId: pluginIdOfValue(inner.value ?? ''),
+        sig: textProp(live, '_nsig'),
+        missing: inner.missing === true,
+        held: inner.held === true,
+        object: inner.object,
+      }
     )
+  }
+
+  /** With the plug-in that Live says, or said, it is: a collaborator can write any id into the document. */
+  asInLive(unit: ContentUnit): ContentUnit {
+    const here = this.here(unit)
+    const before = this.get(unit.id)?.unit
+    const sig = unit.place?.sig
+    const named =
+      (here?.sig === sig && here?.pluginId) || (before?.place?.sig === sig && before?.named)
+    return named ? { ...unit, pluginId: named, named } : unit
   }
 
   inLive(unit: ContentUnit): boolean {

@@ -10,7 +10,7 @@ import { CheckQueue } from './check-queue.ts'
 import { Checker } from './checker.ts'
 import { ContentEntry } from './entries.ts'
 import { FolderWatches } from './folder-watches.ts'
-import { allows } from './gate.ts'
+import { entersLive } from './gate.ts'
 import { Holds } from './holds.ts'
 import { Judge } from './judge.ts'
 import { KeptOut } from './kept-out.ts'
@@ -81,7 +81,7 @@ export class Evaluation {
     const seen = new Set<ContentEntry>()
     let changed = false
     for (const unit of unitsOf(ctx.client.doc)) {
-      const entry = this.refreshed(unit, toolHere)
+      const entry = this.refreshed(entries.asInLive(unit), toolHere)
       if (!entry) continue
       seen.add(entry)
       if (this.rejudge(entry, toolHere)) changed = true
@@ -213,7 +213,7 @@ export class Evaluation {
     }
 
     // Also under an unchanged status: the gate refused a new state until this pass saw it.
-    const open = allows(this.scope, id, sha) ? `${sha}|${entry.status}` : undefined
+    const open = entersLive(this.scope, id, sha) ? `${sha}|${entry.status}` : undefined
     if (open && open !== this.opened.get(entry)) this.scope.hooks.allowed(entry.unit.nodeId)
     this.opened.set(entry, open)
 

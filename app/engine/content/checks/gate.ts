@@ -24,6 +24,15 @@ export function allows(scope: ContentScope, id: string, sha: string): boolean {
   }
 }
 
+/** A state that enters Live was checked with the very plug-in that Live gives it to. */
+export function entersLive(scope: ContentScope, id: string, sha: string): boolean {
+  const { entries, loop, tool } = scope
+  if (!allows(scope, id, sha)) return false
+  if (!loop.started || tool() === undefined) return true
+  const unit = entries.get(id)?.unit
+  return unit !== undefined && entries.here(unit)?.pluginId === unit.pluginId
+}
+
 /** An own state renders while it is checked; the renders are taken back if it turns out to lack something. */
 export const provisional = ({ entries }: ContentScope, entry: ContentEntry): boolean =>
   entry.status === 'checking' &&

@@ -17,7 +17,7 @@ import type { ContentDiagnosis, ContentExplanation } from './diagnosis.ts'
 import { Entries } from './entries.ts'
 import type { ContentEntry } from './entries.ts'
 import { Evaluation } from './evaluation.ts'
-import { allows, provisional, rendersHere } from './gate.ts'
+import { allows, entersLive, provisional, rendersHere } from './gate.ts'
 import { letGoOfAll } from './holds.ts'
 import { DEFAULTS } from './options.ts'
 import type {
@@ -105,7 +105,7 @@ export class PluginContent {
     })
     this.scope = { ...parts, ctx, hooks, settings, loop, entries, tool, run, sandbox, vendors }
     this.evaluation = new Evaluation(this.scope, cache, options.watch)
-    plugins.setGate((id, sha) => this.allows(id, sha))
+    plugins.setGate((id, sha) => entersLive(this.scope, id, sha))
   }
 
   /** Starts the checks, until the returned function is called. */

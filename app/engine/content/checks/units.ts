@@ -24,6 +24,8 @@ export interface ContentUnit {
   place: { path: string; sig: string } | undefined
   name: string
   pluginId: string
+  /** The plug-in's id in Live's word, also while the device is kept out of Live. */
+  named?: string
   state: FileRef
   /** The signature of its sound. */
   sig: string | undefined
