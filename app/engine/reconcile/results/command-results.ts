@@ -235,7 +235,7 @@ export class CommandResults {
       done.filter(({ kind }) => kind === 'delete').map(({ before }) => before?.type),
     )
     if ([...created, ...deleted].some(isStructural)) this.ctx.structureApplied?.()
-    if (done.some(freesSlot) && waiting.wake('slot')) dirty.soon()
+    if (done.some(freesSlot) && waiting.wake('slot', 'lane')) dirty.soon()
     if ((created.has('scene') || created.has('track')) && waiting.wake('last')) dirty.soon()
     for (const type of deleted) if (isStructural(type)) waiting.wake(`room:${type}`)
   }

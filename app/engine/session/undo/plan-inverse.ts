@@ -244,7 +244,8 @@ class InversePlanner {
     if (!node || !valuesEqual(node.props[key], value)) {
       // Live numbers a track's name anew by itself, and keeps the one that was typed.
       const isDerived = key === 'name' && typeof node?.props[NAME_OWN] === 'string'
-      return isDerived ? undefined : this.leaveAlone()
+      const isBack = node && valuesEqual(node.props[key], valueBefore(node, change))
+      return isDerived || isBack ? undefined : this.leaveAlone()
     }
     const restored = valueBefore(node, change)
     if (restored === undefined) return
