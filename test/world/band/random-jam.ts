@@ -43,13 +43,14 @@ const JAMMING: Record<string, Action> = {
   erase: ({ hand, any, random }) => hand.erase({ id: any(random.pick(['clip', 'clip', 'scene'])) }),
   add: ({ hand }) => hand.add({ type: 'scene' }),
   record: async ({ musician: { live }, hand, any, later, random }) => {
-    const clip = await hand.record({ track: any('track', audio), scene: any('scene') })
+    await hand.record({ track: any('track', audio), scene: any('scene') })
     const seconds = 1 + random.int(8)
-    later(seconds * 1000, () =>
-      live.set.tree.has(clip)
-        ? hand.finishTake({ clip, seconds })
-        : live.set.ui.record(false, true),
-    )
+    later(seconds * 1000, async () => {
+      live.set.ui.record(false, true)
+      // An Undo may have given the take another id.
+      const takes = [...live.set.tree.all()].filter(({ props }) => props._recording)
+      for (const { id } of takes) await hand.finishTake({ clip: id, seconds })
+    })
   },
 }
 

@@ -15,8 +15,8 @@ const BENS = /^(?:locator \d{3}|master pan)/
 
 const ACTIONS_TO_UNDO = ['mixing', 'structure', 'clips']
   .flatMap((theme) => Object.entries(ACTIONS[theme]![1]))
-  // Each keeps their own solo.
-  .filter(([name]) => name !== 'solo')
+  // Each keeps their own solo, and Live gives a Session clip the length of its loop again.
+  .filter(([name]) => name !== 'solo' && name !== 'resize')
 
 export async function runRandomUndo(seed: number, rounds = 12): Promise<void> {
   const tellsSteps = seed % 3 !== 0
@@ -31,11 +31,12 @@ export async function runRandomUndo(seed: number, rounds = 12): Promise<void> {
   let states = [describeSet(ann.live)]
   let at = 0
 
-  /** Which of two empty scenes stands where can't be seen otherwise. */
+  /** Which of two empty scenes stands where, or whether a locator was replaced, can't be seen otherwise. */
   const orders = (): string => {
     const owners = [...tree.order('tracks'), ...tree.order('returns')]
     const devices = owners.map((id) => tree.order(`devices:${id}`))
-    return JSON.stringify([tree.order('scenes'), owners, devices])
+    const locators = tree.children('song', 'locator').map(({ id }) => id)
+    return JSON.stringify([tree.order('scenes'), owners, devices, locators])
   }
 
   const edit = async (): Promise<void> => {
