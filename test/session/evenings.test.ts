@@ -43,10 +43,13 @@ for (const seed of [1, 5]) {
 test('people who also change what no key carries end with equal, quiet Sets', () =>
   runRandomBand({ seed: 3, actions: 20, only: ['drift', 'clips', 'contents'], everyWorker: true }))
 
-// `npm run soak -- --only racks` runs more, also with people who go away.
-for (const seed of [1, 5]) {
+// `npm run soak -- --only racks` runs more.
+for (const [seed, away] of [
+  [1, false],
+  [30, true],
+] as const) {
   test(`in a rack that several people rearrange, each chain keeps what was given to it (seed ${seed})`, () =>
-    runRandomRacks({ seed }))
+    runRandomRacks({ seed, away }))
 }
 
 // `npm run soak -- --only settings` runs more.

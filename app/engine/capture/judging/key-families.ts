@@ -43,6 +43,7 @@ export const isLateDeviceKey = (key: string): boolean =>
   (key.startsWith('x:') && !isDeviceZoneKey(key)) ||
   isDeviceTextKey(key) ||
   isChainZoneKey(key) ||
+  CHAIN_MIXER.test(key) ||
   isMaxMapKey(key)
 
 export const isNestedRouteKey = (key: string): boolean => key.startsWith('n:') && isRouteKey(key)
