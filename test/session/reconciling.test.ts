@@ -309,6 +309,34 @@ test('a device put on a track whose delete is on its way is shared with the take
   assert.deepEqual(codes(ann), [])
 })
 
+test('clips that are moved under a running take, or away from it, wait for its end and stay whole', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  const path = ann.computer.writeFile('vocals.wav', 'vocals')
+  for (const start of [8, 18, 40])
+    await ann.do.addClips({ track, props: { view: 'arrangement', start, length: 4 }, path })
+  await settle()
+  const take = await ann.do.record({ track })
+  await clock.runAsync('2 s')
+  const clips = ben.live.set.tree.children(tracksOf(ben).at(-1)!, 'clip')
+  for (const [from, to] of [
+    [40, 12],
+    [18, 64],
+    [8, 56],
+  ] as const) {
+    const { id } = clips.find(({ props }) => props.start === from)!
+    await ben.do.set({ id, props: { start: to } })
+  }
+  await clock.runAsync('8 s')
+  await ann.do.finishTake({ clip: take, seconds: 10 })
+  await settle(30)
+  assertSameSets(ann, ben)
+  const places = ann.live.set.tree
+    .children(track, 'clip')
+    .map(({ props }) => JSON.stringify([props.start, props.length]))
+  assert.deepEqual(places.sort(), ['[0,20]', '[12,4]', '[56,4]', '[64,4]'])
+})
+
 test('a take, its track and its scene outlast a delete that comes during the recording', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio', name: 'Voice' })

@@ -36,11 +36,11 @@ interface Deleted {
   liveId: string
   docId: string
   type: string | undefined
-  /** A collaborator's clip, put where this person was recording: the take has covered it. */
+  /** A take has covered the clip, which a collaborator put or moved elsewhere meanwhile. */
   recordedOver: boolean
 }
 
-type Upsert = BatchFacts & { up: LiveUpsert }
+type Upsert = BatchFacts & { up: LiveUpsert; recordedOver?: boolean }
 
 export class Intake {
   private readonly scope: CaptureScope
@@ -121,10 +121,14 @@ export class Intake {
 
   private isRecordedOver(docId: string, clip: LiveNode | undefined): boolean {
     const { shadow, clipsMadeHere } = this.scope.ctx
-    if (clip?.props.view !== 'arrangement' || clipsMadeHere.has(docId)) return false
+    if (clip?.props.view !== 'arrangement' || clip.props._recording === true) return false
     const inTrack = shadow.children(clip.parent!, 'clip')
-    const earlier = inTrack.slice(0, inTrack.indexOf(clip))
-    return earlier.some(({ props }) => props._recording === true && props.view === 'arrangement')
+    const isTake = ({ props }: LiveNode): boolean =>
+      props._recording === true && props.view === 'arrangement'
+    const node = this.scope.doc.get(docId)
+    // It has another place in the session, and only waited for the end of the take to go there.
+    if (node && node.props.start !== clip.props.start) return inTrack.some(isTake)
+    return !clipsMadeHere.has(docId) && inTrack.slice(0, inTrack.indexOf(clip)).some(isTake)
   }
 
   private compare(upserts: readonly LiveUpsert[]): Upsert[] {
@@ -136,7 +140,8 @@ export class Intake {
       if (was) this.prior.set(this.scope.docIdOf(was), was)
       const before = was?.props
       const moved = was !== undefined && was.parent !== up.parent
-      return { up, before, first: firstSights(up, before), moved, inBuild }
+      const recordedOver = 'length' in up.props && this.isRecordedOver(this.scope.docIdOf(up), was)
+      return { up, before, first: firstSights(up, before), moved, inBuild, recordedOver }
     })
   }
 
@@ -192,6 +197,7 @@ export class Intake {
     const { scope } = this
     const live = scope.ctx.shadow.get(upsert.up.id)
     if (!live) return
+    if (upsert.recordedOver) return this.scope.giveBack(this.scope.docIdOf(live))
     try {
       this.onLiveUpsert(live, upsert.up, upsert)
     } catch (error) {

@@ -66,6 +66,13 @@ export class Planning {
     return new Set(takes.map(({ props }) => props.scene))
   })
 
+  /** Of a Live track: the clips into which it records in the Arrangement now. */
+  readonly runningTakes = memoized((track) =>
+    this.shadow
+      .children(track, 'clip')
+      .filter(({ props }) => props._recording === true && props.view === 'arrangement'),
+  )
+
   readonly instrumentLosers = memoized((track) =>
     instrumentLosers(this.doc, this.deps.singleOrder, track),
   )

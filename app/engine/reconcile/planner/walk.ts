@@ -127,6 +127,10 @@ function visitPresent(p: Planning, found: Findings, dn: DocNode, ln: LiveNode): 
 
 /** Live plays one clip at a time in a lane, and a clip put over another would cut it. */
 function waitsForLane(p: Planning, clip: DocNode): boolean {
+  if (isAheadOfTake(p, clip)) {
+    p.result.laneWaits.add(clip.id)
+    return true
+  }
   const losers = p.laneLosers(clip.parent!)
   if (losers.has(clip.id)) {
     if (standsInLive(p, clip)) return false
@@ -142,6 +146,13 @@ function waitsForLane(p: Planning, clip: DocNode): boolean {
     return true
   }
   return false
+}
+
+/** A running take records over whatever is put in front of it, however far that is. */
+function isAheadOfTake(p: Planning, clip: DocNode): boolean {
+  if (laneOf(clip) !== '' || standsInLive(p, clip)) return false
+  const [, end] = clipSpan(clip)
+  return p.runningTakes(p.ids.toLive(clip.parent!)).some((take) => end > clipSpan(take)[0])
 }
 
 /** Live changes no frozen track's kind. One that the session wants frozen is thawed at the last moment. */
