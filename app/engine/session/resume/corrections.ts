@@ -167,6 +167,22 @@ export function lastLanes({ base, mine, point }: MergeDocs, ops: readonly DocOp[
   }
 }
 
+/**
+ * Live is exactly the file of a save. Its lanes were noted a moment later, and what had come by then isn't deleted; nor
+ * does a file say which controls a hand had taken from their lanes.
+ */
+export function lanesAsSaved({ base, mine }: MergeDocs): void {
+  for (const { id, type, props } of base.all()) {
+    const now = mine.get(id)
+    if (!now) {
+      if (type === 'lane' || type === 'envelope') base.apply({ op: 'delete', id })
+      continue
+    }
+    for (const key in props)
+      if (key.startsWith(OVERRIDE_PREFIX)) putValue(mine, id, key, props[key])
+  }
+}
+
 /** What the session had confirmed at the point and Live received only afterwards. */
 export function onTheWay(
   docs: MergeDocs,

@@ -11,6 +11,7 @@ import {
   deletedAsConfirmed,
   firstReadBase,
   holdsAsAgreed,
+  lanesAsSaved,
   lastLanes,
   lastSent,
   nothingAsSession,
@@ -38,6 +39,8 @@ export interface MergeSources {
   previews: ReadonlyMap<string, DocOp[]>
   /** Live was started again, perhaps with a Set from before those previews. */
   restarted: boolean
+  /** Live is exactly the file of the save that the point is of. */
+  untouched: boolean
   read: Pick<ReturnRead, 'mine' | 'base' | 'racks' | 'plays'>
   /** By Live id. */
   helperFirst: ReadonlyMap<string, Props>
@@ -69,6 +72,7 @@ export function prepareMerge(
   )
   const withLanes = sources.putLanes(base, mine, docs.point)
   lastLanes(docs, sources.lastOps)
+  if (sources.untouched) lanesAsSaved(docs)
   deletedAsConfirmed(docs)
   const previews = allPreviews(session, sources)
   const edited = previewsApart(docs, previews, read.plays)

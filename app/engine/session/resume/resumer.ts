@@ -190,6 +190,7 @@ export class Resumer {
         helperFirst,
         previews: conflicts.previews(),
         restarted: !plan.sameLive,
+        untouched: !plan.sameLive && point.file !== undefined && isUntouched(plan),
         keptKeys: returning.kept.keptKeys(),
       }
       this.merge(plan, docs, sources, reads, takeBack)
