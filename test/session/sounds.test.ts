@@ -55,18 +55,54 @@ test('a sound that changes while the song plays is shared 10 s after the stop', 
   deepEqual(setters, ['ann'])
 })
 
-test("a sound that is picked just as a collaborator's was loaded is shared too", async (t) => {
+for (const isOpen of [true, false]) {
+  test(`a sound that is picked just as a collaborator's was loaded is shared too, window ${isOpen ? 'open' : 'closed'}`, async (t) => {
+    const { ann, ben, settle, clock, track } = await duo(t)
+    const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+    await settle()
+    if (isOpen) await ben.do.openWindow({ id })
+    await ann.do.pickSound({ id, sound: 'bells' })
+    await clock.until(() => commands(ben, 'pstate').length > 0)
+    await clock.runAsync(500)
+    await ben.do.pickSound({ id, sound: 'gongs' })
+    await settle(30)
+    assertSameSets(ann, ben)
+    ok(Buffer.from(ann.live.set.get(id).inside!.sound!).includes('gongs'))
+  })
+}
+
+test("a sound picked outside a plug-in's window is shared after a collaborator's knob, and beside automation", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
-  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
-  await settle()
-  await ben.do.openWindow({ id })
-  await ann.do.pickSound({ id, sound: 'bells' })
-  await clock.until(() => commands(ben, 'pstate').length > 0)
-  await clock.runAsync(500)
+  const id = (await ann.do.load({ track, device: 'Glass', plugin: true })) as string
+  await ann.do.turnKnob({ id, knob: 7, value: 0.25, configure: true })
+  await settle(70)
+  await ann.do.turnKnob({ id, knob: 7, value: 0.5 })
+  await clock.runAsync('6 s')
   await ben.do.pickSound({ id, sound: 'gongs' })
   await settle(30)
-  assertSameSets(ann, ben)
   ok(Buffer.from(ann.live.set.get(id).inside!.sound!).includes('gongs'))
+
+  const points = [
+    [0, 0.5],
+    [4, 0.75],
+  ]
+  await ann.do.draw({ id: track, target: `${id}:1`, points })
+  await settle(70)
+  await ben.do.pickSound({ id, sound: 'waves' })
+  await settle(30)
+  ok(Buffer.from(ann.live.set.get(id).inside!.sound!).includes('waves'))
+  assertSameSets(ann, ben)
+})
+
+test("a plug-in's knob that is dragged in Live's own panel for long moves for everyone until it is let go", async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await ann.do.turnKnob({ id, knob: 7, value: 0.25, configure: true })
+  await settle(70)
+  const values = Array.from({ length: 300 }, (_, step) => (step + 1) / 512)
+  await clock.finish(ben.live.do.drag({ id, key: 'p:1', values }))
+  await clock.runAsync(500)
+  equal(ann.live.set.get(id).props['p:1'], values.at(-1))
 })
 
 test('plug-ins that rewrite what they are given fall quiet', async (t) => {

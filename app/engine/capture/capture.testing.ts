@@ -127,7 +127,7 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
     flash: () => {},
     outputLatency: () => 20.4,
     personAgo: () => world.personAgo,
-    handAgo: () => world.personAgo,
+    handAgo: () => (world.hand ? 0 : 60_000),
     hand: () => world.hand,
     building: () => world.building,
     broughtIn: () => !world.building,

@@ -101,6 +101,7 @@ export class Capture {
       edits: new NodeEdits(scope, { ...trackers, judge, params, shares }),
       heardFocus(focus) {
         shares.song.heardFocus(focus)
+        trackers.person.heardFocus(focus)
         options.onFocus?.(focus)
       },
       publishFocus: (focus) => this.presence.publish(focus),

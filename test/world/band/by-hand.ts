@@ -5,6 +5,12 @@ import type { Action } from './actions.ts'
 import type { Musician } from './musician.ts'
 
 const SOUNDS = ['bells', 'gongs', 'waves']
+/** From one object in Live to another. */
+const REACH_MS = 1500
+/** Takes ten seconds. */
+const SLOWLY = Array.from({ length: 300 }, (_, step) => step / 300)
+
+const isPlugin = ({ className }: Record<string, unknown>): boolean => className === 'PluginDevice'
 
 export function byHandActions(musicians: readonly Musician[]): Record<string, Action> {
   return {
@@ -19,10 +25,11 @@ export function byHandActions(musicians: readonly Musician[]): Record<string, Ac
       await pause(musician.computer.clock, random.int(1500))
       await hand.move({ id, track: any('track') })
     },
-    pickSound: ({ hand, any, random }) =>
-      hand.pickSound({
-        id: any('device', ({ className }) => className === 'PluginDevice'),
-        sound: random.pick(SOUNDS),
-      }),
+    pickSound: async ({ musician, hand, any, random }) => {
+      await pause(musician.computer.clock, REACH_MS)
+      await hand.pickSound({ id: any('device', isPlugin), sound: random.pick(SOUNDS) })
+    },
+    dragKnob: ({ hand, any }) =>
+      hand.drag({ id: any('device', isPlugin), key: 'p:1', values: SLOWLY }),
   }
 }

@@ -69,6 +69,7 @@ export class NodeEdits {
     Object.assign(change, grown)
     if (!facts.inBuild) this.holdDerivedName(node, live, change)
     if (Object.keys(change).length > 0) {
+      deps.person.noteEdit(node.id)
       const op = { op: 'set', id: node.id, props: change } as const
       scope.ctx.submit(op, 'edit', unlessEmpty(making), false, unlessEmpty(inside))
     }

@@ -1,5 +1,8 @@
-// Whether somebody is at work in Live. What changes while nobody is, Live did by itself.
+// Whether somebody is at work in Live, and on what. What changes while nobody is, Live did by itself. Somebody
+// who is at work on one object says nothing about the others: those Live may still change by itself.
+import { SONG_ID } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
+import type { LiveFocus } from '../../live/index.ts'
 
 /** A person idle for longer counts as away. */
 const FIRST_READ_QUIET_MS = 8000
@@ -7,12 +10,17 @@ const FIRST_READ_QUIET_MS = 8000
 const SAID_HOLD_MS = 5000
 /** A change follows the input that made it within one of the Remote Script's ticks. */
 const REPORT_LAG_MS = 250
+/** Nobody gets from one object to another, and changes that too, in less. */
+const REACH_MS = 1000
 
-type Deps = Pick<SyncContext, 'bridge' | 'clock' | 'personAgo'>
+type Deps = Pick<SyncContext, 'bridge' | 'clock' | 'personAgo' | 'handAgo'>
 
 export class PersonActivity {
   private readonly ctx: Deps
   private said: { nobody: boolean; silentSince?: number } | undefined
+  /** By document id: when the person's latest edits were seen. */
+  private readonly edits = new Map<string, number>()
+  private place = ''
 
   constructor(ctx: Deps) {
     this.ctx = ctx
@@ -45,6 +53,33 @@ export class PersonActivity {
    */
   justWorked(): boolean {
     return (this.ctx.personAgo() ?? Infinity) <= REPORT_LAG_MS
+  }
+
+  /** To start, stop or go to another place is work on the song: automation then moves what it drives. */
+  heardFocus({ playing, cursor }: LiveFocus): void {
+    const place = `${playing} ${cursor}`
+    if (place !== this.place) this.noteEdit(SONG_ID)
+    this.place = place
+  }
+
+  noteEdit(docId: string): void {
+    this.edits.set(docId, this.ctx.clock.monotonic())
+  }
+
+  /** The person has just worked, and as far as can be seen on no other object. */
+  justWorkedOn(docId: string): boolean {
+    return this.justWorked() && !this.worksElsewhere(docId)
+  }
+
+  /** They hold a mouse button or key down, as for a drag, and as far as can be seen on no other object. */
+  holds(docId: string): boolean {
+    return (this.ctx.handAgo() ?? Infinity) <= REPORT_LAG_MS && !this.worksElsewhere(docId)
+  }
+
+  private worksElsewhere(docId: string): boolean {
+    const since = this.ctx.clock.monotonic() - REACH_MS
+    for (const [id, at] of this.edits) if (at < since) this.edits.delete(id)
+    return this.edits.keys().some((id) => id !== docId)
   }
 
   /** Live has been left alone for a while. */

@@ -140,7 +140,7 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
       docId: node.id,
       inner,
       word,
-      attended: inner.editor,
+      isOpen: inner.editor,
       sharing: flow.busy(target),
       shareAfterAll: () => flow.retry(target, 0),
     }

@@ -61,7 +61,8 @@ const WHILE_PLAYING: [name: string, more: Props, exportedAt: number[]][] = [
 
 for (const [name, more, exportedAt] of WHILE_PLAYING) {
   test(`a sound that changes while the song plays, ${name}`, (t) => {
-    const { pick, batch, clock, exportTimes } = plugin(t)
+    const { pick, batch, clock, exportTimes, away } = plugin(t)
+    away()
     batch({ focus: { playing: true } })
     pick(2, more)
     clock.run('25 s')

@@ -83,14 +83,14 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
       if (file) plugins.noteApplied(id, file, word, baseOfSound(props.pluginBase, file))
       return
     }
-    const attended = live.props._pedit === true
-    if (known !== undefined && !attended) {
+    const isOpen = live.props._pedit === true
+    if (known !== undefined && !isOpen) {
       const isEcho = this.movedByAutomation(target) || this.verdicts.isBuildEcho()
       if (isEcho) return plugins.noteKnown(id, word)
       if (this.waitedForSong(target)) return
     }
     const shareAfterAll = (): void => flow.retry(target, 0)
-    const change = { docId: id, word, attended, sharing: flow.busy(target), shareAfterAll }
+    const change = { docId: id, word, isOpen, sharing: flow.busy(target), shareAfterAll }
     if (this.verdicts.isEdit(change)) flow.settle(target, plugins.shareDelay(id))
   }
 
@@ -202,6 +202,7 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
     const automated = listOf(target.live.props._automated)
     return (
       automated.some((key) => textOf(key)?.startsWith('p:')) &&
+      !this.verdicts.mayBePicked(target.node.id) &&
       !this.plugins.knobs.knobEditedSince(target.node.id) &&
       !this.flow.busy(target)
     )

@@ -14,7 +14,7 @@ export interface SoundChange {
   inner?: InnerPlugin
   word: string
   /** The plug-in's window is open. */
-  attended: boolean
+  isOpen: boolean
   /** An earlier change of the slot is settling or being exported. */
   sharing: boolean
   /** Shares the sound although its word is known. */
@@ -23,11 +23,11 @@ export interface SoundChange {
 
 export class SoundVerdicts {
   private readonly scope: CaptureScope
-  private readonly person: Pick<PersonActivity, 'justWorked'>
+  private readonly person: Pick<PersonActivity, 'justWorked' | 'justWorkedOn'>
   private readonly secondLooks: KeyedTimers
   private readonly pauseWaits: KeyedTimers
 
-  constructor(scope: CaptureScope, person: Pick<PersonActivity, 'justWorked'>) {
+  constructor(scope: CaptureScope, person: Pick<PersonActivity, 'justWorked' | 'justWorkedOn'>) {
     this.scope = scope
     this.person = person
     this.secondLooks = new KeyedTimers(scope.ctx.clock)
@@ -43,9 +43,16 @@ export class SoundVerdicts {
     return ctx.building() && !(ctx.broughtIn() && this.person.justWorked())
   }
 
+  /** The plug-in's sound may just have been picked outside its window, from Live's browser. */
+  mayBePicked(docId: string): boolean {
+    return this.person.justWorkedOn(docId)
+  }
+
   /** Whether the change is to be shared. One that is the plug-in's answer to the session becomes known. */
   isEdit(change: SoundChange): boolean {
-    const { docId, inner, word, attended, sharing } = change
+    const { docId, inner, word, sharing } = change
+    const mayBePicked = this.person.justWorkedOn(docId)
+    const attended = change.isOpen || mayBePicked
     const { plugins } = this.scope.managers
     const slot = inner ? innerSlot(docId, inner.path) : docId
     const verdict = plugins.judge(slot, attended, word)
@@ -54,7 +61,7 @@ export class SoundVerdicts {
     if (verdict === 'pause') this.tellPaused(change)
     if (verdict === 'own') {
       plugins.noteKnown(slot, word)
-      if (attended && this.person.justWorked()) this.lookAgain(slot, change)
+      if (mayBePicked) this.lookAgain(slot, change)
     } else if (attended) this.shareAfterPause(slot, change)
     else if (!this.pauseWaits.has(slot)) {
       // While its word is news, the plug-in would never be given a collaborator's sound again.
