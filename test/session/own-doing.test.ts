@@ -3,7 +3,7 @@ import { deepEqual, equal, notEqual, ok } from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
-import type { DocOp, Props } from '@vantoro/core'
+import type { DocOp, Json, Props } from '@vantoro/core'
 import type { LiveOptions } from '../../stand-ins/live/index.ts'
 import { assertSameSets, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
@@ -232,6 +232,63 @@ const LFO = {
   params: ['Device On', 'Rate', 'Depth'].map((n) => ({ n, min: 0, max: 1 })),
   'p:1': 0.25,
 }
+
+test('what is set by hand on an object that has just arrived, or was just analysed, is shared', async (t) => {
+  const { ann, ben, midi, audio, clock, settle } = await duo(t, { autoWarp: 2000 })
+  const path = ann.computer.writeFile('Samples/loop.wav', 'a loop')
+  const timing = [
+    [0, 0],
+    [4, 2],
+  ]
+  const place = { view: 'arrangement', start: 0, length: 4, warps: timing }
+  const clip = (await ann.do.addClips({ track: audio, props: place, path })) as string
+  const warps = timing.toSpliced(1, 0, [1, 0.75])
+  const lfo = await ann.do.load({ track: midi, device: 'LFO', max: LFO })
+  const chains = [{ name: 'A', devices: [] }]
+  const rack = await ann.do.load({ track: midi, device: 'Audio Effect Rack', chains })
+  const edits: [id: string, key: string, value: Json][] = [
+    [clip, 'warps', warps],
+    [lfo, 'mx:1', '4|song:tempo'],
+    [rack, 'c:0:z.audio_to', 'None'],
+  ]
+  await clock.until(() => edits.every(([id]) => ben.live.set.tree.has(idAt(ben, id))))
+  for (const [id, key, value] of edits) {
+    await clock.runAsync('1500 ms')
+    await ben.do.set({ id: idAt(ben, id), props: { [key]: value } })
+  }
+  await clock.runAsync('1500 ms')
+  await ben.do.set({ id: idAt(ben, clip), props: { warps } })
+  await settle(40)
+  for (const [id, key, value] of edits) deepEqual(propsAt(ann, id)[key], value)
+  assertSameSets(ann, ben)
+})
+
+test('a side chain that the person switches off just after a reload stays off, one that the reload cut comes back', async (t) => {
+  const { ann, ben, midi, clock, settle } = await duo(t)
+  const key = 'x:input_routing_type'
+  const id = await ann.do.load({ track: midi, device: 'Gate' })
+  const rack = await ann.do.load({
+    track: midi,
+    device: 'Audio Effect Rack',
+    chains: [{ name: 'A', devices: [] }],
+  })
+  await settle()
+  await ann.do.set({ id, props: { [key]: '2-MIDI' } })
+  await settle(70)
+  const chainsOf = (who: Musician) => who.live.set.get(idAt(who, rack)).inside!.chains!.length
+  for (const isByHand of [false, true]) {
+    const before = chainsOf(ben)
+    await ann.do.addChain({ id: rack, chain: { name: 'Wet', devices: [] } })
+    await clock.until(() => chainsOf(ben) > before)
+    await clock.runAsync('1 s')
+    const { set } = ben.live
+    if (isByHand) await ben.do.set({ id: idAt(ben, id), props: { [key]: 'No Input' } })
+    else set.edit('live', '', () => set.put(set.get(idAt(ben, id)), { [key]: 'No Input' }))
+    await settle(30)
+    equal(propsAt(ann, id)[key], isByHand ? 'No Input' : '2-MIDI')
+    assertSameSets(ann, ben)
+  }
+})
 
 test("a loading Max patch's moves never reach the relay, and the session's values come back", async (t) => {
   const { ann, ben, midi, byBen, clock, settle } = await duo(t, { patchLoads: true })

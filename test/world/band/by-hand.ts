@@ -29,6 +29,16 @@ export function byHandActions(musicians: readonly Musician[]): Record<string, Ac
       await pause(musician.computer.clock, REACH_MS)
       await hand.pickSound({ id: any('device', isPlugin), sound: random.pick(SOUNDS) })
     },
+    warp: async ({ musician, hand, any, random }) => {
+      await pause(musician.computer.clock, REACH_MS)
+      const id = any('clip', ({ warps }) => Array.isArray(warps))
+      const warps = [
+        [0, 0],
+        [1, 0.25 + random() / 2],
+        [4, 2],
+      ]
+      await hand.set({ id, props: { warps } })
+    },
     dragKnob: ({ hand, any }) =>
       hand.drag({ id: any('device', isPlugin), key: 'p:1', values: SLOWLY }),
   }

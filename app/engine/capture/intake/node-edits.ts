@@ -58,6 +58,9 @@ export class NodeEdits {
     const report = this.report(node, live, up, facts, values)
     const grown = node.type === 'device' ? this.noteLayout(report, unlisted) : undefined
     const { change, mineFirst, inside } = deps.judge.judge(report, values)
+    // An envelope moves along with its clip's warp markers.
+    const edited = node.type === 'envelope' ? node.parent! : node.id
+    deps.person.noteEdits(edited, Object.keys(change))
     if (Object.keys(mineFirst).length > 0) scope.ctx.firstReadMine(node.id, mineFirst)
 
     this.completeGroove(node, values, change)
@@ -69,7 +72,6 @@ export class NodeEdits {
     Object.assign(change, grown)
     if (!facts.inBuild) this.holdDerivedName(node, live, change)
     if (Object.keys(change).length > 0) {
-      deps.person.noteEdit(node.id)
       const op = { op: 'set', id: node.id, props: change } as const
       scope.ctx.submit(op, 'edit', unlessEmpty(making), false, unlessEmpty(inside))
     }

@@ -15,11 +15,19 @@ const REACH_MS = 1000
 
 type Deps = Pick<SyncContext, 'bridge' | 'clock' | 'personAgo' | 'handAgo'>
 
+interface Edit {
+  docId: string
+  key: string
+  at: number
+}
+
+const anyKey = (_: string): boolean => true
+
 export class PersonActivity {
   private readonly ctx: Deps
   private said: { nobody: boolean; silentSince?: number } | undefined
-  /** By document id: when the person's latest edits were seen. */
-  private readonly edits = new Map<string, number>()
+  /** The person's edits of the last moments, the oldest first. */
+  private readonly edits = new Map<string, Edit>()
   private place = ''
 
   constructor(ctx: Deps) {
@@ -58,28 +66,42 @@ export class PersonActivity {
   /** To start, stop or go to another place is work on the song: automation then moves what it drives. */
   heardFocus({ playing, cursor }: LiveFocus): void {
     const place = `${playing} ${cursor}`
-    if (place !== this.place) this.noteEdit(SONG_ID)
+    if (place !== this.place) this.noteEdits(SONG_ID, ['cursor'])
     this.place = place
   }
 
-  noteEdit(docId: string): void {
-    this.edits.set(docId, this.ctx.clock.monotonic())
+  noteEdits(docId: string, keys: readonly string[]): void {
+    this.forgetOlder()
+    const at = this.ctx.clock.monotonic()
+    for (const key of keys) {
+      const name = `${docId} ${key}`
+      this.edits.delete(name)
+      this.edits.set(name, { docId, key, at })
+    }
   }
 
-  /** The person has just worked, and as far as can be seen on no other object. */
-  justWorkedOn(docId: string): boolean {
-    return this.justWorked() && !this.worksElsewhere(docId)
+  /** The person has just worked, and as far as can be seen on nothing but these keys of this object. */
+  justWorkedOn(docId: string, isMeant = anyKey): boolean {
+    return this.justWorked() && !this.worksElsewhere(docId, isMeant)
   }
 
-  /** They hold a mouse button or key down, as for a drag, and as far as can be seen on no other object. */
-  holds(docId: string): boolean {
-    return (this.ctx.handAgo() ?? Infinity) <= REPORT_LAG_MS && !this.worksElsewhere(docId)
+  /** As `justWorkedOn`, and they hold a mouse button or key down, as for a drag. */
+  holds(docId: string, isMeant = anyKey): boolean {
+    const isHolding = (this.ctx.handAgo() ?? Infinity) <= REPORT_LAG_MS
+    return isHolding && !this.worksElsewhere(docId, isMeant)
   }
 
-  private worksElsewhere(docId: string): boolean {
+  private worksElsewhere(docId: string, isMeant: (key: string) => boolean): boolean {
+    this.forgetOlder()
+    return this.edits.values().some((edit) => edit.docId !== docId || !isMeant(edit.key))
+  }
+
+  private forgetOlder(): void {
     const since = this.ctx.clock.monotonic() - REACH_MS
-    for (const [id, at] of this.edits) if (at < since) this.edits.delete(id)
-    return this.edits.keys().some((id) => id !== docId)
+    for (const [name, { at }] of this.edits) {
+      if (at >= since) break
+      this.edits.delete(name)
+    }
   }
 
   /** Live has been left alone for a while. */

@@ -116,6 +116,12 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
   // The document keeps the keys of a chain that was deleted: they say nothing of one added in its place.
   const isOfAddedChain = (key: string, { node, before }: Report): boolean =>
     isChainZoneKey(key) && before?._zread === true && !reads.justLoaded(node.id)
+  /** Of what Live reports only once it is set: a Map target, or where a chain goes. */
+  const isSetByHand = ({ key, value, session }: ReportedValue, { id }: DocNode): boolean => {
+    if (session !== undefined) return false
+    if (AUDIO_TO_RE.test(key)) return person.holds(id, isRouteKey)
+    return isMappingKey(key) && !isEmptyMapping(value) && person.holds(id, isMappingKey)
+  }
   const echoesKnobs = ({ node, live }: Report): boolean =>
     live.props._pedit === false && plugins.knobs.knobsSetLately(node.id, KNOBS_ECHO_MS)
 
@@ -236,8 +242,9 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     {
       name: 'a routing that a reload cut',
       on: DEVICE,
-      when: ({ key, value, session }) =>
+      when: ({ key, value, session }, { node }) =>
         isRouteKey(key) &&
+        !person.holds(node.id, isRouteKey) &&
         session !== undefined &&
         !isRouteNone(key, session) &&
         isRouteNone(key, value) &&
@@ -266,7 +273,8 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     {
       name: "a chain's output in a rack that just loaded",
       on: DEVICE,
-      when: ({ key }, { node }) => AUDIO_TO_RE.test(key) && reads.justLoaded(node.id),
+      when: ({ key }, { node }) =>
+        AUDIO_TO_RE.test(key) && reads.justLoaded(node.id) && !person.holds(node.id, isRouteKey),
       outcome: 'omit',
     },
     {
@@ -374,11 +382,12 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     {
       name: "the first read of a device's setting",
       on: DEVICE,
-      when: ({ key }, report) =>
-        report.newKeys.has(key) &&
-        !isMacroVariationKey(key) &&
-        (isLateDeviceKey(key) || isMax(report.node)) &&
-        !isOfAddedChain(key, report),
+      when: (value, report) =>
+        report.newKeys.has(value.key) &&
+        !isMacroVariationKey(value.key) &&
+        (isLateDeviceKey(value.key) || isMax(report.node)) &&
+        !isOfAddedChain(value.key, report) &&
+        !isSetByHand(value, report.node),
       outcome: ({ session }, { node }) => firstRead(session, reads.inFirstRead(node.id)),
     },
     {

@@ -16,6 +16,8 @@ const AUTO_WARP_MS = 180_000
 /** Past this age a warp change is Live's own only during the build. */
 const AUTO_WARP_QUIET_MS = 1_800_000
 const ANALYSED_JUST_MS = 6000
+/** Live's markers and the file come together: what a hand on the clip does after that is the person's. */
+const ANALYSED_NOW_MS = 250
 /** A file's date may lie this far ahead of our clock. */
 const ANALYSED_AHEAD_MS = 2000
 /** An older analysis file is no first analysis. */
@@ -27,14 +29,16 @@ const ANALYSIS_COMING_MS = 3000
 const ANALYSIS_LATE_MS = 600_000
 
 export const isWarpKey = (key: string): boolean => key === 'warps' || TIMED_KEYS.has(key)
+/** Envelopes move along with their clip's markers. */
+const followsWarps = (key: string): boolean => isWarpKey(key) || key === 'points'
 
 export class WarpWatch {
   private readonly scope: CaptureScope
   private readonly person: PersonActivity
   private readonly reads: FirstReads
   private readonly holds: KeyedTimers
-  /** Held clips on which a hand was seen. */
-  private readonly byHand = new Set<string>()
+  /** The markers of held clips that were set under the person's hand. */
+  private readonly byHand = new Map<string, Json | undefined>()
   private readonly ownWarps = new Map<string, Json>()
   private readonly firstAnalysisSeen = new Map<string, number>()
 
@@ -85,7 +89,9 @@ export class WarpWatch {
   }
 
   holdWarps(docId: string, liveId: string): void {
-    if (this.scope.ctx.hand()) this.byHand.add(docId)
+    if (this.person.holds(docId, followsWarps)) {
+      this.byHand.set(docId, this.scope.ctx.shadow.get(liveId)?.props.warps)
+    }
     if (this.holds.has(docId)) return
     this.holds.set(docId, ANALYSIS_COMING_MS, () => this.decide(docId, liveId))
   }
@@ -101,11 +107,13 @@ export class WarpWatch {
 
   private decide(docId: string, liveId: string): void {
     const { scope } = this
-    const byHand = this.byHand.delete(docId)
     const live = scope.ctx.shadow.get(liveId)
+    const warps = live?.props.warps
+    const byHand = warps !== undefined && sameValue(this.byHand.get(docId), warps, 'warps')
+    this.byHand.delete(docId)
     if (live?.type !== 'clip' || !scope.doc.has(docId) || !scope.mayShare) return
-    if (this.analysedMeanwhile(docId)) {
-      if (live.props.warps !== undefined) this.noteOwn(docId, live.props.warps)
+    if (!byHand && this.analysedMeanwhile(docId)) {
+      if (warps !== undefined) this.noteOwn(docId, warps)
       return scope.giveBack(docId)
     }
     for (const op of this.editOf(docId)) scope.ctx.submit(op, 'edit', undefined, byHand)
@@ -146,6 +154,7 @@ export class WarpWatch {
     if (typeof at !== 'number') return false
     const age = this.scope.since(this.scope.fromWallTime(at))
     if (age < -ANALYSED_AHEAD_MS) return false
+    if (age > ANALYSED_NOW_MS && this.person.holds(docId, followsWarps)) return false
     const isJustNow = age <= ANALYSED_JUST_MS
     if (!isJustNow && (age >= madeAgo || age > ANALYSED_FIRST_MS)) return false
     if (!this.firstAnalysisSeen.has(docId)) this.firstAnalysisSeen.set(docId, this.scope.now())
