@@ -50,9 +50,9 @@ export class SoundVerdicts {
 
   /** Whether the change is to be shared. One that is the plug-in's answer to the session becomes known. */
   isEdit(change: SoundChange): boolean {
-    const { docId, inner, word, sharing } = change
-    const mayBePicked = this.person.justWorkedOn(docId)
-    const attended = change.isOpen || mayBePicked
+    const { docId, inner, word, isOpen, sharing } = change
+    const mayBePicked = isOpen ? this.person.justWorked() : this.mayBePicked(docId)
+    const attended = isOpen || mayBePicked
     const { plugins } = this.scope.managers
     const slot = inner ? innerSlot(docId, inner.path) : docId
     const verdict = plugins.judge(slot, attended, word)
