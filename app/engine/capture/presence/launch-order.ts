@@ -56,9 +56,10 @@ export class SongMoves {
     return this.crossed.at(-1)
   }
 
-  /** From its beat the song runs; absent when it ran before. */
+  /** From its beat the song runs; absent when it ran before. A start before the last stop counts no more. */
   get place(): SongMove | undefined {
-    return this.crossed.findLast(({ on, places }) => on && places)
+    const stop = this.crossed.findLastIndex(({ on }) => !on)
+    return this.crossed.slice(stop + 1).findLast(({ places }) => places)
   }
 }
 

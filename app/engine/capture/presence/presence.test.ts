@@ -64,7 +64,7 @@ test('the song runs by the last start, and rests after a stop, in whatever order
   const stop = { ...early, on: false, t: 5800 }
   assert.deepEqual(ends(late, early), ends(early, late))
   assert.deepEqual(ends(clip, late, early), [true, 64])
-  assert.deepEqual(ends(stop, clip, late), [false, 64])
+  assert.deepEqual(ends(stop, clip, late), [false, undefined])
   // The clock of whoever made the first is wrong.
   assert.deepEqual(ends({ ...stop, t: 9000 }, early), [true, 0])
   assert.deepEqual(
