@@ -85,6 +85,7 @@ export const finishTake = (
       [length, seconds],
     ]
     set.put(clip, { length, loopEnd: length, endMarker: length, warps })
-    set.tree.set(clip, '_recording', false)
   })
+  // No Undo starts the recording again.
+  set.edit('live', '', () => set.tree.set(clip, '_recording', false))
 }

@@ -39,7 +39,14 @@ const JAMMING: Record<string, Action> = {
     const props = { loopStart, loopEnd: loopStart + 1 + random.int(4) }
     return hand.set({ id: any('clip', slots), props })
   },
-  duplicate: ({ hand, any, random }) => hand.duplicate({ id: any(random.pick(['clip', 'scene'])) }),
+  duplicate: ({ musician: { live }, hand, any, random }) => {
+    const takes = [...live.set.tree.all()].filter(({ props }) => props._recording)
+    const id = any(random.pick(['clip', 'scene']))
+    // What is being recorded can't be copied yet.
+    return takes.some((take) => take.id === id || take.props.scene === id)
+      ? undefined
+      : hand.duplicate({ id })
+  },
   erase: ({ hand, any, random }) => hand.erase({ id: any(random.pick(['clip', 'clip', 'scene'])) }),
   add: ({ hand }) => hand.add({ type: 'scene' }),
   record: async ({ musician: { live }, hand, any, later, random }) => {
