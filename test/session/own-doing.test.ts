@@ -152,7 +152,7 @@ test("a plug-in that the person adds during the build, and that is slow to say i
   assertSameSets(ann, ben)
 })
 
-test("a viewer's fader, new track and delete go back by themselves, and nothing is sent", async (t) => {
+test("a viewer's fader, new track and delete go back by themselves, and they are told why", async (t) => {
   const { ann, vic, settle } = await band(t, {
     people: { ann: { live: { demo: true } }, vic: { role: 'viewer' } },
   })
@@ -167,6 +167,7 @@ test("a viewer's fader, new track and delete go back by themselves, and nothing 
   await settle()
   equal(ann.session.client.seq, seq)
   assertSameSets(ann, vic)
+  ok(vic.live.record.some(({ said }) => JSON.stringify(said)?.includes('you view this session')))
 })
 
 test("a viewer's envelope goes back in a Set that was opened again, under other ids", async (t) => {

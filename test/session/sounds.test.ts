@@ -237,6 +237,10 @@ test('Max data that is drawn or cleared right after its device arrived ends alik
     await settle(30)
     assertSameSets(ann, ben)
     equal(Buffer.from(ann.live.set.get(id).inside!.blob!).toString(), ends)
+    const isTold = ben.live.record.some(({ said }) =>
+      JSON.stringify(said)?.includes('its data is put back'),
+    )
+    equal(isTold, data === '')
     await close()
   }
 })

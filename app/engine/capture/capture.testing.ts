@@ -128,7 +128,6 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
     outputLatency: () => 20.4,
     personAgo: () => world.personAgo,
     handAgo: () => (world.hand ? 0 : 60_000),
-    hand: () => world.hand,
     building: () => world.building,
     broughtIn: () => !world.building,
     builtAgo: () => undefined,

@@ -18,6 +18,8 @@ export interface ReconcileHooks {
    * its id alone doesn't find it.
    */
   dirty(docId: string, live?: LiveNode): void
+  /** The node is this person's own doing: what is done about it doesn't wait for their pause. */
+  dontPauseFor?(docId: string): void
   /** Asks for a run. */
   soon(delayMs?: number): void
   /** The session deleted the node, and Live still has it or is making it. */

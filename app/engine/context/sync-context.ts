@@ -106,8 +106,6 @@ export interface SyncContext extends SharedState {
   readonly personAgo: () => number | null
   /** Milliseconds since the person last held a control; null when Live doesn't report input. */
   readonly handAgo: () => number | null
-  /** The person held a control within the last few seconds. */
-  readonly hand: () => boolean
   /** The session is being written into Live for the first time after an adoption. */
   readonly building: () => boolean
   /** The session stands in Live, though the build may still be checking that. */

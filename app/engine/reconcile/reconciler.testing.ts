@@ -83,7 +83,6 @@ export async function rig(
     outputLatency: () => 0,
     personAgo: () => null,
     handAgo: () => null,
-    hand: () => false,
     building: () => false,
     broughtIn: () => true,
     builtAgo: () => undefined,

@@ -141,7 +141,7 @@ export class WatchScope {
 
   /** Undefined when Live doesn't report input. */
   personSince(time: number): boolean | undefined {
-    const ago = this.ctx.personAgo() ?? this.ctx.handAgo()
+    const ago = this.ctx.personAgo()
     return ago === null ? undefined : ago <= this.now - time + HAND_SLACK_MS
   }
 

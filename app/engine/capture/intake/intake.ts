@@ -16,6 +16,7 @@ import { inJudgingOrder, syncOrder } from './order.ts'
 
 /** A viewer's edits are undone this soon. */
 const VIEWER_UNDO_MS = 50
+const VIEWER_UNDONE = 'Vantoro: you view this session, so your change was undone'
 /** Live-side props that stand for contents which are saved with the Set. */
 const CONTENT_WORDS: ReadonlySet<string> = new Set(['_digest', '_pstate', '_blobsig'])
 /** Objects whose coming or changing may free a place that another node waits for. */
@@ -147,12 +148,18 @@ export class Intake {
 
   private undo(touched: ReadonlySet<string>, deleted: readonly Deleted[]): void {
     const { reconcile, ctx, doc } = this.scope
+    let isByHand = false
+    const takeBack = (docId: string, live?: LiveNode): void => {
+      reconcile.dirty(docId, live)
+      reconcile.dontPauseFor?.(docId)
+      isByHand ||= this.deps.person.holds(docId)
+    }
     for (const liveId of touched) {
       const { docId, type } = this.identify(liveId)
-      if (type === 'envelope' && !doc.has(docId)) reconcile.dirty(docId, ctx.shadow.get(liveId))
-      else reconcile.dirty(docId)
+      takeBack(docId, type === 'envelope' && !doc.has(docId) ? ctx.shadow.get(liveId) : undefined)
     }
-    for (const { docId } of deleted) reconcile.dirty(docId)
+    for (const { docId } of deleted) takeBack(docId)
+    if (isByHand) ctx.notify(VIEWER_UNDONE)
     reconcile.soon(VIEWER_UNDO_MS)
   }
 

@@ -65,7 +65,7 @@ export class FirstReads {
     if (madeAt === undefined || readAt === undefined) return false
     const isFresh =
       this.scope.since(readAt) <= this.firstReadMs && readAt - madeAt <= FIRST_READ_LATEST_MS
-    return isFresh || this.person.nobody()
+    return isFresh || this.person.isAway()
   }
 
   madeByBuild(docId: string): boolean {

@@ -1,11 +1,12 @@
-// Whether somebody is at work in Live, and on what. What changes while nobody is, Live did by itself. Somebody
-// who is at work on one object says nothing about the others: those Live may still change by itself.
+// Whether somebody is at work in Live, and on what. What changes while nobody is, Live did by itself. But who
+// is at work on one object says nothing about the others: a rule that could swallow an edit asks `holds`, or
+// `justWorkedOn` for what Live reports late.
 import { SONG_ID } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { LiveFocus } from '../../live/index.ts'
 
 /** A person idle for longer counts as away. */
-const FIRST_READ_QUIET_MS = 8000
+const AWAY_MS = 8000
 /** How long "nobody is at work" stays true after Live went silent about input. */
 const SAID_HOLD_MS = 5000
 /** A change follows the input that made it within one of the Remote Script's ticks. */
@@ -20,8 +21,6 @@ interface Edit {
   key: string
   at: number
 }
-
-const anyKey = (_: string): boolean => true
 
 export class PersonActivity {
   private readonly ctx: Deps
@@ -41,10 +40,26 @@ export class PersonActivity {
     else if (this.said) this.said.silentSince ??= this.ctx.clock.monotonic()
   }
 
-  /** Live says at this moment that nobody is at work. */
-  saysNobody(): boolean {
-    this.heardInput()
-    return this.said?.nobody === true && this.said.silentSince === undefined
+  /** To start, stop or go to another place is work on the song: automation then moves what it drives. */
+  heardFocus({ playing, cursor }: LiveFocus): void {
+    const place = `${playing} ${cursor}`
+    if (place !== this.place) this.noteEdits(SONG_ID, ['cursor'])
+    this.place = place
+  }
+
+  noteEdits(docId: string, keys: readonly string[]): void {
+    this.forgetOlder()
+    const at = this.ctx.clock.monotonic()
+    for (const key of keys) {
+      const name = `${docId} ${key}`
+      this.edits.delete(name)
+      this.edits.set(name, { docId, key, at })
+    }
+  }
+
+  /** Live has been left alone for a while. */
+  isAway(): boolean {
+    return (this.ctx.personAgo() ?? 0) > AWAY_MS
   }
 
   /** Live says that nobody is at work, or said so until a moment ago. */
@@ -63,37 +78,23 @@ export class PersonActivity {
     return (this.ctx.personAgo() ?? Infinity) <= REPORT_LAG_MS
   }
 
-  /** To start, stop or go to another place is work on the song: automation then moves what it drives. */
-  heardFocus({ playing, cursor }: LiveFocus): void {
-    const place = `${playing} ${cursor}`
-    if (place !== this.place) this.noteEdits(SONG_ID, ['cursor'])
-    this.place = place
+  /** They have just worked, and as far as can be seen on no other object. */
+  justWorkedOn(docId: string): boolean {
+    return this.justWorked() && !this.worksElsewhere(docId)
   }
 
-  noteEdits(docId: string, keys: readonly string[]): void {
-    this.forgetOlder()
-    const at = this.ctx.clock.monotonic()
-    for (const key of keys) {
-      const name = `${docId} ${key}`
-      this.edits.delete(name)
-      this.edits.set(name, { docId, key, at })
-    }
-  }
-
-  /** The person has just worked, and as far as can be seen on nothing but these keys of this object. */
-  justWorkedOn(docId: string, isMeant = anyKey): boolean {
-    return this.justWorked() && !this.worksElsewhere(docId, isMeant)
-  }
-
-  /** As `justWorkedOn`, and they hold a mouse button or key down, as for a drag. */
-  holds(docId: string, isMeant = anyKey): boolean {
+  /**
+   * They hold a mouse button or key down, or did until now, and as far as can be seen change nothing with it
+   * but this object, and of that only the keys that are meant.
+   */
+  holds(docId: string, isMeant?: (key: string) => boolean): boolean {
     const isHolding = (this.ctx.handAgo() ?? Infinity) <= REPORT_LAG_MS
     return isHolding && !this.worksElsewhere(docId, isMeant)
   }
 
-  private worksElsewhere(docId: string, isMeant: (key: string) => boolean): boolean {
+  private worksElsewhere(docId: string, isMeant?: (key: string) => boolean): boolean {
     this.forgetOlder()
-    return this.edits.values().some((edit) => edit.docId !== docId || !isMeant(edit.key))
+    return this.edits.values().some((edit) => edit.docId !== docId || isMeant?.(edit.key) === false)
   }
 
   private forgetOlder(): void {
@@ -102,10 +103,5 @@ export class PersonActivity {
       if (at >= since) break
       this.edits.delete(name)
     }
-  }
-
-  /** Live has been left alone for a while. */
-  nobody(): boolean {
-    return (this.ctx.personAgo() ?? 0) > FIRST_READ_QUIET_MS
   }
 }

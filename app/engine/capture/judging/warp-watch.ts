@@ -54,8 +54,8 @@ export class WarpWatch {
     if (!this.scope.fromSession(docId)) return false
     if (this.reads.madeByBuild(docId) || this.analysedJustNow(docId)) return true
     const age = this.reads.madeAgo(docId)
-    if (age <= AUTO_WARP_MS && this.person.saysNobody()) return true
-    return age <= AUTO_WARP_QUIET_MS && this.person.nobody()
+    if (age <= AUTO_WARP_MS && this.person.nobodyAtWork()) return true
+    return age <= AUTO_WARP_QUIET_MS && this.person.isAway()
   }
 
   liveWarped(clip: DocNode): boolean {

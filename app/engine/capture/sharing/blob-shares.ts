@@ -30,6 +30,10 @@ const WROTE_WHILE_LOADING = "a Max device's patch wrote its blob while it loaded
 const WROTE_OWN_DATA =
   "a Max device's patch wrote data of its own over the session's blob while it loaded: not shared"
 
+/** Only the person knows whether they emptied it, or the patch hadn't loaded yet. */
+const dataPutBackMessage = (where: string): string =>
+  `Vantoro: ${where} has only just loaded, so its data is put back: to clear it for everyone, clear it once more in half a minute`
+
 type Deps = Pick<Trackers, 'person' | 'reads' | 'patches'>
 
 const wordOf = (live: LiveNode): string | undefined => textProp(live, '_blobsig')
@@ -85,6 +89,7 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     }
     if (word === EMPTY_BLOB_SIG && file && scope.since(this.firstSeenAt.get(id)) < PATCH_LOAD_MS) {
       const why = "a Max device's patch is loading (its slot says nothing for now): not shared"
+      if (deps.person.holds(id)) scope.ctx.notify(dataPutBackMessage(scope.pathOf(id)))
       return this.restore(id, word, why)
     }
     if (known === undefined && scope.fromSession(id)) return blobs.noteKnown(id, word)
@@ -116,7 +121,7 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     const { scope, blobs, deps } = this
     const { id, props } = node
     if (wordOf(live) !== EMPTY_BLOB_SIG || blobs.knownOf(id) === EMPTY_BLOB_SIG) return
-    if (isFileRef(props.blob) && (deps.person.nobody() || deps.reads.madeByBuild(id))) {
+    if (isFileRef(props.blob) && (deps.person.isAway() || deps.reads.madeByBuild(id))) {
       return this.restore(
         id,
         EMPTY_BLOB_SIG,

@@ -105,12 +105,12 @@ export class ContentsSettling {
     if (pairedAgo < FIRST_READ_LATEST_MS) return true
     const builtAgo = this.scope.ctx.builtAgo()
     const youngest = Math.min(pairedAgo, builtAgo === null ? 0 : (builtAgo ?? Infinity))
-    return youngest < takeSettleMs && this.deps.person.nobody()
+    return youngest < takeSettleMs && this.deps.person.isAway()
   }
 
   /** Whether a first digest is of what the app loaded. Whoever is at work may have changed it already. */
   firstAfterLoad(docId: string): boolean {
-    return this.records.loadSettling(docId) && this.deps.person.nobody()
+    return this.records.loadSettling(docId) && this.deps.person.isAway()
   }
 
   /** Whether the change is Live's own. Asked when the digest is reported. */
@@ -137,7 +137,7 @@ export class ContentsSettling {
       alike(contentsShapeLoaded, change) &&
       this.scope.fromSession(id) &&
       (alike(contentsBlobs, change) || this.cameLately(id)) &&
-      this.deps.person.nobody()
+      this.deps.person.isAway()
     )
   }
 
@@ -145,7 +145,7 @@ export class ContentsSettling {
     if (!this.takeSettling()) return false
     if (alike(contentsShape, change)) return true
     const sameDevices = alike(contentsShapeLoaded, change) || !this.madeOfOther(change)
-    return sameDevices && this.deps.person.nobody()
+    return sameDevices && this.deps.person.isAway()
   }
 
   private patchesTookKnobs(change: DigestChange): boolean {
@@ -173,7 +173,7 @@ export class ContentsSettling {
     const wasLoaded = this.lately(records.loadedAtOf(id))
     const load = records.loadedOf(id) ?? ''
     if (wasLoaded && device.drawn === load) return false
-    if (onlyBlobs && deps.person.nobody()) return true
+    if (onlyBlobs && deps.person.isAway()) return true
     const isFirstData = contentsBlobs(change.known) === '' && alike(contentsShapeLoaded, change)
     if (!wasLoaded || !isFirstData) return false
     if ((scope.ctx.personAgo() ?? Infinity) > DRAWN_MS || device.drawn !== undefined) return true

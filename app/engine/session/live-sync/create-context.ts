@@ -60,7 +60,6 @@ export function createContext(
 
     personAgo: () => workers().build.personAgo(),
     handAgo: () => workers().build.handAgo(),
-    hand: () => workers().build.handSeen(),
     building: () => workers().build.active,
     broughtIn: () => !workers().build.active || workers().build.lastPass,
     builtAgo: () => workers().builtAgo(),

@@ -411,6 +411,7 @@ export class Workers {
       {
         dirty: (docId, live) =>
           live ? this.reconciler.markRemoval(live) : this.reconciler.markDirty(docId),
+        dontPauseFor: (docId) => this.reconciler.markOwn(docId),
         soon: (ms) => this.reconciler.soon(ms),
         deletedBySession: (docId) => this.reconciler.deletedBySession(docId),
         keptOut: (docId) => this.reconciler.keptOut(docId),
