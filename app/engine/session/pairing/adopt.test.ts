@@ -20,6 +20,12 @@ const clip = (id: string, parent: string, scene: string): Row => [
   parent,
   { kind: 'midi', view: 'session', scene, length: 4 },
 ]
+const lain = (id: string, parent: string, start: number, name = 'Loop'): Row => [
+  id,
+  'clip',
+  parent,
+  { kind: 'midi', view: 'arrangement', start, length: 4, name },
+]
 const plugin = (id: string, parent: string, insertName: string, props: Props = {}): Row => [
   id,
   'device',
@@ -94,9 +100,45 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
       note('not1', 'clip', 1),
     ]),
     [track('keys', 'K'), scene('sce1'), scene('sce2'), clip('c2', 'keys', 'sce2')].concat([
-      note('not1', 'c2', 1),
+      note('not1', 'c2', 2),
     ]),
     { c2: 'riff', not1: deriveId('not1', 'apart', 'c2') },
+    1,
+  ],
+  [
+    'a clip pairs in whatever scene or at whatever time its content lies, and a changed one in its place',
+    [track('keys', 'K'), scene('sce1'), scene('sce2'), clip('riff', 'keys', 'sce1')].concat([
+      note('not1', 'riff', 1),
+      lain('vers', 'keys', 0, 'Verse'),
+      lain('chor', 'keys', 8, 'Chorus'),
+      lain('solo', 'keys', 16, 'Solo'),
+    ]),
+    [track('keys', 'K'), scene('sce1'), scene('sce2'), clip('c1', 'keys', 'sce2')].concat([
+      note('n1', 'c1', 1),
+      lain('c2', 'keys', 8, 'Verse'),
+      lain('c3', 'keys', 0, 'Chorus'),
+      lain('c4', 'keys', 16, 'Solo, softer'),
+    ]),
+    { c1: 'riff', n1: 'not1', c2: 'vers', c3: 'chor', c4: 'solo' },
+    1,
+  ],
+  [
+    'identical loops pair as the clips beside them have moved, also those of other tracks',
+    [track('keys', 'K'), track('drum', 'D'), lain('vers', 'keys', 0, 'Verse')].concat([
+      lain('chor', 'keys', 8, 'Chorus'),
+      lain('lop1', 'drum', 0),
+      lain('lop2', 'drum', 4),
+      lain('lop3', 'drum', 8),
+      lain('lop4', 'drum', 12),
+    ]),
+    // The second half of the verse was deleted.
+    [track('keys', 'K'), track('drum', 'D'), lain('c1', 'keys', 0, 'Verse')].concat([
+      lain('c2', 'keys', 4, 'Chorus'),
+      lain('l1', 'drum', 0),
+      lain('l3', 'drum', 4),
+      lain('l4', 'drum', 8),
+    ]),
+    { c1: 'vers', c2: 'chor', l1: 'lop1', l3: 'lop3', l4: 'lop4' },
     1,
   ],
   [

@@ -1,9 +1,11 @@
 // Pairs Live's objects with the document's nodes by likeness, when nothing records which is which.
 import { MASTER_ID, SONG_ID, deriveId } from '@vantoro/core'
 import type { Doc, DocNode, Json, NodeType, Props } from '@vantoro/core'
-import { pluginIdOf } from '../../context/index.ts'
+import { notesInLive, pluginIdOf, textProp } from '../../context/index.ts'
 import { Shadow, externalKind } from '../../live/index.ts'
 import type { IdMap, LiveNode } from '../../live/index.ts'
+import { pairClips } from './clip-pairs.ts'
+import type { PlacedClip } from './clip-pairs.ts'
 
 /** Below this share of paired tracks, returns and scenes a Set doesn't count as the same. */
 export const MIN_CONFIDENCE = 0.5
@@ -150,7 +152,9 @@ class Adoption {
     }
     for (const { id } of tracks) {
       this.match(id, 'take', always, matchByName, matchInOrder)
-      this.match(id, 'clip', (clip, live) => this.samePlace(clip.props, live.props), matchFirst)
+    }
+    this.matchClips(tracks)
+    for (const { id } of tracks) {
       for (const clip of this.doc.children(id, 'clip')) {
         if (clip.props.kind === 'midi') this.matchNotesOf(clip.id)
       }
@@ -201,12 +205,54 @@ class Adoption {
     return typeof docId === 'string' && this.claimedDoc.has(docId) ? this.ids.toLive(docId) : null
   }
 
-  private samePlace(clip: Props, live: Props): boolean {
-    if (clip.view !== live.view || clip.kind !== live.kind) return false
-    if (clip.view === 'session') return live.scene === this.paired(clip.scene)
-    const lane = this.paired(clip.take)
-    if (typeof clip.take === 'string' && lane === null) return false
-    return near(clip.start, live.start) && (live.take ?? null) === lane
+  private matchClips(tracks: readonly DocNode[]): void {
+    const nodes: PlacedClip<DocNode>[] = []
+    const lives: PlacedClip<LiveNode>[] = []
+    const scenes = new Map((this.shadow.orders.get('scenes') ?? []).map((id, at) => [id, at]))
+    for (const { id } of tracks) {
+      const liveTrack = this.paired(id)
+      if (liveTrack === null) continue
+      for (const clip of this.doc.children(id, 'clip')) {
+        const take = textProp(clip, 'take')
+        const lane = take === undefined ? '' : this.paired(take)
+        if (this.claimedDoc.has(clip.id) || lane === null) continue
+        const scene = scenes.get(this.paired(clip.props.scene) ?? '')
+        const notes = notesInLive(this.doc.children(clip.id, 'note'))
+        nodes.push(placed(clip, liveTrack, lane, scene, notes))
+      }
+      for (const clip of this.shadow.children(liveTrack, 'clip')) {
+        if (this.claimedLive.has(clip.id)) continue
+        const scene = scenes.get(textProp(clip, 'scene') ?? '')
+        const notes = this.shadow.children(clip.id, 'note')
+        lives.push(placed(clip, liveTrack, textProp(clip, 'take') ?? '', scene, notes))
+      }
+    }
+    for (const [node, live] of pairClips(nodes, lives)) {
+      this.claim(live.id, node.id)
+      if (live.id !== node.id) this.count++
+    }
+  }
+}
+
+function placed<Clip extends { props: Props }>(
+  clip: Clip,
+  track: string,
+  take: string,
+  scene: number | undefined,
+  notes: readonly { props: Props }[],
+): PlacedClip<Clip> {
+  const { view, kind, name, length, startMarker } = clip.props
+  const inArrangement = view !== 'session'
+  const start = inArrangement ? Number(clip.props.start) : (scene ?? Infinity)
+  const beats = [length, startMarker].map((value) => Math.round(Number(value ?? 0) / PRECISION))
+  return {
+    clip,
+    track,
+    lane: JSON.stringify([view, kind, take]),
+    inArrangement,
+    start,
+    end: inArrangement ? start + Number(length) : start,
+    content: JSON.stringify([name, beats, notes.map(({ props }) => noteKey(props)).sort()]),
   }
 }
 

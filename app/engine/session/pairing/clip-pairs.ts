@@ -1,0 +1,96 @@
+// Which clip is which after a Set was rearranged. Whole parts of a song move in time, so a clip is known by
+// what it holds; identical ones by how their neighbours moved; and by its place only at last.
+import { lowerBound } from '@vantoro/core'
+import type { DocNode, Point, Props } from '@vantoro/core'
+import type { LiveNode } from '../../live/index.ts'
+
+/** In beats. */
+const SAME_PLACE = 1e-6
+
+export interface PlacedClip<Clip = { props: Props }> {
+  clip: Clip
+  /** Named alike on both sides, as are the lanes: clips pair only within one. */
+  track: string
+  lane: string
+  inArrangement: boolean
+  /** In beats, or the number of the scene. */
+  start: number
+  end: number
+  content: string
+}
+
+type Node = PlacedClip<DocNode>
+type Live = PlacedClip<LiveNode>
+
+const isNear = (a: number, b: number): boolean => Math.abs(a - b) < SAME_PLACE
+const laneOf = ({ track, lane }: PlacedClip): string => JSON.stringify([track, lane])
+const likenessOf = (one: PlacedClip): string => `${laneOf(one)} ${one.content}`
+
+export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocNode, LiveNode][] {
+  const pairs = new Map<Node, Live>()
+  /** Pairs those with one key, as `choose` says. */
+  const pairBy = (
+    keyOf: (one: PlacedClip) => string,
+    choose: (node: Node, free: Live[], rivals: number) => Live | undefined,
+  ): void => {
+    const paired = new Set(pairs.values())
+    const nodesLeft = Map.groupBy(nodes, (node) => (pairs.has(node) ? '' : keyOf(node)))
+    const livesLeft = Map.groupBy(lives, (live) => (paired.has(live) ? '' : keyOf(live)))
+    nodesLeft.delete('')
+    for (const [key, rivals] of nodesLeft) {
+      const free = livesLeft.get(key) ?? []
+      for (const node of rivals) {
+        const live = choose(node, free, rivals.length)
+        if (!live) continue
+        pairs.set(node, live)
+        free.splice(free.indexOf(live), 1)
+      }
+    }
+  }
+
+  pairBy(likenessOf, (_, free, rivals) => (free.length === 1 && rivals === 1 ? free[0] : undefined))
+  const findMoves = movesOf(pairs)
+  const moves = new Map(nodes.map((node) => [node, pairs.has(node) ? [0] : findMoves(node)]))
+  const ways = [0, 1].map((way) => (node: Node) => moves.get(node)![way] ?? 0)
+  for (const by of ways)
+    pairBy(likenessOf, (node, free) =>
+      free.find((live) => isNear(live.start, node.start + by(node))),
+    )
+  pairBy(likenessOf, (node, free) => {
+    const distance = (live: Live): number => Math.abs(live.start - node.start - ways[0]!(node))
+    return free.toSorted((a, b) => distance(a) - distance(b)).at(0)
+  })
+  // What is left was changed, and perhaps cut at one end.
+  for (const edge of ['start', 'end'] as const) {
+    for (const by of [...ways, () => 0])
+      pairBy(laneOf, (node, free) => free.find((live) => isNear(live[edge], node[edge] + by(node))))
+  }
+  return [...pairs].map(([node, live]) => [node.clip, live.clip])
+}
+
+/** By how much a clip in the Arrangement may have moved in time with its neighbours; the likeliest first. */
+function movesOf(pairs: ReadonlyMap<Node, Live>): (node: Node) => number[] {
+  const known = [...pairs]
+    .filter(([{ inArrangement }]) => inArrangement)
+    .sort(([a], [b]) => a.start - b.start)
+  const pointsOf = (some: typeof known): Point[] =>
+    some.map(([{ start }, live]) => [start, live.start - start])
+  const all = pointsOf(known)
+  const byTrack = new Map(
+    [...Map.groupBy(known, ([{ track }]) => track)].map(([track, some]) => [track, pointsOf(some)]),
+  )
+  const around = (points: Point[], beat: number): Point[] => {
+    const at = lowerBound(points, beat - SAME_PLACE)
+    return points.slice(Math.max(0, at - 1), at + 1)
+  }
+  return ({ track, inArrangement, start }) => {
+    if (!inArrangement) return []
+    const own = around(byTrack.get(track) ?? [], start).map(([, by]) => by!)
+    if (own.length === 2 && isNear(own[0]!, own[1]!)) return own
+    // Time that was inserted or deleted moved all tracks alike.
+    return around(all, start)
+      .reverse()
+      .sort(([a], [b]) => Math.abs(a! - start) - Math.abs(b! - start))
+      .map(([, by]) => by!)
+  }
+}
