@@ -12,6 +12,7 @@ import {
   textProp,
 } from '../../context/index.ts'
 import type { PresetRecords } from '../../context/index.ts'
+import { isRackClass } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { FIRST_READ_LATEST_MS } from '../judging/first-reads.ts'
 import { isNestedMaxKnobKey } from '../judging/key-families.ts'
@@ -108,9 +109,10 @@ export class ContentsSettling {
     return youngest < takeSettleMs && this.deps.person.isAway()
   }
 
-  /** Whether a first digest is of what the app loaded. Whoever is at work may have changed it already. */
-  firstAfterLoad(docId: string): boolean {
-    return this.records.loadSettling(docId) && this.deps.person.isAway()
+  /** Whether a first digest is of what the app loaded. Into a rack, whoever is at work may have put more. */
+  firstAfterLoad({ id, props }: DocNode): boolean {
+    const mayHoldMore = isRackClass(props.className) && !this.deps.person.isAway()
+    return this.records.loadSettling(id) && !mayHoldMore
   }
 
   /** Whether the change is Live's own. Asked when the digest is reported. */

@@ -111,7 +111,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     }
     const isLivesOwn =
       known === undefined
-        ? settling.takeSettling() || settling.firstAfterLoad(id) || this.cameEmpty(live, id)
+        ? settling.takeSettling() || settling.firstAfterLoad(node) || this.cameEmpty(live, id)
         : settling.isLivesOwn({ live, node, known, digest })
     if (isLivesOwn) {
       records.noteKnown(id, { digest })
