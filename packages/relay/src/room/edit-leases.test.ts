@@ -68,12 +68,46 @@ test('leases hold off edits of Live itself, but not merges and deletes', () => {
   assert.equal(dropped(ben, [set('t001', { volume: 0.2 })]), undefined)
 })
 
-test("whoever sets one end of a clip's loop holds both", () => {
-  const { ann, ben } = start()
-  const props = { view: 'arrangement', kind: 'midi', start: 0, length: 4, loopStart: 0, loopEnd: 4 }
-  dropped(ann, [{ op: 'create', id: 'c001', type: 'clip', parent: 't001', props }])
-  dropped(ann, [set('c001', { loopStart: 2 })])
+const place = { view: 'arrangement', kind: 'midi', length: 4, loopStart: 0, loopEnd: 4 }
+const addClip = (id: string, start: number): DocOp => ({
+  op: 'create',
+  id,
+  type: 'clip',
+  parent: 't001',
+  props: { ...place, start },
+})
+
+test("a clip's place is refused whole when two edits cross, and free once the other has seen it", () => {
+  const { session, ann, ben } = start()
+  dropped(ann, [addClip('c001', 0)])
+  dropped(ann, [set('c001', { start: 16 })])
+  const trim = { start: 1, length: 3, startMarker: 1 }
+  assert.deepEqual(
+    dropped(ben, [set('c001', { ...trim, name: 'Verse' })])?.[0]?.keys,
+    Object.keys(trim),
+  )
   assert.deepEqual(dropped(ben, [set('c001', { loopEnd: 1 })])?.[0]?.keys, ['loopEnd'])
+  session.clock.run(400)
+  assert.equal(dropped(ben, [set('c001', trim)]), undefined)
+})
+
+test('what is moved in time together is refused together, or taken when it also deletes', () => {
+  const { ann, ben } = start()
+  dropped(ann, [addClip('c001', 0), addClip('c002', 8), addClip('c003', 16)])
+  dropped(ann, [set('c002', { start: 24 })])
+  const moves = [set('c001', { start: 4 }), set('c002', { start: 12 }), splice(1)]
+  assert.deepEqual(
+    dropped(ben, [...moves, set('t001', { name: 'Bass' })])?.map(({ i }) => i),
+    [0, 1, 2],
+  )
+  assert.equal(dropped(ben, [...moves, { op: 'delete', id: 'c003' }]), undefined)
+})
+
+test('automation is drawn in different beats of one lane at once', () => {
+  const { ann, ben } = start()
+  dropped(ann, [splice(1)])
+  const draw = (from: number): DocOp => ({ ...splice(0), from, to: 9, points: [] }) as DocOp
+  assert.deepEqual([dropped(ben, [draw(2)]), dropped(ben, [draw(0.5)])?.length], [undefined, 1])
 })
 
 test("what is said of a rack's chains is taken or refused with its contents, whole", () => {

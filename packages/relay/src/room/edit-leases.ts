@@ -14,13 +14,44 @@ export interface EditLease {
   clientId: string
   name: string
   until: number
+  /** Of automation: the edited beats. */
+  range?: readonly [from: number, to: number]
 }
 
 type Editor = Pick<RoomPeer, 'clientId' | 'info'>
 
 const LEASE_SWEEP_MS = 1000
-/** One thing: set by two people at once, a clip's loop could end before it starts. */
-const LOOP_ENDS = ['loopStart', 'loopEnd']
+/**
+ * Where something lies in time, and what it plays there, is one thing: half of a trim would play the clip at
+ * the wrong beat, and a loop set by two people could end before it starts.
+ */
+const PLACE_KEYS: ReadonlySet<string> = new Set([
+  'start',
+  'length',
+  'time',
+  'startMarker',
+  'endMarker',
+  'loopStart',
+  'loopEnd',
+  'warps',
+])
+const PLACE = '@place'
+const POINTS = 'points'
+/**
+ * Nobody holds a clip or drawn automation for long, as they do a knob. So it only clashes with an edit that
+ * crossed it on the way; whoever edits it later has seen it.
+ */
+const CROSSING_MS = 350
+
+const leaseKeyOf = (key: string): string => (PLACE_KEYS.has(key) ? PLACE : key)
+
+/** Inserted time moves clips, locators and automation together. */
+const movesInTime = (op: DocOp): boolean =>
+  op.op === 'splice' || (op.op === 'set' && ('start' in op.props || 'time' in op.props))
+
+/** Creating and deleting is never refused, and so isn't what belongs to it. */
+const isNeverRefused = (op: DocOp): boolean =>
+  op.op === 'delete' || (op.op === 'create' && op.type === 'clip')
 
 export class EditLeases {
   private readonly leaseMs: number
@@ -37,26 +68,45 @@ export class EditLeases {
     return count
   }
 
-  /** What the others' leases leave of the batch's operation `i`; what they refuse goes to `dropped`. */
-  admit(peer: Editor, op: DocOp, i: number, now: number, dropped: DroppedOp[]): DocOp | null {
-    const keys = this.leases.get(op.id)
-    if (!keys) return op
-    const holderOf = (key: string): string | null => {
-      const lease = keys.get(key)
-      return lease && lease.clientId !== peer.clientId && lease.until > now ? lease.name : null
+  /** Who keeps the peer from moving things in time as this batch does: all of them, or none. */
+  moveHolder(peer: Editor, ops: readonly DocOp[], now: number): string | null {
+    if (this.leases.size === 0 || ops.some(isNeverRefused)) return null
+    for (const op of ops) {
+      const holder = movesInTime(op)
+        ? this.holderOf(peer, op, op.op === 'splice' ? POINTS : PLACE, now)
+        : null
+      if (holder !== null) return holder
     }
-    if (op.op === 'set') return admitSet(op, i, holderOf, dropped)
+    return null
+  }
+
+  /**
+   * What the others' leases leave of the batch's operation `i`; what they refuse goes to `dropped`.
+   * `moveHolder` is the answer for the whole batch.
+   */
+  admit(
+    peer: Editor,
+    op: DocOp,
+    i: number,
+    now: number,
+    dropped: DroppedOp[],
+    moveHolder: string | null,
+  ): DocOp | null {
+    if (op.op === 'set') {
+      const moves = movesInTime(op)
+      const holderOf = (key: string): string | null =>
+        moves && PLACE_KEYS.has(key) ? moveHolder : this.holderOf(peer, op, leaseKeyOf(key), now)
+      return moveHolder !== null || this.leases.has(op.id) ? admitSet(op, i, holderOf, dropped) : op
+    }
     if (op.op === 'move') {
-      const holder = holderOf(MOVE_KEY)
+      const holder = this.holderOf(peer, op, MOVE_KEY, now)
       if (holder === null) return op
       dropped.push({ i, code: 'busy', reason: `${holder} is moving this`, holder })
       return null
     }
-    if (op.op === 'splice') {
-      const holder = holderOf('points')
-      if (holder === null) return op
-      const reason = `${holder} is editing this automation`
-      dropped.push({ i, code: 'busy', reason, keys: ['points'], holder })
+    if (op.op === 'splice' && moveHolder !== null) {
+      const reason = `${moveHolder} is editing this automation`
+      dropped.push({ i, code: 'busy', reason, keys: [POINTS], holder: moveHolder })
       return null
     }
     return op
@@ -71,12 +121,24 @@ export class EditLeases {
     }
     const claimed = claimedKeys(op).filter((key) => !goesWithContents(op, key))
     if (claimed.length === 0) return
-    if (claimed.some((key) => LOOP_ENDS.includes(key))) claimed.push(...LOOP_ENDS)
     const lease = { clientId: peer.clientId, name: peer.info.name, until: now + this.leaseMs }
+    const short = {
+      ...lease,
+      until: now + Math.min(this.leaseMs, CROSSING_MS),
+      ...(op.op === 'splice' && { range: [op.from, op.to] as const }),
+    }
     let keys = this.leases.get(op.id)
     if (!keys) this.leases.set(op.id, (keys = new Map()))
-    for (const key of claimed) keys.set(key, lease)
+    for (const key of claimed.map(leaseKeyOf))
+      keys.set(key, key === PLACE || key === POINTS ? short : lease)
     if (now - this.leasesSweptAt >= LEASE_SWEEP_MS) this.sweepLeases(now)
+  }
+
+  private holderOf(peer: Editor, op: DocOp, key: string, now: number): string | null {
+    const lease = this.leases.get(op.id)?.get(key)
+    if (!lease || lease.clientId === peer.clientId || lease.until <= now) return null
+    const [from, to] = lease.range ?? [-Infinity, Infinity]
+    return op.op === 'splice' && (op.to < from || op.from > to) ? null : lease.name
   }
 
   sweepLeases(now: number): void {

@@ -162,8 +162,9 @@ export class Sequencer {
     const nodes = new Set<string>()
     const isMerge = kind.merge !== undefined
     const now = this.context.opts.clock.monotonic()
+    const moveHolder = isMerge ? null : this.leases.moveHolder(peer, ops, now)
     for (const [i, op] of this.inTime(ops.entries())) {
-      const admitted = isMerge ? op : this.leases.admit(peer, op, i, now, dropped)
+      const admitted = isMerge ? op : this.leases.admit(peer, op, i, now, dropped, moveHolder)
       if (!admitted) continue
       const last = lastOne(this.doc, ops, i)
       if (last) {
