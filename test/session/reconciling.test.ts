@@ -65,6 +65,38 @@ test('a track beyond what the edition holds is told once, and made when another 
   assert.deepEqual(codes(ben), ['track_limit'])
 })
 
+test('what is dragged where a Live has no room leaves it, and comes back with its track', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 8 } }, ben: { live: { maxTracks: 8 } } },
+  })
+  const track = firstTrack(ann)
+  const scene = ann.live.set.tree.order('scenes')[0]!
+  const dragged = [
+    await ann.do.addClips({ track, props: { view: 'session', scene, name: 'Riff' } }),
+    await ann.do.addClips({ track, props: { view: 'arrangement', start: 0, length: 8 } }),
+    await ann.do.load({ track, device: 'Operator' }),
+  ]
+  const more = await ann.do.addTracks({ name: 'More' })
+  await settle()
+  for (const id of dragged) await ann.do.move({ id, track: more })
+  await settle()
+  await ann.do.addClips({ track, props: { view: 'session', scene, name: 'Later' } })
+  await settle()
+  const names = (who: Musician) =>
+    (['clip', 'device'] as const).flatMap((type) =>
+      onFirstTrack(who, type).map(({ props }) => props.name),
+    )
+  assert.deepEqual(names(ben), ['Later'])
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await clock.finish(ben.leave())
+  await clock.finish(ben.join())
+  await settle()
+  await ben.do.erase({ id: ben.live.set.tree.order('tracks')[3]! })
+  await settle()
+  assertSameSets(ann, ben)
+  for (const id of dragged) assert.equal(ann.live.set.get(id).parent, more)
+})
+
 test('a value that one Live clamps ends clamped everywhere, after one correction', async (t) => {
   const { ann, ben, cat, settle } = await band(t, { people: THREE })
   await ben.do.habit({ name: 'clamps', setting: { pan: [-0.5, 0.5] } })

@@ -66,7 +66,7 @@ export function buildParts(
     journal: new WriteJournal(ctx, clock, managers),
     settling: new TrackSettling(ctx, clock),
     sounds: new PluginSounds(ctx, clock, dirty, managers.plugins),
-    refusals: new Refusals(ctx, clock, waits.waiting),
+    refusals: new Refusals(ctx, clock, waits),
     orders: new OrderChecks(ctx, dirty),
     notes: new NoteCorrections(ctx, dirty),
     values: new ValueCorrections(ctx, rechecks),

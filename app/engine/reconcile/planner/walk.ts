@@ -80,9 +80,15 @@ function visit(p: Planning, found: Findings, dn: DocNode): void {
     if (deps.clipEnvelopes) return
     return p.notice({ docId: '', code: 'clipenv_native', message: CLIP_ENVELOPES_NOT_APPLIED })
   }
+  const ln = p.liveOf(dn)
+  const isDraggable = dn.type === 'device' || (dn.type === 'clip' && ln?.props._recording !== true)
+  // It was dragged there, and comes back once this Live has room.
+  if (ln && isDraggable && deps.isInRoomless?.(dn.id)) {
+    found.smallDeletes.push({ docId: dn.id, ln })
+    return
+  }
   if (p.hasFailed(dn)) return
 
-  const ln = p.liveOf(dn)
   if (dn.type === 'device' && (deps.keptOut?.(dn.id) || (ln && isOnEmptyGroup(p, dn)))) {
     if (ln) found.smallDeletes.push({ docId: dn.id, ln })
     return

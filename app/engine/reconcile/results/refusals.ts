@@ -6,6 +6,7 @@ import type { SyncContext } from '../../context/index.ts'
 import { increment, liveOf, noteFailed } from '../lookups.ts'
 import { linkSignature } from '../planner/index.ts'
 import type { PlanDeps } from '../planner/index.ts'
+import type { Dependents } from '../waits/dependents.ts'
 import type { RoomReason, WaitingSets } from '../waits/waiting-sets.ts'
 import type { Outcome, OutcomeOf } from './outcome.ts'
 
@@ -24,14 +25,20 @@ type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids' | 'failed' | 'log' 
 export class Refusals {
   private readonly ctx: Context
   private readonly waiting: WaitingSets
+  private readonly dependents: Dependents
   private readonly moveTries = new Map<string, number>()
   private readonly refusedLater: KeyedTimers
   private readonly linkRefused = new Set<string>()
   private linksLimited = false
 
-  constructor(ctx: Context, clock: Clock, waiting: WaitingSets) {
+  constructor(
+    ctx: Context,
+    clock: Clock,
+    { waiting, dependents }: { waiting: WaitingSets; dependents: Dependents },
+  ) {
     this.ctx = ctx
     this.waiting = waiting
+    this.dependents = dependents
     this.refusedLater = new KeyedTimers(clock)
   }
 
@@ -64,7 +71,7 @@ export class Refusals {
 
   /** Any refusal that has no rule of its own. */
   other(outcome: Outcome): void {
-    const { ctx, waiting } = this
+    const { ctx, waiting, dependents } = this
     const { docId, kind, node } = outcome
     const { code, error } = outcome.result
     const says = (words: string): boolean => error?.includes(words) === true
@@ -76,7 +83,12 @@ export class Refusals {
       waiting.add(triesAgain ? 'instrument' : 'instrumentLeaves', docId)
     }
     const room = NO_ROOM.get(code)
-    if (kind === 'create' && room && !waiting.waitForRoom(room, docId)) return
+    if (kind === 'create' && room) {
+      const isNews = waiting.waitForRoom(room, docId)
+      // What was dragged into it leaves its former place in this Live.
+      if (node) dependents.wakeUnder(node)
+      if (!isNews) return
+    }
     if (kind === 'create' && code === 'edition_limited') waiting.add('edition', docId)
     if (!room && waiting.underWaiting(docId)) return
 

@@ -107,6 +107,7 @@ export class RunPlanner {
       ...(lanesLive && { lanesLive }),
       held: ctx.switches.held,
       failed: parts.missingPlugins.failed,
+      isInRoomless: (id) => parts.waiting.underWaiting(id),
       editionTold: this.editionTold,
       paramTold: this.paramTold,
       leftOut: this.leftOutLogger(),

@@ -1,7 +1,7 @@
 // Reads, for one return, the contents that Live's mirror doesn't hold. Slot by slot it decides whether
 // the content changed since the resume point, exports it where it did, and gathers the person's version
 // and its base.
-import { isPluginKnobKey } from '@vantoro/core'
+import { isFileRef, isPluginKnobKey } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import { loopHeld } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
@@ -242,6 +242,14 @@ export class ReturnRead {
     const { kind, word, keys } = file
     const confirmed = ctx.client.confirmedDoc.get(docId)?.props
     seen.against = slotValues(file, ctx.client.doc.get(docId)?.props ?? seen.atPoint)
+    // A Live without the helper got the device without its contents, and nobody has put any in since.
+    const { _nshape: shape } = seen.live.props
+    const isShell = kind === 'sound' || (Array.isArray(shape) && shape.length === 0)
+    if (said === undefined && isShell && isFileRef(seen.atPoint[keys[0]])) {
+      if (kind === 'preset')
+        this.notes.push(() => this.parts.modules.presets.records.noteLoaded(docId, null))
+      return this.takeUnchanged(seen)
+    }
     if (kind === 'loop' && word !== undefined && said !== undefined) {
       const isTheirs = !this.point.isRestarted && word === said && confirmed
       const isEmptyStill = !loopHeld(word) && !loopHeld(said)
