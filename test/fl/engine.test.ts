@@ -12,6 +12,7 @@ import { thisComputer } from '../../app/engine/live/index.ts'
 import type { AppState, MessageFromEngine } from '../../app/engine/service/index.ts'
 import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
 import { VirtualFl } from '../../stand-ins/fl/index.ts'
+import { SHELL_FOLDERS, regExe } from '../world/index.ts'
 import { becomes, Studio } from './studio.ts'
 
 const base = {
@@ -72,21 +73,20 @@ test('on Windows the script goes to the moved Documents folder, and the notices 
   }
   ship('1')
   let running = true
+  const registry = regExe({ [SHELL_FOLDERS]: { Personal: '%OneDrive%' } })
   const clock = new ManualClock()
   const computer = thisComputer({
     clock,
     homeDir: home,
     platform: 'win32',
     env: { OneDrive: drive },
-    run: async (program) => ({
-      code: 0,
-      stderr: '',
-      stdout: program.endsWith('reg.exe')
-        ? '\r\n    Personal    REG_EXPAND_SZ    %OneDrive%\r\n\r\n'
-        : running
-          ? '"FL64.exe","4242","Console"'
-          : 'INFO: No tasks are running',
-    }),
+    run: async (program, args) =>
+      program.endsWith('reg.exe')
+        ? registry(args)
+        : {
+            code: 0,
+            stdout: running ? '"FL64.exe","4242","Console"' : 'INFO: No tasks are running',
+          },
   })
   const { call, view, engine } = await started(t, { home, computer, scriptDir })
   const shows = (...expected: string[]): Promise<void> => {

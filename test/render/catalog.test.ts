@@ -3,10 +3,11 @@ import { appendFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
 import { PluginCatalog, defaultPluginDirs } from '../../app/engine/render/index.ts'
 import type { PluginCatalogOptions, WantedPlugin } from '../../app/engine/render/index.ts'
 import { classIdOf, installPlugin, pluginId } from '../../stand-ins/render/index.ts'
-import { simulation } from '../world/index.ts'
+import { regExe, simulation } from '../world/index.ts'
 import { simulatedStudio } from './studio.testing.ts'
 
 const wanted = (name: string): WantedPlugin => ({ format: 'vst3', id: pluginId(name), name })
@@ -110,7 +111,10 @@ test('the walk goes four levels down, not into bundles; a "?" in an id needs the
     assert.equal((await clock.finish(catalog.resolve(plugin))) !== null, found, plugin.name)
 })
 
-test("Windows' plug-in folders come from the environment, the person and the registry", async () => {
+test("Windows' plug-in folders come from the environment, the person and the registry", async (t) => {
+  const registry = regExe({
+    'HKEY_CURRENT_USER\\SOFTWARE\\VST': { VSTPluginsPath: 'G:\\Müllers Klänge ' },
+  })
   const dirs = await defaultPluginDirs([' E:\\Mine '], {
     platform: 'win32',
     homeDir: '',
@@ -120,13 +124,11 @@ test("Windows' plug-in folders come from the environment, the person and the reg
       VST_PATH: 'D:\\Vst; ',
       KESTRIN_PLUGIN_DIRS: 'E:\\Mine;F:\\More',
     },
-    run: async (_, [, key]) => ({
-      code: key!.startsWith('HKCU') ? 0 : 1,
-      stdout: `${key}\r\n    VSTPluginsPath    REG_SZ    G:\\My Plug-ins \r\n`,
-    }),
+    tempDir: temporaryFolder(t),
+    run: async (_, args) => registry(args),
   })
   assert.deepEqual(dirs.vst3, [join('P', 'Common Files/VST3'), 'E:\\Mine', 'F:\\More'])
-  assert.deepEqual(dirs.vst2.slice(4), ['D:\\Vst', 'E:\\Mine', 'F:\\More', 'G:\\My Plug-ins'])
+  assert.deepEqual(dirs.vst2.slice(4), ['D:\\Vst', 'E:\\Mine', 'F:\\More', 'G:\\Müllers Klänge'])
 })
 
 test('a folder that the person has just added is searched at the retry', async (t) => {

@@ -1,8 +1,8 @@
 import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
-import { appendFileSync, cpSync, existsSync, readdirSync } from 'node:fs'
+import { appendFileSync, cpSync, existsSync, readFileSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { SYSTEMS, preferencesWith } from '../world/index.ts'
+import { SHELL_FOLDERS, SYSTEMS, preferencesWith } from '../world/index.ts'
 import type { App } from './apps.ts'
 import { connected, setUpApp, workstationApp } from './workstation-app.ts'
 
@@ -143,6 +143,15 @@ for (const system of SYSTEMS) {
     )
   })
 }
+
+test('a User Library whose place Windows does not tell is not written into Library.cfg', async (t) => {
+  const { app, station, live } = await workstationApp(t, 'win32')
+  delete station.registry[SHELL_FOLDERS]
+  const before = readFileSync(live.file('Library.cfg'), 'utf8')
+  await app.start()
+  await app.call('setup.live')
+  equal(readFileSync(live.file('Library.cfg'), 'utf8'), before)
+})
 
 test('a session and a set-up never start beside each other', async (t) => {
   const { app, station, live } = await setUpApp(t, 'win32')

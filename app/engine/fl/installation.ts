@@ -2,13 +2,13 @@
 import { existsSync } from 'node:fs'
 import { copyFile, mkdir, readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Computer } from '../live/index.ts'
+import type { Computer, Registry } from '../live/index.ts'
 import { windowsDocuments } from '../setup/index.ts'
 
 const SCRIPT_FILES = ['device_Vantoro.py', 'vantoro_native.pyd'] as const
 const COMMAND_MS = 5000
 
-type System = Pick<Computer, 'platform' | 'run' | 'env' | 'homeDir'>
+type System = Registry & Pick<Computer, 'homeDir'>
 export type ScriptState = 'unknown' | 'missing' | 'current' | 'outdated'
 
 /** Only Windows is asked. */

@@ -130,6 +130,7 @@ export {
   readJson,
   readJsonToReplace,
   readRecordSync,
+  readRegistry,
   readStateFile,
   readText,
   readWhileHeld,
@@ -140,10 +141,11 @@ export {
   samePath,
   sameStamp,
   sha256Hex,
+  system32,
   untilReadable,
   writeJsonAtomic,
 } from './files/index.ts'
-export type { CommandOutcome, FileStamp, RunCommand } from './files/index.ts'
+export type { CommandOutcome, FileStamp, Registry, RunCommand } from './files/index.ts'
 export {
   BUILT_IN_RENAMES,
   CONTENT_DEVICES,

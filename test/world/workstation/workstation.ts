@@ -14,6 +14,8 @@ import { simulation } from '../simulation/index.ts'
 import type { SimComputer, SimComputerOptions } from '../simulation/index.ts'
 import { InstalledLive } from './installed-live.ts'
 import type { InstallOptions } from './installed-live.ts'
+import { SHELL_FOLDERS, regExe } from './registry.ts'
+import type { RegistryKeys } from './registry.ts'
 
 export const SYSTEMS = ['win32', 'darwin'] as const
 const SYSTEM32 = 'C:\\Windows\\System32\\'
@@ -36,6 +38,10 @@ export class Workstation {
   /** How the Player's setup program ends on Windows: 1223 when the person refuses. */
   playerSetup: Exit = {}
   playerSetupRuns = 0
+  /** On Windows. */
+  readonly registry: RegistryKeys = {
+    [SHELL_FOLDERS]: { Personal: '%USERPROFILE%/OneDrive/ドキュメント' },
+  }
 
   private readonly documents: string
   private lastPid = 5000
@@ -45,7 +51,7 @@ export class Workstation {
     this.computer = computer
     this.shippedScript = env.KESTRIN_SCRIPT_DIR = join(homeDir, 'App', 'script')
     cpSync(scriptSourceDir({ env: {} }), this.shippedScript, { recursive: true })
-    this.documents = join(homeDir, platform === 'win32' ? 'OneDrive/Documents' : 'Music')
+    this.documents = join(homeDir, platform === 'win32' ? 'OneDrive/ドキュメント' : 'Music')
     if (platform === 'win32') this.becomeWindows()
     else this.becomeMac()
     computer.spawn = ((program: string, args: string[]) => {
@@ -97,11 +103,7 @@ export class Workstation {
       CommonProgramW6432: join(homeDir, 'Common Files'),
       KESTRIN_TAKES_EXE: join(homeDir, 'App', 'kestrin-takes.exe'),
     })
-    this.answer(`${SYSTEM32}reg.exe`, () => [
-      'HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders',
-      '    Personal    REG_EXPAND_SZ    %USERPROFILE%/OneDrive/Documents',
-      '',
-    ])
+    commands.set(`${SYSTEM32}reg.exe`, regExe(this.registry))
     this.answer('powershell.exe', () => [
       '77\t\tAbleton Live 12 Suite Installer.exe',
       ...this.running.map(({ pid, program }) => `${pid}\t${program}\t${basename(program)}`),

@@ -1,20 +1,18 @@
 // Native Instruments records its libraries in Windows' registry, and in preference files on macOS.
 import { join } from 'node:path'
 import { isPlainObject, parseJson } from '@vantoro/core'
-import type { Computer } from '../../live/index.ts'
-import { listFolder, system32 } from '../../setup/index.ts'
+import { readRegistry } from '../../live/index.ts'
+import type { Computer, Registry } from '../../live/index.ts'
+import { listFolder } from '../../setup/index.ts'
 import type { VendorLibrary } from './vendor-book.ts'
 
-type Commands = Pick<Computer, 'platform' | 'env' | 'run'>
-
-export const KEYS = [
+const KEYS = [
   'HKLM\\SOFTWARE\\Native Instruments',
   'HKLM\\SOFTWARE\\WOW6432Node\\Native Instruments',
   'HKCU\\SOFTWARE\\Native Instruments',
 ]
 
 const COMMAND_MS = 5000
-const MOST_REGISTRY = 8 * 2 ** 20
 const MOST_PLIST = 2 ** 20
 
 export const macPrefsDirs = (home: string): string[] => [
@@ -29,35 +27,17 @@ const library = (name: string, dir: string, version: unknown): VendorLibrary => 
   vendor: 'Native Instruments',
 })
 
-async function outputOf(
-  { run }: Commands,
-  program: string,
-  args: string[],
-  most: number,
-): Promise<string> {
-  const { code, stdout } = await run(program, args, COMMAND_MS)
-  if (code !== 0 || Buffer.byteLength(stdout) > most) throw new Error(`${program} failed`)
+export async function plistJson(file: string, { run }: Pick<Computer, 'run'>): Promise<string> {
+  const args = ['-convert', 'json', '-o', '-', '--', file]
+  const { code, stdout } = await run('/usr/bin/plutil', args, COMMAND_MS)
+  if (code !== 0 || Buffer.byteLength(stdout) > MOST_PLIST) throw new Error('plutil failed')
   return stdout
 }
 
-export async function regQuery(key: string, computer: Commands): Promise<string> {
-  if (computer.platform !== 'win32') throw new Error('not Windows')
-  return outputOf(computer, system32('reg.exe', computer.env), ['query', key, '/s'], MOST_REGISTRY)
-}
-
-export const plistJson = (file: string, computer: Commands): Promise<string> =>
-  outputOf(computer, '/usr/bin/plutil', ['-convert', 'json', '-o', '-', '--', file], MOST_PLIST)
-
-export function parseNiRegistry(text: string): VendorLibrary[] {
-  const keys: { name: string | undefined; values: Map<string, string> }[] = []
-  for (const line of text.split('\n').map((raw) => raw.trimEnd())) {
-    if (/^HKEY_/i.test(line)) {
-      keys.push({ name: /\\Native Instruments\\([^\\]+)$/i.exec(line)?.[1], values: new Map() })
-    }
-    const [, name, data] = /^\s+(\S+)\s+REG_\S*\s+(.+)$/.exec(line) ?? []
-    if (name && data) keys.at(-1)?.values.set(name, data)
-  }
-  return keys.flatMap(({ name, values }) => {
+export async function windowsNiLibraries(computer: Registry): Promise<VendorLibrary[]> {
+  const read = await Promise.all(KEYS.map((key) => readRegistry(key, computer)))
+  return read.flat().flatMap(({ key, values }) => {
+    const name = /\\Native Instruments\\([^\\]+)$/i.exec(key)?.[1]
     const dir = values.get('ContentDir')
     return name && dir ? library(name, dir, values.get('ContentVersion')) : []
   })

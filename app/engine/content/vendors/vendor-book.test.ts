@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { ManualClock } from '@vantoro/core/testing'
+import { regExe } from '../../../../test/world/index.ts'
 import { vendorBook } from './index.ts'
 
 const home = mkdtempSync(join(tmpdir(), 'vendors-'))
@@ -11,15 +12,16 @@ after(() => rmSync(home, { recursive: true }))
 const make = (...folders: string[]): void =>
   folders.forEach((folder) => mkdirSync(join(home, folder), { recursive: true }))
 
-const REGISTRY = String.raw`
-HKEY_LOCAL_MACHINE\SOFTWARE\Native Instruments\Foo Library
-    ContentDir    REG_SZ    c:\libraries\foo library\
-    ContentVersion    REG_SZ    1.2
-HKEY_LOCAL_MACHINE\SOFTWARE\Native Instruments\No Folder
-    ContentVersion    REG_SZ    2
-HKEY_LOCAL_MACHINE\SOFTWARE\Native Instruments\No Folder\Deeper
-    ContentDir    REG_SZ    D:\Deeper
-`.replaceAll('\n', '\r\n')
+const REGISTRY = {
+  'HKEY_LOCAL_MACHINE\\SOFTWARE\\Native Instruments\\Foo Library': {
+    ContentDir: 'c:\\Müllers Klänge\\foo library\\',
+    ContentVersion: '1.2',
+  },
+  'HKEY_LOCAL_MACHINE\\SOFTWARE\\Native Instruments\\No Folder': { ContentVersion: '2' },
+  'HKEY_LOCAL_MACHINE\\SOFTWARE\\Native Instruments\\No Folder\\Deeper': {
+    ContentDir: 'D:\\Deeper',
+  },
+}
 
 test("on Windows the four vendors' libraries are found and named, and new ones after a minute", async () => {
   make(
@@ -35,10 +37,8 @@ test("on Windows the four vendors' libraries are found and named, and new ones a
     platform: 'win32',
     homeDir: home,
     env: { PROGRAMDATA: join(home, 'Data'), PUBLIC: join(home, 'Public') },
-    run: async (_, [, key]) => ({
-      code: key === 'HKLM\\SOFTWARE\\Native Instruments' ? 0 : 1,
-      stdout: REGISTRY,
-    }),
+    tempDir: home,
+    run: async (_, args) => regExe(REGISTRY)(args),
   })
   const names = async () => (await book.libraries()).map(({ name }) => name).sort()
   deepEqual(await names(), [
@@ -48,7 +48,7 @@ test("on Windows the four vendors' libraries are found and named, and new ones a
     'Output Arcade',
     'Serum Presets',
   ])
-  deepEqual(book.lookup('C:\\Libraries\\Foo Library\\Samples'), {
+  deepEqual(book.lookup('C:\\Müllers Klänge\\Foo Library\\Samples'), {
     name: 'Foo Library',
     version: '1.2',
     vendor: 'Native Instruments',
@@ -57,7 +57,7 @@ test("on Windows the four vendors' libraries are found and named, and new ones a
     book.lookup(join(home, 'Data/Arturia/Presets/Pigments/Factory/'))?.name,
     'Arturia Presets › Pigments/Factory',
   )
-  equal(book.lookup('C:\\Libraries\\Foo Library 2'), null)
+  equal(book.lookup('C:\\Müllers Klänge\\Foo Library 2'), null)
   const files = [
     'Data/Arturia/Pigments/a',
     'Data/Arturia/Presets/a',
@@ -89,6 +89,7 @@ test('on macOS libraries come from the preference files that name a whole path',
     platform: 'darwin',
     homeDir: join(home, 'Mac'),
     env: {},
+    tempDir: home,
     run: async (_, args) => ({
       code: 0,
       stdout: Object.entries(prefs).find(([name]) => args.at(-1)!.endsWith(`.${name}.plist`))![1],

@@ -1,16 +1,14 @@
 // The content libraries that plug-in vendors installed on this computer: to name what a check found,
 // to tell a plug-in's own files from a patch's, and to open them to other peers' states.
 import type { Clock } from '@vantoro/core'
-import type { Computer } from '../../live/index.ts'
+import type { Computer, Registry } from '../../live/index.ts'
 import { lowerSlashPath } from '../../render/index.ts'
 import type { KnownLibrary } from '../../render/index.ts'
 import {
-  KEYS,
   macNiLibraries,
   macPrefsDirs,
-  parseNiRegistry,
   plistJson,
-  regQuery,
+  windowsNiLibraries,
 } from './native-instruments.ts'
 import {
   arturiaLibraries,
@@ -94,15 +92,12 @@ export class VendorBook {
   }
 }
 
-export function vendorBook(
-  computer: Pick<Computer, 'clock' | 'platform' | 'env' | 'homeDir' | 'run'>,
-): VendorBook {
-  const nativeInstruments: Source[] =
-    computer.platform === 'darwin'
-      ? [() => macNiLibraries(macPrefsDirs(computer.homeDir), (file) => plistJson(file, computer))]
-      : KEYS.map((key) => () => regQuery(key, computer).then(parseNiRegistry))
+export function vendorBook(computer: Registry & Pick<Computer, 'clock' | 'homeDir'>): VendorBook {
   return new VendorBook(computer.clock, [
-    ...nativeInstruments,
+    () =>
+      computer.platform === 'darwin'
+        ? macNiLibraries(macPrefsDirs(computer.homeDir), (file) => plistJson(file, computer))
+        : windowsNiLibraries(computer),
     async () => xferLibraries(xferParents(await documentsFolders(computer), computer)),
     () => arturiaLibraries(arturiaParents(computer)),
     () => outputLibraries(outputParents(computer)),

@@ -1,6 +1,6 @@
 // Xfer Records, Arturia and Output keep their libraries under fixed folders.
 import { stat } from 'node:fs/promises'
-import type { Computer } from '../../live/index.ts'
+import type { Computer, Registry } from '../../live/index.ts'
 import { listFolder, windowsDocuments } from '../../setup/index.ts'
 import { joinPath, windowsVariable } from '../sandbox/index.ts'
 import type { VendorLibrary } from './vendor-book.ts'
@@ -18,7 +18,7 @@ const MAC_XFER = '/Library/Audio/Presets/Xfer Records'
 const programData = ({ env }: Place): string =>
   windowsVariable(env, 'ProgramData') || 'C:\\ProgramData'
 
-export async function documentsFolders(computer: Place & Pick<Computer, 'run'>): Promise<string[]> {
+export async function documentsFolders(computer: Place & Registry): Promise<string[]> {
   const moved = await windowsDocuments(computer)
   return [...new Set([...(moved ? [moved] : []), joinPath(computer.homeDir, 'Documents')])]
 }

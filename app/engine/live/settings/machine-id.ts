@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isPlainObject } from '@vantoro/core'
 import type { Computer } from '../computer.ts'
-import { readJsonToReplace, runCommand, writeJsonAtomic } from '../files/index.ts'
+import { readJsonToReplace, runCommand, system32, writeJsonAtomic } from '../files/index.ts'
 import { configDir } from './data-folder.ts'
 
 const COMMAND_MS = 5000
@@ -34,9 +34,8 @@ export async function machineId(
 async function systemId(machine: Machine): Promise<string | undefined> {
   const { platform = process.platform, env = process.env, run = runCommand } = machine
   if (platform === 'win32') {
-    const reg = `${env.SystemRoot || 'C:\\Windows'}\\System32\\reg.exe`
     const query = ['query', REGISTRY_KEY, '/v', 'MachineGuid', '/reg:64']
-    const { code, stdout } = await run(reg, query, COMMAND_MS)
+    const { code, stdout } = await run(system32('reg.exe', env), query, COMMAND_MS)
     return code === 0 ? MACHINE_GUID.exec(stdout)?.[1]?.toLowerCase() : undefined
   }
   if (platform === 'darwin') {

@@ -16,6 +16,7 @@ import {
   slotsSaidLast,
   startLive,
   supportedInstalls,
+  windowsDocuments,
 } from '../../setup/index.ts'
 import type { LiveInstall, RunningLive } from '../../setup/index.ts'
 import { ServiceError, logFileOf } from '../base/index.ts'
@@ -189,6 +190,8 @@ export class SetupGuide implements Flow {
 
   private async nameUserLibraries(installs: readonly LiveInstall[]): Promise<void> {
     const { computer, log } = this.ctx
+    // Without Windows' word on its Documents folder, the User Library's place is a guess.
+    if (computer.platform === 'win32' && !(await windowsDocuments(computer))) return
     for (const install of supportedInstalls(installs)) {
       try {
         if (!(await setUserLibrary(install.prefsDir, install.userLibrary, computer))) continue

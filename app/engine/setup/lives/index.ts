@@ -25,4 +25,4 @@ export {
   startLive,
 } from './start-and-close.ts'
 export * from './user-library.ts'
-export { documentsFromReg, system32, windowsDocuments } from './windows.ts'
+export { windowsDocuments } from './windows.ts'

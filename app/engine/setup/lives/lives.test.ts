@@ -2,13 +2,13 @@ import { deepEqual, equal, rejects } from 'node:assert/strict'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { SYSTEMS, workstation } from '../../../../test/world/index.ts'
+import { SHELL_FOLDERS, SYSTEMS, workstation } from '../../../../test/world/index.ts'
 import { chooseInstall, describeInstall, findLiveInstalls, liveInstall } from './installs.ts'
 import { allRunningLives, runningLives } from './running-lives.ts'
 import { standardLives } from './standard-lives.ts'
 import { closeCommand, closeLive } from './start-and-close.ts'
 import { setUserLibrary, userLibraryOf, withUserLibrary } from './user-library.ts'
-import { documentsFromReg } from './windows.ts'
+import { windowsDocuments } from './windows.ts'
 
 for (const system of SYSTEMS) {
   test(`${system}: among Lives 11, 12.0 and 12.1 the one that runs is chosen, else the newest`, async (t) => {
@@ -97,10 +97,10 @@ test('the entry goes into a content library of any form, and into no file that i
 })
 
 test("Windows' answers: an unknown variable, a failed PowerShell, a refused close", async (t) => {
-  equal(documentsFromReg('Personal    REG_EXPAND_SZ    %NOWHERE%\\Documents\r\n', {}), undefined)
-  equal(documentsFromReg('Personal    REG_SZ    D:\\M\uFFFDsica\r\n', {}), undefined)
-
   const { station, computer } = await workstation(t, 'win32')
+  station.registry[SHELL_FOLDERS] = { Personal: '%NOWHERE%\\Documents' }
+  equal(await windowsDocuments(computer), undefined)
+
   const live = station.install('12.1')
   await station.open(live)
   computer.commands.delete('powershell.exe')

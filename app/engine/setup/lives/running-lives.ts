@@ -1,10 +1,9 @@
 // The Lives that run now: as their script reports them, and as the system lists them.
 import { win32 } from 'node:path'
-import { defaultDiscoveryFile, readDiscovery } from '../../live/index.ts'
+import { defaultDiscoveryFile, readDiscovery, system32 } from '../../live/index.ts'
 import type { Computer, Welcome } from '../../live/index.ts'
 import { parseLiveVersion } from '../live-version.ts'
 import { MAC_PROGRAM, PS_TIMEOUT_MS, appOfProgram, macAppName, macAppVersion } from './mac-app.ts'
-import { system32 } from './windows.ts'
 
 const POWERSHELL_TIMEOUT_MS = 30_000
 const TASKLIST_TIMEOUT_MS = 15_000

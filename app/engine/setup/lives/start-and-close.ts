@@ -1,10 +1,9 @@
 // Starting Live, and asking it to close. Live is never ended by force: its Set may not be saved.
 import { once } from 'node:events'
 import { isPlainObject, messageOf, parseJson } from '@vantoro/core'
-import { LIVE_PROGRAM, runHelper, takesHelper } from '../../live/index.ts'
+import { LIVE_PROGRAM, runHelper, system32, takesHelper } from '../../live/index.ts'
 import type { Computer, Environment } from '../../live/index.ts'
 import { appOfProgram, macAppName, macAppOf } from './mac-app.ts'
-import { system32 } from './windows.ts'
 
 const TASKKILL_TIMEOUT_MS = 15_000
 const NO_SUCH_PROCESS = 128

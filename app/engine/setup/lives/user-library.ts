@@ -3,7 +3,7 @@ import { isUtf8 } from 'node:buffer'
 import { readFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { attr, escapeXml } from '../../live/index.ts'
-import type { Computer } from '../../live/index.ts'
+import type { Computer, Registry } from '../../live/index.ts'
 import { replaceWithBackup } from '../disk.ts'
 import { windowsDocuments } from './windows.ts'
 
@@ -16,7 +16,7 @@ const USER_LIBRARY = /([ \t]*)(?:<UserLibrary\s*\/>|<UserLibrary>[^]*?<\/UserLib
 const OPEN_CONTENT_LIBRARY = /([ \t]*)<ContentLibrary>/
 const EMPTY_CONTENT_LIBRARY = /([ \t]*)<ContentLibrary\s*\/>/
 
-export type Places = Pick<Computer, 'platform' | 'homeDir' | 'env' | 'run'>
+export type Places = Registry & Pick<Computer, 'homeDir'>
 
 const valueOf = (xml: string, element: string): string | null =>
   attr(new RegExp(`<${element}\\b((?:"[^"]*"|[^">])*)>`).exec(xml)?.[1] ?? '', 'Value')

@@ -18,7 +18,7 @@ const PARKED = /^(?:Vantoro|Kestrin)\.old-/
 const RENAME_RETRIES = { retries: 8, pauseMs: 100 }
 
 export type ScriptState = 'missing' | 'current' | 'outdated'
-export type Installer = Processes & Pick<Computer, 'clock' | 'randomBytes'>
+export type Installer = Processes & Pick<Computer, 'clock' | 'randomBytes' | 'tempDir'>
 
 export interface InstalledCopy {
   target: string
@@ -48,7 +48,7 @@ const ignore = (): void => {}
 
 export async function scriptTarget(
   remoteScripts: string | undefined,
-  computer: Processes,
+  computer: Installer,
 ): Promise<Pick<InstalledCopy, 'target' | 'liveVersion'>> {
   if (remoteScripts) return { target: join(remoteScripts, SCRIPT_FOLDER), liveVersion: undefined }
   const install = (await liveInstall(undefined, computer))?.install

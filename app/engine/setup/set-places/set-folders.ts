@@ -2,14 +2,14 @@
 import { readdir, rm, rmdir, statfs, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { errorCode } from '@vantoro/core'
-import type { Computer } from '../../live/index.ts'
+import type { Computer, Registry } from '../../live/index.ts'
 import { windowsDocuments } from '../lives/index.ts'
 import { PROJECT_INFO } from './place-set.ts'
 
 const SETS_FOLDER = 'Vantoro'
 export const SET_NEED_MIN = 64 * 2 ** 20
 
-type Home = Pick<Computer, 'platform' | 'env' | 'run' | 'homeDir'>
+type Home = Registry & Pick<Computer, 'homeDir'>
 
 export async function documentsFolder(computer: Home): Promise<string> {
   const given = computer.env.KESTRIN_DOCUMENTS?.trim()

@@ -1,7 +1,7 @@
 // Windows' subst command, which lets a drive letter stand for a folder.
 import { access, realpath } from 'node:fs/promises'
+import { system32 } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
-import { system32 } from '../../setup/index.ts'
 
 export const NO_DRIVE_LETTERS = 'a Mac has no drive letters'
 const SUBST_MS = 10_000

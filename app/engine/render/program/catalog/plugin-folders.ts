@@ -1,11 +1,12 @@
 // Where plug-ins are installed on this computer, and the module files in those folders.
 import { readdir, stat } from 'node:fs/promises'
 import { extname, join } from 'node:path'
-import type { Computer } from '../../../live/index.ts'
+import { readRegistry } from '../../../live/index.ts'
+import type { Computer, Registry } from '../../../live/index.ts'
 import type { PluginFormat } from '../../chains/types.ts'
 
 export type PluginDirs = Record<PluginFormat, string[]>
-export type FoldersComputer = Pick<Computer, 'env' | 'platform' | 'homeDir' | 'run'>
+export type FoldersComputer = Registry & Pick<Computer, 'homeDir'>
 
 export const CATALOG_MAX_FILES = 4000
 const MAX_DEPTH = 3
@@ -33,7 +34,6 @@ const REGISTRY_KEYS = [
   'HKCU\\SOFTWARE\\VST',
   'HKLM\\SOFTWARE\\WOW6432Node\\VST',
 ]
-const REGISTRY_MS = 3000
 
 export async function defaultPluginDirs(
   extra: readonly string[],
@@ -54,21 +54,12 @@ export async function defaultPluginDirs(
     vst2.push(join(root, 'Library/Audio/Plug-Ins/VST'))
   }
   const both = [...trimmed(extra), ...listed('KESTRIN_PLUGIN_DIRS')]
-  const registered = platform === 'win32' ? await registeredFolders(computer) : []
+  const registered = await Promise.all(REGISTRY_KEYS.map((key) => readRegistry(key, computer)))
+  const paths = registered.flatMap(([vst]) => vst?.values.get('VSTPluginsPath') ?? [])
   return {
-    vst2: [...new Set([...vst2, ...listed('VST_PATH'), ...both, ...registered])],
+    vst2: [...new Set([...vst2, ...listed('VST_PATH'), ...both, ...trimmed(paths)])],
     vst3: [...new Set([...vst3, ...both])],
   }
-}
-
-async function registeredFolders({ run }: FoldersComputer): Promise<string[]> {
-  const answers = await Promise.all(
-    REGISTRY_KEYS.map((key) => run('reg', ['query', key, '/v', 'VSTPluginsPath'], REGISTRY_MS)),
-  )
-  return answers.flatMap(
-    ({ code, stdout }) =>
-      (code === 0 && /VSTPluginsPath[ \t]+REG_\w+[ \t]+(.+)/.exec(stdout)?.[1]?.trim()) || [],
-  )
 }
 
 export async function pluginFiles(
