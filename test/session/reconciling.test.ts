@@ -369,6 +369,22 @@ test('clips that are moved under a running take, or away from it, wait for its e
   assert.deepEqual(places.sort(), ['[0,20]', '[12,4]', '[56,4]', '[64,4]'])
 })
 
+test('a track that was frozen a moment ago stays frozen when a collaborator works in it', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const track = firstTrack(ann)
+  await ann.do.addClips({ track, props: { view: 'arrangement', start: 0, length: 4 } })
+  await settle()
+  await ann.do.freeze({ id: track })
+  await clock.runAsync('1 s')
+  await ben.do.set({ id: firstTrack(ben), props: { volume: 0.3 } })
+  const add = [{ props: { pitch: 62, start: 1, duration: 1 } }]
+  await ben.do.notes({ clip: onFirstTrack(ben, 'clip')[0]!.id, add })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.equal(ben.live.set.get(firstTrack(ben)).props.frozen, true)
+  assert.equal(ann.live.set.tree.children(onFirstTrack(ann, 'clip')[0]!.id, 'note').length, 1)
+})
+
 test('a take, its track and its scene outlast a delete that comes during the recording', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio', name: 'Voice' })

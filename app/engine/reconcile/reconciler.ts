@@ -24,6 +24,8 @@ const IDS_NAMED = 4
 export class Reconciler {
   /** The Set must be saved before a track is frozen. */
   saveFirst: (() => boolean) | undefined
+  /** The person froze the track, and the session hears of it in a moment. */
+  freezeHeld: ((docId: string) => boolean) | undefined
   private readonly ctx: SyncContext
   private readonly parts: ReturnType<typeof buildParts>
   private readonly takes: TakeClashes | undefined
@@ -287,9 +289,10 @@ export class Reconciler {
   }
 
   private planDeps(): Partial<PlanDeps> {
-    const { saveFirst, keptOutOf, takes, singles } = this
+    const { saveFirst, freezeHeld, keptOutOf, takes, singles } = this
     return {
       ...(saveFirst && { saveFirst }),
+      ...(freezeHeld && { freezeHeld }),
       ...(keptOutOf && { keptOut: keptOutOf }),
       ...(takes && { clipOrder: takes.order }),
       ...(singles && { singleOrder: singles.order }),

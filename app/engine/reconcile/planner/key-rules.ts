@@ -91,6 +91,11 @@ const KEY_RULES: readonly KeyRule[] = [
     ['track'],
     (d, key, value) => key === 'frozen' && !value && !d.reports(key),
   ),
+  rule(
+    'frozen by the person',
+    ['track'],
+    ({ p, dn }, key, value) => key === 'frozen' && !value && p.deps.freezeHeld?.(dn.id) === true,
+  ),
   rule('frozen a moment ago', ['track'], ({ p, dn }, key, value) => {
     const waits = key === 'frozen' && value === true && p.deps.freezeWaits?.(dn.id) === true
     if (waits) p.defer(dn.id)

@@ -110,6 +110,8 @@ export interface PlanDeps extends Abilities, ContentDeps, EditionDeps {
   freezeWaits?: (docId: string) => boolean
   /** The track was unfrozen too often: it stays frozen. */
   thawLimit?: (docId: string) => boolean
+  /** The person froze the track, and the session hears of it in a moment. */
+  freezeHeld?: (docId: string) => boolean
   /** The Set must be saved before a track is frozen. */
   saveFirst?: () => boolean
   /** The greater number wins a lane, a track, or a locator's beat. */

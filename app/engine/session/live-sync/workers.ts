@@ -172,6 +172,10 @@ export class Workers {
       options.setName,
     )
     reconciler.saveFirst = () => this.setName.savingFirst()
+    reconciler.freezeHeld = (docId) =>
+      this.capture
+        .heldEdits()
+        .some((op) => op.op === 'set' && op.id === docId && op.props.frozen === true)
     this.presence = new Presence(
       ctx,
       {
