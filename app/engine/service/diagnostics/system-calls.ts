@@ -30,7 +30,7 @@ async function pathOf(what: unknown, ctx: ServiceContext): Promise<string | null
     case 'cache': {
       const missing = await hooks.storage.missingNow()
       if (missing) throw new ServiceError(missingRefusal(missing), 'storage_missing')
-      return hooks.storage.location() ?? ctx.cacheDir
+      return hooks.storage.location()
     }
     case 'logs':
       return dirname(logFileOf(ctx))

@@ -8,10 +8,7 @@ export class CopiedLinks implements Flow {
   readonly calls: CallTable = {
     'clipboard.check': async ({ text }) =>
       this.show(
-        await this.offers.look(
-          textOf(text),
-          (room) => this.ctx.hooks.switcher.notOffered(room) ?? false,
-        ),
+        await this.offers.look(textOf(text), (room) => this.ctx.hooks.switcher.notOffered(room)),
       ),
     'offer.dismiss': ({ room }) => this.show(this.offers.dismiss(textOf(room))),
   }

@@ -81,8 +81,7 @@ export class LiveStatus {
   /** Live runs another copy of the script than this app's. */
   scriptOlder(welcome: Welcome): boolean {
     return (
-      !hasFeature(welcome, LATEST_SCRIPT_FEATURE) ||
-      (this.ctx.hooks.script.differs(welcome.files) ?? false)
+      !hasFeature(welcome, LATEST_SCRIPT_FEATURE) || this.ctx.hooks.script.differs(welcome.files)
     )
   }
 

@@ -23,7 +23,7 @@ function guarded() {
     computer: { clock },
     state,
     store,
-    hooks: { storage, player: { awaitsRestart: () => false } },
+    hooks: { storage, player: { awaitsRestart: () => false, playerHeld: () => false } },
     current: null,
   }
   const guards = new StartGuards(ctx as unknown as ServiceContext, {
