@@ -1,7 +1,7 @@
 // What the sync client does when its connection breaks, falls silent or is slow.
-import { deepEqual, equal, ok } from 'node:assert/strict'
+import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
 import { test } from 'node:test'
-import type { StatusInfo, SyncStatus } from '@vantoro/core'
+import type { DocOp, StatusInfo, SyncStatus } from '@vantoro/core'
 import { assertSame, set, world } from '../world/index.ts'
 import type { Peer } from '../world/index.ts'
 
@@ -10,6 +10,16 @@ function statusesOf(peer: Peer): [SyncStatus, StatusInfo][] {
   peer.on('status', (status, info) => seen.push([status, info]))
   return seen
 }
+
+/** About 4 KB each. */
+const grooves = (count: number): DocOp[] =>
+  Array.from({ length: count }, (_, i) => ({
+    op: 'create',
+    id: `g${String(i).padStart(4, '0')}`,
+    type: 'groove',
+    parent: 'song',
+    props: { name: `Groove ${i}`, info: 'x'.repeat(4000) },
+  }))
 
 test('a relay that falls silent after a change was sent is found by a probe', () => {
   const { ann, clock, close } = world()
@@ -39,15 +49,7 @@ test('a slow upload is not taken for a dead connection', () => {
   ann.conditions.bytesPerSecond = 20_000
   ann.join()
   const seen = statusesOf(ann)
-  const info = 'x'.repeat(4000)
-  const ops = Array.from({ length: 500 }, (_, i) => ({
-    op: 'create' as const,
-    id: `g${String(i).padStart(4, '0')}`,
-    type: 'groove' as const,
-    parent: 'song',
-    props: { name: `Groove ${i}`, info },
-  }))
-  ann.submit(ops)
+  ann.submit(grooves(500))
   clock.run('90 s')
   ok(ann.pendingOps > 0, 'still on its way')
   // The batch comes back to its sender over the same connection.
@@ -58,23 +60,45 @@ test('a slow upload is not taken for a dead connection', () => {
   close()
 })
 
-test('a large session arrives over a slow connection, however long it takes', () => {
+test('a large session arrives over a slow connection, however long it takes', async () => {
   const { ann, add, clock, relay, close } = world({ people: ['ann'] })
-  const text = 'x'.repeat(4000)
-  for (let i = 0; i < 1000; i++) {
-    const id = `g${String(i).padStart(4, '0')}`
-    ann.submit([{ op: 'create', id, type: 'groove', parent: 'song', props: { info: text } }])
-  }
+  ann.submit(grooves(1000))
   clock.run('5 s')
   const late = add('late', { conditions: { bytesPerSecond: 30_000 } })
   const seen = statusesOf(late)
   late.connect()
-  clock.run('4 min')
+  const joined = late.whenSynced()
+  clock.run('1 min')
+  ok(late.arriving > 1_500_000, `${late.arriving} bytes`)
+  clock.run('3 min')
+  await joined
   deepEqual(
     seen.map(([status]) => status),
     ['connecting', 'synced'],
   )
   assertSame(late, relay)
+  close()
+})
+
+test('joining ends once nothing has arrived for half a minute', async () => {
+  const { ann, add, clock, close } = world({ people: ['ann'] })
+  ann.submit(grooves(300))
+  clock.run('5 s')
+  const late = add('late', { conditions: { bytesPerSecond: 20_000 } })
+  late.connect()
+  let failed = false
+  const joined = late.whenSynced().catch((error: unknown) => {
+    failed = true
+    throw error
+  })
+  const refused = rejects(joined, /could not join the session within 30000 ms/)
+  clock.run('40 s')
+  late.freeze()
+  clock.run('25 s')
+  await Promise.resolve()
+  equal(failed, false)
+  clock.run('10 s')
+  await refused
   close()
 })
 

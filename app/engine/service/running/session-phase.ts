@@ -60,8 +60,11 @@ export class SessionPhase {
       this.returning = false
       return this.show(undefined)
     }
-    if (joining.stage === 'connecting' && view.relay.status === 'synced') {
-      this.show({ ...joining, stage: 'bringing' })
+    if (joining.stage === 'connecting') {
+      const { bytes: shown = 0, ...rest } = joining
+      const bytes = session.client.arriving
+      if (view.relay.status === 'synced') this.show({ ...rest, stage: 'bringing' })
+      else if (bytes !== shown) this.show({ ...rest, ...(bytes > 0 && { bytes }) })
     }
     if (view.joining?.stage !== 'bringing' || !this.ready) return
     const of = session.client.doc.size

@@ -141,6 +141,8 @@ export interface Joining {
     | ('looking' | 'returning' | 'reading')
     | ('replace' | 'save' | 'stop')
   host?: string
+  /** What has arrived of the session while connecting. */
+  bytes?: number
   way?: 'copy' | 'pieces'
   /** Whose Set is copied. */
   from?: string

@@ -63,6 +63,8 @@ export class RelayLink {
   private lastMessageAt = 0
   private heard = 0
   private arrived = 0
+  /** Of the socket's bytes, those up to its last whole message; its handshake is none. */
+  private delivered = Infinity
   private sentAt = -Infinity
   private pingedAt = -Infinity
   private stopHeartbeat: Cancel | null = null
@@ -97,6 +99,11 @@ export class RelayLink {
 
   get buffered(): number {
     return this.socket?.bufferedAmount ?? 0
+  }
+
+  /** Bytes that have arrived of a message that isn't whole yet. */
+  get arriving(): number {
+    return Math.max(0, (this.socket?.bytesReceived ?? 0) - this.delivered)
   }
 
   get isStopped(): boolean {
@@ -198,6 +205,7 @@ export class RelayLink {
     this.welcomed = false
     this.keepalive = null
     this.arrived = 0
+    this.delivered = Infinity
     this.lastMessageAt = this.options.clock.monotonic()
     try {
       socket.binaryType = 'arraybuffer'
@@ -208,12 +216,14 @@ export class RelayLink {
     socket.onopen = () => {
       if (!current()) return
       this.lastMessageAt = this.options.clock.monotonic()
+      this.delivered = socket.bytesReceived ?? 0
       this.hooks.opened()
     }
     socket.onmessage = ({ data }) => {
       if (!current()) return
       this.lastMessageAt = this.options.clock.monotonic()
       this.heard++
+      this.delivered = socket.bytesReceived ?? 0
       this.frames.read(data, current)
     }
     socket.onclose = ({ code, reason }) => {

@@ -59,6 +59,9 @@ const OLD_RELAY_RETRY_MS = 30_000
 const HELLO_OVERDUE = 'expected hello'
 const MOST_FAILURES = 3
 const FAILURE_WINDOW_MS = 60_000
+const ARRIVAL_LOOK_MS = 1000
+/** Keep-alives are smaller, and bring nothing of the session. */
+const LEAST_ARRIVAL_BYTES = 1024
 
 type WithoutRid<T> = T extends unknown ? Omit<T, 'rid'> : never
 
@@ -184,8 +187,16 @@ export class SyncClient extends Emitter<SyncEvents> {
     this.link.check(reason)
   }
 
+  /** Bytes of the session that have arrived while it is being loaded. */
+  get arriving(): number {
+    return this.status === 'connecting' ? this.link.arriving : 0
+  }
+
+  /** Rejects once nothing of the session has arrived for so long: a large one may take minutes. */
   whenSynced(timeoutMs = 30_000): Promise<void> {
     if (this.status === 'synced') return Promise.resolve()
+    let movedAt = this.clock.monotonic()
+    let arrived = 0
     return new Promise((resolve, reject) => {
       const finish = (settle: () => void): void => {
         for (const stop of stops) stop()
@@ -199,8 +210,15 @@ export class SyncClient extends Emitter<SyncEvents> {
         this.on('status', (status) => {
           if (status === 'closed') finish(() => reject(new Error(LEFT)))
         }),
-        this.clock.after(timeoutMs, () => {
-          finish(() => reject(new Error(`could not join the session within ${timeoutMs} ms`)))
+        this.clock.every(Math.min(ARRIVAL_LOOK_MS, timeoutMs), () => {
+          const now = this.clock.monotonic()
+          const { arriving } = this
+          const moved = arriving - arrived >= LEAST_ARRIVAL_BYTES
+          // A new connection begins at 0 again.
+          if (moved || arriving < arrived) arrived = arriving
+          if (moved) movedAt = now
+          else if (now - movedAt >= timeoutMs)
+            finish(() => reject(new Error(`could not join the session within ${timeoutMs} ms`)))
         }),
       ]
     })
