@@ -242,12 +242,11 @@ export class ReturnRead {
     const { kind, word, keys } = file
     const confirmed = ctx.client.confirmedDoc.get(docId)?.props
     seen.against = slotValues(file, ctx.client.doc.get(docId)?.props ?? seen.atPoint)
-    // A Live without the helper got the device without its contents, and nobody has put any in since.
+    // A Live without the helper got the rack empty, and nobody has put anything in since.
     const { _nshape: shape } = seen.live.props
-    const isShell = kind === 'sound' || (Array.isArray(shape) && shape.length === 0)
-    if (said === undefined && isShell && isFileRef(seen.atPoint[keys[0]])) {
-      if (kind === 'preset')
-        this.notes.push(() => this.parts.modules.presets.records.noteLoaded(docId, null))
+    const isEmpty = kind === 'preset' && Array.isArray(shape) && shape.length === 0
+    if (said === undefined && isEmpty && isFileRef(seen.atPoint[keys[0]])) {
+      this.notes.push(() => this.parts.modules.presets.records.noteLoaded(docId, null))
       return this.takeUnchanged(seen)
     }
     if (kind === 'loop' && word !== undefined && said !== undefined) {
