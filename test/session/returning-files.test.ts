@@ -423,3 +423,35 @@ test('a refusal that passes is tried again, and a missing audio file holds nothi
     ['Kick'],
   )
 })
+
+test('a rack that Live held empty for want of its helper is no version of its person, who then gets it whole', async (t) => {
+  const { ann, ben, clock, settle, track, away } = await song(t, {
+    ben: { services: { devices: 'outdated', capture: 'outdated' } },
+  })
+  await ann.do.load({ track, device: 'Audio Effect Rack', chains: [{ name: 'A', devices: [] }] })
+  await settle(40)
+  await ben.do.save({})
+  await away(() => clock.finish(ben.restartLive({ services: {} })))
+  await settle(40)
+  deepEqual(statuses(ben), [])
+  assertSameSets(ann, ben)
+})
+
+test("the default of a knob that came with an update of Live crosses no collaborator's value", async (t) => {
+  const { ann, ben, clock, track, settle, away } = await song(t, {
+    ann: { liveVersion: '12.4.1' },
+    ben: { liveVersion: '12.0.5' },
+  })
+  await ann.do.load({ track, device: 'Limiter' })
+  await change(ann, 'Limiter', { 'p:7': 1 })
+  await settle()
+  await ben.do.save({})
+  await away(async () => {
+    await clock.finish(ben.restartLive({ liveVersion: '12.4.1' }))
+    await change(ben, 'Limiter', { 'p:1': 3 })
+  })
+  deepEqual(statuses(ben), [])
+  equal(valueOf(ann, 'Limiter', 'p:7'), 1)
+  equal(valueOf(ann, 'Limiter', 'p:1'), 3)
+  assertSameSets(ann, ben)
+})

@@ -15,7 +15,7 @@ import {
 } from '@vantoro/core'
 import type { Doc, DocNode, DocOp, Json, Logger, Props } from '@vantoro/core'
 import { innerPlugins, lanedKeys, samePoints, sameValue, textProp } from '../../context/index.ts'
-import { IdMap } from '../../live/index.ts'
+import { IdMap, PARAM_KEY, liveOwnDevice } from '../../live/index.ts'
 import { innerPowerKey } from '../../render/index.ts'
 import { NOT_KNOWN, clearedValue, resumeKeyOf, sameByHash, setBase } from '../../return/index.ts'
 import type { ResumePoint } from '../store/index.ts'
@@ -299,6 +299,25 @@ export function nothingAsSession({ base, mine }: MergeDocs, current: Doc): numbe
     for (const key in now) if (isNothing(key, now[key]) && props[key] === undefined) align(key)
     for (const key in own)
       if (isNothing(key, own[key]) && now[key] === undefined && props[key] === undefined) align(key)
+  }
+  return count
+}
+
+/**
+ * An update of Live gives its devices new knobs. Their defaults, taken for the person's doing, would cross
+ * what collaborators with the newer Live have set there.
+ */
+export function newKnobsAsSession({ base, mine, session }: MergeDocs): number {
+  let count = 0
+  for (const { id, type, props } of base.all()) {
+    // A device without its switch had told no knobs yet.
+    if (type !== 'device' || !('p:0' in props) || !liveOwnDevice(props.className)) continue
+    const now = session.get(id)?.props ?? {}
+    for (const key in mine.get(id)?.props) {
+      if (!PARAM_KEY.test(key) || key in props || !(key in now)) continue
+      mine.unset(id, [key])
+      count++
+    }
   }
   return count
 }

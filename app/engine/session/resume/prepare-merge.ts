@@ -14,6 +14,7 @@ import {
   lanesAsSaved,
   lastLanes,
   lastSent,
+  newKnobsAsSession,
   nothingAsSession,
   onTheWay,
   putValue,
@@ -65,6 +66,7 @@ export function prepareMerge(
   for (const [liveId, first] of sources.helperFirst)
     firstReadBase(docs, ids.toDoc(liveId), first, log)
   const held = holdsAsAgreed(docs, point)
+  const newKnobs = newKnobsAsSession(docs)
   putFiles(ctx, docs, sources)
   const late = onTheWay(
     { ...docs, point: lastSent(docs, sources.lastOps, sources.lastOwnOps) },
@@ -102,6 +104,7 @@ export function prepareMerge(
     valuesOnTheWay: late.values.length,
     firstOnTheWay: late.values.slice(0, 6),
     held,
+    newKnobs,
     nothings,
     records,
     sounds,
