@@ -308,7 +308,7 @@ export class Session extends Emitter<SessionEvents> {
         sync,
         report: (report) => this.emit('automation', report),
         problem: (problem) => this.emit('problem', problem),
-        captured: () => this.files?.retryNow(),
+        captured: () => this.files?.lookAgain(),
       },
       opts.automation,
     )
@@ -345,7 +345,7 @@ export class Session extends Emitter<SessionEvents> {
       this.emit('setChanged', change)
     })
     sync.on('setSaved', () => {
-      this.files?.retryNow()
+      this.files?.lookAgain()
       this.automation?.startInBackground('saved')
     })
   }

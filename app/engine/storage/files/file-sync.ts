@@ -341,6 +341,12 @@ export class FileSync extends Emitter<FileSyncEvents> {
     this.retryPolicy.now()
   }
 
+  /** Call when Live may have let go of its files: what waits is tried, what moves goes on. */
+  lookAgain(): void {
+    this.readable.now()
+    this.retryPolicy.wake()
+  }
+
   setKey(key: string): void {
     this.relay.key = key
   }

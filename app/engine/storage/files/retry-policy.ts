@@ -101,6 +101,11 @@ export class RetryPolicy {
   /** The network may be back or have changed: retries waiting transfers now, and restarts stalled ones. */
   now(): void {
     for (const attempt of this.attempts) attempt.dropIfSilent()
+    this.wake()
+  }
+
+  /** Retries waiting transfers now. */
+  wake(): void {
     this.pauses.end()
   }
 

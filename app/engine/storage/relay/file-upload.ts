@@ -9,7 +9,8 @@ import type { RelayApi } from './relay-api.ts'
 const MOST_CAPABILITIES_MS = 10_000
 /** How often an upload in parts may have to ask again which parts the relay holds. */
 const MOST_FRESH_STARTS = 2
-const READ_BYTES = 256 * 1024
+/** Also the step of its progress: a larger one looks like silence on a slow line. */
+const READ_BYTES = 64 * 1024
 
 const FINISH_MS = 30_000
 const FINISH_MS_PER_STEP = 1000
