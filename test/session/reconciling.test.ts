@@ -51,18 +51,22 @@ test('devices stand in the order of the session behind a plug-in that is missing
   )
 })
 
-test('a track beyond what the edition holds is told once, and made when another goes', async (t) => {
+test('tracks beyond what the edition holds are named once, and made when others go', async (t) => {
   const { ann, ben, settle } = await band(t, {
     people: { ann: { live: { tracks: 16 } }, ben: { live: { maxTracks: 16 } } },
   })
   const track = await ann.do.addTracks({ name: 'More' })
   await ann.do.load({ track, device: 'Operator' })
+  await ann.do.addTracks({ name: 'Most' })
   await settle()
   assert.equal(tracksOf(ben).length, 16)
-  await ben.do.erase({ id: firstTrack(ben) })
-  await settle()
+  for (const _ of ['More', 'Most']) {
+    await ben.do.erase({ id: firstTrack(ben) })
+    await settle()
+  }
   assertSameSets(ann, ben)
   assert.deepEqual(codes(ben), ['track_limit'])
+  assert.match(ben.problems[0]!.message, /“More” and “Most” aren't in your Live/)
 })
 
 test('what is dragged where a Live has no room leaves it, and comes back with its track', async (t) => {

@@ -19,12 +19,11 @@ export function editionNotice(
   const several = found.length > 1
   const nameOf = ({ name, max }: FoundDevice): string =>
     max ? `the Max for Live device “${name}”` : name
-  const box = closesBox
-    ? `. Vantoro closes Live's message about ${several ? 'them' : 'it'} for you`
-    : ''
+  const them = several ? 'them' : 'it'
+  const box = closesBox ? `. Vantoro closes Live's message about ${them} for you` : ''
   const demo =
     `may open this Set in its demo mode (no saving) until ${several ? "they're" : "it's"} ` +
-    `removed${box}`
+    `removed. Deleting ${them} here deletes ${them} for everyone${box}`
   const reason = found.every(({ max }) => max)
     ? `Live doesn't run ${several ? 'their patches' : 'its patch'} here, and ${demo}`
     : `Live ${demo}`

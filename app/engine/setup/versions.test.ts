@@ -107,7 +107,7 @@ test('the notice names the devices that an edition lacks', () => {
     editionNotice('Kit', [found('Shaper', true), found('LFO', true)], 'Live Lite', true, true),
     'A collaborator added “Kit”, with the Max for Live device “Shaper” and the Max for Live device ' +
       "“LFO” inside, which your Live Lite doesn't include: Live doesn't run their patches here, and may " +
-      "open this Set in its demo mode (no saving) until they're removed. Vantoro closes Live's message " +
-      'about them for you',
+      "open this Set in its demo mode (no saving) until they're removed. Deleting them here deletes them for " +
+      "everyone. Vantoro closes Live's message about them for you",
   )
 })

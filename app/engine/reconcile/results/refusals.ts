@@ -3,6 +3,7 @@ import { nodePath } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
 import { KeyedTimers, LINK_LIMITED_MESSAGE, isInstrument } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
+import { listed } from '../../setup/index.ts'
 import { increment, liveOf, noteFailed } from '../lookups.ts'
 import { linkSignature } from '../planner/index.ts'
 import type { PlanDeps } from '../planner/index.ts'
@@ -13,6 +14,8 @@ import type { Outcome, OutcomeOf } from './outcome.ts'
 const MOVE_TRIES = 4
 const OCCUPIED_SLOT_MS = 5000
 const REFUSED_DELETE_MS = 3000
+const ROOM_TOLD_MS = 1000
+const ROOMLESS_NAMED = 12
 
 const NO_ROOM: ReadonlyMap<unknown, RoomReason> = new Map([
   ['track_limit', 'room:track'],
@@ -22,6 +25,13 @@ const NO_ROOM: ReadonlyMap<unknown, RoomReason> = new Map([
 
 type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids' | 'failed' | 'log' | 'problem'>
 
+function noRoomMessage(names: readonly string[], limit: string): string {
+  const more = names.length - ROOMLESS_NAMED
+  const shown = listed([...names.slice(0, ROOMLESS_NAMED), ...(more > 0 ? [`${more} more`] : [])])
+  const [isnt, stays] = names.length === 1 ? ["isn't", 'It stays'] : ["aren't", 'They stay']
+  return `${limit}, so ${shown} ${isnt} in your Live. ${stays} in the session for everyone. What you delete to make room is deleted for everyone`
+}
+
 export class Refusals {
   private readonly ctx: Context
   private readonly waiting: WaitingSets
@@ -29,6 +39,7 @@ export class Refusals {
   private readonly moveTries = new Map<string, number>()
   private readonly refusedLater: KeyedTimers
   private readonly linkRefused = new Set<string>()
+  private readonly roomUntold = new Map<RoomReason, string[]>()
   private linksLimited = false
 
   constructor(
@@ -84,10 +95,10 @@ export class Refusals {
     }
     const room = NO_ROOM.get(code)
     if (kind === 'create' && room) {
-      const isNews = waiting.waitForRoom(room, docId)
+      if (waiting.waitForRoom(room, docId)) this.tellRoomSoon(room, outcome)
       // What was dragged into it leaves its former place in this Live.
       if (node) dependents.wakeUnder(node)
-      if (!isNews) return
+      return
     }
     if (kind === 'create' && code === 'edition_limited') waiting.add('edition', docId)
     if (!room && waiting.underWaiting(docId)) return
@@ -100,6 +111,22 @@ export class Refusals {
     if (kind === 'delete' && says("Couldn't delete track")) return this.refusedDeleteLater(outcome)
     const told = code === 'missing' && !says('Groove Pool') ? 'no_such_object' : code
     this.tell(docId, told, error ?? 'Live refused the change')
+  }
+
+  /** Whoever joins may lack a dozen tracks: they are named in one notice. */
+  private tellRoomSoon(room: RoomReason, { docId, result: { code, error } }: Outcome): void {
+    const { ctx, refusedLater, roomUntold } = this
+    roomUntold.set(room, [...(roomUntold.get(room) ?? []), docId])
+    if (refusedLater.has(room)) return
+    refusedLater.set(room, ROOM_TOLD_MS, () => {
+      const ids = (roomUntold.get(room) ?? []).filter(
+        (id) => ctx.client.doc.has(id) && !liveOf(ctx, id),
+      )
+      roomUntold.delete(room)
+      const names = ids.map((id) => nodePath(ctx.client.doc, id))
+      if (names.length > 0)
+        this.tell(ids[0]!, code, noRoomMessage(names, error ?? 'This edition of Live is full'))
+    })
   }
 
   /** Mostly the other clip leaves the slot a moment later. */
