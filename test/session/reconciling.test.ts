@@ -269,7 +269,7 @@ test('a track that is deleted while someone records goes when they stop', async 
   assertSameSets(ann, ben)
 })
 
-test('two people who record at one place both keep their take', async (t) => {
+test('two people who record at one place both keep their take, and can undo it', async (t) => {
   const { ann, ben, cat, clock, settle } = await band(t, { people: THREE })
   const track = await ann.do.addTracks({ kind: 'audio' })
   await settle()
@@ -282,8 +282,34 @@ test('two people who record at one place both keep their take', async (t) => {
   await cat.do.finishTake({ clip: clips[1]!, seconds: 10 })
   await settle(30)
   assertSameSets(ann, ben, cat)
-  const takes = ann.live.set.tree.children(track, 'clip').map(({ props }) => props.length)
-  assert.deepEqual(new Set(takes), new Set([8, 20]))
+  const takes = () => ann.live.set.tree.children(track, 'clip').map(({ props }) => props.length)
+  assert.deepEqual(new Set(takes()), new Set([8, 20]))
+  // His lies in a take lane now.
+  for (let press = 0; press < 2; press++) {
+    const { message } = await clock.finish(ben.session.undo.undoStep())
+    assert.match(message, /^Undid/)
+    await settle()
+  }
+  assert.deepEqual(takes(), [20])
+})
+
+test('a clip that others delete while another with its sample is split is no conflict', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  const path = ann.computer.writeFile('vocals.wav', 'vocals')
+  const add = (start: number): Promise<string> =>
+    ann.do.addClips({ track, props: { view: 'arrangement', start, length: 8 }, path })
+  const verse = await add(0)
+  await add(32)
+  await settle()
+  const [, chorus] = ben.live.set.tree.children(tracksOf(ben).at(-1)!, 'clip')
+  void ann.live.do.split({ clip: verse, at: 4 })
+  // The delete arrives while the relay is asked about the new piece's sample.
+  await clock.runAsync(15)
+  void ben.live.do.erase({ id: chorus!.id })
+  await clock.runAsync('10 s')
+  assert.deepEqual(ann.session.sync.conflicts.list(), [])
+  assertSameSets(ann, ben)
 })
 
 test('of two takes recorded into one slot, the second gets a slot of its own once it has ended', async (t) => {

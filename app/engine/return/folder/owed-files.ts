@@ -48,6 +48,8 @@ export class OwedFiles {
   /** By SHA-256, the oldest first. */
   private debts = new Map<string, Debt>()
   private readonly uploads = new Map<string, number>()
+  /** What the relay has got in this run. */
+  private readonly arrived = new Set<string>()
   private written: string | undefined = JSON.stringify(this.stored())
   private writing = Promise.resolve()
   /** The write that follows `writing`. */
@@ -109,6 +111,11 @@ export class OwedFiles {
     return this.uploads.has(sha256)
   }
 
+  /** Not for a file that another clip names as well, and that the relay is only asked about again. */
+  arriving(sha256: string): boolean {
+    return this.uploading(sha256) && !this.arrived.has(sha256)
+  }
+
   failed(sha256: string): void {
     const running = (this.uploads.get(sha256) ?? 0) - 1
     if (running > 0) this.uploads.set(sha256, running)
@@ -117,6 +124,7 @@ export class OwedFiles {
 
   paid(sha256: string): void {
     this.uploads.delete(sha256)
+    this.arrived.add(sha256)
     this.settleOwed([sha256])
   }
 

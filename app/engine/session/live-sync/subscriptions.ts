@@ -111,7 +111,7 @@ function unsharedTakes(
     if (live.props._recording === true || missingFiles([live], doc, () => id).length > 0)
       return true
     const file = fileHash(doc.get(id)?.props.file)
-    return file !== null && owed.uploading(file)
+    return file !== null && owed.arriving(file)
   })
   return [...new Set(clips.flatMap((id) => doc.get(id)?.parent ?? [])), ...clips]
 }

@@ -13,6 +13,7 @@ import {
   pointsWithin,
   setOwn,
   specFor,
+  takeLaneIds,
   targetReferences,
 } from '@vantoro/core'
 import type { Doc, DocChange, DocNode, DocOp, Json, Point, Props } from '@vantoro/core'
@@ -64,7 +65,23 @@ export function isReading(change: DocChange, doc: Doc): boolean {
 }
 
 export const planInverse = (changes: readonly DocChange[], doc: Doc): InversePlan =>
-  new InversePlanner(changes, doc).plan()
+  new InversePlanner(followTakes(changes, doc), doc).plan()
+
+/** A take that lay under a collaborator's has moved into a take lane, and has new ids there. */
+function followTakes(changes: readonly DocChange[], doc: Doc): readonly DocChange[] {
+  const moved = new Map<string, string>()
+  for (const id of new Set(changes.map(idOfChange))) {
+    const inLane = doc.has(id) ? id : takeLaneIds(id).clip
+    if (inLane !== id && doc.has(inLane)) moved.set(id, inLane)
+  }
+  if (moved.size === 0) return changes
+  const nowOf = (id: string): string => moved.get(id) ?? id
+  return changes.map((change): DocChange => {
+    if (!('node' in change)) return { ...change, id: nowOf(change.id) }
+    const { id, parent } = change.node
+    return { ...change, node: { ...change.node, id: nowOf(id), parent: parent && nowOf(parent) } }
+  })
+}
 
 class InversePlanner {
   private readonly changes: readonly DocChange[]
