@@ -6,7 +6,7 @@ import type { Musician } from './musician.ts'
 
 const SOUNDS = ['bells', 'gongs', 'waves']
 /** From one object in Live to another. */
-const REACH_MS = 1500
+const REACH_MS = 2000
 /** Takes ten seconds. */
 const SLOWLY = Array.from({ length: 300 }, (_, step) => step / 300)
 

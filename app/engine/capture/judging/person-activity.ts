@@ -11,8 +11,8 @@ const AWAY_MS = 8000
 const SAID_HOLD_MS = 5000
 /** A change follows the input that made it within one of the Remote Script's ticks. */
 const REPORT_LAG_MS = 250
-/** Nobody gets from one object to another, and changes that too, in less. */
-const REACH_MS = 1000
+/** For so long an edit of one object explains the input: Live reports that for another second. */
+const REACH_MS = 1500
 
 type Deps = Pick<SyncContext, 'bridge' | 'clock' | 'personAgo' | 'handAgo'>
 

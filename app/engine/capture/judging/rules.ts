@@ -141,11 +141,12 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     {
       name: 'a knob that moves by itself',
       on: DEVICE,
-      when: ({ key }, { node, live, isPlugin }) => {
-        if (!isPlugin || !(isPluginKnobKey(key) || LISTED_KNOB.test(key))) return false
-        const attended = live.props._pedit === true || person.holds(node.id)
-        return plugins.motions.noteKnobMove(node.id, key, attended)
-      },
+      when: ({ key }, { node, live, isPlugin }) =>
+        isPlugin &&
+        (isPluginKnobKey(key) || LISTED_KNOB.test(key)) &&
+        plugins.motions.noteKnobMove(node.id, key, live.props._pedit === true) &&
+        // One that is dragged in Live's own panel.
+        !person.holds(node.id),
       effect: ({ key, value }, { node }) => knobStops.watchMotions(node.id, key, value),
       outcome: 'omit',
     },
