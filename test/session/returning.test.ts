@@ -144,6 +144,22 @@ test('an older save, opened after a crash, takes nothing away that came after it
   assertSameSets(ann, ben)
 })
 
+test('a Set from before a merge, opened after a crash and saved again, deletes nothing that was merged', async (t) => {
+  const { ann, ben, away, clock } = await song(t)
+  await ben.do.save({})
+  await away(async () => {
+    await clock.finish(ben.restartLive())
+    await ben.do.addTracks({ name: 'Sketch' })
+  })
+  await away(async () => {
+    await clock.finish(ben.restartLive())
+    await ben.do.save({})
+    await clock.finish(ben.restartLive())
+  })
+  ok(has(ann, 'Sketch'))
+  assertSameSets(ann, ben)
+})
+
 test("offline work that was never saved isn't merged, and can be had", async (t) => {
   const { ann, ben, clock, settle } = await song(t)
   ben.computer.network.cut()

@@ -97,10 +97,7 @@ export async function chooseReturn(
   const isMerged = merged !== null && (await isMergedFile(store, welcome, merged))
   if (!isMerged) {
     if (!kept) return { plan: null, ...looked }
-    const file = await setFileOf(welcome)
-    // The app ended before it could give Live the name of a newer point.
-    const isSavedSince = consumed && file && file.mtimeMs > consumed.at
-    if (!consumed || isSavedSince) return planFor(kept, 'set')
+    if (!consumed) return planFor(kept, 'set')
     if (!(await isMergedFile(store, welcome, consumed)))
       return { plan: null, why: CONSUMED_WHY.otherFile, ...looked }
   }
