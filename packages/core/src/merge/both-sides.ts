@@ -1,6 +1,6 @@
 // Nodes that the person and the session both have: their place, and their keys one by one.
-import { MOVE_KEY, hasPoints } from '../document/index.ts'
-import type { DocNode, DocOp } from '../document/index.ts'
+import { MOVE_KEY, NO_CHAIN, chainPlaceOf, hasPoints } from '../document/index.ts'
+import type { DocNode, DocOp, Props } from '../document/index.ts'
 import { NAME_OWN, fileCompanions, isNestedSoundKey, specFor } from '../schema/index.ts'
 import { withChainsFollowed } from './chains-followed.ts'
 import { mergePoints } from './merge-points.ts'
@@ -114,6 +114,8 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
   if (NAME_KEYS.some((key) => disputed.has(key))) for (const key of NAME_KEYS) disputed.add(key)
   // The sounds inside a rack are those of the plug-ins that its contents have.
   if (disputed.has('preset')) for (const key of changed.filter(isNestedSoundKey)) disputed.add(key)
+  const noChains = disputed.has('preset') ? chainsOfNeither(mine, now) : {}
+  for (const key of changed) if (Object.hasOwn(noChains, key)) disputed.add(key)
   const set = setOpOf(
     mine,
     changed.filter((key) => !disputed.has(key)),
@@ -123,13 +125,16 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
   const keys = changed.filter((key) => disputed.has(key))
   // Taking theirs removes a sound that the session never had.
   const noSounds = Object.fromEntries(keys.filter(isNestedSoundKey).map((key) => [key, null]))
-  const theirs = setOpOf({ ...now, props: { ...noSounds, ...now.props } }, keys)
+  const version = (node: DocNode, lacking: Props): DocOp[] => {
+    const whole = { ...node, props: { ...noChains, ...lacking, ...node.props } }
+    return [setOpOf(whole, [...keys, ...Object.keys(noChains)]) ?? []].flat()
+  }
   merge.drafts.add({
     target: id,
     kind: 'value',
     keys,
-    mine: [setOpOf(mine, keys)!],
-    theirs: theirs ? [theirs] : [],
+    mine: version(mine, {}),
+    theirs: version(now, noSounds),
     other: merge.writerName(id, clashing[0]!),
     where: merge.mine,
   })
@@ -138,6 +143,16 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
 /** One side's start and the other's end, between which nothing lies. */
 const isCrossed = ({ loopStart, loopEnd }: DocNode['props']): boolean =>
   typeof loopStart === 'number' && typeof loopEnd === 'number' && loopStart >= loopEnd
+
+/**
+ * A rack's contents come with the names of all their chains, also of those that both sides have now: the
+ * session's may be gone before a record is decided. Gives what stands for each that a side lacks.
+ */
+function chainsOfNeither(mine: DocNode, now: DocNode): Props {
+  const keys = Object.keys({ ...mine.props, ...now.props })
+  const names = keys.filter((key) => key.endsWith(':name') && chainPlaceOf(key) !== undefined)
+  return Object.fromEntries(names.map((key) => [key, NO_CHAIN]))
+}
 
 /**
  * A preset loads only with its own files, and a loop is cleared only with its signature. So what describes

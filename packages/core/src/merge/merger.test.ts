@@ -151,8 +151,8 @@ test("work on a rack's chain follows it to the place where the other side put it
       theirs: [set('eq01', { preset: preset('2'), 'c:1:name': NO_CHAIN })],
       conflicts: [
         {
-          mine: [set('eq01', { preset: preset('1'), 'c:0:name': 'Hat', 'c:0:mute': false })],
-          theirs: [set('eq01', { preset: preset('2'), 'c:0:name': 'Kick' })],
+          mine: [set('eq01', hat)],
+          theirs: [set('eq01', { preset: preset('2'), 'c:0:name': 'Kick', 'c:1:name': NO_CHAIN })],
         },
       ],
     },
