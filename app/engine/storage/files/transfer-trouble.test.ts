@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { ACCOUNT_FULL_MARK } from '@vantoro/core'
 import { ApiError } from '../../access/index.ts'
 import { PlaceGoneError } from '../place/index.ts'
-import { TOO_LONG } from '../relay/index.ts'
+import { WrongContent } from '../relay/index.ts'
 import { lockedFile, retryable, transferTrouble, troubleDetail } from './index.ts'
 
 const coded = (code: string): Error => Object.assign(new Error(code), { code })
@@ -25,8 +25,7 @@ test('each failure has its message, and is retried only where that can help', ()
     [new ApiError(400, 'odd'), 'network', /connection/, false],
     [new ApiError(0, 'unreachable'), 'network', /connection/, true],
     [new ApiError(503, 'restarting'), 'network', /connection/, true],
-    [new Error('downloaded file does not match its checksum'), 'damaged', /damaged/, true],
-    [new Error(TOO_LONG), 'damaged', /damaged/, true],
+    [new WrongContent('other bytes'), 'damaged', /damaged/, true],
     [new Error('upload stalled'), 'network', /connection/, true],
   ]
   for (const [error, kind, words, again] of cases) {

@@ -2,7 +2,7 @@
 import { capitalize, isAccountFull, errorCode, messageOf } from '@vantoro/core'
 import { ApiError } from '../../access/index.ts'
 import { PlaceGoneError } from '../place/index.ts'
-import { TOO_LONG } from '../relay/index.ts'
+import { WrongContent } from '../relay/index.ts'
 
 export type TroubleKind =
   | 'folder-missing'
@@ -89,8 +89,7 @@ export function transferTrouble(error: unknown): TransferTrouble {
     const refusal = BY_STATUS.get(error.status)
     if (refusal) return refusal
   }
-  const damaged = message === TOO_LONG || message.includes('does not match its checksum')
-  return damaged ? DAMAGED : NETWORK
+  return error instanceof WrongContent ? DAMAGED : NETWORK
 }
 
 /** The same as a sentence of its own, which says whether anyone has to do something. */

@@ -46,7 +46,7 @@ export interface FileDownload extends DownloadOptions {
 }
 
 /** What came isn't the file that was asked for: nothing of it is worth keeping. */
-class WrongContent extends Error {}
+export class WrongContent extends Error {}
 
 /**
  * The downloads of all sessions, by destination. That of a closed session may still run while the

@@ -1,6 +1,6 @@
 // The client of a relay's HTTP interface.
 export type { RelayInfo, RoomCreated, RoomInfo, Capabilities } from './responses.ts'
-export { TOO_LONG } from './file-download.ts'
+export { TOO_LONG, WrongContent } from './file-download.ts'
 export type { DownloadOptions } from './file-download.ts'
 export { partsDoneWaitMs } from './file-upload.ts'
 export { whyUnreachable } from './network-error.ts'
