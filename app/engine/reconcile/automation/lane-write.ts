@@ -69,8 +69,11 @@ export class LaneWrite {
     } catch (error) {
       failure = messageOf(error)
     }
+    const unfinished = Array.from(this.running, ({ id }) => id)
     for (const job of this.running) this.end(job)
     if (this.context.isStopped()) return { ok: false, reason: 'arrangement automation was stopped' }
+    // Nothing else would write them again before the next change.
+    if (failure !== null) for (const id of unfinished) retries.retryLater(id)
 
     const jobs = [...this.jobs.values()]
     if (failure !== null) {

@@ -61,6 +61,23 @@ test("a track made while the start was answered keeps its place among the lanes'
   assert.deepEqual([...owners], ['master', 't001', 'c001'])
 })
 
+test('lanes that Live did not answer for in time are due again', async () => {
+  const { helper, clock, notices, write } = await begin({ [VOLUME]: ramp(1) })
+  clock.run('1 s')
+  const before = notices.length
+  helper.intercept = () => {
+    throw new Error("Live did not answer 'automation' in time")
+  }
+  assert.equal((await write({ [VOLUME]: ramp(3) })).ok, false)
+  clock.run('2 s')
+  assert.equal(notices.length, before)
+  clock.run('2 s')
+  assert.equal(notices.length, before + 1)
+  helper.intercept = () => undefined
+  assert.equal((await write({ [VOLUME]: ramp(3) })).ok, true)
+  assert.deepEqual(helper.pointsOf(VOLUME), ramp(3))
+})
+
 test('a change that does not fit the mirror asks for all lanes again, once', async () => {
   const splice = { k: 'splice', parent: 't001', target: VOLUME, kind: 'float', ver0: 1, ver: 2 }
   const fitting = { ...splice, i0: 1, del: 1, total: 2, points: [[0, 2]] }
