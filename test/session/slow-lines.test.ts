@@ -1,5 +1,6 @@
 // What people with a slow line or a busy Live still get.
 import { equal } from 'node:assert/strict'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { band } from '../world/index.ts'
 
@@ -18,4 +19,25 @@ test('an upload over a slow line goes on while its person draws automation', asy
   }
   await clock.until(() => count('uploaded sample'))
   equal(count('uploading sample'), 1)
+})
+
+test('automation is live for someone whose Live stood still while they joined', async (t) => {
+  const { ann, clock, add } = await band(t, { seed: 1, people: { ann: { live: { demo: true } } } })
+  const ben = await add('ben')
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  const joined = ben.join()
+  await clock.until(() => ben.inSession && ben.session.automation?.lanes.current)
+  void ben.live.do.hang({ ms: 25_000 })
+  await clock.finish(joined)
+  await clock.runAsync('1 min')
+  await ann.do.draw({
+    id: ann.live.set.tree.order('tracks')[0]!,
+    target: 'mixer:pan',
+    points: [[4, 0.5]],
+  })
+  await clock.until(() =>
+    ben.live.set.tree
+      .allLanes()
+      .some(({ target, points }) => target === 'mixer:pan' && points.length > 1),
+  )
 })

@@ -3,7 +3,7 @@
 import { Queue, messageOf, noopLogger, textsOf } from '@vantoro/core'
 import type { Cancel, Logger } from '@vantoro/core'
 import { KeyedTimers } from '../../context/index.ts'
-import { IdMap } from '../../live/index.ts'
+import { BridgeError, IdMap } from '../../live/index.ts'
 import type { AutomationUpdate, Computer, LiveBridge } from '../../live/index.ts'
 import type { AutomationOutcome, AutomationSnapshot, DesiredLanes } from '../../sets/index.ts'
 import type { Grants } from './helper-protocol.ts'
@@ -95,7 +95,7 @@ export class HelperSession {
     const { computer, startTimeoutMs = 10_000 } = this.options
     const tooLate = `Vantoro in Live didn't start real-time arrangement automation within ${Math.round(startTimeoutMs / 1000)} s`
     const cancel = computer.clock.after(startTimeoutMs, () =>
-      this.starting?.fail(new Error(tooLate)),
+      this.starting?.fail(new BridgeError('timeout', tooLate)),
     )
     try {
       await new Promise<void>((resolve, fail) => {

@@ -9,7 +9,7 @@ import { AlsFileIO } from '../../sets/index.ts'
 import type { LanesWait, ReturnLanes } from '../resume/index.ts'
 import { pointLanes } from '../store/index.ts'
 import type { ResumePoint } from '../store/index.ts'
-import { HELD_BACK } from './session-automation.ts'
+import { mayStartLater } from './session-automation.ts'
 import type { AutomationDeps, SessionAutomation } from './session-automation.ts'
 
 const RETRY_STEP_MS = 250
@@ -110,17 +110,21 @@ export class SessionReturnLanes implements ReturnLanes {
     try {
       for (let tries = 1; !givenUp(); tries++) {
         const io = automation.newRealTimeIO((docId) => this.known.has(docId))
-        const outcome = await this.hold(io).catch(messageOf)
+        let failure: unknown
+        const isRead = await this.hold(io).catch((error: unknown) => {
+          failure = error
+          return false
+        })
         const fields = { tries, waitedMs: clock.monotonic() - began }
-        if (outcome === true) {
+        if (isRead) {
           if (tries > 1)
             log.info("return: the real-time automation started: Live's lanes read", fields)
           return true
         }
         automation.stop()
         if (givenUp()) break
-        const error = outcome || undefined
-        if ((error && !HELD_BACK.test(error)) || tries > liveRetries) {
+        const error = failure === undefined ? undefined : messageOf(failure)
+        if ((failure !== undefined && !mayStartLater(failure)) || tries > liveRetries) {
           log.warn(
             "a return can't read Live's lanes in real time: it reads them from the Set's file",
             { error, ...fields },

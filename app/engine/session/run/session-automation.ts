@@ -1,6 +1,6 @@
 // Chooses how arrangement automation reaches Live: in real time through the script's helper when Live
 // offers that, else through the saved Set file.
-import { messageOf } from '@vantoro/core'
+import { errorCode, messageOf } from '@vantoro/core'
 import type { Logger, SyncChange, SyncClient } from '@vantoro/core'
 import { KeyedTimers } from '../../context/index.ts'
 import type { Problem } from '../../context/index.ts'
@@ -20,9 +20,13 @@ const LIVE_RETRY_MS = 8000
 const UNPLACED_RETRY_MS = 3000
 const LANE_OWNERS: ReadonlySet<string> = new Set(['track', 'return', 'clip'])
 
-/** Failures that only mean that Live's helper isn't ready yet. */
-export const HELD_BACK =
+/** How Live's helper says that it isn't ready yet. */
+const HELD_BACK =
   /did not start the automation service|not read in time|did not announce|native module is (?:lost|starting)/
+
+/** Whether real-time automation failed to start only because Live or its helper isn't ready yet. */
+export const mayStartLater = (error: unknown): boolean =>
+  errorCode(error) === 'timeout' || HELD_BACK.test(messageOf(error))
 
 export interface SessionAutomationOptions {
   enabled?: boolean
@@ -203,7 +207,7 @@ export class SessionAutomation {
     } catch (failure) {
       if (this.lanes.current !== io || !sync.isReady) return true
       const error = messageOf(failure)
-      if (!HELD_BACK.test(error) || live.retries >= this.options.liveRetries) {
+      if (!mayStartLater(failure) || live.retries >= this.options.liveRetries) {
         log.warn('real-time arrangement automation did not start; using the saved Set', { error })
         live.failed = true
         return false
