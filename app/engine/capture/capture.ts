@@ -136,10 +136,12 @@ export class Capture {
     else this.intake.onLiveChanges(changes)
   }
 
-  onDocChange({ origin, changes }: SyncChange): void {
+  onDocChange(change: SyncChange): void {
+    const { origin, changes } = change
     const { doc, ctx } = this.scope
     const { chains } = ctx.ids
-    for (const [id, moves] of movedChains(changes, doc)) chains.sessionMoved(id, moves)
+    if (origin !== 'local' || !change.isShown)
+      for (const [id, moves] of movedChains(changes, doc)) chains.sessionMoved(id, moves)
     if (origin !== 'local')
       for (const moved of movedTargets(changes)) {
         const present = textProp(this.scope.liveOf(moved.rack), '_nsig')

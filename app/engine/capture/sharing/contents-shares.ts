@@ -141,8 +141,10 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     if (digest === undefined || !node) return
     this.deps.settling.noteRackSig(live, node.id)
     const { ahead, behind } = presetStanding(this.presets, node, live)
-    if (ahead || behind === 'wholly')
-      this.scope.ctx.ids.chains.found(node.id, live.props, node.props)
+    const { chains } = this.scope.ctx.ids
+    // How the document changed until now says nothing of a Live that was paired with its outcome.
+    if (ahead || behind === 'wholly') chains.found(node.id, live.props, node.props)
+    else chains.forget(node.id)
     const known = this.records.knownOf(node.id)?.digest
     if (known === undefined) this.records.noteKnown(node.id, { digest })
     else if (known !== digest) this.changed(live)

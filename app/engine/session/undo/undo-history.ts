@@ -271,7 +271,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private record(event: SyncChange): void {
     this.late.forget(event.changes)
     this.lacked.forget(event.changes)
-    this.followRacks(event.changes)
+    if (event.origin !== 'local' || !event.isShown) this.followRacks(event.changes)
     if (event.origin !== 'local' || event.kind !== 'edit') return
     this.bringBackLacked(event.changes)
     if (!this.isOn) return

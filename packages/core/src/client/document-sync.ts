@@ -427,7 +427,13 @@ export class DocumentSync {
     }
     this.emitResync(before)
     if (collected.length > 0) {
-      this.options.emit('change', { origin: 'local', changes: collected, kind: 'decision' })
+      const change = {
+        origin: 'local',
+        changes: collected,
+        kind: 'decision',
+        isShown: true,
+      } as const
+      this.options.emit('change', change)
     }
   }
 

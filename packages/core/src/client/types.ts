@@ -68,7 +68,8 @@ export interface SyncError {
 }
 
 export type SyncChange =
-  | { origin: 'local'; changes: DocChange[]; kind: OpKind }
+  /** `isShown`: a preview had these; what now differs from it came as a `resync` just before. */
+  | { origin: 'local'; changes: DocChange[]; kind: OpKind; isShown?: true }
   | { origin: 'remote'; changes: DocChange[]; batch: BatchMessage }
   | { origin: 'resync'; changes: DocChange[] }
 
