@@ -76,22 +76,29 @@ const { values } = parseArgs({
 const from = Number(values.from)
 const seeds = Number(values.seeds)
 const jobs = Number(values.jobs)
+const kinds = values.only.split(',')
+const TELL_MS = 30_000
 
 async function runHere(): Promise<boolean> {
+  if (seeds === 0) return true
+  const last = from + seeds - 1
+  console.log(`Running seeds ${from} to ${last} of: ${kinds.join(', ')}`)
   let failed = 0
-  for (let seed = from; seed < from + seeds; seed++) {
-    for (const name of values.only.split(',')) {
+  let told = Date.now()
+  for (let seed = from; seed <= last; seed++) {
+    for (const name of kinds) {
       try {
         await SIMULATIONS[name]!(seed)
       } catch (error) {
         failed++
         console.error(`${name}, seed ${seed}:`, error)
       }
+      if (Date.now() - told < TELL_MS) continue
+      told = Date.now()
+      console.log(`seed ${seed}, ${name}: ${failed} failed since seed ${from}`)
     }
-    const done = seed - from + 1
-    if (done % 100 === 0 || done === seeds)
-      console.log(`seeds ${from} to ${seed}: ${failed} failed`)
   }
+  console.log(`seeds ${from} to ${last}: ${failed} failed`)
   return failed === 0
 }
 
@@ -118,6 +125,15 @@ async function runInStudio(): Promise<boolean> {
   return ends.every(({ status }) => status === 'fulfilled')
 }
 
+const unknown = kinds.find((name) => !SIMULATIONS[name])
+if (unknown !== undefined) {
+  console.error(`There is no “${unknown}” to run, only: ${Object.keys(SIMULATIONS).join(', ')}`)
+  process.exit(1)
+}
 const passed = await (values.studio ? runInStudio() : jobs > 1 ? runInChildren() : runHere())
-if (Number(values.real) > 0) await runSocketSession(Number(values.real) * 1000, from)
+const realSeconds = Number(values.real)
+if (realSeconds > 0) {
+  console.log(`Running a session over real sockets for ${realSeconds} s, seed ${from}`)
+  await runSocketSession(realSeconds * 1000, from)
+}
 process.exitCode = passed ? 0 : 1

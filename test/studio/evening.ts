@@ -64,8 +64,11 @@ const TROUBLES: Record<string, Trouble> = {
 export async function runStudioEvening({ minutes, seed, hosting }: EveningOptions): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), `vantoro-${hosting}-`))
   const say = (line: string): void => console.log(`studio, ${hosting}, seed ${seed}: ${line}`)
-  const note = (who: string, what: string): void =>
-    appendFileSync(join(folder, 'diary.txt'), `${new Date().toISOString()} ${who} ${what}\n`)
+  let latest = 'the apps start'
+  const note = (who: string, what: string): void => {
+    latest = `${who} ${what}`
+    appendFileSync(join(folder, 'diary.txt'), `${new Date().toISOString()} ${latest}\n`)
+  }
   const [built, vitals] = [join(folder, 'built'), join(folder, 'vitals')]
   say(`${minutes} minutes in ${folder}`)
   mkdirSync(vitals)
@@ -75,6 +78,7 @@ export async function runStudioEvening({ minutes, seed, hosting }: EveningOption
   const random = seededRandom(seed)
   const seats: Seat[] = []
   const attending = setInterval(() => seats.forEach((seat) => seat.attend()), 500)
+  const telling = setInterval(() => say(`latest: ${latest}`), 60_000)
   try {
     await server.start()
     const studio = { folder, built, serverPort: server.port, random, note }
@@ -98,6 +102,7 @@ export async function runStudioEvening({ minutes, seed, hosting }: EveningOption
     throw new Error(`the ${hosting} evening went wrong; see ${folder}`, { cause: error })
   } finally {
     clearInterval(attending)
+    clearInterval(telling)
     await Promise.all(seats.map((seat) => seat.stop()))
     await server.kill()
   }
