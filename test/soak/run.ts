@@ -4,6 +4,7 @@
 //   npm run soak -- --studio both|plain|private [--minutes 20] [--from 1]  built apps in real processes
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
+import { setImmediate } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
 import { checkMerge } from '../../packages/core/src/merge/random-merge.testing.ts'
 import { followRandomSet } from '../planner/random-sets.ts'
@@ -84,20 +85,22 @@ async function runHere(): Promise<boolean> {
   const last = from + seeds - 1
   console.log(`Running seeds ${from} to ${last} of: ${kinds.join(', ')}`)
   let failed = 0
-  let told = Date.now()
+  let current = ''
+  const telling = setInterval(() => console.log(`${current}: ${failed} failed so far`), TELL_MS)
   for (let seed = from; seed <= last; seed++) {
     for (const name of kinds) {
+      current = `${name}, seed ${seed}`
       try {
         await SIMULATIONS[name]!(seed)
       } catch (error) {
         failed++
-        console.error(`${name}, seed ${seed}:`, error)
+        console.error(`${current}:`, error)
       }
-      if (Date.now() - told < TELL_MS) continue
-      told = Date.now()
-      console.log(`seed ${seed}, ${name}: ${failed} failed since seed ${from}`)
+      // Some runs never leave the event loop's turn, in which no timer fires.
+      await setImmediate()
     }
   }
+  clearInterval(telling)
   console.log(`seeds ${from} to ${last}: ${failed} failed`)
   return failed === 0
 }
