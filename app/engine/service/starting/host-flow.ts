@@ -93,12 +93,10 @@ export class HostFlow implements Flow {
     const match = fresh ? undefined : found
     refuse(match?.refused ?? null)
     if (isLivesBackup(set.path)) throw new ServiceError(backupWords(set.name))
-    const previous = fresh ? undefined : (reopen ?? match?.hosted)
+    const previous = reopen ?? match?.hosted
     const place = deps.place.placeFor(previous, request.private)
     this.step(deps.place.stepFor(place))
-    const take = !fresh && Boolean(request.take || (await this.stillNew(previous, set)))
-    // Picking such a room up would make the Set as incomplete as the room is.
-    const cutShort = previous?.partial && !take && !(await canResume(ctx, previous.room, welcome))
+    const start = await this.decideStart(welcome, request.take, previous)
 
     deps.watcher.stopWatcher()
     const relay = (opened.relay = await deps.place.startRelay(place))
@@ -107,12 +105,12 @@ export class HostFlow implements Flow {
       new RelayApi(relay.url, { computer }),
       set,
       {
-        previous: cutShort ? undefined : previous,
+        previous: start === 'new' ? undefined : previous,
         title: newSessionTitle(name, set.name).slice(0, MAX_TITLE),
         createToken: relay.createToken,
         live: refOf(welcome),
         identity: { ...ctx.state.profile, kind: 'live' },
-        reopenOnly: take,
+        reopenOnly: start === 'take',
       },
     )
     const { fresh: _, ...hosted } = session
@@ -122,17 +120,16 @@ export class HostFlow implements Flow {
       hosted.server = place.hosting.address
       hosted.private = { key: place.hosting.key }
     }
-    if (take && !set.path) delete hosted.set
+    if (start === 'take' && !set.path) delete hosted.set
 
-    const atRisk =
-      resumed && !request.take && (take || request.merge || !(await canResume(ctx, room, welcome)))
+    const atRisk = resumed && !request.take && (request.merge || start !== 'resume')
     const backedUp = atRisk && set.path ? await backUpOriginal(ctx, set.path) : undefined
     const unsaved = (error: unknown) =>
       ctx.log.warn("couldn't update the session's record", { error: messageOf(error) })
     await records.hosted
-      .replace(take && set.path ? { ...hosted, fresh: true } : hosted)
+      .replace(start === 'take' && set.path ? { ...hosted, fresh: true } : hosted)
       .catch(unsaved)
-    if (cutShort) await records.hosted.forget(previous.room).catch(unsaved)
+    if (previous && start === 'new') await records.hosted.forget(previous.room).catch(unsaved)
     if (place.mode === 'private')
       opened.passage = place.hook.openPassage(place.hosting, room, relay)
 
@@ -142,7 +139,7 @@ export class HostFlow implements Flow {
       name: hosted.name,
       hosting: { record: hosted, relay, passage: opened.passage },
       titleFromSet: resumed ? undefined : !name?.trim(),
-      take,
+      take: start === 'take',
       backedUp,
     })
     if (note) run.notice({ level: 'info', title: 'Started a new session', body: note })
@@ -152,12 +149,17 @@ export class HostFlow implements Flow {
       await deps.openSet.leaveSetFile(found, set.path).catch(unsaved)
   }
 
+  private async decideStart(welcome: Welcome, justMade?: boolean, previous?: HostedRecord) {
+    if (!previous) return 'new'
+    if (justMade || (await this.stillNew(previous, welcome.set))) return 'take'
+    if (await canResume(this.ctx, previous.room, welcome)) return 'resume'
+    // Picking up a room that was cut short would make the Set as incomplete as the room is.
+    return previous.partial ? 'new' : 'ask'
+  }
+
   /** The open Set was made for this session, whose first start there didn't finish, and holds no other work. */
-  private async stillNew(
-    record: HostedRecord | undefined,
-    { path, room }: LiveSet,
-  ): Promise<boolean> {
-    if (!record?.fresh || !record.set || !path) return false
+  private async stillNew(record: HostedRecord, { path, room }: LiveSet): Promise<boolean> {
+    if (!record.fresh || !record.set || !path) return false
     if (!samePath(record.set, path, this.ctx.computer.platform)) return false
     return room === record.room || this.deps.watcher.openSetEmpty()
   }

@@ -109,14 +109,13 @@ export class JoinFlow implements Flow {
     }
     const madeForIt = Boolean(options.take || (record?.fresh && recorded))
     const justMade = options.take && !options.waited
-    const ownWork = madeForIt && !justMade && !marked && !(await deps.watcher.openSetEmpty())
-    const take = madeForIt && !ownWork
+    const take = justMade || (madeForIt && (marked || (await deps.watcher.openSetEmpty())))
+    const start = take ? 'take' : (await canResume(ctx, room, welcome)) ? 'resume' : 'ask'
 
     this.step('Joining…')
     deps.watcher.stopWatcher()
-    const resumes = !take && (await canResume(ctx, room, welcome))
-    const backedUp =
-      path && !justMade && (!resumes || options.merge) ? await backUpOriginal(ctx, path) : undefined
+    const atRisk = !justMade && (options.merge || start !== 'resume')
+    const backedUp = path && atRisk ? await backUpOriginal(ctx, path) : undefined
 
     const joined = {
       link: formatLink(server, room, key),
@@ -143,8 +142,8 @@ export class JoinFlow implements Flow {
       hostName: host,
       shownHost: host ?? people.find((person) => person.host)?.name,
       take,
-      ownWork,
-      agreed: Boolean(options.dialog && !take && !resumes && path && !marked && !recorded),
+      ownWork: madeForIt && !take,
+      agreed: Boolean(options.dialog && start === 'ask' && path && !marked && !recorded),
       backedUp,
     })
   }
