@@ -3,6 +3,7 @@ import { Live } from './live.ts'
 import type { LiveOptions } from './options.ts'
 
 export { twoAtATime } from './actions/automation.ts'
+export { firstSound, joinState, pluginId, stateDigest } from './devices/contents.ts'
 export { findDevice, listParameters } from './devices/library.ts'
 export { Live } from './live.ts'
 export type { LiveOptions } from './options.ts'

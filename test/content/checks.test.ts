@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import { defaultWatch } from '../../app/engine/content/index.ts'
 import type { ContentAsk } from '../../app/engine/content/index.ts'
 import { innerPlugins } from '../../app/engine/context/index.ts'
+import { firstSound, joinState, pluginId, stateDigest } from '../../stand-ins/live/index.ts'
 import { pitchesIn, scoreOn, synthTrack } from '../peersound/peer-sound.testing.ts'
 import { assertSameSets, band } from '../world/index.ts'
 import {
@@ -155,6 +156,51 @@ test('no state enters Live unchecked because a collaborator hid which plug-in it
     return [device?.props._pstate, innerPlugins(device)[0]?.value].includes(pluginSig as string)
   })
   deepEqual([entered, contentOn(ben).statusOf(docId(ann, two))], [[], 'missing'])
+})
+
+test('the sounds inside a new rack enter Live once they are checked', async (t) => {
+  const { ann, ben, clock } = await checkingDuo(t)
+  const secret = ben.computer.writeFile('letters.txt', 'private')
+  const racks: string[] = []
+  for (const sound of ['strings', `sample="${secret}"`]) {
+    const rack = await ann.do.load({ track: await ann.do.addTracks({}), ...RACK })
+    await ann.do.pickSound({ id: rack, inner: '0.0', sound })
+    racks.push(rack)
+  }
+  const word = (person: typeof ann, rack: string) =>
+    innerPlugins(inLive(person, docId(ann, rack)))[0]?.value
+  const entered = new Set<string | undefined>()
+  for (let second = 0; second < 60; second++) {
+    await clock.runAsync('1 s')
+    if (ann.session.sync.ids.toDoc(racks[1]!)) entered.add(word(ben, racks[1]!))
+  }
+  entered.delete(undefined)
+  deepEqual([...entered], [stateDigest(pluginId('Nova'), firstSound('Nova'))])
+  equal(word(ben, racks[0]!), word(ann, racks[0]!))
+})
+
+test("a rack's sound that its owner can't play reaches those who can, though they change the rack at once", async (t) => {
+  const { ann, ben, settle, clock } = await band(t, {
+    onDisk: true,
+    people: { ann: { ...checking(), live: { plugins: [] } }, ben: checking() },
+  })
+  const sound = joinState(Buffer.from('Nova: harp'), new Uint8Array())
+  const devices = [{ className: 'PluginDevice', name: 'Nova', sound }]
+  const rack = await ann.do.load({
+    track: await ann.do.addTracks({}),
+    ...RACK,
+    chains: [{ name: 'A', devices }],
+  })
+  const bens = () => inLive(ben, ann.session.sync.ids.toDoc(rack) ?? '')
+  await clock.until(() => innerPlugins(bens()).length > 0)
+  await ben.do.addInner({
+    id: bens()!.id,
+    at: '0.0',
+    device: { className: 'MidiArpeggiator', name: 'Arpeggiator' },
+  })
+  await settle(60)
+  equal(innerPlugins(bens())[0]?.value, stateDigest(pluginId('Nova'), sound))
+  assertSameSets(ann, ben)
 })
 
 test('without the render program states load unchecked', async (t) => {

@@ -7,6 +7,7 @@ import type { DocNode, FileRef, SyncChange, Json } from '@vantoro/core'
 import type { LiveNode } from '../live/index.ts'
 import type { FileRefBlock, PackSample } from '../sets/index.ts'
 import type { BlobPlan, GroovePlan, LoopPlan, PresetPlan } from './content-plan.ts'
+import type { InnerPlugin } from './plugin-words.ts'
 
 /** Asked again after every wait; once it says no, `prepare` gives up. */
 export type Wanted = () => boolean
@@ -87,6 +88,12 @@ export interface GrooveManager {
   prepare(live: LiveNode, wanted: Wanted): Promise<{ ref: PackFileRef }>
   plan(node: DocNode): GroovePlan | undefined
   stop(): void
+}
+
+/** A plug-in's state, and the part of it that its word counts. */
+export interface LeftState {
+  bytes: Buffer
+  sound: Buffer
 }
 
 export interface PreparedPreset {
@@ -180,6 +187,14 @@ export interface PresetManager {
    * Live hasn't told what is inside.
    */
   setHeldInside(held: (liveId: string) => ReadonlyMap<string, boolean> | null | undefined): void
+  /** Whether plug-in states of other computers are checked before they enter Live. */
+  setChecksStates(checks: () => boolean): void
+  /** The preset was written elsewhere, and enters Live without the plug-ins' states. */
+  isStateless(preset: FileRef): boolean
+  /** What Live has inside the device. True when the preset must be loaded once more. */
+  noteInside(node: DocNode, inners: readonly InnerPlugin[]): boolean
+  /** What the preset has for the plug-in at an inner path, if that didn't enter Live with it. */
+  stateLeftOut(preset: FileRef, path: string): Promise<LeftState | undefined>
   /** The inner path that the session's preset has for a plug-in object of Live. */
   setInnerPlace(place: (id: string, object: string) => string | null | undefined): void
   onDocChange(change: SyncChange): void

@@ -2,14 +2,21 @@
 // Live's own reports are.
 import type { DocNode, FileRef, Json, Props } from '@vantoro/core'
 import type { LiveNode } from '../live/index.ts'
-import type { AppliedContents, Wanted } from './content-managers.ts'
+import type { AppliedContents, LeftState, Wanted } from './content-managers.ts'
 import type { InnerPluginPlan, PluginPlan } from './content-plan.ts'
+
+/** A state that the rack's preset has and Live lacks, of the plug-in that Live says is there. */
+export interface LeftSound extends LeftState {
+  uid: string
+}
 
 export interface PreparedSound {
   state: FileRef
   uid: string
   /** The state's word. */
   value: string
+  /** It was taken from the rack's preset: Live doesn't have it yet. */
+  left?: boolean
 }
 
 export interface UploadHooks {
@@ -106,7 +113,7 @@ export interface PluginStateManager extends AppliedContents {
     live: LiveNode,
     wanted: Wanted,
     hooks?: UploadHooks,
-    inner?: { path: string; name: string },
+    inner?: { path: string; name: string; left?: LeftSound | undefined },
   ): Promise<PreparedSound>
   judge(slot: string, attended: boolean, word: string): SoundVerdict
   paused(slot: string): boolean

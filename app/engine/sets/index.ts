@@ -88,6 +88,10 @@ export {
   toTemplate,
   unescapeXmlValue,
   unholdDevices,
+  withoutPluginStates,
+  withStatesOf,
+  pluginStateAt,
+  pluginsOf,
   withoutNetworkPaths,
 } from './presets/index.ts'
 export type {

@@ -1,5 +1,5 @@
 // Plug-ins in files: what they are, their state, and the knobs that they show to Live.
-import { isContainer, joinState, pluginId, splitState } from '../devices/contents.ts'
+import { firstSound, isContainer, joinState, pluginId, splitState } from '../devices/contents.ts'
 import type { Parameter } from '../devices/parameter.ts'
 import { protectionNumber } from './document.ts'
 import { fillParameter } from './parameters.ts'
@@ -82,11 +82,12 @@ export function describePlugin(
   device.make('ParameterList')
 }
 
+/** A plug-in that is given no state has the sound that it begins with. */
 export function stateOf(device: XmlElement): Uint8Array {
   const preset = pluginPreset(device) ?? new XmlElement('')
-  return preset.tag === 'Vst3Preset'
-    ? joinState(preset.bytesAt('ProcessorState'), preset.bytesAt('ControllerState'))
-    : preset.bytesAt('Buffer')
+  const sound = preset.bytesAt(preset.tag === 'Vst3Preset' ? 'ProcessorState' : 'Buffer')
+  if (sound.length === 0) return firstSound(pluginName(device))
+  return preset.tag === 'Vst3Preset' ? joinState(sound, preset.bytesAt('ControllerState')) : sound
 }
 
 export function putState(device: XmlElement, state: Uint8Array): void {

@@ -8,6 +8,7 @@ import {
   innerPluginPlace,
   innerPlugins,
   innerSlot,
+  pluginIdOfValue,
   presetStanding,
   soundNotSharedMessage,
   textProp,
@@ -15,6 +16,7 @@ import {
 import type {
   FailedShare,
   InnerPlugin,
+  LeftSound,
   PluginStateManager,
   PreparedSound,
   SoundPlace,
@@ -34,6 +36,7 @@ import type { SoundVerdicts } from './sound-verdict.ts'
 const UNSAID_WAIT_MS = 4000
 const UNSAID_TURN_MS = 4000
 const LONGEST_NAME = 128
+const PICKED = 'picked'
 
 /** An inner plug-in that has a sound, under the rack's layout of the moment. */
 interface InnerSound {
@@ -80,6 +83,8 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
   private readonly verdicts: SoundVerdicts
   private readonly layouts: Pick<RackLayouts, 'placeInSession'>
   private readonly sharingContents: (liveId: string) => boolean
+  /** By Live's object, the word of a plug-in that came without the session's sound; or that one was picked. */
+  private readonly bareWords = new Map<string, string>()
 
   constructor(
     scope: CaptureScope,
@@ -114,6 +119,7 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     }
     const fromSession = plugins.inner.innerAsFound(node.id) || scope.fromSession(node.id)
     if (!file && said === undefined && this.isSessionsRack(target)) {
+      this.noteBare(node, sound)
       const turn = UNSAID_WAIT_MS + unsaidTurn(scope.ctx.client.clientId ?? '')
       if (!flow.busy(target)) this.settleUnsaid(target, fromSession ? turn : plugins.settleMs)
       return
@@ -188,12 +194,38 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
   }
 
   prepare(
-    { live }: Target,
-    { inner: { path, name } }: InnerSound,
+    { live, node }: Target,
+    sound: InnerSound,
     wanted: Wanted,
     upload: UploadHooks,
   ): Promise<PreparedSound> {
-    return this.plugins.prepare(live, wanted, upload, { path, name })
+    const { path, name } = sound.inner
+    const save = (left?: LeftSound) =>
+      this.plugins.prepare(live, wanted, upload, { path, name, left })
+    const isBare = this.bareWords.get(sound.inner.object) === sound.word
+    return isBare ? this.leftOut(node, sound).then(save) : save()
+  }
+
+  /** The rack's preset came into Live without the plug-ins' states. What is picked since counts for itself. */
+  private noteBare({ id, props: { preset } }: DocNode, { inner, word }: InnerSound): void {
+    const { object, editor } = inner
+    const before = this.bareWords.get(object)
+    if (before === PICKED || !isFileRef(preset)) return
+    if (!this.scope.managers.presets.isStateless(preset)) return
+    const isPicked = editor && before !== undefined && before !== word
+    this.bareWords.set(object, isPicked ? PICKED : word)
+    // Nobody's edit, also if the person leaves before the session's sound is loaded.
+    if (!isPicked) this.plugins.noteKnown(innerSlot(id, inner.path), word)
+  }
+
+  /** The sound that the session has only in the rack's preset. */
+  private async leftOut(
+    { props: { preset } }: DocNode,
+    { inner, word }: InnerSound,
+  ): Promise<LeftSound | undefined> {
+    const { presets } = this.scope.managers
+    const left = isFileRef(preset) && (await presets.stateLeftOut(preset, inner.path))
+    return left ? { ...left, uid: pluginIdOfValue(word) } : undefined
   }
 
   /** The rack may have been rearranged during the export. */
@@ -205,7 +237,7 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     )
   }
 
-  shared(target: Target, sound: InnerSound, { state, value }: PreparedSound): void {
+  shared(target: Target, sound: InnerSound, { state, value, left }: PreparedSound): void {
     const { scope, plugins } = this
     const { node, path } = target
     const slot = innerSlot(node.id, sound.inner.path)
@@ -214,8 +246,10 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
       scope.set(node.id, { ...keys, ...labels(this.soundAt(target) ?? sound) })
       const fields = { node: node.id, path, bytes: state.size }
       scope.ctx.log.info('shared the sound of a plug-in inside a rack', fields)
-      plugins.noteAuthored(slot, state.sha256)
+      if (!left) plugins.noteAuthored(slot, state.sha256)
     }
+    this.bareWords.delete(sound.inner.object)
+    if (left) return scope.giveBack(node.id)
     plugins.noteApplied(slot, state.sha256, value)
     plugins.noteShared(slot)
     this.recheck(target, value)

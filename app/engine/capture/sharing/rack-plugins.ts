@@ -73,6 +73,7 @@ export class RackPlugins {
     this.noteLayout(live, node.id, inners)
     if (!rackSig(live)) return
     for (const { path, missing } of inners) if (missing) this.missing.tell(live.id, path)
+    scope.managers.presets.noteInside(node, inners)
     scope.giveBack(node.id)
     if (scope.viewer) return
     for (const inner of inners) this.sounds.changed(live, inner)
@@ -146,7 +147,9 @@ export class RackPlugins {
     const node = this.scope.doc.get(docId)
     const sigs = node ? soundKeys(node).flatMap((key) => parseNestedSoundKey(key)?.sig ?? []) : []
     const sig = sigs.sort().at(-1)
-    return sig && this.layouts.placeIn(docId, sig, object)
+    return sig
+      ? this.layouts.placeIn(docId, sig, object)
+      : this.layouts.placeInSession(docId, object)?.path
   }
 
   forget(liveId: string, docId: string): void {

@@ -24,11 +24,14 @@ export function allows(scope: ContentScope, id: string, sha: string): boolean {
   }
 }
 
+export const checksStates = ({ loop, tool }: Pick<ContentScope, 'loop' | 'tool'>): boolean =>
+  loop.started && tool() !== undefined
+
 /** A state that enters Live was checked with the very plug-in that Live gives it to. */
 export function entersLive(scope: ContentScope, id: string, sha: string): boolean {
-  const { entries, loop, tool } = scope
+  const { entries } = scope
   if (!allows(scope, id, sha)) return false
-  if (!loop.started || tool() === undefined) return true
+  if (!checksStates(scope)) return true
   const unit = entries.get(id)?.unit
   return unit !== undefined && entries.here(unit)?.pluginId === unit.pluginId
 }

@@ -17,7 +17,7 @@ import type { ContentDiagnosis, ContentExplanation } from './diagnosis.ts'
 import { Entries } from './entries.ts'
 import type { ContentEntry } from './entries.ts'
 import { Evaluation } from './evaluation.ts'
-import { allows, entersLive, provisional, rendersHere } from './gate.ts'
+import { allows, checksStates, entersLive, provisional, rendersHere } from './gate.ts'
 import { letGoOfAll } from './holds.ts'
 import { DEFAULTS } from './options.ts'
 import type {
@@ -155,6 +155,11 @@ export class PluginContent {
   }
 
   // ---- the gate ----
+
+  /** States are checked on this computer before they enter Live. */
+  get checks(): boolean {
+    return checksStates(this.scope)
+  }
 
   allows(id: string, sha: string): boolean {
     return allows(this.scope, id, sha)

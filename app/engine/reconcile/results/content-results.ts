@@ -7,6 +7,7 @@ import {
   blobKeptMessage,
   contentsNotSetMessage,
   emptyMessage,
+  innerPlugins,
   loopEdits,
   textProp,
 } from '../../context/index.ts'
@@ -136,6 +137,8 @@ export class ContentResults {
       presets.records.noteLoadSettling(docId, clock.monotonic() + LOAD_SETTLE_MS)
       if (!isWhole) presets.records.noteShort(docId, loads)
     }
+    const inners = innerPlugins(ctx.shadow.get(cmd.id))
+    if (loaded && presets.noteInside(device, inners)) this.parts.dirty.mark(docId)
     if (reloaded) {
       this.dataReplaced(docId, cmd.id)
       journal.noteReloaded(docId)

@@ -335,6 +335,7 @@ export class Workers {
       { ...(tool && { tool }), enabled: options.content !== undefined, ...options.content },
     )
     presets.setHeldInside((liveId) => content.heldInside(ctx.ids.toDoc(liveId) ?? ''))
+    presets.setChecksStates(() => plugins.available && content.checks)
     if (content.enabled) for (const worker of [render, this.devices]) worker.setContent(content)
 
     const moreLines = (deviceId: string, sha: string): readonly string[] =>

@@ -39,6 +39,7 @@ export {
 } from './file-refs.ts'
 export * from './known-ids.ts'
 export { maxPatchOf, presetBeyond, presetOwnDevice } from './preset-devices.ts'
+export * from './plugin-states.ts'
 export * from './rack-file.ts'
 export * from './templates.ts'
 export type * from './types.ts'

@@ -1,8 +1,9 @@
 // Has Live write a plug-in's state, and hands a copy of it to the file transfer.
+import { crc32 } from 'node:zlib'
 import { Pauses, messageOf } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import { deviceName, stateValue } from '../../../context/index.ts'
-import type { PreparedSound, UploadHooks, Wanted } from '../../../context/index.ts'
+import type { LeftSound, PreparedSound, UploadHooks, Wanted } from '../../../context/index.ts'
 import { PluginStateError } from '../../../live/index.ts'
 import type { LiveNode, PluginStateFile } from '../../../live/index.ts'
 import { consuming } from '../disk.ts'
@@ -23,6 +24,8 @@ export const MAX_STATE_BYTES = 16 * MIB
 
 /** Its code is "unavailable", "failed", "cancelled", "too_big", "unreadable" or the Remote Script's. */
 export class PluginStateShareError extends ShareError {}
+
+const soundFile = (name: string): string => `${shortFileName(name)} sound.bin`
 
 const cancelled = (): Error => new PluginStateShareError('cancelled', DEVICE_GONE)
 
@@ -50,12 +53,15 @@ export class StateExport {
     live: LiveNode,
     wanted: Wanted,
     hooks: UploadHooks = {},
-    inner?: { path: string; name: string },
+    inner?: { path: string; name: string; left?: LeftSound | undefined },
   ): Promise<PreparedSound> {
     if (!this.files) throw new PluginStateShareError('unavailable', NOT_SHARED)
     const name = inner ? inner.name || 'plug-in' : deviceName(live, 'plug-in')
-    const saved = await this.exported(live.id, inner?.path, wanted)
-    const copy = await consuming(saved.path, this.ctx, () => this.copyOf(saved, name, wanted))
+    const left = inner?.left
+    const saved = left ? undefined : await this.exported(live.id, inner?.path, wanted)
+    const copy = saved
+      ? await consuming(saved.path, this.ctx, () => this.copyOf(saved, name, wanted))
+      : await this.out.write(soundFile(name), left!.bytes)
     const about = { kind: 'sound', liveId: live.id, ...(inner && { slot: inner.path }) } as const
     const { announced, done } = this.out.announce(this.files, copy, wanted, about)
     const state = await announced.catch((error) => {
@@ -67,7 +73,11 @@ export class StateExport {
       )
     })
     this.follow(done, name, hooks)
-    const { uid, crc, size, pstate } = saved
+    if (left) {
+      const { uid, sound } = left
+      return { state, uid, value: stateValue(uid, crc32(sound), sound.length), left: true }
+    }
+    const { uid, crc, size, pstate } = saved!
     return { state, uid, value: pstate ?? stateValue(uid, crc, size) }
   }
 
@@ -100,7 +110,7 @@ export class StateExport {
       throw new PluginStateShareError('too_big', message)
     }
     if (!wanted()) throw cancelled()
-    return this.out.write(`${shortFileName(name)} sound.bin`, { from: path }).catch((error) => {
+    return this.out.write(soundFile(name), { from: path }).catch((error) => {
       const message = `the state Live saved can't be read (${messageOf(error)})`
       throw new PluginStateShareError('unreadable', message, error)
     })

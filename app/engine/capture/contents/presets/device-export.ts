@@ -117,7 +117,8 @@ export class DeviceExport {
     throw new PresetError('unwritable', message)
   }
 
-  private async templateOf(preset: FileRef): Promise<string | null> {
+  /** Null when it can't be had. */
+  async templateOf(preset: FileRef): Promise<string | null> {
     const { samples, files } = this.parts
     try {
       const path = samples.cachedPath(preset) ?? (await files.fetch(preset, null))

@@ -18,6 +18,7 @@ import {
   presetBytes,
   presetXml,
   stripMaxDevices,
+  withoutPluginStates,
 } from '../../../sets/index.ts'
 import type { BeyondEdition } from '../../../sets/index.ts'
 import { devicesOffOf, maxDeviceRuns } from '../../../setup/index.ts'
@@ -33,6 +34,11 @@ export interface PresetRecipe {
   /** Paths by SHA-256: of copies, and of files in this Live's packs. */
   local: ReadonlyMap<string, string>
   packFiles: ReadonlyMap<string, string>
+  /**
+   * The inner paths of the plug-ins that keep their states. The others' follow by themselves once they are
+   * checked. Undefined: all keep them.
+   */
+  withStates: ReadonlySet<string> | undefined
 }
 
 export interface MadePreset {
@@ -72,14 +78,19 @@ export class MadePresets {
     return made
   }
 
-  private loadableText({ template, name, local, packFiles }: PresetRecipe): {
+  private loadableText({ template, name, local, packFiles, withStates }: PresetRecipe): {
     xml: string
     cut: string[]
   } {
     const { welcome } = this.ctx.bridge
     // An own sample may be the very file that a pack provides, and isn't fetched then.
     const paths = new Map([...packFiles, ...local])
-    const filled = fillTemplate(presetXml(readFileSync(template)), paths, packFiles)
+    const text = presetXml(readFileSync(template))
+    const filled = fillTemplate(
+      withStates ? withoutPluginStates(text, withStates) : text,
+      paths,
+      packFiles,
+    )
     if (liveMaxDevicesReady(welcome)) return { xml: filled, cut: [] }
     const { xml, removed, whole } = stripMaxDevices(filled)
     if (whole) throw new Error("it is a Max for Live device, which this Live can't load")
@@ -92,7 +103,7 @@ export class MadePresets {
   }
 
   /** Of all that the file and its list of devices depend on. */
-  private keyOf({ preset, name, local, packFiles }: PresetRecipe): string {
+  private keyOf({ preset, name, local, packFiles, withStates }: PresetRecipe): string {
     const { welcome } = this.ctx.bridge
     const edition = liveEdition(welcome)
     const lines = (paths: ReadonlyMap<string, string>, prefix: string): string[] =>
@@ -104,6 +115,7 @@ export class MadePresets {
       name,
       ...lines(packFiles, 'pack:'),
       ...(liveMaxRacksReady(welcome) ? ['max'] : []),
+      ...(withStates ? [`states:${[...withStates].sort().join()}`] : []),
       ...(off.length > 0 ? [`off:${off.join(',')}`] : []),
       `${edition?.product ?? ''}:${edition?.has.maxForLive ?? ''}`,
     ]

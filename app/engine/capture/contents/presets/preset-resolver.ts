@@ -1,12 +1,13 @@
 // Answers the planner for a device that has a preset: which files must be fetched first, or which file
 // this Live is to load.
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isFileRef, messageOf } from '@vantoro/core'
 import type { DocNode, FileRef } from '@vantoro/core'
 import { maxUnloadableMessage, textProp } from '../../../context/index.ts'
-import type { PackFileRef, PresetPlan } from '../../../context/index.ts'
+import type { InnerPlugin, PackFileRef, PresetPlan } from '../../../context/index.ts'
 import { isMaxClass, liveMaxDevicesReady, liveMaxRacksReady } from '../../../live/index.ts'
-import { isPatchName } from '../../../sets/index.ts'
+import { isPatchName, pluginsOf, presetXml } from '../../../sets/index.ts'
 import type { PackSample } from '../../../sets/index.ts'
 import { deviceName } from '../../../setup/index.ts'
 import { lockedFile } from '../../../storage/index.ts'
@@ -37,10 +38,15 @@ export interface ResolverParts {
   /** The storage folder. */
   dir: string
   report: ((report: PackReport) => void) | undefined
+  /** The plug-ins' states in the preset may not enter Live with it. */
+  isStateless: (preset: FileRef) => boolean
 }
 
 const shownName = (node: DocNode, otherwise: string): string =>
   textProp(node, 'name') || deviceName(textProp(node, 'className') ?? '') || otherwise
+
+const pathsIn = (template: string): string =>
+  [...pluginsOf(presetXml(readFileSync(template))).keys()].sort().join()
 
 export class PresetResolver {
   private readonly parts: ResolverParts
@@ -49,6 +55,10 @@ export class PresetResolver {
   private readonly told = new Set<string>()
   /** By the preset's SHA-256. */
   private readonly heldSince = new Map<string, number>()
+  /** By the preset's SHA-256, the inner paths of plug-ins that this Live lacks. */
+  private readonly keptStates = new Map<string, ReadonlySet<string>>()
+  /** By the preset's SHA-256, where its file has plug-ins. */
+  private readonly pluginPaths = new Map<string, string>()
 
   constructor(parts: ResolverParts) {
     this.parts = parts
@@ -86,6 +96,26 @@ export class PresetResolver {
     return !!template && !this.formats.check(preset.sha256, template, ctx.bridge.welcome).ok
   }
 
+  /**
+   * Live runs nothing of a plug-in that it lacks, and keeps the state that its Set has for it: the preset
+   * is loaded once more, with those. Only if Live and the file agree on which plug-ins there are.
+   */
+  noteInside({ id, props: { preset } }: DocNode, inners: readonly InnerPlugin[]): boolean {
+    const { samples, records, isStateless } = this.parts
+    const missing = inners.filter((inner) => inner.missing).map(({ path }) => path)
+    if (missing.length === 0 || !isFileRef(preset) || !isStateless(preset)) return false
+    const isLoaded = records.loadedOf(id) === preset.sha256
+    const template = samples.cachedPath(preset)
+    if (!isLoaded || !template || this.keptStates.has(preset.sha256)) return false
+    const inFile = this.pluginPaths.get(preset.sha256) ?? pathsIn(template)
+    this.pluginPaths.set(preset.sha256, inFile)
+    const inLive = inners.map(({ path }) => path)
+    if (inFile !== inLive.sort().join()) return false
+    this.keptStates.set(preset.sha256, new Set(missing))
+    records.noteGaveWay(id)
+    return true
+  }
+
   private isHeld({ sha256 }: FileRef, error: unknown): boolean {
     const { clock, computer } = this.parts.ctx
     if (!lockedFile(error, computer.platform)) return false
@@ -114,6 +144,9 @@ export class PresetResolver {
       name,
       local,
       packFiles,
+      withStates: this.parts.isStateless(preset)
+        ? (this.keptStates.get(preset.sha256) ?? new Set())
+        : undefined,
     })
     records.notePartial(node.id, preset.sha256, cut)
     this.tellPacks(node, preset, listed, lacking)

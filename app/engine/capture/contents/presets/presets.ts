@@ -3,13 +3,26 @@
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
-import { isFileRef, messageOf, pause } from '@vantoro/core'
+import { isFileRef, messageOf, parseNestedSoundKey, pause } from '@vantoro/core'
 import type { DocNode, FileRef, SyncChange } from '@vantoro/core'
-import { deviceName, isViewer } from '../../../context/index.ts'
-import type { PreparedPreset, PresetManager, PresetPlan, Wanted } from '../../../context/index.ts'
+import { deviceName, innerPlugins, isViewer } from '../../../context/index.ts'
+import type {
+  InnerPlugin,
+  LeftState,
+  PreparedPreset,
+  PresetManager,
+  PresetPlan,
+  Wanted,
+} from '../../../context/index.ts'
 import { hasFeature, liveDevicesReady, needsPreset } from '../../../live/index.ts'
 import type { LiveNode } from '../../../live/index.ts'
-import { fileChains, fileStem, unholdDevices } from '../../../sets/index.ts'
+import {
+  fileChains,
+  fileStem,
+  pluginStateAt,
+  unholdDevices,
+  withStatesOf,
+} from '../../../sets/index.ts'
 import type { FileRefBlock, PackSample } from '../../../sets/index.ts'
 import { removeLeftovers } from '../disk.ts'
 import { NOT_SHARED, reportUploadFailure } from '../manager-parts.ts'
@@ -54,6 +67,9 @@ export class Presets implements PresetManager {
   private readonly resolver: PresetResolver
   private heldInside: HeldInside | undefined
   private innerPlace: InnerPlace | undefined
+  private checksStates: (() => boolean) | undefined
+  /** Those that this run had Live save. */
+  private readonly own = new Set<string>()
 
   constructor(
     ctx: ManagerContext,
@@ -76,7 +92,16 @@ export class Presets implements PresetManager {
     this.finder = finder
     this.index = index
     this.out = new ShareCopies(ctx, join(dir, 'presets', 'out'))
-    this.resolver = new PresetResolver({ ctx, samples, records, finder, index, dir, report })
+    this.resolver = new PresetResolver({
+      ctx,
+      samples,
+      records,
+      finder,
+      index,
+      dir,
+      report,
+      isStateless: (preset) => this.isStateless(preset),
+    })
     this.sharing = files && {
       files,
       exports: new DeviceExport({ ctx, files, samples, records, retryMs, innerPlace }),
@@ -110,7 +135,9 @@ export class Presets implements PresetManager {
     assertWanted(wanted)
     // A hold may have begun or ended while Live saved.
     const held = new Map([...(heldBefore ?? []), ...(await this.heldNow(live.id, wanted))])
-    const xml = unholdDevices(saved.xml, held)
+    const unheld = unholdDevices(saved.xml, held)
+    const xml = await this.withLeftStates(unheld, live)
+    assertWanted(wanted)
 
     const node = ctx.client.doc.get(ctx.ids.toDoc(live.id))
     if (isFileRef(node?.props.preset)) index.packSamplesOf(node.props.preset)
@@ -130,6 +157,7 @@ export class Presets implements PresetManager {
       throw new PresetError('failed', `the preset could not be shared (${messageOf(error)})`, error)
     })
     void this.reportUploads(name, uploads, done)
+    if (xml === unheld) this.own.add(preset.sha256)
     return { ...made, preset, key: index.learn(preset.sha256, made.template) }
   }
 
@@ -188,6 +216,50 @@ export class Presets implements PresetManager {
 
   setHeldInside(held: HeldInside): void {
     this.heldInside = held
+  }
+
+  setChecksStates(checks: () => boolean): void {
+    this.checksStates = checks
+  }
+
+  isStateless({ sha256 }: FileRef): boolean {
+    return !this.own.has(sha256) && this.checksStates?.() === true
+  }
+
+  noteInside(node: DocNode, inners: readonly InnerPlugin[]): boolean {
+    return this.resolver.noteInside(node, inners)
+  }
+
+  async stateLeftOut(preset: FileRef, path: string): Promise<LeftState | undefined> {
+    return this.isStateless(preset) ? pluginStateAt(await this.sessionXml(preset), path) : undefined
+  }
+
+  private async sessionXml(preset: FileRef): Promise<string> {
+    const xml = await this.sharing?.exports.templateOf(preset)
+    if (xml == null) throw new PresetError('failed', "the session's file of the rack can't be read")
+    return xml
+  }
+
+  /**
+   * A state that didn't enter Live, and isn't in the session by itself, is only in the session's preset:
+   * it goes on into the next one.
+   */
+  private async withLeftStates(xml: string, live: LiveNode): Promise<string> {
+    const node = this.ctx.client.doc.get(this.ctx.ids.toDoc(live.id))
+    const preset = node?.props.preset
+    if (!node || !isFileRef(preset) || !this.isStateless(preset)) return xml
+    const shared = new Set(
+      Object.entries(node.props).flatMap(([key, value]) => {
+        const { path, what } = parseNestedSoundKey(key) ?? {}
+        return what === 's' && isFileRef(value) ? path : []
+      }),
+    )
+    const places = new Map<string, string>()
+    for (const { path, object } of innerPlugins(live)) {
+      const place = this.innerPlace?.(node.id, object) ?? path
+      if (!shared.has(place)) places.set(path, place)
+    }
+    return places.size > 0 ? withStatesOf(xml, await this.sessionXml(preset), places) : xml
   }
 
   setInnerPlace(place: InnerPlace): void {
