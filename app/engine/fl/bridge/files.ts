@@ -1,10 +1,11 @@
 // A channel's sample and plug-in state: FL holds paths, the session holds references, and the
 // bytes travel through the relay's file store.
-import { mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { readFile, stat } from 'node:fs/promises'
+import { join } from 'node:path'
 import { errorCode, messageOf } from '@vantoro/core'
 import type { Json, JsonObject } from '@vantoro/core'
 import { sha256Hex } from '../../live/index.ts'
+import { store } from '../relay/file-store.ts'
 import { SHA } from '../relay/messages.ts'
 import { isRecord, listOf, same, textOf } from '../values.ts'
 import type { Value } from '../values.ts'
@@ -165,11 +166,8 @@ export class ChannelFiles {
 
   private async fetch(sha: string, path: string): Promise<void> {
     if (await stat(path).catch(() => false)) return
-    const bytes = await this.ctx.relay.getFile(sha)
-    if (sha256Hex(bytes) !== sha) throw new Error("the room's file is not the one its hash says")
-    await mkdir(dirname(path), { recursive: true })
-    await writeFile(`${path}.part`, bytes)
-    await rename(`${path}.part`, path)
+    if (!(await store(path, await this.ctx.relay.getFile(sha), sha)))
+      throw new Error("the room's file is not the one its hash says")
   }
 
   private async upload(value: Json): Promise<SampleRef | null> {

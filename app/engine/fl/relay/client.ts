@@ -120,10 +120,11 @@ export class RelayClient extends Emitter<Events> {
     if (!response.ok) throw new Error(`the relay did not take the file ${sha}: ${response.status}`)
   }
 
-  async getFile(sha: string): Promise<Buffer> {
+  async getFile(sha: string): Promise<AsyncIterable<Uint8Array>> {
     const response = await this.fetchFile(sha, {})
-    if (!response.ok) throw new Error(`the relay has no file ${sha}: ${response.status}`)
-    return Buffer.from(await response.arrayBuffer())
+    if (!response.ok || !response.body)
+      throw new Error(`the relay has no file ${sha}: ${response.status}`)
+    return response.body
   }
 
   drop(): void {

@@ -30,10 +30,15 @@ export async function serveFile(
   else response.writeHead(400).end('the file is not the one its name says')
 }
 
-async function store(path: string, body: IncomingMessage): Promise<boolean> {
+/** False when it isn't the file that `sha` names. */
+export async function store(
+  path: string,
+  body: AsyncIterable<Uint8Array>,
+  sha = basename(path),
+): Promise<boolean> {
   const part = `${path}.${randomUUID()}.part`
   const hash = createHash('sha256')
-  async function* measured(chunks: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
+  async function* measured(chunks: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
     let size = 0
     for await (const chunk of chunks) {
       size += chunk.length
@@ -45,7 +50,7 @@ async function store(path: string, body: IncomingMessage): Promise<boolean> {
   await mkdir(dirname(path), { recursive: true })
   try {
     await pipeline(body, measured, createWriteStream(part))
-    if (hash.digest('hex') !== basename(path)) return false
+    if (hash.digest('hex') !== sha) return false
     await rename(part, path)
     return true
   } finally {
