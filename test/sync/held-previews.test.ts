@@ -92,8 +92,8 @@ test('a preview released into its own decision is one change of what the person 
   ann.on('change', (change) => changes.push(change))
   ann.unholdInto('conflict1', () => ann.submit(mine, { decision: true }))
   deepEqual(
-    changes.map((change) => [change.origin, change.changes.length]),
-    [['local', 1]],
+    changes.map((change) => [change.changes.length, change.origin === 'local' && change.isShown]),
+    [[1, true]],
   )
   clock.run('1 s')
   equal(relay.doc.get('t001')?.props['name'], 'Mine')
