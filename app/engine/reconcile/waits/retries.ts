@@ -37,6 +37,14 @@ export class Retries {
     stale: new Map(),
     frozen: new Map(),
   }
+  /** The nodes whose next try is timed, with the work that they were last planned from. */
+  private readonly due: Record<RetryCode, Map<string, Work>> = {
+    recording: new Map(),
+    untold: new Map(),
+    busy: new Map(),
+    stale: new Map(),
+    frozen: new Map(),
+  }
   private readonly thawWaits = new Map<string, Work>()
   private cancelThawTimer: Cancel | undefined
 
@@ -62,12 +70,22 @@ export class Retries {
       this.ctx.log.info("a track's drag came too late for this Live's Set: planned again", fields)
     }
     if (planned.cmd.c === 'delete') this.noteRemoval(docId, work)
-    const nodes = nodesServed(this.ctx.ids, planned)
-    this.clock.after((isSlow && slowMs) || ms, () => {
-      if (code === 'stale') this.dirty.markEach(tracksOf(this.ctx.client.doc))
-      else for (const id of nodes) this.markAgain(id, work)
-      this.dirty.soon(0)
-    })
+    const due = this.due[code]
+    const served = [...nodesServed(this.ctx.ids, planned)]
+    // A change of the node plans it again meanwhile: that must not start another row of tries.
+    const nodes = served.filter((id) => !due.has(id))
+    for (const id of served) due.set(id, work)
+    if (nodes.length > 0) {
+      this.clock.after((isSlow && slowMs) || ms, () => {
+        if (code === 'stale') this.dirty.markEach(tracksOf(this.ctx.client.doc))
+        for (const id of nodes) {
+          const last = due.get(id)!
+          due.delete(id)
+          if (code !== 'stale') this.markAgain(id, last)
+        }
+        this.dirty.soon(0)
+      })
+    }
     return tries !== most + 1
   }
 

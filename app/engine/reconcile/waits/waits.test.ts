@@ -244,6 +244,17 @@ test('a Live that stays busy is reported once, and asked more rarely until it ta
   assert.deepEqual(r.codes(), ['busy'])
 })
 
+test('changes of a node that Live is too busy for add no tries of their own', async (t) => {
+  const r = await rig(t)
+  await refuse(r, 'set', 'busy', 1000)
+  for (let n = 1; n <= 5; n++) {
+    r.set(r.tracks[0], { pan: n / 10 })
+    await r.run(400)
+  }
+  await r.run('1 min')
+  assert.ok(r.sent('set').length < 60, `${r.sent('set').length} tries`)
+})
+
 test('a clip is made over one that Live never reports', async (t) => {
   const r = await rig(t)
 
