@@ -305,7 +305,7 @@ test('a clip that others delete while another with its sample is split is no con
   const [, chorus] = ben.live.set.tree.children(tracksOf(ben).at(-1)!, 'clip')
   void ann.live.do.split({ clip: verse, at: 4 })
   // The delete arrives while the relay is asked about the new piece's sample.
-  await clock.runAsync(15)
+  await clock.runAsync(10)
   void ben.live.do.erase({ id: chorus!.id })
   await clock.runAsync('10 s')
   assert.deepEqual(ann.session.sync.conflicts.list(), [])
