@@ -415,6 +415,43 @@ test('a track that was frozen a moment ago stays frozen when a collaborator work
   assert.equal(ann.live.set.tree.children(onFirstTrack(ann, 'clip')[0]!.id, 'note').length, 1)
 })
 
+test('what others edit is in the same clips when somebody returns who has rearranged the song', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  for (const [place, name] of ['Verse', 'Chorus', 'Solo', 'Outro', 'End'].entries())
+    await ann.do.addClips({
+      track: firstTrack(ann),
+      props: { view: 'arrangement', start: 8 * place, length: 8, name },
+      notes: [{ pitch: 60 + place, start: 1, duration: 1 }],
+    })
+  await settle()
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await clock.runAsync('5 s')
+  await clock.finish(ben.leave())
+  const solo = onFirstTrack(ann, 'clip').find(({ props }) => props.name === 'Solo')!
+  await ann.do.notes({ clip: solo.id, add: [{ props: { pitch: 99, start: 3, duration: 1 } }] })
+  await ben.do.insertTime({ at: 8, length: 8 })
+  await ben.do.deleteTime({ at: 0, length: 4 })
+  const end = onFirstTrack(ben, 'clip').find(({ props }) => props.name === 'End')!
+  await ben.do.crop({ clip: end.id, at: 36, length: 4 })
+  await ben.do.consolidate({ track: firstTrack(ben), at: 28, length: 8 })
+  await ben.do.save({})
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle(30)
+  assertSameSets(ann, ben)
+  const clips = onFirstTrack(ben, 'clip').map(({ id, props }) => {
+    const pitches = ben.live.set.tree.children(id, 'note').map((note) => note.props.pitch)
+    return JSON.stringify([props.start, props.length, pitches])
+  })
+  assert.deepEqual(clips.sort(), [
+    '[0,4,[60]]',
+    '[12,8,[61]]',
+    '[20,8,[62,99]]',
+    '[28,8,[63]]',
+    '[36,4,[64]]',
+  ])
+})
+
 test('a take, its track and its scene outlast a delete that comes during the recording', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio', name: 'Voice' })

@@ -1,6 +1,7 @@
 // Everything that a test can trigger, by name. A new lever is a function and a line here.
 import type { Live } from '../live.ts'
 import * as addOns from './add-ons.ts'
+import * as arranging from './arranging.ts'
 import * as automation from './automation.ts'
 import * as contents from './contents.ts'
 import * as editing from './editing.ts'
@@ -15,6 +16,7 @@ import * as undoing from './undoing.ts'
 
 const LEVERS = {
   ...addOns,
+  ...arranging,
   ...automation,
   ...contents,
   ...editing,

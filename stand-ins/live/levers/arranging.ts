@@ -1,0 +1,121 @@
+// What people do to whole stretches of the Arrangement. Each is one step of Live's history, and is reported
+// as what it does to the clips, lanes and locators.
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Point } from '@vantoro/core'
+import { drawLane } from '../actions/automation.ts'
+import { addClip, endOf, splitClip, startOf, trimClip } from '../actions/clips.ts'
+import { changeNotes } from '../actions/notes.ts'
+import { remove } from '../actions/remove.ts'
+import type { Live } from '../live.ts'
+import type { LiveObject } from '../set/objects.ts'
+import type { OpenSet } from '../set/open-set.ts'
+import { byHand } from './lever.ts'
+
+interface Stretch {
+  at: number
+  length: number
+}
+
+const arranged = (set: OpenSet, track?: string): LiveObject[] =>
+  [...set.tree.all()].filter(
+    ({ type, props, parent }) =>
+      type === 'clip' && props.view === 'arrangement' && (track === undefined || parent === track),
+  )
+
+function splitAt(set: OpenSet, beat: number, track?: string): void {
+  for (const clip of arranged(set, track))
+    if (startOf(clip) < beat && endOf(clip) > beat) splitClip(set, clip, beat)
+}
+
+/** Moves all that lies at or behind `from`; the nearest to where it goes first. */
+function shift(set: OpenSet, from: number, by: number): void {
+  const order = by > 0 ? -1 : 1
+  const behind = arranged(set).filter((clip) => startOf(clip) >= from)
+  for (const clip of behind.sort((a, b) => order * (startOf(a) - startOf(b))))
+    set.put(clip, { start: startOf(clip) + by })
+  const timeOf = ({ props }: LiveObject): number => props.time as number
+  const locators = set.tree.children('song', 'locator').filter((one) => timeOf(one) >= from)
+  for (const one of locators.sort((a, b) => order * (timeOf(a) - timeOf(b))))
+    set.put(one, { time: timeOf(one) + by })
+}
+
+function redraw(set: OpenSet, from: number, change: (points: Point[]) => Point[]): void {
+  const drawn = [...set.tree.allLanes()].filter(
+    (lane) => !lane.clip && lane.points.some(([beat]) => beat! >= from),
+  )
+  for (const lane of drawn) drawLane(set, set.get(lane.parent), lane.target, change(lane.points))
+}
+
+const moved = ([beat, ...values]: Point, by: number): Point => [beat! + by, ...values]
+
+export const insertTime = (live: Live, { at, length }: Stretch): void =>
+  byHand(live, 'Insert Time', () => {
+    const { set } = live
+    splitAt(set, at)
+    shift(set, at, length)
+    redraw(set, at, (points) =>
+      points.map((point) => (point[0]! >= at ? moved(point, length) : point)),
+    )
+  })
+
+export const deleteTime = (live: Live, { at, length }: Stretch): void =>
+  byHand(live, 'Delete Time', () => {
+    const { set } = live
+    const end = at + length
+    splitAt(set, at)
+    splitAt(set, end)
+    for (const clip of arranged(set))
+      if (startOf(clip) >= at && startOf(clip) < end) remove(set, clip)
+    for (const one of set.tree.children('song', 'locator')) {
+      const time = one.props.time as number
+      if (time >= at && time < end) remove(set, one)
+    }
+    shift(set, end, -length)
+    redraw(set, at, (points) =>
+      points
+        .filter(([beat]) => beat! < at || beat! >= end)
+        .map((point) => (point[0]! >= end ? moved(point, -length) : point)),
+    )
+  })
+
+/** One new clip in place of a track's clips in the stretch; sound is written to a new file. */
+export const consolidate = (
+  live: Live,
+  { track: id, at, length }: Stretch & { track: string },
+): string =>
+  byHand(live, 'Consolidate', () => {
+    const { set, install } = live
+    const track = set.get(id, 'track')
+    splitAt(set, at, id)
+    splitAt(set, at + length, id)
+    const parts = arranged(set, id).filter(
+      (clip) => !clip.props.take && startOf(clip) >= at && startOf(clip) < at + length,
+    )
+    const notes = parts.flatMap((clip) => {
+      const by = startOf(clip) - at - (clip.props.startMarker as number)
+      const heard = set.tree.children(clip.id, 'note').map(({ props }) => ({
+        ...structuredClone(props),
+        start: (props.start as number) + by,
+      }))
+      return heard.filter(({ start }) => start >= startOf(clip) - at && start < endOf(clip) - at)
+    })
+    for (const clip of parts) remove(set, clip)
+    const props = { view: 'arrangement', start: at, length }
+    if (track.props.kind !== 'audio') {
+      const clip = addClip(set, { track, props })
+      changeNotes(set, clip, { add: notes.map((note) => ({ props: note })) })
+      return clip.id
+    }
+    const path = join(install.exports, `${live.newId(8)}.wav`)
+    writeFileSync(path, 'consolidated')
+    live.wrote(path)
+    return addClip(set, { track, props, path }).id
+  })
+
+/** Leaves of a clip what lies in the stretch. */
+export const crop = (live: Live, { clip: id, at, length }: Stretch & { clip: string }): void =>
+  byHand(live, 'Crop Clip', () => {
+    const clip = live.set.get(id, 'clip')
+    trimClip(live.set, clip, Math.max(at, startOf(clip)), Math.min(at + length, endOf(clip)))
+  })
