@@ -32,13 +32,17 @@ export async function drag(
   const { set: open, inputTracker, options } = live
   inputTracker.hold()
   open.history.open = true
-  for (const [i, value] of values.entries()) {
-    if (!open.history.open) break
-    open.edit('person', 'Move', () => void open.put(open.get(id), { [key]: value }), i > 0)
-    await live.pass(options.tickMs)
+  try {
+    for (const [i, value] of values.entries()) {
+      if (!open.history.open) break
+      open.edit('person', 'Move', () => void open.put(open.get(id), { [key]: value }), i > 0)
+      await live.pass(options.tickMs)
+    }
+  } finally {
+    // Also when the object went away under the hand.
+    open.history.open = false
+    inputTracker.release()
   }
-  open.history.open = false
-  inputTracker.release()
   live.script.reporter.step()
 }
 
