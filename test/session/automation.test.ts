@@ -77,14 +77,25 @@ test('a long lane arrives in pieces, and of a bend in it only the changed points
   assert.deepEqual(spliced().slice(3), [2])
 })
 
-test('two people draw in one lane at once: whoever reaches the relay first is heard in both Lives', async (t) => {
-  const { ann, ben, inStepAfter } = await begin(t)
-  ann.computer.network.latency = [100, 100]
-  const points = (extra: Point): Point[] => [[0, 1], extra, [16, 0.5]]
-  void ann.live.do.draw({ id: trackOf(ann), target: VOLUME, points: points([4, 0.25]) })
-  await draw(ben, VOLUME, points([8, 0.75]))
-  await inStepAfter('1 s')
-  assert.deepEqual(laneOf(ann, VOLUME)?.points, points([8, 0.75]))
+test('two people draw in one lane at once: at one beat the first to reach the relay is heard, elsewhere both', async (t) => {
+  for (const [beat, heard] of [
+    [8, [[8, 0.75]]],
+    [
+      4,
+      [
+        [4, 0.25],
+        [8, 0.75],
+      ],
+    ],
+  ] as const) {
+    const { ann, ben, inStepAfter } = await begin(t)
+    ann.computer.network.latency = [100, 100]
+    const points = (...extra: (readonly number[])[]) => [[0, 1], ...extra, [16, 0.5]] as Point[]
+    void ann.live.do.draw({ id: trackOf(ann), target: VOLUME, points: points([beat, 0.25]) })
+    await draw(ben, VOLUME, points([8, 0.75]))
+    await inStepAfter('1 s')
+    assert.deepEqual(laneOf(ann, VOLUME)?.points, points(...heard))
+  }
 })
 
 for (const view of ['arrangement', 'session']) {
