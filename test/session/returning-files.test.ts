@@ -455,3 +455,26 @@ test("the default of a knob that came with an update of Live crosses no collabor
   equal(valueOf(ann, 'Limiter', 'p:1'), 3)
   assertSameSets(ann, ben)
 })
+
+test("a copy of a plug-in that its person lacks, with its track or alone while away, has the original's sound", async (t) => {
+  const { ann, ben, clock, track, settle, away } = await song(t)
+  const effects = ['bells', 'chimes']
+  for (const sound of effects)
+    await ann.do.pickSound({
+      id: await ann.do.load({ track, device: 'Smoke', plugin: true }),
+      sound,
+    })
+  await settle(40)
+  await ben.do.save({})
+  await away(() => clock.finish(ben.restartLive({ plugins: [] })))
+  await ben.do.duplicate({ id: named(ben, 'Lead') })
+  await settle(40)
+  await away(() =>
+    ben.do.duplicate({ id: ben.live.set.tree.order(`devices:${named(ben, 'Lead')}`).at(-1)! }),
+  )
+  await settle(40)
+  const sounds = [...ann.live.set.tree.all()]
+    .filter(({ props }) => props.name === 'Smoke')
+    .map(({ inside }) => /bells|chimes/.exec(Buffer.from(inside!.sound!).toString('latin1'))?.[0])
+  deepEqual(sounds.sort(), ['bells', 'bells', 'chimes', 'chimes', 'chimes'])
+})

@@ -1,7 +1,7 @@
 // The `create` of a Live object. The document refuses an envelope of a device that it lacks, and some
 // devices come late (they wait for their id or their preset): their envelopes follow them.
 import type { CreateOp, Props } from '@vantoro/core'
-import { pluginIdOf, textProp } from '../../context/index.ts'
+import { copiedSound, pluginIdOf, textProp } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
 
@@ -20,6 +20,7 @@ export class Creates {
     const op = this.scope.createOp(live, order)
     const pluginId = live.type === 'device' && pluginIdOf(live)
     if (op && pluginId) op.props.pluginId ??= pluginId
+    if (op) Object.assign(op.props, copiedSound(this.scope.ctx, live, this.scope.doc))
     return op
   }
 

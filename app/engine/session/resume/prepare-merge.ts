@@ -2,6 +2,7 @@
 // differ in exactly what the person did.
 import { isFileRef } from '@vantoro/core'
 import type { Doc, DocOp, Props } from '@vantoro/core'
+import { copiedSound } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { NOT_KNOWN, presetTogether, setBase, soundTogether } from '../../return/index.ts'
 import type { ReturnRead } from '../../return/index.ts'
@@ -52,7 +53,7 @@ export interface MergeSources {
   putLanes(base: Doc, mine: Doc, point: Doc): boolean
 }
 
-type Context = Pick<SyncContext, 'client' | 'ids' | 'log'>
+type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids' | 'log'>
 
 /** Changes `docs.base` and `docs.mine`. `edited`: the records whose previews the person edited over. */
 export function prepareMerge(
@@ -68,6 +69,13 @@ export function prepareMerge(
   const held = holdsAsAgreed(docs, point)
   const newKnobs = newKnobsAsSession(docs)
   putFiles(ctx, docs, sources)
+  const known = { get: (id: string) => session.get(id) ?? mine.get(id) }
+  for (const live of ctx.shadow.exceptNotes()) {
+    const id = ids.toDoc(live.id)
+    if (base.has(id) || session.has(id) || !mine.has(id)) continue
+    for (const [key, value] of Object.entries(copiedSound(ctx, live, known)))
+      putValue(mine, id, key, value)
+  }
   const late = onTheWay(
     { ...docs, point: lastSent(docs, sources.lastOps, sources.lastOwnOps) },
     point,
