@@ -19,6 +19,7 @@ import {
   runRandomSession,
   runRandomTurns,
   runRandomUndo,
+  runRandomUnlike,
 } from '../world/index.ts'
 
 const SIMULATIONS: Record<string, (seed: number) => unknown> = {
@@ -29,6 +30,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   turns: runRandomTurns,
   returns: runRandomReturns,
   undo: runRandomUndo,
+  unlike: runRandomUnlike,
   jam: runRandomJam,
   absences: (seed) => runRandomBand({ seed, everyWorker: true, away: true }),
   'idle-returns': (seed) =>
