@@ -476,5 +476,5 @@ test("a copy of a plug-in that its person lacks, with its track or alone while a
   const sounds = [...ann.live.set.tree.all()]
     .filter(({ props }) => props.name === 'Smoke')
     .map(({ inside }) => /bells|chimes/.exec(Buffer.from(inside!.sound!).toString('latin1'))?.[0])
-  deepEqual(sounds.sort(), ['bells', 'bells', 'chimes', 'chimes', 'chimes'])
+  deepEqual(sounds.toSorted(), ['bells', 'bells', 'chimes', 'chimes', 'chimes'])
 })
