@@ -475,6 +475,9 @@ test("a copy of a plug-in that its person lacks, with its track or alone while a
   await settle(40)
   const sounds = [...ann.live.set.tree.all()]
     .filter(({ props }) => props.name === 'Smoke')
-    .map(({ inside }) => /bells|chimes/.exec(Buffer.from(inside!.sound!).toString('latin1'))?.[0])
+    .map(
+      ({ inside }) =>
+        /bells|chimes/.exec(Buffer.from(inside!.sound!).toString('latin1'))?.[0] ?? '',
+    )
   deepEqual(sounds.toSorted(), ['bells', 'bells', 'chimes', 'chimes', 'chimes'])
 })
