@@ -192,6 +192,7 @@ test('a start that fails or is abandoned leaves no view, no step and no relay', 
   await ann.call('settings.update', { hosting: { mode: 'local', port: 9000 } })
   await ann.do.hang({ ms: 4000 })
   const hosting = ann.service.call('session.host')
+  await ann.until(({ pending }) => pending)
   await rejects(ann.call('session.host'), /Wait a moment|Leave the session/)
   await ann.until(({ session }) => session)
   const { link } = ann
