@@ -6,10 +6,10 @@ export type {
   PluginRenderHooks,
   RenderSandbox,
   SandboxedPlugin,
-} from './plugin-render/ports.ts'
+} from './base/ports.ts'
 export { CommandChannel } from './passes/command-channel.ts'
 export { PassLoop } from './passes/pass-loop.ts'
-export { renderWords } from './render-words.ts'
+export { renderWords } from './base/render-words.ts'
 export { PlayerScores } from './scores/player-scores.ts'
 export { hasLocalPlay, linesPlayedHere, localPlayOf, scoreText } from './scores/score-text.ts'
 export type { ScoreClip } from './scores/score-text.ts'

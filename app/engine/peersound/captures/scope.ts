@@ -6,9 +6,9 @@ import type { RenderModel } from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { CommandChannel } from '../passes/command-channel.ts'
 import type { PassLoop } from '../passes/pass-loop.ts'
-import type { OnceNotices } from '../plugin-render/once-notices.ts'
-import type { DryPlace } from '../plugin-render/ports.ts'
-import { peersListing } from '../render-words.ts'
+import type { OnceNotices } from '../base/once-notices.ts'
+import type { DryPlace } from '../base/ports.ts'
+import { peersListing } from '../base/render-words.ts'
 
 const EVENTS_KEPT = 200
 const MOST_DECIDED = 4000

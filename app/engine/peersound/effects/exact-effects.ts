@@ -13,7 +13,7 @@ import type {
   OkLiveChain,
 } from '../../render/index.ts'
 import { presetXml } from '../../sets/index.ts'
-import { jobParams } from '../plugin-render/making/jobs.ts'
+import { jobParams } from '../base/job-plugins.ts'
 import { innerTargets } from '../rack-knobs/inner-targets.ts'
 import type { InnerPlace } from '../rack-knobs/inner-targets.ts'
 import { rackKnobs } from '../rack-knobs/rack-knobs.ts'

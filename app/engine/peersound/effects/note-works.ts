@@ -16,7 +16,7 @@ import type {
   OkLiveChain,
 } from '../../render/index.ts'
 import { arrivalOf, heardDuration, readNotesIn } from '../notes-in/notes-log.ts'
-import { jobParams } from '../plugin-render/making/jobs.ts'
+import { jobParams } from '../base/job-plugins.ts'
 import { SELECTOR } from '../rack-knobs/inner-targets.ts'
 import { isWaiting, stepsAt } from '../sound/clip-captures.ts'
 import type { ClipStep } from '../sound/clip-captures.ts'

@@ -13,8 +13,8 @@ import type {
 } from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { PassLoop } from '../passes/pass-loop.ts'
-import type { EffectDeps } from '../plugin-render/ports.ts'
-import { peersListing } from '../render-words.ts'
+import type { EffectDeps } from '../base/ports.ts'
+import { peersListing } from '../base/render-words.ts'
 import { otherEditors } from '../sound/clip-captures.ts'
 
 export const MAX_TRIES = 3

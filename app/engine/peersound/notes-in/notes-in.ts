@@ -16,7 +16,7 @@ import {
 import type { ExactNote, OkLiveChain, RenderModel } from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import { PassLoop } from '../passes/pass-loop.ts'
-import type { NotePlayer } from '../plugin-render/ports.ts'
+import type { NotePlayer } from '../base/ports.ts'
 import { localPlayOf } from '../scores/score-text.ts'
 import { isMuted, playerFolderOf, setCapture, shortSig } from '../sound/clip-captures.ts'
 import { writeWhole } from '../sound/wav.ts'

@@ -4,7 +4,7 @@ import type { SyncContext } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { innerHere } from '../../render/index.ts'
 import type { ChainPlugin } from '../../render/index.ts'
-import type { ContentChecker } from './ports.ts'
+import type { ContentChecker } from '../base/ports.ts'
 
 export class PluginsHere {
   private readonly ctx: SyncContext

@@ -1,7 +1,7 @@
 // Who renders which step. Nobody is in charge: every peer works out the same plan from the presences.
 import { planSteps } from '../../render/index.ts'
 import type { StepPlan } from '../../render/index.ts'
-import { peersListing } from '../render-words.ts'
+import { peersListing } from '../base/render-words.ts'
 import type { ModuleFinder } from './module-finder.ts'
 import { deviceIds } from './scope.ts'
 import type { OkChain, RenderScope } from './scope.ts'

@@ -4,10 +4,10 @@ import type { SyncContext } from '../../context/index.ts'
 import type { RenderChain, RenderModel } from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { PassLoop } from '../passes/pass-loop.ts'
-import type { OnceNotices } from './once-notices.ts'
+import type { OnceNotices } from '../base/once-notices.ts'
 import type { RenderSwitches, Timings } from './options.ts'
 import type { PluginsHere } from './plugins-here.ts'
-import type { ContentChecker, LimitedAudio, NotesWritten, RenderSandbox } from './ports.ts'
+import type { ContentChecker, LimitedAudio, NotesWritten, RenderSandbox } from '../base/ports.ts'
 
 export type OkChain = Extract<RenderChain, { kind: 'ok' }>
 

@@ -3,7 +3,7 @@ import { mkdirSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { namesIn } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
-import { removeOlder } from '../old-files.ts'
+import { removeOlder } from '../base/old-files.ts'
 
 export const MAX_LINK = 1_048_575
 const DRAWS = 1000

@@ -2,7 +2,7 @@
 import { innerArrivesId, parseInnerId } from '@vantoro/core'
 import type { Doc } from '@vantoro/core'
 import { clipHasGroove } from '../../../render/index.ts'
-import type { DryPlace, NotePlayer } from '../ports.ts'
+import type { DryPlace, NotePlayer } from '../../base/ports.ts'
 import type { Players } from './players.ts'
 import type { LimitedStandIn, StandIn } from './stand-ins.ts'
 

@@ -20,14 +20,14 @@ import {
   nobodyRendersGuideMessage,
   nobodyRendersMessage,
 } from '../../messages/index.ts'
-import { peersListing } from '../../render-words.ts'
+import { peersListing } from '../../base/render-words.ts'
 import { linesPlayedHere, localPlayOf, scoreText, slowestTempo } from '../../scores/score-text.ts'
 import type { ScoreClip } from '../../scores/score-text.ts'
 import { isMuted } from '../../sound/clip-captures.ts'
 import type { RenderScope } from '../scope.ts'
 import type { NobodyWatch } from './nobody-watch.ts'
 import type { Players } from './players.ts'
-import type { RenderFiles } from './render-files.ts'
+import type { RenderFiles } from '../../base/render-files.ts'
 import type { ChainStandIn } from './stand-ins.ts'
 
 interface Parts {

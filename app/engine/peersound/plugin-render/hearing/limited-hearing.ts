@@ -15,9 +15,9 @@ import {
   limitedNobodyMessage,
   listOfNames,
 } from '../../messages/index.ts'
-import { editorsListing } from '../../render-words.ts'
+import { editorsListing } from '../../base/render-words.ts'
 import { scoreText } from '../../scores/score-text.ts'
-import type { LimitedScore } from '../ports.ts'
+import type { LimitedScore } from '../../base/ports.ts'
 import type { RenderScope } from '../scope.ts'
 import { WaitTimes } from '../wait-times.ts'
 import type { NobodyWatch } from './nobody-watch.ts'

@@ -17,7 +17,7 @@ import { deviceIds } from '../scope.ts'
 import type { OkChain, RenderScope } from '../scope.ts'
 import type { NobodyWatch } from './nobody-watch.ts'
 import type { Refusals } from './refusals.ts'
-import type { RenderFiles } from './render-files.ts'
+import type { RenderFiles } from '../../base/render-files.ts'
 
 const HOLD_MS = 30_000
 const LONGEST_HOLD_MS = 600_000

@@ -1,7 +1,7 @@
 // What plays in the place of plug-ins that this computer lacks. A stand-in's key is its track's id for
 // the instrument's place, and for an effect the track's id, ">" and the id of the device before it.
 import type { StepPlan } from '../../../render/index.ts'
-import type { StandInKind } from '../ports.ts'
+import type { StandInKind } from '../../base/ports.ts'
 import type { OkChain } from '../scope.ts'
 
 export interface PlayerSpot {

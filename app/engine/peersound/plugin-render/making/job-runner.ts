@@ -3,7 +3,7 @@
 import { RenderProgram } from '../../../render/index.ts'
 import type { ChainPlugin, JobPlugin, RenderResult } from '../../../render/index.ts'
 import type { PluginRenderOptions } from '../options.ts'
-import type { EffectDeps, RenderSandbox, SandboxPolicy } from '../ports.ts'
+import type { EffectDeps, RenderSandbox, SandboxPolicy } from '../../base/ports.ts'
 import type { RenderScope } from '../scope.ts'
 
 export class JobRunner {

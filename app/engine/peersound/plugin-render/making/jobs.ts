@@ -2,15 +2,12 @@
 import type {
   ChainPlugin,
   ClipRenders,
-  FoundPlugin,
-  JobClipExact,
-  JobPlugin,
-  KnobCurve,
   RenderClip,
   RenderJob,
   WarmRequest,
 } from '../../../render/index.ts'
 import { jobText, timingOf } from '../../../render/index.ts'
+import { jobParams } from '../../base/job-plugins.ts'
 import { deviceIds } from '../scope.ts'
 import type { RenderScope } from '../scope.ts'
 import { renderSeconds } from './steps.ts'
@@ -24,22 +21,6 @@ const BYTES_A_SECOND = 48_000 * 2 * 4
 /** The most that a clip's render may write. */
 export const renderBytes = (clip: ClipRenders, tempo: number): number =>
   Math.ceil(Math.min(renderSeconds(clip, tempo) + TAIL_SECONDS, MOST_SECONDS) * BYTES_A_SECOND)
-
-export const jobPlugin = (
-  { format }: ChainPlugin,
-  { module, classId }: FoundPlugin,
-  statePath: string,
-): JobPlugin => ({ format, module, classId, statePath })
-
-/** The knob curves of the plug-ins that a job applies, each with its plug-in's place in the job. */
-export const jobParams = (
-  params: readonly KnobCurve[],
-  used: readonly ChainPlugin[],
-): JobClipExact['params'] =>
-  params.flatMap(({ deviceId, id, kind, points }) => {
-    const plug = used.findIndex((plugin) => plugin.deviceId === deviceId)
-    return plug < 0 ? [] : [{ plug, id, kind, points }]
-  })
 
 /** With a source, the plug-ins before the `used` ones have played the notes already. */
 export function jobClip(

@@ -13,13 +13,14 @@ import type {
   RenderResult,
   WarmRenders,
 } from '../../../render/index.ts'
-import { isWholeWav } from '../../whole-wav.ts'
+import { jobPlugin } from '../../base/job-plugins.ts'
+import { isWholeWav } from '../../base/whole-wav.ts'
 import type { ModuleFinder } from '../module-finder.ts'
-import type { SandboxPolicy } from '../ports.ts'
+import type { SandboxPolicy } from '../../base/ports.ts'
 import type { Roles } from '../roles.ts'
 import type { RenderScope } from '../scope.ts'
 import type { JobRunner } from './job-runner.ts'
-import { jobClip, jobPlugin, renderBytes, requestFor, songPart } from './jobs.ts'
+import { jobClip, renderBytes, requestFor, songPart } from './jobs.ts'
 import type { RenderPublisher } from './render-publisher.ts'
 import type { DueStep, StepOutcome } from './step-queue.ts'
 import { clipsToRender, sigOf, unitParts, workKey } from './steps.ts'

@@ -3,12 +3,13 @@
 import { dirname } from 'node:path'
 import { WarmRenders } from '../../../render/index.ts'
 import type { ChainPlugin, SessionState } from '../../../render/index.ts'
+import { jobPlugin } from '../../base/job-plugins.ts'
 import type { ModuleFinder } from '../module-finder.ts'
 import type { PluginRenderOptions } from '../options.ts'
 import type { Roles } from '../roles.ts'
 import type { OkChain, RenderScope } from '../scope.ts'
 import type { JobRunner } from './job-runner.ts'
-import { jobPlugin, requestFor, songPart } from './jobs.ts'
+import { requestFor, songPart } from './jobs.ts'
 
 interface Parts {
   roles: Roles

@@ -1,7 +1,7 @@
 // Clears working folders of what earlier runs left there. Nothing here fails.
 import { rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { namesIn } from '../live/index.ts'
+import { namesIn } from '../../live/index.ts'
 
 const OUTPUT_KEEP_MS = 7 * 24 * 3_600_000
 const PART_KEEP_MS = 600_000

@@ -2,16 +2,24 @@
 // only when they are whole.
 import { messageOf } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
-import { damagedRenderMessage } from '../../messages/index.ts'
-import { isWholeWav } from '../../whole-wav.ts'
-import type { RenderScope } from '../scope.ts'
+import type { Samples } from '../../capture/index.ts'
+import type { SyncContext } from '../../context/index.ts'
+import type { FileSync } from '../../storage/index.ts'
+import { damagedRenderMessage } from '../messages/index.ts'
+import type { PassLoop } from '../passes/pass-loop.ts'
+import type { OnceNotices } from './once-notices.ts'
+import { isWholeWav } from './whole-wav.ts'
 
 const REFETCH_MS = 30_000
 /** Far more than a song has clips: each pass asks for all of them. */
 const MOST_KNOWN = 8192
 
-type Scope = Pick<RenderScope, 'ctx' | 'files' | 'loop' | 'notices'> & {
-  samples: Pick<RenderScope['samples'], 'cachedPath'>
+interface Scope {
+  ctx: SyncContext
+  files: FileSync | undefined
+  samples: Pick<Samples, 'cachedPath'>
+  loop: PassLoop
+  notices: OnceNotices
 }
 
 export class RenderFiles {
