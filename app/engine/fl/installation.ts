@@ -1,7 +1,8 @@
 // FL Studio on this computer: whether it runs, and our script in its hardware settings folder.
 import { existsSync } from 'node:fs'
-import { copyFile, mkdir, readFile, rename } from 'node:fs/promises'
+import { copyFile, mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { renameWithRetry } from '../live/index.ts'
 import type { Computer, Registry } from '../live/index.ts'
 import { windowsDocuments } from '../setup/index.ts'
 
@@ -51,6 +52,6 @@ export async function installScript(source: string, target: string): Promise<voi
   for (const file of SCRIPT_FILES) {
     const path = join(target, file)
     await copyFile(join(source, file), `${path}.part`)
-    await rename(`${path}.part`, path)
+    await renameWithRetry(`${path}.part`, path)
   }
 }

@@ -135,6 +135,7 @@ export {
   readText,
   readWhileHeld,
   removeShareCopy,
+  removeWhenFree,
   renameWithRetry,
   replaceFile,
   runCommand,
@@ -144,6 +145,7 @@ export {
   system32,
   untilReadable,
   writeJsonAtomic,
+  writeProbe,
 } from './files/index.ts'
 export type { CommandOutcome, FileStamp, Registry, RunCommand } from './files/index.ts'
 export {

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { copyFile, mkdir, readdir, rm } from 'node:fs/promises'
 import { extname, join, parse, resolve } from 'node:path'
-import { renameWithRetry, sha256Hex } from '../live/index.ts'
+import { removeWhenFree, renameWithRetry, sha256Hex } from '../live/index.ts'
 import type { Computer } from '../live/index.ts'
 
 type BackupKind = 'original' | 'merge'
@@ -47,9 +47,8 @@ export async function backupSet(
   try {
     await copyFile(path, part)
     await renameWithRetry(part, copy, computer)
-  } catch (error) {
-    await rm(part, { force: true })
-    throw error
+  } finally {
+    await removeWhenFree(part, computer)
   }
   await prune(folder, 'original', KEEP_ORIGINALS)
   await prune(folder, 'merge', KEEP_MERGES)

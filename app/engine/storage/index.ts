@@ -67,7 +67,6 @@ export {
   volumeSerial,
   windowsSubst,
   writeMarker,
-  writeProbe,
 } from './place/index.ts'
 export type { DriveInfo, PlaceMissing, PlaceState, Subst } from './place/index.ts'
 export {

@@ -1,5 +1,5 @@
 // Profile pictures on disk, by the hash of their bytes, and their pixels for the script in Live.
-import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import {
   PICTURE_MIME,
@@ -9,7 +9,7 @@ import {
   pictureProblem,
   stripPictureMetadata,
 } from '@vantoro/core'
-import { sha256Hex } from '../../live/index.ts'
+import { removeWhenFree, renameWithRetry, sha256Hex } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 
 const MAX_URLS = 512
@@ -52,11 +52,12 @@ class WholeFiles {
   private async writeNow(path: string, bytes: Uint8Array): Promise<void> {
     const temporary = `${path}.${this.computer.pid}.${Math.floor(this.computer.clock.now())}.tmp`
     await mkdir(dirname(path), { recursive: true })
-    await writeFile(temporary, bytes)
-    await rename(temporary, path).catch(async (error: unknown) => {
-      await rm(temporary, { force: true })
-      throw error
-    })
+    try {
+      await writeFile(temporary, bytes)
+      await renameWithRetry(temporary, path, this.computer)
+    } finally {
+      await removeWhenFree(temporary, this.computer)
+    }
   }
 }
 

@@ -2,7 +2,7 @@
 // and the list of each folder's files. A shared folder lies in the store under its "face", the path
 // that replaced the author's in the state.
 import { constants } from 'node:fs'
-import { copyFile, mkdir, rm, stat } from 'node:fs/promises'
+import { copyFile, mkdir, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import {
   SHA256_RE,
@@ -13,7 +13,7 @@ import {
   storePlaceOk,
 } from '@vantoro/core'
 import type { Doc, DocNode, FileRef } from '@vantoro/core'
-import { dateByClock, renameWithRetry } from '../../live/index.ts'
+import { dateByClock, removeWhenFree, renameWithRetry } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { lastPartOf } from '../../render/index.ts'
 import { totalSize } from '../../storage/index.ts'
@@ -103,7 +103,7 @@ export async function copyInto(
     await dateByClock(part, clock)
     await renameWithRetry(part, dest, { clock })
   } finally {
-    await rm(part, { force: true })
+    await removeWhenFree(part, { clock })
   }
 }
 

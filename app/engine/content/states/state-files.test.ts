@@ -11,7 +11,7 @@ import { asContainerFile, componentOf, keepState, stateSig, uidOf } from './inde
 function rig(t: TestContext) {
   const dir = temporaryFolder(t)
   let now = 1_700_000_000_000
-  const computer = { pid: 7, clock: { ...systemClock, now: () => (now += 1000) } }
+  const computer = { clock: { ...systemClock, now: () => (now += 1000) } }
   const file = (text: string) => {
     writeFileSync(join(dir, 'state'), text, 'latin1')
     return join(dir, 'state')

@@ -1,7 +1,7 @@
 // A state's file as the render program needs it, and the signature by which states are compared.
 import { subtle } from 'node:crypto'
-import { existsSync, renameSync, writeFileSync } from 'node:fs'
-import { mkdir, readFile, readdir, rm, stat, utimes } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { readFile, readdir, rm, stat, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
 import { crc32 } from 'node:zlib'
 import { SHA256_RE } from '@vantoro/core'
@@ -22,7 +22,7 @@ export async function keepState(
   path: string,
   sha256: string,
   dir: string,
-  { clock, pid }: Pick<Computer, 'clock' | 'pid'>,
+  { clock }: Pick<Computer, 'clock'>,
 ): Promise<string | null> {
   if (!SHA256_RE.test(sha256)) return null
   const folder = join(dir, 'states')
@@ -37,11 +37,7 @@ export async function keepState(
     return null
   }
   try {
-    await mkdir(folder, { recursive: true })
-    // In one turn: two writers in this process share the temporary name.
-    writeFileSync(`${kept}.${pid}.tmp`, bytes)
-    renameSync(`${kept}.${pid}.tmp`, kept)
-    await touch()
+    await replaceFile(kept, bytes, undefined, { clock })
     await prune(folder, kept)
   } catch {
     // Another writer may have finished it, or only the pruning failed.

@@ -1,10 +1,11 @@
 // The relay's files, streamed to and from the disk and named by their SHA-256.
 import { createHash, randomUUID } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { mkdir, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { basename, dirname } from 'node:path'
 import { finished, pipeline } from 'node:stream/promises'
+import { removeWhenFree, renameWithRetry } from '../../live/index.ts'
 
 const MAX_FILE = 2 * 1024 ** 3
 
@@ -51,9 +52,9 @@ export async function store(
   try {
     await pipeline(body, measured, createWriteStream(part))
     if (hash.digest('hex') !== sha) return false
-    await rename(part, path)
+    await renameWithRetry(part, path)
     return true
   } finally {
-    await rm(part, { force: true })
+    await removeWhenFree(part)
   }
 }

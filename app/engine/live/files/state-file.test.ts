@@ -7,14 +7,7 @@ import { noopLogger } from '@vantoro/core'
 import { ManualClock, eventually } from '@vantoro/core/testing'
 import { FolderMemo, folderReachableSync } from './folder-memo.ts'
 import { removeShareCopy } from './share-copy.ts'
-import {
-  readJson,
-  readStateFile,
-  renameWithRetry,
-  replaceFile,
-  samePath,
-  writeJsonAtomic,
-} from './state-file.ts'
+import { readJson, readStateFile, replaceFile, samePath, writeJsonAtomic } from './state-file.ts'
 
 const folder = await mkdtemp(join(tmpdir(), 'vantoro-'))
 after(() => rm(folder, { recursive: true }))
@@ -32,21 +25,10 @@ test('a file is replaced atomically', async () => {
   assert.deepEqual(await readJson(file), { b: 2 })
 })
 
-test('a briefly locked file is retried; one that stays locked never counts as missing', async () => {
-  let tries = 0
-  const held =
-    (times: number, code = 'EBUSY') =>
-    () =>
-      ++tries <= times ? Promise.reject(failing(code)) : Promise.resolve()
-  await renameWithRetry('a', 'b', { move: held(2) })
-  assert.equal(tries, 3)
-  tries = 0
-  await assert.rejects(renameWithRetry('a', 'b', { move: held(9, 'ENOENT') }))
-  assert.equal(tries, 1)
-  await assert.rejects(
-    readStateFile('x', { read: () => Promise.reject(failing('EBUSY')) }),
-    /EBUSY/,
-  )
+test('a state file that stays locked never counts as missing', async () => {
+  const read = () => Promise.reject(failing('EBUSY'))
+  const clock = new ManualClock()
+  await assert.rejects(clock.finish(readStateFile('x', { read, clock })), /EBUSY/)
   assert.equal(await readStateFile(join(folder, 'none')), null)
 })
 

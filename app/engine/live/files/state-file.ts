@@ -1,29 +1,15 @@
 // Files are replaced atomically: a reader finds the old content or the new, never a part.
 import { randomBytes } from 'node:crypto'
 import { copyFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { chmod, mkdir, open, readFile, rename, rm, utimes } from 'node:fs/promises'
+import { chmod, mkdir, open, readFile, utimes } from 'node:fs/promises'
 import { dirname, posix, win32 } from 'node:path'
-import { errorCode, pause, systemClock } from '@vantoro/core'
+import { errorCode, systemClock } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
+import { readWhileHeld, removeWhenFree, renameWithRetry } from './held-files.ts'
+import type { Timed } from './held-files.ts'
 
 export const PRIVATE_FILE = 0o600
 const PRIVATE_FOLDER = 0o700
-
-/** Windows holds a file for a moment while something scans or indexes it. */
-const HELD: ReadonlySet<unknown> = new Set(['EPERM', 'EBUSY', 'EACCES'])
-const RETRIES = 5
-const RETRY_PAUSE_MS = 50
-
-/** Each pause is longer than the one before by `pauseMs`. */
-interface Retrying {
-  retries?: number
-  pauseMs?: number
-}
-
-/** A `Computer` fits. */
-export interface Timed {
-  clock?: Clock
-}
 
 /** Dates a file that was just written by a clock that isn't the system's. */
 export async function dateByClock(path: string, clock: Clock = systemClock): Promise<void> {
@@ -62,7 +48,7 @@ export async function replaceFile(
     await renameWithRetry(temporary, path, { clock })
     return true
   } finally {
-    await rm(temporary, { force: true })
+    await removeWhenFree(temporary, { clock })
   }
 }
 
@@ -90,49 +76,6 @@ export function putFileAtomicSync(
     throw error
   }
 }
-
-export function renameWithRetry(
-  from: string,
-  to: string,
-  {
-    move = rename,
-    clock = systemClock,
-    ...retrying
-  }: Timed & Retrying & { move?: (from: string, to: string) => Promise<void> } = {},
-): Promise<void> {
-  return whileHeld(
-    clock,
-    () => move(from, to),
-    (error) => HELD.has(errorCode(error)),
-    retrying,
-  )
-}
-
-async function whileHeld<T>(
-  clock: Clock,
-  work: () => Promise<T>,
-  isHeld: (error: unknown) => boolean,
-  { retries = RETRIES, pauseMs = RETRY_PAUSE_MS }: Retrying = {},
-) {
-  for (let retry = 1; ; retry++) {
-    try {
-      return await work()
-    } catch (error) {
-      if (!isHeld(error) || retry > retries) throw error
-    }
-    await pause(clock, retry * pauseMs)
-  }
-}
-
-/** Retries for a moment while a file that is there can't be read. */
-export const readWhileHeld = <T>(
-  read: () => Promise<T>,
-  { clock = systemClock }: Timed = {},
-): Promise<T> => whileHeld(clock, read, (error) => errorCode(error) !== 'ENOENT')
-
-/** Waits for a moment while something holds the file, as a virus scanner does with a new one. */
-export const untilReadable = (path: string, timed?: Timed): Promise<void> =>
-  readWhileHeld(async () => (await open(path)).close(), timed)
 
 /**
  * The file's text, or null when there is none. A file that is there but can't be read is retried for

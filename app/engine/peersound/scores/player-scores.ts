@@ -1,7 +1,7 @@
 // The score files in the Player's folder, each named by the link of the Player that reads it.
-import { mkdirSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { namesIn } from '../../live/index.ts'
+import { namesIn, renameWithRetry } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { removeOlder } from '../base/old-files.ts'
 
@@ -37,8 +37,8 @@ export class PlayerScores {
     return folder ? join(folder, 'scores') : undefined
   }
 
-  /** True when the file holds the text afterwards. */
-  write(link: number, text: string): boolean {
+  /** True when the file holds the text afterwards. One call at a time. */
+  async write(link: number, text: string): Promise<boolean> {
     const { dir } = this
     if (dir === undefined || !Number.isInteger(link) || link < 1 || link > MAX_LINK) return false
     if (this.texts.get(link) === text) return true
@@ -52,7 +52,8 @@ export class PlayerScores {
       this.tidied = true
       writeFileSync(part, text)
       utimesSync(part, new Date(time), new Date(time))
-      renameSync(part, path)
+      // On Windows a score can't be replaced while its Player reads it.
+      await renameWithRetry(part, path, this.computer)
     } catch {
       this.texts.delete(link)
       return false

@@ -70,18 +70,19 @@ test('clips that the track does not play here are left out where the Player woul
   }
 })
 
-test('every new text has a later time, the same text none, and only links are written', (t) => {
+test('every new text has a later time, the same text none, and only links are written', async (t) => {
   const { scores, dir } = scoresIn(t)
-  const times = ['a', 'a', 'b'].map((text) => {
-    assert.ok(scores.write(5, text))
-    return Math.round(statSync(join(dir, '5.txt')).mtimeMs)
-  })
+  const times: number[] = []
+  for (const text of ['a', 'a', 'b']) {
+    assert.ok(await scores.write(5, text))
+    times.push(Math.round(statSync(join(dir, '5.txt')).mtimeMs))
+  }
   assert.deepEqual(times, [times[0], times[0], times[0]! + 2])
-  for (const link of [0, 1_048_576, 2.5]) assert.equal(scores.write(link, 'a'), false)
+  for (const link of [0, 1_048_576, 2.5]) assert.equal(await scores.write(link, 'a'), false)
   assert.deepEqual(readdirSync(dir), ['5.txt'])
 })
 
-test('the first write clears old files, and a new link avoids all that are taken', (t) => {
+test('the first write clears old files, and a new link avoids all that are taken', async (t) => {
   const { scores, clock, dir } = scoresIn(t, [2, 5, 9, 1])
   const day = 86_400_000
   mkdirSync(dir)
@@ -91,7 +92,7 @@ test('the first write clears old files, and a new link avoids all that are taken
     writeFileSync(join(dir, name), '')
     utimesSync(join(dir, name), then, then)
   }
-  scores.write(5, 'a')
+  await scores.write(5, 'a')
   assert.deepEqual(readdirSync(dir), ['2.txt', '5.txt', 'mine'])
   assert.equal(scores.newLink(new Set([9])), 1)
 })

@@ -1,8 +1,9 @@
 // Sound in memory, and the WAV files that carry it between peers.
 import { existsSync } from 'node:fs'
-import { mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, open, readFile, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { removeWhenFree, renameWithRetry } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { wroteWhole } from '../../storage/index.ts'
 
@@ -148,9 +149,9 @@ export async function writeWhole(
   try {
     await writeFile(part, data)
     await wroteWhole(part, by.clock)
-    await rename(part, path)
+    await renameWithRetry(part, path, by)
   } finally {
-    await rm(part, { force: true })
+    await removeWhenFree(part, by)
   }
 }
 

@@ -1,7 +1,8 @@
 // The folders that sessions' Sets are written into.
-import { readdir, rm, rmdir, statfs, writeFile } from 'node:fs/promises'
+import { readdir, rm, rmdir, statfs } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { errorCode } from '@vantoro/core'
+import { writeProbe } from '../../live/index.ts'
 import type { Computer, Registry } from '../../live/index.ts'
 import { windowsDocuments } from '../lives/index.ts'
 import { PROJECT_INFO } from './place-set.ts'
@@ -26,19 +27,10 @@ export async function setsFolder(setting: string | undefined, computer: Home): P
 export async function folderTakes(
   folder: string,
   need: number,
-  {
-    pid,
-    clock,
-    diskSpace = freeSpace,
-  }: Pick<Computer, 'pid' | 'clock'> & { diskSpace?: typeof freeSpace },
+  { clock, diskSpace = freeSpace }: Pick<Computer, 'clock'> & { diskSpace?: typeof freeSpace },
 ): Promise<'folder' | 'space' | null> {
-  const probe = join(folder, `.vantoro-write-${pid}-${clock.now().toString(36)}.tmp`)
-  try {
-    await writeFile(probe, '', { flag: 'wx' })
-    await rm(probe)
-  } catch (error) {
-    return errorCode(error) === 'ENOSPC' ? 'space' : 'folder'
-  }
+  const error = await writeProbe(folder, { clock })
+  if (error !== null) return errorCode(error) === 'ENOSPC' ? 'space' : 'folder'
   const { free } = await diskSpace(folder).catch(() => ({ free: Infinity }))
   return free < Math.max(need, SET_NEED_MIN) ? 'space' : null
 }

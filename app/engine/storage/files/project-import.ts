@@ -1,13 +1,14 @@
 // A Set must find its samples inside its own project: a shared file gets a copy there, under the name
 // that it had. A hard link needs no space; where the system has none, the bytes are copied.
 import { constants } from 'node:fs'
-import { copyFile, link, mkdir, open, rm, stat } from 'node:fs/promises'
+import { copyFile, link, mkdir, open, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { Queue } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import {
   fileExists,
   readWhileHeld,
+  removeWhenFree,
   renameWithRetry,
   sha256Hex,
   untilReadable,
@@ -28,7 +29,7 @@ import type { TransferContext } from './transfer-context.ts'
 
 export interface ProjectImportOptions {
   context: TransferContext
-  computer: Pick<Computer, 'clock' | 'folders' | 'hostName' | 'pid' | 'platform'>
+  computer: Pick<Computer, 'clock' | 'folders' | 'hostName' | 'platform'>
   cache: ContentCache
   copies: ProjectCopies
   hashes: FileHashes
@@ -70,7 +71,7 @@ export class ProjectImport {
    */
   refuses(project: string, failure: unknown): Promise<boolean> {
     const { computer, context } = this.options
-    // A Set's samples fail together, and two looks at once would each find the other's file.
+    // A Set's samples fail together, and one look answers for all.
     return this.looks.run(project, async () => {
       const isThere = await fileExists(project)
       const isClosed = isThere
@@ -186,7 +187,7 @@ export class ProjectImport {
       context.log.debug('copied a sample into the project', { path })
       return await stat(path)
     } finally {
-      await rm(part, { force: true }).catch(() => {})
+      await removeWhenFree(part, context)
     }
   }
 }

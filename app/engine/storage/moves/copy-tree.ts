@@ -1,8 +1,9 @@
 // Copies a storage folder's files. The originals are removed afterwards, so every copy is flushed, and
 // a folder that can't be read fails the work instead of counting as empty.
 import { randomBytes } from 'node:crypto'
-import { copyFile, mkdir, open, rename, rm, utimes } from 'node:fs/promises'
+import { copyFile, mkdir, open, utimes } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { removeWhenFree, renameWithRetry } from '../../live/index.ts'
 import { ignore, present, walkWhole } from '../disk/index.ts'
 import type { WalkedFile } from '../disk/index.ts'
 import { MARKER, isProbeFile } from '../place/index.ts'
@@ -28,10 +29,9 @@ export async function copyAtomically(file: WalkedFile, to: string): Promise<void
   await mkdir(dirname(to), { recursive: true })
   try {
     await copyFlushed(file, temporary)
-    await rename(temporary, to)
-  } catch (error) {
-    await rm(temporary, { force: true }).catch(ignore)
-    throw error
+    await renameWithRetry(temporary, to)
+  } finally {
+    await removeWhenFree(temporary)
   }
 }
 

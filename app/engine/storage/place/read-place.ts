@@ -1,11 +1,11 @@
 // One check of the storage folder's home path: where its files are, and why they can't be used.
 import { stat } from 'node:fs/promises'
+import { writeProbe } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { isNetworkPath, linkTarget, lstatIfThere } from '../disk/index.ts'
 import { driveOf } from './drives.ts'
 import { DENIED, GONE, NETWORK, TRANSIENT, codeOf } from './error-codes.ts'
 import type { MissingWhy, PlaceState } from './place-missing.ts'
-import { writeProbe } from './probe-files.ts'
 
 type Cause = [why: MissingWhy, code: string]
 
@@ -25,7 +25,7 @@ export async function readPlace(
   const failure = linked ? await whyNoFolder(path) : null
   let cause: Cause | null = null
   if (failure) cause = await unreachableCause(path, failure, platform)
-  else if (write) cause = unwritableCause(await writeProbe(path, clock))
+  else if (write) cause = unwritableCause(await writeProbe(path, { clock }))
   if (!cause) return { path, linked, missing: null }
   const [why, code] = cause
   const missing = { why, drive: driveOf(path, platform).name, path, code }

@@ -75,7 +75,7 @@ export class ChainHearing {
     const names = chain.plugins.slice(from, to + 1).map((plugin) => here.nameOf(plugin))
     if (effect) players.tellArmed(standIn, listOfNames(names))
     const local = localPlayOf(here.live(trackId)?.props)
-    players.writeScore(standIn, scoreText(linesPlayedHere(lines, effect, local)))
+    await players.writeScore(standIn, scoreText(linesPlayedHere(lines, effect, local)))
 
     // Of plug-ins that are here without their content, the content checks tell.
     const forContent = devices.every((id) => here.lacksContent(id) || here.isKeptOut(id))

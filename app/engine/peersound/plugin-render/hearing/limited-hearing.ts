@@ -69,7 +69,7 @@ export class LimitedHearing {
     const first = devices[0]!
     const score = await neighbours.limitedAudio?.scoreFor(trackId, devices.at(-1)!, kind)
     const { text, makers, frozen } = score ?? NO_SCORE
-    players.writeScore(standIn, text)
+    await players.writeScore(standIn, text)
 
     const names = this.namesOf(standIn)
     const way = this.wayOf(standIn, listOfNames(names, 'the plug-in'))

@@ -142,9 +142,9 @@ export class Players {
     this.forgetFailures()
   }
 
-  writeScore({ key, trackId }: PlayerSpot, text: string): void {
+  async writeScore({ key, trackId }: PlayerSpot, text: string): Promise<void> {
     const link = this.linkFor(key)
-    if (this.scores.write(link, text)) return
+    if (await this.scores.write(link, text)) return
     this.scope.ctx.log.warn('the score of a Vantoro Player could not be written', {
       track: trackId,
       link,
