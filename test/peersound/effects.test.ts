@@ -163,3 +163,30 @@ test('an effect whose patch changes while its file is looked for is rendered wit
   assert.ok(made[0])
   assert.deepEqual(made[0], made[2])
 })
+
+test('a patch that is slow to arrive holds up the sounds of its own track only', async (t) => {
+  const people = { ann: quiet('Nova', 'Hall'), cy: { live: { plugins: ['Nova', 'Hall'] } } }
+  const { ann, ben, cy, clock, play } = await song(t, people)
+  const [synth, slowSynth] = [await synthTrack(ann), await synthTrack(ann)]
+  const halls = [await ann.do.addTracks({}), await ann.do.addTracks({})] as const
+  const devices: string[] = [slowSynth.device]
+  for (const track of halls) {
+    await ann.do.load({ track, device: 'Operator' })
+    devices.push(await ann.do.load({ track, device: 'Hall', plugin: true }))
+    await addClip(ann, track, 0, 69)
+  }
+  await clock.runAsync('20 s')
+  cy.computer.network.bytesPerSecond = 400
+  for (const device of devices.slice(0, 2)) {
+    const id = cy.session.sync.ids.toLive(device)
+    await cy.do.pickSound({ id, sound: device.repeat(5000) })
+  }
+  await clock.runAsync('20 s')
+  await ben.do.notes({ clip: ben.session.sync.ids.toLive(synth.clip), add: [{ props: note(72) }] })
+  await play(ben, 4000)
+  const states = (): unknown[] =>
+    [synth.track, halls[1], slowSynth.track, halls[0]].map((id) => scoreOn(ben, id)[0]?.state)
+  assert.deepEqual(states(), ['current', 'current', 'stale', 'stale'])
+  cy.computer.network.bytesPerSecond = null
+  await clock.until(() => states().every((state) => state === 'current'))
+})

@@ -61,7 +61,7 @@ export class EffectJobs {
     for (const plugin of lead.used) {
       const found = await deps.fileFor(plugin)
       if (!found) throw new Error(`${plugin.name} isn't installed here`)
-      plugins.push(jobPlugin(plugin, found, await this.scope.local(plugin.state)))
+      plugins.push(jobPlugin(plugin, found, this.scope.local(plugin.state)))
     }
     const { sigNum, sigDen, tempoMap, sigMap, loop = null } = model.songTimeOf(ctx.client.doc)
     const exact = lead.exact && { tempoMap, sigMap, loop }
@@ -85,7 +85,7 @@ export class EffectJobs {
     for (const works of grouped(group, ({ sig }) => sig).slice(0, MAX_JOB_CLIPS)) {
       const [lead] = works
       try {
-        const source = await scope.local(lead.source)
+        const source = scope.local(lead.source)
         const rate = (await isWholeWav(source)) && (await wavRate(source))
         if (!rate) throw new Error('the recording is not a whole sound file')
         const clip = this.clipOf(lead, 'fx', arrangementStart(lead.one.clip) ?? 0)

@@ -227,7 +227,9 @@ export class EffectRenders {
     const when = await scope.renders(plugin)
     if (when === 'soon') soon.push(deviceId)
     if (when !== 'now') return undefined
-    if (!scope.isElected(deviceId) || !scope.isCurrent(chain)) return []
+    const { state } = plugin
+    if (!scope.isElected(deviceId) || !scope.isCurrent(chain) || !scope.fetches.hasAll([state]))
+      return []
     return way ? noteWorks.insideRack(chain, plugin, way) : noteWorks.notesInFor(chain, plugin)
   }
 
@@ -254,7 +256,7 @@ export class EffectRenders {
     plan: Plan,
   ): Promise<void> {
     const { scope } = this
-    const { model, ctx } = scope
+    const { model, ctx, fetches } = scope
     const { trackId, units } = chain
     const { deviceId } = units[m]!
     const { tempo } = model.liveRendersOf(ctx.client.doc, trackId).timing
@@ -264,13 +266,18 @@ export class EffectRenders {
       for (let count = 1; count <= run.length; count++) {
         const before = stepOf(one, units[m - count]?.deviceId ?? trackId)
         const source = before?.current
-        const dry = before && !source && isLong ? storedPassages(one, before) : undefined
-        if (!source && !dry?.size) continue
+        const stored = before && !source && isLong ? storedPassages(one, before) : undefined
+        if (!source && !stored?.size) continue
+        const dry = stored && new Map([...stored].filter(([, ref]) => fetches.hasAll([ref])))
         const toMake = dry && this.passages.toMake({ one, step }, dry)
         const used = run
           .slice(-count)
           .filter((plugin) => !model.unitOff(ctx.client.doc, plugin.deviceId))
-        const isDue = used.length > 0 && (toMake ? toMake.size > 0 : scope.mayTry(step.sig))
+        const files = [...used.map(({ state }) => state), ...(source ? [source] : [])]
+        const isDue =
+          used.length > 0 &&
+          fetches.hasAll(files) &&
+          (toMake ? toMake.size > 0 : scope.mayTry(step.sig))
         const found = isDue && (await this.exact.exactFor(chain, one, used, step.sig))
         if (!found) break
         const work = { trackId, deviceId, used, one, sig: step.sig, tempo, exact: found.exact }

@@ -129,9 +129,10 @@ export class ExactEffects {
   private async knobsOf({ props: { preset } }: DocNode): Promise<RackKnobMap | undefined> {
     if (!isFileRef(preset)) return undefined
     const known = this.knobFiles.get(preset.sha256)
-    if (known) return known
+    const path = known ? undefined : this.scope.fetches.pathOf(preset)
+    if (path === undefined) return known
     try {
-      const map = rackKnobs(presetXml(await readFile(await this.scope.local(preset))))
+      const map = rackKnobs(presetXml(await readFile(path)))
       if (this.knobFiles.size > MOST_PRESETS) this.knobFiles.clear()
       this.knobFiles.set(preset.sha256, map)
       return map

@@ -198,11 +198,9 @@ export class NoteWorks {
     const { key, sig } = arrivalOf(chain, one, clips)
     const kept = render.keptCapture(one.clip, key)
     if (kept?.sig !== sig || !scope.mayTry(step.sig)) return undefined
-    const text = await scope
-      .local(kept.ref)
-      .then((path) => readFile(path, 'utf8'))
-      .catch(() => '')
-    const notes = readNotesIn(text)
+    const path = scope.fetches.pathOf(kept.ref)
+    if (path === undefined) return undefined
+    const notes = readNotesIn(await readFile(path, 'utf8').catch(() => ''))
     if (!notes) {
       scope.countFailure(step.sig)
       scope.event(`${scope.where(step.deviceId)}: the notes that came in for a clip can't be read`)

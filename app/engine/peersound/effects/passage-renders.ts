@@ -163,7 +163,7 @@ export class PassageRenders {
   private async joined(refs: readonly PassageRef[]): Promise<{ joined: Sound; sizes: number[] }> {
     const parts: Sound[] = []
     for (const ref of refs) {
-      const part = await readSound(await this.scope.local(ref))
+      const part = await readSound(this.scope.local(ref))
       if (!part) throw new Error('a recorded passage is not a sound file this reads')
       if (part.rate !== (parts[0] ?? part).rate)
         throw new Error('the recorded passages are of two rates')

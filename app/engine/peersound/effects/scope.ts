@@ -13,6 +13,7 @@ import type {
 } from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { PassLoop } from '../passes/pass-loop.ts'
+import { FileFetches } from '../base/file-fetches.ts'
 import type { EffectDeps } from '../base/ports.ts'
 import { peersListing } from '../base/render-words.ts'
 import { otherEditors } from '../sound/clip-captures.ts'
@@ -51,6 +52,7 @@ export class EffectScope {
   readonly dir: string
   readonly retryMs: number
   readonly where: (id: string) => string
+  readonly fetches: FileFetches
   private readonly failures = new Map<string, { n: number; until: number }>()
   private readonly told = new Set<string>()
 
@@ -62,6 +64,7 @@ export class EffectScope {
     this.dir = parts.dir
     this.retryMs = parts.retryMs
     this.where = parts.where
+    this.fetches = new FileFetches({ ...parts.deps, ctx: parts.ctx, loop: parts.loop })
   }
 
   event(event: string): void {
@@ -76,10 +79,10 @@ export class EffectScope {
     this.event(event)
   }
 
-  async local(ref: FileRef): Promise<string> {
-    const { samples, files } = this.deps
-    const path = samples.cachedPath(ref) ?? (await files?.fetch(ref, null))
-    if (path === undefined) throw new Error('this app fetches no files')
+  /** For a file that was here when its work was planned. */
+  local(ref: FileRef): string {
+    const path = this.fetches.pathOf(ref)
+    if (path === undefined) throw new Error(`${ref.name} isn't here any more`)
     return path
   }
 

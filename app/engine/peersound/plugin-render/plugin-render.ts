@@ -8,6 +8,7 @@ import type { SyncContext } from '../../context/index.ts'
 import { PluginCatalog, chainOf, defaultPluginDirs, renderTool } from '../../render/index.ts'
 import type { RenderChain, WarmSettings } from '../../render/index.ts'
 import { PassLoop } from '../passes/pass-loop.ts'
+import { FileFetches } from '../base/file-fetches.ts'
 import { PublishedWords } from '../base/render-words.ts'
 import { hasLocalPlay } from '../scores/score-text.ts'
 import { explain, explainLimited } from './diagnosis.ts'
@@ -73,6 +74,7 @@ export class PluginRender {
       switches: this.switches,
       neighbours: this.neighbours,
       loop: this.loop,
+      fetches: new FileFetches({ ...deps, ctx, loop: this.loop }),
       notices: new OnceNotices(ctx),
       here: new PluginsHere(ctx, () => this.neighbours.content),
     })

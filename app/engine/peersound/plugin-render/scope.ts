@@ -4,6 +4,7 @@ import type { SyncContext } from '../../context/index.ts'
 import type { RenderChain, RenderModel } from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { PassLoop } from '../passes/pass-loop.ts'
+import type { FileFetches } from '../base/file-fetches.ts'
 import type { OnceNotices } from '../base/once-notices.ts'
 import type { RenderSwitches, Timings } from './options.ts'
 import type { PluginsHere } from './plugins-here.ts'
@@ -22,7 +23,7 @@ export interface Neighbours {
 export interface RenderScope {
   readonly ctx: SyncContext
   readonly files: FileSync | undefined
-  readonly samples: Pick<Samples, 'cachedPath' | 'fileOf'>
+  readonly samples: Pick<Samples, 'cachedPath'>
   readonly model: RenderModel
   /** The folder "render" in the cache folder. */
   readonly dir: string
@@ -30,6 +31,7 @@ export interface RenderScope {
   readonly switches: Readonly<RenderSwitches>
   readonly neighbours: Readonly<Neighbours>
   readonly loop: PassLoop
+  readonly fetches: FileFetches
   readonly notices: OnceNotices
   readonly here: PluginsHere
   /** The render program's path. */

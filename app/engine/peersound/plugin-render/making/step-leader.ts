@@ -13,6 +13,7 @@ import {
   isRenderable,
   isStale,
   unitOf,
+  withFiles,
   workKey,
 } from './steps.ts'
 
@@ -96,6 +97,7 @@ export class StepLeader {
     // Every peer keeps the time, since it may become a maker, or the maker of a backup's source.
     this.stuckSince(renders, m)
     if (rank < 0) return queue.disarm(unit)
+    const { from } = makers[rank]!
     publisher.noteCurrent(clips, m)
     if (makers.length === 1) publisher.dropLost(clips, m)
     for (const one of clips) {
@@ -103,9 +105,11 @@ export class StepLeader {
       const minutes = MAX_RENDER_SECONDS / 60
       notices.warn(`long:${one.clip.id}`, one.clip.id, (where) => tooLongMessage(where, minutes))
     }
-    const due = this.hasTurn(renders, m, rank) ? clipsToRender(renders, m, makers[rank]!.from) : []
+    const due = this.hasTurn(renders, m, rank) ? clipsToRender(renders, m, from) : []
     const left = due.length > 0 ? publisher.reuse(due, chain.plugins, m) : []
-    if (left.length > 0) queue.arm(unit, workKey(left, m))
+    const used = chain.plugins.slice(from + 1, m + 1)
+    const ready = withFiles(this.scope, left, used, from)
+    if (ready.length > 0) queue.arm(unit, workKey(ready, m))
     else queue.disarm(unit)
   }
 

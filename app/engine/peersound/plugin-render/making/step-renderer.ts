@@ -23,8 +23,7 @@ import type { JobRunner } from './job-runner.ts'
 import { jobClip, renderBytes, requestFor, songPart } from './jobs.ts'
 import type { RenderPublisher } from './render-publisher.ts'
 import type { DueStep, StepOutcome } from './step-queue.ts'
-import { clipsToRender, sigOf, unitParts, workKey } from './steps.ts'
-import { stateFile } from './warm-keeper.ts'
+import { clipsToRender, sigOf, unitParts, withFiles, workKey } from './steps.ts'
 
 const MOST_SOUNDS_A_JOB = 32
 
@@ -82,9 +81,10 @@ export class StepRenderer {
     if (chain.kind !== 'ok') return undefined
     const m = chain.plugins.findIndex((plugin) => plugin.deviceId === deviceId)
     const from = roles.planOf(chain)[m]?.find(({ id }) => id === ctx.client.clientId)?.from
-    const clips = from === undefined ? [] : clipsToRender(renders, m, from)
-    if (from === undefined || clips.length === 0) return undefined
+    if (from === undefined) return undefined
     const used = chain.plugins.slice(from + 1, m + 1)
+    const clips = withFiles(this.scope, clipsToRender(renders, m, from), used, from)
+    if (clips.length === 0) return undefined
     const step = { unit, trackId, m, from, used, clips, song: songPart(this.scope) }
     return { key: workKey(clips, m), render: () => this.renderStep(step) }
   }
@@ -94,6 +94,7 @@ export class StepRenderer {
     const { clips, m, used, trackId } = step
     if (publisher.keepsComingBack(clips, m)) return { is: 'comingBack' }
     const plugins = await this.pluginsOf(used)
+    if (!plugins) return { is: 'nothing' }
     const failures: string[] = []
     const sounds = await this.soundsOf(step, failures)
     const unmade = sounds.filter(({ job }) => job)
@@ -118,12 +119,15 @@ export class StepRenderer {
     return { is: 'failed', why }
   }
 
-  private async pluginsOf(used: readonly ChainPlugin[]): Promise<JobPlugin[]> {
+  /** Undefined when a state's file went since the unit was due. */
+  private async pluginsOf(used: readonly ChainPlugin[]): Promise<JobPlugin[] | undefined> {
     const plugins: JobPlugin[] = []
     for (const plugin of used) {
       const found = await this.parts.modules.fileFor(plugin)
       if (!found) throw new Error(`${plugin.name} isn't installed here`)
-      plugins.push(jobPlugin(plugin, found, await stateFile(this.scope, plugin)))
+      const statePath = this.scope.fetches.pathOf(plugin.state)
+      if (statePath === undefined) return undefined
+      plugins.push(jobPlugin(plugin, found, statePath))
     }
     return plugins
   }
@@ -150,10 +154,8 @@ export class StepRenderer {
   private async sourceOf({ steps }: ClipRenders, from: number): Promise<string | undefined> {
     const ref = steps[from]?.current
     if (!ref) return undefined
-    const path = await this.scope.samples.fileOf(ref).catch((error: unknown) => {
-      throw new Error(`the sound it is made from could not be fetched (${messageOf(error)})`)
-    })
-    if (path !== null && (await isWholeWav(path))) return path
+    const path = this.scope.fetches.pathOf(ref)
+    if (path !== undefined && (await isWholeWav(path))) return path
     throw new Error('the sound it is made from is not a whole sound file')
   }
 

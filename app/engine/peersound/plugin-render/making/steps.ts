@@ -1,5 +1,6 @@
 // A unit is one step of one track's chain: the sound after one of its plug-ins.
-import type { ClipRenders, TrackRenders } from '../../../render/index.ts'
+import type { ChainPlugin, ClipRenders, TrackRenders } from '../../../render/index.ts'
+import type { RenderScope } from '../scope.ts'
 
 export const MAX_RENDER_SECONDS = 600
 const SLOWEST_TEMPO = 20
@@ -37,6 +38,20 @@ export const clipsToRender = (
       isRenderable(clip, timing.tempo) &&
       (from < 0 || clip.steps[from]?.current),
   )
+
+/** Those that can be rendered now. Files that aren't here are fetched, and a later pass finds them. */
+export function withFiles(
+  { fetches }: Pick<RenderScope, 'fetches'>,
+  clips: readonly ClipRenders[],
+  used: readonly ChainPlugin[],
+  from: number,
+): ClipRenders[] {
+  if (clips.length === 0 || !fetches.hasAll(used.map(({ state }) => state))) return []
+  return clips.filter(({ steps }) => {
+    const source = steps[from]?.current
+    return !source || fetches.pathOf(source) !== undefined
+  })
+}
 
 export const sigOf = ({ steps }: ClipRenders, m: number): string => steps[m]!.sig
 

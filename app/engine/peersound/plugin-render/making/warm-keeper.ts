@@ -2,7 +2,7 @@
 // of its first render once a peer needs it.
 import { dirname } from 'node:path'
 import { WarmRenders } from '../../../render/index.ts'
-import type { ChainPlugin, SessionState } from '../../../render/index.ts'
+import type { SessionState } from '../../../render/index.ts'
 import { jobPlugin } from '../../base/job-plugins.ts'
 import type { ModuleFinder } from '../module-finder.ts'
 import type { PluginRenderOptions } from '../options.ts'
@@ -15,16 +15,6 @@ interface Parts {
   roles: Roles
   modules: ModuleFinder
   runner: JobRunner
-}
-
-/** The file of a plug-in's state, fetched when it isn't here. */
-export async function stateFile(
-  { samples }: RenderScope,
-  { name, state }: ChainPlugin,
-): Promise<string> {
-  const path = await samples.fileOf(state)
-  if (path === null) throw new Error(`the sound of ${name} isn't here`)
-  return path
 }
 
 export class WarmKeeper {
@@ -63,7 +53,7 @@ export class WarmKeeper {
     const states = new Map<string, SessionState>()
     for (const plugin of chains.flatMap(({ plugins }) => plugins)) {
       if (!held.has(plugin.deviceId)) continue
-      const file = (): Promise<string> => stateFile(scope, plugin)
+      const file = (): string | undefined => scope.fetches.pathOf(plugin.state)
       states.set(plugin.deviceId, { sha: plugin.state.sha256, file, own: runner.isTrusted(plugin) })
     }
     pool.refresh(states)

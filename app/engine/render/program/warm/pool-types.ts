@@ -44,7 +44,8 @@ export interface WarmRequest {
 
 export interface SessionState {
   sha: string
-  file: () => string | Promise<string>
+  /** Its path; undefined while it isn't here. */
+  file: () => string | undefined
   /** False for another computer's state, which never enters an instance outside a sandbox. */
   own?: boolean
 }

@@ -58,7 +58,7 @@ export class StatePushes {
   }
 
   private async give(slot: WarmSlot, index: number, state: SessionState): Promise<boolean> {
-    const file = await Promise.try(state.file).catch(() => undefined)
+    const file = state.file()
     if (file === undefined || !this.slots.isOpen(slot)) return false
     try {
       return await this.slots.giveState(slot, index, state.sha, file)
