@@ -5,9 +5,9 @@ import { pause } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
 import { PluginStates } from '../../app/engine/capture/index.ts'
 import { FileSync } from '../../app/engine/storage/index.ts'
-import { behindEffect, eventsOf, player, propsOf, song, tapsOn } from './captures.testing.ts'
+import { behindEffect, eventsOf, player, propsOf, quiet, song, tapsOn } from './captures.testing.ts'
 import type { Musician } from '../world/index.ts'
-import { addClip, note, owner, scoreOn } from './peer-sound.testing.ts'
+import { addClip, note, owner, playersOn, scoreOn, synthTrack } from './peer-sound.testing.ts'
 
 function slowDownloads(t: TestContext, clock: Clock): () => void {
   const fetch = Reflect.get(FileSync.prototype, 'fetch') as FileSync['fetch']
@@ -171,6 +171,41 @@ test("a bus's sound is not captured while one of its tracks is soloed", async (t
   await play(ann, 6000)
   assert.equal(isCaptured(), true, eventsOf(ann))
 })
+
+for (const [where, length] of [
+  ['on its track', 2],
+  ['on its track, in a long clip', 16],
+  ['on the main track', 16],
+] as const) {
+  test(`a guide for a lacking instrument is not taken for what arrives at a lacking effect ${where}`, async (t) => {
+    const { ann, ben, clock, play } = await song(t, { ann: quiet('Nova', 'Hall') })
+    const { track } = await synthTrack(ann)
+    const props = { view: 'arrangement', start: 4, length }
+    const clip = await ann.do.addClips({ track, props, notes: [note(69), note(71, length - 1)] })
+    if (where !== 'on the main track') await ann.do.load({ track, device: 'Reverb' })
+    const place = where === 'on the main track' ? 'master' : track
+    await ann.do.load({ track: place, device: 'Hall', plugin: true })
+    await clock.runAsync('20 s')
+    const heard = (): (string | undefined)[] =>
+      playersOn(ben, place)
+        .filter(({ kind }) => kind === 'effect')
+        .flatMap(({ link }) => ben.live.playerHost.clipsOf(link))
+        .flatMap(({ at, state }) => (at === 0 && place === track ? [] : state))
+    const playAll = (): Promise<void> => play(ben, (4 + length) * 500 + 1000)
+    await playAll()
+    assert.deepEqual(heard(), ['current'], eventsOf(ben))
+
+    ann.computer.render.settings.clipMs = 15_000
+    await ben.do.notes({ clip: ben.session.sync.ids.toLive(clip), add: [{ props: note(72) }] })
+    await clock.runAsync(1500)
+    await playAll()
+    await clock.runAsync('30 s')
+    assert.notDeepEqual(heard(), ['current'], eventsOf(ben))
+    await playAll()
+    await clock.runAsync('30 s')
+    assert.deepEqual(heard(), ['current'], eventsOf(ben))
+  })
+}
 
 test("two Lives don't go on replacing each other's last capture when one missed a fingerprint", async (t) => {
   const people = [player('Nova'), player('Nova')] as const

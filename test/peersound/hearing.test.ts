@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { nodePath } from '@vantoro/core'
-import { scoreText } from '../../app/engine/peersound/index.ts'
 import { band } from '../world/index.ts'
 import type { MusicianOptions } from '../world/index.ts'
 import {
@@ -300,10 +299,8 @@ test('each kind of limited stand-in gets a Player in its place and one sentence'
   ann.session.sync.render.setRender(false)
   ann.session.sync.devices.setCapture(false)
   let makers = ['ann']
-  const text = scoreText([
-    { where: { arr: 4 }, length: 4, tempo: 120, file: '', loop: false, notes: [] },
-  ])
-  render.setLimitedAudio({ scoreFor: async () => ({ text, makers, frozen: false }) })
+  const line = { where: { arr: 4 }, length: 4, tempo: 120, file: '', loop: false, notes: [] }
+  render.setLimitedAudio({ scoreFor: async () => ({ lines: [line], makers, frozen: false }) })
   const hall = (track: string): Promise<string> =>
     ann.do.load({ track, device: 'Hall', plugin: true })
   const rack = (track: string, device: string, name: string, kind: string): Promise<string> =>
@@ -384,7 +381,7 @@ test('each kind of limited stand-in gets a Player in its place and one sentence'
 test('a Player is put once the device before it is here, and Live is left alone until then', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: owner('Hall'), ben: {} } })
   ben.session.sync.render.setLimitedAudio({
-    scoreFor: async () => ({ text: scoreText([]), makers: ['ann'], frozen: false }),
+    scoreFor: async () => ({ lines: [], makers: ['ann'], frozen: false }),
   })
   const fetch = t.mock.method(ben.session.files!, 'fetch', () => Promise.reject(new Error('no')))
   const track = await ann.do.addTracks({ kind: 'audio' })

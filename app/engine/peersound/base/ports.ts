@@ -7,6 +7,7 @@ import type {
   PluginFormat,
   RenderResult,
 } from '../../render/index.ts'
+import type { ScoreClip } from '../scores/score-text.ts'
 
 export type StandInKind = 'instrument' | 'effect'
 
@@ -20,7 +21,7 @@ export interface PluginRenderHooks {
 }
 
 export interface LimitedScore {
-  text: string
+  lines: ScoreClip[]
   /** The names of the peers who make the sound. */
   makers: string[]
   frozen: boolean

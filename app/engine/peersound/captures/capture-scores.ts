@@ -7,7 +7,7 @@ import { keptCapture } from '../../render/index.ts'
 import { RenderFiles } from '../base/render-files.ts'
 import type { LimitedScore, StandInKind } from '../base/ports.ts'
 import { peersListing } from '../base/render-words.ts'
-import { linesPlayedHere, localPlayOf, scoreText, slowestTempo } from '../scores/score-text.ts'
+import { linesPlayedHere, localPlayOf, slowestTempo } from '../scores/score-text.ts'
 import type { ScoreClip } from '../scores/score-text.ts'
 import { isMuted, otherEditors, stepsAt } from '../sound/clip-captures.ts'
 import type { ClipStep } from '../sound/clip-captures.ts'
@@ -79,6 +79,7 @@ export class CaptureScores {
         length: playback.length,
         tempo: (old && kept?.tempo) || timing.tempo,
         file: file ?? old ?? '',
+        sounds: file ? [ref.sha256] : [],
         loop: playback.mode === 'loop',
         notes: playback.notes,
         byPosition: followsPosition || old !== undefined,
@@ -96,7 +97,7 @@ export class CaptureScores {
       localPlayOf(ctx.shadow.get(ctx.ids.toLive(trackId))?.props),
     )
     return {
-      text: scoreText(played.map((line) => this.anchored(line))),
+      lines: played.map((line) => this.anchored(line)),
       makers: [...makers].map(({ name }) => name),
       waiting,
       frozen: doc.get(trackId)?.props.frozen === true,
@@ -146,7 +147,9 @@ export class CaptureScores {
       if (!file) continue
       const { at, tempo } = parts[0]!.ref
       const length = parts.reduce((sum, { ref }) => sum + ref.len, 0)
-      lines.push({ where: { arr: start + at }, length, tempo, file, loop: false, notes: [] })
+      const where = { arr: start + at }
+      const sounds = parts.map(({ ref }) => ref.sha256)
+      lines.push({ where, length, tempo, file, sounds, loop: false, notes: [] })
       covered += run.length
     }
     return { lines, whole: count > 0 && covered === count }

@@ -41,6 +41,7 @@ import type {
 } from './scope.ts'
 import { Selection } from './selection.ts'
 import type { Gates, Selected } from './selection.ts'
+import { StandInSounds } from './stand-in-sounds.ts'
 import { TapCutter } from './tap-cutter.ts'
 import { TapFolders } from './tap-folders.ts'
 
@@ -55,6 +56,7 @@ export class DeviceCapture implements LimitedAudio {
   private readonly selection: Selection
   private readonly recorders: Recorders
   private readonly fingerprints: Fingerprints
+  private readonly standIns: StandInSounds
   private readonly cutter: TapCutter
   private readonly scores: CaptureScores
   private readonly waiting: RenderNow
@@ -100,7 +102,8 @@ export class DeviceCapture implements LimitedAudio {
     this.selection = new Selection(scope, options.forceCapture)
     this.recorders = new Recorders(scope, folders, this.selection)
     this.fingerprints = new Fingerprints(scope)
-    this.cutter = new TapCutter(scope, folders, this.fingerprints)
+    this.standIns = new StandInSounds(scope, this.selection)
+    this.cutter = new TapCutter(scope, folders, this.fingerprints, this.standIns)
     this.scores = new CaptureScores(scope)
     this.waiting = new RenderNow(scope, this.recorders)
   }
@@ -283,6 +286,7 @@ export class DeviceCapture implements LimitedAudio {
         return chain.kind === 'ok' ? [{ chain, deviceId }] : []
       }),
     )
+    this.standIns.look(taps)
     for (const tap of taps) {
       const { trackId } = tap
       if (!loop.started) return

@@ -14,15 +14,23 @@ import type { Fingerprints, SigEntry } from './fingerprints.ts'
 import { arrangementWalls, whyNotArrangement } from './recording.ts'
 import type { Recording } from './recording.ts'
 import type { CaptureScope, CaptureTap } from './scope.ts'
+import type { StandInSounds } from './stand-in-sounds.ts'
 
 export class PassageCutter {
   private readonly scope: CaptureScope
   private readonly fingerprints: Fingerprints
+  private readonly standIns: StandInSounds
   private readonly sharer: CaptureSharer
 
-  constructor(scope: CaptureScope, fingerprints: Fingerprints, sharer: CaptureSharer) {
+  constructor(
+    scope: CaptureScope,
+    fingerprints: Fingerprints,
+    standIns: StandInSounds,
+    sharer: CaptureSharer,
+  ) {
     this.scope = scope
     this.fingerprints = fingerprints
+    this.standIns = standIns
     this.sharer = sharer
   }
 
@@ -51,7 +59,7 @@ export class PassageCutter {
         if (bestLead >= most || !this.scope.loop.started) break
         const walls = arrangementWalls(run, slices[k]!)
         const entry = walls && heldThrough(history, ...walls)
-        if (!walls || entry?.sig !== sig) continue
+        if (!walls || entry?.sig !== sig || !this.standIns.wereRight(tap, at, walls[0], k)) continue
         const ranIn = (before: ClipSlice): boolean => {
           const from = arrangementWalls(run, before)?.[0]
           return (

@@ -50,6 +50,8 @@ export interface DeviceCaptureHooks {
   /** The units whose sound this computer's stand-ins need. */
   needs(): readonly string[]
   dryPlaces(): readonly DryPlace[]
+  /** By SHA-256: the sounds that play here in the place of a lacking plug-in. */
+  playedFor(deviceId: string): ReadonlySet<string>
   /** A captured file arrived. */
   ready(): void
   /** The view changed. */

@@ -102,6 +102,18 @@ export class Selection {
     return selected
   }
 
+  /**
+   * The lacking plug-ins whose stand-ins are heard after a unit of the track, by default the last. A
+   * stand-in replaces all that comes before it, except inside a rack.
+   */
+  lackedBefore(trackId: string, index = Infinity): string[] {
+    const chain = this.chains.get(trackId)?.chain
+    if (chain?.kind !== 'ok' || isFrozen(this.scope.ctx, trackId)) return []
+    const lacked = chain.units.filter((unit, i) => i <= index && !this.plays(unit))
+    const last = lacked.findLastIndex(({ inner }) => !inner)
+    return lacked.slice(Math.max(last, 0)).map(({ deviceId }) => deviceId)
+  }
+
   tellUncapturable(unitId: string, why: Refusal): void {
     const { ctx, notices } = this.scope
     if (why === 'unknown') return

@@ -21,6 +21,7 @@ import { arrangementWalls, readRecording, spanText, whyNotArrangement } from './
 import type { Recording } from './recording.ts'
 import { tapKey, timeOfDay } from './scope.ts'
 import type { CaptureScope, CaptureTap } from './scope.ts'
+import type { StandInSounds } from './stand-in-sounds.ts'
 import type { TapFolders } from './tap-folders.ts'
 
 /** As much as is rendered outside Live. */
@@ -40,6 +41,9 @@ const EXPRESSION = {
 }
 const EARLY_WHY =
   "heard before Vantoro in this Live was known to tell a clip of its notes' own expression (Live restarted, or paired again, since)"
+
+const STAND_IN_WHY =
+  "what stands in for a plug-in before it didn't play the clip's current sound yet"
 
 interface Heard extends Take {
   chunks: string
@@ -61,6 +65,7 @@ export class TapCutter {
   private readonly scope: CaptureScope
   private readonly folders: TapFolders
   private readonly fingerprints: Fingerprints
+  private readonly standIns: StandInSounds
   private readonly sharer: CaptureSharer
   private readonly passages: PassageCutter
   /** By tap key: its chunks and the document, as of the last cut. */
@@ -68,12 +73,18 @@ export class TapCutter {
   /** Since when this process of Live is known to play the expression that the app sets. */
   private expression: { since: number; pid: unknown } | undefined
 
-  constructor(scope: CaptureScope, folders: TapFolders, fingerprints: Fingerprints) {
+  constructor(
+    scope: CaptureScope,
+    folders: TapFolders,
+    fingerprints: Fingerprints,
+    standIns: StandInSounds,
+  ) {
     this.scope = scope
     this.folders = folders
     this.fingerprints = fingerprints
+    this.standIns = standIns
     this.sharer = new CaptureSharer(scope, (key) => this.cutStates.delete(key))
-    this.passages = new PassageCutter(scope, fingerprints, this.sharer)
+    this.passages = new PassageCutter(scope, fingerprints, standIns, this.sharer)
   }
 
   connected(): void {
@@ -264,6 +275,7 @@ export class TapCutter {
     const history = this.fingerprints.of(at)
     const entry = heldThrough(history, wall0, wall1)
     if (off || !entry) return `not its sound: ${off ?? notHeld(history, wall0, wall1)}`
+    if (!this.standIns.wereRight(tap, at, wall0)) return `not its sound: ${STAND_IN_WHY}`
     if (entry.sig === step.sig) return undefined
     const text = `${soundText(entry)}, ${olderText(step.sig)}: not kept`
     if (tap.dry) return `${text} (the sound that arrives at a place is wanted as it is now)`

@@ -232,6 +232,12 @@ export class PluginRender {
     return limitedNeeds(this.scope.ctx.client.doc, this.hearing)
   }
 
+  /** By SHA-256: the sounds that play here in the place of a lacking plug-in. */
+  playedFor(deviceId: string): ReadonlySet<string> {
+    const standIn = this.hearing.standIns.find(({ devices }) => devices.includes(deviceId))
+    return standIn ? this.hearing.players.playedBy(standIn.key) : new Set()
+  }
+
   dryPlaces(): Ports.DryPlace[] {
     return dryPlaces(this.scope.ctx.client.doc, this.hearing)
   }

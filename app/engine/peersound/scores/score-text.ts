@@ -14,6 +14,8 @@ export interface ScoreClip {
   tempo: number
   /** Empty while the clip's sound isn't here. */
   file: string
+  /** What the file was made of, by SHA-256. */
+  sounds?: readonly string[] | undefined
   loop: boolean
   notes: readonly { pitch: number; start: number }[]
   /** The Player follows the song's position, as the notes that reach it don't show the clip's place. */

@@ -270,6 +270,7 @@ export class Workers {
         advertise: () => this.capture.advertise(),
         needs: () => render.limitedNeeds(),
         dryPlaces: () => render.dryPlaces(),
+        playedFor: (id) => render.playedFor(id),
         ready: () => render.touched(),
         changed: () => this.run.emit('captures'),
         fromNotes: (id) => this.effects.makesFromNotes(id),

@@ -21,7 +21,7 @@ import {
   nobodyRendersMessage,
 } from '../../messages/index.ts'
 import { peersListing } from '../../base/render-words.ts'
-import { linesPlayedHere, localPlayOf, scoreText, slowestTempo } from '../../scores/score-text.ts'
+import { linesPlayedHere, localPlayOf, slowestTempo } from '../../scores/score-text.ts'
 import type { ScoreClip } from '../../scores/score-text.ts'
 import { isMuted } from '../../sound/clip-captures.ts'
 import type { RenderScope } from '../scope.ts'
@@ -38,6 +38,7 @@ interface Parts {
 
 interface Sound {
   file: string
+  sounds?: string[]
   tempo?: number | undefined
   /** It is of an older state of the clip, whose notes were others. */
   older?: boolean
@@ -75,7 +76,7 @@ export class ChainHearing {
     const names = chain.plugins.slice(from, to + 1).map((plugin) => here.nameOf(plugin))
     if (effect) players.tellArmed(standIn, listOfNames(names))
     const local = localPlayOf(here.live(trackId)?.props)
-    await players.writeScore(standIn, scoreText(linesPlayedHere(lines, effect, local)))
+    await players.writeScore(standIn, linesPlayedHere(lines, effect, local))
 
     // Of plug-ins that are here without their content, the content checks tell.
     const forContent = devices.every((id) => here.lacksContent(id) || here.isKeptOut(id))
@@ -100,13 +101,15 @@ export class ChainHearing {
     const where = placeOf(this.scope.ctx, clip)
     if (!where || isMuted(clip) || isTake(clip)) return undefined
     const captured = inexactFrom <= standIn.to ? await this.captureOf(standIn, one) : undefined
-    const { file, tempo = songTempo, older } = captured ?? (await this.renderOf(standIn, one))
+    const sound = captured ?? (await this.renderOf(standIn, one))
+    const { file, sounds, tempo = songTempo, older } = sound
     const map = exact.anchors
     return {
       where,
       length: playback.length,
       tempo: (map && slowestTempo(map)) ?? tempo,
       file,
+      sounds,
       loop: playback.mode === 'loop',
       notes: playback.notes,
       byPosition:
@@ -131,13 +134,13 @@ export class ChainHearing {
     const file = ref && (await this.parts.renderFiles.pathOf(ref))
     if (!file) return undefined
     const tempo = typeof ref.tempo === 'number' && ref.tempo > 0 ? ref.tempo : undefined
-    return { file, tempo, older: !current }
+    return { file, sounds: [ref.sha256], tempo, older: !current }
   }
 
   private async renderOf({ from, to }: ChainStandIn, { clip, steps }: ClipRenders): Promise<Sound> {
     for (const { current } of steps.slice(from, to + 1).toReversed()) {
       const file = current && (await this.parts.renderFiles.pathOf(current, clip.id))
-      if (file) return { file }
+      if (file) return { file, sounds: [current.sha256] }
     }
     return { file: '' }
   }

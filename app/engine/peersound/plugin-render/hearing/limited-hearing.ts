@@ -16,7 +16,6 @@ import {
   listOfNames,
 } from '../../messages/index.ts'
 import { editorsListing } from '../../base/render-words.ts'
-import { scoreText } from '../../scores/score-text.ts'
 import type { LimitedScore } from '../../base/ports.ts'
 import type { RenderScope } from '../scope.ts'
 import { WaitTimes } from '../wait-times.ts'
@@ -29,7 +28,7 @@ const STATUS_LOOK_MS = 1000
 /** A peer's `can` comes a little after its `live`, and gives the better sentence. */
 const INNER_WORDS_MS = 4000
 
-const NO_SCORE: LimitedScore = { text: scoreText([]), makers: [], frozen: false }
+const NO_SCORE: LimitedScore = { lines: [], makers: [], frozen: false }
 
 /** One way in which the sound arrives. */
 interface Way {
@@ -68,8 +67,8 @@ export class LimitedHearing {
     const effect = kind === 'effect'
     const first = devices[0]!
     const score = await neighbours.limitedAudio?.scoreFor(trackId, devices.at(-1)!, kind)
-    const { text, makers, frozen } = score ?? NO_SCORE
-    await players.writeScore(standIn, text)
+    const { lines, makers, frozen } = score ?? NO_SCORE
+    await players.writeScore(standIn, lines)
 
     const names = this.namesOf(standIn)
     const way = this.wayOf(standIn, listOfNames(names, 'the plug-in'))

@@ -10,6 +10,8 @@ import {
 } from '../../messages/index.ts'
 import type { CommandChannel } from '../../passes/command-channel.ts'
 import { PlayerScores } from '../../scores/player-scores.ts'
+import { scoreText } from '../../scores/score-text.ts'
+import type { ScoreClip } from '../../scores/score-text.ts'
 import type { RenderScope } from '../scope.ts'
 import type { NobodyWatch } from './nobody-watch.ts'
 import type { Refusals } from './refusals.ts'
@@ -38,6 +40,8 @@ export class Players {
   /** By key: the link that it was given, and that of the Player which Live reports there. */
   private readonly links = new Map<string, number>()
   private readonly reported = new Map<string, number>()
+  /** By key: the sounds in its score, by SHA-256. */
+  private readonly scored = new Map<string, ReadonlySet<string>>()
   /** Keys where Live refused a Player, and among them the tracks whose instrument was in the way. */
   private readonly failed = new Set<string>()
   private readonly occupied = new Set<string>()
@@ -142,9 +146,17 @@ export class Players {
     this.forgetFailures()
   }
 
-  async writeScore({ key, trackId }: PlayerSpot, text: string): Promise<void> {
+  /** The sounds that the Player plays, by SHA-256. */
+  playedBy(key: string): ReadonlySet<string> {
+    const isPlaced = this.reported.has(key) && this.reported.get(key) === this.links.get(key)
+    return (isPlaced && this.scored.get(key)) || new Set()
+  }
+
+  async writeScore({ key, trackId }: PlayerSpot, lines: readonly ScoreClip[]): Promise<void> {
     const link = this.linkFor(key)
-    if (await this.scores.write(link, text)) return
+    const isWritten = await this.scores.write(link, scoreText(lines))
+    this.scored.set(key, new Set(isWritten ? lines.flatMap(({ sounds = [] }) => sounds) : []))
+    if (isWritten) return
     this.scope.ctx.log.warn('the score of a Vantoro Player could not be written', {
       track: trackId,
       link,
