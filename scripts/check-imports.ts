@@ -35,8 +35,6 @@ function entryOf(file: string, target: string): string | undefined {
   let folder = ''
   for (const step of target.split('/').slice(0, -1)) {
     folder += `${step}/`
-    // The main process's folders are entered one by one: a page bundles the bridge alone.
-    if (folder === 'app/main/' && target.endsWith('/index.ts')) continue
     if (!file.startsWith(folder) && existsSync(`${folder}index.ts`)) return `${folder}index.ts`
     // Inside a stand-in an `index.ts` is a table of commands or habits, not an entry.
     if (/^stand-ins\/[^/]+\/$/.test(folder)) break

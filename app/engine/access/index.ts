@@ -4,33 +4,19 @@ export { AccountError, AccountManager, FileSecretStore, refusedWith } from './ac
 export type { AccountView, SecretStore } from './account/index.ts'
 export * from './invites/index.ts'
 export * from './pictures/index.ts'
-export {
-  ADMIT_LABEL,
-  APPLICATION_ID,
-  DOOR_LABEL,
-  MANIFEST_LABEL_V1,
-  MANIFEST_LABEL_V2,
-  REGISTER_LABEL,
-} from './labels.ts'
+export { APPLICATION_ID, MANIFEST_LABEL_V1, MANIFEST_LABEL_V2 } from './labels.ts'
 export {
   APP_SCHEME,
   MAX_LINK,
-  cleanMeta,
   formatLink,
   formatShareLink,
-  fromBase64Url,
-  joinFragment,
   parseInvite,
   parseLink,
-  shareFragment,
   shareSite,
-  siteUrl,
 } from './links/index.ts'
 export type { LinkParts, ParsedInvite } from './links/index.ts'
 export {
   PassageHost,
-  Pool,
-  PrivateSocket,
   PrivateStreamError,
   doorHeader,
   doorToken,
@@ -42,19 +28,12 @@ export {
   passageAddress,
   privateFailureOf,
 } from './passage/index.ts'
-export type {
-  Passage,
-  PassageState,
-  PrivateFailure,
-  RequestHead,
-  SessionKeyPair,
-} from './passage/index.ts'
+export type { Passage, PassageState, PrivateFailure } from './passage/index.ts'
 export * from './people/index.ts'
 export {
   ApiError,
   closePrivateTransports,
-  plainTransport,
   privateTransport,
   transportFor,
 } from './transport/index.ts'
-export type { FetchHooks, RelayTransport, UploadRequest } from './transport/index.ts'
+export type { RelayTransport } from './transport/index.ts'

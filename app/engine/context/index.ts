@@ -11,7 +11,6 @@ export type * from './content-managers.ts'
 export type {
   ApplyStatePlan,
   BlobPlan,
-  ContentPlan,
   GroovePlan,
   HasStatePlan,
   InnerPluginPlan,

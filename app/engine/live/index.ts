@@ -5,24 +5,17 @@ export {
   DevicePresetError,
   GrooveFileError,
   LiveBridge,
-  LivePluginsError,
   PluginStateError,
   SCRIPT_FEATURES,
-  SCRIPT_UNREAD,
-  STEP_KINDS,
-  SaveAsError,
   canObserve,
-  defaultDevicesFile,
   defaultDiscoveryFile,
   hasFeature,
-  isLiveNode,
   liveAutomationReady,
   liveBlobsReady,
   liveCaptureBusesReady,
   liveCaptureReady,
   liveCaptureVst2Ready,
   liveClipEnvelopesReady,
-  liveDeviceHoldReady,
   liveDevicesReady,
   liveEdition,
   liveEnvelopeLoopsReady,
@@ -52,13 +45,7 @@ export {
   liveShadowReady,
   liveTakeLanesReady,
   liveTracksReady,
-  parseHist,
-  parseInput,
-  parseModal,
-  plainHelperDetail,
-  plainNative,
   readDiscovery,
-  requestWords,
 } from './bridge/index.ts'
 export type {
   AlsInfo,
@@ -84,7 +71,6 @@ export type {
   LiveInput,
   LiveNode,
   LivePlayer,
-  LivePlugins,
   LiveSet,
   LiveSnapshot,
   LiveUpsert,
@@ -108,7 +94,7 @@ export type {
 export { findBundled, headlessScript, scriptSourceDir } from './bundled.ts'
 export { thisComputer } from './computer.ts'
 export type { Computer } from './computer.ts'
-export { EDITION_HAS, EDITION_LIMITS, PRODUCTS, parseEdition, parseLimitsBox } from './edition.ts'
+export { parseEdition } from './edition.ts'
 export type { LiveEdition } from './edition.ts'
 export {
   BodyTooLarge,
@@ -120,7 +106,6 @@ export {
   dateByClock,
   fileExists,
   foldPath,
-  folderReachableSync,
   localDay,
   namesIn,
   parseLargeJson,
@@ -149,7 +134,6 @@ export {
 } from './files/index.ts'
 export type { CommandOutcome, FileStamp, Registry, RunCommand } from './files/index.ts'
 export {
-  BUILT_IN_RENAMES,
   CONTENT_DEVICES,
   IdMap,
   PARAM_KEY,
@@ -167,7 +151,6 @@ export {
   isMaxClass,
   isOtherVersions,
   isRackClass,
-  isSwitch,
   isUnmappedTarget,
   listedOnceLoaded,
   liveOwnDevice,
@@ -187,34 +170,27 @@ export {
   paramsOf,
   pluginIdOf,
   pluginIdOfValue,
-  sameLayout,
-  sameShape,
   sharedItsOwnWay,
   siblingKey,
   translateParamKeys,
 } from './mirror/index.ts'
-export type { HeldKeys, LiveToDocOptions, ParamInfo, ParamMap } from './mirror/index.ts'
+export type { HeldKeys, LiveToDocOptions, ParamMap } from './mirror/index.ts'
 export { findPython } from './python.ts'
 export {
   APP_VERSION,
   KNOWN_LIVES,
   LOCAL_HOSTING,
   THEMES,
-  cacheDir,
   cloudUrl,
   configDir,
-  defaultHosting,
-  ensurePeerId,
   ensurePeerSecret,
   expandVariables,
   givenRelay,
   homeFolder,
   hostingOf,
-  knownLiveOf,
   loadAppConfig,
   machineId,
   releaseBuild,
-  sanitize,
   sanitizeHosting,
   saveAppConfig,
   updateAppConfig,
@@ -234,7 +210,6 @@ export type {
 export {
   BorrowError,
   LIVE_PROGRAM,
-  borrow,
   liveTakeReader,
   runHelper,
   takesHelper,

@@ -8,14 +8,11 @@ export {
   agreedOf,
   agreedSince,
   checkWanted,
-  filesOf,
   shareFileOf,
   wordsIn,
 } from './files/index.ts'
 export type {
   Abort,
-  FileSlot,
-  KeptValue,
   KeptView,
   ReturnProgress,
   ReturnRead,
@@ -23,7 +20,7 @@ export type {
   SkipSlot,
   WaitHandle,
 } from './files/index.ts'
-export { FolderLedger, isFolderOutError, owedKind, soundKeyAt } from './folder/index.ts'
+export { FolderLedger, owedKind, soundKeyAt } from './folder/index.ts'
 export type {
   FolderOutlet,
   FolderPassCounts,

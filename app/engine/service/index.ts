@@ -4,16 +4,11 @@ export type { ServiceOptions } from './base/index.ts'
 export { CollabService } from './collab-service.ts'
 export { runEngineProcess } from './program/engine-process.ts'
 export type {
-  AccountView,
   AppState,
   CallAnswer,
   CallArguments,
   CallName,
   CallResult,
-  CapturesSummary,
-  ConflictView,
-  DiagnosticsCheck,
-  EngineMessage,
   HostPreview,
   InviteView,
   Joining,
@@ -31,7 +26,6 @@ export type {
   SessionView,
   SettingsPatch,
   SyncPhase,
-  UndoView,
   UpdateState,
 } from './types/index.ts'
 export { removeFromLive } from './setup/remove-from-live.ts'

@@ -1,23 +1,12 @@
 // Live's Set and preset files.
 export {
   AlsFileIO,
-  FIRST_POINT_TIME,
   KEPT_LANES,
-  envelopeXml,
-  eventXml,
-  extractLanes,
   isDefaultPoint,
   isTrivial,
-  mappedOwners,
-  newTrack,
   ownPoints,
-  owners,
   parseAls,
-  parseEvent,
-  patchLanes,
   stampOf,
-  targetString,
-  toPoints,
   withDefaultPoint,
 } from './automation/index.ts'
 export type {
@@ -27,32 +16,17 @@ export type {
   DesiredLanes,
   LaneKind,
   LaneRecord,
-  LaneTarget,
-  ParsedSet,
-  ParsedTrack,
-  SetMapping,
 } from './automation/index.ts'
-export { backupRoot, backupSet, prune, setBackupDir } from './backups.ts'
+export { backupRoot, backupSet, setBackupDir } from './backups.ts'
+export { compareModels, verifyModel } from './compare/index.ts'
+export type { ElementReport, SetModel } from './compare/index.ts'
+export { LiveProgramUnknownError, openInLive } from './open-in-live.ts'
 export {
-  compareModels,
-  formatReport,
-  kid,
-  parseTree,
-  valueAttr,
-  verifyModel,
-} from './compare/index.ts'
-export type { ElementReport, SetCompareReport, SetModel, XmlNode } from './compare/index.ts'
-export { LiveProgramUnknownError, openInLive, reopenCommand } from './open-in-live.ts'
-export {
-  AUDIO_EXTENSIONS,
   BY_PATH,
   CORE_LIBRARY_ID,
   IN_PACK,
-  PLACEHOLDER,
-  PLACEHOLDER_RE,
   PLUGIN_CLASSES,
   contentKey,
-  cutDevices,
   entriesOf,
   extensionOf,
   fieldOf,
@@ -69,22 +43,16 @@ export {
   isUnresolvedSample,
   isUserSample,
   lastSegment,
-  maxPatchOf,
-  packBlock,
   packRefOf,
   packSampleOf,
-  packSamplesOf,
   placeholderSha,
   presetBeyond,
   presetBytes,
-  presetOwnDevice,
   presetXml,
   replaceSpans,
   sampleKey,
   scanFileRefs,
-  setField,
   stripMaxDevices,
-  stripOwnDevices,
   toTemplate,
   unescapeXmlValue,
   unholdDevices,

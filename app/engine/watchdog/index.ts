@@ -1,12 +1,6 @@
 // Devices and clips whose contents drifted apart between the peers' Lives: found, decided and healed.
-export {
-  diffMembers,
-  normalizeClip,
-  normalizeDevice,
-  normalizeInSlices,
-} from './normalize/index.ts'
+export { normalizeInSlices } from './normalize/index.ts'
 export { presetOnly } from './preset-only.ts'
-export type { WatchDiff, WatchMember, WatchNorm } from './normalize/index.ts'
 export type { WatchdogHooks, WatchdogOptions, WatchReport } from './options.ts'
 export { watchLine } from './watch-line.ts'
 export { Watchdog } from './watchdog.ts'

@@ -4,7 +4,6 @@ export type {
   CallAnswer,
   WindowRequests,
   WindowPushes,
-  WindowChannel,
   PageChannels,
   WindowApi,
   PageProcess,

@@ -1,7 +1,5 @@
 // The desktop shell: the main process's rules, written against one interface of the desktop platform.
 export { SOURCE_ROOT } from './app-files.ts'
-export { LinkQueue, appLinkIn, mayBeInvite, protocolClientArgs } from './app-links.ts'
-export { bringToFront, frontCommand } from './bring-to-front.ts'
 export type {
   Application,
   ApplicationEvents,
@@ -29,10 +27,6 @@ export type {
   WindowOptions,
 } from './desktop.ts'
 export { launch } from './launch.ts'
-export { questionToTell } from './notifications.ts'
-export { parseProfile, profileEnv, profileHome, profileName } from './run-profile.ts'
 export type { SelfUpdates, UpdateHost, UpdateOpening } from './self-updates.ts'
 export type { Shell } from './shell.ts'
 export { readRecord, writeRecord } from './small-files.ts'
-export { openable } from './window/window-calls.ts'
-export { fromWindow } from './window/window-files.ts'

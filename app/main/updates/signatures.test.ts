@@ -1,14 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import {
-  canonicalJson,
-  compareVersions,
-  isVersion,
-  parseUpdateKeys,
-  updateSetup,
-  verifyManifest,
-} from '../index.ts'
+import { canonicalJson } from '@vantoro/core'
 import { maker } from './releases.testing.ts'
+import { parseUpdateKeys, verifyManifest } from './signatures.ts'
+import { updateSetup } from './update-setup.ts'
+import { compareVersions, isVersion } from './versions.ts'
 
 const [ours, theirs] = [maker(), maker()]
 

@@ -5,9 +5,7 @@ export {
   cleanMeta,
   formatShareLink,
   fromBase64Url,
-  joinFragment,
   parseInvite,
-  shareFragment,
   shareSite,
   siteUrl,
 } from './invite.ts'

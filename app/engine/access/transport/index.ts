@@ -2,4 +2,4 @@
 export { ApiError } from './api-error.ts'
 export { closePrivateTransports, privateTransport, transportFor } from './choice.ts'
 export { plainTransport } from './plain-transport.ts'
-export type { FetchHooks, RelayTransport, UploadRequest } from './relay-transport.ts'
+export type { RelayTransport, UploadRequest } from './relay-transport.ts'

@@ -5,12 +5,10 @@ export type {
   ContentSharesPort,
   CopyProgress,
   LibraryShare,
-  PluginContentHooks,
   PluginContentOptions,
 } from './options.ts'
 export { defaultWatch } from './folder-watches.ts'
 export * from './plugin-content.ts'
-export { UNNAMED, devicesOf, pluginName, refOf, summaryOn, unitOf } from './units.ts'
-export { statusRank } from './view.ts'
+export { UNNAMED, devicesOf, pluginName, summaryOn } from './units.ts'
 export type { ContentView } from './view.ts'
 export { otherPeers, wordOf } from './words.ts'

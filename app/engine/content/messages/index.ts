@@ -12,14 +12,5 @@ export {
   contentVersionMessage,
 } from './checks.ts'
 export * from './shares.ts'
-export {
-  NO_STAND_IN,
-  bytesText,
-  filesText,
-  hearInstead,
-  heardNobody,
-  libraryText,
-  patchText,
-  saidText,
-} from './wording.ts'
+export { NO_STAND_IN, bytesText, filesText, heardNobody, libraryText } from './wording.ts'
 export type { HeardFrom } from './wording.ts'

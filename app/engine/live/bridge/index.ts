@@ -1,27 +1,13 @@
 // The connection to the Remote Script inside Live, and what it says of itself.
-export { BridgeError, SCRIPT_UNREAD } from './bridge-error.ts'
+export { BridgeError } from './bridge-error.ts'
 export type { LiveBridgeOptions } from './bridge-connection.ts'
-export { defaultDevicesFile } from './devices-file.ts'
 export { defaultDiscoveryFile, readDiscovery } from './discovery.ts'
 export type { Discovery, Endpoint } from './discovery.ts'
-export {
-  DevicePresetError,
-  GrooveFileError,
-  LivePluginsError,
-  PluginStateError,
-  SaveAsError,
-} from './export-errors.ts'
+export { DevicePresetError, GrooveFileError, PluginStateError } from './export-errors.ts'
 export type { PluginStateFile } from './file-answers.ts'
 export type { FlashItem } from './flash-items.ts'
-export { plainHelperDetail, plainNative } from './helper-texts.ts'
 export { LiveBridge } from './live-bridge.ts'
-export type {
-  AlsInfo,
-  LivePlugins,
-  PluginFormat,
-  ResyncedTracks,
-  UndoneStep,
-} from './live-answers.ts'
+export type { AlsInfo, PluginFormat, ResyncedTracks, UndoneStep } from './live-answers.ts'
 export type {
   CommandKind,
   CommandOf,
@@ -37,9 +23,7 @@ export type {
   RetypeCommand,
   SetCommand,
 } from './live-commands.ts'
-export { parseInput } from './live-input.ts'
 export type { LiveInput } from './live-input.ts'
-export { isLiveNode } from './live-records.ts'
 export type {
   ApplyAnswer,
   LiveChanges,
@@ -49,7 +33,6 @@ export type {
   LiveUpsert,
 } from './live-records.ts'
 export type { Message, OrderLists } from './message.ts'
-export { parseModal } from './modal.ts'
 export type { ModalState } from './modal.ts'
 export type {
   AutomationUpdate,
@@ -61,7 +44,5 @@ export type {
 export * from './readiness.ts'
 export { SCRIPT_FEATURES } from './script-features.ts'
 export type { ScriptFeature } from './script-features.ts'
-export { requestWords } from './requests.ts'
-export { STEP_KINDS, parseHist } from './undo-history.ts'
 export type { StepKind, UndoHist } from './undo-history.ts'
 export type { LivePlayer, LiveSet, Welcome } from './welcome.ts'

@@ -1,5 +1,5 @@
 // State files, the reachability of the shared files' folder, and the system's commands.
-export { FolderMemo, folderReachableSync } from './folder-memo.ts'
+export { FolderMemo } from './folder-memo.ts'
 export * from './registry.ts'
 export * from './run-command.ts'
 export * from './share-copy.ts'

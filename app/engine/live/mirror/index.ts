@@ -1,6 +1,5 @@
 // Live's objects as the engine knows them: the mirror, their ids on both sides, their parameters in
 // every version of Live, and their values as the document takes them.
-export { BUILT_IN_RENAMES } from './built-in-renames.ts'
 export {
   CONTENT_DEVICES,
   SIMPLER_CLASS,
@@ -29,8 +28,7 @@ export { IdMap, isUnmappedTarget } from './id-map.ts'
 export { isOtherVersions, liveToDoc, liveToDocSteps } from './live-to-doc.ts'
 export type { LiveToDocOptions } from './live-to-doc.ts'
 export { longestIncreasing } from './longest-increasing.ts'
-export { isSwitch, paramName, sameLayout, sameShape } from './param-info.ts'
-export type { ParamInfo } from './param-info.ts'
+export { paramName } from './param-info.ts'
 export {
   PARAM_KEY,
   isRackClass,

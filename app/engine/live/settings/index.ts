@@ -1,5 +1,5 @@
 // The data folder, the settings in it, and who this installation and this computer are.
-export { KNOWN_LIVES, THEMES, knownLiveOf, sanitize } from './app-config.ts'
+export { KNOWN_LIVES, THEMES } from './app-config.ts'
 export type { AppConfig, FormerPlace, KeptPlace, KnownLive, StoredStorage } from './app-config.ts'
 export * from './app-config-file.ts'
 export * from './data-folder.ts'
@@ -7,7 +7,6 @@ export {
   APP_VERSION,
   LOCAL_HOSTING,
   cloudUrl,
-  defaultHosting,
   givenRelay,
   hostingOf,
   sanitizeHosting,

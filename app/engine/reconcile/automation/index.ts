@@ -1,10 +1,5 @@
 // Keeps automation lanes and clip envelopes in step with Live, and does so in real time where it can.
-export type {
-  AutomationIo,
-  AutomationOutcome,
-  AutomationSnapshot,
-  LaneRecord,
-} from '../../sets/index.ts'
+export type { AutomationIo, LaneRecord } from '../../sets/index.ts'
 export { ArrangementAutomation, saveKeys } from './arrangement-automation.ts'
 export type { AutomationStart } from './arrangement-automation.ts'
 export { laneKey } from './lane-ids.ts'

@@ -1,9 +1,8 @@
 // The contents of devices and clips at a return: which of them changed in Live, and reading those.
 export { agreedOf, agreedSince, wordsIn } from './agreed-ledger.ts'
-export { filesOf, shareFileOf } from './file-slots.ts'
-export type { FileSlot } from './file-slots.ts'
+export { shareFileOf } from './file-slots.ts'
 export { RETURN_STALLED_MS } from './helper-waits.ts'
-export type { KeptValue, KeptView } from './kept-values.ts'
+export type { KeptView } from './kept-values.ts'
 export { RETURN_GIVEN_UP, checkWanted } from './options.ts'
 export type { Abort, ReturnProgress, ReturnWait, WaitHandle } from './options.ts'
 export type { ReturnRead, SkipSlot } from './return-read.ts'

@@ -1,5 +1,4 @@
 // What failed while the storage folder was out of reach, and the files that this computer owes the relay.
-export { isFolderOutError } from './failure-triage.ts'
 export { FolderLedger } from './folder-ledger.ts'
 export type { FolderOutlet, LiveRun, OwedEntry } from './options.ts'
 export { owedKind } from './owed-files.ts'

@@ -12,8 +12,6 @@ export type {
 } from './calls.ts'
 export type * from './messages.ts'
 export type {
-  CapturesSummary,
-  ConflictView,
   InviteLinks,
   InvitedPerson,
   Joining,

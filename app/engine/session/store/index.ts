@@ -1,6 +1,6 @@
 // What a session keeps on this computer's disk, and the writer that keeps it current.
 export { Persistence } from './persistence.ts'
-export { consumedOf, isPoint, pointAgreesNothing, pointLanes, watchOf } from './resume-point.ts'
+export { consumedOf, pointAgreesNothing, pointLanes, watchOf } from './resume-point.ts'
 export type {
   Consumed,
   ResumePoint,

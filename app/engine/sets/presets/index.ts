@@ -1,19 +1,10 @@
 // Live's device presets as text: their files, templates that any computer can fill, and the chains and
 // devices of racks.
 export { contentKey } from './content-key.ts'
+export { presetBytes, presetXml, stripMaxDevices } from './device-cuts.ts'
 export {
-  cutDevices,
-  presetBytes,
-  presetXml,
-  stripMaxDevices,
-  stripOwnDevices,
-} from './device-cuts.ts'
-export {
-  AUDIO_EXTENSIONS,
   BY_PATH,
   IN_PACK,
-  PLACEHOLDER,
-  PLACEHOLDER_RE,
   extensionOf,
   fieldOf,
   fileStem,
@@ -27,18 +18,16 @@ export {
   isUnresolvedSample,
   isUserSample,
   lastSegment,
-  packBlock,
   packRefOf,
   packSampleOf,
   packSamplesOf,
   placeholderSha,
   sampleKey,
   scanFileRefs,
-  setField,
   unescapeXmlValue,
 } from './file-refs.ts'
 export * from './known-ids.ts'
-export { maxPatchOf, presetBeyond, presetOwnDevice } from './preset-devices.ts'
+export { presetBeyond, presetOwnDevice } from './preset-devices.ts'
 export * from './plugin-states.ts'
 export * from './rack-file.ts'
 export * from './templates.ts'

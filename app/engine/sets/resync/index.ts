@@ -6,7 +6,6 @@ export { SetResync } from './set-resync.ts'
 export type {
   CopyProgress,
   FetchedCopy,
-  ResyncHooks,
   ResyncOptions,
   ResyncOutcome,
   ResyncReport,

@@ -9,15 +9,13 @@ export {
   userLibrariesOf,
 } from './installs.ts'
 export type { LiveInstall } from './installs.ts'
-export { appOfProgram, macAppName, macAppOf, macAppVersion } from './mac-app.ts'
+export { appOfProgram, macAppOf, macAppVersion } from './mac-app.ts'
 export * from './running-lives.ts'
 export * from './standard-lives.ts'
 export {
-  CLOSE_AGAIN,
   LiveCloseError,
   closeAgainNow,
   closeAskedAgain,
-  closeCommand,
   closeLive,
   liveWindow,
   newCloseWatch,

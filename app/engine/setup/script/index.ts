@@ -1,13 +1,11 @@
 // The Remote Script's files in Live's User Libraries: installed, compared, renamed and removed.
-export { oldNameInSettings, renameSurfaces } from './former-name.ts'
+export { renameSurfaces } from './former-name.ts'
 export {
   OLD_SCRIPT_FOLDER,
   SCRIPT_FOLDER,
   installRemoteScript,
-  installedScript,
   remoteScriptsOf,
   scriptStateIn,
-  scriptTarget,
   updateInstalledScripts,
 } from './install-script.ts'
 export type { InstalledCopy } from './install-script.ts'

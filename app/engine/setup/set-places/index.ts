@@ -1,5 +1,5 @@
 // What a session's Set is called on this computer, where it goes, and how a new one is made.
-export { changesWords, isSessionsSet, localSetName, sameSetName, utf8Length } from './local-name.ts'
+export { changesWords, isSessionsSet, localSetName, sameSetName } from './local-name.ts'
 export type { LocalSetName } from './local-name.ts'
 export {
   NewSetError,
@@ -8,13 +8,6 @@ export {
   isLiveSet,
   makeSessionSet,
 } from './new-set.ts'
-export {
-  PROJECT_INFO,
-  isLivesBackup,
-  placeSet,
-  projectFolderName,
-  projectRootOf,
-  setPathMax,
-} from './place-set.ts'
+export { PROJECT_INFO, isLivesBackup, placeSet } from './place-set.ts'
 export type { SetPlace } from './place-set.ts'
 export * from './set-folders.ts'

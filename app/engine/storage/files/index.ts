@@ -1,6 +1,6 @@
 // The files that a session shares, by content: sent, fetched, kept and copied into projects.
 export { cachePath } from './content-cache.ts'
-export { freeName, safeFileName, sameFileThere } from './file-names.ts'
+export { freeName, safeFileName } from './file-names.ts'
 export { FileSync } from './file-sync.ts'
 export type { FileSyncOptions } from './file-sync.ts'
 export { FileUses, MAX_FILE_USES } from './file-uses.ts'

@@ -2,7 +2,6 @@
 export {
   advertised,
   ownAddresses,
-  adoptLegacyDir,
   ensureRelay,
   roomKeyHashes,
   startPrivateRelay,

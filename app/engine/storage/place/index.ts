@@ -1,7 +1,6 @@
 // Where the folder of the shared files lies, and why it can't be used.
 export { driveOf } from './drives.ts'
-export type { DriveInfo } from './drives.ts'
-export { DENIED, GONE, NETWORK, TRANSIENT, codeOf, goneCode } from './error-codes.ts'
+export { goneCode } from './error-codes.ts'
 export {
   PlaceGoneError,
   missingRefusal,

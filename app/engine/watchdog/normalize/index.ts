@@ -5,10 +5,10 @@ import { clipSteps } from './clip.ts'
 import { deviceSteps } from './device.ts'
 import type { NormalizeOptions, WatchNorm } from './members.ts'
 
-export { copyForHere, envelopeCount } from './clip-copy.ts'
+export { copyForHere } from './clip-copy.ts'
 export { normalizeClip } from './clip.ts'
 export { normalizeDevice } from './device.ts'
-export { devicesIn, diffMembers, lineOf, normValue } from './members.ts'
+export { devicesIn, diffMembers, lineOf } from './members.ts'
 export type { WatchDiff, WatchMember, WatchNorm } from './members.ts'
 
 const SMALL_XML = 200_000

@@ -10,10 +10,7 @@ export * from './ids.ts'
 export * from './json.ts'
 export * from './logger.ts'
 export {
-  DIGITS,
-  MAX_KEY_LENGTH,
   SMALLEST_INTEGER,
-  ZERO,
   compareOrdered,
   isValidOrderKey,
   keyBetween,
@@ -26,10 +23,8 @@ export * from './points.ts'
 export {
   CHAIN_TARGET_MARK,
   CLIP_ENVELOPE_NAMES,
-  MIDI_CTRL_COUNT,
   MODULATION_SUFFIX,
   NESTED_TARGET_MARK,
-  SPLIT_PAN_TARGETS,
   chainTarget,
   envelopeBaseTarget,
   isApiEnvelopeTarget,

@@ -10,14 +10,13 @@ export type {
 } from './types.ts'
 export { conflictId } from './conflict-records.ts'
 export { keptOps, needsOf } from './kept-ops.ts'
-export { Merger, merge3 } from './merger.ts'
-export { NODE_KEY, provenanceOf } from './provenance.ts'
-export { collateralKeys, refTarget, splitRefs, targetRef } from './references.ts'
+export { merge3 } from './merger.ts'
+export { provenanceOf } from './provenance.ts'
+export { splitRefs, targetRef } from './references.ts'
 export {
   TYPE_RANK,
   createOpOf,
   createOpsOf,
-  depth,
   inCreationOrder,
   inverseOps,
   moveOpOf,

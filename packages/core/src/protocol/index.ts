@@ -7,7 +7,6 @@ export type {
   BeatRange,
   ClientKind,
   ClientMessage,
-  ContentStatus,
   ContentWords,
   DroppedOp,
   ErrorMessage,
@@ -35,14 +34,12 @@ export type {
   SyncSwitch,
   SyncSwitchName,
   TransportEvent,
-  WatchLook,
   WatchPresence,
   WelcomeMessage,
 } from './types.ts'
-export { PEER_WORD_RE, ROOM_ID_RE, parseClientMessage } from './client-messages.ts'
+export { ROOM_ID_RE, parseClientMessage } from './client-messages.ts'
 export * from './direct-frames.ts'
 export {
-  CLIENT_KINDS,
   HELPER_STATE_RE,
   LEGACY_LIVE_MAJOR,
   LIVE_EDITIONS,
@@ -62,5 +59,4 @@ export * from './presence.ts'
 export * from './protocol-version.ts'
 export * from './refusals.ts'
 export * from './relay-messages.ts'
-export { MAX_BEAT, isBeat, isCount, isOneOf, isStamp } from './value-checks.ts'
-export { isPlainObject as isObj } from '../base/index.ts'
+export { isCount, isOneOf } from './value-checks.ts'

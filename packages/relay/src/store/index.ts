@@ -1,6 +1,5 @@
 // The relay's database and its data folder.
-export { lockDataDir, processAlive } from './data-folder-lock.ts'
 export { STORE_SCHEMA, STORE_SCHEMA_VERSION } from './schema.ts'
-export { encodeSnapshot, encodeSnapshotAsync, snapshotJson } from './snapshot-encoding.ts'
+export { snapshotJson } from './snapshot-encoding.ts'
 export { Store } from './store.ts'
 export type { BanEntry, LoggedBatch, RoomKeys, RoomRecord, VersionRecord } from './types.ts'
