@@ -91,16 +91,35 @@ test("a clip's place is refused whole when two edits cross, and free once the ot
   assert.equal(dropped(ben, [set('c001', trim)]), undefined)
 })
 
-test('what is moved in time together is refused together, or taken when it also deletes', () => {
-  const { ann, ben } = start()
-  dropped(ann, [addClip('c001', 0), addClip('c002', 8), addClip('c003', 16)])
-  dropped(ann, [set('c002', { start: 24 })])
-  const moves = [set('c001', { start: 4 }), set('c002', { start: 12 }), splice(1)]
-  assert.deepEqual(
-    dropped(ben, [...moves, set('t001', { name: 'Bass' })])?.map(({ i }) => i),
-    [0, 1, 2],
-  )
-  assert.equal(dropped(ben, [...moves, { op: 'delete', id: 'c003' }]), undefined)
+test('one gesture is refused whole, unless it brings music that exists nowhere else', () => {
+  const { session, ann, ben } = start()
+  const note = (parent: string, pitch: number): DocOp => {
+    const props = { pitch, start: 1, duration: 1, velocity: 100 }
+    return { op: 'create', id: `${parent}-${pitch}`, type: 'note', parent, props }
+  }
+  dropped(ann, [addClip('c001', 0), addClip('c002', 8), addClip('c003', 16), note('c002', 60)])
+  const split = [set('c002', { length: 2 }), addClip('c004', 10), note('c004', 60)]
+  const gestures: [ops: DocOp[], refused: number[]][] = [
+    [
+      [set('c001', { start: 4 }), set('c002', { start: 12 }), splice(1)],
+      [0, 1, 2],
+    ],
+    [
+      [set('c001', { length: 3 }), set('c002', { length: 7 })],
+      [0, 1],
+    ],
+    [
+      [...split, set('t001', { name: 'Bass' }), { op: 'delete', id: 'c003' }],
+      [0, 1, 2, 4],
+    ],
+    [[...split, note('c004', 72)], []],
+    [[set('c002', { length: 9 }), note('c002', 64)], []],
+  ]
+  for (const [place, [ops, refused]] of gestures.entries()) {
+    session.clock.run(400)
+    dropped(ann, [set('c002', { start: 24 + place })])
+    assert.deepEqual(dropped(ben, ops)?.map(({ i }) => i) ?? [], refused)
+  }
 })
 
 test('automation is drawn in different beats of one lane at once', () => {

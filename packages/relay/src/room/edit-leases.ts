@@ -1,12 +1,16 @@
 // An edit takes a short lease on what it changes: an edit that lands on the same property within that
 // time is dropped, and its author is told who holds it. Built on one monotonic reading per batch.
 import {
+  type CreateOp,
+  type Doc,
   type DocOp,
   type DroppedOp,
   MOVE_KEY,
+  type Props,
   type SetOp,
   chainPlaceOf,
   claimedKeys,
+  isFileRef,
 } from '@vantoro/core'
 import type { RoomPeer } from './room-peer.ts'
 
@@ -45,13 +49,49 @@ const CROSSING_MS = 350
 
 const leaseKeyOf = (key: string): string => (PLACE_KEYS.has(key) ? PLACE : key)
 
-/** Inserted time moves clips, locators and automation together. */
-const movesInTime = (op: DocOp): boolean =>
-  op.op === 'splice' || (op.op === 'set' && ('start' in op.props || 'time' in op.props))
+const changesPlace = (op: DocOp): boolean =>
+  op.op === 'splice' ||
+  (op.op === 'set' && Object.keys(op.props).some((key) => PLACE_KEYS.has(key)))
 
-/** Creating and deleting is never refused, and so isn't what belongs to it. */
-const isNeverRefused = (op: DocOp): boolean =>
-  op.op === 'delete' || (op.op === 'create' && op.type === 'clip')
+/** What a clip plays: its file, or its notes. */
+function contentsOf({ file }: Props, notes: readonly { props: Props }[]): string[] {
+  if (isFileRef(file)) return [file.sha256]
+  return notes.map(({ props: { pitch, start, duration, velocity } }) =>
+    JSON.stringify([pitch, start, duration, velocity]),
+  )
+}
+
+/** What a split, duplicated or inserted stretch of the song consists of. */
+const STRETCH: ReadonlySet<string> = new Set(['clip', 'note', 'envelope', 'lane', 'locator'])
+
+/** Whether the batch makes what the session hasn't got yet, such as a take. A copied clip's music is there already. */
+function bringsNew(ops: readonly DocOp[], doc: Doc): boolean {
+  const created = ops.filter((op) => op.op === 'create')
+  const ids = new Set(created.map(({ id }) => id))
+  const isCopied = ({ type, parent }: CreateOp): boolean =>
+    STRETCH.has(type) && (type !== 'note' || ids.has(parent))
+  if (!created.every(isCopied)) return true
+  const inside = Map.groupBy(created, ({ parent }) => parent)
+  return inside.entries().some(([track, added]) => {
+    const clips = added.filter(({ type }) => type === 'clip')
+    if (clips.length === 0) return false
+    const there = doc.children(track, 'clip')
+    const known = new Set(
+      there.flatMap(({ id, props }) => contentsOf(props, doc.children(id, 'note'))),
+    )
+    return clips.some(({ id, props }) => {
+      const contents = contentsOf(props, inside.get(id) ?? [])
+      return contents.length === 0 || !contents.every((one) => known.has(one))
+    })
+  })
+}
+
+const REFUSED = {
+  move: 'moving this',
+  splice: 'editing this automation',
+  create: 'editing this',
+  delete: 'editing this',
+}
 
 export class EditLeases {
   private readonly leaseMs: number
@@ -68,21 +108,23 @@ export class EditLeases {
     return count
   }
 
-  /** Who keeps the peer from moving things in time as this batch does: all of them, or none. */
-  moveHolder(peer: Editor, ops: readonly DocOp[], now: number): string | null {
-    if (this.leases.size === 0 || ops.some(isNeverRefused)) return null
+  /**
+   * Who keeps the peer from what the batch does to clips and automation in time. That is one gesture, such as
+   * inserted time: all of it is refused, or nothing.
+   */
+  gestureHolder(peer: Editor, ops: readonly DocOp[], now: number, doc: Doc): string | null {
+    if (this.leases.size === 0) return null
     for (const op of ops) {
-      const holder = movesInTime(op)
-        ? this.holderOf(peer, op, op.op === 'splice' ? POINTS : PLACE, now)
-        : null
-      if (holder !== null) return holder
+      if (!changesPlace(op)) continue
+      const holder = this.holderOf(peer, op, op.op === 'splice' ? POINTS : PLACE, now)
+      if (holder !== null) return bringsNew(ops, doc) ? null : holder
     }
     return null
   }
 
   /**
    * What the others' leases leave of the batch's operation `i`; what they refuse goes to `dropped`.
-   * `moveHolder` is the answer for the whole batch.
+   * `gestureHolder` is the answer for the whole batch.
    */
   admit(
     peer: Editor,
@@ -90,26 +132,21 @@ export class EditLeases {
     i: number,
     now: number,
     dropped: DroppedOp[],
-    moveHolder: string | null,
+    gestureHolder: string | null,
   ): DocOp | null {
     if (op.op === 'set') {
-      const moves = movesInTime(op)
       const holderOf = (key: string): string | null =>
-        moves && PLACE_KEYS.has(key) ? moveHolder : this.holderOf(peer, op, leaseKeyOf(key), now)
-      return moveHolder !== null || this.leases.has(op.id) ? admitSet(op, i, holderOf, dropped) : op
+        PLACE_KEYS.has(key) ? gestureHolder : this.holderOf(peer, op, key, now)
+      return gestureHolder !== null || this.leases.has(op.id)
+        ? admitSet(op, i, holderOf, dropped)
+        : op
     }
-    if (op.op === 'move') {
-      const holder = this.holderOf(peer, op, MOVE_KEY, now)
-      if (holder === null) return op
-      dropped.push({ i, code: 'busy', reason: `${holder} is moving this`, holder })
-      return null
-    }
-    if (op.op === 'splice' && moveHolder !== null) {
-      const reason = `${moveHolder} is editing this automation`
-      dropped.push({ i, code: 'busy', reason, keys: [POINTS], holder: moveHolder })
-      return null
-    }
-    return op
+    const holder =
+      gestureHolder ?? (op.op === 'move' ? this.holderOf(peer, op, MOVE_KEY, now) : null)
+    if (holder === null) return op
+    const reason = `${holder} is ${REFUSED[op.op]}`
+    dropped.push({ i, code: 'busy', reason, ...(op.op === 'splice' && { keys: [POINTS] }), holder })
+    return null
   }
 
   /** `op` is the operation as it took effect. */

@@ -162,9 +162,9 @@ export class Sequencer {
     const nodes = new Set<string>()
     const isMerge = kind.merge !== undefined
     const now = this.context.opts.clock.monotonic()
-    const moveHolder = isMerge ? null : this.leases.moveHolder(peer, ops, now)
+    const gestureHolder = isMerge ? null : this.leases.gestureHolder(peer, ops, now, this.doc)
     for (const [i, op] of this.inTime(ops.entries())) {
-      const admitted = isMerge ? op : this.leases.admit(peer, op, i, now, dropped, moveHolder)
+      const admitted = isMerge ? op : this.leases.admit(peer, op, i, now, dropped, gestureHolder)
       if (!admitted) continue
       const last = lastOne(this.doc, ops, i)
       if (last) {
