@@ -139,6 +139,12 @@ const RULES: readonly Rule[] = [
       ({ docId }, { dirty }) => dirty.mark(docId),
     ),
   ),
+  harmless({
+    name: 'behind a create that is tried again',
+    // It comes along with that.
+    decide: ({ docId, result }, { retries }) =>
+      result.code === 'missing' && retries.isComing(docId),
+  }),
   harmless(
     when(
       'plug-in missing',

@@ -89,6 +89,16 @@ export class Retries {
     return tries !== most + 1
   }
 
+  /** Whether Live lacks the node because it, or one above it, has yet to be tried again. */
+  isComing(docId: string): boolean {
+    for (let node = this.ctx.client.doc.get(docId); node && !liveOf(this.ctx, node.id);) {
+      const { id, parent } = node
+      if (Object.values(this.due).some((nodes) => nodes.has(id))) return true
+      node = parent ? this.ctx.client.doc.get(parent) : undefined
+    }
+    return false
+  }
+
   /** A track was unfrozen, or may be again. */
   wakeThawed(): void {
     this.cancelThawTimer?.()

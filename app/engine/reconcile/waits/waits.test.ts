@@ -218,7 +218,8 @@ test('commands that Live takes only later are all repeated: creates, notes and d
     r.add('clip', 'old1', track, sessionClip(r.scenes[0]))
     r.add('note', 'held', 'old1', note(0))
     await r.run()
-    for (const kind of ['create', 'notes', 'delete']) await refuse(r, kind, code, 2)
+    await refuse(r, 'create', code, 4)
+    for (const kind of ['notes', 'delete']) await refuse(r, kind, code, 2)
     r.add('clip', 'new1', track, arrangementClip(0))
     r.add('note', 'note1', 'new1', note(0))
     r.add('note', 'note2', 'old1', note(2))
@@ -230,6 +231,7 @@ test('commands that Live takes only later are all repeated: creates, notes and d
       ['new1', 'note1', 'note2'],
       code,
     )
+    assert.deepEqual(r.codes(), [], code)
   }
 })
 
