@@ -7,6 +7,7 @@ export {
   PluginStates,
   Presets,
   announce,
+  mayPass,
   takeFile,
 } from './contents/index.ts'
 export type { Announcement, PluginStatesOptions, PresetsOptions } from './contents/index.ts'

@@ -165,8 +165,6 @@ export interface PresetManager {
   readonly available: boolean
   readonly canReload: boolean
   readonly settleMs: number
-  /** The first pause before a failed share is tried again. */
-  readonly laterMs: number
   readonly records: PresetRecords
   wants(live: LiveNode): boolean
   /** Fails with a `PresetError`, unless the storage folder does. */

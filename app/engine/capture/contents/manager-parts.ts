@@ -1,4 +1,5 @@
 // What every manager of device contents is built from, and the refusals they have in common.
+import { errorCode } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { safeFileName } from '../../storage/index.ts'
@@ -33,6 +34,24 @@ export const PASSING_CODES: ReadonlySet<unknown> = new Set([
   'lost',
 ])
 export const EXPORT_TRIES = 3
+
+/** The disk is full, or another program holds the file. "failed": Live may have met the same. */
+const PASSING_FAILURES: ReadonlySet<unknown> = new Set([
+  ...PASSING_CODES,
+  'failed',
+  'no_target',
+  'ENOSPC',
+  'EBUSY',
+  'EPERM',
+  'EACCES',
+])
+
+/** Whether what failed may succeed later, with nobody doing anything about it. */
+export function mayPass(error: unknown): boolean {
+  for (let cause = error; cause instanceof Error; cause = cause.cause)
+    if (PASSING_FAILURES.has(errorCode(cause))) return true
+  return false
+}
 
 /** Its message is a clause that the share flows put into a notice. */
 export class ShareError extends Error {

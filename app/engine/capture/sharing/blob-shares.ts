@@ -134,12 +134,12 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     scope.ctx.log.info("shared that a Max device's BlobSlot was emptied", { node: id })
   }
 
-  reshare(target: Target, entry: FailedShare): boolean {
+  reshare(target: Target, entry?: FailedShare): boolean {
     const word = wordOf(target.live)
     if (word === undefined || !this.blobs.wants(target.live)) return false
     if (word === EMPTY_BLOB_SIG) {
       this.settleEmptied(target)
-      this.scope.ctx.folder.reshareEnded(entry)
+      if (entry) this.scope.ctx.folder.reshareEnded(entry)
     } else this.flow.start(target, word, entry)
     return true
   }

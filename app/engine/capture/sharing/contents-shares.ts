@@ -25,7 +25,6 @@ import type {
 } from '../../context/index.ts'
 import { hybridLiveIr, isRackClass } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import { laterMayHelp } from '../contents/index.ts'
 import type { Creates } from '../intake/creates.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { ContentsSettling } from './contents-settling.ts'
@@ -35,7 +34,6 @@ import type { RackPlugins } from './rack-plugins.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { ExportResult, FlowDescription, Target } from './share-flow.ts'
 
-const LATER_TRIES = 4
 /** For so long a collaborator's contents wait for the export of what they would undo. */
 const LONGEST_DELAY_MS = 10_000
 const DELAY_LOOK_MS = 500
@@ -68,8 +66,6 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   private readonly records: PresetRecords
   private readonly deps: ContentsDeps
   // By Live id.
-  private readonly later: KeyedTimers
-  private readonly failuresInARow = new Map<string, number>()
   /** Devices that are exported only because their first digest has nothing to be compared with. */
   private readonly firstLooks = new Set<string>()
   private readonly waitingForConflict = new Set<string>()
@@ -88,7 +84,6 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     this.presets = scope.managers.presets
     this.records = this.presets.records
     this.deps = deps
-    this.later = new KeyedTimers(scope.ctx.clock)
     this.delays = new KeyedTimers(scope.ctx.clock)
     this.flow = new ShareFlow(scope, this)
   }
@@ -168,8 +163,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     flow.start(target, startOf(live))
   }
 
-  reshare(target: Target, entry: FailedShare): boolean {
-    if (!this.presets.wants(target.live) || this.later.has(target.live.id)) return false
+  reshare(target: Target, entry?: FailedShare): boolean {
+    if (!this.presets.wants(target.live)) return false
     this.flow.start(target, startOf(target.live), entry)
     return true
   }
@@ -182,7 +177,6 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     const { scope, records } = this
     const { live, node } = target
     const { preset, files, key } = prepared
-    this.stopRetrying(live.id)
     if (this.waitsForConflict(target, true)) return
     const was = { ...records.knownOf(node.id) }
     const chains = chainsExported(scope, live, node)
@@ -206,7 +200,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
 
   /** What is inside the device is still to be shared. */
   isPending(liveId: string): boolean {
-    return this.flow.busy({ live: { id: liveId } }) || this.later.has(liveId)
+    return this.flow.busy({ live: { id: liveId } })
   }
 
   isChange({ live }: Target): boolean {
@@ -215,19 +209,19 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
 
   describeFailure({ live, node }: Target, why: string) {
     // Live's own impulse responses are everywhere: nothing is lost.
-    return {
-      problem: hybridLiveIr(live.props) ? null : changeLostNotice(this.scope, node.id, why),
-    }
+    if (hybridLiveIr(live.props)) return { problem: null }
+    const isEmpty = fileHash(node.props.preset) === null
+    const problem = isEmpty ? unsharedNotice(this.scope, live, why) : null
+    return { problem: problem ?? changeLostNotice(this.scope, node.id, why) }
   }
 
   wordBefore({ node }: Target): string | undefined {
     return this.records.knownOf(node.id)?.digest
   }
 
-  failed(target: Target, start: ContentsStart, error: unknown): void {
+  failed(target: Target, start: ContentsStart): void {
     const { live, node } = target
     this.records.noteKnown(node.id, { digest: start.digest })
-    this.retryLater(live, error)
     this.deps.racks.contentsFailed(live, node)
     this.recheck(target, start)
   }
@@ -276,7 +270,6 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   }
 
   forget(liveId: string, docId: string): void {
-    this.stopRetrying(liveId)
     this.firstLooks.delete(liveId)
     this.waitingForConflict.delete(liveId)
     this.changedMeanwhile.delete(liveId)
@@ -285,7 +278,6 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   }
 
   stop(): void {
-    this.later.clear()
     this.delays.clear()
   }
 
@@ -317,8 +309,9 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
       base: null,
       ...(sig && { sig }),
     } as const
-    scope.ctx.folder.shareFailed(share, result.error, unsharedNotice(scope, live, why))
-    this.retryLater(live, result.error)
+    const again = this.flow.triesAgain({ live, node: scope.nodeOf(live)! }, result.error)
+    const problem = again ? null : unsharedNotice(scope, live, why)
+    scope.ctx.folder.shareFailed(share, result.error, problem)
   }
 
   private recheck(target: Target, { digest }: ContentsStart): void {
@@ -428,21 +421,5 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     if (left.length === 0) return
     const message = leftOutMessage(this.scope.pathOf(nodeId), left)
     this.scope.ctx.problem({ nodeId, code: 'unshared_contents', message })
-  }
-
-  private retryLater(live: LiveNode, error: unknown): void {
-    if (!laterMayHelp(error)) return
-    const failures = (this.failuresInARow.get(live.id) ?? 0) + 1
-    this.failuresInARow.set(live.id, failures)
-    if (failures > LATER_TRIES) return this.later.cancel(live.id)
-    this.later.set(live.id, this.presets.laterMs * 2 ** (failures - 1), () => {
-      const target = this.flow.due({ live })
-      if (target) this.settled(target, true)
-    })
-  }
-
-  private stopRetrying(liveId: string): void {
-    this.later.cancel(liveId)
-    this.failuresInARow.delete(liveId)
   }
 }

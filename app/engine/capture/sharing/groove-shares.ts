@@ -63,8 +63,8 @@ export class GrooveShares implements FlowDescription<Base, { ref: PackFileRef }>
     }
   }
 
-  reshare(target: Target, entry: FailedShare): boolean {
-    this.flow.start(target, entry.base, entry)
+  reshare(target: Target, entry?: FailedShare): boolean {
+    this.flow.start(target, entry ? entry.base : fileHash(target.node.props.file), entry)
     return true
   }
 

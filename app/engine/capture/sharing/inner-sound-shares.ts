@@ -186,7 +186,7 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     if (!flow.mergedInstead(target)) flow.start(target, sound)
   }
 
-  reshare(target: Target, entry: FailedShare): boolean {
+  reshare(target: Target, entry?: FailedShare): boolean {
     const sound = this.soundAt(target)
     if (!sound || !this.canStart(target, sound)) return false
     this.flow.start(target, sound, entry)

@@ -58,7 +58,7 @@ export class LoopShares implements FlowDescription<string, PreparedLoop> {
     for (const live of this.flow.takeWaiting()) this.flow.settle({ live }, 0)
   }
 
-  reshare(target: Target, entry: FailedShare): boolean {
+  reshare(target: Target, entry?: FailedShare): boolean {
     const word = this.shareable(target)
     if (word !== undefined) this.flow.start(target, word, entry)
     return word !== undefined

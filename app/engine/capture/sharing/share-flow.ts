@@ -7,12 +7,17 @@ import type { DocNode } from '@vantoro/core'
 import { KeyedTimers, fileHash } from '../../context/index.ts'
 import type { FailedShare, Problem, ShareKind, UploadHooks, Wanted } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import { DEVICE_GONE, GROOVE_GONE } from '../contents/index.ts'
+import { DEVICE_GONE, GROOVE_GONE, mayPass } from '../contents/index.ts'
 import type { CaptureScope } from '../scope.ts'
 import { shareKeys, shareWord } from './share-keys.ts'
 
 /** A share whose upload failed is made again so many times in a row. */
 const UPLOAD_RETRIES = 3
+/** The pause after a failure that may pass. It doubles until it is the longest. */
+const AGAIN_MS = 30_000
+const AGAIN_MAX_MS = 240_000
+/** The failure in a row of which the person reads. */
+const TOLD_AT = 2
 /** How the managers say that nobody wanted the export any more. */
 const GONE: ReadonlySet<string> = new Set([DEVICE_GONE, GROOVE_GONE])
 
@@ -51,10 +56,10 @@ export interface FlowDescription<Start, Prepared> {
   /** Whether the person is known to have changed something. Otherwise a failure loses nothing. */
   isChange?(target: Target): boolean
   /** After the failure was reported. The word must become known here, or it is exported for ever. */
-  failed?(target: Target, start: Start, error: unknown): void
+  failed?(target: Target, start: Start): void
   cancelled?(target: Target): void
-  /** Starts a share without filters or waits for the folder ledger; false when none can start. */
-  reshare(target: Target, entry: FailedShare): boolean
+  /** Starts a share without filters or waits; false when none can start. `entry`: for the folder ledger. */
+  reshare(target: Target, entry?: FailedShare): boolean
 }
 
 const keyOf = ({ live, path }: Slot): string =>
@@ -70,6 +75,8 @@ export class ShareFlow<Start, Prepared> {
   /** A result counts only while its attempt is the stored one. */
   private readonly attempts = new Map<string, symbol>()
   private readonly uploadFailures = new Map<string, number>()
+  /** How often in a row a share failed that is made again. */
+  private readonly failures = new Map<string, number>()
   /** Slots that are shared again although their word is known, as after a failed upload. */
   private readonly retries = new Set<string>()
   /** Live ids whose share fell due while Live wasn't paired. */
@@ -193,6 +200,7 @@ export class ShareFlow<Start, Prepared> {
       this.timers.cancel(key)
       this.attempts.delete(key)
       this.uploadFailures.delete(key)
+      this.failures.delete(key)
       this.retries.delete(key)
     }
   }
@@ -248,23 +256,60 @@ export class ShareFlow<Start, Prepared> {
     const { description } = this
     const target = this.find(slot)
     if (!target || description.fits?.(target, start) === false) return
-    if ('prepared' in result) description.shared(target, start, result.prepared)
-    else if (isCancel(result.error)) description.cancelled?.(target)
+    if ('prepared' in result) {
+      this.failures.delete(keyOf(slot))
+      description.shared(target, start, result.prepared)
+    } else if (isCancel(result.error)) description.cancelled?.(target)
     else {
-      if (description.isChange?.(target) !== false) this.reportFailure(target, start, result.error)
-      description.failed?.(target, start, result.error)
+      const { error } = result
+      const giveUp = (now: Target): void => description.failed?.(now, start)
+      const again = this.triesAgain(target, error, giveUp)
+      if (description.isChange?.(target) !== false) this.reportFailure(target, start, error, again)
+      if (!again) giveUp(target)
     }
   }
 
-  private reportFailure(target: Target, start: Start, error: unknown): void {
+  /**
+   * Shares the slot again later if that may help, and says which try that is. Until then its word stays
+   * news. `giveUp` is called when a collaborator's file has taken the place of the former one by then.
+   */
+  triesAgain(
+    slot: Target,
+    error: unknown,
+    giveUp: (target: Target) => void = () => {},
+  ): number | undefined {
+    if (!mayPass(error)) return undefined
+    const key = keyOf(slot)
+    const failures = (this.failures.get(key) ?? 0) + 1
+    this.failures.set(key, failures)
+    const { base } = this.failedShare(slot)
+    const pauseMs = Math.min(AGAIN_MS * 2 ** (failures - 1), AGAIN_MAX_MS)
+    const again = (target: Target): void => {
+      if (this.failedShare(target).base !== base) {
+        giveUp(target)
+        this.scope.giveBack(target.node.id)
+      } else if (!this.description.reshare(target)) this.settle(target, pauseMs, again)
+    }
+    this.settle(slot, pauseMs, again)
+    return failures
+  }
+
+  private reportFailure(
+    target: Target,
+    start: Start,
+    error: unknown,
+    again: number | undefined,
+  ): void {
     const { ctx } = this.scope
     const { description } = this
     const why = messageOf(error)
     const fields = { node: target.node.id, path: target.path, error: why }
     ctx.log.warn(description.failureLog, fields)
     const { problem = null, moved } = description.describeFailure?.(target, why, start) ?? {}
+    // Mostly the next try succeeds.
+    const isTold = again === undefined || again === TOLD_AT
     const share = { ...this.failedShare(target), ...(moved && { moved }) }
-    ctx.folder.shareFailed(share, error, problem)
+    ctx.folder.shareFailed(share, error, isTold ? problem : null)
   }
 
   private failedShare(target: Target): FailedShare {

@@ -115,6 +115,25 @@ test('a failed export is told and not repeated; a cancelled one leaves the chang
   assert.match(problems[0]!.message, /couldn't be shared \(it is 20 MB\)/)
 })
 
+test('a sound that meets a full disk is shared once there is room, unless a collaborator picks one', async (t) => {
+  const full = (): Error => Object.assign(new Error('no room'), { code: 'ENOSPC' })
+  for (const isReplaced of [false, true]) {
+    const { pick, clock, exports, problems, sets, edit } = plugin(t)
+    pick(2)
+    clock.run('2 s')
+    await exports[0]!.end(new PluginStateShareError('unreadable', 'no copy', full()))
+    clock.run('30 s')
+    assert.equal(problems.length, 0)
+    await exports[1]!.end(new PluginStateShareError('unreadable', 'no copy', full()))
+    assert.equal(problems.length, 1)
+    if (isReplaced) edit('synth', { pluginState: fileRef(7), pluginSig: word(7) })
+    clock.run('1 min')
+    await exports[2]?.end(sound(2))
+    clock.run('1 h')
+    assert.deepEqual([exports.length, sets().length], isReplaced ? [2, 0] : [3, 1])
+  }
+})
+
 test('a sound whose upload fails is shared again three times', async (t) => {
   const { pick, clock, exports, capture } = plugin(t)
   pick(2)

@@ -118,7 +118,7 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
     flow.start(target, { word, waitsForSong, at: this.scope.now() })
   }
 
-  reshare(target: Target, entry: FailedShare): boolean {
+  reshare(target: Target, entry?: FailedShare): boolean {
     const word = wordOf(target.live)
     if (word === undefined || !this.plugins.wants(target.live)) return false
     if (this.plugins.paused(target.node.id)) return false

@@ -9,9 +9,6 @@ export class PresetError extends ShareError {}
 
 export const TRY_AGAIN: ReadonlySet<unknown> = new Set([...PASSING_CODES, 'no_target'])
 
-export const laterMayHelp = (error: unknown): boolean =>
-  error instanceof PresetError && TRY_AGAIN.has(error.code)
-
 export function assertWanted(wanted: () => boolean): void {
   if (!wanted()) throw new PresetError('cancelled', DEVICE_GONE)
 }

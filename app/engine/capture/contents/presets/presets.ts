@@ -56,7 +56,6 @@ type InnerPlace = Parameters<PresetManager['setInnerPlace']>[0]
 
 export class Presets implements PresetManager {
   readonly settleMs: number
-  readonly laterMs: number
   readonly records: LoadRecords
   private readonly ctx: ManagerContext
   private readonly samples: LocalCopies
@@ -87,7 +86,6 @@ export class Presets implements PresetManager {
     this.ctx = ctx
     this.samples = samples
     this.settleMs = settleMs
-    this.laterMs = 20 * retryMs
     this.records = records
     this.finder = finder
     this.index = index
