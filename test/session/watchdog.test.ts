@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { WATCH_STUCK, pause } from '@vantoro/core'
 import { presetXml } from '../../app/engine/sets/index.ts'
+import { failure, intercept } from '../../app/engine/storage/storage.testing.ts'
 import type { LiveCommand } from '../../app/engine/context/index.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
@@ -193,6 +194,19 @@ test("a clip's copy that Live can't take for minutes is loaded afterwards", asyn
   await ben.do.refuse({ kind: 'clipcopy', code: 'busy', times: 150 })
   await drift(ann, 'Riff', 1)
   await clock.runAsync('5 min')
+  assert.deepEqual(hidden('Riff', ben), [1])
+  assert.deepEqual(told(), ['ann sent', 'ben healed'])
+})
+
+test("a clip's copy for which the disk has no room is loaded once it has some", async (t) => {
+  const { ann, ben, clock, pass, told } = await watched(t)
+  let isFull = true
+  intercept(t, ['writeFile'], (path) => isFull && path.includes('/copy-') && failure('ENOSPC'))
+  await drift(ann, 'Riff', 1)
+  await pass()
+  assert.deepEqual(hidden('Riff', ben), [undefined])
+  isFull = false
+  await clock.runAsync('2 min')
   assert.deepEqual(hidden('Riff', ben), [1])
   assert.deepEqual(told(), ['ann sent', 'ben healed'])
 })

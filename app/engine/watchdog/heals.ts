@@ -2,6 +2,7 @@
 import { writeFile } from 'node:fs/promises'
 import { MINUTE_MS, messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
+import { mayPass } from '../capture/index.ts'
 import { presetStanding } from '../context/index.ts'
 import { prepareCopy } from './clip-heal.ts'
 import { exportForLook, normalize, readCopy, takeCopy } from './copies.ts'
@@ -232,6 +233,12 @@ export class Heals {
     this.scope.urgent.add(id)
   }
 
+  /** The disk is full, another program holds the file, or Live is busy. */
+  private tryLater(id: string, { claim }: WatchHeal, why: string): void {
+    this.scope.ctx.log.info("watchdog: a copy can't be loaded yet", { node: id, why })
+    this.postpone(id, claim, this.scope.now + PENDING_MS)
+  }
+
   /** A claim's preset also carries a rack's contents, which `untracked` doesn't cover. */
   private differs(id: string, claim: WatchClaim, look: WatchLook): boolean {
     const live = this.scope.live(id)
@@ -280,6 +287,7 @@ export class Heals {
     const { id } = node
     const count = await this.samplesLost(id, heal)
     if (!this.isCurrent(id, heal)) return
+    if (typeof count === 'string') return this.tryLater(id, heal, count)
     if (count > 0) {
       scope.presets.records.noteLoaded(id, heal.claim.file.sha256)
       this.giveUp(
@@ -296,7 +304,8 @@ export class Heals {
     scope.hooks.dirty(id)
   }
 
-  private async samplesLost(id: string, { claim: { file } }: WatchHeal): Promise<number> {
+  /** Or why that can't be said now. */
+  private async samplesLost(id: string, { claim: { file } }: WatchHeal): Promise<number | string> {
     const { ctx, samples, presets, hooks, objects } = this.scope
     try {
       const path = samples.cachedPath(file) ?? (await hooks.fetchFile?.(file))
@@ -305,8 +314,9 @@ export class Heals {
       const present = objects.get(id)?.look?.present
       return [...presets.contentHere(xml).missing].filter((key) => present?.has(key)).length
     } catch (error) {
-      const fields = { node: id, error: messageOf(error) }
-      ctx.log.debug("watchdog: could not check a copy's samples", fields)
+      const why = messageOf(error)
+      if (mayPass(error)) return why
+      ctx.log.debug("watchdog: could not check a copy's samples", { node: id, error: why })
       return 0
     }
   }
@@ -318,8 +328,13 @@ export class Heals {
         if ('xml' in prepared) await writeFile(prepared.path, prepared.xml)
         return prepared
       })
-      .catch((error: unknown) => ({ reason: messageOf(error), members: [] }))
+      .catch((error: unknown) => ({
+        reason: messageOf(error),
+        members: [],
+        mayPass: mayPass(error),
+      }))
     if (!this.isCurrent(id, heal)) return 'path' in copy ? removeFile(copy.path) : undefined
+    if ('mayPass' in copy && copy.mayPass) return this.tryLater(id, heal, copy.reason)
     if ('path' in copy) {
       if (copy.here && this.isEditedSince(id, heal.before, copy.here)) {
         removeFile(copy.path)
