@@ -58,7 +58,8 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   settings: (seed) => runRandomBand({ seed, settings: true }),
   late: (seed) =>
     runRandomBand({ seed, late: true, only: ['clips', 'automation'], away: seed % 2 === 0 }),
-  delays: (seed) => runRandomBand({ seed, everyWorker: true, delays: true }),
+  // Half of them without the watchdog, which hides what the others did wrong.
+  troubles: (seed) => runRandomBand({ seed, everyWorker: seed % 2 === 0, troubles: true }),
   'by-hand': (seed) => runRandomBand({ seed, everyWorker: seed % 2 === 0, byHand: true }),
   laptops: (seed) => runRandomBand({ seed, everyWorker: true, laptops: true }),
   year: (seed) => runRandomYear(seed),

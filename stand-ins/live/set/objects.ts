@@ -127,6 +127,10 @@ export class Refusal extends Error {
   }
 }
 
+/** The disk is full, or another program holds the file. */
+export const isSystemError = (error: unknown): error is Error =>
+  error instanceof Error && /^E[A-Z]+$/.test(String((error as NodeJS.ErrnoException).code))
+
 export const missing = (what = 'object'): Refusal => new Refusal('missing', `No such ${what}`)
 
 /** A value that should be a string, as a string. */

@@ -169,23 +169,6 @@ const TROUBLE: Record<string, Action> = {
   refuse: ({ hand, random }) => hand.refuse({ code: 'busy', times: 1 + random.int(3) }),
 }
 
-/** What makes collaborators' changes arrive late. In evenings of their own, which take longer. */
-export const DELAYS: Record<string, Action> = {
-  slowLine: ({ musician: { computer }, random, later }) => {
-    computer.network.bytesPerSecond = 4000 + random.int(20_000)
-    later(random.int(120_000), () => {
-      computer.network.bytesPerSecond = null
-    })
-  },
-  largeClip: ({ musician: { computer }, hand, any, random, beat }) => {
-    const sound = Buffer.alloc(50_000 + random.int(400_000), random.int(255))
-    const path = computer.writeFile(`Samples/${computer.newId()}.wav`, sound)
-    const track = any('track', ({ kind }) => kind === 'audio')
-    return hand.addClips({ track, props: { view: 'arrangement', start: beat, length: 4 }, path })
-  },
-  busyForLong: ({ hand, random }) => hand.refuse({ code: 'busy', times: 40 + random.int(60) }),
-}
-
 /** By theme, each with its share of all actions. */
 export const ACTIONS: Record<string, [weight: number, actions: Record<string, Action>]> = {
   mixing: [5, MIXING],

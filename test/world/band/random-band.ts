@@ -4,7 +4,7 @@
 import { deepEqual } from 'node:assert/strict'
 import { HOUR_MS, isFileRef, pause } from '@vantoro/core'
 import { Absences } from './absences.ts'
-import { ACTIONS, DELAYS, PLUGINS, drift, picker, setting, unlessRefused } from './actions.ts'
+import { ACTIONS, PLUGINS, drift, picker, setting, unlessRefused } from './actions.ts'
 import type { Action, Turn } from './actions.ts'
 import {
   addScenesForMoves,
@@ -21,6 +21,8 @@ import { assertIdleReturn } from './idle-return.ts'
 import type { Musician, MusicianOptions } from './musician.ts'
 import { SampleFiles } from './sample-files.ts'
 import { assertNoDifferences, differencesBetween } from './same-sets.ts'
+import { Troubles, bigSample, troublesOf } from './troubles.ts'
+import type { Trouble } from './troubles.ts'
 
 const NAMES = ['ann', 'ben', 'cat', 'dan']
 const NEED_THE_APP = new Set(['undo', 'flip'])
@@ -54,8 +56,8 @@ export interface EveningOptions {
   settings?: boolean
   /** Their laptops sleep for a while, and wake up in another network or with another time. */
   laptops?: boolean
-  /** Lines are slow, files large and Lives busy for minutes. */
-  delays?: boolean
+  /** What goes wrong around them; with `true` the seed chooses. */
+  troubles?: boolean | readonly Trouble[]
   /** At the end somebody returns without having worked. */
   idle?: boolean
   /** They work on what Live or a collaborator changes at that moment. */
@@ -107,12 +109,18 @@ export async function runRandomBand({
   drives = false,
   files = false,
   settings = false,
-  delays = false,
+  troubles = false,
   byHand = false,
   late = false,
   laptops = false,
   idle = false,
 }: EveningOptions): Promise<void> {
+  const kinds = new Set(troubles === true ? troublesOf(seed) : troubles || [])
+  away ||= kinds.has('away')
+  drives ||= kinds.has('drives')
+  laptops ||= kinds.has('laptops')
+  /** Or the evening would be over before anything goes wrong. */
+  const slowly = kinds.size > 0
   const names = NAMES.slice(0, 2 + (seed % 3))
   // Mostly a small Set: it is quicker, and people get in each other's way more often.
   const song = seed % 10 === 0 ? { demo: true } : { fill: { tracks: 3, clips: 6, notes: 18 } }
@@ -120,7 +128,10 @@ export async function runRandomBand({
   const people = names.map((name, place) => {
     const plugins = PLUGINS.filter((plugin) => name !== lacking || plugin !== LACKED)
     const live = { ...(place === 0 && song), habits: randomHabits(seed, place), plugins }
-    return [name, { live, drive: drives, ...(everyWorker && EVERY_WORKER) }]
+    // On Windows a held file is refused in another way.
+    const platform = kinds.has('held') && place % 2 === 1 ? 'win32' : 'linux'
+    const drive = drives || kinds.has('full')
+    return [name, { live, platform, drive, ...(everyWorker && EVERY_WORKER) }]
   })
   const group = await band(null, { seed, people: Object.fromEntries(people), onDisk: everyWorker })
   const { clock, musicians, logged } = group
@@ -131,22 +142,27 @@ export async function runRandomBand({
   }
   const sampleFiles = files ? new SampleFiles(group) : undefined
   const absences = away ? new Absences(group) : undefined
+  const trouble = new Troubles(group, kinds)
   try {
     const own = musicians.map((musician) => new OwnWork(musician))
     for (const work of own) await work.begin()
     await absences?.begin()
     const crossings = byHand ? byHandActions(musicians) : undefined
-    const chosen = chooseActions({ only, everyWorker, settings, delays, crossings, sampleFiles })
+    const chosen = chooseActions({ only, everyWorker, settings, crossings, sampleFiles })
+    if (kinds.has('line')) chosen.push([['bigSample', bigSample]])
+    const spells = trouble.begin(seed)
     await clock.finish(
       Promise.all(
         musicians.map((one, i) =>
-          work(group, one, own[i]!, chosen, { actions, late, laptops }, absences),
+          work(group, one, own[i]!, chosen, { actions, late, laptops, drives, slowly }, absences),
         ),
       ),
       laptops ? '100 h' : '2 h',
     )
+    trouble.end()
+    await clock.finish(spells)
     await stopEverything(group)
-    if (everyWorker) await clock.runAsync('8 min')
+    if (everyWorker || slowly) await clock.runAsync('8 min')
     await group.settle(60)
     await removeUnsharedClips(group)
     if (idle) await assertIdleReturn(group, musicians[seed % musicians.length]!)
@@ -172,8 +188,10 @@ export async function runRandomBand({
       [],
     )
   } catch (error) {
-    throw new Error(`the evening of seed ${seed} went wrong`, { cause: error })
+    const wrong = slowly ? ` with trouble: ${[...kinds].join(', ')}` : ''
+    throw new Error(`the evening of seed ${seed} went wrong${wrong}`, { cause: error })
   } finally {
+    trouble.stop()
     absences?.stop()
     await group.close()
   }
@@ -186,14 +204,12 @@ function chooseActions({
   only,
   everyWorker,
   settings,
-  delays,
   crossings,
   sampleFiles,
 }: {
   only: readonly string[] | undefined
   everyWorker: boolean
   settings: boolean
-  delays: boolean
   crossings: Record<string, Action> | undefined
   sampleFiles: SampleFiles | undefined
 }): Themes {
@@ -201,7 +217,6 @@ function chooseActions({
     ...ACTIONS,
     ...(everyWorker && { drift: [1, { drift }] }),
     ...(settings && { settings: [8, { setting }] }),
-    ...(delays && { delays: [4, DELAYS] }),
     ...(crossings && { byHand: [8, crossings] }),
     ...(sampleFiles && { files: [4, { files: (turn) => sampleFiles.happen(turn) }] }),
   }
@@ -320,7 +335,15 @@ async function work(
   musician: Musician,
   own: OwnWork,
   themes: Themes,
-  { actions, late, laptops }: Required<Pick<EveningOptions, 'actions' | 'late' | 'laptops'>>,
+  {
+    actions,
+    late,
+    laptops,
+    drives,
+    slowly,
+  }: Required<Pick<EveningOptions, 'actions' | 'late' | 'laptops' | 'drives'>> & {
+    slowly: boolean
+  },
   absences: Absences | undefined,
 ): Promise<void> {
   const { clock, random } = group
@@ -345,9 +368,9 @@ async function work(
     await (absences ? absences.byHand(musician, run) : run())
   }
   for (let done = 0; done < actions; done++) {
-    await pause(clock, random.pick([0, 30, 300, 3000]))
+    await pause(clock, random.pick(slowly ? [0, 300, 3000, 30_000] : [0, 30, 300, 3000]))
     if (laptops && random.chance(0.1)) await closeLid(group, musician)
-    if (musician.drive && random.chance(0.2)) musician.drive.setPlugged(!musician.drive.plugged)
+    if (drives && random.chance(0.2)) musician.drive!.setPlugged(!musician.drive!.plugged)
     if (absences && random.chance(0.25)) await absences.happen(musician, act, any)
     else await act()
   }

@@ -2,5 +2,6 @@
 export type { SimComputer, SimComputerOptions } from './computer.ts'
 export type { Link } from './link.ts'
 export type { SimRelay, SimSession } from './relay.ts'
+export { systemError } from './socket.ts'
 export { simulation } from './simulation.ts'
 export type { LogLine, Simulation, SimulationOptions } from './simulation.ts'

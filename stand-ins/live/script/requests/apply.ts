@@ -2,7 +2,7 @@
 // wrote as Live has it now; what the person did meanwhile is reported beside it.
 import { isPlainObject, messageOf } from '@vantoro/core'
 import type { Live } from '../../live.ts'
-import { Refusal, type Props } from '../../set/objects.ts'
+import { Refusal, isSystemError, type Props } from '../../set/objects.ts'
 import type { Message } from '../client.ts'
 import { COMMANDS, type Command, type Result } from '../commands/index.ts'
 
@@ -46,7 +46,7 @@ function carryOut(live: Live, command: unknown): Result {
   } catch (error) {
     const message = messageOf(error)
     if (error instanceof Refusal) return { ok: false, code: error.code, error: message }
-    live.log.error('a command failed', { command: kind, error: message })
+    if (!isSystemError(error)) live.log.error('a command failed', { command: kind, error: message })
     return { ok: false, code: 'failed', error: message }
   }
 }

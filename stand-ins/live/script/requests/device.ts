@@ -1,5 +1,5 @@
 import type { Live } from '../../live.ts'
-import { Refusal } from '../../set/objects.ts'
+import { Refusal, isSystemError } from '../../set/objects.ts'
 import type { Message } from '../client.ts'
 import { DEVICE_OPS } from '../device-ops/index.ts'
 
@@ -17,6 +17,7 @@ export function device(live: Live, request: Message): Message {
     }
     return { ok: true, ...run(live, request) }
   } catch (error) {
+    if (isSystemError(error)) return { ok: false, code: 'failed', reason: error.message }
     if (!(error instanceof Refusal)) throw error
     const code = error.code === 'missing' ? 'no_target' : error.code
     return { ok: false, code, reason: error.message }

@@ -1,0 +1,195 @@
+// What real evenings bring with them: a phone's hotspot, a Live that stands still or answers late, other
+// programs that hold files, a full disk. Spells of it come and go while people work.
+import fs, { existsSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
+import { join, relative, sep } from 'node:path'
+import { fnv1a64, pause } from '@vantoro/core'
+import { seededRandom } from '@vantoro/core/testing'
+import type { SeededRandom } from '@vantoro/core/testing'
+import { systemError } from '../simulation/index.ts'
+import { unlessRefused } from './actions.ts'
+import type { Action } from './actions.ts'
+import type { Band } from './band.ts'
+import type { Musician } from './musician.ts'
+
+const KINDS = ['line', 'busy', 'late', 'held', 'full', 'laptops', 'drives', 'away'] as const
+export type Trouble = (typeof KINDS)[number]
+
+const MB = 2 ** 20
+/** How often another program looks at a file, and for how long at most it keeps it. */
+const LOOK_EVERY_MS = 10_000
+const HELD_MS = 8000
+
+/** One kind in most evenings, so that a failure tells its cause; any mixture in every fourth. */
+export function troublesOf(seed: number): Trouble[] {
+  const random = seededRandom(seed)
+  if (seed % 4 === 0) return KINDS.filter(() => random.chance(0.4))
+  return [KINDS[Math.floor(seed / 4) % KINDS.length]!]
+}
+
+/** A sample that takes a slow line up to a minute. */
+export const bigSample: Action = ({ musician: { computer }, hand, any, random, beat }) => {
+  const sound = Buffer.alloc(random.int(2 * MB), random.int(255))
+  const path = computer.writeFile(`Samples/${computer.newId()}.wav`, sound)
+  const track = any('track', ({ kind }) => kind === 'audio')
+  return hand.addClips({ track, props: { view: 'arrangement', start: beat, length: 4 }, path })
+}
+
+/** Brings trouble for a while; `ms` says how long, mostly. */
+type Spell = (musician: Musician, random: SeededRandom, ms: number) => Promise<unknown>
+
+type Call = (...args: unknown[]) => unknown
+/** The file calls that can fail, with whether they write; "open" does if its flags say so. */
+const CALLS: Record<string, boolean> = {
+  open: false,
+  readFile: false,
+  link: false,
+  writeFile: true,
+  copyFile: true,
+  rename: false,
+  rm: false,
+  unlink: false,
+}
+/** What the simulation does itself: people's samples and Sets, their drives, and Live's start. */
+const OF_THE_SIMULATION =
+  /\/(?:Samples\/[^/]+|[^/]+\.als(?:\.tmp)?|Drive(?: away)?|bridge\.json.*|Live\/(?!Exports).*)$/
+const READS = new Set(['open', 'readFile', 'copyFile', 'link'])
+
+export class Troubles {
+  private readonly group: Band
+  private readonly kinds: ReadonlySet<Trouble>
+  private readonly full = new Set<Musician>()
+  private over = false
+  private restoreFiles = (): void => {}
+
+  constructor(group: Band, kinds: ReadonlySet<Trouble>) {
+    this.group = group
+    this.kinds = kinds
+  }
+
+  /** Goes on until `end`; resolves when all is well again. */
+  async begin(seed: number): Promise<void> {
+    if (this.kinds.has('held') || this.kinds.has('full')) this.interceptFiles()
+    const spells = [...this.kinds].flatMap((kind) => this.spells[kind] ?? [])
+    await Promise.all(
+      this.group.musicians.flatMap((musician, place) => {
+        const random = seededRandom(seed * 8 + place)
+        // Somebody has a good evening.
+        return random.chance(0.3) ? [] : spells.map((spell) => this.repeat(musician, spell, random))
+      }),
+    )
+  }
+
+  /** Lines are good again, so that whoever waits for quiet waits for no download. */
+  end(): void {
+    this.over = true
+    for (const { computer } of this.group.musicians) computer.network.bytesPerSecond = null
+  }
+
+  stop(): void {
+    this.over = true
+    this.restoreFiles()
+  }
+
+  private async repeat(musician: Musician, spell: Spell, random: SeededRandom): Promise<void> {
+    while (!this.over) {
+      await spell(musician, random, random.pick([1, 5, 20, 60]) * 1000 * random())
+      await pause(this.group.clock, 1000 * (1 + random.int(40)))
+    }
+  }
+
+  private readonly spells: Partial<Record<Trouble, Spell>> = {
+    /** Lost packets hold up all that come after them. */
+    line: async ({ computer: { network } }, _random, ms) => {
+      network.bytesPerSecond = 30_000
+      network.latency = [300, 500]
+      if (network.state === 'up') network.freeze()
+      await pause(this.group.clock, ms)
+      if (network.state === 'frozen') network.restore()
+    },
+    busy: async ({ live, computer: { log } }, random, ms) => {
+      log.debug('Live stands still', { ms })
+      if (random.chance(0.5)) return live.do.hang({ ms })
+      await live.do.dialog({})
+      await pause(this.group.clock, ms)
+      // Somebody may have answered already.
+      return unlessRefused(() => live.do.answer({ answer: 'ok' }))
+    },
+    late: async ({ live, computer: { log } }, random, ms) => {
+      log.debug('Live answers late', { ms })
+      if (random.chance(0.3)) return live.do.refuse({ code: 'busy', times: 1 + random.int(100) })
+      await live.do.late({ ms })
+      await pause(this.group.clock, 1000 * (5 + random.int(55)))
+      return live.do.late({ ms: 0 })
+    },
+    full: async (musician, random) => {
+      const { disk, log } = musician.computer
+      log.debug('the disk is full')
+      disk.free = random.pick([0, random.int(600) * MB])
+      if (disk.free === 0) this.full.add(musician)
+      await pause(this.group.clock, 1000 * (5 + random.int(195)))
+      disk.free = disk.total / 2
+      this.full.delete(musician)
+      log.debug('the disk has room')
+    },
+  }
+
+  private interceptFiles(): void {
+    const system = fs as unknown as Record<string, Call> & { promises: Record<string, Call> }
+    const real = { ...system }
+    const realPromises = { ...system.promises }
+    for (const [call, writes] of Object.entries(CALLS)) {
+      const check = (path: unknown, flags: unknown): void => {
+        const opensToWrite = call === 'open' && /[wa+]/.test(String(flags))
+        const failure = this.failureOf(call, String(path), writes || opensToWrite)
+        if (failure) throw failure
+      }
+      system.promises[call] = async (...args) => {
+        check(args[0], args[1])
+        return realPromises[call]!(...args)
+      }
+      system[`${call}Sync`] = (...args) => {
+        if (!OF_THE_SIMULATION.test(String(args[0]))) check(args[0], args[1])
+        return real[`${call}Sync`]!(...args)
+      }
+    }
+    // Streams use it.
+    system.open = (path, flags, ...rest) => {
+      const failure = this.failureOf('open', String(path), /[wa+]/.test(String(flags)))
+      if (failure) (rest.at(-1) as Call)(failure)
+      else real.open!(path, flags, ...rest)
+    }
+    syncBuiltinESMExports()
+    this.restoreFiles = () => {
+      for (const call of Object.keys(CALLS)) {
+        system.promises[call] = realPromises[call]!
+        system[`${call}Sync`] = real[`${call}Sync`]!
+      }
+      system.open = real.open!
+      syncBuiltinESMExports()
+    }
+  }
+
+  private failureOf(call: string, path: string, writes: boolean): Error | undefined {
+    const owner = this.group.musicians.find(({ computer }) =>
+      path.startsWith(computer.homeDir + sep),
+    )
+    if (!owner || this.over) return undefined
+    const { computer } = owner
+    if (writes && this.full.has(owner)) return systemError('ENOSPC', call)
+    if (!this.kinds.has('held') || !existsSync(path) || !this.isHeld(owner, call, path))
+      return undefined
+    computer.log.debug('another program holds a file', { call, path })
+    const isDenied = computer.platform === 'win32' && !READS.has(call)
+    return Object.assign(systemError(isDenied ? 'EPERM' : 'EBUSY', call), { path })
+  }
+
+  /** A scanner lets others read meanwhile, a backup doesn't. */
+  private isHeld({ name, computer }: Musician, call: string, path: string): boolean {
+    const { homeDir, clock } = computer
+    const file = join(name, relative(homeDir, path)).replace(/\.\d+\.\w+\.kestrin\.tmp$/, '')
+    const now = clock.monotonic()
+    const draw = Number(fnv1a64(`${file} ${Math.floor(now / LOOK_EVERY_MS)}`) % 1000n) / 100
+    return draw < (READS.has(call) ? 3 : 6) && now % LOOK_EVERY_MS < (draw % 1) * HELD_MS
+  }
+}
