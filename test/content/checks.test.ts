@@ -6,8 +6,16 @@ import { defaultWatch } from '../../app/engine/content/index.ts'
 import type { ContentAsk } from '../../app/engine/content/index.ts'
 import { innerPlugins } from '../../app/engine/context/index.ts'
 import { firstSound, joinState, pluginId, stateDigest } from '../../stand-ins/live/index.ts'
-import { pitchesIn, scoreOn, synthTrack } from '../peersound/peer-sound.testing.ts'
+import {
+  addClip,
+  jobsOf,
+  note,
+  pitchesIn,
+  scoreOn,
+  synthTrack,
+} from '../peersound/peer-sound.testing.ts'
 import { assertSameSets, band } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
 import {
   KIT,
   checking,
@@ -71,6 +79,40 @@ test('a state that could not be kept to a sandbox stays out until it can', async
   await settle(620)
   assertSameSets(ann, ben)
 })
+
+for (const [lacks, settings] of [
+  ['no sandbox', { caps: ['job', 'scan', 'content'] }],
+  ['no checks and no sandbox', { caps: ['job', 'scan'] }],
+  ['a sandbox that fails', { sandbox: 'fails' }],
+] as const) {
+  test(`a render program with ${lacks} leaves another's sound to the others'`, async (t) => {
+    const people = { ann: checking(), ben: {}, cy: checking() }
+    const { ann, ben, cy, clock, settle } = await band(t, { onDisk: true, people })
+    const idOf = ({ session }: Musician): string => session.client.clientId!
+    const [first, second] = idOf(ann) < idOf(cy) ? [ann, cy] : [cy, ann]
+    Object.assign(first.computer.render.settings, settings)
+    first.computer.capsKept.clear()
+    const { track, clip } = await synthTrack(second)
+    await settle(30)
+    for (const pitch of [72, 76]) {
+      await ben.do.notes({
+        clip: ben.session.sync.ids.toLive(clip),
+        add: [{ props: note(pitch) }],
+      })
+      await clock.runAsync('20 s')
+      equal(scoreOn(ben, track)[0]?.state, 'current')
+    }
+    // Their own sounds need no sandbox.
+    const own = await synthTrack(first)
+    await addClip(first, own.track, 4, 76)
+    await settle(30)
+    deepEqual(
+      scoreOn(ben, own.track).map(({ state }) => state),
+      ['current', 'current'],
+    )
+    deepEqual(jobsOf(first, second), [1, 3])
+  })
+}
 
 test('a state that could not be fetched at first still waits for its check', async (t) => {
   const { ann, ben, settle } = await checkingDuo(t)

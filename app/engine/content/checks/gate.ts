@@ -43,8 +43,13 @@ export const provisional = ({ entries }: ContentScope, entry: ContentEntry): boo
   !entries.isLight(entry) &&
   entries.ownDoing(entry.unit)
 
+/** Another computer's state is rendered in the sandbox only, which not every system has. */
+const hasSandbox = ({ entries, sandbox }: ContentScope, { unit, result }: ContentEntry): boolean =>
+  !entries.isForeign(unit) || (sandbox?.isHere === true && !result?.sandboxFailed)
+
 export const rendersHere = (scope: ContentScope, entry: ContentEntry): boolean =>
   !entry.lacking &&
+  hasSandbox(scope, entry) &&
   (entry.status !== 'checking' ||
     entry.settled === 'same' ||
     scope.entries.isLight(entry) ||

@@ -177,7 +177,8 @@ export class PluginContent {
 
   /** Once its check has ended. */
   rendersSoon(id: string): boolean {
-    return this.entry(id)?.lacking === false && !this.rendersHere(id)
+    const entry = this.entry(id)
+    return entry?.status === 'checking' && !entry.lacking && !this.rendersHere(id)
   }
 
   /** It is in Live, and lacks something. */

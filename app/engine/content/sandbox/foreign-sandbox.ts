@@ -76,6 +76,11 @@ export class ForeignSandbox {
     this.allowedFolders = this.cleanAllowed(options.allowed ?? [])
   }
 
+  /** The render program can keep a plug-in to a policy. */
+  get isHere(): boolean {
+    return this.options.tool() !== undefined
+  }
+
   kindOf(folder: string): FolderKind {
     const kind = this.kinds.get(folder) ?? openedFolderKind(folder, this.places)
     this.kinds.set(folder, kind)
