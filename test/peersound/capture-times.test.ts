@@ -135,17 +135,22 @@ test('notes are not shared that a MIDI effect played before it had its new conte
   assert.match(JSON.stringify(propsOf(ben, clip)), /notesin-/)
 })
 
-test("what comes into a track while its Monitor is at In is not taken for its clip's sound", async (t) => {
-  const { ann, ben, track, clock, play } = await behindEffect(t, player('Nova'))
-  await ann.do.set({ id: track, props: { monitor: 0 } })
-  await clock.runAsync('1 s')
-  await play(ann, 3000)
-  await ann.do.set({ id: track, props: { monitor: 1 } })
-  await clock.runAsync('8 s')
-  assert.equal(scoreOn(ben, track)[0]?.state, 'stale')
-  await play(ann, 3000)
-  assert.equal(scoreOn(ben, track)[0]?.state, 'current', eventsOf(ann))
-})
+for (const [how, plays] of [
+  ['its Monitor is at In', (ann, id, on) => ann.do.set({ id, props: { monitor: on ? 0 : 1 } })],
+  ['it is armed', (ann, track, on) => ann.do.arm({ track, on })],
+] as [string, (ann: Musician, track: string, on: boolean) => Promise<unknown>][]) {
+  test(`what comes into a track while ${how} is not taken for its clip's sound`, async (t) => {
+    const { ann, ben, track, clock, play } = await behindEffect(t, player('Nova'))
+    await plays(ann, track, true)
+    await clock.runAsync('1 s')
+    await play(ann, 3000)
+    await plays(ann, track, false)
+    await clock.runAsync('8 s')
+    assert.equal(scoreOn(ben, track)[0]?.state, 'stale')
+    await play(ann, 3000)
+    assert.equal(scoreOn(ben, track)[0]?.state, 'current', eventsOf(ann))
+  })
+}
 
 test("a bus's sound is not captured while one of its tracks is soloed", async (t) => {
   const { ann, ben, clock, play } = await song(t, { ann: player('Hall') })

@@ -111,6 +111,8 @@ for (const [what, refusal] of [
     await clock.runAsync('20 s')
     await play(ann, 3000)
     assert.equal(scoreOn(ben, track)[0]?.state, 'stale', eventsOf(ann))
+    await play(cy, 3000)
+    assert.equal(scoreOn(ben, track)[0]?.state, 'current', eventsOf(cy))
   })
 }
 

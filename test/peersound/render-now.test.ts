@@ -17,6 +17,7 @@ test('Render now captures Arrangement and Session clips with nobody playing', as
   await clock.runAsync('1 s')
   assert.match(await devices.renderNow(track), /^Stop the song first/)
   await ann.do.stop()
+  await ann.do.arm({ track })
   await clock.runAsync('1 s')
   assert.match(
     await clock.finish(devices.renderNow(track)),

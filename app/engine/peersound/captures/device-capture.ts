@@ -29,6 +29,7 @@ import { CaptureScores } from './capture-scores.ts'
 import { explain } from './diagnosis.ts'
 import type { CaptureExplanation } from './diagnosis.ts'
 import { Fingerprints } from './fingerprints.ts'
+import { ForeignSound } from './foreign-sound.ts'
 import { Recorders } from './recorders.ts'
 import { RenderNow } from './render-now.ts'
 import type { CapturesView } from './render-now.ts'
@@ -41,7 +42,6 @@ import type {
 } from './scope.ts'
 import { Selection } from './selection.ts'
 import type { Gates, Selected } from './selection.ts'
-import { StandInSounds } from './stand-in-sounds.ts'
 import { TapCutter } from './tap-cutter.ts'
 import { TapFolders } from './tap-folders.ts'
 
@@ -56,7 +56,7 @@ export class DeviceCapture implements LimitedAudio {
   private readonly selection: Selection
   private readonly recorders: Recorders
   private readonly fingerprints: Fingerprints
-  private readonly standIns: StandInSounds
+  private readonly foreign: ForeignSound
   private readonly cutter: TapCutter
   private readonly scores: CaptureScores
   private readonly waiting: RenderNow
@@ -102,8 +102,8 @@ export class DeviceCapture implements LimitedAudio {
     this.selection = new Selection(scope, options.forceCapture)
     this.recorders = new Recorders(scope, folders, this.selection)
     this.fingerprints = new Fingerprints(scope)
-    this.standIns = new StandInSounds(scope, this.selection)
-    this.cutter = new TapCutter(scope, folders, this.fingerprints, this.standIns)
+    this.foreign = new ForeignSound(scope, this.selection)
+    this.cutter = new TapCutter(scope, folders, this.fingerprints, this.foreign)
     this.scores = new CaptureScores(scope)
     this.waiting = new RenderNow(scope, this.recorders)
   }
@@ -286,7 +286,7 @@ export class DeviceCapture implements LimitedAudio {
         return chain.kind === 'ok' ? [{ chain, deviceId }] : []
       }),
     )
-    this.standIns.look(taps)
+    this.foreign.look(taps)
     for (const tap of taps) {
       const { trackId } = tap
       if (!loop.started) return

@@ -9,7 +9,6 @@ import type { ClipStep } from '../sound/clip-captures.ts'
 import { passagesOf } from '../sound/passages.ts'
 import type { Passage } from '../sound/passages.ts'
 import { placeOf } from './clip-slices.ts'
-import { timeOfDay } from './scope.ts'
 import type { CaptureScope } from './scope.ts'
 import { SoundEdits } from './sound-edits.ts'
 
@@ -43,21 +42,6 @@ interface Parts {
 export function heldThrough(history: History, wall0: number, wall1: number): SigEntry | undefined {
   const entry = history.findLast(({ since, margin }) => since + margin <= wall0)
   return (entry?.until ?? Infinity) > wall1 ? entry : undefined
-}
-
-export function notHeld(history: History, wall0: number, wall1: number): string {
-  const at = history.findLastIndex(({ since }) => since <= wall0)
-  const [entry, next] = [history[at], history[at + 1]]
-  if (!entry)
-    return `the app saw the clip first at ${timeOfDay(next?.since ?? 0)}, after the sound began`
-  if (entry.since + entry.margin > wall0) {
-    return `its fingerprint became ${shortSig(entry.sig)} at ${timeOfDay(entry.since)}, within ${entry.margin} ms before the sound began (an edit from somebody else may not have been in this Live yet)`
-  }
-  const what =
-    next && next.sig !== entry.sig
-      ? `its fingerprint changed to ${shortSig(next.sig)} at ${timeOfDay(next.since)}`
-      : `an edit came to it at ${timeOfDay(entry.until ?? 0)}`
-  return `${what}, before the sound ended at ${timeOfDay(wall1)}`
 }
 
 /** The track or bus that a node belongs to; the song for itself. */

@@ -11,26 +11,26 @@ import type { TapRun } from '../taps/tap-runs.ts'
 import type { CaptureSharer, Take } from './capture-sharer.ts'
 import { heldThrough } from './fingerprints.ts'
 import type { Fingerprints, SigEntry } from './fingerprints.ts'
+import type { ForeignSound } from './foreign-sound.ts'
 import { arrangementWalls, whyNotArrangement } from './recording.ts'
 import type { Recording } from './recording.ts'
 import type { CaptureScope, CaptureTap } from './scope.ts'
-import type { StandInSounds } from './stand-in-sounds.ts'
 
 export class PassageCutter {
   private readonly scope: CaptureScope
   private readonly fingerprints: Fingerprints
-  private readonly standIns: StandInSounds
+  private readonly foreign: ForeignSound
   private readonly sharer: CaptureSharer
 
   constructor(
     scope: CaptureScope,
     fingerprints: Fingerprints,
-    standIns: StandInSounds,
+    foreign: ForeignSound,
     sharer: CaptureSharer,
   ) {
     this.scope = scope
     this.fingerprints = fingerprints
-    this.standIns = standIns
+    this.foreign = foreign
     this.sharer = sharer
   }
 
@@ -59,7 +59,8 @@ export class PassageCutter {
         if (bestLead >= most || !this.scope.loop.started) break
         const walls = arrangementWalls(run, slices[k]!)
         const entry = walls && heldThrough(history, ...walls)
-        if (!walls || entry?.sig !== sig || !this.standIns.wereRight(tap, at, walls[0], k)) continue
+        if (!walls || entry?.sig !== sig || this.foreign.heardBy(tap, at, run, walls[0], k))
+          continue
         const ranIn = (before: ClipSlice): boolean => {
           const from = arrangementWalls(run, before)?.[0]
           return (

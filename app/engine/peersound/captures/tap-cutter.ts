@@ -2,6 +2,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { liveNoteExpressionPlayed, liveNoteExpressionReady } from '../../live/index.ts'
 import { carriesExpression, keptCapture } from '../../render/index.ts'
+import { captureArmedMessage } from '../messages/index.ts'
 import { isWaiting, shortSig, stepsAt } from '../sound/clip-captures.ts'
 import type { ClipStep } from '../sound/clip-captures.ts'
 import { passagesOf } from '../sound/passages.ts'
@@ -14,47 +15,32 @@ import type { TapRun } from '../taps/tap-runs.ts'
 import { CaptureSharer } from './capture-sharer.ts'
 import type { Take } from './capture-sharer.ts'
 import { slicesOf } from './clip-slices.ts'
-import { heldThrough, notHeld } from './fingerprints.ts'
-import type { Fingerprints, SigEntry } from './fingerprints.ts'
+import { heldThrough } from './fingerprints.ts'
+import type { Fingerprints } from './fingerprints.ts'
+import type { ForeignSound } from './foreign-sound.ts'
 import { PassageCutter } from './passage-cutter.ts'
 import { arrangementWalls, readRecording, spanText, whyNotArrangement } from './recording.ts'
 import type { Recording } from './recording.ts'
-import { tapKey, timeOfDay } from './scope.ts'
+import { olderText, refusalText, soundText } from './refusals.ts'
+import type { Refusal } from './refusals.ts'
+import { needersOf, tapKey } from './scope.ts'
 import type { CaptureScope, CaptureTap } from './scope.ts'
-import type { StandInSounds } from './stand-in-sounds.ts'
 import type { TapFolders } from './tap-folders.ts'
 
 /** As much as is rendered outside Live. */
 const LONGEST_CLIP_MS = 600_000
 
-const EXPRESSION = {
-  missing: {
-    why: "this Live hasn't got its notes' own expression (Vantoro doesn't set it here)",
-    notice:
-      "your Live hasn't got this clip's notes' own expression (their pitch bend, slide and pressure: Vantoro can't set it in your Live), so its sound isn't shared from your Live.",
-  },
-  untold: {
-    why: "its notes' own expression wasn't played (Vantoro in this Live doesn't tell a clip of the expression it sets: Live not restarted since an update)",
-    notice:
-      "restart Live to share this clip's sound. Until then your Live plays it without its notes' own expression (their pitch bend, slide and pressure): it still runs the Vantoro it had before Vantoro was updated.",
-  },
+const EXPRESSION_NOTICES = {
+  missing:
+    "your Live hasn't got this clip's notes' own expression (their pitch bend, slide and pressure: Vantoro can't set it in your Live), so its sound isn't shared from your Live.",
+  untold:
+    "restart Live to share this clip's sound. Until then your Live plays it without its notes' own expression (their pitch bend, slide and pressure): it still runs the Vantoro it had before Vantoro was updated.",
 }
-const EARLY_WHY =
-  "heard before Vantoro in this Live was known to tell a clip of its notes' own expression (Live restarted, or paired again, since)"
-
-const STAND_IN_WHY =
-  "what stands in for a plug-in before it didn't play the clip's current sound yet"
 
 interface Heard extends Take {
   chunks: string
   span: string
 }
-
-const soundText = ({ sig, since, margin }: SigEntry): string =>
-  `the sound of fingerprint ${shortSig(sig)} (it held from ${timeOfDay(since)}, margin ${margin} ms)`
-
-const olderText = (current: string): string =>
-  `an older one (the clip's is ${shortSig(current)} now)`
 
 function whatIsBetter({ entry, sound }: Heard, passedOver: Heard): string {
   if (entry !== passedOver.entry) return `a newer one's (${shortSig(entry.sig)})`
@@ -65,7 +51,7 @@ export class TapCutter {
   private readonly scope: CaptureScope
   private readonly folders: TapFolders
   private readonly fingerprints: Fingerprints
-  private readonly standIns: StandInSounds
+  private readonly foreign: ForeignSound
   private readonly sharer: CaptureSharer
   private readonly passages: PassageCutter
   /** By tap key: its chunks and the document, as of the last cut. */
@@ -77,14 +63,14 @@ export class TapCutter {
     scope: CaptureScope,
     folders: TapFolders,
     fingerprints: Fingerprints,
-    standIns: StandInSounds,
+    foreign: ForeignSound,
   ) {
     this.scope = scope
     this.folders = folders
     this.fingerprints = fingerprints
-    this.standIns = standIns
+    this.foreign = foreign
     this.sharer = new CaptureSharer(scope, (key) => this.cutStates.delete(key))
-    this.passages = new PassageCutter(scope, fingerprints, standIns, this.sharer)
+    this.passages = new PassageCutter(scope, fingerprints, foreign, this.sharer)
   }
 
   connected(): void {
@@ -232,17 +218,20 @@ export class TapCutter {
     if (offline && roles.get(run) !== (inArrangement ? ARRANGEMENT_ROLE : slice.id))
       return undefined
     const chunks = recording.chunksOf(run, slice)
-    const refuse = (text: string): undefined =>
-      void this.scope.journal.decide(`${this.scope.where(slice.id)}: ${chunks}${text}`)
+    const refuse = (refusal: Refusal, span?: string): undefined => {
+      if (refusal.is === 'armed' && !tap.dry) this.tellArmed(tap)
+      const heard = span === undefined ? chunks : `${chunks} (${span})`
+      this.scope.journal.decide(`${this.scope.where(slice.id)}: ${heard}: ${refusalText(refusal)}`)
+    }
     const unheard = this.expressionUnheard(at, run)
-    if (unheard) return refuse(`: not its sound: ${unheard}`)
+    if (unheard) return refuse(unheard)
 
     const walls = arrangementWalls(run, slice)
     if (walls) {
       const [wall0, wall1] = walls
-      const why = this.whyUseless(tap, at, wall0, wall1, arrangementOff(log, ...walls).why)
+      const refusal = this.refusalOf(tap, at, run, walls, arrangementOff(log, ...walls).why)
       const times = { wall0, wall1, tailCut: false }
-      if (why) return refuse(` (${spanText(slice, run, (wall1 - wall0) / 1000, times)}): ${why}`)
+      if (refusal) return refuse(refusal, spanText(slice, run, (wall1 - wall0) / 1000, times))
     }
     const reasons: string[] = []
     const tell = (reason: string): void => void reasons.push(reason)
@@ -250,54 +239,64 @@ export class TapCutter {
     const sound = cutter
       ? cutter(run, slice, read, tell)
       : sessionSound(run, slice, log, read, tell)
-    if (!sound) return reasons.length > 0 ? refuse(`: not cut: ${reasons.join('; ')}`) : undefined
+    if (!sound) return reasons.length > 0 ? refuse({ is: 'uncut', reasons }) : undefined
     if (recording.stillRings(run, sound)) return undefined
     const span = spanText(slice, run, secondsOf(sound), sound)
     const off = inArrangement && !offline ? whyNotArrangement(log, sound) : undefined
-    const why = this.whyUseless(tap, at, sound.wall0, sound.wall1, off)
-    if (why) return refuse(` (${span}): ${why}`)
-    const entry = heldThrough(this.fingerprints.of(at), sound.wall0, sound.wall1)!
+    const { wall0, wall1 } = sound
+    const refusal = this.refusalOf(tap, at, run, [wall0, wall1], off)
+    if (refusal) return refuse(refusal, span)
+    const entry = heldThrough(this.fingerprints.of(at), wall0, wall1)!
     return { sound, entry, span, chunks }
   }
 
   /** What the clip was before its last edit is better to hear than a guide sound. */
-  private whyUseless(
+  private refusalOf(
     tap: CaptureTap,
     at: ClipStep,
-    wall0: number,
-    wall1: number,
+    run: TapRun,
+    [wall0, wall1]: [number, number],
     off: string | undefined,
-  ): string | undefined {
+  ): Refusal | undefined {
     const {
       one: { clip },
-      step,
+      step: { deviceId, sig: current },
     } = at
     const history = this.fingerprints.of(at)
     const entry = heldThrough(history, wall0, wall1)
-    if (off || !entry) return `not its sound: ${off ?? notHeld(history, wall0, wall1)}`
-    if (!this.standIns.wereRight(tap, at, wall0)) return `not its sound: ${STAND_IN_WHY}`
-    if (entry.sig === step.sig) return undefined
-    const text = `${soundText(entry)}, ${olderText(step.sig)}: not kept`
-    if (tap.dry) return `${text} (the sound that arrives at a place is wanted as it is now)`
-    const kept = keptCapture(clip, step.deviceId)?.sig
-    const isSame = kept === entry.sig
+    if (off) return { is: 'elsewhere', why: off }
+    if (!entry) return { is: 'changed', history, wall0, wall1 }
+    const foreign = this.foreign.heardBy(tap, at, run, wall0)
+    if (foreign) return { is: foreign }
+    if (entry.sig === current) return undefined
+    if (tap.dry) return { is: 'older', entry, current }
+    const sig = keptCapture(clip, deviceId)?.sig
+    const isSame = sig === entry.sig
     // Somebody replaced it by one that this Live may have missed: the two would go on by turns.
-    const isReplaced = kept !== undefined && entry.wasKept
-    const isNewer = history.findLastIndex(({ sig }) => sig === kept) > history.indexOf(entry)
+    const isReplaced = sig !== undefined && entry.wasKept
+    const isNewer = history.findLastIndex((other) => other.sig === sig) > history.indexOf(entry)
     return isSame || isReplaced || isNewer
-      ? `${text} (its last capture, ${shortSig(kept)}, is ${isSame ? 'that one' : 'newer'})`
+      ? { is: 'older', entry, current, kept: { sig, isSame } }
       : undefined
   }
 
-  private expressionUnheard({ one: { clip } }: ClipStep, run: TapRun): string | undefined {
+  private expressionUnheard({ one: { clip } }: ClipStep, run: TapRun): Refusal | undefined {
     const { ctx, notices } = this.scope
     const here = liveNoteExpressionReady(ctx.bridge.welcome)
     const isHeard =
       run.mode === 'offline' ? here : run.pieces[0]!.wall >= (this.expression?.since ?? Infinity)
     if (isHeard || !carriesExpression(ctx.client.doc, clip)) return undefined
-    if (here && this.expression) return EARLY_WHY
-    const kind = here ? 'untold' : 'missing'
-    notices.info(`expr-${kind}`, clip.id, (where) => `${where}: ${EXPRESSION[kind].notice}`)
-    return EXPRESSION[kind].why
+    if (here && this.expression) return { is: 'expression', how: 'early' }
+    const how = here ? 'untold' : 'missing'
+    notices.info(`expr-${how}`, clip.id, (where) => `${where}: ${EXPRESSION_NOTICES[how]}`)
+    return { is: 'expression', how }
+  }
+
+  private tellArmed(tap: CaptureTap): void {
+    const { ctx, notices } = this.scope
+    const { deviceId } = tap
+    notices.info(`tap-armed:${tapKey(tap)}`, deviceId, (where) =>
+      captureArmedMessage(where, needersOf(ctx, deviceId)),
+    )
   }
 }

@@ -22,6 +22,9 @@ const CAPTURE_REFUSALS = new Map([
   ],
 ])
 
+export const captureArmedMessage = (where: string, who: Names): string =>
+  `${where}: this track is armed, so what your Live plays there may be what you play into it, and isn't shared. Disarm the track and play its clips once for ${listOfNames(who, 'a collaborator')} to hear them`
+
 export function captureRefusedMessage(where: string, who: Names, why: string): string {
   const refusal =
     CAPTURE_REFUSALS.get(why) ??

@@ -1,14 +1,17 @@
-// What is recorded behind a lacking plug-in is right only while its stand-in plays what the session has
-// there: the clip's current sound, and not a guide, an older sound or nothing.
+// What a recorder may hear that isn't the session's: what somebody plays into an armed track, and a guide,
+// an older sound or nothing where a stand-in lacks a clip's current sound.
 import { BUS_LOOKBACK_BEATS, arrangementStart, busFeedTracks, stepOf } from '../../render/index.ts'
 import type { LiveClipRenders } from '../../render/index.ts'
 import { isMuted, stepsAt } from '../sound/clip-captures.ts'
 import type { ClipStep } from '../sound/clip-captures.ts'
 import { passagesOf, storedPassages } from '../sound/passages.ts'
 import type { Passage } from '../sound/passages.ts'
+import type { TapRun } from '../taps/tap-runs.ts'
 import { tapKey } from './scope.ts'
 import type { CaptureScope, CaptureTap } from './scope.ts'
 import type { Selection } from './selection.ts'
+
+export type ForeignSource = 'armed' | 'standIn'
 
 /** In beats of the song. */
 interface Stretch {
@@ -30,13 +33,15 @@ function stretchOf({ clip }: LiveClipRenders, { at, len }: Piece): Stretch {
   return { clipId: clip.id, from, to: from + len }
 }
 
-export class StandInSounds {
+export class ForeignSound {
   private readonly scope: CaptureScope
   private readonly selection: Pick<Selection, 'lackedBefore'>
   /** By tap, of those behind a lacking plug-in: since when each piece of a clip has been right. */
   private rightSince = new Map<string, Map<string, number>>()
+  /** By track, of those that were armed; `Infinity` while they are. */
+  private readonly disarmedAt = new Map<string, number>()
 
-  constructor(scope: CaptureScope, selection: StandInSounds['selection']) {
+  constructor(scope: CaptureScope, selection: ForeignSound['selection']) {
     this.scope = scope
     this.selection = selection
   }
@@ -46,6 +51,7 @@ export class StandInSounds {
     const before = this.rightSince
     this.rightSince = new Map()
     for (const tap of taps) {
+      this.lookAtArming(tap)
       const steps = tap.dry ? stepsAt(this.scope, tap.trackId, tap.deviceId) : []
       const wrong = steps[0] && this.wrongBefore(tap.trackId, steps[0])
       if (!wrong) continue
@@ -71,10 +77,27 @@ export class StandInSounds {
     }
   }
 
-  /** Whether all that comes before a recorder has been right since then. */
-  wereRight(tap: CaptureTap, { one }: ClipStep, wall: number, k = 0): boolean {
+  /** What else may be in a recording of a clip, or of its passage `k`, that began at `wall`. */
+  heardBy(
+    tap: CaptureTap,
+    { one }: ClipStep,
+    { mode }: Pick<TapRun, 'mode'>,
+    wall: number,
+    k = 0,
+  ): ForeignSource | undefined {
+    // Live's freeze plays the clips alone.
+    if (mode === 'realtime' && wall < (this.disarmedAt.get(tap.trackId) ?? -Infinity))
+      return 'armed'
     const right = this.rightSince.get(tapKey(tap))
-    return !right || (right.get(`${one.clip.id}|${k}`) ?? Infinity) <= wall
+    const isRight = !right || (right.get(`${one.clip.id}|${k}`) ?? Infinity) <= wall
+    return isRight ? undefined : 'standIn'
+  }
+
+  private lookAtArming({ trackId }: CaptureTap): void {
+    const { shadow, ids, clock } = this.scope.ctx
+    const isArmed = shadow.get(ids.toLive(trackId))?.props._armed === true
+    if (isArmed) this.disarmedAt.set(trackId, Infinity)
+    else if (this.disarmedAt.get(trackId) === Infinity) this.disarmedAt.set(trackId, clock.now())
   }
 
   /** Where a stand-in before the step plays something else; undefined when nothing is lacking there. */
