@@ -683,6 +683,46 @@ test("a return that is killed once the session has a rack's new contents leaves 
   assertSameSets(ann, ben)
 })
 
+test('a chain that is added at the last moment before Live is saved and closed reaches the others', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await addRack(ann, track, REVERB, REVERB)
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await settle(70)
+  await ann.do.eraseInner({ id, at: '0.1' })
+  await clock.until(() => inside(ben, id).length === 1)
+  await ben.do.addChain({ id, chain: { name: 'B', devices: [GLASS] } })
+  await ben.do.save({})
+  await clock.finish(ben.leave())
+  await ben.restartLive()
+  await clock.finish(ben.join())
+  await settle(70)
+  deepEqual(
+    inside(ann, id).map(({ name }) => name),
+    ['Reverb', 'Glass'],
+  )
+  assertSameSets(ann, ben)
+})
+
+test("a chain that was shared only after the Set was saved is no conflict with a collaborator's later change", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await addRack(ann, track, { className: 'PluginDevice', name: 'Smoke' })
+  await settle(70)
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await settle(3)
+  await ben.do.addChain({ id, chain: { name: 'B', devices: [GLASS] } })
+  await clock.runAsync(300)
+  await ben.do.save({})
+  await clock.runAsync('5 s')
+  await clock.finish(ben.leave())
+  await ben.restartLive()
+  await ann.do.eraseChain({ id, chain: '0' })
+  await settle(5)
+  await clock.finish(ben.join())
+  await settle(70)
+  deepEqual(ben.session.sync.conflicts.list(), [])
+  assertSameSets(ann, ben)
+})
+
 test('a sound picked offline in a rack that the app shared just before it was killed is no conflict', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const id = await addRack(ann, track, REVERB)

@@ -83,9 +83,11 @@ export function agreedSince(
 ): StoredLedger {
   const ledger = agreedOf(earlier)
   for (const [docId, slots] of agreedOf(now))
-    for (const [slot, entry] of slots)
-      if (entry.word !== undefined && entry.word === then.get(slotKey(docId, slot)))
+    for (const [slot, entry] of slots) {
+      const word = entry.word ?? entry.notMine
+      if (word !== undefined && word === then.get(slotKey(docId, slot)))
         put(ledger, docId, slot, entry)
+    }
   return storedForm(ledger)
 }
 

@@ -75,11 +75,14 @@ export class SlotsAtPoint {
 
   slot(docId: string, live: LiveNode, file: FileSlot): PointSlot {
     const entry = this.sources.ledger.entry(docId, file)
-    const said = wordOn(this.live.get(docId), file)
+    const then = this.live.get(docId)
+    const said = wordOn(then, file)
     const atPoint = this.doc.get(docId)?.props ?? {}
     const against = this.completed(docId, entry?.props ?? slotValues(file, atPoint))
     const { key, lacks } = entry ?? {}
-    const word = this.isUntouched && said !== undefined ? said : file.word
+    // Live reports a rack's new chains a moment later: a save just after the edit has them, its point doesn't.
+    const isAsThen = this.isUntouched && live.props._nsig === then?.props._nsig
+    const word = isAsThen && said !== undefined ? said : file.word
     return { file, live, docId, against, key, lacks, atPoint, entry, said, word }
   }
 
