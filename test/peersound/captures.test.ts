@@ -325,3 +325,23 @@ test('a launched Session clip is captured from its second round on', async (t) =
   assert.equal(frames.length, expected.length)
   assert.ok(frames.every((sample, i) => Math.abs(sample - expected[i]!) < 1e-6))
 })
+
+for (const [who, comesBack] of [
+  ['is heard once another owner plays it', false],
+  ['is heard when its maker comes back', true],
+] as const) {
+  test(`a capture whose maker left before its upload ended ${who}`, async (t) => {
+    const owners = [player('Nova'), player('Nova')] as const
+    const { ann, ben, cy, track, clock, play } = await behindEffect(t, ...owners)
+    const share = uploadsGiveUp(t)
+    await play(ann, 3000)
+    share.mock.restore()
+    await ann.kill()
+    await clock.runAsync('3 min')
+    assert.equal(scoreOn(ben, track)[0]?.state, 'stale')
+    if (comesBack) await clock.finish(ann.join())
+    else await play(cy, 3000)
+    await clock.runAsync('70 s')
+    assert.equal(scoreOn(ben, track)[0]?.state, 'current')
+  })
+}

@@ -14,6 +14,7 @@ import {
   scoreOn,
   synthTrack,
   told,
+  uploadsGiveUp,
 } from './peer-sound.testing.ts'
 
 const inRack = (name: string, kind: string) => [
@@ -189,4 +190,19 @@ test('a patch that is slow to arrive holds up the sounds of its own track only',
   assert.deepEqual(states(), ['current', 'current', 'stale', 'stale'])
   cy.computer.network.bytesPerSecond = null
   await clock.until(() => states().every((state) => state === 'current'))
+})
+
+test('what arrives at an effect is recorded again when its first recording was lost', async (t) => {
+  const { ann, ben, cy, track, clock, play } = await longClip(t, { ann: quiet('Hall'), cy: {} }, 4)
+  cy.session.sync.render.setHear(true)
+  await clock.runAsync('5 s')
+  const share = uploadsGiveUp(t)
+  await play(ben, 4000)
+  await ben.kill()
+  share.mock.restore()
+  await clock.runAsync('3 min')
+  assert.deepEqual([jobsOf(ann), scoreOn(cy, track)[0]?.state], [[0], 'stale'])
+  await play(cy, 4000)
+  await clock.runAsync('20 s')
+  assert.deepEqual([jobsOf(ann), scoreOn(cy, track)[0]?.state], [[1], 'current'])
 })

@@ -309,3 +309,19 @@ test('a render that was deleted before the relay had it is made again', async (t
   await clock.runAsync('3 min')
   assert.deepEqual([jobsOf(ann), scoreOn(ben, track)[0]?.state], [[3], 'current'])
 })
+
+test("a render whose maker left before its upload ended is another owner's to make", async (t) => {
+  const people = { ann: owner('Nova'), ben: {}, cy: owner('Nova'), dee: owner('Nova') }
+  const { ann, ben, cy, dee, clock, settle } = await band(t, { people })
+  const { track, clip } = await synthTrack(dee)
+  await settle()
+  const before = propsOf(ben, clip).renderSig
+  const share = uploadsGiveUp(t)
+  await ben.do.notes({ clip: ben.session.sync.ids.toLive(clip), add: [{ props: note(72) }] })
+  await clock.until(() => propsOf(ben, clip).renderSig !== before)
+  share.mock.restore()
+  const isMaker = ({ problems }: Musician): boolean => problems.some(({ code }) => code === 'file')
+  await [ann, cy, dee].find(isMaker)!.kill()
+  await clock.runAsync('3 min')
+  assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69, 72])
+})

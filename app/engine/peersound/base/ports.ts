@@ -8,6 +8,7 @@ import type {
   RenderResult,
 } from '../../render/index.ts'
 import type { ScoreClip } from '../scores/score-text.ts'
+import type { LostFiles } from './lost-files.ts'
 
 export type StandInKind = 'instrument' | 'effect'
 
@@ -92,6 +93,7 @@ export interface NotePlayer {
 /** What the effect renders need of the render program and of this computer's plug-ins. */
 export interface EffectDeps {
   tool(): string | undefined
+  lost: LostFiles
   rendering(): boolean
   fileFor(plugin: ChainPlugin): Promise<FoundPlugin | undefined>
   rendersHere(deviceId: string): boolean

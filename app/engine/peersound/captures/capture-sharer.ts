@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { errorCode, messageOf, nodePath, passageKey, plural } from '@vantoro/core'
 import type { Cancel, FileRef } from '@vantoro/core'
 import { announce } from '../../capture/index.ts'
-import { captureKeys, passageSig, withTempo } from '../../render/index.ts'
+import { keptCapture, passageSig, withTempo } from '../../render/index.ts'
 import { setCapture, shortSig, stepsAt } from '../sound/clip-captures.ts'
 import type { ClipStep } from '../sound/clip-captures.ts'
 import { passageRef, passageText } from '../sound/passages.ts'
@@ -43,11 +43,11 @@ export class CaptureSharer {
 
   /** A copied or moved clip that sounds the same needs no capture of its own. */
   adopt({ trackId, deviceId }: CaptureTap): void {
-    const { ctx, model } = this.scope
+    const { ctx, model, lost } = this.scope
     const pool = model.sessionCaptures(ctx.client.doc)
     for (const { one, step } of stepsAt(this.scope, trackId, deviceId)) {
       const ref = !one.along && !step.current && pool.get(step.sig)
-      if (ref) setCapture(ctx, one.clip.id, deviceId, ref, step.sig)
+      if (ref && !lost.has(ref)) setCapture(ctx, one.clip.id, deviceId, ref, step.sig)
     }
   }
 
@@ -211,7 +211,7 @@ export class CaptureSharer {
 function whySkipped(at: ClipStep | undefined, sig: string, current: boolean): string | undefined {
   if (!at) return 'gone, or not this chain any more'
   const { one, step } = at
-  if (one.clip.props[captureKeys(step.deviceId).sig] === sig) return 'has it already'
+  if (keptCapture(one.clip, step.deviceId)?.sig === sig) return 'has it already'
   if (current && step.sig !== sig)
     return `its fingerprint changed meanwhile (to ${shortSig(step.sig)})`
   return !current && step.current ? 'it has a current capture now' : undefined

@@ -23,7 +23,7 @@ import type { ContentChecker, DryPlace, LimitedAudio } from '../base/ports.ts'
 import { PublishedWords } from '../base/render-words.ts'
 import type { CaptureWords } from '../base/render-words.ts'
 import { capturedNames } from '../sound/captured-files.ts'
-import { isMuted, playerFolderOf } from '../sound/clip-captures.ts'
+import { clipsOn, isMuted, playerFolderOf } from '../sound/clip-captures.ts'
 import { hasAllPassages } from '../sound/passages.ts'
 import { CaptureScores } from './capture-scores.ts'
 import { explain } from './diagnosis.ts'
@@ -259,13 +259,12 @@ export class DeviceCapture implements LimitedAudio {
     places: readonly DryPlace[],
     { wanted, toCut }: Selected,
   ): Map<string, DryPlace & { needed: boolean }> {
-    const { ctx, model } = this.scope
     const found = new Map<string, DryPlace & { needed: boolean }>()
     for (const place of places) {
       const { trackId, node, last } = place
       const key = tapKey({ trackId, deviceId: node })
       if (wanted.has(key) || !toCut.has(trackId)) continue
-      const needed = model.liveRendersOf(ctx.client.doc, trackId).clips.some((one) => {
+      const needed = clipsOn(this.scope, trackId).some((one) => {
         const steps = [stepOf(one, last), stepOf(one, node)]
         return (
           !isMuted(one.clip) &&

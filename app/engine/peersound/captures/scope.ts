@@ -6,6 +6,7 @@ import type { RenderModel } from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { CommandChannel } from '../passes/command-channel.ts'
 import type { PassLoop } from '../passes/pass-loop.ts'
+import type { LostFiles } from '../base/lost-files.ts'
 import type { OnceNotices } from '../base/once-notices.ts'
 import type { DryPlace } from '../base/ports.ts'
 import { peersListing } from '../base/render-words.ts'
@@ -69,6 +70,7 @@ export interface DeviceCaptureDeps {
   files: FileSync | undefined
   samples: Pick<Samples, 'cachedPath'>
   model: RenderModel
+  lost: LostFiles
   /** The cache folder. */
   dir: string
 }

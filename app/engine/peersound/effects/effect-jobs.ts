@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { plural } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import { announce } from '../../capture/index.ts'
-import { WHOLE_JOB, arrangementStart, captureKeys, jobText, withTempo } from '../../render/index.ts'
+import { WHOLE_JOB, arrangementStart, jobText, keptCapture, withTempo } from '../../render/index.ts'
 import type { JobPlugin, RenderClip, RenderResult } from '../../render/index.ts'
 import { wroteWhole } from '../../storage/index.ts'
 import { jobPlugin } from '../base/job-plugins.ts'
@@ -170,7 +170,7 @@ export class EffectJobs {
     const ids = new Set(works.map(({ one }) => one.clip.id))
     const takers = stepsAt(scope, trackId, deviceId).filter(
       ({ one: { clip }, step }) =>
-        ids.has(clip.id) && step.sig === sig && clip.props[captureKeys(deviceId).sig] !== sig,
+        ids.has(clip.id) && step.sig === sig && keptCapture(clip, deviceId)?.sig !== sig,
     )
     for (const { one } of takers)
       setCapture(scope.ctx, one.clip.id, deviceId, withTempo(ref, tempo), sig)

@@ -24,6 +24,8 @@ import type { PassageWork } from './passage-renders.ts'
 import { EffectScope, RACK_LOOK_MS } from './scope.ts'
 import type { EffectRendersDeps } from './scope.ts'
 
+const BEAT_MS = 60_000
+
 export interface EffectRendersOptions {
   evalMs?: number
   /** The first wait after a failed render. */
@@ -97,6 +99,8 @@ export class EffectRenders {
       ctx.client.on('change', () => loop.schedule()),
       ctx.client.on('peers', () => loop.schedule()),
       ctx.bridge.on('connected', () => loop.schedule(0)),
+      // By then a sound may have been lost.
+      ctx.clock.every(BEAT_MS, () => loop.schedule(), true),
       ctx.bridge.on('changes', (changes) => this.routesMoved(changes) && loop.schedule()),
     ]
     loop.schedule(0)

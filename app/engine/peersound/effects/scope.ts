@@ -14,6 +14,7 @@ import type {
 import type { FileSync } from '../../storage/index.ts'
 import type { PassLoop } from '../passes/pass-loop.ts'
 import { FileFetches } from '../base/file-fetches.ts'
+import type { LostFiles } from '../base/lost-files.ts'
 import type { EffectDeps } from '../base/ports.ts'
 import { peersListing } from '../base/render-words.ts'
 import { otherEditors } from '../sound/clip-captures.ts'
@@ -53,6 +54,7 @@ export class EffectScope {
   readonly retryMs: number
   readonly where: (id: string) => string
   readonly fetches: FileFetches
+  readonly lost: LostFiles
   private readonly failures = new Map<string, { n: number; until: number }>()
   private readonly told = new Set<string>()
 
@@ -64,6 +66,7 @@ export class EffectScope {
     this.dir = parts.dir
     this.retryMs = parts.retryMs
     this.where = parts.where
+    this.lost = parts.deps.lost
     this.fetches = new FileFetches({ ...parts.deps, ctx: parts.ctx, loop: parts.loop })
   }
 

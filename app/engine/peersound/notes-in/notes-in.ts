@@ -16,9 +16,10 @@ import {
 import type { ExactNote, OkLiveChain, RenderModel } from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import { PassLoop } from '../passes/pass-loop.ts'
+import type { LostFiles } from '../base/lost-files.ts'
 import type { NotePlayer } from '../base/ports.ts'
 import { localPlayOf } from '../scores/score-text.ts'
-import { isMuted, playerFolderOf, setCapture, shortSig } from '../sound/clip-captures.ts'
+import { clipsOn, isMuted, playerFolderOf, setCapture, shortSig } from '../sound/clip-captures.ts'
 import { writeWhole } from '../sound/wav.ts'
 import { arrivalOf, notesInText, notesOfSpan, parseNotesLog, wallAt } from './notes-log.ts'
 import type { NotesRun } from './notes-log.ts'
@@ -37,6 +38,7 @@ export interface NotesInOptions {
 export interface NotesInDeps {
   files: FileSync | undefined
   model: RenderModel
+  lost: LostFiles
   /** The folder of the files that it writes. */
   dir: string
   players: () => readonly NotePlayer[]
@@ -117,12 +119,13 @@ export class NotesIn {
     const { doc } = this.ctx.client
     const { heldMs = HELD_MS } = this.options
     const now = this.ctx.clock.now()
-    const { chain, clips, timing } = this.deps.model.liveRendersOf(doc, trackId)
+    const { chain, timing } = this.deps.model.liveRendersOf(doc, trackId)
     if (chain.kind !== 'ok' || chain.audio || chain.units[chain.first]?.deviceId !== instrumentId)
       return
     if (!this.playsClean(doc, chain)) this.cleanSince.delete(trackId)
     else if (!this.cleanSince.has(trackId)) this.cleanSince.set(trackId, now)
     const cleanSince = this.cleanSince.get(trackId)
+    const clips = clipsOn({ ctx: this.ctx, ...this.deps }, trackId)
 
     let runs: NotesRun[] | undefined
     for (const one of clips) {

@@ -9,6 +9,7 @@ import { PluginCatalog, chainOf, defaultPluginDirs, renderTool } from '../../ren
 import type { RenderChain, WarmSettings } from '../../render/index.ts'
 import { PassLoop } from '../passes/pass-loop.ts'
 import { FileFetches } from '../base/file-fetches.ts'
+import { LostFiles } from '../base/lost-files.ts'
 import { PublishedWords } from '../base/render-words.ts'
 import { hasLocalPlay } from '../scores/score-text.ts'
 import { explain, explainLimited } from './diagnosis.ts'
@@ -36,6 +37,7 @@ export interface PluginRenderDeps extends Pick<RenderScope, 'files' | 'samples' 
 
 export class PluginRender {
   readonly catalog: PluginCatalog
+  readonly lost: LostFiles
   private readonly scope: RenderScope
   private readonly switches: RenderSwitches
   private readonly neighbours: Neighbours = {}
@@ -65,6 +67,7 @@ export class PluginRender {
       failed: (error) =>
         log.warn("looking after the plug-ins' renders failed", { error: messageOf(error) }),
     })
+    this.lost = new LostFiles(deps.samples)
     const scope = (this.scope = {
       ...deps,
       ctx,
@@ -74,6 +77,7 @@ export class PluginRender {
       switches: this.switches,
       neighbours: this.neighbours,
       loop: this.loop,
+      lost: this.lost,
       fetches: new FileFetches({ ...deps, ctx, loop: this.loop }),
       notices: new OnceNotices(ctx),
       here: new PluginsHere(ctx, () => this.neighbours.content),
@@ -251,6 +255,7 @@ export class PluginRender {
     const provisional = (id: string): boolean => neighbours.content?.provisional(id) === true
     return {
       tool: this.scope.tool,
+      lost: this.lost,
       rendering: () => this.switches.render,
       fileFor: (plugin) => this.modules.fileFor(plugin),
       rendersHere: (id) => neighbours.content?.rendersHere(id) !== false && !provisional(id),

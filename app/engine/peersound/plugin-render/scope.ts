@@ -5,6 +5,7 @@ import type { RenderChain, RenderModel } from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { PassLoop } from '../passes/pass-loop.ts'
 import type { FileFetches } from '../base/file-fetches.ts'
+import type { LostFiles } from '../base/lost-files.ts'
 import type { OnceNotices } from '../base/once-notices.ts'
 import type { RenderSwitches, Timings } from './options.ts'
 import type { PluginsHere } from './plugins-here.ts'
@@ -32,6 +33,7 @@ export interface RenderScope {
   readonly neighbours: Readonly<Neighbours>
   readonly loop: PassLoop
   readonly fetches: FileFetches
+  readonly lost: LostFiles
   readonly notices: OnceNotices
   readonly here: PluginsHere
   /** The render program's path. */

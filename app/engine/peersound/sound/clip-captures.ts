@@ -1,26 +1,48 @@
 // What the workers that make captures all ask of the document, and how they word it.
-import { SONG_ID } from '@vantoro/core'
+import { SONG_ID, isFileRef } from '@vantoro/core'
 import type { DocNode, FileRef, PeerInfo } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { captureKeys, stepOf } from '../../render/index.ts'
 import type { CaptureStep, LiveClipRenders, RenderModel } from '../../render/index.ts'
+import type { LostFiles } from '../base/lost-files.ts'
 
 export interface ClipStep {
   one: LiveClipRenders
   step: CaptureStep
 }
 
-/** The clips of a track that have a step at the unit, as the document is now. */
-export function stepsAt(
-  { ctx, model }: { ctx: Pick<SyncContext, 'client'>; model: RenderModel },
-  trackId: string,
-  unitId: string,
-): ClipStep[] {
-  return model.liveRendersOf(ctx.client.doc, trackId).clips.flatMap((one) => {
+interface Scope {
+  ctx: Pick<SyncContext, 'client'>
+  model: RenderModel
+  lost: LostFiles
+}
+
+function withoutLost(one: LiveClipRenders, lost: LostFiles): LiveClipRenders {
+  const { clip, steps, before } = one
+  const isHeld = (value: unknown): boolean => !isFileRef(value) || !lost.has(value)
+  const held = <S extends CaptureStep>(step: S): S =>
+    isHeld(step.current) ? step : { ...step, current: undefined }
+  const props = Object.fromEntries(Object.entries(clip.props).filter(([, value]) => isHeld(value)))
+  return {
+    ...one,
+    clip: { ...clip, props },
+    steps: steps.map(held),
+    ...(before && { before: held(before) }),
+  }
+}
+
+/** The clips of a track as the document is now, without the captures that were lost. */
+export function clipsOn({ ctx, model, lost }: Scope, trackId: string): LiveClipRenders[] {
+  const { clips } = model.liveRendersOf(ctx.client.doc, trackId)
+  return lost.none ? clips : clips.map((one) => withoutLost(one, lost))
+}
+
+/** Those that have a step at the unit. */
+export const stepsAt = (scope: Scope, trackId: string, unitId: string): ClipStep[] =>
+  clipsOn(scope, trackId).flatMap((one) => {
     const step = stepOf(one, unitId)
     return step ? [{ one, step }] : []
   })
-}
 
 export const isMuted = ({ props }: DocNode): boolean => props.muted === true
 

@@ -265,7 +265,7 @@ export class Workers {
     const { ctx, samples, model, render, options } = this
     const devices = new DeviceCapture(
       ctx,
-      { files: options.files, samples, model, dir },
+      { files: options.files, samples, model, lost: render.lost, dir },
       {
         advertise: () => this.capture.advertise(),
         needs: () => render.limitedNeeds(),
@@ -289,6 +289,7 @@ export class Workers {
     const deps = {
       files: options.files,
       model,
+      lost: render.lost,
       dir,
       players: () => render.notePlayers(),
       behind: (trackIds: readonly string[]) => this.reconciler.behind(trackIds),

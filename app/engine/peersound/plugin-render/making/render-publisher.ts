@@ -63,10 +63,6 @@ export class RenderPublisher {
   private readonly writes = new Map<string, number>()
   /** By signature. */
   private readonly provisional = new Map<string, Provisional>()
-  /** By SHA-256: what clips name and neither the relay nor this computer has, as of the last look. */
-  private absent = new Set<string>()
-  /** Those that were absent at two looks: nobody is still sending them. */
-  private lost = new Set<string>()
   private pool: { doc: Doc; checksum: string; renders: Map<string, FileRef> } | undefined
 
   constructor(scope: RenderScope) {
@@ -87,12 +83,13 @@ export class RenderPublisher {
     }
   }
 
-  /** For a step's only maker: what was lost before the relay had it is made again. */
+  /** For a step's first maker, who makes it again. */
   dropLost(clips: readonly ClipRenders[], m: number): void {
-    if (this.lost.size === 0) return
+    const { lost } = this.scope
+    if (lost.none) return
     for (const { steps } of clips) {
       const { current, sig } = steps[m]!
-      if (current && this.lost.delete(current.sha256))
+      if (current && lost.has(current))
         this.removeFromClips(sig, current.sha256, 'a render that nobody has any more is made again')
     }
   }
@@ -163,7 +160,7 @@ export class RenderPublisher {
 
   /** Uploads the renders and captures that clips name, the relay lacks and this computer has. */
   async provideMissing(): Promise<void> {
-    const { ctx, files, loop } = this.scope
+    const { ctx, files, loop, lost } = this.scope
     if (!loop.started || !files || ctx.client.role === 'viewer') return
     try {
       const named = new Map<string, { ref: FileRef; paths: string[] }>()
@@ -176,9 +173,7 @@ export class RenderPublisher {
       const missing = named.size > 0 ? await files.missing([...named.keys()]) : []
       // While the storage folder's drive is away, nothing tells what this computer has.
       const looked = ctx.folder.out() ? [] : missing
-      const absent = new Set(looked.filter((sha256) => named.get(sha256)?.paths.length === 0))
-      this.lost = absent.intersection(this.absent)
-      this.absent = absent
+      lost.look(new Set(looked.filter((sha256) => named.get(sha256)?.paths.length === 0)))
       for (const sha256 of missing) {
         const file = named.get(sha256)
         for (const path of file?.paths ?? []) {

@@ -99,7 +99,7 @@ export class StepLeader {
     if (rank < 0) return queue.disarm(unit)
     const { from } = makers[rank]!
     publisher.noteCurrent(clips, m)
-    if (makers.length === 1) publisher.dropLost(clips, m)
+    if (rank === 0) publisher.dropLost(clips, m)
     for (const one of clips) {
       if (!isStale(one, m) || isRenderable(one, timing.tempo)) continue
       const minutes = MAX_RENDER_SECONDS / 60
