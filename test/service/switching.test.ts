@@ -6,7 +6,7 @@ import type { TestContext } from 'node:test'
 import { parseLink } from '../../app/engine/access/index.ts'
 import { factorySetPlaces } from '../../app/engine/setup/index.ts'
 import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
-import { assertSameSets } from '../world/index.ts'
+import { assertSameSets, describeSet, differencesBetween } from '../world/index.ts'
 import { apps, saveAs, trackNames } from './apps.ts'
 import type { App } from './apps.ts'
 import { connected, setUpApp } from './workstation-app.ts'
@@ -186,6 +186,31 @@ for (const starter of ['ann', 'ben'] as const) {
     )
   })
 }
+
+test("whoever hosts the song next passes on what their own Live can't hold", async (t) => {
+  const whole = { plugins: ['Glass', 'Smoke'] }
+  const people = { ann: { live: whole }, ben: { live: { plugins: ['Smoke'], maxTracks: 5 } } }
+  const { ann, ben, add, settle, clock } = await apps(t, people)
+  await ann.call('session.host')
+  const track = await ann.do.addTracks({ name: 'Lead' })
+  const glass = await ann.do.load({ track, device: 'Glass', plugin: true, kind: 'instrument' })
+  await ann.do.pickSound({ id: glass, sound: "Ann's" })
+  await ann.do.addTracks({ name: 'No room' })
+  await ben.call('session.join', { link: ann.link })
+  await settle()
+  const lead = ben.live.set.tree.order('tracks')[4]!
+  const smoke = await ben.do.load({ track: lead, device: 'Smoke', plugin: true })
+  await ben.do.pickSound({ id: smoke, sound: "Ben's" })
+  await clock.runAsync('1 min')
+  const song = describeSet(ann.live)
+  for (const app of [ann, ben]) await app.call('session.leave')
+
+  await ben.call('session.host', { fresh: true })
+  const cat = await add('cat', { live: whole })
+  await cat.call('session.join', { link: ben.link })
+  await settle()
+  deepEqual(differencesBetween(song, describeSet(cat.live)), [])
+})
 
 test('a guest waits for a host who is away, and joins on their return', async (t) => {
   const { ann, ben, room, clock } = await joined(t)

@@ -2,7 +2,7 @@
 // `Capture` serves one run. It reaches the other workers only through the context and the Reconciler's
 // hooks.
 import { movedChains } from '@vantoro/core'
-import type { DocOp, Focus, Json, Props, SyncChange, SyncSwitchName } from '@vantoro/core'
+import type { Doc, DocOp, Focus, Json, Props, SyncChange, SyncSwitchName } from '@vantoro/core'
 import { textProp } from '../context/index.ts'
 import type {
   BlobManager,
@@ -22,7 +22,7 @@ import { Intake } from './intake/intake.ts'
 import { LateEdits } from './intake/late-edits.ts'
 import { NewObjects } from './intake/new-objects.ts'
 import { NodeEdits } from './intake/node-edits.ts'
-import { uploadAll } from './intake/upload.ts'
+import { uploadAll, uploadDoc } from './intake/upload.ts'
 import { BuildEchoes } from './judging/build-echoes.ts'
 import { FIRST_READ_MS, FirstReads } from './judging/first-reads.ts'
 import { Judge } from './judging/judge.ts'
@@ -194,6 +194,11 @@ export class Capture {
   async uploadAll(): Promise<void> {
     this.duringUpload = []
     await uploadAll(this.scope, this.creates, this.shares, () => this.stopped)
+  }
+
+  /** The session begins with this document, in place of Live's Set. */
+  uploadDoc(doc: Doc): Promise<void> {
+    return uploadDoc(this.scope, doc, () => this.stopped)
   }
 
   watchContents(): void {

@@ -1,7 +1,14 @@
 // Makes this Live's whole Set the start of an empty session: first the structure and the values,
 // then the audio files, and the devices and grooves that are created once their files are ready.
-import { TYPE_RANK, isNodeType, keysBetween, pause } from '@vantoro/core'
-import type { ApplyResult, CreateOp, DocOp, SetOp } from '@vantoro/core'
+import {
+  TYPE_RANK,
+  createOpsOf,
+  inCreationOrder,
+  isNodeType,
+  keysBetween,
+  pause,
+} from '@vantoro/core'
+import type { ApplyResult, CreateOp, Doc, DocOp, SetOp } from '@vantoro/core'
 import { externalKind, sharedItsOwnWay } from '../../live/index.ts'
 import { deviceName, notCopiedSummary, unsharedSummary } from '../../context/index.ts'
 import type { LiveNode, Shadow } from '../../live/index.ts'
@@ -31,7 +38,7 @@ export async function uploadAll(
   shares: Shares,
   stopped: () => boolean,
 ): Promise<void> {
-  const { shadow, clock, log } = scope.ctx
+  const { shadow, log } = scope.ctx
   const { samples, presets, grooves } = scope.managers
   const orders = freshOrderKeys(shadow)
   const objects: LiveNode[] = []
@@ -44,22 +51,8 @@ export async function uploadAll(
   }
 
   const ops = opsOfSet(scope, objects, (live) => creates.opFor(live, orders.get(live.id)))
-  const refused: Refused[] = []
-  let count = 0
-  let slice: DocOp[] = []
-  let keys = 0
-  for (const op of ops) {
-    count++
-    slice.push(op)
-    keys += Object.keys(op.props).length
-    if (keys < KEYS_AT_ONCE) continue
-    refused.push(...submitSlice(scope, slice))
-    slice = []
-    keys = 0
-    await pause(clock, 0)
-    if (stopped()) return
-  }
-  refused.push(...submitSlice(scope, slice))
+  const refused = await submitInSlices(scope, ops, stopped)
+  if (!refused) return
   keepRefused(scope, refused)
   for (const { op } of refused) creates.ofUpload.add(op.id)
 
@@ -75,7 +68,47 @@ export async function uploadAll(
     else shares.contents.shareNew(live, orders.get(live.id))
   }
   tellUnshared(scope, devices)
-  log.info('shared the Live Set with the session', { ops: count })
+  log.info('shared the Live Set with the session', { objects: scope.doc.size })
+}
+
+/** Makes another session's document the start of an empty one. */
+export async function uploadDoc(
+  scope: CaptureScope,
+  doc: Doc,
+  stopped: () => boolean,
+): Promise<void> {
+  const { roots = [], objects = [] } = Object.groupBy(doc.all(), ({ parent }) =>
+    parent === null ? 'roots' : 'objects',
+  )
+  const ops = [
+    ...createOpsOf(inCreationOrder(doc, objects)),
+    // These may name objects.
+    ...roots.map(({ id, props }): SetOp => ({ op: 'set', id, props })),
+  ]
+  await submitInSlices(scope, ops, stopped)
+}
+
+/** Gives the creates that the document refused; undefined when the upload was stopped. */
+async function submitInSlices(
+  scope: CaptureScope,
+  ops: Iterable<DocOp>,
+  stopped: () => boolean,
+): Promise<Refused[] | undefined> {
+  const refused: Refused[] = []
+  let slice: DocOp[] = []
+  let keys = 0
+  for (const op of ops) {
+    slice.push(op)
+    keys += 'props' in op ? Object.keys(op.props).length : 1
+    if (keys < KEYS_AT_ONCE) continue
+    refused.push(...submitSlice(scope, slice))
+    slice = []
+    keys = 0
+    await pause(scope.ctx.clock, 0)
+    if (stopped()) return undefined
+  }
+  refused.push(...submitSlice(scope, slice))
+  return refused
 }
 
 /** Clips name scenes and envelopes name devices, wherever the snapshot lists them: so by type. */

@@ -13,6 +13,7 @@ import type { FileSync, TransferTrouble } from '../../storage/index.ts'
 import { announce } from '../contents/index.ts'
 import { SampleDownloads, troubleSentence } from './sample-downloads.ts'
 import type { DownloadHooks } from './sample-downloads.ts'
+import { SessionFiles } from './session-files.ts'
 
 const OFFLINE_SETTLE_MS = 4000
 /** The pass after a failed share waits this many of the transfer's first retry delays. */
@@ -24,6 +25,8 @@ export interface SamplesHooks extends DownloadHooks {
 }
 
 export class Samples {
+  readonly ofSession: SessionFiles
+
   private readonly ctx: SyncContext
   private readonly files: FileSync | undefined
   private readonly hooks: SamplesHooks
@@ -47,6 +50,7 @@ export class Samples {
     this.hooks = hooks
     this.downloads = files && new SampleDownloads(ctx, files, hooks)
     this.timers = new KeyedTimers(ctx.clock)
+    this.ofSession = new SessionFiles(ctx, files, () => this.busy())
   }
 
   /** Shares the file and names it in the node. `byPass`: the folder ledger waits for the end. */
@@ -139,27 +143,6 @@ export class Samples {
   /** The nodes whose file is being downloaded. */
   waiters(): string[] {
     return this.downloads?.waiters() ?? []
-  }
-
-  /** Uploads the files that the session names, the relay lacks and this computer has. */
-  async provideMissing(): Promise<void> {
-    const { ctx, files } = this
-    if (!files || ctx.client.role === 'viewer') return
-    try {
-      const named = this.namedFiles()
-      if (named.size === 0) return
-      for (const sha256 of await files.missing([...named.keys()])) {
-        const { ref, paths } = named.get(sha256)!
-        const cached = files.localPath(ref)
-        for (const path of cached ? paths.add(cached) : paths) {
-          if (!(await files.provide(ref, path))) continue
-          ctx.log.info('uploaded a file the session was missing', { name: ref.name })
-          break
-        }
-      }
-    } catch (error) {
-      ctx.log.warn('could not upload the files the session is missing', { error: String(error) })
-    }
   }
 
   /** Live as the last run of the app left it, which may have ended without saving its takes. */
@@ -260,6 +243,7 @@ export class Samples {
     this.stopped = true
     this.timers.clear()
     this.downloads?.stop()
+    this.ofSession.stop()
   }
 
   private isInLive(docId: string): boolean {
@@ -321,7 +305,7 @@ export class Samples {
           this.retryLater(files)
         }
       }
-      void this.provideMissing()
+      void this.ofSession.provideMissing()
     })
   }
 
@@ -332,22 +316,6 @@ export class Samples {
     if (sha256 === null || this.stopped) return
     for (const docId of askers) this.hooks.fetched(docId)
     this.hooks.fetched(null)
-  }
-
-  /** The session's files by SHA-256, and the paths that Live plays for them. */
-  private namedFiles(): Map<string, { ref: FileRef; paths: Set<string> }> {
-    const { client, ids, shadow } = this.ctx
-    const named = new Map<string, { ref: FileRef; paths: Set<string> }>()
-    for (const { id, type, props } of client.doc.all()) {
-      const { file } = props
-      if ((type !== 'clip' && type !== 'device') || !isFileRef(file)) continue
-      const live = shadow.get(ids.toLive(id))
-      const entry = named.get(file.sha256) ?? { ref: file, paths: new Set() }
-      const path = live && fileToShare(live)
-      if (path) entry.paths.add(path)
-      named.set(file.sha256, entry)
-    }
-    return named
   }
 
   private tellOffline(): void {

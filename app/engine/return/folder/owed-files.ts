@@ -1,7 +1,7 @@
 // The files that this computer has named in the document and not yet uploaded: where a copy of each lies
 // and what it was announced for. They are kept on disk, so that a later run can still deliver them.
 import { Pauses, dropOldest, isFileRef, messageOf, parseNestedSoundKey } from '@vantoro/core'
-import type { Cancel, NodeType } from '@vantoro/core'
+import type { Cancel, Doc, NodeType } from '@vantoro/core'
 import type { FailedShare, FolderEntry, ShareAbout } from '../../context/index.ts'
 import type { OwedLedger, OwedRecord } from '../../session/index.ts'
 import { runOf } from './options.ts'
@@ -101,6 +101,18 @@ export class OwedFiles {
     const isKnown = before?.path === path && before.record === record
     if (isKnown) return this.samplesWrite ?? this.nextWrite ?? this.writing
     return about.kind === 'sample' ? this.writeSamples() : this.flushOwed()
+  }
+
+  /** What another session's document names, which this one begins with. */
+  oweAll(doc: Doc): void {
+    for (const { type, props } of doc.all()) {
+      if (type !== 'device' && type !== 'groove') continue
+      for (const ref of Object.values(props).flat())
+        if (isFileRef(ref) && !('data' in ref) && !this.debts.has(ref.sha256))
+          this.debts.set(ref.sha256, { path: undefined, record: undefined })
+    }
+    dropOldest(this.debts, OWED_KEPT)
+    this.writeSoon()
   }
 
   uploadStarted(sha256: string): void {

@@ -34,6 +34,8 @@ export interface SessionStart {
   shownHost?: string | undefined
   /** Of a new room: whether the Set's name becomes the session's title. */
   titleFromSet?: boolean | undefined
+  /** Of a new room: the session that the Set comes from. */
+  former?: string | undefined
   /** The open Set takes the session's version without a question. */
   take: boolean
   /** The person has worked in the Set that was made for the session, before it was ever paired. */

@@ -11,6 +11,7 @@ import type { OpenSet } from '../home/open-set.ts'
 import { refOf } from '../live/known-lives.ts'
 import type { LiveWatcher } from '../live/live-watcher.ts'
 import { chooseHostedSession } from '../records/hosted-choice.ts'
+import { recordOf } from '../records/match-set.ts'
 import type { HostedRecord } from '../records/records.ts'
 import { closeHosting } from '../running/session-runner.ts'
 import type { OpenedHosting, SessionRunner } from '../running/session-runner.ts'
@@ -139,6 +140,7 @@ export class HostFlow implements Flow {
       name: hosted.name,
       hosting: { record: hosted, relay, passage: opened.passage },
       titleFromSet: resumed ? undefined : !name?.trim(),
+      former: resumed || !found ? undefined : recordOf(found)?.room,
       take: start === 'take',
       backedUp,
     })

@@ -174,6 +174,11 @@ export class OwedLook {
     if (entry.kind === 'sample') return false
     const record = ledger.owed.recordOn(entry)
     if (isInLive(ctx, entry.docId)) return ledger.noteOwed(entry)
+    // This computer didn't make it, and whoever did may still bring it.
+    if (!ledger.owed.owedOf(entry.base)) {
+      ledger.ungive(entry.base)
+      return false
+    }
     const prev = record?.prev ?? clearedProps([key, ...fileCompanions(key)])
     this.withdrawals.start({ ...entry, owed: true, words: '' }, prev, record?.also)
     return false

@@ -53,7 +53,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   constructor(bridge: LiveBridge, client: SyncClient, options: LiveSyncOptions) {
     super()
-    const { computer, logger: log = noopLogger, store, take = false, ownWork } = options
+    const { computer, logger: log = noopLogger, store, former, take = false, ownWork } = options
     this.options = options
     const { clock, platform } = computer
     const ledger = new FolderLedger(
@@ -123,7 +123,16 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
         workers.watchdog?.returnFrom(objects, baselines, at, made),
       waiting: () => hooks.returning('returning'),
     }))
-    this.pairing = new Pairing(ctx, { set, questions, hooks, store, take, ownWork, resumer })
+    this.pairing = new Pairing(ctx, {
+      set,
+      questions,
+      hooks,
+      store,
+      former,
+      take,
+      ownWork,
+      resumer,
+    })
   }
 
   /** Before `start`: the last point of an earlier run. */
@@ -151,7 +160,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     workers.watchdog?.onPeers(ctx.client.peers)
     workers.resync.onPeers(ctx.client.peers)
     set.takeOpenSet()
-    const choices = await this.options.store?.loadPrefs()
+    const { store, former = store } = this.options
+    const choices = await former?.loadPrefs()
     await this.run.folder.owed.loadOwed()
     if (this.started) workers.conflicts.start(choices)
     await this.pairing.initialize({ mode: this.options.mode ?? 'join', starting: true, workedIn })

@@ -89,6 +89,8 @@ export interface LiveSyncOptions extends WorkerOptions {
   marker?: SessionMark
   me?: Me
   store?: SessionStore
+  /** Of the session that the Set of a new one comes from. */
+  former?: SessionStore
   files?: FileSync
   /** The working folder of the content managers; the cache folder unless given. */
   presetsDir?: string

@@ -31,6 +31,10 @@ export function pairingHooks(
       workers.devices.onFocus(focus)
     },
     upload: () => capture.uploadAll(),
+    uploadDoc(doc) {
+      run.folder.owed.oweAll(doc)
+      return capture.uploadDoc(doc)
+    },
     adopted: () => workers.beginBuild(),
     paired(shared) {
       if (!shared) {
@@ -39,7 +43,7 @@ export function pairingHooks(
         )
         for (const [docId, path] of unnamed) samples.share(docId, path)
       }
-      void samples.provideMissing()
+      samples.ofSession.check()
       samples.checkOffline()
       capture.watchContents()
       if (!shared && !take) capture.growParamsAll()

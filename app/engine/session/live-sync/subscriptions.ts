@@ -33,6 +33,7 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     client.on('change', (change) => owedLoops.onDocChange(change)),
     client.on('change', (change) => presets.onDocChange(change)),
     client.on('change', (change) => samples.onDocChange(change)),
+    client.on('change', (change) => samples.ofSession.onDocChange(change)),
     client.on('change', (change) => capture.onDocChange(change)),
     client.on('change', ({ origin, changes }) => {
       if (origin === 'local' && changes.some(isNewClip)) capture.clipShared()
@@ -63,7 +64,7 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     workers.lend.attach(),
     client.on('status', (status) => presence.onStatus(status)),
     client.on('synced', () => {
-      void samples.provideMissing()
+      samples.ofSession.check()
       samples.retryNow()
     }),
     client.on('peers', ({ length }) => {

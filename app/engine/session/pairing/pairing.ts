@@ -1,6 +1,14 @@
 // Binds the Set that is open in Live to the session: it is uploaded as the session, or its offline work
 // is merged, or it is adopted and made like the session. Work that may be lost is asked about first.
-import { MASTER_ID, SONG_ID, isPlainObject, messageOf, pause, valuesEqual } from '@vantoro/core'
+import {
+  Doc,
+  MASTER_ID,
+  SONG_ID,
+  isPlainObject,
+  messageOf,
+  pause,
+  valuesEqual,
+} from '@vantoro/core'
 import type { Props } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { docIdOfLive, samePath } from '../../live/index.ts'
@@ -57,6 +65,7 @@ export interface PairingHooks {
   /** Live reports its focus only when that changes: this is how it stands. */
   focusRead(focus: LiveFocus): void
   upload(): Promise<void>
+  uploadDoc(doc: Doc): Promise<void>
   /** Live's objects were paired by likeness: the session is to be written over them. */
   adopted(): void
   /** The outcome stands, and the context is about to become ready. */
@@ -79,6 +88,8 @@ export interface PairingOptions {
   questions: Questions
   hooks: PairingHooks
   store: SessionStore | undefined
+  /** Of the session that the Set of a new one comes from. */
+  former?: SessionStore | undefined
   /** The open Set takes the session's version as it is. */
   take: boolean
   /** The open Set is known to hold work that the session never received. */
@@ -121,8 +132,10 @@ export class Pairing {
     hooks.focusRead(snapshot.focus ?? {})
     unpaired.clear()
 
-    const shared = (this.shared = !take && mode === 'host' && client.doc.size <= EMPTY_DOC_SIZE)
-    const plan = store && (await this.planReturn(store, occasion, returns && !shared))
+    const isNew = !take && mode === 'host' && client.doc.size <= EMPTY_DOC_SIZE
+    const former = isNew ? await this.beginAsFormer(checkWanted) : null
+    const shared = (this.shared = isNew && !former)
+    const plan = former ?? (store && (await this.planReturn(store, occasion, returns && !shared)))
     if (store && editor) await this.notePaired(store)
     if (!plan) await set.clearNamedPoint(() => questions.gone)
     checkWanted()
@@ -173,6 +186,28 @@ export class Pairing {
       log.info('the person kept the Set open in Live: syncing is paused', { why, copy })
       hooks.paused({ ...change, kept: true })
     }
+  }
+
+  /**
+   * A new session has all that the one had which its Set comes from, also what this Live could never hold.
+   * Gives the point that what its person did since is merged against.
+   */
+  private async beginAsFormer(checkWanted: () => void): Promise<ResumePlan | null> {
+    const { bridge, client, clock, log } = this.ctx
+    const { former, hooks } = this.options
+    const { plan } = former
+      ? await chooseReturn(former, bridge.welcome, () => this.look(former))
+      : { plan: null }
+    checkWanted()
+    if (!plan?.known) return null
+    log.info('the session begins as the one that its Set comes from', { at: plan.point.at })
+    await hooks.uploadDoc(Doc.fromSnapshot(plan.point.doc))
+    // What is merged next needs the session to have it.
+    while (client.pendingOps > 0 || client.isMerging) {
+      await pause(clock, CONNECTION_POLL_MS)
+      checkWanted()
+    }
+    return plan
   }
 
   /** The point to resume from. Without one, a Set that may hold the person's work is asked about. */

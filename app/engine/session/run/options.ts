@@ -32,6 +32,8 @@ export interface SessionOptions extends WorkerOptions {
   computer: Computer
   link: { server: string; room: string; key: string }
   mode: SessionMode
+  /** The session that the Set of a new one comes from: it begins as that was. */
+  former?: string
   identity: Identity
   /** This computer's id. With it the session keeps state on disk. */
   peer?: string

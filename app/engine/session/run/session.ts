@@ -252,11 +252,12 @@ export class Session extends Emitter<SessionEvents> {
   private buildSync(presetsDir: string): LiveSync {
     const { opts, store, files, log } = this
     const { computer, link, identity, peer } = opts
-    const { files: _, ...passedOn } = opts
+    const { files: _, former, ...passedOn } = opts
     const renamesFile = peer === undefined ? null : join(computer.dataDir, 'param-renames.json')
     return new LiveSync(this.bridge, this.client, {
       ...passedOn,
       ...(store && { store }),
+      ...(former && { former: SessionStore.forRoom(former, computer, log) }),
       ...(files && { files }),
       presetsDir,
       marker: { room: link.room, server: link.server },
