@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import { readFileSync, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { test } from 'node:test'
+import { pause } from '@vantoro/core'
 import type { SharedFolder } from '../../app/engine/content/index.ts'
 import { synthTrack } from '../peersound/peer-sound.testing.ts'
 import { apps } from '../service/apps.ts'
@@ -128,6 +129,30 @@ test('a sound that changes while its files are hashed is kept, and offered again
   )
   equal(asks.length, 2)
 })
+
+for (const before of ['5 ms', '1 s']) {
+  test(`a sound picked ${before} before its samples are shared is kept, and they are offered again`, async (t) => {
+    const { ann, ben, clock, settle, asks, addPatch, share } = await sharingDuo(t)
+    const { id, device } = await addPatch()
+    const { files } = ann.session
+    const shareFile = files!.share.bind(files)
+    t.mock.method(files!, 'share', async (...args: Parameters<typeof shareFile>) => {
+      if (args[0].includes('shares') && args[0].endsWith('.bin')) {
+        await ann.live.do.pickSound({ id: device, sound: `louder ${patchOf(DRUMS)}` })
+        await pause(clock, Number.parseInt(before) * (before.endsWith('ms') ? 1 : 1000))
+      }
+      return shareFile(...args)
+    })
+    await share(id)
+    await settle(30)
+    const { _pstate } = inLive(ann, id)!.props
+    deepEqual([_pstate, asks.length], [propsOf(ben, id).pluginSig, 2])
+    match(await share(id), SHARED)
+    await settle(30)
+    equal(contentOn(ben).statusOf(id), 'same')
+    match(Buffer.from(ann.live.set.get(device).inside!.sound!).toString(), /louder/)
+  })
+}
 
 test("a share that the document doesn't take is a failure, and can be made later", async (t) => {
   const { ann, ben, settle, addPatch, share } = await sharingDuo(t)

@@ -31,7 +31,7 @@ export type ShareFiles = Pick<FileSync, 'fetch' | 'share' | 'provide' | 'missing
 export interface ContentSharesParts {
   files: ShareFiles | undefined
   samples: Pick<Samples, 'cachedPath'>
-  plugins: Pick<PluginStateManager, 'noteAuthored'>
+  plugins: PluginStateManager
   content: PluginContent
   /** The storage folder. */
   dir: string

@@ -119,7 +119,8 @@ export class OwnShares {
       let letter = ''
       if (earlier.size > 0) letter = await maker.nameAgain(new Set([...earlier.values()].flat()))
       if (newer.length > 0) letter = await maker.make()
-      this.notBefore.set(key, Infinity)
+      // A sound that the person picks later may read their own folder again.
+      this.asked.delete(key)
       this.notShared.delete(id)
       // The folders that the question named, not the bases, which may be far wider.
       if (always) for (const { root } of newer) hooks.always?.(root)

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { MAX_SHARE_LIBS, compareText } from '@vantoro/core'
 import type { DocNode, FileRef } from '@vantoro/core'
 import { announce } from '../../capture/index.ts'
-import { fileHash, textProp } from '../../context/index.ts'
+import { fileHash, soundStanding, textProp } from '../../context/index.ts'
 import type { ShareAbout } from '../../context/index.ts'
 import { replaceFile, writeJsonAtomic } from '../../live/index.ts'
 import { lastPartOf } from '../../render/index.ts'
@@ -60,6 +60,9 @@ export interface ShareJob {
   unproven: UnprovenFolders
 }
 
+/** Live tells a moment later of a sound that was picked just now. */
+const TOLD_MS = 2000
+
 type Group = Move & { files: LibraryEntry[] }
 
 const folderName = (base: string): string => lastPartOf(base).slice(0, 200) || 'files'
@@ -75,7 +78,7 @@ export class ShareMaker {
 
   /** Answers the share's drive letter. */
   async make(): Promise<string> {
-    const { ctx, samples, plugins, content, index, hooks } = this.scope
+    const { ctx, samples, plugins, content, index } = this.scope
     const { id, own, files, unproven } = this.job
     const oldFile = samples.cachedPath(own.state) ?? (await files.fetch(own.state))
     const state = await searchableState(await readFile(oldFile))
@@ -118,7 +121,7 @@ export class ShareMaker {
     ctx.submit({ op: 'set', id, props }, 'sync', [], true)
     if (fileHash(ctx.client.doc.get(id)?.props.pluginState) !== pluginState.sha256)
       throw new Error("the session didn't take the change")
-    hooks.dirty?.(id)
+    this.loadOnceTold(pluginState.sha256)
     await index.noteHeld(libs)
     ctx.log.info("shared a patch's own files: the state points at Kestrin's drive", {
       device: id,
@@ -251,12 +254,26 @@ export class ShareMaker {
   }
 
   private unchangedDevice(): DocNode {
-    const { ctx, loop } = this.scope
+    const { ctx, plugins, loop } = this.scope
     const { id, own } = this.job
     if (!loop.started) throw new Error('no longer wanted')
     const device = ctx.client.doc.get(id)
-    if (!device || fileHash(device.props.pluginState) !== own.sha) throw new PatchChanged()
+    const live = ctx.shadow.get(ctx.ids.toLive(id))
+    const isNewerHere = live !== undefined && device && soundStanding(plugins, device, live).ahead
+    if (!device || fileHash(device.props.pluginState) !== own.sha || isNewerHere)
+      throw new PatchChanged()
     return device
+  }
+
+  /** The person's Live plays the same from their own folder, so a sound that they just picked comes first. */
+  private loadOnceTold(sha: string): void {
+    const { ctx, plugins, hooks, loop } = this.scope
+    const { id } = this.job
+    plugins.noteApplied(id, sha, textProp(ctx.shadow.get(ctx.ids.toLive(id)), '_pstate'))
+    const load = (): void => {
+      if (loop.started && plugins.retake(id, sha)) hooks.dirty?.(id)
+    }
+    ctx.clock.after(TOLD_MS, load, true)
   }
 
   /** With `about`, a later run delivers the file if this one's upload is cut short. */
