@@ -41,9 +41,8 @@ export class RackPlugins {
   private readonly sounds: InnerSoundShares
   private readonly sharingContents: (liveId: string) => boolean
   private readonly layouts: RackLayouts
-  /** By the rack's document id, which a restart of Live leaves as it is. */
+  /** Like all here, by the rack's document id, which a restart of Live leaves as it is. */
   private readonly remakes: KeyedTimers
-  /** By the rack's Live id. */
   private readonly formerSounds: KeyedTimers
   private readonly missing: MissingInners
 
@@ -86,11 +85,11 @@ export class RackPlugins {
       const sound = parseNestedSoundKey(change.key)
       const live = sound ? this.scope.liveOf(change.id) : undefined
       const sig = rackSig(live)
-      if (!sound || !live || !sig || sound.sig === sig || this.formerSounds.has(live.id)) continue
+      if (!sound || !live || !sig || sound.sig === sig || this.formerSounds.has(change.id)) continue
       const knows =
         this.layouts.follows(change.id, sound.sig, innerPlugins(live)) ||
         this.placeNow(live, change.id, sound) !== undefined
-      this.moveFormerSoundsLater(live.id, knows ? FORMER_SOUNDS_MS : 2 * FORMER_SOUNDS_MS)
+      this.moveFormerSoundsLater(change.id, knows ? FORMER_SOUNDS_MS : 2 * FORMER_SOUNDS_MS)
     }
   }
 
@@ -111,7 +110,7 @@ export class RackPlugins {
 
   /** The rack's contents couldn't be shared. */
   contentsFailed(live: LiveNode, { id, props }: DocNode): void {
-    if (this.plugins.inner.innerRemade(id)) this.endRemakeLater(live.id, id, fileHash(props.preset))
+    if (this.plugins.inner.innerRemade(id)) this.endRemakeLater(id, fileHash(props.preset))
     this.changed(live)
   }
 
@@ -133,7 +132,7 @@ export class RackPlugins {
       const said = textOf(carried[nestedSoundKey(rackSig(live), path, 'v')])
       this.plugins.noteKnown(slot, said ?? value)
     }
-    this.moveFormerSoundsLater(live.id)
+    this.moveFormerSoundsLater(node.id)
     return { ...cleared, ...carried }
   }
 
@@ -152,9 +151,9 @@ export class RackPlugins {
       : this.layouts.placeInSession(docId, object)?.path
   }
 
-  forget(liveId: string, docId: string): void {
+  forget(docId: string): void {
     this.endRemake(docId)
-    this.formerSounds.cancel(liveId)
+    this.formerSounds.cancel(docId)
     this.layouts.forget(docId)
     this.loadWaits.forget(docId)
   }
@@ -181,7 +180,7 @@ export class RackPlugins {
       this.noteRemade(docId, moved)
       folder.rackRearranged(docId, sig, moved)
       this.sounds.flow.cancelInnerSettles(live.id)
-      this.endRemakeLater(live.id, docId)
+      this.endRemakeLater(docId)
     }
     if (!inner.innerRemade(docId)) this.layouts.keep(docId)
   }
@@ -202,31 +201,29 @@ export class RackPlugins {
   }
 
   /** `former`: the session's contents, in place of which the new ones couldn't be shared. */
-  private endRemakeLater(liveId: string, docId: string, former?: string | null): void {
+  private endRemakeLater(docId: string, former?: string | null): void {
     this.remakes.set(docId, REMADE_MS, () => {
       const { ctx, doc } = this.scope
       const node = doc.get(docId)
       const isWaiting =
-        this.sharingContents(liveId) ||
+        this.sharingContents(ctx.ids.toLive(docId)) ||
         ctx.folder.isUnshared(docId, 'preset') ||
         fileHash(node?.props.preset) === former ||
         (node && heldPreset(this.records, node).behind)
       // With the former contents, the session's sounds would go to other plug-ins.
-      if (isWaiting) return this.endRemakeLater(liveId, docId, former)
+      if (isWaiting) return this.endRemakeLater(docId, former)
       this.endRemake(docId)
-      this.shareAfresh(liveId)
+      this.shareAfresh(docId)
     })
   }
 
-  private shareAfresh(liveId: string): void {
+  private shareAfresh(docId: string): void {
     const { scope } = this
-    const live = scope.ctx.shadow.get(liveId)
+    const [live, node] = [scope.liveOf(docId), scope.doc.get(docId)]
     if (!live || !scope.ready) return
-    const node = scope.nodeOf(live)
-    if (node && !scope.viewer) {
-      scope.set(node.id, Object.fromEntries(soundKeys(node).map((key) => [key, null])))
-    }
-    this.plugins.forgetInner(scope.docIdOf(live))
+    if (node && !scope.viewer)
+      scope.set(docId, Object.fromEntries(soundKeys(node).map((key) => [key, null])))
+    this.plugins.forgetInner(docId)
     this.changed(live)
   }
 
@@ -270,43 +267,41 @@ export class RackPlugins {
     )
   }
 
-  private moveFormerSoundsLater(liveId: string, ms = FORMER_SOUNDS_MS): void {
-    this.formerSounds.set(liveId, ms, () => this.moveFormerSounds(liveId))
+  private moveFormerSoundsLater(docId: string, ms = FORMER_SOUNDS_MS): void {
+    this.formerSounds.set(docId, ms, () => this.moveFormerSounds(docId))
   }
 
   /**
    * Whoever picked a sound just before the contents were shared kept its key from being cleared. It would
    * stand for a plug-in that is nowhere in the rack.
    */
-  private moveFormerSounds(liveId: string): void {
+  private moveFormerSounds(docId: string): void {
     const { scope } = this
-    const live = scope.ctx.shadow.get(liveId)
-    const node = live && scope.nodeOf(live)
+    const [live, node] = [scope.liveOf(docId), scope.doc.get(docId)]
     const sig = rackSig(live)
-    if (!node || !sig || !scope.mayShare || this.plugins.inner.innerRemade(node.id)) return
+    if (!live || !node || !sig || !scope.mayShare || this.plugins.inner.innerRemade(docId)) return
     // The session's contents still have the former layout. Sharing the new ones moves the sounds.
-    if (scope.ctx.folder.isUnshared(node.id, 'preset')) return
+    if (scope.ctx.folder.isUnshared(docId, 'preset')) return
     // Other contents have plug-ins, and a layout, of their own.
     const { behind, isKnown } = heldPreset(this.records, node)
     if (behind || !isKnown) return
     // A version of an open conflict has a layout of its own, in which its author picks sounds.
     const isDisputed = scope.doc
       .children(SONG_ID, 'conflict')
-      .some(({ props }) => props.status === 'open' && props.target === node.id)
+      .some(({ props }) => props.status === 'open' && props.target === docId)
     if (isDisputed) return
     // What an open conflict's preview shows is for the person to decide.
-    const confirmed = scope.ctx.client.confirmedDoc.get(node.id)
+    const confirmed = scope.ctx.client.confirmedDoc.get(docId)
     if (!confirmed) return
     const { cleared, carried } = this.soundsFollowed(live, confirmed, {
       all: false,
       isNewer: true,
       // Whoever rearranged the rack may have left.
       placeNow: (was) =>
-        this.placeNow(live, node.id, was) ??
-        this.layouts.placeByName(node.id, was, innerPlugins(live)),
+        this.placeNow(live, docId, was) ?? this.layouts.placeByName(docId, was, innerPlugins(live)),
     })
     if (Object.keys(cleared).length === 0) return
-    scope.set(node.id, { ...cleared, ...carried })
-    scope.giveBack(node.id)
+    scope.set(docId, { ...cleared, ...carried })
+    scope.giveBack(docId)
   }
 }

@@ -158,7 +158,7 @@ export class Shares {
 
   forget(liveId: string, docId: string): void {
     for (const flow of this.flows()) flow.forget(liveId)
-    this.racks.forget(liveId, docId)
+    this.racks.forget(docId)
     this.contents.forget(liveId, docId)
     this.settling.forget(docId)
     this.blobs.forget(docId)
