@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import type { Props } from '@vantoro/core'
 import { readSound } from '../../app/engine/peersound/index.ts'
 import { PluginCatalog } from '../../app/engine/render/index.ts'
+import type { Musician } from '../world/index.ts'
 import { longClip, propsOf, quiet, song } from './captures.testing.ts'
 import {
   addClip,
@@ -206,3 +207,21 @@ test('what arrives at an effect is recorded again when its first recording was l
   await clock.runAsync('20 s')
   assert.deepEqual([jobsOf(ann), scoreOn(cy, track)[0]?.state], [[1], 'current'])
 })
+
+for (const [what, length] of [
+  ['a whole clip', 4],
+  ['passages', 20],
+] as const) {
+  test(`while an effect's first renderer fails with ${what}, the backup makes it in its turn`, async (t) => {
+    const owners = { ann: quiet('Hall'), cy: quiet('Hall') }
+    const { ann, ben, cy, track, play, clock } = await longClip(t, owners, length)
+    const idOf = ({ session }: Musician): string => session.client.clientId!
+    const [first, backup] = idOf(ann) < idOf(cy) ? [ann, cy] : [cy, ann]
+    first.computer.render.settings.faults = ['crash']
+    await play(ben, length * 500 + 2000)
+    await clock.runAsync('60 s')
+    assert.deepEqual([scoreOn(ben, track)[0]?.state, jobsOf(backup)], ['stale', [0]])
+    await clock.runAsync('40 s')
+    assert.equal(scoreOn(ben, track)[0]?.state, 'current')
+  })
+}

@@ -178,6 +178,7 @@ export class EffectRenders {
     if (needed.size > 0 && this.isMaker())
       for (const deviceId of needed) await this.plan(deviceId, plan)
     if (!loop.started) return
+    this.scope.passed()
     this.published.publish({ can: plan.can, soon: plan.soon })
     const jobKey = ({ deviceId, used, exact }: EffectWork): string =>
       [deviceId, used.map((plugin) => plugin.deviceId), Boolean(exact)].join('|')
@@ -207,11 +208,10 @@ export class EffectRenders {
     const run = await this.runUpTo(chain, m, plan)
     if (run.length === 0) return
     plan.can.push(deviceId)
-    if (this.scope.isElected(deviceId) && this.scope.isCurrent(chain))
-      await this.planEffects(chain, m, run, plan)
+    if (this.scope.isCurrent(chain)) await this.planEffects(chain, m, run, plan)
   }
 
-  /** Undefined when this computer can't make the instrument's sound; empty when another peer does. */
+  /** Undefined when this computer can't make the instrument's sound. */
   private async notesFor(
     chain: OkLiveChain,
     m: number,
@@ -231,9 +231,7 @@ export class EffectRenders {
     const when = await scope.renders(plugin)
     if (when === 'soon') soon.push(deviceId)
     if (when !== 'now') return undefined
-    const { state } = plugin
-    if (!scope.isElected(deviceId) || !scope.isCurrent(chain) || !scope.fetches.hasAll([state]))
-      return []
+    if (!scope.isCurrent(chain) || !scope.fetches.hasAll([plugin.state])) return []
     return way ? noteWorks.insideRack(chain, plugin, way) : noteWorks.notesInFor(chain, plugin)
   }
 
@@ -272,17 +270,19 @@ export class EffectRenders {
         const source = before?.current
         const stored = before && !source && isLong ? storedPassages(one, before) : undefined
         if (!source && !stored?.size) continue
+        // Before the files, which a backup mostly needn't fetch.
+        const isDue = stored
+          ? this.passages.due({ one, step }, stored).size > 0
+          : scope.mayTry(deviceId, step.sig)
+        if (!isDue) break
         const dry = stored && new Map([...stored].filter(([, ref]) => fetches.hasAll([ref])))
         const toMake = dry && this.passages.toMake({ one, step }, dry)
         const used = run
           .slice(-count)
           .filter((plugin) => !model.unitOff(ctx.client.doc, plugin.deviceId))
         const files = [...used.map(({ state }) => state), ...(source ? [source] : [])]
-        const isDue =
-          used.length > 0 &&
-          fetches.hasAll(files) &&
-          (toMake ? toMake.size > 0 : scope.mayTry(step.sig))
-        const found = isDue && (await this.exact.exactFor(chain, one, used, step.sig))
+        const isReady = used.length > 0 && toMake?.size !== 0 && fetches.hasAll(files)
+        const found = isReady && (await this.exact.exactFor(chain, one, used, step.sig))
         if (!found) break
         const work = { trackId, deviceId, used, one, sig: step.sig, tempo, exact: found.exact }
         if (source) plan.whole.push({ ...work, source })

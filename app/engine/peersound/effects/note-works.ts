@@ -133,7 +133,7 @@ export class NoteWorks {
             "its owner's",
             "the chain selector drawn on the notes' way can't be followed over it",
           )
-        if (arriving.length === 0 || !scope.mayTry(step.sig)) return []
+        if (arriving.length === 0 || !scope.mayTry(deviceId, step.sig)) return []
 
         const exact = exactOf(clip, playback)
         const rounds = passes.map(({ at, from, to }) => ({ at, length: to - from }))
@@ -197,7 +197,7 @@ export class NoteWorks {
     const { scope } = this
     const { key, sig } = arrivalOf(chain, one, clips)
     const kept = render.keptCapture(one.clip, key)
-    if (kept?.sig !== sig || !scope.mayTry(step.sig)) return undefined
+    if (kept?.sig !== sig || !scope.mayTry(step.deviceId, step.sig)) return undefined
     const path = scope.fetches.pathOf(kept.ref)
     if (path === undefined) return undefined
     const notes = readNotesIn(await readFile(path, 'utf8').catch(() => ''))

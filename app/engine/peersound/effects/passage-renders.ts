@@ -81,12 +81,19 @@ export class PassageRenders {
     if (this.drySeen.get(key)?.which !== which)
       this.drySeen.set(key, { which, at: scope.ctx.clock.monotonic() })
     if (!scope.loop.reached(this.drySeen.get(key)!.at + this.settleMs)) return new Map()
+    return this.due({ one, step }, dry)
+  }
+
+  /** Those that this computer is to make. */
+  due({ one, step }: ClipStep, dry: Passages): Passages {
+    const { scope } = this
     const made = storedPassages(one, step)
     const isWanted = (k: number): boolean =>
       !made.has(k) || (made.get(k)!.lead ?? 0) < leadFor(dry, k)
     return new Map(
       [...dry].filter(
-        ([k]) => isWanted(k) && scope.mayTry(failureKey(passageSig(one, step, k), k)),
+        ([k]) =>
+          isWanted(k) && scope.mayTry(step.deviceId, failureKey(passageSig(one, step, k), k)),
       ),
     )
   }

@@ -17,6 +17,7 @@ import { FileFetches } from '../base/file-fetches.ts'
 import type { LostFiles } from '../base/lost-files.ts'
 import type { EffectDeps } from '../base/ports.ts'
 import { peersListing } from '../base/render-words.ts'
+import { FAILOVER_MS, WaitTimes } from '../base/wait-times.ts'
 import { otherEditors } from '../sound/clip-captures.ts'
 
 export const MAX_TRIES = 3
@@ -55,6 +56,9 @@ export class EffectScope {
   readonly where: (id: string) => string
   readonly fetches: FileFetches
   readonly lost: LostFiles
+  /** By signature, of all that this computer could make. */
+  private readonly dueSince: WaitTimes
+  private readonly due = new Set<string>()
   private readonly failures = new Map<string, { n: number; until: number }>()
   private readonly told = new Set<string>()
 
@@ -67,6 +71,7 @@ export class EffectScope {
     this.retryMs = parts.retryMs
     this.where = parts.where
     this.lost = parts.deps.lost
+    this.dueSince = new WaitTimes(parts)
     this.fetches = new FileFetches({ ...parts.deps, ctx: parts.ctx, loop: parts.loop })
   }
 
@@ -109,18 +114,22 @@ export class EffectScope {
     return chain.kind === 'ok' && units.every(({ key }, i) => key === chain.units[i]?.key)
   }
 
-  /** Of all who can render a unit, the first by client id does. */
-  isElected(deviceId: string): boolean {
-    const me = this.ctx.client.clientId ?? ''
-    return peersListing(otherEditors(this.ctx), 'can', deviceId).every(
-      ({ clientId }) => me < clientId,
-    )
-  }
-
   /** When it only has to wait, a pass is scheduled for then. */
-  mayTry(key: string): boolean {
+  mayTry(deviceId: string, key: string): boolean {
+    const me = this.ctx.client.clientId ?? ''
+    const rank = peersListing(otherEditors(this.ctx), 'can', deviceId).filter(
+      ({ clientId }) => clientId < me,
+    ).length
+    this.due.add(key)
+    if (!this.dueSince.lasted(key, rank * FAILOVER_MS)) return false
     const failure = this.failures.get(key)
     return !failure || (failure.n < MAX_TRIES && this.loop.reached(failure.until))
+  }
+
+  /** Forgets since when the sounds are due that were not asked for since the last call. */
+  passed(): void {
+    this.dueSince.keepOnly(this.due)
+    this.due.clear()
   }
 
   /** Returns how often it has failed; the n-th failure waits n times `waitMs`. */

@@ -1,9 +1,8 @@
 // The options of a `PluginRender`.
 import type { PluginCatalog, RenderProgram, WarmSettings } from '../../render/index.ts'
 import type { LivePlugins } from '../../setup/index.ts'
+import { FAILOVER_MS } from '../base/wait-times.ts'
 
-/** How long, for each rank, a backup leaves a step to those before it. */
-const FAILOVER_MS = 90_000
 /** The waits before the person is told to rescan, and that nobody gave a plug-in's sound. */
 const RESCAN_NOTICE_MS = 180_000
 const SOUNDLESS_GRACE_MS = 60_000

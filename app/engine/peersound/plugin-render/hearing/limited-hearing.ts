@@ -18,7 +18,7 @@ import {
 import { editorsListing } from '../../base/render-words.ts'
 import type { LimitedScore } from '../../base/ports.ts'
 import type { RenderScope } from '../scope.ts'
-import { WaitTimes } from '../wait-times.ts'
+import { WaitTimes } from '../../base/wait-times.ts'
 import type { NobodyWatch } from './nobody-watch.ts'
 import type { Players } from './players.ts'
 import type { LimitedStandIn } from './stand-ins.ts'

@@ -2,7 +2,7 @@
 // may still join or be searching for it, and not while one announces that it will render soon.
 import { SOON_MAX_MS, soonBy } from '../../../render/index.ts'
 import type { RenderScope } from '../scope.ts'
-import { WaitTimes } from '../wait-times.ts'
+import { WaitTimes } from '../../base/wait-times.ts'
 
 export class NobodyWatch {
   private readonly scope: RenderScope

@@ -3,7 +3,7 @@ import { isFileRef } from '@vantoro/core'
 import { PLUGIN_CLASS, deviceOwners } from '../../../render/index.ts'
 import { soundlessMessage } from '../../messages/index.ts'
 import type { RenderScope } from '../scope.ts'
-import { WaitTimes } from '../wait-times.ts'
+import { WaitTimes } from '../../base/wait-times.ts'
 
 export class SoundlessWatch {
   private readonly scope: RenderScope

@@ -15,7 +15,7 @@ import {
 } from '../../messages/index.ts'
 import type { ModuleFinder } from '../module-finder.ts'
 import type { OkChain, RenderScope } from '../scope.ts'
-import { WaitTimes } from '../wait-times.ts'
+import { WaitTimes } from '../../base/wait-times.ts'
 import type { LiveAdd, LiveList } from './live-list.ts'
 
 /** How long Live gets to take a plug-in that was added. */

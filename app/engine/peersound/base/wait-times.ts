@@ -1,8 +1,13 @@
-// Tracks how long each condition has lasted, so that a notice can wait in case it ends by itself.
-import type { RenderScope } from './scope.ts'
+// Tracks how long each condition has lasted, so that a notice can wait in case it ends by itself, and a
+// backup until those before it have had their time.
+import type { SyncContext } from '../../context/index.ts'
+import type { PassLoop } from '../passes/pass-loop.ts'
+
+/** How long, for each rank, a backup leaves a sound to those before it. */
+export const FAILOVER_MS = 90_000
 
 export class WaitTimes {
-  private readonly scope: Pick<RenderScope, 'ctx' | 'loop'>
+  private readonly scope: { ctx: Pick<SyncContext, 'clock'>; loop: PassLoop }
   private readonly since = new Map<string, number>()
 
   constructor(scope: WaitTimes['scope']) {
