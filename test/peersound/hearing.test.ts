@@ -2,6 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { nodePath } from '@vantoro/core'
+import { TAP_RATE } from '../../stand-ins/player/index.ts'
+import { readWav } from '../../stand-ins/render/index.ts'
 import { band } from '../world/index.ts'
 import type { MusicianOptions } from '../world/index.ts'
 import {
@@ -431,3 +433,23 @@ test('a peer who will render soon holds back the notice that nobody can, for two
   await clock.runAsync('25 s')
   assert.equal(told(ben, 'nobody in the session').length, 1)
 })
+
+for (const [has, lacks, isCapture] of [
+  ['win32', 'darwin', false],
+  ['darwin', 'win32', true],
+] as const) {
+  test(`a plug-in whose on switch is automated is heard on ${lacks} as ${has} made it`, async (t) => {
+    const people = { ann: { ...owner('Nova'), platform: has }, ben: { platform: lacks } }
+    const { ann, ben, clock, settle } = await band(t, { people })
+    const { track, device } = await synthTrack(ann)
+    const [on, off] = [[0, 1] as [number, number], [1.5, 0] as [number, number]]
+    await ann.do.draw({ id: track, target: `${device}:0`, points: [on, off] })
+    await settle()
+    await ann.do.play({ at: 0 })
+    await clock.runAsync('3 s')
+    await ann.do.stop()
+    await settle()
+    const { rate } = readWav(scoreOn(ben, track)[0]!.file!)
+    assert.equal(rate === TAP_RATE, isCapture)
+  })
+}

@@ -128,7 +128,12 @@ export class RenderModel {
   }
 
   /** Why the chain can't be rendered exactly from its track's notes. */
-  chainInexact(doc: Doc, trackId: string, plugins: Plugins): InexactReason[] {
+  chainInexact(
+    doc: Doc,
+    trackId: string,
+    plugins: Plugins,
+    powerCurves = this.powerCurves(),
+  ): InexactReason[] {
     const { way, before } = wayBefore(doc, trackId, plugins)
     const { moved } = this.song.factsOf(doc)
     const effects = before.filter(({ id, props }) => moved.has(id) && props.kind === 'midi_effect')
@@ -137,7 +142,7 @@ export class RenderModel {
       ...effects.map((effect) => movedWhy(deviceName(effect, 'a MIDI effect'))),
       midiSourceOf(doc, trackId),
     ].filter((why) => typeof why === 'string')
-    const own = this.pluginsInexact(doc, trackId, plugins)
+    const own = pluginReasons(doc, plugins, moved, powerCurves)
     return [...reasons.map((why) => ({ index: 0, why })), ...own]
   }
 
@@ -202,6 +207,12 @@ export class RenderModel {
       powerCurves: this.powerCurves(),
       noLengthNotes: this.noLengthNotes(),
     }
+    const onWindows = !this.isWindows && {
+      ...source,
+      reasons: this.chainInexact(doc, trackId, plugins, true),
+      powerCurves: true,
+      noLengthNotes: true,
+    }
     const heard = devices.slice(0, devices.length - chain.rest.length)
     const context = shortDigest([
       facts.renderKey,
@@ -209,7 +220,8 @@ export class RenderModel {
       source.trackGrid,
       drivenState(doc, trackId, heard),
     ])
-    const make = (clip: DocNode): ClipRenders | undefined => clipRendersOf(source, timing, clip)
+    const make = (clip: DocNode): ClipRenders | undefined =>
+      clipRendersOf(source, timing, clip, onWindows || undefined)
     return { chain, timing, clips: this.recordsOf(doc, clips, this.clipRenders, context, make) }
   }
 

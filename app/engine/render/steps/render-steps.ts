@@ -17,7 +17,7 @@ import { wayTimeOf } from '../tempo/seconds.ts'
 import { clipExactOf } from './clip-exact.ts'
 import type { ExactSource } from './clip-exact.ts'
 import { renderPool } from './clip-keys.ts'
-import type { ClipRenders } from './types.ts'
+import type { ClipExact, ClipRenders, RenderStep } from './types.ts'
 
 const RENDER_VERSION = 3
 
@@ -43,11 +43,15 @@ export const clipSignature = (
   exact: readonly string[] = [],
 ): string => shortDigest([RENDER_VERSION, chainKey(plugins), digest, exact])
 
-/** Undefined for a clip that plays nothing. */
+/**
+ * Undefined for a clip that plays nothing. `onWindows`, on other systems: the same with what only the
+ * render program for Windows can play, which changes the signature.
+ */
 export function clipRendersOf(
   source: ExactSource,
   timing: SongTiming,
   clip: DocNode,
+  onWindows?: ExactSource,
 ): ClipRenders | undefined {
   const { doc, plugins, songTime, way } = source
   const own = playbackOf(clip, doc.children(clip.id, 'note'))
@@ -59,15 +63,26 @@ export function clipRendersOf(
     playback = playbackThrough(own, way, time, onePass)
   }
 
-  const exact = clipExactOf(source, clip, playback)
   const digest = playbackDigest(timing, playback)
   const pool = renderPool(clip)
-  const steps = plugins.map(({ deviceId }, m) => {
-    const digests = [exact.digests.clip, ...exact.digests.plugins.slice(0, m + 1)]
-    const sig = clipSignature(plugins.slice(0, m + 1), timing, playback, digest, digests)
-    return { deviceId, sig, current: pool.get(sig) }
-  })
-  const inexactFrom = firstInexact(exact, plugins.length)
+  const stepsOf = ({ digests }: ClipExact): RenderStep[] =>
+    plugins.map(({ deviceId }, m) => {
+      const exact = [digests.clip, ...digests.plugins.slice(0, m + 1)]
+      const sig = clipSignature(plugins.slice(0, m + 1), timing, playback, digest, exact)
+      return { deviceId, sig, current: pool.get(sig) }
+    })
+  const exact = clipExactOf(source, clip, playback)
+  const steps = stepsOf(exact)
+  let inexactFrom = firstInexact(exact, plugins.length)
+  if (onWindows && inexactFrom < plugins.length) {
+    const there = clipExactOf(onWindows, clip, playback)
+    const made = stepsOf(there).slice(0, firstInexact(there, plugins.length))
+    for (const [m, { current }] of made.entries()) {
+      if (m < inexactFrom || !current) continue
+      steps[m]!.current = current
+      inexactFrom = m + 1
+    }
+  }
   return { clip, playback, sig: steps.at(-1)!.sig, have: haveOf(clip), steps, exact, inexactFrom }
 }
 

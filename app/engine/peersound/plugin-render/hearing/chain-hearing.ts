@@ -70,7 +70,7 @@ export class ChainHearing {
       const line = await this.lineOf(standIn, one, renders.timing.tempo)
       if (!line) continue
       lines.push(line)
-      for (const why of inexactWords(one.exact, to)) reasons.add(why)
+      if (one.inexactFrom <= to) for (const why of inexactWords(one.exact, to)) reasons.add(why)
     }
     if (reasons.size > 0) this.tellInexact(standIn, [...reasons], who)
     const names = chain.plugins.slice(from, to + 1).map((plugin) => here.nameOf(plugin))
@@ -97,12 +97,10 @@ export class ChainHearing {
     one: ClipRenders,
     songTempo: number,
   ): Promise<ScoreClip | undefined> {
-    const { clip, playback, exact, inexactFrom } = one
+    const { clip, playback, exact } = one
     const where = placeOf(this.scope.ctx, clip)
     if (!where || isMuted(clip) || isTake(clip)) return undefined
-    const captured = inexactFrom <= standIn.to ? await this.captureOf(standIn, one) : undefined
-    const sound = captured ?? (await this.renderOf(standIn, one))
-    const { file, sounds, tempo = songTempo, older } = sound
+    const { file, sounds, tempo = songTempo, older } = await this.soundOf(standIn, one)
     const map = exact.anchors
     return {
       where,
@@ -116,6 +114,15 @@ export class ChainHearing {
         older || clipHasGroove(clip) || midiFromOther(this.scope.ctx.client.doc, standIn.trackId),
       map,
     }
+  }
+
+  private async soundOf(standIn: ChainStandIn, one: ClipRenders): Promise<Sound> {
+    const { to, devices } = standIn
+    const isExact = one.inexactFrom > to
+    // A computer that can't render it exactly captures it, and another kind of system may not know.
+    const isCaptured = !one.steps[to]?.current && keptCapture(one.clip, devices.at(-1)!)
+    const captured = !isExact || isCaptured ? await this.captureOf(standIn, one) : undefined
+    return captured && !(isExact && captured.older) ? captured : this.renderOf(standIn, one)
   }
 
   /** What a peer's Live played after the last of the plug-ins. */
