@@ -405,6 +405,24 @@ test('a newer file that names no point is merged when it is like the last save, 
   assertSameSets(ann, ben)
 })
 
+test('whoever let the session replace a Set is asked about the same file only once', async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  await away(async () => {
+    await ben.do.save({})
+    await ben.restartLive()
+    await change(ben, 'Lead', { volume: 0.25 })
+  })
+  for (const saves of [true, false]) {
+    await clock.finish(ben.leave())
+    await ben.restartLive()
+    if (saves) await ben.do.save({})
+    await clock.finish(ben.join())
+    await settle()
+    deepEqual([ben.asked.length, valueOf(ann, 'Lead', 'volume')], [1, 0.25])
+    assertSameSets(ann, ben)
+  }
+})
+
 test('a track that froze just before the app closed is frozen for everyone after the return', async (t) => {
   const { ann, ben, away, clock } = await song(t)
   await change(ben, 'Lead', { frozen: true })

@@ -94,7 +94,7 @@ export interface PairingOptions {
   take: boolean
   /** The open Set is known to hold work that the session never received. */
   ownWork?: boolean | undefined
-  resumer: Pick<Resumer, 'returnUnmerged' | 'resume' | 'abandon' | 'replaced'>
+  resumer: Pick<Resumer, 'returnUnmerged' | 'resume' | 'abandon' | 'replaced' | 'givenUp'>
 }
 
 export class Pairing {
@@ -300,8 +300,11 @@ export class Pairing {
   private async confirmReplace(
     ...question: Parameters<Questions['askReplace']>
   ): Promise<ReplaceAnswer> {
-    const { use, ask } = await this.options.questions.askReplace(...question)
+    const { questions, resumer } = this.options
+    const { use, ask } = await questions.askReplace(...question)
     if (!use) throw new ReplaceDeclined(ask)
+    const file = use === true && (await setFileOf(this.ctx.bridge.welcome))
+    if (file) await resumer.givenUp(file)
     return use
   }
 

@@ -244,6 +244,19 @@ export class Resumer {
     })
   }
 
+  /** The person let the session's version replace the Set: they aren't asked about this file again. */
+  async givenUp(file: SetFileStamp): Promise<void> {
+    const { persistence } = this.options
+    if (!persistence) return
+    const consumed = { file, exact: false, at: this.ctx.clock.now() }
+    const point = { ...persistence.point(), consumed }
+    await persistence.saves.noteMerged(file, point).catch((error: unknown) => {
+      this.ctx.log.warn("the person's answer about their Set couldn't be kept", {
+        error: messageOf(error),
+      })
+    })
+  }
+
   /** False when the Set is too unlike the point, and the person lets the session's version replace it. */
   private async pairByLikeness({ known, look }: ResumePlan, docs: KnownDocs): Promise<boolean> {
     const { shadow, ids, log } = this.ctx
