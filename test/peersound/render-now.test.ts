@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
-import { behindEffect, eventsOf, player } from './captures.testing.ts'
+import { behindEffect, eventsOf, player, song, tapsOn } from './captures.testing.ts'
 import { note, scoreOn } from './peer-sound.testing.ts'
 
 test('Render now captures Arrangement and Session clips with nobody playing', async (t) => {
@@ -80,4 +82,27 @@ test('a song that stopped while Live was not connected blocks Render now no long
   void ann.do.stop()
   await clock.runAsync('20 s')
   assert.equal(devices.view().blocked, undefined)
+})
+
+test('a Player goes on recording for as long as Render now takes, whatever else waits for Live', async (t) => {
+  const people = { ann: player('Nova', 'Hall'), ben: player('Hall') }
+  const { ann, cy, clock } = await song(t, people)
+  const [track, other] = [await ann.do.addTracks({}), await ann.do.addTracks({})]
+  for (const [on, device] of [
+    [track, 'Nova'],
+    [other, 'Hall'],
+  ] as const) {
+    await ann.do.load({ track: on, device: 'Operator' })
+    await ann.do.load({ track: on, device, plugin: true })
+  }
+  await clock.runAsync('10 s')
+  const arm = join(ann.live.playerFolder, 'taps', `${tapsOn(ann, track)[0]!.link}`, 'arm')
+  await ann.do.late({ ms: 200_000 })
+  const said = ann.session.sync.devices.renderNow(track)
+  cy.session.sync.render.setHear(true)
+  for (let i = 0; i < 9; i++) {
+    await clock.runAsync('20 s')
+    assert.ok(clock.now() - statSync(arm).mtimeMs <= 32_000)
+  }
+  assert.match(await clock.finish(said), /^Live rendered/)
 })

@@ -129,6 +129,7 @@ export class DeviceCapture implements LimitedAudio {
       bridge.on('player', (update) => this.recorders.onPlayer(update)),
       bridge.on('connected', () => this.paired()),
       bridge.on('disconnected', () => loop.schedule(0)),
+      clock.every(timings.beatMs, () => this.recorders.rearm(), true),
       clock.every(timings.beatMs, () => loop.schedule(), true),
     ]
     this.paired()

@@ -129,6 +129,12 @@ export class Recorders {
     }
   }
 
+  /** A pass may wait for Live, as long as "Render now" takes: the Players must go on recording. */
+  rearm(): void {
+    for (const tap of this.kept.values())
+      if (tap.armedAt !== undefined && !tap.paused) this.arm(tap)
+  }
+
   async stop(): Promise<void> {
     const hasAny = this.kept.size > 0 || this.putting
     for (const { link } of this.kept.values()) this.folders.disarm(link)
@@ -171,12 +177,13 @@ export class Recorders {
   }
 
   private record(tap: CaptureTap, on: boolean): void {
+    if (on) return this.arm(tap)
+    if (!tap.paused) this.folders.disarm(tap.link)
+    tap.paused = true
+  }
+
+  private arm(tap: CaptureTap): void {
     const now = this.scope.ctx.clock.monotonic()
-    if (!on) {
-      if (!tap.paused) this.folders.disarm(tap.link)
-      tap.paused = true
-      return
-    }
     const isDue = tap.paused || now - (tap.armedAt ?? -Infinity) >= this.scope.timings.armMs
     if (isDue && this.folders.arm(tap.link)) Object.assign(tap, { armedAt: now, paused: false })
   }
