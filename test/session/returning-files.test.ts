@@ -424,17 +424,37 @@ test('a refusal that passes is tried again, and a missing audio file holds nothi
   )
 })
 
-test('a rack that Live held empty for want of its helper is no version of its person, who then gets it whole', async (t) => {
-  const { ann, ben, clock, settle, track, away } = await song(t, {
-    ben: { services: { devices: 'outdated', capture: 'outdated' } },
+const NO_HELPER = { devices: 'outdated', capture: 'outdated' } as const
+
+for (const when of ['during the session', 'while away']) {
+  test(`whoever gets Live's helper ${when} gets what Live couldn't hold, and has no version of it`, async (t) => {
+    const { ann, ben, clock, settle, track, away } = await song(t, { ben: { services: NO_HELPER } })
+    await ann.do.load({ track, device: 'Audio Effect Rack', chains: [{ name: 'A', devices: [] }] })
+    await ann.do.load({ track, device: 'Glass', plugin: true })
+    await pick(ann, 'gongs')
+    await settle(40)
+    await ben.do.save({})
+    const restart = (): Promise<void> => clock.finish(ben.restartLive({ services: {} }))
+    await (when === 'while away' ? away(restart) : restart())
+    await settle(40)
+    deepEqual(statuses(ben), [])
+    assertSameSets(ann, ben)
   })
-  await ann.do.load({ track, device: 'Audio Effect Rack', chains: [{ name: 'A', devices: [] }] })
-  await settle(40)
+}
+
+test('a sound picked while Live had no helper to tell of it is a version of its person', async (t) => {
+  const { ann, ben, clock, settle, track, away } = await song(t, { ben: { services: NO_HELPER } })
+  await ann.do.load({ track, device: 'Glass', plugin: true })
+  await pick(ann, 'gongs')
+  await settle()
+  const id = named(ben, 'Glass')
+  await ben.do.openWindow({ id })
+  await pick(ben, 'bells')
+  await ben.do.openWindow({ id, open: false })
+  await settle()
   await ben.do.save({})
   await away(() => clock.finish(ben.restartLive({ services: {} })))
-  await settle(40)
-  deepEqual(statuses(ben), [])
-  assertSameSets(ann, ben)
+  deepEqual([statuses(ben), soundOf(ben).slice(-5)], [['open'], 'bells'])
 })
 
 test("the default of a knob that came with an update of Live crosses no collaborator's value", async (t) => {

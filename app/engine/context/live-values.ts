@@ -53,6 +53,10 @@ export const liveName = (name: string): string => name.replace(/^ +| +$/g, '')
 /** Not of an inner rack's chain: there a layout follows, which may be made of digits alone. */
 const CHAIN_PREFIX = /^c:r?\d+:(?=[^:]+$)/
 
+/** As Live makes a rack without its helper. */
+export const isEmptyRack = ({ _nshape: shape }: Props): boolean =>
+  Array.isArray(shape) && shape.length === 0
+
 /** Whether the key is of a chain that the rack in Live hasn't got: only the rack's contents bring one. */
 export function isOfLackingChain(live: Props, key: string): boolean {
   const chain = CHAIN_PREFIX.exec(key)?.[0]

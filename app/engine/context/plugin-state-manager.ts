@@ -41,6 +41,8 @@ export interface PluginKnobs {
   /** `listed`: how many of Live's listed knobs changed at once; `own`: a knob of the plug-in's window. */
   noteKnobEdit(slot: string, edit?: { listed?: number; own?: boolean }): void
   noteWindow(slot: string): void
+  /** The person has been at the plug-in's window. */
+  hadWindow(slot: string): boolean
   /** Since the slot's word was last noted; true also when neither ever happened. */
   knobEditedSince(slot: string): boolean
   /** The session wrote knob values into the device. */

@@ -45,7 +45,7 @@ test('after a merge, Live is said to hold the file that was read from it only wh
       agrees: () => false,
       applied: () => ({}),
       isMoved: () => false,
-      isSharedNew: () => false,
+      hasUntold: () => false,
       notMine: () => false,
     }
     const ledger = ledgerWhere(glass, { pluginState: soundOf(taken) }, {}, records)
@@ -79,7 +79,8 @@ test('a new device counts as shared with its contents before Live has said a wor
     confirmedDigestOf: () => undefined,
     partialOf: () => null,
   }
-  const modules = { presets: { records } } as unknown as ReturnModules
+  const plugins = { knobs: { hadWindow: () => false } }
+  const modules = { plugins, presets: { records } } as unknown as ReturnModules
   const steps = deviceIn({ className: 'MxDeviceAudioEffect' })
   const ledger = ledgerWhere(steps, session, session, new SlotRecords(modules))
   deepEqual(ledger.current().device?.preset, { props: session, word: NOT_KNOWN, key: 'steps' })

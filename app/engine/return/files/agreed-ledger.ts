@@ -6,12 +6,12 @@ import type { IdMap, LiveNode } from '../../live/index.ts'
 import { fileHash } from '../../context/index.ts'
 import { NOT_KNOWN } from '../merge-base.ts'
 import {
-  UNTOLD_CONTENTS,
   filesOf,
   isSlotName,
   mayHaveFiles,
   slotKey,
   slotValues,
+  untoldFile,
   valuesSetBy,
 } from './file-slots.ts'
 import type { FileSlot } from './file-slots.ts'
@@ -37,6 +37,8 @@ export interface AgreedEntry {
 export type Ledger = Map<string, Map<string, AgreedEntry>>
 export type StoredLedger = Record<string, Record<string, AgreedEntry>>
 
+/** No word: the person may have picked the plug-in's sound while Live couldn't tell of it. */
+const PICKED_UNTOLD = ''
 const TEXT_FIELDS = ['word', 'key', 'lacks', 'preview', 'notMine'] as const
 
 const objectsIn = (record: unknown): [string, Record<string, unknown>][] =>
@@ -201,8 +203,12 @@ export class AgreedLedger {
       const docId = ids.toDoc(live.id)
       const files = filesOf(live)
       for (const file of files) yield [docId, file]
-      const isTold = files.some(({ kind }) => kind === 'preset')
-      if (!isTold && this.sources.records.isSharedNew(docId)) yield [docId, UNTOLD_CONTENTS]
+      for (const kind of ['preset', 'sound'] as const) {
+        if (files.some((file) => file.kind === kind)) continue
+        const isKnown =
+          this.agreed.get(docId)?.has(kind) || this.sources.records.hasUntold(docId, kind)
+        if (isKnown) yield [docId, untoldFile(kind)]
+      }
     }
   }
 
@@ -218,8 +224,9 @@ export class AgreedLedger {
     const was = this.entry(docId, file)
     if (kept.isKept(docId, slot)) return was
     if (word === undefined) {
-      const isNew = file === UNTOLD_CONTENTS
-      return was ?? (isNew ? records.heldBefore(file, docId, session) : undefined)
+      if (was || file.inner) return was
+      if (file.kind === 'preset') return records.heldBefore(file, docId, session)
+      return file.kind === 'sound' ? { notMine: PICKED_UNTOLD } : undefined
     }
     const id = slotKey(docId, slot)
     const isSessions = fileHash(was?.props?.[keys[0]]) === fileHash(session[keys[0]])

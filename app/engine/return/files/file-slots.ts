@@ -80,13 +80,13 @@ export function filesOf(live: LiveNode | undefined): FileSlot[] {
   return slots
 }
 
-/** Live tells the word of a new device's contents a moment after the device. */
-export const UNTOLD_CONTENTS: FileSlot = {
-  slot: 'preset',
-  kind: 'preset',
-  keys: KINDS.preset.keys,
+/** Live tells the word of a new device's contents a moment after the device, and none without its helper. */
+export const untoldFile = (kind: 'preset' | 'sound'): FileSlot => ({
+  slot: kind,
+  kind,
+  keys: KINDS[kind].keys,
   word: undefined,
-}
+})
 
 export const slotOf = (live: LiveNode | undefined, slot: string): FileSlot | undefined =>
   filesOf(live).find((file) => file.slot === slot)

@@ -3,7 +3,7 @@
 // and its base.
 import { isFileRef, isPluginKnobKey } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
-import { loopHeld } from '../../context/index.ts'
+import { isEmptyRack, loopHeld } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { NOT_KNOWN, hashOf, valuesFor } from '../merge-base.ts'
 import type { AgreedLedger } from './agreed-ledger.ts'
@@ -242,11 +242,12 @@ export class ReturnRead {
     const { kind, word, keys } = file
     const confirmed = ctx.client.confirmedDoc.get(docId)?.props
     seen.against = slotValues(file, ctx.client.doc.get(docId)?.props ?? seen.atPoint)
-    // A Live without the helper got the rack empty, and nobody has put anything in since.
-    const { _nshape: shape } = seen.live.props
-    const isEmpty = kind === 'preset' && Array.isArray(shape) && shape.length === 0
-    if (said === undefined && isEmpty && isFileRef(seen.atPoint[keys[0]])) {
-      this.notes.push(() => this.parts.modules.presets.records.noteLoaded(docId, null))
+    // A Live without the helper got the rack empty, or the plug-in with its first sound, and nobody has put
+    // anything in since.
+    const isEmpty = kind === 'preset' && isEmptyRack(seen.live.props)
+    const isAsMade = isEmpty || (kind === 'sound' && this.point.isUntouched)
+    if (said === undefined && isAsMade && isFileRef(seen.atPoint[keys[0]])) {
+      if (isEmpty) this.notes.push(() => this.parts.modules.presets.records.noteLoaded(docId, null))
       return this.takeUnchanged(seen)
     }
     if (kind === 'loop' && word !== undefined && said !== undefined) {

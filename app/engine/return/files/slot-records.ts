@@ -122,6 +122,11 @@ export class SlotRecords {
     return typeof records.loadedOf(docId) === 'string' && records.loadedAtOf(docId) === undefined
   }
 
+  /** The person did something to contents of which Live has said no word. */
+  hasUntold(docId: string, kind: 'preset' | 'sound'): boolean {
+    return kind === 'preset' ? this.isSharedNew(docId) : this.modules.plugins.knobs.hadWindow(docId)
+  }
+
   /** The file that was last applied, as an entry under this word. */
   appliedFile(file: FileSlot, docId: string, word: string): AgreedEntry | undefined {
     const { sha, more } = this.applied(file, docId)

@@ -46,7 +46,8 @@ interface Sources {
 export class SlotsAtPoint {
   /** Live's words are of another run than the point's. */
   readonly isRestarted: boolean
-  private readonly isUntouched: boolean
+  /** It was started again, and its Set is as it was then. */
+  readonly isUntouched: boolean
   private readonly sources: Sources
   private readonly doc: Doc
   private readonly pending: Map<string, Json>

@@ -1,6 +1,13 @@
 // Most devices of an adopted Set keep their contents: Live has them, and loading the session's would take
 // long. These are the ones that are given the session's all the same.
-import { CONTENTS, fileHash, heldPreset, isOfLackingChain, textProp } from '../../context/index.ts'
+import {
+  CONTENTS,
+  fileHash,
+  heldPreset,
+  isEmptyRack,
+  isOfLackingChain,
+  textProp,
+} from '../../context/index.ts'
 import type { PresetRecords, SyncContext } from '../../context/index.ts'
 import { liveMaxRacksReady } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
@@ -20,7 +27,7 @@ export function reloadAdopted(
     // Outside the tracks no watchdog heals unknown contents later.
     const isUnhealed = doc.get(parent!)?.type !== 'track' && !heldPreset(records, node).isKnown
     const isPart = records.partialOf(id) !== null
-    if (!isUnhealed && !isPart && !lacksChain(live, props)) continue
+    if (!isUnhealed && !isPart && !isEmptyRack(live.props) && !lacksChain(live, props)) continue
     // The script may have been updated since, and load what it left out.
     const isDue = isPart && liveMaxRacksReady(bridge.welcome)
     // A load costs the device its automation, so what it still holds isn't loaded again.

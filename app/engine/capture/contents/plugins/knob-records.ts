@@ -69,6 +69,10 @@ export class KnobRecords implements PluginKnobs {
     this.facts.of(slot).beyondKnobsAt = this.clock.monotonic()
   }
 
+  hadWindow(slot: string): boolean {
+    return this.facts.get(slot)?.beyondKnobsAt !== undefined
+  }
+
   editedAt(slot: string): number {
     return this.facts.get(slot)?.editAt ?? NEVER
   }
