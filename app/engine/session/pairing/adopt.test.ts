@@ -123,6 +123,19 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
     1,
   ],
   [
+    'a clip that was put in the place of another is a new one',
+    [track('keys', 'K'), lain('vers', 'keys', 0, 'Verse'), note('not1', 'vers', 1)].concat([
+      lain('chor', 'keys', 8, 'Chorus'),
+      note('not2', 'chor', 1),
+    ]),
+    [track('keys', 'K'), lain('c1', 'keys', 0, 'Intro'), note('n1', 'c1', 2)].concat([
+      lain('c2', 'keys', 8, 'Chorus, again'),
+      note('n2', 'c2', 1),
+    ]),
+    { c2: 'chor', n2: 'not2' },
+    1,
+  ],
+  [
     'identical loops pair as the clips beside them have moved, also those of other tracks',
     [track('keys', 'K'), track('drum', 'D'), lain('vers', 'keys', 0, 'Verse')].concat([
       lain('chor', 'keys', 8, 'Chorus'),

@@ -244,6 +244,7 @@ function placed<Clip extends { props: Props }>(
   const { view, kind, name, length, startMarker } = clip.props
   const inArrangement = view !== 'session'
   const start = inArrangement ? Number(clip.props.start) : (scene ?? Infinity)
+  const noteKeys = notes.map(({ props }) => noteKey(props)).sort()
   const beats = [length, startMarker].map((value) => Math.round(Number(value ?? 0) / PRECISION))
   return {
     clip,
@@ -252,7 +253,9 @@ function placed<Clip extends { props: Props }>(
     inArrangement,
     start,
     end: inArrangement ? start + Number(length) : start,
-    content: JSON.stringify([name, beats, notes.map(({ props }) => noteKey(props)).sort()]),
+    name,
+    notes: noteKeys,
+    content: JSON.stringify([name, beats, noteKeys]),
   }
 }
 

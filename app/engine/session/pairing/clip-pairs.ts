@@ -1,7 +1,7 @@
 // Which clip is which after a Set was rearranged. Whole parts of a song move in time, so a clip is known by
 // what it holds; identical ones by how their neighbours moved; and by its place only at last.
 import { lowerBound } from '@vantoro/core'
-import type { DocNode, Point, Props } from '@vantoro/core'
+import type { DocNode, Json, Point, Props } from '@vantoro/core'
 import type { LiveNode } from '../../live/index.ts'
 
 /** In beats. */
@@ -16,6 +16,9 @@ export interface PlacedClip<Clip = { props: Props }> {
   /** In beats, or the number of the scene. */
   start: number
   end: number
+  name: Json | undefined
+  notes: readonly string[]
+  /** All that it holds. */
   content: string
 }
 
@@ -25,6 +28,13 @@ type Live = PlacedClip<LiveNode>
 const isNear = (a: number, b: number): boolean => Math.abs(a - b) < SAME_PLACE
 const laneOf = ({ track, lane }: PlacedClip): string => JSON.stringify([track, lane])
 const likenessOf = (one: PlacedClip): string => `${laneOf(one)} ${one.content}`
+
+/** Another clip was put in this one's place. */
+const isReplaced = (node: Node, live: Live): boolean =>
+  node.name !== live.name &&
+  node.notes.length > 0 &&
+  live.notes.length > 0 &&
+  !node.notes.some((note) => live.notes.includes(note))
 
 export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocNode, LiveNode][] {
   const pairs = new Map<Node, Live>()
@@ -63,7 +73,9 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
   // What is left was changed, and perhaps cut at one end.
   for (const edge of ['start', 'end'] as const) {
     for (const by of [...ways, () => 0])
-      pairBy(laneOf, (node, free) => free.find((live) => isNear(live[edge], node[edge] + by(node))))
+      pairBy(laneOf, (node, free) =>
+        free.find((live) => isNear(live[edge], node[edge] + by(node)) && !isReplaced(node, live)),
+      )
   }
   return [...pairs].map(([node, live]) => [node.clip, live.clip])
 }
