@@ -120,7 +120,9 @@ export class Retries {
   /** The track was unfrozen too often lately, and stays frozen for now. */
   private waitForThaw(planned: PlannedCommand, work: Work): void {
     for (const id of nodesServed(this.ctx.ids, planned)) this.thawWaits.set(id, work)
-    this.cancelThawTimer ??= this.clock.after(THAW_WINDOW_MS, () => this.wakeThawed())
+    // From the last one on, so that none comes while its track still has to stay frozen.
+    this.cancelThawTimer?.()
+    this.cancelThawTimer = this.clock.after(THAW_WINDOW_MS, () => this.wakeThawed())
   }
 
   /** The person may have deleted the track to which the session had moved the object: nobody recorded it. */
