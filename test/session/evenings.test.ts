@@ -1,5 +1,6 @@
 import { test } from 'node:test'
 import {
+  runRandomArranging,
   runRandomBand,
   runRandomJam,
   runRandomRacks,
@@ -89,4 +90,10 @@ for (const seed of [1, 25, 33]) {
 for (const seed of [3, 6]) {
   test(`people who jam in the Session view end with equal Sets, and hear the same (seed ${seed})`, () =>
     runRandomJam(seed))
+}
+
+// `npm run soak -- --only arranging` runs more.
+for (const seed of [4, 7]) {
+  test(`people who arrange a song together keep its notes and takes where they belong (seed ${seed})`, () =>
+    runRandomArranging(seed))
 }

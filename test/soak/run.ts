@@ -12,6 +12,7 @@ import { runRandomYear } from '../service/year/random-year.ts'
 import { runStudioEvening } from '../studio/evening.ts'
 import { runSocketSession } from '../sync/socket-session.ts'
 import {
+  runRandomArranging,
   runRandomBand,
   runRandomJam,
   runRandomRacks,
@@ -32,6 +33,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   undo: runRandomUndo,
   unlike: runRandomUnlike,
   jam: runRandomJam,
+  arranging: (seed) => runRandomArranging(seed),
   absences: (seed) => runRandomBand({ seed, everyWorker: true, away: true }),
   'idle-returns': (seed) =>
     runRandomBand({ seed, everyWorker: true, away: true, drives: seed % 2 === 0, idle: true }),

@@ -28,12 +28,18 @@ function splitAt(set: OpenSet, beat: number, track?: string): void {
     if (startOf(clip) < beat && endOf(clip) > beat) splitClip(set, clip, beat)
 }
 
-/** Moves all that lies at or behind `from`; the nearest to where it goes first. */
+/** The nearest to where they go first. */
+function shiftClips(set: OpenSet, clips: LiveObject[], by: number): void {
+  const order = by > 0 ? -1 : 1
+  for (const clip of clips.sort((a, b) => order * (startOf(a) - startOf(b))))
+    set.put(clip, { start: startOf(clip) + by })
+}
+
+/** Moves all that lies at or behind `from`. */
 function shift(set: OpenSet, from: number, by: number): void {
   const order = by > 0 ? -1 : 1
   const behind = arranged(set).filter((clip) => startOf(clip) >= from)
-  for (const clip of behind.sort((a, b) => order * (startOf(a) - startOf(b))))
-    set.put(clip, { start: startOf(clip) + by })
+  shiftClips(set, behind, by)
   const timeOf = ({ props }: LiveObject): number => props.time as number
   const locators = set.tree.children('song', 'locator').filter((one) => timeOf(one) >= from)
   for (const one of locators.sort((a, b) => order * (timeOf(a) - timeOf(b))))
@@ -77,6 +83,20 @@ export const deleteTime = (live: Live, { at, length }: Stretch): void =>
         .filter(([beat]) => beat! < at || beat! >= end)
         .map((point) => (point[0]! >= end ? moved(point, -length) : point)),
     )
+  })
+
+/** Drags the clips that begin in the stretch, and the automation under them. */
+export const moveTime = (live: Live, { at, length, by }: Stretch & { by: number }): void =>
+  byHand(live, 'Move Clips', () => {
+    const { set } = live
+    const isIn = (beat: number, from = at): boolean => beat >= from && beat < from + length
+    const dragged = arranged(set).filter((clip) => isIn(startOf(clip)))
+    shiftClips(set, dragged, by)
+    redraw(set, at, (points) => {
+      const left = points.filter(([beat]) => !isIn(beat!) && !isIn(beat!, at + by))
+      const taken = points.filter(([beat]) => isIn(beat!)).map((point) => moved(point, by))
+      return [...left, ...taken].sort(([a], [b]) => a! - b!)
+    })
   })
 
 /** One new clip in place of a track's clips in the stretch; sound is written to a new file. */

@@ -229,7 +229,7 @@ function chooseActions({
 }
 
 /** Everyone is connected, no Live plays, and every drive is there. */
-async function stopEverything({ clock, musicians }: Band): Promise<void> {
+export async function stopEverything({ clock, musicians }: Band): Promise<void> {
   await clock.until(() => musicians.every(({ session }) => session.client.status === 'synced'))
   // A start that was followed late leaves a Live playing, and a playing Live freezes no track.
   do {

@@ -1,0 +1,208 @@
+// People arrange a song together: whole stretches are moved, inserted and deleted while others split, trim,
+// record and write notes in them, and some work on it at home for a day. Afterwards all Sets are equal, every
+// note is in the clip into which it was written, and every take is there.
+import { deepEqual } from 'node:assert/strict'
+import { existsSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { pause } from '@vantoro/core'
+import { picker, unlessRefused } from './actions.ts'
+import type { Action } from './actions.ts'
+import { band, waitOutThawLimit } from './band.ts'
+import type { Band } from './band.ts'
+import type { Musician } from './musician.ts'
+import { decideConflicts, stopEverything } from './random-band.ts'
+import { assertSameSets } from './same-sets.ts'
+
+const PACES = [0, 0, 30, 100, 300, 1000, 3000]
+const BAR = 4
+const CLIP_BARS = 2
+const CLIPS = 8
+/** Takes are recorded behind everything that is deleted or cut. */
+const TAKES_AT = 400
+/** Beats between the takes of people who record at once. */
+const APART = 64
+const SONG_BARS = (CLIPS + 4) * CLIP_BARS
+
+const midi = ({ kind }: Record<string, unknown>): boolean => kind === 'midi'
+const audio = ({ kind }: Record<string, unknown>): boolean => kind === 'audio'
+/** Of a clip that was there from the start, which gave all of its notes their pitch. */
+const pitchOf = ({ name }: Record<string, unknown>): number | undefined =>
+  typeof name === 'string' && name.startsWith('Part ') ? Number(name.slice(5)) : undefined
+
+const ARRANGING: Record<string, Action> = {
+  insertTime: ({ hand, beat, random }) =>
+    hand.insertTime({ at: beat, length: BAR * (1 + random.int(2)) }),
+  deleteTime: ({ hand, beat }) => hand.deleteTime({ at: beat, length: BAR }),
+  moveTime: ({ hand, beat, random }) =>
+    hand.moveTime({ at: beat, length: 4 * BAR, by: BAR * random.pick([-1, 1, 2, 6]) }),
+  duplicate: ({ hand, any }) => hand.duplicate({ id: any('clip', midi) }),
+  split: ({ musician: { live }, hand, any, random }) => {
+    const clip = any('clip', midi)
+    const { start } = live.set.tree.get(clip)?.props ?? {}
+    return hand.split({ clip, at: Number(start) + 1 + random.int(BAR) })
+  },
+  crop: ({ musician: { live }, hand, any, random }) => {
+    const clip = any('clip', midi)
+    const { start } = live.set.tree.get(clip)?.props ?? {}
+    return hand.crop({ clip, at: Number(start) + random.int(2), length: 2 + random.int(BAR) })
+  },
+  consolidate: ({ hand, any, beat }) =>
+    hand.consolidate({ track: any('track', midi), at: beat, length: 2 * BAR }),
+  erase: ({ hand, any }) => hand.erase({ id: any('clip', midi) }),
+  write: ({ musician: { live }, hand, any, random }) => {
+    const clip = any('clip', (props) => pitchOf(props) !== undefined)
+    const pitch = pitchOf(live.set.tree.get(clip)?.props ?? {})!
+    return hand.notes({
+      clip,
+      add: [{ props: { pitch, start: random.int(32) / 4, duration: 0.2 } }],
+    })
+  },
+  draw: ({ hand, any, beat, random }) =>
+    hand.draw({
+      id: any('track'),
+      target: 'mixer:pan',
+      points: [
+        [beat, random()],
+        [beat + 2, random()],
+      ],
+    }),
+  locator: ({ hand, beat }) => hand.add({ type: 'locator', props: { time: beat } }),
+  freeze: ({ hand, any, random }) => hand.freeze({ id: any('track'), on: random.chance(0.5) }),
+  volume: ({ hand, any, random }) => hand.set({ id: any('track'), props: { volume: random() } }),
+}
+
+const sizeOf = ({ _path }: Record<string, unknown>): number =>
+  typeof _path === 'string' && existsSync(_path) ? statSync(_path).size : 0
+
+/** Each take is a file of its own size, so that it is found again in every Set. */
+class Takes {
+  private begun = 0
+  private readonly sizes: number[] = []
+
+  async record(
+    { live, computer: { clock } }: Musician,
+    track: string,
+    place: number,
+  ): Promise<void> {
+    const seconds = 2 + this.begun++ / 100
+    const ends = [...live.set.tree.all()].map(
+      ({ props }) => Number(props.start) + Number(props.length),
+    )
+    const last = Math.max(TAKES_AT, ...ends.filter(Number.isFinite))
+    await live.do.play({ at: last + APART * (1 + place) })
+    const clip = await live.do.record({ track })
+    await pause(clock, seconds * 1000)
+    await live.do.finishTake({ clip, seconds })
+    await live.do.stop()
+    this.sizes.push(sizeOf(live.set.get(clip).props))
+  }
+
+  assertThere({ name, live }: Musician): void {
+    const there = [...live.set.tree.all()].map(({ props }) => sizeOf(props))
+    deepEqual(
+      this.sizes.filter((size) => !there.includes(size)),
+      [],
+      `${name} lacks takes`,
+    )
+  }
+}
+
+/** They work on the saved Set without the app, mostly in a Live that was started again. */
+async function workAtHome({ random, clock }: Band, musician: Musician, act: () => Promise<void>) {
+  await musician.do.save({})
+  await musician.leave()
+  if (random.chance(0.5)) await musician.restartLive()
+  for (let edits = 1 + random.int(6); edits > 0; edits--) {
+    await pause(clock, random.pick([300, 3000]))
+    await act()
+  }
+  await musician.do.save({})
+  if (random.chance(0.7)) await musician.restartLive()
+  await musician.join()
+}
+
+function assertNotesInPlace({ live: { set } }: Musician): void {
+  const strays = [...set.tree.all()].flatMap(({ id, type, props }) => {
+    const pitch = type === 'clip' ? pitchOf(props) : undefined
+    if (pitch === undefined) return []
+    const notes = set.tree.children(id, 'note').filter((note) => note.props.pitch !== pitch)
+    return notes.map((note) => JSON.stringify([props.name, props.start, note.props.pitch]))
+  })
+  deepEqual(strays, [], 'notes are in other clips than those into which they were written')
+}
+
+export async function runRandomArranging(seed: number, actions = 25): Promise<void> {
+  const names = ['ann', 'ben', 'cat'].slice(0, 2 + (seed % 2))
+  const people = names.map((name, place) => [name, { live: place === 0 ? { tracks: 2 } : {} }])
+  const group = await band(null, { seed, people: Object.fromEntries(people) })
+  const { clock, random, musicians, settle, logged } = group
+  const [ann] = musicians
+  const hasDaysOff = seed % 4 > 1
+  const takes = new Takes()
+  const done: string[] = []
+
+  const arrange = async (musician: Musician, place: number): Promise<void> => {
+    const undoes = random.chance(0.5)
+    const act = async (): Promise<void> => {
+      const any = picker(musician.live, random, () => false)
+      const isTake = !undoes && random.chance(0.1)
+      const [name, action] = random.pick(Object.entries(ARRANGING))
+      done.push(`${musician.name}: ${isTake ? 'take' : name}`)
+      musician.computer.log.debug('does', { action: isTake ? 'take' : name })
+      const beat = BAR * random.int(SONG_BARS)
+      const turn = { musician, hand: musician.live.do, random, any, beat, later: () => {} }
+      await unlessRefused(() =>
+        isTake ? takes.record(musician, any('track', audio), place) : action(turn),
+      )
+    }
+    for (let count = 0; count < actions; count++) {
+      await pause(clock, random.pick(PACES))
+      if (hasDaysOff && random.chance(0.08)) {
+        done.push(`${musician.name}: at home`)
+        await workAtHome(group, musician, act)
+      } else if (undoes && random.chance(0.15)) {
+        done.push(`${musician.name}: undo`)
+        await musician.session.undo.undoStep()
+      } else await act()
+    }
+  }
+
+  try {
+    for (const { computer, do: hand } of musicians)
+      await hand.save({ path: join(computer.homeDir, 'Song.als') })
+    const tracks = [...ann!.live.set.tree.order('tracks')]
+    await ann!.do.addTracks({ kind: 'audio', name: 'Voice' })
+    for (const [line, track] of tracks.entries())
+      for (let part = 0; part < CLIPS; part++) {
+        const pitch = 40 + line * CLIPS + part
+        const props = {
+          start: part * CLIP_BARS * BAR,
+          length: CLIP_BARS * BAR,
+          name: `Part ${pitch}`,
+        }
+        const notes = [1, 5].map((start) => ({ pitch, start, duration: 1 }))
+        await ann!.do.addClips({ track, props: { view: 'arrangement', ...props }, notes })
+      }
+    await settle()
+    ann!.session.undo.clear()
+    await clock.finish(Promise.all(musicians.map(arrange)), '2 h')
+    await stopEverything(group)
+    await settle(60)
+    await decideConflicts(group)
+    await waitOutThawLimit(group)
+    assertSameSets(musicians[0]!, ...musicians.slice(1))
+    for (const musician of musicians) {
+      assertNotesInPlace(musician)
+      takes.assertThere(musician)
+    }
+    deepEqual(
+      logged.filter(({ level }) => level === 'error'),
+      [],
+    )
+  } catch (error) {
+    const last = done.slice(-15).join(', ')
+    throw new Error(`the arranging of seed ${seed} went wrong (${last})`, { cause: error })
+  } finally {
+    await group.close()
+  }
+}
