@@ -1,12 +1,14 @@
 // Plays the Set to its Players: the Arrangement, each clip once from its start, until a track plays a
-// Session clip. No device changes the sound, an audio clip is one low note, and a bus hears every track.
+// Session clip. An audio clip is one low note.
 import { listOf } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import { TAP_RATE } from '../player/index.ts'
-import type { Played, SongNote } from '../player/index.ts'
+import type { Played, SongNote, Voice } from '../player/index.ts'
 import type { Live } from './live.ts'
 import type { LiveObject } from './set/objects.ts'
 import type { Launch, UiState } from './set/ui-state.ts'
+import type { Player } from './script/add-ons.ts'
+import { TrackSound } from './track-sound.ts'
 
 const CHUNK_MS = 500
 const AUDIO_PITCH = 57
@@ -17,6 +19,7 @@ const RING_BEATS = 2
 
 export class PlayerFeed {
   private readonly live: Live
+  private readonly sound: TrackSound
   private run: UiState['playRun'] = null
   /** The frames of the run that the Players have heard. */
   private heard = 0
@@ -32,6 +35,7 @@ export class PlayerFeed {
 
   constructor(live: Live) {
     this.live = live
+    this.sound = new TrackSound(live)
   }
 
   /** The transport, or the list of Players, may have changed. */
@@ -66,9 +70,14 @@ export class PlayerFeed {
     const { set, addOns, playerHost, clock } = this.live
     const tempo = set.song.props.tempo as number
     const clips = set.tree.children(trackId, 'clip')
-    const pass = (notes: SongNote[], beats: number): Played => {
+    type Pass = (player: Player) => Played
+    const pass = (notes: SongNote[], beats: number): Pass => {
       const frames = Math.round(((beats + RING_BEATS) * 60 * TAP_RATE) / tempo)
-      return { notes, beat: 0, tempo, wall: clock.now(), frames }
+      const wall = clock.now()
+      return (player) => {
+        const voices = this.sound.onTrack(trackId, notes, player)
+        return { voices, beat: 0, tempo, wall, frames }
+      }
     }
     const ends = clips
       .filter(inArrangement)
@@ -85,8 +94,9 @@ export class PlayerFeed {
         ),
       )
     }
-    for (const { id, link } of addOns.players)
-      if (id === trackId) playerHost.recorderOf(link)?.render(passes)
+    for (const player of addOns.players)
+      if (player.id === trackId)
+        playerHost.recorderOf(player.link)?.render(passes.map((one) => one(player)))
   }
 
   stop(): void {
@@ -143,29 +153,35 @@ export class PlayerFeed {
     const seconds = this.heard / TAP_RATE
     const frames = this.framesSoFar() - this.heard
     this.heard += frames
-    for (const { id, kind, link } of addOns.players) {
-      const played = {
-        notes: this.notesOn(id),
-        beat: at + (seconds * tempo) / 60,
-        tempo,
-        wall: t + seconds * 1000,
-        frames,
-      }
-      if (kind === 'instrument') playerHost.recorderOf(link)?.logNotes(played, stops)
-      else playerHost.recorderOf(link)?.record(played)
+    const stretch = {
+      beat: at + (seconds * tempo) / 60,
+      tempo,
+      wall: t + seconds * 1000,
+      frames,
+    }
+    for (const player of addOns.players) {
+      const recorder = playerHost.recorderOf(player.link)
+      if (player.kind === 'instrument') recorder?.logNotes(this.notesOn(player.id), stretch, stops)
+      else if (recorder?.isArmed) recorder.record({ ...stretch, voices: this.heardBy(player) })
     }
   }
 
-  private notesOn(ownerId: string): SongNote[] {
+  private heardBy(player: Player): Voice[] {
     const { tree, song } = this.live.set
-    const owner = tree.get(ownerId)
-    const isTrack = owner?.type === 'track' && owner.props.kind !== 'group'
-    return (isTrack ? [owner] : tree.children(song.id, 'track')).flatMap(({ id }) => {
-      const session = this.launched.get(id)
-      if (session) return this.roundsOf(session)
-      const clips = session === null ? [] : tree.children(id, 'clip').filter(inArrangement)
-      return clips.flatMap((clip) => this.notesOf(clip, clip.props.start as number))
-    })
+    const owner = tree.get(player.id)
+    if (owner?.type === 'track' && owner.props.kind !== 'group')
+      return this.sound.onTrack(player.id, this.notesOn(player.id), player)
+    const tracks = tree.children(song.id, 'track').filter(({ props }) => props.kind !== 'group')
+    const arriving = tracks.flatMap(({ id }) => this.sound.onTrack(id, this.notesOn(id)))
+    return this.sound.through(player.id, arriving, player)
+  }
+
+  private notesOn(trackId: string): SongNote[] {
+    const session = this.launched.get(trackId)
+    if (session) return this.roundsOf(session)
+    const clips =
+      session === null ? [] : this.live.set.tree.children(trackId, 'clip').filter(inArrangement)
+    return clips.flatMap((clip) => this.notesOf(clip, clip.props.start as number))
   }
 
   private roundsOf({ clip, at }: { clip: LiveObject; at: number }): SongNote[] {

@@ -1,8 +1,10 @@
 // What a Player writes while the song plays: an instrument its notes log, any other, while it is armed,
-// chunks of what passes through it. The sound is a function of the notes and the beat alone, so that a
-// test can tell whether a cut is right to the frame.
+// chunks of what passes through it. The sound is a function of the beat and of what plays, so that a test
+// can tell whether a cut is right to the frame.
 import { appendFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { NOTE_LEVEL } from '../render/index.ts'
+import type { Wav } from '../render/index.ts'
 
 export const TAP_RATE = 8000
 /** How long a note rings after its end. */
@@ -16,9 +18,19 @@ export interface SongNote {
   velocity: number
 }
 
+/** Something that plays on a track: notes, or a Player's file. */
+export interface Voice {
+  notes: readonly SongNote[]
+  /** Beside the notes' own tone. */
+  overtone?: number
+  /** Heard from its `start` on, but only between `from` and `to`, in beats. */
+  file?: Wav & { start: number; from: number; to: number }
+  level?: number
+}
+
 /** A stretch that was played without a break. */
 export interface Played {
-  notes: readonly SongNote[]
+  voices: readonly Voice[]
   beat: number
   tempo: number
   wall: number
@@ -28,16 +40,34 @@ export interface Played {
 const lines = (rows: readonly (string | number)[][]): string =>
   rows.map((row) => `${row.join('\t')}\n`).join('')
 
+/** Their mean is the sound. */
+const [LEFT, RIGHT] = [1.25, 0.75]
+
 /** Left and right, interleaved. */
-export function tapSound({ notes, beat, tempo, frames }: Omit<Played, 'wall'>): Float32Array {
+export function tapSound({ voices, beat, tempo, frames }: Omit<Played, 'wall'>): Float32Array {
   const sound = new Float32Array(frames * 2)
   const frameOf = (at: number): number => Math.round(((at - beat) * 60 * TAP_RATE) / tempo)
-  for (const { pitch, start, duration } of notes) {
-    const [first, end] = [frameOf(start), frameOf(start + duration) + TAP_RING_S * TAP_RATE]
-    const step = (2 * Math.PI * 440 * 2 ** ((pitch - 69) / 12)) / TAP_RATE
-    for (let i = Math.max(0, first); i < Math.min(frames, end); i++) {
-      sound[2 * i]! += 0.2 * Math.cos(step * (i - first))
-      sound[2 * i + 1]! += 0.2 * Math.sin(step * (i - first))
+  const add = (i: number, sample: number): void => {
+    sound[2 * i]! += LEFT * sample
+    sound[2 * i + 1]! += RIGHT * sample
+  }
+  for (const { notes, overtone = 0, file, level = 1 } of voices) {
+    for (const { pitch, start, duration, velocity } of notes) {
+      const [first, end] = [frameOf(start), frameOf(start + duration) + TAP_RING_S * TAP_RATE]
+      const step = (2 * Math.PI * 440 * 2 ** ((pitch - 69) / 12)) / TAP_RATE
+      const loudness = (level * NOTE_LEVEL * velocity) / 127
+      for (let i = Math.max(0, first); i < Math.min(frames, end); i++) {
+        const wave = Math.cos(step * (i - first))
+        add(i, loudness * (wave + overtone * (2 * wave * wave - 1)))
+      }
+    }
+    if (!file) continue
+    const { samples, rate } = file
+    const first = frameOf(file.start)
+    for (let i = Math.max(0, frameOf(file.from)); i < Math.min(frames, frameOf(file.to)); i++) {
+      const at = ((i - first) * rate) / TAP_RATE
+      const [before, after] = [samples[Math.floor(at)] ?? 0, samples[Math.ceil(at)] ?? 0]
+      add(i, level * (before + (after - before) * (at % 1)))
     }
   }
   return sound
@@ -73,7 +103,11 @@ export class Recorder {
   }
 
   /** `stops`: the song stops or jumps at its end. */
-  logNotes({ notes, beat, tempo, wall, frames }: Played, stops: boolean): void {
+  logNotes(
+    notes: readonly SongNote[],
+    { beat, tempo, wall, frames }: Omit<Played, 'voices'>,
+    stops: boolean,
+  ): void {
     const path = join(this.folder, 'notes', `${this.link}.txt`)
     const end = beat + (frames * tempo) / 60 / TAP_RATE
     const wallAt = (at: number): number => Math.round(wall + ((at - beat) * 60_000) / tempo)
@@ -99,9 +133,13 @@ export class Recorder {
   /** What Live's side notes beside the chunks: which slot of its track plays, and since which beat. */
   logLaunch(wall: number, slot: number, start: number | '-'): void {
     const dir = join(this.folder, 'taps', String(this.link))
-    if (!existsSync(join(dir, 'arm'))) return
+    if (!this.isArmed) return
     const row = [wall, 'playing', slot, start, 'fired', -1, 'arrangement', 0]
     appendFileSync(join(dir, 'session.log'), lines([row]))
+  }
+
+  get isArmed(): boolean {
+    return existsSync(join(this.folder, 'taps', String(this.link), 'arm'))
   }
 
   record(played: Played): void {
@@ -124,7 +162,7 @@ export class Recorder {
     marks: (string | number)[][],
   ): void {
     const dir = join(this.folder, 'taps', String(this.link))
-    if (!existsSync(join(dir, 'arm'))) return
+    if (!this.isArmed) return
     const { beat, tempo, wall, frames } = played
     const base = join(dir, `${String(Math.round(wall)).padStart(15, '0')}${ending}`)
     const endWall = mode === 'offline' ? wall : wall + (frames / TAP_RATE) * 1000

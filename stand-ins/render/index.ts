@@ -2,9 +2,19 @@
 import { join } from 'node:path'
 
 export { readWav } from './jobs/wav.ts'
+export type { Wav } from './jobs/wav.ts'
 export { classIdOf, installPlugin, pluginId } from './plugins/modules.ts'
 export type { PluginSpec } from './plugins/modules.ts'
-export { ECHO_S, RELEASE_S, amplitudeAt, peakOf } from './plugins/sound.ts'
+export { timbreOf } from './plugins/plugin.ts'
+export {
+  ECHO_S,
+  NOTE_LEVEL,
+  RELEASE_S,
+  amplitudeAt,
+  gainOf,
+  overtoneOf,
+  peakOf,
+} from './plugins/sound.ts'
 export { firstState, stateOf } from './plugins/states.ts'
 export { frame } from './serve/frames.ts'
 export { SimulatedRenderProgram } from './simulated-program.ts'

@@ -5,13 +5,14 @@ import { test } from 'node:test'
 import { gunzipSync, gzipSync } from 'node:zlib'
 import { readSound } from '../../app/engine/peersound/index.ts'
 import { FileSync } from '../../app/engine/storage/index.ts'
-import { TAP_RATE, TAP_RING_S, tapSound } from '../../stand-ins/player/index.ts'
+import { TAP_RATE, TAP_RING_S } from '../../stand-ins/player/index.ts'
 import { peakOf, readWav } from '../../stand-ins/render/index.ts'
 import {
   behindEffect,
   eventsOf,
   isArmed,
   longClip,
+  novaSound,
   player,
   propsOf,
   quiet,
@@ -61,7 +62,7 @@ test('a clip that the owner plays reaches the other to the frame, and the tap go
     ],
   )
   const notes = [{ pitch: 72, start: 1, duration: 1, velocity: 100 }]
-  const expected = tapSound({ notes, beat: 0, tempo: 120, frames: (1 + TAP_RING_S) * TAP_RATE })
+  const expected = novaSound(notes, (1 + TAP_RING_S) * TAP_RATE)
   const { frames } = (await readSound(line!.file!))!
   assert.equal(frames.length, expected.length, eventsOf(ann))
   assert.ok(frames.every((sample, i) => Math.abs(sample - expected[i]!) < 1e-6))
@@ -320,7 +321,7 @@ test('a launched Session clip is captured from its second round on', async (t) =
     duration: 1,
     velocity: 100,
   }))
-  const expected = tapSound({ notes, beat: 0, tempo: 120, frames: 2 * TAP_RATE })
+  const expected = novaSound(notes, 2 * TAP_RATE)
   const { frames } = (await readSound(line!.file!))!
   assert.equal(frames.length, expected.length)
   assert.ok(frames.every((sample, i) => Math.abs(sample - expected[i]!) < 1e-6))

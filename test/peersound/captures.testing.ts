@@ -2,6 +2,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
+import { tapSound } from '../../stand-ins/player/index.ts'
+import type { SongNote } from '../../stand-ins/player/index.ts'
+import { firstState, overtoneOf, timbreOf } from '../../stand-ins/render/index.ts'
 import { band } from '../world/index.ts'
 import type { Musician, MusicianOptions } from '../world/index.ts'
 import { note, owner, playersOn, synthTrack } from './peer-sound.testing.ts'
@@ -17,6 +20,16 @@ export const propsOf = ({ session }: Musician, id: string) => session.client.doc
 export const eventsOf = ({ session }: Musician): string =>
   session.sync.devices.explain().events.join('\n')
 const unfollowable = { device: 'Echoes', max: { className: 'MxDeviceMidiEffect' } } as const
+
+/** What a tap after Nova records of the notes. */
+export const novaSound = (
+  notes: readonly SongNote[],
+  frames: number,
+  state: Uint8Array = firstState('Nova'),
+): Float32Array => {
+  const overtone = overtoneOf(timbreOf('Nova', Buffer.from(state)))
+  return tapSound({ voices: [{ notes, overtone }], beat: 0, tempo: 120, frames })
+}
 
 interface People {
   ann: MusicianOptions

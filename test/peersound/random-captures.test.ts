@@ -2,9 +2,17 @@ import assert from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { readSound } from '../../app/engine/peersound/index.ts'
-import { TAP_RATE, tapSound } from '../../stand-ins/player/index.ts'
+import { TAP_RATE } from '../../stand-ins/player/index.ts'
 import type { SongNote } from '../../stand-ins/player/index.ts'
-import { behindEffect, eventsOf, isArmed, player, tapsOn } from './captures.testing.ts'
+import {
+  behindEffect,
+  eventsOf,
+  isArmed,
+  novaSound,
+  player,
+  propsOf,
+  tapsOn,
+} from './captures.testing.ts'
 import { addClip, note, scoreOn } from './peer-sound.testing.ts'
 
 const SEEDS = (process.env.CAPTURE_SEEDS ?? '1').split(' ').map(Number)
@@ -17,14 +25,23 @@ for (const seed of SEEDS) {
     const { client, sync } = ann.session
     const captures = join(ann.computer.dataDir, 'cache', 'render', 'captures')
 
+    /** By Live's word for them. */
+    const states = new Map<unknown, Uint8Array>()
+    const noteState = (): void => {
+      const { props, inside } = ann.live.set.get(device)
+      states.set(props._pstate, inside!.sound!)
+    }
+    noteState()
+
     const assertOwnSounds = async (): Promise<void> => {
+      const word = propsOf(ann, device).pluginSig
       for (const { clip, steps } of sync.devices['scope'].model.liveRendersOf(client.doc, track)
         .clips) {
         const { current } = steps.find(({ deviceId }) => deviceId === device) ?? {}
         if (!current) continue
         const notes = client.doc.children(clip.id, 'note').map(({ props }) => props as unknown)
         const own = clip.props.muted === true ? [] : (notes as SongNote[])
-        const expected = tapSound({ notes: own, beat: 0, tempo: 120, frames: TAP_RATE })
+        const expected = novaSound(own, TAP_RATE, states.get(word))
         const { frames } = (await readSound(join(captures, current.name)))!
         const same = expected.every((sample, i) => Math.abs(sample - frames[i]!) < 1e-5)
         assert.ok(same, `${clip.id} has ${current.name}\n${eventsOf(ann)}`)
@@ -49,7 +66,12 @@ for (const seed of SEEDS) {
         () => addClip(who, there, free, 69 + random.int(12)),
         () => who.do.set({ id: clip, props: { start: free } }),
         () => who.do.set({ id: clip, props: { muted: random.int(2) === 1 } }),
-        () => ann.do.pickSound({ id: device, sound: `Patch ${random.int(3)}` }),
+        async () => {
+          await ann.do.openWindow({ id: device })
+          await ann.do.pickSound({ id: device, sound: `Patch ${random.int(3)}` })
+          await ann.do.openWindow({ id: device, open: false })
+          noteState()
+        },
         () => who.do.cut(),
         () => who.computer.network.drop(),
         () => ann.do.play({ at: 8 * random.int(edit) }),

@@ -45,6 +45,8 @@ export interface PluginKnobs {
   hadWindow(slot: string): boolean
   /** Since the slot's word was last noted; true also when neither ever happened. */
   knobEditedSince(slot: string): boolean
+  /** As before, or its window was open meanwhile. */
+  touchedSince(slot: string): boolean
   /** The session wrote knob values into the device. */
   noteKnobsSet(slot: string): void
   knobsSetLately(slot: string, ms: number): boolean

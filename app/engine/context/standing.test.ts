@@ -59,9 +59,12 @@ test("a device is ahead of the session with the person's change, and behind unti
 })
 
 test('a plug-in that changes by itself plays the session, one that the person is at does not', () => {
-  const managers = { presets: presets(false), plugins: files, blobs: files }
-  const plays = (live: Props): boolean =>
-    !playsOther(managers, device({ pluginState: old }), device(live))
+  const plays = (live: Props, touched = false): boolean => {
+    const plugins = { ...files, knobs: { touchedSince: () => touched } }
+    const managers = { presets: presets(false), plugins, blobs: files }
+    return !playsOther(managers, device({ pluginState: old }), device(live))
+  }
   assert.ok(plays({ _pstate: 'w2' }))
   assert.ok(!plays({ _pstate: 'w2', _pedit: true }))
+  assert.ok(!plays({ _pstate: 'w2' }, true), 'its window was open a moment ago')
 })

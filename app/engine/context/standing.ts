@@ -14,6 +14,7 @@ import {
   sessionHasLoop,
   textProp,
 } from './content-words.ts'
+import type { PluginKnobs } from './plugin-state-manager.ts'
 import { innerPlugins, innerSlot } from './plugin-words.ts'
 
 /** As of two branches: both at once when changes have crossed. */
@@ -33,7 +34,7 @@ type Presets = Pick<PresetManager, 'records' | 'canReload' | 'wants'>
 
 export interface ContentManagers {
   presets: Presets
-  plugins: AppliedContents
+  plugins: AppliedContents & { readonly knobs: Pick<PluginKnobs, 'touchedSince'> }
   blobs: AppliedContents
   loops?: AppliedContents | undefined
 }
@@ -114,15 +115,19 @@ export const soundStanding = (
     word: textProp({ props }, 'pluginSig'),
   })
 
-/** Of the plug-ins in Live, on a track or inside a rack, with whether their windows are open. */
+/** Of the plug-ins in Live, on a track or inside a rack, with whether the person is at them. */
 function* soundStandings(
-  plugins: AppliedContents,
+  plugins: ContentManagers['plugins'],
   node: DocNode,
   live: LiveNode,
-): Generator<Standing & { isOpen: boolean }> {
+): Generator<Standing & { byHand: boolean }> {
   if (!plugins.available) return
-  if (live.props._pmissing !== true)
-    yield { ...soundStanding(plugins, node, live), isOpen: live.props._pedit === true }
+  const byHand = (slot: string, isOpen: boolean): boolean =>
+    isOpen || plugins.knobs.touchedSince(slot)
+  if (live.props._pmissing !== true) {
+    const isOpen = live.props._pedit === true
+    yield { ...soundStanding(plugins, node, live), byHand: byHand(node.id, isOpen) }
+  }
   const sig = textProp(live, '_nsig') ?? ''
   for (const { path, value, missing, editor } of innerPlugins(live)) {
     if (missing) continue
@@ -130,7 +135,8 @@ function* soundStandings(
       file: fileHash(node.props[nestedSoundKey(sig, path, 's')]),
       word: textProp(node, nestedSoundKey(sig, path, 'v')),
     }
-    yield { ...fileStanding(plugins, innerSlot(node.id, path), value, session), isOpen: editor }
+    const slot = innerSlot(node.id, path)
+    yield { ...fileStanding(plugins, slot, value, session), byHand: byHand(slot, editor) }
   }
 }
 
@@ -144,7 +150,7 @@ export function playsOther(
   const sounds = soundStandings(plugins, node, live)
   return (
     presetStanding(presets, node, live).behind !== false ||
-    sounds.some(({ ahead, behind, isOpen }) => behind !== false || (ahead && isOpen)) ||
+    sounds.some(({ ahead, behind, byHand }) => behind !== false || (ahead && byHand)) ||
     (blobs.available && blobStanding(blobs, node, live).behind !== false) ||
     (loops?.available === true && loopStanding(loops, node, live).behind !== false)
   )

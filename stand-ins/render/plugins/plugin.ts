@@ -35,6 +35,10 @@ export function readStateFile(path: string): Buffer {
   }
 }
 
+/** From 0 to 1. `contents`: what is in the samples that it reads. */
+export const timbreOf = (name: string, state: Buffer, contents: readonly string[] = []): number =>
+  crc32([name, readPatch(state).voice, ...contents].join('\n')) / 2 ** 32
+
 export class Plugin {
   readonly spec: PluginSpec
   readonly role: string
@@ -75,7 +79,7 @@ export class Plugin {
   /** From 0 to 1. It follows the samples' contents, and not where they lie. */
   get timbre(): number {
     const contents = this.samples.map((sample) => (sample.outcome === 'read' ? sample.fp : ''))
-    return crc32([this.spec.name, this.patch.voice, ...contents].join('\n')) / 2 ** 32
+    return timbreOf(this.spec.name, this.state, contents)
   }
 
   /** A sampler without any of its samples. */

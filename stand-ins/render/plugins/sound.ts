@@ -5,9 +5,12 @@ import type { Plugin } from './plugin.ts'
 
 export const RELEASE_S = 0.05
 export const ECHO_S = 0.1
+/** How strong a new note's overtone is beside its tone, and how much of what it hears an effect lets through. */
+export const overtoneOf = (timbre: number): number => 0.1 + 0.4 * timbre
+export const gainOf = (timbre: number): number => 0.4 + 0.4 * timbre
 /** A plug-in reads its knobs once in so many frames. */
 const BLOCK = 64
-const NOTE_LEVEL = 0.2
+export const NOTE_LEVEL = 0.2
 const BEND_SEMITONES = 2
 
 export interface Tone {
@@ -53,7 +56,7 @@ export function playTones(
   { rate, frames, from = 0 }: { rate: number; frames: number; from?: number },
 ): Float32Array {
   const sound = new Float32Array(frames)
-  const overtone = 0.1 + 0.4 * plugin.timbre
+  const overtone = overtoneOf(plugin.timbre)
   const release = Math.round(RELEASE_S * rate)
   const levelAt = levelOf(plugin, controls)
   for (const { pitch, velocity, start, end } of plugin.silent ? [] : tones) {
@@ -82,7 +85,7 @@ export function applyEffect(
   controls: Controls,
   rate: number,
 ): Float32Array {
-  const gain = plugin.silent ? 0 : 0.4 + 0.4 * plugin.timbre
+  const gain = plugin.silent ? 0 : gainOf(plugin.timbre)
   const echo = Math.round(ECHO_S * rate)
   const levelAt = levelOf(plugin, controls)
   let [on, level] = [true, 0]

@@ -81,6 +81,11 @@ export class KnobRecords implements PluginKnobs {
     return this.editedAt(slot) >= (this.ledger.get(slot).knownAt ?? NEVER)
   }
 
+  touchedSince(slot: string): boolean {
+    const { knownAt = NEVER } = this.ledger.get(slot)
+    return this.knobEditedSince(slot) || (this.facts.get(slot)?.beyondKnobsAt ?? NEVER) >= knownAt
+  }
+
   /** Whether knob turns alone explain what changed since the word was known. */
   knobsAlone(slot: string): boolean {
     const { knownAt } = this.ledger.get(slot)
