@@ -41,13 +41,19 @@ interface Deleted {
   recordedOver: boolean
 }
 
+interface Prior {
+  was: LiveNode
+  /** As the document would have them: converted once, as a rack's new chains ask for hundreds. */
+  props?: Props
+}
+
 type Upsert = BatchFacts & { up: LiveUpsert; recordedOver?: boolean }
 
 export class Intake {
   private readonly scope: CaptureScope
   private readonly deps: IntakeDeps
   /** By document id: the nodes of the last batch as they were before it. */
-  private readonly prior = new Map<string, LiveNode>()
+  private readonly prior = new Map<string, Prior>()
 
   constructor(scope: CaptureScope, deps: IntakeDeps) {
     this.scope = scope
@@ -108,9 +114,10 @@ export class Intake {
   }
 
   priorValue(docId: string, key: string): Json | undefined {
-    const was = this.prior.get(docId)
-    if (!was || !isNodeType(was.type)) return undefined
-    return docProps(this.scope.ctx.ids, was.type, was.props, false, { liveId: was.id })[key]
+    const prior = this.prior.get(docId)
+    if (!prior || !isNodeType(prior.was.type)) return undefined
+    const { id: liveId, type, props } = prior.was
+    return (prior.props ??= docProps(this.scope.ctx.ids, type, props, false, { liveId }))[key]
   }
 
   private identify(liveId: string): Deleted {
@@ -138,7 +145,7 @@ export class Intake {
     return upserts.map((up) => {
       const known = this.scope.ctx.shadow.get(up.id)
       const was = known && { ...known, props: { ...known.props } }
-      if (was) this.prior.set(this.scope.docIdOf(was), was)
+      if (was) this.prior.set(this.scope.docIdOf(was), { was })
       const before = was?.props
       const moved = was !== undefined && was.parent !== up.parent
       const recordedOver = 'length' in up.props && this.isRecordedOver(this.scope.docIdOf(up), was)

@@ -1,6 +1,5 @@
 // Which units this Live can capture, and which of them a peer needs.
 import type { Doc } from '@vantoro/core'
-import { textProp } from '../../context/index.ts'
 import {
   PLUGIN_CLASS,
   busFeedTracks,
@@ -8,7 +7,6 @@ import {
   formatOf,
   innerHere,
   innerNameHere,
-  innerOf,
   liveChainOf,
   pluginRenderable,
   unitPluginOf,
@@ -155,12 +153,11 @@ export class Selection {
   private onTrack(chain: OkLiveChain, needed: ReadonlySet<string>, gates: Gates): ChainUnit[] {
     const { doc } = this.scope.ctx.client
     const { trackId, first } = chain
-    return this.playing(chain).filter(({ deviceId }, m) => {
+    return this.playing(chain).filter((unit, m) => {
       if (m < first) return false
+      const { deviceId } = unit
       const isRendered = pluginRenderable(chain, m, doc) && !this.exactWants(trackId, deviceId)
-      return (
-        (!isRendered || this.forced?.(trackId, deviceId)) && this.accepts(deviceId, needed, gates)
-      )
+      return (!isRendered || this.forced?.(trackId, deviceId)) && this.accepts(unit, needed, gates)
     })
   }
 
@@ -172,20 +169,11 @@ export class Selection {
     return clips.some(({ inexactFrom }) => inexactFrom <= m)
   }
 
-  private accepts(unitId: string, needed: ReadonlySet<string>, gates: Gates): boolean {
-    const why = this.uncapturable(unitId, gates)
-    if (why && needed.has(unitId)) this.tellUncapturable(unitId, why)
+  private accepts(unit: ChainUnit, needed: ReadonlySet<string>, gates: Gates): boolean {
+    const { deviceId } = unit
+    const why = uncapturable(unit, gates)
+    if (why && needed.has(deviceId)) this.tellUncapturable(deviceId, why)
     return !why
-  }
-
-  private uncapturable(unitId: string, { taps, vst2 }: Gates): Refusal | undefined {
-    const { doc } = this.scope.ctx.client
-    const [device, inner] = [doc.get(unitId), innerOf(doc, unitId)]
-    if (device ? device.props.className !== PLUGIN_CLASS : inner?.arrives) return 'format'
-    const pluginId = inner?.sound.pluginId ?? textProp(device, 'pluginId')
-    if (!pluginId) return 'unknown'
-    if (formatOf(pluginId) !== 'vst3' && !vst2) return 'vst2'
-    return taps ? undefined : 'helper'
   }
 
   private wantOnBus(chain: OkLiveChain, needed: ReadonlySet<string>, gates: Gates): ChainUnit[] {
@@ -202,7 +190,7 @@ export class Selection {
         )
         break
       }
-      if (!this.accepts(deviceId, needed, gates)) continue
+      if (!this.accepts(unit, needed, gates)) continue
       const key = tapKey({ trackId, deviceId })
       if (this.busReasons.get(key) !== why)
         journal.event(`${where(deviceId)}: this Live captures it as it plays the song (${why})`)
@@ -263,4 +251,14 @@ export class Selection {
       )
     })
   }
+}
+
+function uncapturable(
+  { className, pluginId }: ChainUnit,
+  { taps, vst2 }: Gates,
+): Refusal | undefined {
+  if (className !== PLUGIN_CLASS) return 'format'
+  if (!pluginId) return 'unknown'
+  if (formatOf(pluginId) !== 'vst3' && !vst2) return 'vst2'
+  return taps ? undefined : 'helper'
 }

@@ -36,6 +36,7 @@ export function liveChainOf(doc: Doc, trackId: string): LiveChain {
       kind: unitKind(device.props.kind),
       name: deviceName(device, 'a device'),
       plugin: isPluginDevice(device),
+      pluginId: textProp(device, 'pluginId'),
       key: unitKey(device),
     })
   }
@@ -77,7 +78,7 @@ export function innerSoundsOf(device: DocNode | undefined): InnerSound[] {
 
 export function innerUnitsOf(rack: DocNode): ChainUnit[] {
   return innerSoundsOf(rack).flatMap((sound) => {
-    const { path, kind } = sound
+    const { path, kind, pluginId } = sound
     const [deviceId, arrivesId] = [innerPluginId(rack.id, path), innerArrivesId(rack.id, path)]
     if (kind === 'midi_effect' || !deviceId || !arrivesId) return []
     const name = `${sound.name ?? 'a plug-in'} inside ${deviceName(rack, 'a rack')}`
@@ -89,6 +90,7 @@ export function innerUnitsOf(rack: DocNode): ChainUnit[] {
       kind,
       name,
       plugin: true,
+      pluginId,
       key,
       inner,
     }

@@ -43,6 +43,7 @@ export interface ChainUnit {
   kind: UnitKind
   name: string
   plugin: boolean
+  pluginId?: string | undefined
   /** Changes exactly when the unit's sound does. */
   key: string
   inner?: { rack: string; path: string; arrives?: true }
