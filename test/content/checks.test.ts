@@ -288,10 +288,16 @@ test('a device whose library is missing is kept out and heard as a render, until
   deepEqual(whoHas(ann), [['Kit', 2, 'ann same', 'ben missing']])
   deepEqual(whoHas(ben), [['Kit', 2, 'ben missing', 'ann same']])
 
-  noticed = Promise.withResolvers()
-  install(ben.computer, kit, KIT)
-  await noticed.promise
-  await clock.runAsync('15 s')
+  const appears = async (files: Record<string, string>): Promise<void> => {
+    noticed = Promise.withResolvers()
+    install(ben.computer, kit, files)
+    await noticed.promise
+    await clock.runAsync('15 s')
+  }
+  const checks = stateChecks(ben).length
+  await appears({ 'log.txt': 'the plug-in was loaded' })
+  equal(stateChecks(ben).length, checks)
+  await appears(KIT)
   equal(contentOn(ben).statusOf(id), 'same')
   await settle(30)
   equal(inLive(ben, id)?.props._pstate, inLive(ann, id)!.props._pstate)

@@ -1,4 +1,4 @@
-// Watches the folders in which a plug-in missed its files, and has it checked again when one changes.
+// Watches the folders in which a plug-in missed its files, and has it checked again when one appears.
 import { existsSync, watch } from 'node:fs'
 import { posix, win32 } from 'node:path'
 import type { Cancel } from '@vantoro/core'
@@ -40,17 +40,25 @@ export function nearestFolders(paths: readonly string[], max = MAX_WATCHED): str
 }
 
 /** Looking at a network path logs in to its server, which a state that was refused it must not bring about. */
-function watchablePaths({ absentPaths, refused }: ContentResult): string[] {
+function missedPaths({ result }: ContentEntry): string[] {
+  const { absentPaths = [], refused = [] }: Partial<ContentResult> = result?.content ?? {}
   const forbidden = new Set(
     refused.map(({ path }) => path).filter((path) => /^[\\/]{2}/.test(path)),
   )
   return absentPaths.filter((path) => !forbidden.has(path))
 }
 
+interface Watch {
+  key: string
+  stops: Cancel[]
+  /** The missed paths that existed at the last look. */
+  here: ReadonlySet<string>
+}
+
 export class FolderWatches {
   private readonly scope: ContentScope
   private readonly watchFolder: WatchFolder
-  private readonly watched = new Map<ContentEntry, { key: string; stops: Cancel[] }>()
+  private readonly watched = new Map<ContentEntry, Watch>()
   private readonly rechecks: KeyedTimers<ContentEntry>
 
   constructor(scope: ContentScope, watchFolder = defaultWatch) {
@@ -60,18 +68,17 @@ export class FolderWatches {
   }
 
   watchAbsent(entry: ContentEntry): void {
-    const content = entry.result?.content
-    const folders = nearestFolders(content ? watchablePaths(content) : [])
+    const folders = nearestFolders(missedPaths(entry))
     const key = folders.join('|')
     const before = this.watched.get(entry)
     if (before?.key === key) return
     for (const stop of before?.stops ?? []) stop()
     const stops = folders.flatMap(
-      (folder) => this.watchFolder(folder, () => this.recheckSoon(entry, folder)) ?? [],
+      (folder) => this.watchFolder(folder, () => this.lookSoon(entry)) ?? [],
     )
-    this.watched.set(entry, { key, stops })
-    // A folder has appeared, and its files may have come before the new watch.
-    if (before?.key && folders[0] !== undefined) this.recheckSoon(entry, folders[0])
+    this.watched.set(entry, { key, stops, here: before?.here ?? new Set() })
+    // The files may have come before the watch.
+    this.lookSoon(entry)
   }
 
   unwatch(entry: ContentEntry): void {
@@ -84,16 +91,26 @@ export class FolderWatches {
     for (const entry of this.watched.keys()) this.unwatch(entry)
   }
 
-  private recheckSoon(entry: ContentEntry, folder: string): void {
-    const { ctx, loop, settings } = this.scope
-    if (!this.watched.has(entry)) return
-    this.rechecks.set(entry, settings.watchMs, () => {
-      ctx.log.info('a file appeared where a plug-in looked for its content: it is checked again', {
-        device: entry.id,
-        folder,
-      })
-      entry.force = true
-      loop.schedule(0)
+  private lookSoon(entry: ContentEntry): void {
+    if (this.watched.has(entry))
+      this.rechecks.set(entry, this.scope.settings.watchMs, () => this.look(entry))
+  }
+
+  /** Many plug-ins write a log or their settings there whenever they load: that alone is no reason. */
+  private look(entry: ContentEntry): void {
+    const { ctx, loop } = this.scope
+    const watch = this.watched.get(entry)
+    if (!watch) return
+    const here = new Set(missedPaths(entry).filter((path) => existsSync(path)))
+    const [path] = here.difference(watch.here)
+    watch.here = here
+    // A nearer folder may have appeared.
+    if (path === undefined) return this.watchAbsent(entry)
+    ctx.log.info('a file appeared where a plug-in looked for its content: it is checked again', {
+      device: entry.id,
+      path,
     })
+    entry.force = true
+    loop.schedule(0)
   }
 }
