@@ -97,6 +97,25 @@ const displaces = (earlier: Launch, later: Launch, trackOfClip: TrackOfClip): bo
   launchedBefore(earlier, later) &&
   launchesMeet(earlier, later, trackOfClip)
 
+const inOrder = <L extends Launch>(launches: Iterable<L>): L[] =>
+  [...launches].sort((a, b) => Number(launchedBefore(b, a)) - Number(launchedBefore(a, b)))
+
+/** Launches that fire again, with those of `known` that came after them and would be replaced by them. */
+function withLater<L extends Launch>(
+  again: readonly L[],
+  known: readonly L[],
+  trackOfClip: TrackOfClip,
+): L[] {
+  const all = new Set(again)
+  for (const later of inOrder(known)) {
+    const isReplaced = all
+      .values()
+      .some((one) => launchedBefore(one, later) && launchesMeet(one, later, trackOfClip))
+    if (isReplaced) all.add(later)
+  }
+  return inOrder(all)
+}
+
 /** The fresh launches in order, with those already `done` that must fire again behind them. */
 export function launchesToFire<L extends Launch>(
   fresh: readonly L[],
@@ -105,20 +124,20 @@ export function launchesToFire<L extends Launch>(
 ): L[] {
   const stamped = fresh.filter(({ move }) => move.t !== undefined)
   const again = done.filter((later) => stamped.some((one) => displaces(one, later, trackOfClip)))
-  const ordered = [...stamped, ...again].sort(
-    (a, b) => Number(launchedBefore(b, a)) - Number(launchedBefore(a, b)),
-  )
-  return [...ordered, ...fresh.filter(({ move }) => move.t === undefined)]
+  return [
+    ...inOrder([...stamped, ...withLater(again, done, trackOfClip)]),
+    ...fresh.filter(({ move }) => move.t === undefined),
+  ]
 }
 
 /** This peer's own launches that an earlier launch of another peer fired, or will fire, over. */
-export const ownToFireAgain = <L extends Launch>(
+export function ownToFireAgain<L extends FollowedLaunch>(
   own: readonly L[],
-  followed: readonly FollowedLaunch[],
+  followed: readonly L[],
   madeAt: (n: number) => number | null,
   trackOfClip: TrackOfClip,
-): L[] =>
-  own.filter((mine) => {
+): L[] {
+  const again = own.filter((mine) => {
     const made = madeAt(mine.move.n)
     if (made === null) return false
     return followed.some(
@@ -128,3 +147,5 @@ export const ownToFireAgain = <L extends Launch>(
         displaces(theirs, mine, trackOfClip),
     )
   })
+  return withLater(again, [...followed, ...own], trackOfClip)
+}

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { parseFocus } from '@vantoro/core'
+import type { LaunchEvent } from '@vantoro/core'
 import { captureRig } from '../capture.testing.ts'
 import { SongMoves, heardAge, launchesToFire, ownToFireAgain } from './launch-order.ts'
-import type { Launch, SongMove } from './launch-order.ts'
+import type { FollowedLaunch, SongMove } from './launch-order.ts'
 
 test('moves are published only while their switch is on, at the relay time at which they are heard', (t) => {
   const { batch, capture, client, ctx, ids } = captureRig(t)
@@ -74,8 +75,8 @@ test('the song runs by the last start, and rests after a stop, in whatever order
 })
 
 test('the later launch of a track is fired again behind an earlier one that arrives after it', () => {
-  const launch = (id: string, t: number, by: string): Launch => ({
-    move: { what: 'clip', id, at: 0, n: 1, t },
+  const launch = (id: string, t: number, by: string, what = 'clip'): FollowedLaunch => ({
+    move: { what: what as LaunchEvent['what'], id, at: 0, n: 1, t },
     by,
   })
   const trackOf = (clip: string): string => clip.slice(0, 1)
@@ -89,4 +90,11 @@ test('the later launch of a track is fired again behind an earlier one that arri
   const again = (firedAt?: number) =>
     ownToFireAgain([late, elsewhere], [{ ...early, firedAt }], () => 50, trackOf)
   assert.deepEqual([again(), again(60), again(40)], [[late], [late], []])
+  // The scene would start track b again, which was stopped after it.
+  const [scene, stop] = [launch('s1', 800, 'ben', 'scene'), launch('b', 900, 'ben', 'stop')]
+  assert.deepEqual(launchesToFire([early], [scene, stop], trackOf), [early, scene, stop])
+  assert.deepEqual(
+    ownToFireAgain([scene, stop], [early], () => 50, trackOf),
+    [scene, stop],
+  )
 })

@@ -267,11 +267,15 @@ export class TransportFollower {
     recording?: TransportEvent,
   ): void {
     const rested = this.songMoves.last?.on === false || !this.here.focusHere().playing
+    const from = this.songMoves.place
     for (const move of moves) this.songMoves.add(move)
     const { last, place } = this.songMoves
+    // A stop that is heard late came between the start that this Live followed and a launch.
+    const isUnplaced = from !== place && moves.some(({ on }) => !on)
     const rec = this.ctx.switches.on('record') ? recording : undefined
     const isMoved =
-      moves.length > 0 && (rested || !last?.on || (place !== undefined && moves.includes(place)))
+      moves.length > 0 &&
+      (rested || !last?.on || isUnplaced || (place !== undefined && moves.includes(place)))
     if (isMoved || launches.some(({ move }) => startsClips(move))) this.followedAt = Infinity
     if ((!isMoved && !rec) || !this.can('playback-sync')) return this.fire(launches)
     const props: Props = {
