@@ -109,6 +109,8 @@ class Takes {
 
 /** They work on the saved Set without the app, mostly in a Live that was started again. */
 async function workAtHome({ random, clock }: Band, musician: Musician, act: () => Promise<void>) {
+  // Nobody goes as soon as they have come.
+  await pause(clock, 3000)
   await musician.do.save({})
   await musician.leave()
   if (random.chance(0.5)) await musician.restartLive()

@@ -29,12 +29,12 @@ const isNear = (a: number, b: number): boolean => Math.abs(a - b) < SAME_PLACE
 const laneOf = ({ track, lane }: PlacedClip): string => JSON.stringify([track, lane])
 const likenessOf = (one: PlacedClip): string => `${laneOf(one)} ${one.content}`
 
-/** Another clip was put in this one's place. */
+/** Another clip was put in this one's place, or several were joined to one. */
 const isReplaced = (node: Node, live: Live): boolean =>
   node.name !== live.name &&
   node.notes.length > 0 &&
   live.notes.length > 0 &&
-  !node.notes.some((note) => live.notes.includes(note))
+  2 * node.notes.filter((note) => live.notes.includes(note)).length <= node.notes.length
 
 export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocNode, LiveNode][] {
   const pairs = new Map<Node, Live>()
