@@ -50,9 +50,9 @@ const CALLS: Record<string, boolean> = {
   rm: false,
   unlink: false,
 }
-/** What the simulation does itself: people's samples and Sets, their drives, and Live's start. */
-const OF_THE_SIMULATION =
-  /\/(?:Samples\/[^/]+|[^/]+\.als(?:\.tmp)?|Drive(?: away)?|bridge\.json.*|Live\/(?!Exports).*)$/
+
+/** The synchronous calls that matter: the app's own, and those with which Live writes for it. */
+const FOR_THE_APP = /\/(?:Live\/Exports|\.kestrin|Drive)\/(?!bridge\.json).*(?<!\.asd)$/
 const READS = new Set(['open', 'readFile', 'copyFile', 'link'])
 
 export class Troubles {
@@ -149,7 +149,7 @@ export class Troubles {
         return realPromises[call]!(...args)
       }
       system[`${call}Sync`] = (...args) => {
-        if (!OF_THE_SIMULATION.test(String(args[0]))) check(args[0], args[1])
+        if (FOR_THE_APP.test(String(args[0]))) check(args[0], args[1])
         return real[`${call}Sync`]!(...args)
       }
     }

@@ -13,6 +13,9 @@ const SAVE_LOOK_MS = 500
 /** The file itself is in the storage folder by then. */
 const NO_PROJECT = "your Set's project folder isn't there (its drive may not be connected)"
 
+/** Mostly gone by the next try. */
+const BRIEF: ReadonlySet<TroubleKind> = new Set(['blocked', 'not-found'])
+
 interface Retry {
   waiters: Set<string>
   tries: number
@@ -144,7 +147,8 @@ export class SampleDownloads {
       tries,
       error: String(error),
     })
-    if (kind !== 'network' && kind !== retry.told) {
+    const isBrief = tries === 1 && BRIEF.has(kind)
+    if (kind !== 'network' && kind !== retry.told && !isBrief) {
       retry.told = kind
       const why = troubleSentence({ kind, text: kind === 'not-found' ? NO_PROJECT : text })
       const message = `${name} couldn't be downloaded: ${why}`

@@ -339,7 +339,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     } else if (outcome.retryOnSave) {
       this.log.info('arrangement automation merge postponed', { reason: outcome.reason })
       this.announcePending()
-    } else this.emit('problem', `Could not write arrangement automation: ${outcome.reason}`)
+    } else if (!outcome.retried)
+      this.emit('problem', `Could not write arrangement automation: ${outcome.reason}`)
   }
 
   private desired(read: LaneRead, wanted: LanesById): Map<string, LaneRecord[]> {

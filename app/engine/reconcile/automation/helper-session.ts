@@ -22,6 +22,7 @@ const TIMEOUT_MS = { start: 15_000, resync: 15_000, stop: 5000, write: WRITE_TIM
 export const NOT_IN_STEP: AutomationOutcome = {
   ok: false,
   reason: 'arrangement automation is not in step with Live right now',
+  retried: true,
 }
 
 export type HelperBridge = Pick<LiveBridge, 'request' | 'on'>

@@ -1,7 +1,7 @@
 // One write of the session's lanes into Live: a job for each lane that differs, driven in batches of
 // versioned steps. A step counts once the mirror has followed it, and the outcome holds each lane as
 // that step left it, so that what the person draws meanwhile is still seen as theirs afterwards.
-import { messageOf } from '@vantoro/core'
+import { errorCode, messageOf } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
 import { isUnmappedTarget } from '../../live/index.ts'
 import type { AutomationOutcome, DesiredLanes } from '../../sets/index.ts'
@@ -62,23 +62,24 @@ export class LaneWrite {
     const before = [...mirror.lanes.values()].filter(
       (lane) => forms.isCarried(lane) && mirror.isListed(lane) && desired.has(forms.ownerOf(lane)),
     )
-    let failure: string | null = null
+    let failure: Extract<AutomationOutcome, { ok: false }> | undefined
     try {
       this.plan(desired, changed, before)
       await this.drive()
     } catch (error) {
-      failure = messageOf(error)
+      const isLate = errorCode(error) === 'timeout'
+      failure = { ok: false, reason: messageOf(error), ...(isLate && { retried: true }) }
     }
     const unfinished = Array.from(this.running, ({ id }) => id)
     for (const job of this.running) this.end(job)
     if (this.context.isStopped()) return { ok: false, reason: 'arrangement automation was stopped' }
     // Nothing else would write them again before the next change.
-    if (failure !== null) for (const id of unfinished) retries.retryLater(id)
+    if (failure) for (const id of unfinished) retries.retryLater(id)
 
     const jobs = [...this.jobs.values()]
-    if (failure !== null) {
-      log.warn('could not write arrangement automation', { error: failure })
-      if (!jobs.some(({ final }) => final)) return { ok: false, reason: failure }
+    if (failure) {
+      log.warn('could not write arrangement automation', { error: failure.reason })
+      if (!jobs.some(({ final }) => final)) return failure
     }
     const after = new Map(before.map((lane) => [keyOf(lane), lane]))
     for (const { key, final } of jobs) if (final) after.set(key, final)

@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { checkPointList } from '@vantoro/core'
 import type { Point } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
+import { BridgeError } from '../../live/index.ts'
 import type { AutomationSnapshot, LaneRecord } from '../../sets/index.ts'
 import { FIRST, FakeHelper } from './fake-helper.testing.ts'
 import { laneKey } from './lane-ids.ts'
@@ -66,9 +67,10 @@ test('lanes that Live did not answer for in time are due again', async () => {
   clock.run('1 s')
   const before = notices.length
   helper.intercept = () => {
-    throw new Error("Live did not answer 'automation' in time")
+    throw new BridgeError('timeout', 'too late')
   }
-  assert.equal((await write({ [VOLUME]: ramp(3) })).ok, false)
+  const outcome = await write({ [VOLUME]: ramp(3) })
+  assert.deepEqual(outcome, { ok: false, reason: 'too late', retried: true })
   clock.run('2 s')
   assert.equal(notices.length, before)
   clock.run('2 s')

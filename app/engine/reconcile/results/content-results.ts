@@ -19,6 +19,9 @@ import type { WriteJournal } from '../run/write-journal.ts'
 import { warningOn } from './outcome.ts'
 import type { Outcome, OutcomeOf } from './outcome.ts'
 
+/** Whoever made a device while their disk was full or their Live busy shares its contents later. */
+const CONTENTS_FOLLOW_MS = 60_000
+
 type Context = Pick<
   SyncContext,
   | 'bridge'
@@ -102,8 +105,13 @@ export class ContentResults {
     const load = 'preset' in cmd ? { loaded: why === undefined, why } : undefined
     const deviceSamples = hasFeature(bridge.welcome, 'device-samples')
     const message = emptyMessage(nodePath(client.doc, device.id), device.props, deviceSamples, load)
-    if (message && !forFolder)
-      this.ctx.problem({ nodeId: device.id, code: 'empty_device', message })
+    if (!message || forFolder) return
+    const tell = (): void => this.ctx.problem({ nodeId: device.id, code: 'empty_device', message })
+    if (isFileRef(device.props.preset)) return tell()
+    this.parts.clock.after(CONTENTS_FOLLOW_MS, () => {
+      const now = client.doc.get(device.id)
+      if (now && !isFileRef(now.props.preset)) tell()
+    })
   }
 
   /** What the device holds after a create, a load or a change of its name, which its digest covers. */

@@ -43,7 +43,8 @@ export type AutomationOutcome =
       /** With `reloading`: whether Live loaded the rewritten Set. */
       confirmed?: Promise<boolean>
     }
-  | { ok: false; reason: string; retryOnSave?: true }
+  /** `retried`: it is written again by itself once Live has time. */
+  | { ok: false; reason: string; retryOnSave?: true; retried?: true }
 
 export interface AutomationIo {
   readonly mode: 'live' | 'save'
