@@ -310,12 +310,19 @@ for (const name of ['Saturator', 'Riff']) {
     await pass()
     assert.deepEqual(hidden(name, ann, ben), [1, 1])
 
-    await drift(ann, name, 2)
-    await save(ann)
-    await clock.finish(ann.restartLive())
-    assert.deepEqual(hidden(name, ann, ben), [2, 1])
-    await pass()
-    assert.deepEqual(hidden(name, ann, ben), [2, 2])
+    for (const [value, isSeen] of [
+      [2, false],
+      [3, true],
+    ] as const) {
+      await drift(ann, name, value)
+      await save(ann)
+      const { watchdog } = ann.session.sync
+      const savedAt = clock.monotonic()
+      if (isSeen) await clock.until(() => watchdog!.looked(docId(ann, name))!.at > savedAt)
+      await clock.finish(ann.restartLive())
+      await pass()
+      assert.deepEqual(hidden(name, ann, ben), [value, value])
+    }
   })
 }
 

@@ -1,4 +1,5 @@
 // Has Live write a copy of one object at a time, while Live is quiet and within a share of its time.
+import { hash } from 'node:crypto'
 import { SONG_ID, messageOf } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
 import { signature } from '../context/index.ts'
@@ -26,6 +27,9 @@ export class Looker {
 
   private inFlight = false
   private nextAt = 0
+  /** What was due when this routine pass was planned, the longest not looked at first. */
+  private pass = new Set<string>()
+  private passPlannedAt = -Infinity
   private readonly scope: WatchScope
   private readonly took: (node: DocNode, look: WatchLook) => void
 
@@ -74,7 +78,7 @@ export class Looker {
 
   private pick(playing: boolean): DocNode | undefined {
     const { scope } = this
-    const { now, settings, objects } = scope
+    const { now, settings } = scope
     const { doc } = scope.ctx.client
     const behind = this.behind()
     for (const queue of [scope.urgent, this.changed]) {
@@ -87,26 +91,48 @@ export class Looker {
     }
     if (playing) return undefined
 
-    const lookedAt = ({ id }: DocNode): number => {
-      const { look, failedAt = -Infinity } = objects.get(id) ?? {}
-      return Math.max(look?.at ?? -Infinity, failedAt)
-    }
     if (this.selectedTrack !== undefined && now - this.personAt < 4 * settings.focusMs) {
       const track = scope.ctx.ids.toDoc(this.selectedTrack)
       const shown = objectsOn(doc, track).find(
-        (node) => now - lookedAt(node) > settings.focusMs && this.qualifies(node, behind),
+        (node) => now - this.lookedAt(node) > settings.focusMs && this.qualifies(node, behind),
       )
       if (shown) return shown
     }
 
-    let oldest: DocNode | undefined
-    for (const node of doc.children(SONG_ID).flatMap(({ id }) => objectsOn(doc, id))) {
-      const isSlow = (objects.get(node.id)?.costMs ?? 0) > settings.slowMs
-      if (now - lookedAt(node) <= (isSlow ? settings.slowEveryMs : settings.passMs)) continue
-      if ((!oldest || lookedAt(node) < lookedAt(oldest)) && this.qualifies(node, behind))
-        oldest = node
+    const isOutdated = this.passPlannedAt < Math.max(this.readyAt, now - settings.passMs)
+    if (isOutdated || this.pass.size === 0) this.planPass()
+    for (const id of this.pass) {
+      const node = doc.get(id)
+      if (!node || !this.isDue(node)) this.pass.delete(id)
+      else if (this.qualifies(node, behind)) return node
     }
-    return oldest
+    this.pass.clear()
+    return undefined
+  }
+
+  /** Goes through the whole Set, which is too much to do before every look. */
+  private planPass(): void {
+    const { scope } = this
+    const { doc } = scope.ctx.client
+    const due = doc
+      .children(SONG_ID)
+      .flatMap(({ id }) => objectsOn(doc, id))
+      .filter((node) => scope.isWatched(node) && this.isDue(node))
+      // Of two that were never looked at, the difference is NaN.
+      .sort((a, b) => this.lookedAt(a) - this.lookedAt(b) || 0)
+    this.pass = new Set(due.map(({ id }) => id))
+    this.passPlannedAt = scope.now
+  }
+
+  private lookedAt({ id }: DocNode): number {
+    const { look, failedAt = -Infinity } = this.scope.objects.get(id) ?? {}
+    return Math.max(look?.at ?? -Infinity, failedAt)
+  }
+
+  private isDue(node: DocNode): boolean {
+    const { now, settings, objects } = this.scope
+    const isSlow = (objects.get(node.id)?.costMs ?? 0) > settings.slowMs
+    return now - this.lookedAt(node) > (isSlow ? settings.slowEveryMs : settings.passMs)
   }
 
   private async look(node: DocNode, share: number): Promise<void> {
@@ -121,7 +147,11 @@ export class Looker {
       watched.costMs = costMs = us > 0 ? us / 1000 : costMs
       const xml = await takeCopy(path, scope)
       const isTooLarge = xml.length > settings.maxXml
-      const norm = isTooLarge ? null : await normalize(scope, type, xml)
+      const text = hash('sha256', xml)
+      // Most are as at the last look, and this costs more than the rest of a look.
+      if (watched.copy?.text !== text)
+        watched.copy = { text, norm: isTooLarge ? null : await normalize(scope, type, xml) }
+      const { norm } = watched.copy
       const current = scope.node(id)
       if (!scope.running || !current || scope.objects.get(id) !== watched) return
       const touchedAt = Math.max(watched.changedAt ?? -Infinity, watched.swappedAt ?? -Infinity)

@@ -71,17 +71,20 @@ export class Watchdog {
   reset(writtenAt = -Infinity): void {
     const { scope } = this
     this.savedAt = scope.now - (scope.ctx.clock.now() - writtenAt)
-    for (const [id, { look, claim, claimed }] of new Map(scope.objects)) {
+    for (const [id, watched] of new Map(scope.objects)) {
+      const { look, claim, claimed } = watched
       if (scope.apart.has(id)) continue
-      if (look && look.at < this.savedAt) {
+      if (claim?.is !== 'settled') scope.setClaim(id)
+      if (!look) continue
+      if (look.at < this.savedAt) {
         // The file holds what that look saw, and what differs from it is the person's work since.
-        if (claim?.is !== 'settled') scope.setClaim(id)
         this.looker.changed.add(id)
         continue
       }
+      const before = { ...watched }
       this.forget(id)
       // That claim still stands in the document.
-      if (claimed !== undefined) scope.of(id).claimed = claimed
+      scope.objects.set(id, { before, ...(claimed !== undefined && { claimed }) })
     }
     this.care.reset()
     this.looker.readyAt = scope.now
@@ -210,7 +213,13 @@ export class Watchdog {
     const { id } = node
     this.syncApart()
     if (scope.apart.has(id)) return
+    const { before } = scope.of(id)
+    if (before?.look?.live === look.live) {
+      scope.objects.set(id, before)
+      scope.baselineVersion++
+    }
     const watched = scope.of(id)
+    delete watched.before
     if (care.awaitsFirstLook(id)) {
       watched.look = look
       care.firstAfterReturn(node, look)

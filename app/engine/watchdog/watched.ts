@@ -1,6 +1,6 @@
 // What is known of each device and clip.
 import { HOUR_MS } from '@vantoro/core'
-import type { WatchMember } from './normalize/index.ts'
+import type { WatchMember, WatchNorm } from './normalize/index.ts'
 import type { Signatures, WatchClaim } from './signatures.ts'
 
 export interface WatchLook extends Signatures {
@@ -37,6 +37,10 @@ export type ClaimState =
 
 export interface Watched {
   look?: WatchLook
+  /** The last copy that Live wrote: the hash of its text, and what was read from it. */
+  copy?: { text: string; norm: WatchNorm | null }
+  /** What was known when Live was started again. It stands if the next look sees the same: that was saved. */
+  before?: Watched
   costMs?: number
   /** When a look failed that wasn't merely untimely. */
   failedAt?: number
