@@ -23,7 +23,9 @@ export function keepWork(batch: BatchRecord, keeping: Keeping): KeptWork | null 
   const unshared = askUnshared?.()
   const versions = unshared?.versions ?? new Map<string, DocOp[]>()
   const objects = unshared?.objects ?? []
-  if (held.isEmpty && versions.size === 0 && objects.length === 0) return null
+  // After a return thousands of batches come at once, and most often every preview is new.
+  const isHeldUpToDate = held.ids().every((id) => upToDate.has(id))
+  if (isHeldUpToDate && versions.size === 0 && objects.length === 0) return null
 
   /** Each node that goes, with the delete that takes it. */
   const rootOf = new Map<string, string>()
