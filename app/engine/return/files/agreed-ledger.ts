@@ -124,7 +124,7 @@ export class AgreedLedger {
   private readonly merged = new Map<string, string>()
   /** By slot key: Live's word when a conflict's version was first to play there and wasn't known to. */
   private readonly unplayed = new Map<string, string>()
-  private logged = '{}'
+  private last: { stored: StoredLedger; text: string } = { stored: {}, text: '{}' }
 
   constructor(ctx: ReturnContext, sources: LedgerSources) {
     this.ctx = ctx
@@ -148,7 +148,7 @@ export class AgreedLedger {
     this.merged.set(slotKey(docId, file.slot), fileHash(values[file.keys[0]]) ?? 'none')
   }
 
-  /** Brings the ledger up to date from what is in memory. */
+  /** Brings the ledger up to date from what is in memory. It is the same object until something in it changes. */
   current(): StoredLedger {
     const { client, log } = this.ctx
     const pending = valuesSetBy(client.unconfirmedOps())
@@ -164,9 +164,11 @@ export class AgreedLedger {
     this.agreed = ledger
     const stored = storedForm(ledger)
     const text = JSON.stringify(stored)
-    if (text !== this.logged) log.debug('agreed of the files', { agreed: text.slice(0, 600) })
-    this.logged = text
-    return stored
+    if (text !== this.last.text) {
+      log.debug('agreed of the files', { agreed: text.slice(0, 600) })
+      this.last = { stored, text }
+    }
+    return this.last.stored
   }
 
   /** With the files that were just merged, as though the session had confirmed them. */

@@ -10,6 +10,8 @@ import type { SessionNow } from './set-saves.ts'
 
 const LOOK_SLOW_MS = 50
 const WATCH_POINT_MS = 30_000
+/** Once nothing has happened for so long, a look at the files of a large Set is as rare. */
+const QUIET_MS = 30_000
 /** Some 5 ms of work. */
 const VALUES_AT_ONCE = 10_000
 /** A Live that shows a dialog answers only once that is closed, and leaving must not wait for it. */
@@ -18,7 +20,7 @@ const TOLD_MS = 3000
 const DISK_FULL =
   "This computer's disk is full. The session goes on, but free some space soon: Live needs room to save your Set, and Vantoro to keep its copy of the session."
 
-/** `lanes` and `watch` give the very same object for as long as nothing in it changed. */
+/** `agreed`, `lanes` and `watch` give the very same object for as long as nothing in it changed. */
 export interface PointSources {
   instance(): string | undefined
   setPath(): string | undefined
@@ -56,6 +58,8 @@ export class Persistence {
 
   private last: TakenPoint | undefined
   private lastWritten = ''
+  private happened = { what: '', at: -Infinity, lookedAt: -Infinity }
+  private agreed = { seen: undefined as unknown, changes: 0 }
   private lanes = { seen: undefined as unknown, changes: 0 }
   private watch = { seen: undefined as unknown, changes: 0, at: -Infinity }
   private keptApart: { file: SetFileStamp | undefined } | undefined
@@ -178,7 +182,7 @@ export class Persistence {
 
   private async writeLatest(forced: boolean): Promise<void> {
     const { status } = this.ctx
-    if (!status.ready) return
+    if (!status.ready || (!forced && this.isQuiet())) return
     const stamp = this.changeStamp(forced)
     if (!forced && stamp === this.lastWritten) return
     if (!this.inPieces) await this.putInPieces()
@@ -208,25 +212,36 @@ export class Persistence {
     this.saves.start()
   }
 
+  /** Whether neither Live nor the session has moved for a while, nor was that looked at long ago. */
+  private isQuiet(): boolean {
+    const now = this.ctx.clock.monotonic()
+    const what = this.moves()
+    if (what !== this.happened.what) this.happened = { what, at: now, lookedAt: now }
+    const { at, lookedAt } = this.happened
+    if (now - at >= QUIET_MS && now - lookedAt < QUIET_MS) return true
+    this.happened.lookedAt = now
+    return false
+  }
+
+  private moves(): string {
+    const { client, status } = this.ctx
+    return [client.seq, status.changedAt, client.pendingOps, client.holds().length].join('|')
+  }
+
   /** Differs whenever a point would; serializes neither the document nor the mirror. */
   private changeStamp(forced: boolean): string {
-    const { client, status, clock, log } = this.ctx
+    const { clock, log } = this.ctx
     const began = clock.monotonic()
     const { sources } = this
     const [agreed, lanes, watch] = [sources.agreed(), sources.lanes?.(), sources.watch?.()]
+    if (agreed !== this.agreed.seen)
+      this.agreed = { seen: agreed, changes: this.agreed.changes + 1 }
     if (lanes !== this.lanes.seen) this.lanes = { seen: lanes, changes: this.lanes.changes + 1 }
     if (watch !== this.watch.seen && (forced || began - this.watch.at >= WATCH_POINT_MS)) {
       this.watch = { seen: watch, changes: this.watch.changes + 1, at: began }
     }
-    const stamp = [
-      client.seq,
-      status.changedAt,
-      client.pendingOps,
-      client.holds().length,
-      JSON.stringify(agreed),
-      this.lanes.changes,
-      this.watch.changes,
-    ].join('|')
+    const changes = [this.agreed, this.lanes, this.watch].map((source) => source.changes)
+    const stamp = [this.moves(), ...changes].join('|')
     const ms = Math.round(clock.monotonic() - began)
     if (ms > LOOK_SLOW_MS && !this.saidSlow) {
       this.saidSlow = true

@@ -56,6 +56,7 @@ async function writer(t: TestContext) {
   const client = { seq: 1, confirmedDoc: Doc.empty(), holds: () => [] }
   const status = { ready: true, changedAt: 0 }
   const problems: string[] = []
+  const agreed = {}
   const persistence = new Persistence(
     {
       computer,
@@ -68,7 +69,7 @@ async function writer(t: TestContext) {
       problem: ({ code }) => problems.push(code),
     },
     store,
-    { instance: () => 'run', setPath: () => setFile, agreed: () => ({}), unshared: () => [] },
+    { instance: () => 'run', setPath: () => setFile, agreed: () => agreed, unshared: () => [] },
   )
   persistence.start()
   t.after(() => persistence.stop())
