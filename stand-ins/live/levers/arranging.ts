@@ -1,16 +1,15 @@
 // What people do to whole stretches of the Arrangement. Each is one step of Live's history, and is reported
 // as what it does to the clips, lanes and locators.
-import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Point } from '@vantoro/core'
 import { drawLane } from '../actions/automation.ts'
 import { addClip, endOf, splitClip, startOf, trimClip } from '../actions/clips.ts'
 import { changeNotes } from '../actions/notes.ts'
 import { remove } from '../actions/remove.ts'
 import type { Live } from '../live.ts'
+import { Refusal } from '../set/objects.ts'
 import type { LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
-import { byHand } from './lever.ts'
+import { byHand, writeSample } from './lever.ts'
 
 interface Stretch {
   at: number
@@ -105,7 +104,7 @@ export const consolidate = (
   { track: id, at, length }: Stretch & { track: string },
 ): string =>
   byHand(live, 'Consolidate', () => {
-    const { set, install } = live
+    const { set } = live
     const track = set.get(id, 'track')
     splitAt(set, at, id)
     splitAt(set, at + length, id)
@@ -127,9 +126,7 @@ export const consolidate = (
       changeNotes(set, clip, { add: notes.map((note) => ({ props: note })) })
       return clip.id
     }
-    const path = join(install.exports, `${live.newId(8)}.wav`)
-    writeFileSync(path, 'consolidated')
-    live.wrote(path)
+    const path = writeSample(live, 'Processed/Consolidate', 'consolidated')
     return addClip(set, { track, props, path }).id
   })
 
@@ -137,5 +134,7 @@ export const consolidate = (
 export const crop = (live: Live, { clip: id, at, length }: Stretch & { clip: string }): void =>
   byHand(live, 'Crop Clip', () => {
     const clip = live.set.get(id, 'clip')
-    trimClip(live.set, clip, Math.max(at, startOf(clip)), Math.min(at + length, endOf(clip)))
+    const [start, end] = [Math.max(at, startOf(clip)), Math.min(at + length, endOf(clip))]
+    if (start >= end) throw new Refusal('failed', 'Nothing of the clip lies there')
+    trimClip(live.set, clip, start, end)
   })

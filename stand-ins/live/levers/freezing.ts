@@ -1,11 +1,9 @@
-import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { addClip, endOf, startOf } from '../actions/clips.ts'
 import { change } from '../actions/change.ts'
 import { remove } from '../actions/remove.ts'
 import type { Live } from '../live.ts'
 import type { Props } from '../set/objects.ts'
-import { byHand } from './lever.ts'
+import { byHand, writeSample } from './lever.ts'
 
 /** Freezing takes as long as rendering the track; thawing is done at once. */
 export async function freeze(
@@ -23,7 +21,7 @@ export async function freeze(
 /** What was rendered stays, as audio; the devices and clips that made it go. */
 export const flatten = (live: Live, { id }: { id: string }): void =>
   byHand(live, 'Flatten Track', () => {
-    const { set, install } = live
+    const { set } = live
     const track = set.get(id, 'track')
     const clips = set.tree.children(id, 'clip').map((clip): Props => {
       const { view, scene, name, color } = clip.props
@@ -38,9 +36,6 @@ export const flatten = (live: Live, { id }: { id: string }): void =>
       remove(set, child)
     set.tree.set(track, 'kind', 'audio')
     for (const props of clips) {
-      const path = join(install.exports, `${live.newId(8)}.wav`)
-      writeFileSync(path, 'rendered')
-      live.wrote(path)
-      addClip(set, { track, props, path })
+      addClip(set, { track, props, path: writeSample(live, 'Processed/Freeze', 'rendered') })
     }
   })

@@ -1,5 +1,7 @@
 // A lever is something that a test triggers in this Live: what a person does by hand, or what happens
 // to their computer.
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import type { Live } from '../live.ts'
 
 /** Runs a manual edit: it counts as input, changes the Set, and makes an undo step of that name. */
@@ -10,4 +12,20 @@ export function byHand<T>(live: Live, text: string, work: () => T): T {
   } finally {
     live.inputTracker.release()
   }
+}
+
+/** A new sound file in the folder of the Set's project where Live keeps its kind. */
+export function writeSample(
+  live: Live,
+  kind: 'Recorded' | 'Processed/Consolidate' | 'Processed/Freeze',
+  content: string | Uint8Array,
+): string {
+  const { set, install } = live
+  const project = set.record.path === undefined ? install.exports : dirname(set.record.path)
+  const folder = join(project, 'Samples', kind)
+  mkdirSync(folder, { recursive: true })
+  const path = join(folder, `${live.newId(8)}.wav`)
+  writeFileSync(path, content)
+  live.wrote(path)
+  return path
 }

@@ -1,17 +1,8 @@
 // Recording: the clip is there from the start, and its file grows, held open by Live, until the stop.
-import {
-  appendFileSync,
-  mkdirSync,
-  openSync,
-  writeFileSync,
-  writeSync,
-  closeSync,
-  statSync,
-} from 'node:fs'
-import { dirname, join } from 'node:path'
+import { appendFileSync, closeSync, openSync, statSync, writeSync } from 'node:fs'
 import { addClip } from '../actions/clips.ts'
 import type { Live } from '../live.ts'
-import { byHand } from './lever.ts'
+import { byHand, writeSample } from './lever.ts'
 
 const RATE = 44_100
 /** Mono, 16 bits. */
@@ -40,13 +31,8 @@ export const arm = ({ set }: Live, { track, on = true }: { track: string; on?: b
 
 /** Records on an audio track, into a slot or the Arrangement, until `finishTake`. */
 export const record = (live: Live, { track, scene }: { track: string; scene?: string }): string => {
-  const { set, install } = live
-  const project = set.record.path === undefined ? install.exports : dirname(set.record.path)
-  const folder = join(project, 'Samples', 'Recorded')
-  mkdirSync(folder, { recursive: true })
-  const path = join(folder, `${live.newId(8)}.wav`)
-  writeFileSync(path, header(0))
-  live.wrote(path)
+  const { set } = live
+  const path = writeSample(live, 'Recorded', header(0))
   const id = byHand(live, 'Record', () => {
     const place =
       scene === undefined
