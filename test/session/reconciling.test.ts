@@ -415,6 +415,31 @@ test('a track that was frozen a moment ago stays frozen when a collaborator work
   assert.equal(ann.live.set.tree.children(onFirstTrack(ann, 'clip')[0]!.id, 'note').length, 1)
 })
 
+for (const ms of [0, 60]) {
+  test(`a track that is flattened as a collaborator puts a clip there keeps all of its clips (${ms} ms)`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+    const track = firstTrack(ann)
+    const clip = { props: { view: 'arrangement', start: 0 }, notes: [{ pitch: 60 }] }
+    await ann.do.load({ track, device: 'Operator' })
+    await ann.do.addClips({ track, ...clip })
+    await settle()
+    await ann.do.freeze({ id: track })
+    await clock.runAsync('1 s')
+    const later = { ...clip.props, start: 40 }
+    await ben.do.addClips({ track: firstTrack(ben), ...clip, props: later })
+    await clock.runAsync(ms)
+    await ann.do.flatten({ id: track })
+    await settle()
+    assert.ok(codes(ann).includes('retype_wait'))
+    const [flat] = onFirstTrack(ann, 'clip')
+    await ann.do.move({ id: flat!.id, track: await ann.do.addTracks({ kind: 'audio' }) })
+    await settle()
+    assertSameSets(ann, ben)
+    assert.equal(onFirstTrack(ann, 'clip').length, 2)
+    assert.equal(onFirstTrack(ann, 'device').length, 1)
+  })
+}
+
 test('what others edit is in the same clips when somebody returns who has rearranged the song', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   for (const [place, name] of ['Verse', 'Chorus', 'Solo', 'Outro', 'End'].entries())

@@ -148,7 +148,7 @@ export class DroppedOps {
       (op.op === 'move' || (op.op === 'set' && 'scene' in op.props))
     ) {
       this.changes.noteDraggedOut(op.id)
-    } else if (op.op === 'delete' && code === 'last') {
+    } else if (op.op === 'delete' && (code === 'last' || code === 'kind_mismatch')) {
       ctx.log.info('the session kept what this Live deleted', { node: op.id, why: reason })
       this.dirty.mark(op.id)
     } else if (op.op === 'create' && code !== 'exists') {

@@ -171,6 +171,7 @@ export {
   followChains,
   hasPoints,
   lastOne,
+  tracksKeepingKind,
   movedChains,
   parseOp,
   parseOps,

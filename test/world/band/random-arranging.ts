@@ -68,6 +68,9 @@ const ARRANGING: Record<string, Action> = {
     }),
   locator: ({ hand, beat }) => hand.add({ type: 'locator', props: { time: beat } }),
   freeze: ({ hand, any, random }) => hand.freeze({ id: any('track'), on: random.chance(0.5) }),
+  flatten: ({ musician, hand, any }) =>
+    musician.inSession &&
+    hand.flatten({ id: any('track', ({ kind, frozen }) => kind === 'midi' && frozen === true) }),
   volume: ({ hand, any, random }) => hand.set({ id: any('track'), props: { volume: random() } }),
 }
 
@@ -121,6 +124,20 @@ async function workAtHome({ random, clock }: Band, musician: Musician, act: () =
   await musician.do.save({})
   if (random.chance(0.7)) await musician.restartLive()
   await musician.join()
+}
+
+/** A track may have got another kind in one Live, which told its person to take out what keeps it so. */
+async function followKinds({ musicians, settle }: Band): Promise<void> {
+  for (const { live, session, do: hand } of musicians) {
+    const { doc } = session.client
+    const { ids } = session.sync
+    for (const track of live.set.tree.order('tracks')) {
+      if (doc.get(ids.toDoc(track))?.props.kind === live.set.get(track).props.kind) continue
+      for (const { id } of live.set.tree.children(track))
+        if (!doc.has(ids.toDoc(id))) await unlessRefused(() => hand.erase({ id }))
+    }
+  }
+  await settle()
 }
 
 function assertNotesInPlace({ live: { set } }: Musician): void {
@@ -192,6 +209,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
     await settle(60)
     await decideConflicts(group)
     await waitOutThawLimit(group)
+    await followKinds(group)
     assertSameSets(musicians[0]!, ...musicians.slice(1))
     for (const musician of musicians) {
       assertNotesInPlace(musician)

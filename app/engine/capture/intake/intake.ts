@@ -1,7 +1,7 @@
 // The entry point for Live's changes: applies a batch of them to the mirror, then turns its deletes,
 // objects and orders into operations.
-import { SONG_ID, isNodeType, listOf, valuesEqual } from '@vantoro/core'
-import type { Json, Props } from '@vantoro/core'
+import { SONG_ID, isNodeType, listOf, tracksKeepingKind, valuesEqual } from '@vantoro/core'
+import type { DocOp, Json, Props } from '@vantoro/core'
 import { audioOutCame, tracksMoved } from '../../context/index.ts'
 import { docProps } from '../../live/index.ts'
 import type { LiveChanges, LiveFocus, LiveNode, LiveUpsert, Shadow } from '../../live/index.ts'
@@ -37,8 +37,11 @@ interface Deleted {
   liveId: string
   docId: string
   type: string | undefined
-  /** A take has covered the clip, which a collaborator put or moved elsewhere meanwhile. */
-  recordedOver: boolean
+  /**
+   * A take has covered the clip, which a collaborator put or moved elsewhere meanwhile; or its track was
+   * flattened, which the session can't follow.
+   */
+  stays: boolean
 }
 
 interface Prior {
@@ -82,6 +85,7 @@ export class Intake {
     if (!scope.ready) return
     if (scope.viewer) return this.undo(touched.difference(echoesIn(changes, upserts)), deleted)
 
+    this.keepFlattened(upserts, deleted)
     const goneNodes = deleted.length > 0 ? this.forgetGone(touched) : []
     // The document deletes all that is inside: what Live has elsewhere must leave first.
     const waiting = new Set(deleted.filter(({ docId }) => survivorsOf(scope, docId).length > 0))
@@ -124,7 +128,7 @@ export class Intake {
     const { ids, shadow } = this.scope.ctx
     const live = shadow.get(liveId)
     const docId = live ? this.scope.docIdOf(live) : ids.toDoc(liveId)
-    return { liveId, docId, type: live?.type, recordedOver: this.isRecordedOver(docId, live) }
+    return { liveId, docId, type: live?.type, stays: this.isRecordedOver(docId, live) }
   }
 
   private isRecordedOver(docId: string, clip: LiveNode | undefined): boolean {
@@ -178,7 +182,21 @@ export class Intake {
     return gone.map((liveId) => ids.toDoc(liveId))
   }
 
-  private shareDelete({ liveId, docId, type, recordedOver }: Deleted): void {
+  /** A collaborator's clip is on its way into a track that was flattened. */
+  private keepFlattened(upserts: readonly Upsert[], deleted: readonly Deleted[]): void {
+    const { scope } = this
+    const kinds = upserts.flatMap(({ up, before }): DocOp[] => {
+      const { kind = before?.kind } = up.props
+      return up.type !== 'track' || !before || kind === undefined || kind === before.kind
+        ? []
+        : [{ op: 'set', id: scope.docIdOf(up), props: { kind } }]
+    })
+    const deletes = deleted.map(({ docId }): DocOp => ({ op: 'delete', id: docId }))
+    const keeping = tracksKeepingKind(scope.doc, [...kinds, ...deletes])
+    for (const one of deleted) one.stays ||= keeping.has(scope.doc.get(one.docId)?.parent ?? '')
+  }
+
+  private shareDelete({ liveId, docId, type, stays }: Deleted): void {
     const { ctx, managers, doc } = this.scope
     // A node that a reload paired with a new object outlives the object whose id it bears.
     const isTheNode = type === 'envelope' || ctx.ids.toLive(docId) === liveId
@@ -186,9 +204,9 @@ export class Intake {
       managers.presets.forget(docId)
       managers.plugins.forget(docId)
     }
-    if (isTheNode && doc.has(docId) && !recordedOver) ctx.submit({ op: 'delete', id: docId })
+    if (isTheNode && doc.has(docId) && !stays) ctx.submit({ op: 'delete', id: docId })
     ctx.ids.forgetLive(liveId)
-    if (recordedOver) this.scope.giveBack(docId)
+    if (stays) this.scope.giveBack(docId)
   }
 
   /** A collaborator moved the object into what the person has deleted: it stays where Live has it. */

@@ -11,6 +11,7 @@ import {
   type RejectMessage,
   dropOldest,
   lastOne,
+  tracksKeepingKind,
 } from '@vantoro/core'
 import { errorText } from '../logger.ts'
 import { BatchWindow } from './batch-window.ts'
@@ -163,12 +164,18 @@ export class Sequencer {
     const isMerge = kind.merge !== undefined
     const now = this.context.opts.clock.monotonic()
     const gestureHolder = isMerge ? null : this.leases.gestureHolder(peer, ops, now, this.doc)
+    const keepingKind = tracksKeepingKind(this.doc, ops)
     for (const [i, op] of this.inTime(ops.entries())) {
       const admitted = isMerge ? op : this.leases.admit(peer, op, i, now, dropped, gestureHolder)
       if (!admitted) continue
       const last = lastOne(this.doc, ops, i)
       if (last) {
         dropped.push({ i, code: 'last', reason: last })
+        continue
+      }
+      if (op.op === 'delete' && keepingKind.has(this.doc.get(op.id)?.parent ?? '')) {
+        const reason = 'its track keeps its kind, as somebody else has put a clip there'
+        dropped.push({ i, code: 'kind_mismatch', reason })
         continue
       }
       const result = this.doc.apply(admitted)
