@@ -9,9 +9,9 @@ import { WHOLE_JOB, arrangementStart, jobText, keptCapture, withTempo } from '..
 import type { JobPlugin, RenderClip, RenderResult } from '../../render/index.ts'
 import { wroteWhole } from '../../storage/index.ts'
 import { jobPlugin } from '../base/job-plugins.ts'
+import { isWholeWav } from '../base/whole-wav.ts'
 import { setCapture, shortSig, stepsAt } from '../sound/clip-captures.ts'
 import { wavRate } from '../sound/wav.ts'
-import { isWholeWav } from '../base/whole-wav.ts'
 import { MAX_JOB_CLIPS } from './scope.ts'
 import type { EffectScope, Work } from './scope.ts'
 

@@ -15,8 +15,8 @@ import type {
   NoteRoute,
   OkLiveChain,
 } from '../../render/index.ts'
-import { arrivalOf, heardDuration, readNotesIn } from '../notes-in/notes-log.ts'
 import { jobParams } from '../base/job-plugins.ts'
+import { arrivalOf, heardDuration, readNotesIn } from '../notes-in/notes-log.ts'
 import { SELECTOR } from '../rack-knobs/inner-targets.ts'
 import { isWaiting, stepsAt } from '../sound/clip-captures.ts'
 import type { ClipStep } from '../sound/clip-captures.ts'

@@ -12,12 +12,12 @@ import type {
   RenderModel,
 } from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
-import type { PassLoop } from '../passes/pass-loop.ts'
 import { FileFetches } from '../base/file-fetches.ts'
 import type { LostFiles } from '../base/lost-files.ts'
 import type { EffectDeps } from '../base/ports.ts'
 import { peersListing } from '../base/render-words.ts'
 import { FAILOVER_MS, WaitTimes } from '../base/wait-times.ts'
+import type { PassLoop } from '../passes/pass-loop.ts'
 import { otherEditors } from '../sound/clip-captures.ts'
 
 export const MAX_TRIES = 3

@@ -3,13 +3,13 @@ import type { Samples } from '../../capture/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { RenderChain, RenderModel } from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
-import type { PassLoop } from '../passes/pass-loop.ts'
 import type { FileFetches } from '../base/file-fetches.ts'
 import type { LostFiles } from '../base/lost-files.ts'
 import type { OnceNotices } from '../base/once-notices.ts'
+import type { ContentChecker, LimitedAudio, NotesWritten, RenderSandbox } from '../base/ports.ts'
+import type { PassLoop } from '../passes/pass-loop.ts'
 import type { RenderSwitches, Timings } from './options.ts'
 import type { PluginsHere } from './plugins-here.ts'
-import type { ContentChecker, LimitedAudio, NotesWritten, RenderSandbox } from '../base/ports.ts'
 
 export type OkChain = Extract<RenderChain, { kind: 'ok' }>
 

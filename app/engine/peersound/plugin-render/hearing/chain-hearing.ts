@@ -9,6 +9,8 @@ import {
   midiFromOther,
 } from '../../../render/index.ts'
 import type { ClipRenders } from '../../../render/index.ts'
+import type { RenderFiles } from '../../base/render-files.ts'
+import { peersListing } from '../../base/render-words.ts'
 import { placeOf } from '../../captures/clip-slices.ts'
 import {
   exactCapturedMessage,
@@ -20,14 +22,12 @@ import {
   nobodyRendersGuideMessage,
   nobodyRendersMessage,
 } from '../../messages/index.ts'
-import { peersListing } from '../../base/render-words.ts'
 import { linesPlayedHere, localPlayOf, slowestTempo } from '../../scores/score-text.ts'
 import type { ScoreClip } from '../../scores/score-text.ts'
 import { isMuted } from '../../sound/clip-captures.ts'
 import type { RenderScope } from '../scope.ts'
 import type { NobodyWatch } from './nobody-watch.ts'
 import type { Players } from './players.ts'
-import type { RenderFiles } from '../../base/render-files.ts'
 import type { ChainStandIn } from './stand-ins.ts'
 
 interface Parts {

@@ -2,6 +2,9 @@
 // is to tell the person how the sound reaches them.
 import { textProp } from '../../../context/index.ts'
 import { unitPluginOf } from '../../../render/index.ts'
+import type { LimitedScore } from '../../base/ports.ts'
+import { editorsListing } from '../../base/render-words.ts'
+import { WaitTimes } from '../../base/wait-times.ts'
 import {
   exactCaptureOnlyMessage,
   limitedBusCaptureMessage,
@@ -15,10 +18,7 @@ import {
   limitedNobodyMessage,
   listOfNames,
 } from '../../messages/index.ts'
-import { editorsListing } from '../../base/render-words.ts'
-import type { LimitedScore } from '../../base/ports.ts'
 import type { RenderScope } from '../scope.ts'
-import { WaitTimes } from '../../base/wait-times.ts'
 import type { NobodyWatch } from './nobody-watch.ts'
 import type { Players } from './players.ts'
 import type { LimitedStandIn } from './stand-ins.ts'

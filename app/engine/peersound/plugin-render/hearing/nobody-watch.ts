@@ -1,8 +1,8 @@
 // Decides when to tell the person that no peer can render a plug-in: only after a delay, since peers
 // may still join or be searching for it, and not while one announces that it will render soon.
 import { SOON_MAX_MS, soonBy } from '../../../render/index.ts'
-import type { RenderScope } from '../scope.ts'
 import { WaitTimes } from '../../base/wait-times.ts'
+import type { RenderScope } from '../scope.ts'
 
 export class NobodyWatch {
   private readonly scope: RenderScope

@@ -4,6 +4,7 @@ import { compareText, isFileRef, valuesEqual } from '@vantoro/core'
 import type { CommandResult } from '../../../context/index.ts'
 import type { ShadowUpdate } from '../../../live/index.ts'
 import type { ClipRenders } from '../../../render/index.ts'
+import type { RenderFiles } from '../../base/render-files.ts'
 import {
   hearingMessage,
   noRoomMessage,
@@ -17,7 +18,6 @@ import { deviceIds } from '../scope.ts'
 import type { OkChain, RenderScope } from '../scope.ts'
 import type { NobodyWatch } from './nobody-watch.ts'
 import type { Refusals } from './refusals.ts'
-import type { RenderFiles } from '../../base/render-files.ts'
 
 const HOLD_MS = 30_000
 const LONGEST_HOLD_MS = 600_000

@@ -1,9 +1,9 @@
 // Reports plug-ins that don't play here and whose sound nobody has given the session.
 import { isFileRef } from '@vantoro/core'
 import { PLUGIN_CLASS, deviceOwners } from '../../../render/index.ts'
+import { WaitTimes } from '../../base/wait-times.ts'
 import { soundlessMessage } from '../../messages/index.ts'
 import type { RenderScope } from '../scope.ts'
-import { WaitTimes } from '../../base/wait-times.ts'
 
 export class SoundlessWatch {
   private readonly scope: RenderScope

@@ -2,6 +2,7 @@
 // went, or what to do.
 import { livePluginLoadReady } from '../../../live/index.ts'
 import type { ChainPlugin } from '../../../render/index.ts'
+import { WaitTimes } from '../../base/wait-times.ts'
 import {
   addedNotTakenMessage,
   addedToLiveMessage,
@@ -15,7 +16,6 @@ import {
 } from '../../messages/index.ts'
 import type { ModuleFinder } from '../module-finder.ts'
 import type { OkChain, RenderScope } from '../scope.ts'
-import { WaitTimes } from '../../base/wait-times.ts'
 import type { LiveAdd, LiveList } from './live-list.ts'
 
 /** How long Live gets to take a plug-in that was added. */

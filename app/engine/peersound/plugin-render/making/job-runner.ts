@@ -2,8 +2,8 @@
 // native code, so it runs in a sandbox.
 import { RenderProgram } from '../../../render/index.ts'
 import type { ChainPlugin, JobPlugin, RenderResult } from '../../../render/index.ts'
-import type { PluginRenderOptions } from '../options.ts'
 import type { EffectDeps, RenderSandbox, SandboxPolicy } from '../../base/ports.ts'
+import type { PluginRenderOptions } from '../options.ts'
 import type { RenderScope } from '../scope.ts'
 
 export class JobRunner {

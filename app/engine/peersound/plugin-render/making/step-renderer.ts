@@ -14,9 +14,9 @@ import type {
   WarmRenders,
 } from '../../../render/index.ts'
 import { jobPlugin } from '../../base/job-plugins.ts'
+import type { SandboxPolicy } from '../../base/ports.ts'
 import { isWholeWav } from '../../base/whole-wav.ts'
 import type { ModuleFinder } from '../module-finder.ts'
-import type { SandboxPolicy } from '../../base/ports.ts'
 import type { Roles } from '../roles.ts'
 import type { RenderScope } from '../scope.ts'
 import type { JobRunner } from './job-runner.ts'
