@@ -2,7 +2,7 @@ import { deepEqual } from 'node:assert/strict'
 import { test } from 'node:test'
 import { Doc } from '@vantoro/core'
 import type { DocOp, NodeType, Props } from '@vantoro/core'
-import { nothingAsSession, revertOps } from './corrections.ts'
+import { nothingAsSession, onTheWay, revertOps } from './corrections.ts'
 
 test('a control that is taken from its lane while away is no conflict with one that was given back', () => {
   const [base, mine, session] = [{}, { 'ov:pan': true }, { 'ov:pan': false }].map((props) => {
@@ -35,4 +35,25 @@ test('a clip goes back to its slot by way of a track where that scene has a clip
   revertOps(doc, before, ops)
   const { parent, props } = doc.get('riff')!
   deepEqual([parent, props.scene], ['lead', 'verse'])
+})
+
+test("a setting that Live told of a new device only after the app had closed is the session's to get", () => {
+  const key = 'x:audio_inputs.0.routing_type'
+  const docWith = (props?: Props): Doc => {
+    const doc = Doc.empty()
+    const track = { type: 'track', id: 'lead', parent: 'song', order: 'a0' } as const
+    doc.apply({ op: 'create', ...track, props: { kind: 'midi' } })
+    const device = { type: 'device', id: 'shaper', parent: 'lead', order: 'a0' } as const
+    if (props) doc.apply({ op: 'create', ...device, props: { className: 'MxDevice', ...props } })
+    return doc
+  }
+  for (const [inSession, inBase] of [
+    [{}, undefined],
+    [{ [key]: 'Main' }, 'No Input'],
+  ] as const) {
+    const base = docWith()
+    const docs = { base, mine: docWith({ [key]: 'No Input' }), point: docWith({}) }
+    onTheWay({ ...docs, session: docWith(inSession) }, { pending: [] })
+    deepEqual(base.get('shaper')?.props[key], inBase)
+  }
 })

@@ -232,16 +232,21 @@ export function onTheWay(
  * written. Nothing says which, so it becomes a conflict.
  */
 function baseOfLate(
-  { base, mine, point }: MergeDocs,
+  { base, mine, point, session }: MergeDocs,
   sent: DocNode,
   pending: readonly DocOp[],
 ): void {
   const now = mine.get(sent.id)!
-  // Live was sent no such file: it is the first one, and the person's.
-  const firstFiles = Object.keys(now.props).filter(
-    (key) => !(key in sent.props) && FILE_CLASSES.has(resumeKeyOf(now.type, key).class),
+  const inSession = session.get(sent.id)?.props
+  // Live was sent no such file: it is the first one, and the person's. Of a new device it tells some
+  // settings a moment late, and the session may not have got them yet.
+  const first = Object.keys(now.props).filter(
+    (key) =>
+      !(key in sent.props) &&
+      (FILE_CLASSES.has(resumeKeyOf(now.type, key).class) ||
+        (inSession && inSession[key] === undefined)),
   )
-  base.unset(sent.id, [...changedKeys(now, sent.props), ...firstFiles])
+  base.unset(sent.id, [...changedKeys(now, sent.props), ...first])
   for (const op of pending) mine.apply(cloneValue(op))
   revertOps(base, point, pending)
 }
