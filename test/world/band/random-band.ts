@@ -148,8 +148,7 @@ export async function runRandomBand({
     for (const work of own) await work.begin()
     await absences?.begin()
     const crossings = byHand ? byHandActions(musicians) : undefined
-    const chosen = chooseActions({ only, everyWorker, settings, crossings, sampleFiles })
-    if (kinds.has('line')) chosen.push([['bigSample', bigSample]])
+    const chosen = chooseActions({ only, everyWorker, settings, kinds, crossings, sampleFiles })
     const spells = trouble.begin(seed)
     await clock.finish(
       Promise.all(
@@ -204,17 +203,22 @@ function chooseActions({
   only,
   everyWorker,
   settings,
+  kinds,
   crossings,
   sampleFiles,
 }: {
   only: readonly string[] | undefined
   everyWorker: boolean
   settings: boolean
+  kinds: ReadonlySet<Trouble>
   crossings: Record<string, Action> | undefined
   sampleFiles: SampleFiles | undefined
 }): Themes {
   const themes: typeof ACTIONS = {
     ...ACTIONS,
+    ...(kinds.has('line') && { samples: [1, { bigSample }] }),
+    // What travels as files is what a disk can keep from travelling.
+    ...((kinds.has('held') || kinds.has('full')) && { contents: [12, ACTIONS.contents![1]] }),
     ...(everyWorker && { drift: [1, { drift }] }),
     ...(settings && { settings: [8, { setting }] }),
     ...(crossings && { byHand: [8, crossings] }),

@@ -16,14 +16,16 @@ const KINDS = ['line', 'busy', 'late', 'held', 'full', 'laptops', 'drives', 'awa
 export type Trouble = (typeof KINDS)[number]
 
 const MB = 2 ** 20
-/** How often another program looks at a file, and for how long at most it keeps it. */
+/** How often a backup or index looks at a file, and for how long at most it keeps it. */
 const LOOK_EVERY_MS = 10_000
 const HELD_MS = 8000
+/** For how long at most a virus scanner keeps a new file, if it gets hold of it in time. */
+const SCAN_MS = 3000
 
 /** One kind in most evenings, so that a failure tells its cause; any mixture in every fourth. */
 export function troublesOf(seed: number): Trouble[] {
   const random = seededRandom(seed)
-  if (seed % 4 === 0) return KINDS.filter(() => random.chance(0.4))
+  if (seed % 4 === 0) return random.shuffle([...KINDS]).slice(0, 2 + random.int(4))
   return [KINDS[Math.floor(seed / 4) % KINDS.length]!]
 }
 
@@ -59,6 +61,8 @@ export class Troubles {
   private readonly group: Band
   private readonly kinds: ReadonlySet<Trouble>
   private readonly full = new Set<Musician>()
+  /** By path: until when a scanner has the file, and whether it lets others read. */
+  private readonly scans = new Map<string, { until: number; shares: boolean }>()
   private over = false
   private restoreFiles = (): void => {}
 
@@ -184,12 +188,20 @@ export class Troubles {
     return Object.assign(systemError(isDenied ? 'EPERM' : 'EBUSY', call), { path })
   }
 
-  /** A scanner lets others read meanwhile, a backup doesn't. */
   private isHeld({ name, computer }: Musician, call: string, path: string): boolean {
     const { homeDir, clock } = computer
     const file = join(name, relative(homeDir, path)).replace(/\.\d+\.\w+\.kestrin\.tmp$/, '')
     const now = clock.monotonic()
-    const draw = Number(fnv1a64(`${file} ${Math.floor(now / LOOK_EVERY_MS)}`) % 1000n) / 100
-    return draw < (READS.has(call) ? 3 : 6) && now % LOOK_EVERY_MS < (draw % 1) * HELD_MS
+    const reads = READS.has(call)
+    const chance = (what: unknown): number => Number(fnv1a64(`${file} ${what}`) % 1000n) / 1000
+    const scan = this.scans.get(path) ?? {
+      until: chance(`${now} in time`) < 0.5 ? now + chance(now) ** 4 * SCAN_MS : now,
+      shares: chance(`${now} shares`) < 0.9,
+    }
+    this.scans.set(path, scan)
+    if (now < scan.until && !(reads && scan.shares)) return true
+    const look = Math.floor(now / LOOK_EVERY_MS)
+    const isLookedAt = chance(look) < (reads ? 0.03 : 0.06)
+    return isLookedAt && now % LOOK_EVERY_MS < chance(`${look} long`) * HELD_MS
   }
 }

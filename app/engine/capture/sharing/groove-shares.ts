@@ -1,7 +1,13 @@
 // Shares a groove as its file. Grooves don't change their file: one is shared when it is added.
 import { messageOf } from '@vantoro/core'
 import { fileHash, textProp } from '../../context/index.ts'
-import type { FailedShare, GrooveManager, PackFileRef, Wanted } from '../../context/index.ts'
+import type {
+  FailedShare,
+  GrooveManager,
+  PackFileRef,
+  Problem,
+  Wanted,
+} from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { Creates } from '../intake/creates.ts'
 import { pairGroove } from '../intake/pairing.ts'
@@ -80,14 +86,21 @@ export class GrooveShares implements FlowDescription<Base, { ref: PackFileRef }>
     if (ref.sha256 !== base) this.scope.set(node.id, { file: ref })
   }
 
+  describeFailure({ live, node }: Target, why: string): { problem: Problem } {
+    const message = `The groove “${textProp(live, 'name') ?? ''}” reaches the others by its name only (Live's browser of theirs has it, or it doesn't): Live couldn't write it to a file here (${why})`
+    return { problem: { nodeId: node.id, code: 'groove_file', message } }
+  }
+
   private shareByName(live: LiveNode, error: unknown): void {
     const { scope } = this
     const why = messageOf(error)
     scope.ctx.log.warn('a groove is shared by its name only', { groove: live.id, error: why })
     if (!pairGroove(scope, live) && !this.creates.submit(live)) return
-    const docId = scope.docIdOf(live)
-    const message = `The groove “${textProp(live, 'name') ?? ''}” reaches the others by its name only (Live's browser of theirs has it, or it doesn't): Live couldn't write it to a file here (${why})`
-    const share: FailedShare = { kind: 'groove', docId, liveId: live.id, base: null }
-    scope.ctx.folder.shareFailed(share, error, { nodeId: docId, code: 'groove_file', message })
+    const node = scope.nodeOf(live)
+    if (!node) return
+    const share: FailedShare = { kind: 'groove', docId: node.id, liveId: live.id, base: null }
+    const again = this.flow.triesAgain({ live, node }, error)
+    const { problem } = this.describeFailure({ live, node }, why)
+    scope.ctx.folder.shareFailed(share, error, again ? null : problem)
   }
 }

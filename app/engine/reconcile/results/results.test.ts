@@ -4,6 +4,7 @@ import type { TestContext } from 'node:test'
 import { SONG_ID } from '@vantoro/core'
 import type { FolderLedgerPort } from '../../context/index.ts'
 import type { CommandResult } from '../../live/index.ts'
+import { failure, intercept } from '../../storage/storage.testing.ts'
 import { REVERB, rig, sessionClip } from '../reconciler.testing.ts'
 import type { Rig } from '../reconciler.testing.ts'
 
@@ -34,6 +35,17 @@ test('after a state was loaded the knobs are written again, unless the plug-in h
   const same = await rig(t)
   await withState(t, same, { ok: true, pstate: 'word', same: true })
   assert.equal(sounded(same), 1)
+})
+
+test('a sound whose file another program holds is loaded once that lets go of it', async (t) => {
+  let isHeld = true
+  intercept(t, ['open'], (path) => isHeld && path === '/cache/state' && failure('EBUSY'))
+  const r = await rig(t)
+  await withState(t, r, { ok: true, pstate: 'word' })
+  assert.equal(r.sent('pstate').length, 0)
+  isHeld = false
+  await r.run('5 s')
+  assert.deepEqual([r.sent('pstate').length, r.codes()], [1, []])
 })
 
 test("a failed load is told, unless the storage folder's ledger takes it", async (t) => {

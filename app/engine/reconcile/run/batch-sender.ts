@@ -1,11 +1,11 @@
 // One batch: sent, awaited however long Live takes, and handled without a break, so that nothing changes
 // the mirror between reading the answer against it and folding the answer in.
-import { isArrangementClip } from '@vantoro/core'
+import { errorCode, isArrangementClip } from '@vantoro/core'
 import type { TimerScope, Cancel } from '@vantoro/core'
 import { isViewer } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import { BridgeError, docIdOfLive } from '../../live/index.ts'
-import type { ApplyAnswer, LiveNode } from '../../live/index.ts'
+import { BridgeError, docIdOfLive, untilReadable } from '../../live/index.ts'
+import type { ApplyAnswer, CommandResult, LiveNode } from '../../live/index.ts'
 import type { NoteCorrections } from '../corrections/note-corrections.ts'
 import type { DirtySet, Work } from '../dirty-set.ts'
 import { liveOf, removalOf } from '../lookups.ts'
@@ -19,10 +19,31 @@ import type { Batch, InFlight } from './batches.ts'
 import type { WriteJournal } from './write-journal.ts'
 
 const LATE_ANSWER_MS = 30 * 60_000
+const FILE_HELD: CommandResult = {
+  ok: false,
+  code: 'busy',
+  error: 'another program, such as a virus scanner, holds the file that Live needs for it',
+}
+
+/** What the command has Live read. */
+const filesOf = ({ cmd }: Batch[number]): string[] =>
+  [
+    'path' in cmd && cmd.path,
+    'preset' in cmd && cmd.preset,
+    cmd.c === 'create' && cmd.type === 'groove' && cmd.props.file,
+  ].filter((path) => typeof path === 'string')
 
 type Context = Pick<
   SyncContext,
-  'bridge' | 'client' | 'shadow' | 'ids' | 'status' | 'localOnly' | 'changedInMaking' | 'log'
+  | 'bridge'
+  | 'client'
+  | 'computer'
+  | 'shadow'
+  | 'ids'
+  | 'status'
+  | 'localOnly'
+  | 'changedInMaking'
+  | 'log'
 >
 
 interface Parts {
@@ -70,8 +91,34 @@ export class BatchSender {
     return targets
   }
 
+  private async answerOf(all: Batch): Promise<ApplyAnswer> {
+    const held = await this.heldBack(all)
+    const batch = all.filter((planned) => !held.has(planned))
+    const { results, state } = await this.answerTo(batch)
+    const resultOf = (planned: Batch[number]): CommandResult =>
+      held.has(planned) ? FILE_HELD : results[batch.indexOf(planned)]!
+    return { results: all.map(resultOf), state }
+  }
+
+  /** Live gives up at once on a file that it can't read. */
+  private async heldBack(batch: Batch): Promise<ReadonlySet<Batch[number]>> {
+    const { computer } = this.ctx
+    const held = new Set<Batch[number]>()
+    for (const planned of batch) {
+      for (const path of filesOf(planned)) {
+        if (computer.folders.folderKnownOut(path)) continue
+        const isHeld = await untilReadable(path, computer).then(
+          () => false,
+          (error: unknown) => errorCode(error) !== 'ENOENT',
+        )
+        if (isHeld) held.add(planned)
+      }
+    }
+    return held
+  }
+
   /** Live finishes a batch that it began, however late: sent again, it would be carried out twice. */
-  private async answerOf(batch: Batch): Promise<ApplyAnswer> {
+  private async answerTo(batch: Batch): Promise<ApplyAnswer> {
     try {
       return await this.ctx.bridge.apply(batch.map(({ cmd }) => cmd))
     } catch (error) {

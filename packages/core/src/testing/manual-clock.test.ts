@@ -36,6 +36,16 @@ test('compression whose reader waits for the clock does not hold the clock', asy
   assert.equal(clock.monotonic(), 1000)
 })
 
+test('the rest of a wait that rounding left over passes as well', () => {
+  const clock = new ManualClock()
+  clock.run('100 h')
+  const before = clock.monotonic()
+  const seen: number[] = []
+  clock.after(1e-9, () => seen.push(clock.monotonic()))
+  clock.run('1 s')
+  assert.ok(seen[0]! > before)
+})
+
 test('two clocks run side by side, and a wait that can never end fails', async () => {
   const [one, other] = [new ManualClock(), new ManualClock()]
   await Promise.all([

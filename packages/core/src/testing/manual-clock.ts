@@ -20,6 +20,9 @@ export function duration(time: number | string): number {
   return Number(amount) * factor
 }
 
+/** A shorter wait would be lost in rounding: whoever waits for the rest of some time would do so for ever. */
+const SHORTEST_MS = 0.001
+
 export class ManualClock implements Clock {
   private elapsed = 0
   private made = 0
@@ -41,7 +44,8 @@ export class ManualClock implements Clock {
   }
 
   after(ms: number, run: () => void): Cancel {
-    return this.add({ at: this.elapsed + (ms > 0 ? ms : 0), made: this.made++, every: null, run })
+    const wait = ms > 0 ? Math.max(ms, SHORTEST_MS) : 0
+    return this.add({ at: this.elapsed + wait, made: this.made++, every: null, run })
   }
 
   every(ms: number, run: () => void): Cancel {

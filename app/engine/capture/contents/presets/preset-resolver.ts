@@ -2,7 +2,7 @@
 // this Live is to load.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { isFileRef, messageOf } from '@vantoro/core'
+import { errorCode, isFileRef, messageOf } from '@vantoro/core'
 import type { DocNode, FileRef } from '@vantoro/core'
 import { maxUnloadableMessage, textProp } from '../../../context/index.ts'
 import type { InnerPlugin, PackFileRef, PresetPlan } from '../../../context/index.ts'
@@ -20,9 +20,6 @@ import { packNotices } from './pack-notices.ts'
 import { patchFile } from './patch-copies.ts'
 import { presetFilesOf } from './template-index.ts'
 import type { TemplateIndex } from './template-index.ts'
-
-/** For so long a file that another program holds is waited for. */
-const HELD_MS = 5000
 
 export interface PackReport {
   deviceId: string
@@ -53,8 +50,6 @@ export class PresetResolver {
   private readonly made: MadePresets
   private readonly formats = new FileFormats()
   private readonly told = new Set<string>()
-  /** By the preset's SHA-256. */
-  private readonly heldSince = new Map<string, number>()
   /** By the preset's SHA-256, the inner paths of plug-ins that this Live lacks. */
   private readonly keptStates = new Map<string, ReadonlySet<string>>()
   /** By the preset's SHA-256, where its file has plug-ins. */
@@ -75,17 +70,14 @@ export class PresetResolver {
     }
     try {
       const template = samples.cachedPath(preset)
-      if (template) {
-        const plan = this.fromTemplate(node, preset, template)
-        this.heldSince.delete(preset.sha256)
-        return plan
-      }
+      if (template) return this.fromTemplate(node, preset, template)
       // Only the template tells which pack files this Live has itself.
       const others = this.listedFiles(node).filter((ref) => !ref.pack && !this.placeOf(ref))
       return { kind: 'need', refs: [{ ref: preset, cache: true }, ...others.map(toFetch)] }
     } catch (error) {
       // Live would keep the old contents for good because a virus scanner looked at the new file.
-      if (this.isHeld(preset, error)) return { kind: 'need', refs: [] }
+      const waits = errorCode(error) === 'ENOSPC' || lockedFile(error, ctx.computer.platform)
+      if (waits) return { kind: 'need', refs: [] }
       return { kind: 'error', message: `the preset can't be made ready (${messageOf(error)})` }
     }
   }
@@ -114,14 +106,6 @@ export class PresetResolver {
     this.keptStates.set(preset.sha256, new Set(missing))
     records.noteGaveWay(id)
     return true
-  }
-
-  private isHeld({ sha256 }: FileRef, error: unknown): boolean {
-    const { clock, computer } = this.parts.ctx
-    if (!lockedFile(error, computer.platform)) return false
-    const since = this.heldSince.get(sha256) ?? clock.monotonic()
-    this.heldSince.set(sha256, since)
-    return clock.monotonic() - since < HELD_MS
   }
 
   private fromTemplate(node: DocNode, preset: FileRef, template: string): PresetPlan {
