@@ -193,7 +193,8 @@ export class Troubles {
     const file = join(name, relative(homeDir, path)).replace(/\.\d+\.\w+\.kestrin\.tmp$/, '')
     const now = clock.monotonic()
     const reads = READS.has(call)
-    const chance = (what: unknown): number => Number(fnv1a64(`${file} ${what}`) % 1000n) / 1000
+    const chance = (what: string | number): number =>
+      Number(fnv1a64(`${file} ${what}`) % 1000n) / 1000
     const scan = this.scans.get(path) ?? {
       until: chance(`${now} in time`) < 0.5 ? now + chance(now) ** 4 * SCAN_MS : now,
       shares: chance(`${now} shares`) < 0.9,
