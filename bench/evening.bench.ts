@@ -88,7 +88,8 @@ const first = await editCost()
 let changed = 0
 ann.session.client.on('batch', ({ ops }) => (changed += JSON.stringify(ops).length))
 written()
-await clock.finish(Promise.all(musicians.map((musician) => workFor(musician, WORK_MINUTES))))
+const worked = Promise.all(musicians.map((musician) => workFor(musician, WORK_MINUTES)))
+await clock.finish(worked, `${WORK_MINUTES + 1} min`)
 await clock.runAsync('5 s')
 const perHour = 60 / WORK_MINUTES / 1e6
 report('written by an engine in an hour of steady work', most(written()) * perHour, 'MB', {
