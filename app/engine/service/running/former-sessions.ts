@@ -27,7 +27,7 @@ export class FormerSessions implements Flow {
     const look = async (): Promise<void> => {
       if (looking || !run.phase.ready) return
       looking = true
-      for (const link of await this.formerOf(run)) await this.tell(run, link, seen)
+      for (const link of await this.formerOf(run).catch(() => [])) await this.tell(run, link, seen)
       looking = false
     }
     run.defer(this.ctx.computer.clock.every(LOOK_MS, () => void look(), true))
